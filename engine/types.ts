@@ -1,0 +1,172 @@
+/**
+ * What the engine's four parts know of each other. `store/` alone writes conversations, `server/` alone speaks with
+ * mail servers, `outbound/` carries out what the user changes and sends, `commands/` answers the main process.
+ */
+import type { ImapFlow } from 'imapflow';
+import type { AccountConfig } from '../src/engine/accounts.ts';
+import type { ClientCommand, Command, CommandName } from '../src/engine/commands.ts';
+import type { EngineEvent } from '../src/engine/events.ts';
+import type { MessageModel, ThreadHeader } from '../src/engine/mail.ts';
+
+// ------------------------------------------------------------------------------------------- store
+
+/** A mailbox as the server names it. */
+export interface MailboxRef {
+  accountId: string;
+  path: string;
+}
+
+export interface DiscoveredFolder {
+  path: string;
+  parentPath: string | null;
+  displayName: string;
+  /** Under which membership and counts are kept: a well-known role, or the path itself. */
+  key: string;
+  selectable: boolean;
+  sortOrder: number;
+}
+
+export interface MessageFlags {
+  isRead: boolean;
+  isStarred: boolean;
+  isDraft: boolean;
+}
+
+/** One copy of a message on the server. The same message may lie in several mailboxes. */
+export interface ServerCopy {
+  path: string;
+  uidValidity: string;
+  uid: number;
+}
+
+export interface IncomingMessage {
+  uid: number;
+  flags: MessageFlags;
+  receivedMs: number;
+  sizeBytes: number;
+  /** The whole message, or its header block alone while the body is still to come. */
+  part: 'whole' | 'header';
+  source: Uint8Array;
+}
+
+/** How far a mailbox has been read. Kept with the mail, so an interrupted synchronisation goes on where it stopped. */
+export interface MailboxProgress {
+  uidValidity: string;
+  uidNext: number;
+  highestModseq: string | null;
+  /** Every message that the mailbox held when it was first seen is in the store, with its body. */
+  isComplete: boolean;
+}
+
+/** The conversations that one transaction changed: exactly what the `delta` event carries. */
+export interface Delta {
+  accountId: string;
+  added: ThreadHeader[];
+  updated: ThreadHeader[];
+  removed: string[];
+}
+
+/**
+ * The only writer of mail. Each call is one transaction that leaves threads, membership, counts and search text in
+ * agreement; the returned delta is published by the caller's `publish`, after the commit.
+ */
+export interface MailStore {
+  saveFolders(accountId: string, folders: DiscoveredFolder[], error?: string): void;
+  folders(accountId: string): DiscoveredFolder[];
+
+  progress(mailbox: MailboxRef): MailboxProgress | undefined;
+  saveProgress(mailbox: MailboxRef, progress: MailboxProgress): void;
+  /** The server renumbered or deleted the mailbox: its copies are forgotten. */
+  forgetMailbox(mailbox: MailboxRef): Delta;
+
+  /** Adds messages, or completes ones whose header came first. A message that cannot be parsed is stored as far as it can. */
+  ingest(mailbox: MailboxRef, uidValidity: string, messages: IncomingMessage[]): Promise<Delta>;
+  /** All known copies of a mailbox, by uid, with what is still missing. */
+  knownUids(mailbox: MailboxRef): Map<number, { flags: MessageFlags; hasBody: boolean }>;
+  setFlags(mailbox: MailboxRef, flags: Map<number, MessageFlags>): Delta;
+  removeCopies(mailbox: MailboxRef, uids: number[]): Delta;
+  /** After a move on the server. A copy whose new uid is unknown is found again by the next synchronisation. */
+  moveCopies(from: MailboxRef, to: MailboxRef, uidValidity: string | null, uids: Map<number, number | null>): Delta;
+  /** Hides a message from its folders under a key of our own (a snooze), or shows it there again. */
+  setLocalFolder(messageId: string, key: string | null): Delta;
+  /** Messages that stand under such a key, for example all whose key begins with "snoozed:". */
+  localFolders(accountId: string, keyPrefix: string): { messageId: string; key: string }[];
+
+  accountOf(messageId: string): string | undefined;
+  copies(messageId: string): ServerCopy[];
+  message(messageId: string): MessageModel | undefined;
+  thread(threadId: string): MessageModel[];
+  threadHeader(threadId: string): ThreadHeader | undefined;
+
+  removeAccount(accountId: string): Delta;
+  rekeyAccount(from: string, to: string): void;
+  close(): void;
+}
+
+// ------------------------------------------------------------------------------------------ server
+
+/** Why a server did not do what was asked. The text is for the user and holds no protocol line and no secret. */
+export type ServerFailureKind = 'offline' | 'auth_required' | 'tls' | 'throttled' | 'not_found' | 'refused';
+
+export class ServerFailure extends Error {
+  override readonly name = 'ServerFailure';
+  readonly kind: ServerFailureKind;
+
+  constructor(kind: ServerFailureKind, message: string) {
+    super(message);
+    this.kind = kind;
+  }
+}
+
+/** One running account. */
+export interface AccountSession {
+  readonly config: AccountConfig;
+  /** Whether a connection stands, as far as is known now. */
+  isOnline(): boolean;
+  /** Calls back each time the account has come online, so that waiting work is done first. */
+  onOnline(listener: () => Promise<void>): () => void;
+  /**
+   * Runs work on a signed-in connection apart from the one that watches for new mail. Rejects with `ServerFailure`.
+   * With a path, the mailbox is open and locked during the work.
+   */
+  withImap<T>(work: (client: ImapFlow) => Promise<T>, path?: string): Promise<T>;
+  /** The mailbox that has this role, created where the server lacks it. */
+  pathOfRole(role: 'inbox' | 'sent' | 'drafts' | 'spam' | 'trash' | 'archive'): Promise<string>;
+  /** Looks at a mailbox, or at all, now. */
+  synchronise(path?: string): Promise<void>;
+  stop(): Promise<void>;
+}
+
+export interface Accounts {
+  get(accountId: string): AccountSession | undefined;
+  all(): AccountSession[];
+}
+
+// ---------------------------------------------------------------------------------------- commands
+
+export interface Engine {
+  store: MailStore;
+  accounts: Accounts;
+  /** Writes one event to the main process. */
+  emit(event: EngineEvent): void;
+  /** Emits the change as a `delta`; an empty one says nothing. */
+  publish(delta: Delta): void;
+  now(): number;
+  /** One line on the error output. Fixed texts only: no mail, address, secret or protocol line. */
+  log(line: string): void;
+}
+
+/** Answers one command with its reply event. A throw becomes `task_result` with ok false. */
+export type CommandHandler<Name extends CommandName> = (
+  command: Command<Name>,
+) => Promise<EngineEvent | undefined> | EngineEvent | undefined;
+
+export type CommandHandlers = { [Name in CommandName]?: CommandHandler<Name> };
+
+/** A family of commands, with what it starts. */
+export interface CommandFamily {
+  handlers: CommandHandlers;
+  stop?(): Promise<void> | void;
+}
+
+export type { ClientCommand };

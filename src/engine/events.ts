@@ -1,0 +1,240 @@
+/** Everything that the mail engine says: answers carry the `request_id` of their command, pushes come unasked. */
+import type { AccountId, AccountSummary, SendAsIdentityWire } from './accounts.ts';
+import type {
+  CalendarAccountWire,
+  CalendarEventWire,
+  ContactWire,
+  OAuthTokensWire,
+  OutOfOffice,
+  SettingsPatch,
+} from './commands.ts';
+import type { EmailAddress, FolderRole, MessageModel, ThreadHeader } from './mail.ts';
+
+export interface OfflineOpFailure {
+  op_id: number;
+  account_id: AccountId;
+  /** The mail task that failed. */
+  kind: string;
+  message_id: string;
+  status: string;
+  error: string;
+}
+
+export interface SyncState {
+  state: 'idle' | 'syncing' | 'connecting' | 'error';
+  message?: string;
+  /** With "syncing": null before the server has done any work. */
+  progress?: number | null;
+}
+
+export type MailboxQuota =
+  | { status: 'reported'; used_bytes: number; limit_bytes?: number; resource: string }
+  | { status: 'unavailable'; reason: string };
+
+export type ProbeFailureKind = 'tls' | 'auth' | 'network' | 'timeout' | 'protocol' | 'config';
+
+/** The verdict on one server of an account. */
+export interface ProbeLeg {
+  leg: 'incoming' | 'outgoing';
+  status: 'ok' | 'failed' | 'skipped';
+  kind?: string;
+  detail?: string;
+}
+
+export interface ScheduledSendInfo {
+  account_id: AccountId;
+  draft_id: string;
+  op_id: number;
+  subject: string;
+  recipients: string[];
+  /** Anything but "scheduled", "sending" and "not_sent" counts as uncertain. */
+  state: string;
+  error?: string;
+  send_at_ms: number;
+  rfc822: string;
+  from_identity?: string;
+}
+
+export interface ResendPreview {
+  digest: string;
+  message_id_header: string;
+  from: string[];
+  to: string[];
+  cc: string[];
+  bcc: string[];
+  subject: string;
+}
+
+export interface SearchMeta {
+  source: string;
+  query: string;
+  status: string;
+  hits: number;
+  answered_at_ms: number;
+  error?: string;
+  scope?: unknown;
+  control?: unknown;
+}
+
+export interface LocalSearchHit {
+  thread_id: string;
+  account_id: AccountId;
+  subject: string | null;
+  snippet: string | null;
+  last_message_at_ms: number;
+  primary_folder: string;
+  labels: FolderRole[];
+  matched: string[];
+  attachment_names: string[];
+}
+
+export interface AttachmentIndexItem {
+  account_id: AccountId;
+  thread_id: string;
+  message_id: string;
+  attachment_id: string;
+  filename: string;
+  mime_type: string;
+  size_bytes: number;
+  subject: string | null;
+  from_email: string;
+  from_name: string | null;
+  date_ms: number;
+}
+
+export interface LabelCatalog {
+  kind: string;
+  labels: { id: string; name: string }[];
+}
+
+export interface AccountSettings extends SettingsPatch {
+  signatures?: Record<string, string>;
+}
+
+/** Answers. Only these settle a request that waits. */
+interface Replies {
+  task_result: { ok: boolean; error: string | null };
+  account_probe_result: { ok: boolean; legs: ProbeLeg[]; error?: string };
+  accounts: { accounts: AccountSummary[] };
+  thread_headers: { headers: ThreadHeader[] };
+  messages: { messages: MessageModel[] };
+  message_result: { message: MessageModel | null };
+  search_results: { headers: ThreadHeader[]; meta?: SearchMeta };
+  local_search_results: { hits: LocalSearchHit[]; meta: SearchMeta };
+  evidence_results: { ok: boolean; evidence?: unknown; error?: string };
+  message_timeline_result: { ok: boolean; timeline?: unknown; error?: string };
+  raw_message_result: { ok: boolean; data_base64: string; size_bytes: number; source: string; error?: string };
+  attachment_result: {
+    ok: boolean;
+    data_base64: string;
+    size_bytes: number;
+    error?: string;
+    sha256?: string;
+    filename?: string;
+    attachment_id?: string;
+    declared_mime?: string;
+    detected_mime?: string | null;
+    mime_mismatch?: boolean;
+  };
+  attachment_index_page: {
+    ok: boolean;
+    items: AttachmentIndexItem[];
+    next_cursor: string | null;
+    reason?: string;
+  };
+  settings: { account_id: AccountId; summary: unknown; settings?: AccountSettings };
+  rules: { account_id: AccountId; rules: object[] };
+  rule_result: { ok: boolean; rule: object | null; lossy?: boolean; warnings?: string[] };
+  local_rules: { account_id: AccountId; rules: object[] };
+  out_of_office: { out_of_office: OutOfOffice };
+  label_catalog: { catalog: LabelCatalog; error?: string };
+  snoozed: { items: { message_id: string; wake_ms: number }[]; error?: string };
+  offline_ops: { ops: OfflineOpFailure[] };
+  scheduled_send: { send: ScheduledSendInfo | null; error?: string };
+  scheduled_sends: { sends: ScheduledSendInfo[] };
+  resend_preview: { preview: ResendPreview };
+  contacts: { contacts: ContactWire[] };
+  calendar_accounts: { accounts: CalendarAccountWire[] };
+  calendar_events: { events: CalendarEventWire[]; error?: string };
+  calendar_event_result: { item?: CalendarEventWire; error?: string };
+  store_write_probe: { ok: boolean; elapsed_ms: number; error?: string };
+}
+
+/** Pushes. Some name the request that they belong to; they never settle it. */
+interface Pushes {
+  error: { message: string };
+  account_state: {
+    account_id: AccountId;
+    state: { state: 'added' | 'updated' | 'removed'; summary?: AccountSummary };
+  };
+  sync_status: { account_id: AccountId; state: SyncState };
+  push_status: { account_id: AccountId; state: 'active' | 'renewing' | 'unavailable'; message: string };
+  provider_capability_status: {
+    account_id: AccountId;
+    capability: 'calendar' | 'contacts';
+    state: string;
+    error_class?: string;
+  };
+  delta: {
+    account_id: AccountId;
+    added: ThreadHeader[];
+    updated: ThreadHeader[];
+    removed: string[];
+    cursor?: unknown;
+  };
+  token_request: { account_id: AccountId; request_id: number };
+  oauth_authorize_url: { request_id: number; url: string };
+  request_stored_oauth_tokens: { account_id: AccountId; request_id: number };
+  persist_oauth_tokens: { account_id: AccountId; tokens: OAuthTokensWire };
+  export_progress: { request_id: number; messages_written: number; messages_total: number; bytes_written: number };
+  export_finished: {
+    request_id: number;
+    ok: boolean;
+    messages: number;
+    bytes_written: number;
+    bodies_missing: number;
+    reason?: string;
+  };
+  import_progress: {
+    request_id: number;
+    phase: string;
+    messages_done: number;
+    messages_total: number;
+    imported: number;
+    skipped: number;
+    failed: number;
+    current_file: string;
+    bytes_done: number;
+    bytes_total: number;
+    eta_secs: number | null;
+  };
+  local_rule_error: { account_id: AccountId; rule_id: number | null; message_id: string | null; error: string };
+  offline_op_failed: OfflineOpFailure;
+  send_warnings: { account_id: AccountId; warnings: unknown[]; request_id?: number };
+  contacts_changed: { account_id: AccountId };
+  calendar_sync_status: {
+    calendar_account_id: AccountId;
+    state: string;
+    last_ok_ms?: number;
+    error_class?: string;
+    next_retry_ms?: number;
+  };
+  mailbox_quota: { account_id: AccountId; quota: MailboxQuota };
+}
+
+export type ReplyName = keyof Replies;
+export type PushName = keyof Pushes;
+
+type Events = {
+  [Name in ReplyName]: { event: Name; request_id: number } & Replies[Name];
+} & {
+  [Name in PushName]: { event: Name } & Pushes[Name];
+};
+
+export type EngineEventName = keyof Events;
+export type EngineEvent = Events[EngineEventName];
+export type EventOf<Name extends EngineEventName> = Events[Name];
+export type ReplyEvent = Events[ReplyName];
+
+export type BrokeredTokenEvent = EventOf<'token_request'>;
+export type { EmailAddress, SendAsIdentityWire };

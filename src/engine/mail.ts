@@ -1,0 +1,79 @@
+/** Mail as it crosses processes: the one shape that the store, the engine's events and every view share. */
+
+export interface EmailAddress {
+  display_name: string | null;
+  email: string;
+}
+
+export const WELL_KNOWN_ROLES = ['inbox', 'sent', 'drafts', 'spam', 'trash', 'archive', 'all'] as const;
+export type WellKnownRole = (typeof WELL_KNOWN_ROLES)[number];
+
+/** A well-known folder, or any other by its own key. */
+export type FolderRole = WellKnownRole | { custom: string };
+
+export type MessageImportance = 'high' | 'normal' | 'low';
+
+export interface AttachmentRef {
+  attachment_id: string;
+  filename: string;
+  mime_type: string;
+  size_bytes: number;
+  content_id: string | null;
+}
+
+export interface ThreadHeader {
+  thread_id: string;
+  account_id: string;
+  subject: string | null;
+  snippet: string | null;
+  /** The first is the conversation's lead sender. */
+  participants: EmailAddress[];
+  message_count: number;
+  unread_count: number;
+  has_attachment: boolean;
+  labels: FolderRole[];
+  /** UTC, ISO 8601 with milliseconds, so that comparing texts compares times. */
+  last_message_at: string;
+  importance: MessageImportance;
+  /** Absent in headers that were not read from the store; absent means not starred. */
+  starred?: boolean;
+}
+
+export interface MessageModel {
+  message_id: string;
+  thread_id: string;
+  account_id: string;
+  subject: string | null;
+  from: EmailAddress;
+  to: EmailAddress[];
+  cc: EmailAddress[];
+  bcc: EmailAddress[];
+  reply_to: EmailAddress | null;
+  date: string;
+  /** Null until the body has been fetched; an empty body is the empty string. */
+  body_html: string | null;
+  body_text: string | null;
+  inline_attachments: AttachmentRef[];
+  attachments: AttachmentRef[];
+  in_reply_to: string | null;
+  message_id_header: string | null;
+  list_unsubscribe?: string | null;
+  labels: FolderRole[];
+  is_read: boolean;
+  is_starred: boolean;
+  importance: MessageImportance;
+  list_unsubscribe_post?: string | null;
+  /** Text that the sender can influence, never a verdict. */
+  authentication_results?: string | null;
+  list_id?: string | null;
+  body_rev?: 0 | 1;
+}
+
+/** The key under which folder membership and counts are kept. */
+export function folderKey(role: FolderRole): string {
+  return typeof role === 'string' ? role : role.custom;
+}
+
+export function roleOfFolderKey(key: string): FolderRole {
+  return (WELL_KNOWN_ROLES as readonly string[]).includes(key) ? (key as WellKnownRole) : { custom: key };
+}

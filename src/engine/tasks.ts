@@ -1,0 +1,101 @@
+/** One change to a mailbox, as the engine carries it out. The account stands in the command around it. */
+import type { FolderRole } from './mail.ts';
+
+declare const confirmed: unique symbol;
+/** Exists only after the user has confirmed the exact message, so a send without that cannot be written down. */
+export type IntentPreviewToken = string & { readonly [confirmed]: true };
+
+/** A claim about an attached file that the main process checks against the message and takes out. */
+export interface StagedAttachmentClaim {
+  name: string;
+  sha256: string;
+}
+
+export type MailTaskWire =
+  | {
+      op: 'save_draft';
+      draft_id: string;
+      rfc822: string;
+      from_identity?: string;
+      staged_attachments?: StagedAttachmentClaim[];
+    }
+  | { op: 'send_draft'; draft_id: string; intent: string }
+  | { op: 'discard_draft'; draft_id: string }
+  | { op: 'set_unread'; message_id: string; unread: boolean }
+  | { op: 'set_starred'; message_id: string; starred: boolean }
+  | { op: 'add_label'; message_id: string; label: FolderRole }
+  | { op: 'remove_label'; message_id: string; label: FolderRole }
+  | { op: 'archive'; message_id: string }
+  | { op: 'move'; message_id: string; to: FolderRole; from?: FolderRole }
+  | { op: 'empty_trash' }
+  | { op: 'create_folder'; name: string; parent?: string }
+  | { op: 'rename_folder'; key: string; new_name: string }
+  | { op: 'delete_folder'; key: string }
+  | { op: 'set_focused_override'; sender_address: string; focused: boolean };
+
+export type MailTaskOp = MailTaskWire['op'];
+export type MailTask<Op extends MailTaskOp> = Extract<MailTaskWire, { op: Op }>;
+
+export function buildSaveDraftTask(
+  draftId: string,
+  rfc822: string,
+  fromIdentity?: string,
+  stagedAttachments?: StagedAttachmentClaim[],
+): MailTask<'save_draft'> {
+  return {
+    op: 'save_draft',
+    draft_id: draftId,
+    rfc822,
+    ...(fromIdentity ? { from_identity: fromIdentity } : {}),
+    ...(stagedAttachments?.length ? { staged_attachments: stagedAttachments } : {}),
+  };
+}
+
+export function buildSendDraftTask(draftId: string, intent: IntentPreviewToken): MailTask<'send_draft'> {
+  return { op: 'send_draft', draft_id: draftId, intent };
+}
+
+export const setUnread = (messageId: string, unread: boolean): MailTask<'set_unread'> => ({
+  op: 'set_unread',
+  message_id: messageId,
+  unread,
+});
+
+export const setStarred = (messageId: string, starred: boolean): MailTask<'set_starred'> => ({
+  op: 'set_starred',
+  message_id: messageId,
+  starred,
+});
+
+export const archive = (messageId: string): MailTask<'archive'> => ({ op: 'archive', message_id: messageId });
+
+export const move = (messageId: string, to: FolderRole, from?: FolderRole): MailTask<'move'> => ({
+  op: 'move',
+  message_id: messageId,
+  to,
+  ...(from === undefined ? {} : { from }),
+});
+
+export const addLabel = (messageId: string, label: FolderRole): MailTask<'add_label'> => ({
+  op: 'add_label',
+  message_id: messageId,
+  label,
+});
+
+export const removeLabel = (messageId: string, label: FolderRole): MailTask<'remove_label'> => ({
+  op: 'remove_label',
+  message_id: messageId,
+  label,
+});
+
+export const SNOOZED_PREFIX = 'snoozed:';
+
+export const snooze = (messageId: string, wakeAt: Date): MailTask<'move'> =>
+  move(messageId, { custom: `${SNOOZED_PREFIX}${wakeAt.toISOString()}` });
+
+export const executeTaskCommand = (accountId: string, requestId: number, task: MailTaskWire) => ({
+  command: 'execute_task' as const,
+  request_id: requestId,
+  account_id: accountId,
+  task,
+});

@@ -1,0 +1,89 @@
+/** Says which part of the program may import which, and finds the imports that do not keep to it. */
+import { globSync, readFileSync } from 'node:fs';
+import { isBuiltin } from 'node:module';
+import { dirname, join, normalize, sep } from 'node:path';
+
+type Area =
+  | 'bridge' // runs before each page; its contracts serve both sides
+  | 'engine' // the mail engine, a program of its own
+  | 'main' // the privileged process
+  | 'page' // windows
+  | 'pure' // no disk, clock or window
+  | 'runtime'
+  | 'tool';
+
+const AREAS: [prefix: string, area: Area][] = [
+  ['bridge/', 'bridge'],
+  ['engine/', 'engine'],
+  ['src/main/', 'main'],
+  ['src/runtime/', 'runtime'],
+  ['src/ui/', 'page'],
+  ['src/data/store/', 'main'],
+  ['src/data/live/', 'page'],
+  ['src/data/render/', 'page'],
+  ['src/data/', 'pure'],
+  ['src/engine/', 'pure'],
+  ['src/pim/', 'pure'],
+  ['src/shared/', 'pure'],
+  ['src/connector/', 'pure'],
+  ['test/', 'tool'],
+  ['tools/', 'tool'],
+];
+
+const MAY_IMPORT: Record<Area, Area[]> = {
+  pure: ['pure'],
+  bridge: ['bridge', 'pure'],
+  page: ['page', 'bridge', 'pure'],
+  main: ['main', 'bridge', 'runtime', 'pure'],
+  runtime: ['runtime', 'bridge', 'pure'],
+  engine: ['engine', 'pure'],
+  tool: ['tool', 'engine', 'main', 'runtime', 'bridge', 'page', 'pure'],
+};
+
+/** Of all pure code the engine shares the wire records and the rules of the trust record that rides on them. */
+const ENGINE_SHARES = ['src/engine/', 'src/shared/accountTrust.ts'];
+
+const IMPORT =
+  /^\s*(?:import|export)\b[^'"]*?from\s*['"]([^'"]+)['"]|^\s*import\s*['"]([^'"]+)['"]|\bimport\(\s*['"]([^'"]+)['"]\s*\)/gm;
+const SPAWNS_CHROMIUM = /--remote-debugging-pipe|Target\.setAutoAttach/;
+
+const areaOf = (path: string) => AREAS.find(([prefix]) => path.startsWith(prefix))?.[1];
+
+export function forbiddenImports(root: string): string[] {
+  const files = globSync('{bridge,engine,src}/**/*.{ts,tsx}', { cwd: root, exclude: ['engine/target/**'] });
+  return files.sort().flatMap((file) => {
+    const path = file.split(sep).join('/');
+    const text = readFileSync(join(root, file), 'utf8');
+    const isTest = /\.test\.tsx?$/.test(path);
+    const area = areaOf(path);
+    if (!area) return [`${path}: lies in no known part of the program`];
+    const faults: string[] = [];
+    for (const match of text.matchAll(IMPORT)) {
+      const wanted = match[1] ?? match[2] ?? match[3] ?? '';
+      if (!wanted.startsWith('.')) {
+        if (!isTest && isBuiltin(wanted) && ['pure', 'page', 'bridge'].includes(area)) {
+          faults.push(`${path}: ${area} code may not use ${wanted}`);
+        }
+        continue;
+      }
+      const target = normalize(join(dirname(path), wanted))
+        .split(sep)
+        .join('/');
+      const targetArea = areaOf(target);
+      if (isTest && targetArea === 'tool') continue;
+      if (!targetArea || !MAY_IMPORT[area].includes(targetArea)) faults.push(`${path}: may not import ${target}`);
+      else if (
+        area === 'engine' &&
+        targetArea === 'pure' &&
+        !ENGINE_SHARES.some((shared) => target.startsWith(shared))
+      ) {
+        faults.push(`${path}: the engine shares only its wire records, not ${target}`);
+      } else if (area === 'main' && target.startsWith('src/runtime/chromium/') && path !== 'src/main/main.ts') {
+        faults.push(`${path}: only the start-up file names the host; use src/runtime/desktop.ts`);
+      }
+    }
+    if (!path.startsWith('src/runtime/') && SPAWNS_CHROMIUM.test(text))
+      faults.push(`${path}: only src/runtime drives Chromium`);
+    return faults;
+  });
+}

@@ -1,0 +1,277 @@
+/**
+ * A throw-away mail server on the loopback address: a real Dovecot (IMAP, IMAPS, LMTP, submission) with everything
+ * in one folder, and behind its submission port a catcher that keeps what would have gone out into the world.
+ */
+import { spawn, spawnSync } from 'node:child_process';
+import { appendFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { connect, createServer, type AddressInfo } from 'node:net';
+import { delimiter, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { SMTPServer } from 'smtp-server';
+
+export interface SentMail {
+  from: string;
+  to: string[];
+  data: string;
+}
+
+export interface MailServer {
+  host: string;
+  /** STARTTLS and plain text. */
+  imapPort: number;
+  imapsPort: number;
+  /** Submission with STARTTLS. */
+  smtpPort: number;
+  certificatePem: string;
+  folder: string;
+  /** What the submission port accepted, in order. */
+  sent: SentMail[];
+  /** Hands a message to the server as another mail server would. */
+  deliver(user: string, message: string | Buffer): Promise<void>;
+  /** Ends the server; its mail stays, and `start` brings it back on the same ports. */
+  stop(): Promise<void>;
+  start(): Promise<void>;
+  /** Ends the server and deletes its folder. */
+  remove(): Promise<void>;
+}
+
+/** Two mailboxes exist unless `users` says otherwise: alice with pw1 and bob with pw2, both at localhost. */
+export interface MailServerOptions {
+  folder: string;
+  users?: Record<string, string>;
+  /** Answers each outgoing message; a refusal is the text that the server then reports. */
+  acceptOutgoing?(mail: SentMail): string | undefined;
+}
+
+const SPECIAL_FOLDERS = ['Drafts', 'Sent', 'Archive', 'Trash', 'Junk'];
+
+export async function startMailServer({ folder, users, acceptOutgoing }: MailServerOptions): Promise<MailServer> {
+  mkdirSync(join(folder, 'run'), { recursive: true });
+  mkdirSync(join(folder, 'mail'), { recursive: true });
+  const [imapPort, imapsPort, lmtpPort, smtpPort] = await freePorts(4);
+  const sent: SentMail[] = [];
+  const catcher = await startCatcher(sent, acceptOutgoing);
+  makeCertificate(folder);
+  const logins = Object.entries(users ?? { alice: 'pw1', bob: 'pw2' });
+  writeFileSync(join(folder, 'users'), logins.map(([name, password]) => `${name}:{PLAIN}${password}::::::\n`).join(''));
+
+  const asRoot = process.getuid?.() === 0;
+  // As root the server drops to "nobody" first, so root and a normal user run the same configuration.
+  const user = asRoot ? 'nobody' : output('id', '-un');
+  const group = output('id', '-gn', user);
+  const config = join(folder, 'dovecot.conf');
+  writeFileSync(
+    config,
+    configuration({ folder, user, group, imapPort, imapsPort, lmtpPort, smtpPort, relayPort: catcher.port }),
+  );
+  if (asRoot) spawnSync('chown', ['-R', `${user}:${group}`, folder]);
+
+  let running: ReturnType<typeof spawn> | undefined;
+  const server: MailServer = {
+    host: '127.0.0.1',
+    imapPort,
+    imapsPort,
+    smtpPort,
+    certificatePem: readFileSync(join(folder, 'cert.pem'), 'utf8'),
+    folder,
+    sent,
+    deliver: (name, message) => deliver(lmtpPort, name, message),
+    async start() {
+      const command = ['dovecot', '-F', '-c', config];
+      if (asRoot) command.unshift('setpriv', '--reuid', user, '--regid', group, '--clear-groups');
+      running = spawn(command[0]!, command.slice(1), {
+        stdio: 'ignore',
+        env: { ...process.env, PATH: [process.env.PATH, '/usr/sbin'].join(delimiter) },
+      });
+      for (const port of [imapPort, imapsPort, lmtpPort, smtpPort])
+        await waitForPort(port, join(folder, 'dovecot.log'));
+    },
+    async stop() {
+      const child = running;
+      running = undefined;
+      if (!child || child.exitCode !== null) return;
+      const ended = new Promise((done) => child.once('exit', done));
+      child.kill('SIGTERM');
+      await ended;
+    },
+    async remove() {
+      await server.stop();
+      await catcher.close();
+      rmSync(folder, { recursive: true, force: true });
+    },
+  };
+  await server.start();
+  return server;
+}
+
+function output(command: string, ...args: string[]): string {
+  return spawnSync(command, args, { encoding: 'utf8' }).stdout.trim();
+}
+
+/** Asks the system for ports that are free, all held at once so that no two are the same. */
+async function freePorts(count: 4): Promise<[number, number, number, number]>;
+async function freePorts(count: number): Promise<number[]> {
+  const held = await Promise.all(
+    Array.from({ length: count }, async () => {
+      const server = createServer();
+      await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
+      return server;
+    }),
+  );
+  const ports = held.map((server) => (server.address() as AddressInfo).port);
+  await Promise.all(held.map((server) => new Promise((done) => server.close(done))));
+  return ports;
+}
+
+async function waitForPort(port: number, log: string): Promise<void> {
+  for (let attempt = 0; attempt < 200; attempt++) {
+    const reached = await new Promise<boolean>((done) => {
+      const socket = connect(port, '127.0.0.1');
+      socket.once('connect', () => (socket.destroy(), done(true)));
+      socket.once('error', () => done(false));
+    });
+    if (reached) return;
+    await sleep(25);
+  }
+  throw new Error(
+    `the mail server did not start: ${existsSync(log) ? readFileSync(log, 'utf8').slice(-2000) : 'no log'}`,
+  );
+}
+
+function makeCertificate(folder: string): void {
+  if (existsSync(join(folder, 'cert.pem'))) return;
+  const names = 'subjectAltName=DNS:localhost,IP:127.0.0.1';
+  const made = spawnSync(
+    'openssl',
+    ['req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-days', '30', '-subj', '/CN=localhost', '-addext', names].concat(
+      ['-keyout', join(folder, 'key.pem'), '-out', join(folder, 'cert.pem')],
+    ),
+  );
+  if (made.status !== 0) throw new Error(`openssl made no certificate: ${made.stderr.toString()}`);
+}
+
+async function startCatcher(sent: SentMail[], accept: MailServerOptions['acceptOutgoing']) {
+  const catcher = new SMTPServer({
+    authOptional: true,
+    disabledCommands: ['STARTTLS', 'AUTH'],
+    onData(stream, session, done) {
+      const chunks: Buffer[] = [];
+      stream.on('data', (chunk: Buffer) => chunks.push(chunk));
+      stream.on('end', () => {
+        const from = session.envelope.mailFrom;
+        const mail = {
+          from: from ? from.address : '',
+          to: session.envelope.rcptTo.map(({ address }) => address),
+          data: Buffer.concat(chunks).toString('latin1'),
+        };
+        const refusal = accept?.(mail);
+        if (refusal === undefined) sent.push(mail);
+        done(refusal === undefined ? null : Object.assign(new Error(refusal), { responseCode: 554 }));
+      });
+    },
+  });
+  await new Promise<void>((done) => catcher.listen(0, '127.0.0.1', done));
+  return {
+    port: (catcher.server.address() as AddressInfo).port,
+    close: () => new Promise<void>((done) => catcher.close(() => done())),
+  };
+}
+
+async function deliver(port: number, user: string, message: string | Buffer): Promise<void> {
+  const text = Buffer.isBuffer(message) ? message.toString('latin1') : message;
+  const body = text.replace(/\r?\n/g, '\r\n').replace(/^\./gm, '..');
+  const lines = ['LHLO localhost', 'MAIL FROM:<sender@localhost>', `RCPT TO:<${user}>`, 'DATA', `${body}\r\n.`, 'QUIT'];
+  const socket = connect(port, '127.0.0.1');
+  let answer = '';
+  await new Promise<void>((done, fail) => {
+    socket.on('error', fail);
+    socket.on('end', done);
+    socket.on('data', (chunk) => {
+      answer += chunk.toString('latin1');
+      if (!/^\d{3} .*\r\n$/m.test(answer) || !answer.endsWith('\r\n')) return;
+      const code = answer.trimEnd().split('\r\n').at(-1)!;
+      answer = '';
+      if (!/^[23]/.test(code)) return fail(new Error(`the mail server refused a delivery: ${code}`));
+      const next = lines.shift();
+      if (next !== undefined) socket.write(`${next}\r\n`, Buffer.isBuffer(message) ? 'latin1' : 'utf8');
+    });
+  });
+  socket.destroy();
+}
+
+interface Configuration {
+  folder: string;
+  user: string;
+  group: string;
+  imapPort: number;
+  imapsPort: number;
+  lmtpPort: number;
+  smtpPort: number;
+  relayPort: number;
+}
+
+function configuration(options: Configuration): string {
+  const { folder, user, group } = options;
+  const listener = (name: string, port: number, more = '') =>
+    `  inet_listener ${name} {\n    port = ${port}\n${more}  }\n`;
+  return `base_dir = ${folder}/run
+state_dir = ${folder}/run
+log_path = ${folder}/dovecot.log
+protocols = imap lmtp submission
+listen = 127.0.0.1
+default_internal_user = ${user}
+default_internal_group = ${group}
+default_login_user = ${user}
+disable_plaintext_auth = no
+auth_failure_delay = 0
+mail_fsync = never
+auth_mechanisms = plain login
+mail_max_userip_connections = 50
+ssl = yes
+ssl_cert = <${folder}/cert.pem
+ssl_key = <${folder}/key.pem
+first_valid_uid = 1
+mail_location = maildir:${folder}/mail/%n
+mail_plugins = quota
+passdb {
+  driver = passwd-file
+  args = ${folder}/users
+}
+userdb {
+  driver = static
+  args = uid=${user} gid=${group} home=${folder}/mail/%n allow_all_users=yes
+}
+plugin {
+  quota = maildir:User quota
+  quota_rule = *:storage=2G
+}
+protocol imap {
+  mail_plugins = quota imap_quota
+}
+namespace inbox {
+  inbox = yes
+  separator = /
+${SPECIAL_FOLDERS.map((name) => `  mailbox ${name} {\n    special_use = \\${name}\n    auto = subscribe\n  }\n`).join('')}}
+submission_relay_host = 127.0.0.1
+submission_relay_port = ${options.relayPort}
+service anvil {
+  chroot =
+  unix_listener anvil-auth-penalty {
+    mode = 0
+  }
+}
+service imap-login {
+  chroot =
+${listener('imap', options.imapPort)}${listener('imaps', options.imapsPort, '    ssl = yes\n')}}
+service submission-login {
+  chroot =
+${listener('submission', options.smtpPort)}}
+service lmtp {
+${listener('lmtp', options.lmtpPort)}}
+`;
+}
+
+/** Appends a login to a running server. */
+export function addMailUser(server: MailServer, name: string, password: string): void {
+  appendFileSync(join(server.folder, 'users'), `${name}:{PLAIN}${password}::::::\n`);
+}

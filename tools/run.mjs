@@ -1,0 +1,122 @@
+// Starts every command of package.json. It alone runs on whatever Node.js the machine has: it installs what
+// is missing, says so, and hands over to the application's own Node.js.
+import { spawnSync } from 'node:child_process';
+import { existsSync, readFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+const root = fileURLToPath(new URL('..', import.meta.url));
+const [command = 'start', ...rest] = process.argv.slice(2);
+const ownNode = join(root, 'node_modules', 'node', 'bin', process.platform === 'win32' ? 'node.exe' : 'node');
+
+/** What each command needs besides the packages; `try` and the tests bring a throw-away mail server. */
+const NEEDS = {
+  start: ['chromium'],
+  try: ['chromium', 'dovecot'],
+  test: ['chromium', 'dovecot', 'keyring'],
+  bench: ['chromium', 'dovecot', 'indexers'],
+  check: [],
+  build: [],
+};
+
+const PROGRAMS = {
+  chromium: {
+    names: ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge'],
+    files: [
+      '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
+      '/Applications/Chromium.app/Contents/MacOS/Chromium',
+      'C:\\Program Files\\Google\\Chrome\\Application\\chrome.exe',
+      'C:\\Program Files (x86)\\Microsoft\\Edge\\Application\\msedge.exe',
+    ],
+    setting: 'CHROMIUM',
+    packages: ['chromium'],
+    what: 'Chromium (or Chrome or Edge), which draws the windows',
+  },
+  dovecot: {
+    names: ['dovecot'],
+    packages: ['dovecot-imapd', 'dovecot-lmtpd', 'dovecot-submissiond', 'openssl'],
+    what: 'the mail server Dovecot, which holds the sample mail',
+  },
+  keyring: {
+    names: ['gnome-keyring-daemon'],
+    packages: ['gnome-keyring', 'dbus'],
+    what: 'GNOME Keyring, against which the tests keep secrets',
+  },
+  indexers: {
+    names: ['mbsync', 'notmuch'],
+    all: true,
+    packages: ['isync', 'notmuch'],
+    what: 'mbsync and notmuch, with which the benchmark compares',
+  },
+};
+
+function fail(sentence) {
+  console.error(sentence);
+  process.exit(1);
+}
+
+const searched = [...(process.env.PATH ?? '').split(delimiter), '/usr/sbin', '/usr/local/sbin'].filter(Boolean);
+const onPath = (name) =>
+  searched.some((folder) => existsSync(join(folder, process.platform === 'win32' ? `${name}.exe` : name)));
+
+function isThere(program) {
+  if (program.setting && process.env[program.setting]) return true;
+  if (program.files?.some((file) => existsSync(file))) return true;
+  return program.all ? program.names.every(onPath) : program.names.some(onPath);
+}
+
+function installPackages() {
+  const wanted = join(root, 'package-lock.json');
+  const installed = join(root, 'node_modules', '.package-lock.json');
+  if (existsSync(ownNode) && existsSync(installed) && sameVersions(wanted, installed)) return;
+  console.log('Installing the packages that Tavren Mail is built from …');
+  const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm';
+  const done = spawnSync(npm, ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
+    cwd: root,
+    stdio: 'inherit',
+    shell: process.platform === 'win32',
+  });
+  if (done.status !== 0 || !existsSync(ownNode)) {
+    fail('The packages could not be installed: see the lines of npm above, then run this command again.');
+  }
+}
+
+function sameVersions(wantedFile, installedFile) {
+  const versions = (file) =>
+    Object.entries(JSON.parse(readFileSync(file, 'utf8')).packages)
+      .filter(([path, entry]) => path && !entry.optional)
+      .map(([path, entry]) => `${path}@${entry.version}`)
+      .sort()
+      .join('\n');
+  return versions(wantedFile) === versions(installedFile);
+}
+
+function installPrograms() {
+  const missing = (NEEDS[command] ?? []).map((name) => PROGRAMS[name]).filter((program) => !isThere(program));
+  if (missing.length === 0) return;
+  const packages = missing.flatMap((program) => program.packages);
+  if (process.platform === 'linux' && process.getuid?.() === 0 && onPath('apt-get')) {
+    console.log(`Installing ${packages.join(', ')} …`);
+    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+    const apt = (...args) => spawnSync('apt-get', ['-qq', ...args], { stdio: ['ignore', 'ignore', 'inherit'], env });
+    apt('update');
+    apt('install', '-y', '--no-install-recommends', ...packages);
+  }
+  const still = missing.filter((program) => !isThere(program));
+  if (still.length > 0) {
+    const hint = onPath('apt-get')
+      ? ` (sudo apt-get install ${still.flatMap((program) => program.packages).join(' ')})`
+      : '';
+    fail(`Please install ${still.map((program) => program.what).join('; and ')}${hint}, then run this command again.`);
+  }
+}
+
+if (!(command in NEEDS)) fail(`There is no command "${command}". The commands are: ${Object.keys(NEEDS).join(', ')}.`);
+installPackages();
+installPrograms();
+const run = spawnSync(ownNode, [join(root, 'tools', `${command}.ts`), ...rest], {
+  cwd: root,
+  stdio: 'inherit',
+  env: { ...process.env, PATH: [join(root, 'node_modules', '.bin'), process.env.PATH].join(delimiter) },
+});
+process.exit(run.status ?? 1);

@@ -1,0 +1,9 @@
+/** `npm test`: everything that must hold before a change is shared. */
+import { checks } from './checks.ts';
+import { program, runSteps } from './steps.ts';
+
+runSteps([
+  ...checks,
+  { name: 'build', run: program('node', 'tools/build.ts') },
+  { name: 'tests and journeys', run: program('vitest', 'run') },
+]);

@@ -1,0 +1,28 @@
+import { defineConfig } from 'vitest/config';
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        test: {
+          name: 'unit',
+          include: ['{bridge,engine,src,tools}/**/*.test.{ts,tsx}'],
+          exclude: ['engine/target/**', 'node_modules/**'],
+          pool: 'forks',
+          testTimeout: 20_000,
+        },
+      },
+      {
+        // Whole journeys: a real window, a real engine, real servers. One after another, because they measure time.
+        test: {
+          name: 'journeys',
+          include: ['test/**/*.journey.ts'],
+          pool: 'forks',
+          fileParallelism: false,
+          testTimeout: 120_000,
+          hookTimeout: 120_000,
+        },
+      },
+    ],
+  },
+});
