@@ -2,6 +2,7 @@
  * What the engine's four parts know of each other. `store/` alone writes conversations, `server/` alone speaks with
  * mail servers, `outbound/` carries out what the user changes and sends, `commands/` answers the main process.
  */
+import type { Database } from 'better-sqlite3-multiple-ciphers';
 import type { ImapFlow } from 'imapflow';
 import type { AccountConfig } from '../src/engine/accounts.ts';
 import type { ClientCommand, Command, CommandName } from '../src/engine/commands.ts';
@@ -9,6 +10,12 @@ import type { EngineEvent } from '../src/engine/events.ts';
 import type { MessageModel, ThreadHeader } from '../src/engine/mail.ts';
 
 // ------------------------------------------------------------------------------------------- store
+
+/**
+ * Mailboxes of our own begin with this; no server has them, and no synchronisation touches them. After it stands the
+ * folder that lists their mail, unless they have one of their own.
+ */
+export const LOCAL_MAILBOX_PREFIX = 'local:';
 
 /** A mailbox as the server names it. */
 export interface MailboxRef {
@@ -71,15 +78,23 @@ export interface Delta {
  * agreement; the returned delta is published by the caller's `publish`, after the commit.
  */
 export interface MailStore {
-  saveFolders(accountId: string, folders: DiscoveredFolder[], error?: string): void;
+  /** With an error (a class word such as "network") the known folders stay. A folder that changes its key takes its mail along. */
+  saveFolders(accountId: string, folders: DiscoveredFolder[], error?: string): Delta;
+  /** The server's folders. */
   folders(accountId: string): DiscoveredFolder[];
+  /** Lists a mailbox of our own among the folders, if it is not there yet. */
+  showLocalFolder(accountId: string, path: string, displayName: string): void;
 
   progress(mailbox: MailboxRef): MailboxProgress | undefined;
-  saveProgress(mailbox: MailboxRef, progress: MailboxProgress): void;
+  /** Comes after `ingest` has taken what lies below `uidNext`: a moved copy that was not among it is given up. */
+  saveProgress(mailbox: MailboxRef, progress: MailboxProgress): Delta;
   /** The server renumbered or deleted the mailbox: its copies are forgotten. */
   forgetMailbox(mailbox: MailboxRef): Delta;
 
-  /** Adds messages, or completes ones whose header came first. A message that cannot be parsed is stored as far as it can. */
+  /**
+   * Adds messages, or completes ones whose header came first. A message that cannot be parsed is stored as far as it
+   * can. The engine answers nothing during the write, so hand over some two hundred at a time.
+   */
   ingest(mailbox: MailboxRef, uidValidity: string, messages: IncomingMessage[]): Promise<Delta>;
   /** All known copies of a mailbox, by uid, with what is still missing. */
   knownUids(mailbox: MailboxRef): Map<number, { flags: MessageFlags; hasBody: boolean }>;
@@ -93,10 +108,15 @@ export interface MailStore {
   localFolders(accountId: string, keyPrefix: string): { messageId: string; key: string }[];
 
   accountOf(messageId: string): string | undefined;
+  /** Where it lies on the server. */
   copies(messageId: string): ServerCopy[];
   message(messageId: string): MessageModel | undefined;
   thread(threadId: string): MessageModel[];
   threadHeader(threadId: string): ThreadHeader | undefined;
+  /** Newest first; without a folder, all of the account. */
+  threadHeaders(accountId: string, folder: string | null, limit: number, offset: number): ThreadHeader[];
+  /** The conversations of these messages of a mailbox, each once, in the order of the uids. */
+  threadsOf(mailbox: MailboxRef, uids: number[]): ThreadHeader[];
 
   removeAccount(accountId: string): Delta;
   rekeyAccount(from: string, to: string): void;
@@ -140,12 +160,20 @@ export interface AccountSession {
 export interface Accounts {
   get(accountId: string): AccountSession | undefined;
   all(): AccountSession[];
+  /** Calls back for each account that runs already, and for each later one before it connects for the first time. */
+  onStarted(listener: (session: AccountSession) => void): () => void;
+  /** Calls back after an account was removed, or got another id, so that what others keep under the old id follows. */
+  onMoved(listener: (from: string, to: string | undefined) => void): () => void;
 }
 
 // ---------------------------------------------------------------------------------------- commands
 
 export interface Engine {
   store: MailStore;
+  /** The store's own connection, for the tables beside mail: `send_submission`, settings, contacts. */
+  database: Database;
+  /** Opens another encrypted database in the store's folder, with the same key. */
+  openBeside(fileName: string): Database;
   accounts: Accounts;
   /** Writes one event to the main process. */
   emit(event: EngineEvent): void;

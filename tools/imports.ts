@@ -16,6 +16,7 @@ const AREAS: [prefix: string, area: Area][] = [
   ['bridge/', 'bridge'],
   ['engine/', 'engine'],
   ['src/main/', 'main'],
+  ['src/runtime/transport.ts', 'pure'], // what the runtime hands to the bridge
   ['src/runtime/', 'runtime'],
   ['src/ui/', 'page'],
   ['src/data/store/', 'main'],

@@ -170,6 +170,8 @@ async function startCatcher(sent: SentMail[], accept: MailServerOptions['acceptO
       });
     },
   });
+  // A sender that is killed in mid-sentence is no fault of the server.
+  catcher.on('error', () => {});
   await new Promise<void>((done) => catcher.listen(0, '127.0.0.1', done));
   return {
     port: (catcher.server.address() as AddressInfo).port,

@@ -87,3 +87,6 @@ export type SendResolution = 'delivered' | 'resend';
 export function accountIdForEmail(email: string): AccountId {
   return `acc:${email.trim().toLowerCase()}`;
 }
+
+/** Whether an id has the form of a mailbox that is linked in the cloud service: "platform:7". */
+export const isPlatformShapedAccountId = (accountId: string) => /^platform:\d+$/.test(accountId);

@@ -14,7 +14,8 @@ export interface OAuthTokensWire {
 export interface ContactWire {
   account_id: string;
   contact_id?: string;
-  email: string;
+  /** The first of `emails`, in answers only. */
+  email?: string;
   display_name: string | null;
   [field: string]: unknown;
 }

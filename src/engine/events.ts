@@ -21,7 +21,7 @@ export interface OfflineOpFailure {
 }
 
 export interface SyncState {
-  state: 'idle' | 'syncing' | 'connecting' | 'error';
+  state: 'idle' | 'syncing' | 'connecting' | 'offline' | 'error';
   message?: string;
   /** With "syncing": null before the server has done any work. */
   progress?: number | null;
@@ -173,6 +173,7 @@ interface Pushes {
     account_id: AccountId;
     capability: 'calendar' | 'contacts';
     state: string;
+    last_ok_ms?: number;
     error_class?: string;
   };
   delta: {

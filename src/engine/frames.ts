@@ -27,41 +27,59 @@ export class FrameCodecError extends Error {
   }
 }
 
-export function encodeFrame(payload: Uint8Array): Buffer {
-  if (payload.length > MAX_FRAME_LEN) throw new FrameCodecError({ kind: 'oversize', declared: payload.length });
-  const frame = Buffer.allocUnsafe(LENGTH_BYTES + payload.length + 1);
-  frame.writeUInt32BE(payload.length, 0);
-  frame.set(payload, LENGTH_BYTES);
-  frame[LENGTH_BYTES + payload.length] = TERMINATOR;
+function emptyFrame(payloadBytes: number): Buffer {
+  if (payloadBytes > MAX_FRAME_LEN) throw new FrameCodecError({ kind: 'oversize', declared: payloadBytes });
+  const frame = Buffer.allocUnsafe(LENGTH_BYTES + payloadBytes + 1);
+  frame.writeUInt32BE(payloadBytes, 0);
+  frame[LENGTH_BYTES + payloadBytes] = TERMINATOR;
   return frame;
 }
 
-export function encodeJsonFrame(value: unknown): Buffer {
-  return encodeFrame(Buffer.from(JSON.stringify(value), 'utf8'));
+export function encodeFrame(payload: Uint8Array): Buffer {
+  const frame = emptyFrame(payload.length);
+  frame.set(payload, LENGTH_BYTES);
+  return frame;
 }
+
+/** Writes the text straight into the frame, so that the frame is the only buffer that ever holds a secret in it. */
+export function encodeJsonFrame(value: unknown): Buffer {
+  const text = JSON.stringify(value);
+  const frame = emptyFrame(Buffer.byteLength(text));
+  frame.write(text, LENGTH_BYTES);
+  return frame;
+}
+
+/** Room that stays allocated between frames; a larger one is given back as soon as its frame has been taken. */
+const KEPT_ROOM_BYTES = 1024 * 1024;
 
 /** Takes a stream in pieces of any size and gives back whole payloads. One decoder serves one stream. */
 export class FrameDecoder {
-  #buffer: Buffer = Buffer.alloc(0);
+  /** Received bytes that nobody has taken yet lie from `#start` to `#end`. */
+  #room: Buffer = Buffer.alloc(0);
+  #start = 0;
+  #end = 0;
   #poisoned: FrameError | undefined;
 
   push(chunk: Uint8Array): void {
     if (this.#poisoned) return;
-    this.#buffer = this.#buffer.length === 0 ? Buffer.from(chunk) : Buffer.concat([this.#buffer, chunk]);
+    if (this.#end + chunk.length > this.#room.length) this.#makeRoom(chunk.length);
+    this.#room.set(chunk, this.#end);
+    this.#end += chunk.length;
   }
 
   nextFrame(): Buffer | undefined {
     if (this.#poisoned) throw new FrameCodecError(this.#poisoned);
-    const buffer = this.#buffer;
-    if (buffer.length < LENGTH_BYTES) return undefined;
-    const length = buffer.readUInt32BE(0);
+    if (this.buffered() < LENGTH_BYTES) return undefined;
+    const length = this.#room.readUInt32BE(this.#start);
     if (length > MAX_FRAME_LEN) return this.#fail({ kind: 'oversize', declared: length });
-    const end = LENGTH_BYTES + length;
-    const terminator = buffer[end];
-    if (terminator === undefined) return undefined;
-    if (terminator !== TERMINATOR) return this.#fail({ kind: 'missing_newline', found: terminator });
-    this.#buffer = buffer.subarray(end + 1);
-    return Buffer.from(buffer.subarray(LENGTH_BYTES, end));
+    const payloadStart = this.#start + LENGTH_BYTES;
+    const payloadEnd = payloadStart + length;
+    if (payloadEnd >= this.#end) return undefined;
+    const found = this.#room.readUInt8(payloadEnd);
+    if (found !== TERMINATOR) return this.#fail({ kind: 'missing_newline', found });
+    const payload = Buffer.from(this.#room.subarray(payloadStart, payloadEnd));
+    this.#release(payloadEnd + 1);
+    return payload;
   }
 
   drainFrames(): Buffer[] {
@@ -71,11 +89,31 @@ export class FrameDecoder {
   }
 
   buffered(): number {
-    return this.#buffer.length;
+    return this.#end - this.#start;
   }
 
   poisonReason(): FrameError | undefined {
     return this.#poisoned;
+  }
+
+  // Bytes move only when at least half of the room has been taken or when the room doubles. So however small the
+  // chunks of a large frame are, each byte is copied a few times at most.
+  #makeRoom(extraBytes: number): void {
+    const held = this.buffered();
+    const wanted = held + extraBytes;
+    const target = wanted * 2 <= this.#room.length ? this.#room : Buffer.allocUnsafeSlow(wanted * 2);
+    this.#room.copy(target, 0, this.#start, this.#end);
+    this.#room = target;
+    this.#start = 0;
+    this.#end = held;
+  }
+
+  #release(start: number): void {
+    this.#start = start;
+    if (start < this.#end) return;
+    this.#start = 0;
+    this.#end = 0;
+    if (this.#room.length > KEPT_ROOM_BYTES) this.#room = Buffer.alloc(0);
   }
 
   #fail(reason: FrameError): never {

@@ -93,7 +93,7 @@ export const SNOOZED_PREFIX = 'snoozed:';
 export const snooze = (messageId: string, wakeAt: Date): MailTask<'move'> =>
   move(messageId, { custom: `${SNOOZED_PREFIX}${wakeAt.toISOString()}` });
 
-export const executeTaskCommand = (accountId: string, requestId: number, task: MailTaskWire) => ({
+export const executeTaskCommand = <Task extends MailTaskWire>(accountId: string, requestId: number, task: Task) => ({
   command: 'execute_task' as const,
   request_id: requestId,
   account_id: accountId,

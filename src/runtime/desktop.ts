@@ -153,6 +153,7 @@ export interface WindowEvents {
  */
 export interface AppWindow {
   readonly contents: PageContents;
+  /** Both wait for 'load-finished', and reject when the page does not load or closes. */
   loadFile(path: string, query?: Record<string, string>): Promise<void>;
   loadUrl(url: string): Promise<void>;
   show(): void;
@@ -164,6 +165,8 @@ export interface AppWindow {
   isMinimized(): boolean;
   bounds(): Rectangle;
   setTitle(title: string): void;
+  /** For the next start: the window then opens in this colour, until its page has painted. */
+  setBackgroundColor(color: string): void;
   on<Name extends keyof WindowEvents>(name: Name, listener: (...args: WindowEvents[Name]) => void): Unsubscribe;
 }
 
@@ -196,6 +199,8 @@ export interface FileFilter {
 
 export interface OpenDialogOptions {
   title?: string;
+  /** Shown where the system's dialog has a place for it. */
+  message?: string;
   defaultPath?: string;
   filters?: FileFilter[];
   files: boolean;
@@ -362,7 +367,10 @@ export interface Desktop {
   displays(): Display[];
   createWindow(options: WindowOptions): Promise<AppWindow>;
   windows(): AppWindow[];
-  on<Name extends keyof DesktopEvents>(name: Name, listener: (...args: DesktopEvents[Name]) => void): Unsubscribe;
+  on<Name extends keyof DesktopEvents>(
+    name: Name,
+    listener: (...args: DesktopEvents[Name]) => void | Promise<void>,
+  ): Unsubscribe;
   /** Runs the 'before-quit' listeners in order, awaits them, closes every window and ends the process. */
   quit(): Promise<void>;
   /** Ends the process at once. */

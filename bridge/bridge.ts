@@ -1,0 +1,341 @@
+/**
+ * The one object through which a page reaches the main process. Each member stands for one fixed channel, so a page
+ * can ask for nothing else, and nothing in the object can be replaced.
+ */
+import type { BridgeTransport } from '../src/runtime/transport.ts';
+import type { ConnectableProvider, ConnectProviderOptions } from './accounts.ts';
+import {
+  AUTH_IPC,
+  CALENDAR_IPC,
+  CLAUDE_IPC,
+  COMPOSE_OPEN_POPOUT_CHANNEL,
+  IPC,
+  MAILTO_CHANNELS,
+  MAILTO_IPC,
+  MENU_ACTION_CHANNEL,
+  MESSAGE_EXPORT_IPC,
+  MESSAGE_EXPORT_RAW_IPC,
+  PLATFORM_READ_IPC,
+  type AnswerOf,
+  type ArgumentsOf,
+  type MessageContract,
+  type PushContract,
+  type RequestChannel,
+  type SnapshotContract,
+} from './channels.ts';
+import {
+  asMailtoDefaultClientState,
+  ComposeOpenRelay,
+  coercePopoutOpenResult,
+  type ComposerPopoutOpenResult,
+  type MailtoComposeSeed,
+} from './compose.ts';
+import {
+  gateExecuteTask,
+  gateMailboxSettings,
+  preloadSendGate,
+  type ExecuteTaskAck,
+  type ExecuteTaskCommand,
+  type MailboxSettingsCommand,
+  type MailboxSettingsResult,
+} from './gates.ts';
+import { MenuActionRelay, type MenuActionPayload } from './menu.ts';
+import type { SendDraftRequest, SendDraftResult } from './sending.ts';
+import type { CrashReportingState } from './settings.ts';
+import { isNonEmptyText, textsOf } from './values.ts';
+
+export type TavrenBridge = ReturnType<typeof createBridge>;
+export type TavrenBridgeRootKey = keyof TavrenBridge;
+export type TavrenComposeBridge = TavrenBridge['compose'];
+/** A page that finds one of these missing says that this build cannot do it. */
+export type TavrenMailtoDefaultClientSurface = Partial<
+  Pick<TavrenComposeBridge, 'getDefaultMailClient' | 'setDefaultMailClient'>
+>;
+
+/** In code-unit order. What is new goes into one of the groups. */
+export const TAVREN_BRIDGE_ROOT_KEYS = [
+  'accounts',
+  'auth',
+  'calendar',
+  'claude',
+  'compose',
+  'confirmIntent',
+  'diag',
+  'export',
+  'getActiveView',
+  'getAppearanceSync',
+  'live',
+  'mail',
+  'notifications',
+  'onAppearanceChanged',
+  'openExternal',
+  'platform',
+  'sendDraft',
+  'setActiveView',
+  'setDensity',
+  'setThemePreference',
+  'settings',
+] as const satisfies TavrenBridgeRootKey[];
+
+export function createBridge(transport: BridgeTransport) {
+  const composeOpen = new ComposeOpenRelay();
+  const menuAction = new MenuActionRelay();
+  transport.on(MAILTO_CHANNELS.openCompose, (payload) => composeOpen.push(payload));
+  transport.on(MENU_ACTION_CHANNEL, (payload) => menuAction.push(payload));
+
+  const ask =
+    <Channel extends RequestChannel>(channel: Channel) =>
+    (...args: ArgumentsOf<Channel>) =>
+      transport.invoke(channel, ...args) as Promise<AnswerOf<Channel>>;
+
+  const tell = <Channel extends keyof MessageContract>(channel: Channel, message: MessageContract[Channel]) =>
+    transport.send(channel, message);
+
+  const listen =
+    <Channel extends keyof PushContract>(channel: Channel) =>
+    (callback: (payload: PushContract[Channel]) => void) =>
+      transport.on(channel, (payload) => callback(payload as PushContract[Channel]));
+
+  const read = <Channel extends keyof SnapshotContract>(channel: Channel) =>
+    transport.readSnapshot(channel) as SnapshotContract[Channel];
+
+  const accounts = Object.freeze({
+    list: ask(IPC.accountsList),
+    add: ask(IPC.accountsAdd),
+    update: ask(IPC.accountsUpdate),
+    test: ask(IPC.accountsTest),
+    remove: ask(IPC.accountsRemove),
+    connectProvider(provider: ConnectableProvider, options?: ConnectProviderOptions) {
+      const connect = ask(IPC.accountsConnectProvider);
+      const mailboxAddress = options?.mailboxAddress;
+      return mailboxAddress?.trim() ? connect(provider, { mailboxAddress }) : connect(provider);
+    },
+    connectStandalone: ask(IPC.accountsConnectStandalone),
+    migrationList: ask(IPC.accountsMigrationList),
+    migrationRun: ask(IPC.accountsMigrationRun),
+    migrationDecline: ask(IPC.accountsMigrationDecline),
+    syncNow: ask(IPC.accountsSyncNow),
+    pickImportSource: ask(IPC.accountsPickImportSource),
+    startImport: ask(IPC.accountsStartImport),
+    cancelImport: ask(IPC.accountsCancelImport),
+    getDisplayNameOverrides: ask(IPC.accountsGetDisplayNameOverrides),
+    setDisplayName: ask(IPC.accountsSetDisplayName),
+    /** The path of a file that the user dropped or chose. */
+    getPathForFile: (file: File) => transport.pathForFile(file),
+  });
+
+  const auth = Object.freeze({
+    authState: ask(AUTH_IPC.tavrenAuthState),
+    login: (email: string, password: string, remember = false) =>
+      ask(AUTH_IPC.tavrenLogin)(email, password, remember === true),
+    logout: (forget = false) => ask(AUTH_IPC.tavrenLogout)(forget === true),
+    rememberState: ask(AUTH_IPC.tavrenRememberState),
+    rememberForget: ask(AUTH_IPC.tavrenRememberForget),
+    sessionLapse: ask(AUTH_IPC.tavrenSessionLapse),
+    onSessionLapse: listen(AUTH_IPC.tavrenSessionLapseEvent),
+    chat: ask(AUTH_IPC.tavrenChat),
+    linkBegin: ask(AUTH_IPC.tavrenLinkBegin),
+    linkAwait: ask(AUTH_IPC.tavrenLinkAwait),
+    linkCancel: ask(AUTH_IPC.tavrenLinkCancel),
+  });
+
+  const calendar = Object.freeze({
+    listAccounts: ask(CALENDAR_IPC.listAccounts),
+    setWriteEnabled: ask(CALENDAR_IPC.setWriteEnabled),
+    createEvent: ask(CALENDAR_IPC.createEvent),
+    updateEvent: ask(CALENDAR_IPC.updateEvent),
+    deleteEvent: ask(CALENDAR_IPC.deleteEvent),
+    rsvp: ask(CALENDAR_IPC.rsvp),
+    addAccount: ask(CALENDAR_IPC.addAccount),
+    removeAccount: ask(CALENDAR_IPC.removeAccount),
+    listLocalEvents: ask(CALENDAR_IPC.listLocalEvents),
+  });
+
+  const claude = Object.freeze({
+    setToken: ask(CLAUDE_IPC.claudeSetToken),
+    clearToken: ask(CLAUDE_IPC.claudeClearToken),
+    getStatus: ask(CLAUDE_IPC.claudeGetStatus),
+    aiComplete: ask(CLAUDE_IPC.claudeAiComplete),
+  });
+
+  const compose = Object.freeze({
+    pickAttachment: ask(IPC.composePickAttachment),
+    /** Never rejects, so the composer can keep the draft where it is. */
+    async openPopout(draftId: string): Promise<ComposerPopoutOpenResult> {
+      try {
+        return coercePopoutOpenResult(await ask(COMPOSE_OPEN_POPOUT_CHANNEL)(draftId));
+      } catch {
+        return { ok: false, reason: '' };
+      }
+    },
+    onComposeOpen: (callback: (seed: MailtoComposeSeed) => void) => composeOpen.subscribe(callback),
+    onMenuAction: (callback: (payload: MenuActionPayload) => void) => menuAction.subscribe(callback),
+    getDefaultMailClient: async () => asMailtoDefaultClientState(await ask(MAILTO_IPC.getDefaultClient)()),
+    setDefaultMailClient: async (preferred: boolean) =>
+      asMailtoDefaultClientState(await ask(MAILTO_IPC.setDefaultClient)(preferred === true)),
+  });
+
+  const live = Object.freeze({
+    getInitialPage: ask(IPC.getInitialPage),
+    getInitialPageForAccount: ask(IPC.getInitialPageForAccount),
+    listThreads: ask(IPC.listThreads),
+    getThreadMessages: ask(IPC.getThreadMessages),
+    search: ask(IPC.search),
+    folderCounts: ask(IPC.folderCounts),
+    folderCountsForAccount: ask(IPC.folderCountsForAccount),
+    foldersForAccount: ask(IPC.foldersForAccount),
+    countThreads: ask(IPC.countThreads),
+    getThread: ask(IPC.getThread),
+    folderDiscoveryForAccount: ask(IPC.folderDiscoveryForAccount),
+    viewCountsForAccount: ask(IPC.viewCountsForAccount),
+    threadIdsMatching: ask(IPC.threadIdsMatching),
+    listUnfiledSends: ask(IPC.listUnfiledSends),
+    listSnoozed: ask(IPC.listSnoozed),
+    listLabelCatalog: ask(IPC.listLabelCatalog),
+    ensureThreadBodies: ask(IPC.ensureThreadBodies),
+    contacts: ask(IPC.contacts),
+    recipients: ask(IPC.recipients),
+
+    async executeTask(command: ExecuteTaskCommand): Promise<ExecuteTaskAck> {
+      const decision = gateExecuteTask(command);
+      return decision.forward ? ask(IPC.executeTask)(decision.command) : decision.ack;
+    },
+    async mailboxSettings(command: MailboxSettingsCommand): Promise<MailboxSettingsResult> {
+      const decision = gateMailboxSettings(command);
+      return decision.forward ? ask(IPC.mailboxSettings)(decision.command) : decision.result;
+    },
+    onEngineEvent: listen(IPC.engineEvent),
+    engineRestart: ask(IPC.engineRestart),
+    listOfflineOps: ask(IPC.offlineOpsList),
+    dismissOfflineOp: ask(IPC.offlineOpsDismiss),
+    accountRoutes: ask(IPC.accountRoutes),
+    onAccountRoutesChanged: (callback: () => void) => listen(IPC.accountRoutesChanged)(() => callback()),
+
+    platformListThreads: ask(PLATFORM_READ_IPC.platformListThreads),
+    platformGetThreadMessages: ask(PLATFORM_READ_IPC.platformGetThreadMessages),
+    platformTriage: ask(PLATFORM_READ_IPC.platformTriage),
+    platformCalendar: ask(PLATFORM_READ_IPC.platformCalendar),
+    platformDownloadAttachment: ask(PLATFORM_READ_IPC.platformDownloadAttachment),
+    platformRequestSend: ask(PLATFORM_READ_IPC.platformRequestSend),
+    platformOpenAttachment: ask(PLATFORM_READ_IPC.platformOpenAttachment),
+    platformSend: ask(IPC.platformSend),
+
+    outboxEnqueue: ask(IPC.outboxEnqueue),
+    outboxList: ask(IPC.outboxList),
+    outboxUpdateStatus: ask(IPC.outboxUpdateStatus),
+    outboxRemove: ask(IPC.outboxRemove),
+    scheduleSend: ask(IPC.scheduleSend),
+    rescheduleSend: ask(IPC.scheduledSendReschedule),
+    listScheduledSends: ask(IPC.scheduledSendsList),
+    cancelScheduledSend: ask(IPC.scheduledSendCancel),
+    confirmResendSend: ask(IPC.resolveSendConfirm),
+    resolveSend: ask(IPC.resolveSend),
+
+    getConnectorConfig: ask(IPC.getConnectorConfig),
+    connectorFetch: ask(IPC.connectorFetch),
+    confirmConnectedAction: ask(IPC.confirmConnectedAction),
+    commitConnectedAction: ask(IPC.commitConnectedAction),
+
+    printMessage: ask(MESSAGE_EXPORT_IPC.print),
+    printMessageToPdf: ask(MESSAGE_EXPORT_IPC.printToPdf),
+    saveMessageAsEml: ask(MESSAGE_EXPORT_IPC.saveAsEml),
+    saveMessageAttachment: ask(MESSAGE_EXPORT_IPC.saveAttachment),
+    saveAllMessageAttachments: ask(MESSAGE_EXPORT_IPC.saveAllAttachments),
+    fetchRawMessage: ask(MESSAGE_EXPORT_RAW_IPC),
+    listAttachments: ask(IPC.exportListAttachments),
+    engineDownloadAttachment: ask(IPC.engineDownloadAttachment),
+    fetchAttachmentContent: ask(IPC.fetchAttachmentContent),
+    startAttachmentDrag: ask(IPC.startAttachmentDrag),
+    endAttachmentDrag: ask(IPC.endAttachmentDrag),
+    fetchRemoteImage: ask(IPC.fetchRemoteImage),
+    unsubscribePostOneClick: ask(IPC.unsubscribeOneClickPost),
+  });
+
+  const settings = Object.freeze({
+    getAll: ask(IPC.settingsGetAll),
+    set: ask(IPC.settingsSet),
+    getAppInfo: ask(IPC.settingsGetAppInfo),
+    pruneIdentities: ask(IPC.settingsPruneIdentities),
+    clearCrashReports: ask(IPC.clearCrashReports),
+    eraseLocalMailData: ask(IPC.eraseLocalMailData),
+    appearance: Object.freeze({
+      setMotionPreference: ask(IPC.setMotionPreference),
+      setDirection: ask(IPC.setDirection),
+    }),
+    semanticSearch: Object.freeze({
+      getStatus: ask(IPC.semanticSearchStatus),
+      enable: ask(IPC.semanticSearchEnable),
+      disable: ask(IPC.semanticSearchDisable),
+    }),
+    crashReporting: Object.freeze({
+      getState: ask(IPC.crashReportingGetState),
+      async setOptIn(optIn: boolean): Promise<CrashReportingState> {
+        if (typeof optIn !== 'boolean') throw new TypeError('setOptIn takes true or false');
+        return ask(IPC.crashReportingSetOptIn)(optIn);
+      },
+    }),
+    domainSend: Object.freeze({
+      getStatus: ask(IPC.domainSendStatus),
+      setKey: ask(IPC.domainSendSetKey),
+      removeKey: ask(IPC.domainSendRemoveKey),
+      send: ask(IPC.domainSendCompose),
+    }),
+    agentAccess: Object.freeze({
+      isEncryptionAvailable: ask(IPC.agentAccessEncryptionAvailable),
+      getStatus: ask(IPC.agentAccessStatus),
+      enable: ask(IPC.agentAccessEnable),
+      disable: ask(IPC.agentAccessDisable),
+      regenerateToken: ask(IPC.agentAccessRegenerate),
+    }),
+  });
+
+  return Object.freeze({
+    platform: transport.platform,
+
+    getAppearanceSync: () => read(IPC.getAppearanceSync),
+    setThemePreference: ask(IPC.setThemePreference),
+    setDensity: ask(IPC.setDensity),
+    onAppearanceChanged: listen(IPC.appearanceChanged),
+    getActiveView: ask(IPC.getActiveView),
+    setActiveView: ask(IPC.setActiveView),
+    openExternal: ask(IPC.openExternal),
+
+    confirmIntent: ask(IPC.confirmIntent),
+    async sendDraft(request: SendDraftRequest): Promise<SendDraftResult> {
+      const decision = preloadSendGate(request);
+      return decision.forward ? ask(IPC.sendDraft)(request) : decision.result;
+    },
+
+    accounts,
+    auth,
+    calendar,
+    claude,
+    compose,
+    live,
+    settings,
+    export: Object.freeze({
+      startMbox: ask(IPC.exportMbox),
+      onProgress: listen(IPC.exportProgress),
+    }),
+    notifications: Object.freeze({
+      getAll: ask(IPC.notificationsGetAll),
+      set: ask(IPC.notificationsSet),
+      setAccountLevel: ask(IPC.notificationsSetAccountLevel),
+      onMailNavigate: listen(IPC.mailNavigate),
+    }),
+    mail: Object.freeze({
+      /** Tells the main process which threads are muted and which senders matter, as this device's page keeps them. */
+      syncViewPrefs(accountId: string, mutedThreadIds: string[], vipSenders: string[]): void {
+        if (!isNonEmptyText(accountId)) return;
+        tell(IPC.mailViewPrefsSync, {
+          accountId,
+          mutedThreadIds: textsOf(mutedThreadIds),
+          vipSenders: textsOf(vipSenders),
+        });
+      },
+    }),
+    diag: Object.freeze({
+      uiState: (post: unknown): void => tell(IPC.diagUiState, post),
+    }),
+  });
+}

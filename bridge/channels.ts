@@ -1,0 +1,560 @@
+/**
+ * Every channel between pages and the main process, with what it carries. Bridge members and the handlers that
+ * answer them compile against the same line here; `unknown` stands where a feature has not brought its records yet.
+ */
+import type { AccountConfig, AccountId } from '../src/engine/accounts.ts';
+import type { CalendarEventWire } from '../src/engine/commands.ts';
+import type { EngineEvent } from '../src/engine/events.ts';
+import type { MessageModel, ThreadHeader } from '../src/engine/mail.ts';
+import type {
+  AccountsListResult,
+  AddAccountResult,
+  BrokeredMigrationListResult,
+  BrokeredMigrationRunResult,
+  CancelImportResult,
+  ConnectableProvider,
+  ConnectProviderOptions,
+  ConnectProviderResult,
+  ConnectStandaloneResult,
+  DisplayNameOverrides,
+  ImportSourceSelection,
+  RemoveAccountResult,
+  StandaloneConnectInput,
+  StandaloneReconsentInput,
+  StartImportResult,
+  SyncNowResult,
+  TestAccountResult,
+} from './accounts.ts';
+import type {
+  Density,
+  MotionPreference,
+  ResolvedAppearance,
+  TextDirection,
+  ThemeMode,
+  ViewKind,
+} from './appearance.ts';
+import type {
+  ComposerPopoutOpenResult,
+  MailtoComposeSeed,
+  MailtoDefaultClientState,
+  PickAttachmentResult,
+} from './compose.ts';
+import type { ContactsListResult, ContactsRequest } from './contacts.ts';
+import type {
+  ExportConversation,
+  ExportMessage,
+  FetchRawMessageRequest,
+  FetchRawResult,
+  MboxExportProgress,
+  MboxExportResult,
+  PrintMessageResult,
+  SaveAllAttachmentsResult,
+  SaveAllMessageAttachmentsRequest,
+  SaveAsEmlResult,
+  SaveAttachmentResult,
+  SaveMessageAttachmentRequest,
+} from './export.ts';
+import type { ExecuteTaskAck, ExecuteTaskCommand, MailboxSettingsCommand, MailboxSettingsResult } from './gates.ts';
+import type { MenuActionPayload } from './menu.ts';
+import type {
+  AccountFolderCounts,
+  AccountRoutes,
+  CountThreadsRequest,
+  DismissOfflineOpResult,
+  EnsureThreadBodiesResult,
+  FolderCounts,
+  FolderDiscoveryMeta,
+  FolderTreeNode,
+  InitialThreadPage,
+  LabelCatalogResult,
+  ListOfflineOpsResult,
+  ListThreadsRequest,
+  ListUnfiledSendsResult,
+  LiveHybridSearchResult,
+  SearchRequest,
+  SnoozedEntry,
+  ThreadIdsMatchingRequest,
+  ThreadIdsMatchingResult,
+  ViewCounts,
+} from './reader.ts';
+import type {
+  CalendarResponse,
+  ConfirmIntentRequest,
+  ConfirmIntentResponse,
+  SendDraftRequest,
+  SendDraftResult,
+} from './sending.ts';
+import type { AppInfo, CrashReportingState, SemanticSearchState, SettingsPatch, SettingsState } from './settings.ts';
+
+export const AUTH_IPC = {
+  tavrenAuthState: 'tavren:authState',
+  tavrenLogin: 'tavren:login',
+  tavrenLogout: 'tavren:logout',
+  tavrenChat: 'tavren:chat',
+  tavrenLinkBegin: 'tavren:link:begin',
+  tavrenLinkAwait: 'tavren:link:await',
+  tavrenLinkCancel: 'tavren:link:cancel',
+  tavrenRememberState: 'tavren:remember:state',
+  tavrenRememberForget: 'tavren:remember:forget',
+  tavrenSessionLapse: 'tavren:session:lapse',
+  tavrenSessionLapseEvent: 'tavren:session:lapse:event',
+} as const;
+
+export const CLAUDE_IPC = {
+  claudeSetToken: 'tavren:claude:set-token',
+  claudeClearToken: 'tavren:claude:clear-token',
+  claudeGetStatus: 'tavren:claude:get-status',
+  claudeAiComplete: 'tavren:claude:ai-complete',
+} as const;
+
+export const MAILTO_IPC = {
+  getDefaultClient: 'tavren:mailto:get-default-client',
+  setDefaultClient: 'tavren:mailto:set-default-client',
+} as const;
+
+/** The same for the main process, which also opens composers. */
+export const MAILTO_CHANNELS = { openCompose: 'tavren:compose:open', ...MAILTO_IPC } as const;
+
+export const COMPOSE_OPEN_POPOUT_CHANNEL = 'tavren:compose:open-popout';
+export const MENU_ACTION_CHANNEL = 'tavren:menu:action';
+
+export const PLATFORM_READ_IPC = {
+  platformListThreads: 'tavren:live:platformListThreads',
+  platformGetThreadMessages: 'tavren:live:platformGetThreadMessages',
+  platformTriage: 'tavren:live:platform-triage',
+  platformCalendar: 'tavren:live:platform-calendar',
+  platformDownloadAttachment: 'tavren:live:platform-download-attachment',
+  platformRequestSend: 'tavren:live:platform-request-permissions',
+  platformOpenAttachment: 'tavren:live:platform-open-attachment',
+} as const;
+
+export const MESSAGE_EXPORT_IPC = {
+  print: 'tavren:message:print',
+  printToPdf: 'tavren:message:print-to-pdf',
+  saveAsEml: 'tavren:message:save-as-eml',
+  saveAttachment: 'tavren:message:save-attachment',
+  saveAllAttachments: 'tavren:message:save-all-attachments',
+} as const;
+
+export const MESSAGE_EXPORT_RAW_IPC = 'message-export:raw';
+
+export const CALENDAR_IPC = {
+  listAccounts: 'tavren:calendar:list-accounts',
+  setWriteEnabled: 'tavren:calendar:set-write-enabled',
+  createEvent: 'tavren:calendar:create-event',
+  updateEvent: 'tavren:calendar:update-event',
+  deleteEvent: 'tavren:calendar:delete-event',
+  rsvp: 'tavren:calendar:rsvp',
+  addAccount: 'tavren:calendar:add-account',
+  removeAccount: 'tavren:calendar:remove-account',
+  listLocalEvents: 'tavren:calendar:list-local-events',
+} as const;
+
+export const IPC = {
+  getAppearanceSync: 'tavren:get-theme-sync',
+  setThemePreference: 'tavren:set-theme-preference',
+  setDensity: 'tavren:set-density',
+  appearanceChanged: 'tavren:appearance-changed',
+  getActiveView: 'tavren:get-active-view',
+  setActiveView: 'tavren:set-active-view',
+  confirmIntent: 'tavren:confirm-intent',
+  sendDraft: 'tavren:send-draft',
+  openExternal: 'tavren:open-external',
+  exportMbox: 'tavren:export:mbox',
+  exportProgress: 'tavren:export:progress',
+  exportListAttachments: 'tavren:export:list-attachments',
+
+  getInitialPage: 'tavren:live:get-initial-page',
+  getInitialPageForAccount: 'tavren:live:get-initial-page-for-account',
+  listThreads: 'tavren:live:list-threads',
+  getThreadMessages: 'tavren:live:get-thread-messages',
+  search: 'tavren:live:search',
+  folderCounts: 'tavren:live:folder-counts',
+  folderCountsForAccount: 'tavren:live:folder-counts-for-account',
+  foldersForAccount: 'tavren:live:folders-for-account',
+  countThreads: 'tavren:live:count-threads',
+  getThread: 'tavren:live:get-thread',
+  folderDiscoveryForAccount: 'tavren:live:folder-discovery-for-account',
+  viewCountsForAccount: 'tavren:live:view-counts-for-account',
+  threadIdsMatching: 'tavren:live:thread-ids-matching',
+  listUnfiledSends: 'tavren:live:list-unfiled-sends',
+  listSnoozed: 'tavren:live:list-snoozed',
+  listLabelCatalog: 'tavren:live:list-label-catalog',
+  ensureThreadBodies: 'tavren:live:ensure-thread-bodies',
+  contacts: 'tavren:live:contacts',
+  recipients: 'tavren:live:recipients',
+
+  executeTask: 'tavren:live:execute-task',
+  mailboxSettings: 'tavren:live:mailbox-settings',
+  engineEvent: 'tavren:engine-event',
+  engineRestart: 'tavren:live:engine-restart',
+  offlineOpsList: 'tavren:live:offline-ops-list',
+  offlineOpsDismiss: 'tavren:live:offline-ops-dismiss',
+  accountRoutes: 'tavren:live:account-routes',
+  accountRoutesChanged: 'tavren:live:account-routes-changed',
+
+  platformSend: 'tavren:live:platform-send',
+  outboxEnqueue: 'tavren:live:outbox-enqueue',
+  outboxList: 'tavren:live:outbox-list',
+  outboxUpdateStatus: 'tavren:live:outbox-update-status',
+  outboxRemove: 'tavren:live:outbox-remove',
+  scheduleSend: 'tavren:live:schedule-send',
+  scheduledSendReschedule: 'tavren:live:scheduled-send-reschedule',
+  scheduledSendsList: 'tavren:live:scheduled-sends-list',
+  scheduledSendCancel: 'tavren:live:scheduled-send-cancel',
+  resolveSendConfirm: 'tavren:live:resolve-send-confirm',
+  resolveSend: 'tavren:live:resolve-send',
+
+  getConnectorConfig: 'tavren:live:get-connector-config',
+  connectorFetch: 'tavren:live:connector-fetch',
+  confirmConnectedAction: 'tavren:live:confirm-connected-action',
+  commitConnectedAction: 'tavren:live:commit-connected-action',
+
+  engineDownloadAttachment: 'tavren:live:engine-download-attachment',
+  fetchAttachmentContent: 'tavren:live:fetch-attachment-content',
+  startAttachmentDrag: 'tavren:live:start-attachment-drag',
+  endAttachmentDrag: 'tavren:live:end-attachment-drag',
+  fetchRemoteImage: 'tavren:live:fetch-remote-image',
+  unsubscribeOneClickPost: 'tavren:unsubscribe:one-click-post',
+
+  accountsList: 'tavren:accounts:list',
+  accountsAdd: 'tavren:accounts:add',
+  accountsUpdate: 'tavren:accounts:update',
+  accountsTest: 'tavren:accounts:test',
+  accountsRemove: 'tavren:accounts:remove',
+  accountsConnectProvider: 'tavren:accounts:connect-provider',
+  accountsConnectStandalone: 'tavren:accounts:connect-standalone',
+  accountsMigrationList: 'tavren:accounts:migration-list',
+  accountsMigrationRun: 'tavren:accounts:migration-run',
+  accountsMigrationDecline: 'tavren:accounts:migration-decline',
+  accountsSyncNow: 'tavren:accounts:sync-now',
+  accountsPickImportSource: 'tavren:accounts:pick-import-source',
+  accountsStartImport: 'tavren:accounts:start-import',
+  accountsCancelImport: 'tavren:accounts:cancel-import',
+  accountsGetDisplayNameOverrides: 'tavren:accounts:get-display-name-overrides',
+  accountsSetDisplayName: 'tavren:accounts:set-display-name',
+
+  composePickAttachment: 'tavren:compose:pick-attachment',
+
+  settingsGetAll: 'tavren:settings:get-all',
+  settingsSet: 'tavren:settings:set',
+  settingsGetAppInfo: 'tavren:settings:get-app-info',
+  settingsPruneIdentities: 'tavren:settings:prune-identities',
+  setMotionPreference: 'tavren:settings:set-motion-preference',
+  setDirection: 'tavren:settings:set-direction',
+  clearCrashReports: 'tavren:diagnostics:clear-crashes',
+  eraseLocalMailData: 'tavren:settings:erase-local-mail',
+  semanticSearchStatus: 'tavren:settings:semantic-search:status',
+  semanticSearchEnable: 'tavren:settings:semantic-search:enable',
+  semanticSearchDisable: 'tavren:settings:semantic-search:disable',
+  crashReportingGetState: 'crashReporting:getState',
+  crashReportingSetOptIn: 'crashReporting:setOptIn',
+  domainSendStatus: 'tavren:settings:domain-send:status',
+  domainSendSetKey: 'tavren:settings:domain-send:set-key',
+  domainSendRemoveKey: 'tavren:settings:domain-send:remove-key',
+  domainSendCompose: 'tavren:settings:domain-send:compose',
+  agentAccessStatus: 'tavren:settings:agent-access:status',
+  agentAccessEncryptionAvailable: 'tavren:settings:agent-access:encryption-available',
+  agentAccessEnable: 'tavren:settings:agent-access:enable',
+  agentAccessDisable: 'tavren:settings:agent-access:disable',
+  agentAccessRegenerate: 'tavren:settings:agent-access:regenerate',
+
+  notificationsGetAll: 'tavren:notifications:get-all',
+  notificationsSet: 'tavren:notifications:set',
+  notificationsSetAccountLevel: 'tavren:notifications:set-account-level',
+  mailNavigate: 'tavren:mail:navigate',
+  mailViewPrefsSync: 'tavren:mail:viewPrefsSync',
+  diagUiState: 'tavren:diag:ui-state',
+} as const;
+
+interface Call<Arguments extends unknown[], Answer> {
+  arguments: Arguments;
+  answer: Answer;
+}
+
+interface AppearanceCalls {
+  [IPC.setThemePreference]: Call<[mode: ThemeMode], ResolvedAppearance>;
+  [IPC.setDensity]: Call<[density: Density], ResolvedAppearance>;
+  [IPC.setMotionPreference]: Call<[motion: MotionPreference], ResolvedAppearance>;
+  [IPC.setDirection]: Call<[direction: TextDirection], ResolvedAppearance>;
+  [IPC.getActiveView]: Call<[accountId: AccountId, fallback: ViewKind], ViewKind>;
+  [IPC.setActiveView]: Call<[accountId: AccountId, view: ViewKind], void>;
+}
+
+interface SendingCalls {
+  [IPC.confirmIntent]: Call<[request: ConfirmIntentRequest], ConfirmIntentResponse>;
+  [IPC.sendDraft]: Call<[request: SendDraftRequest], SendDraftResult>;
+  [IPC.platformSend]: Call<[request: unknown], unknown>;
+  [IPC.outboxEnqueue]: Call<[item: unknown], unknown>;
+  [IPC.outboxList]: Call<[], unknown>;
+  [IPC.outboxUpdateStatus]: Call<[input: unknown], unknown>;
+  [IPC.outboxRemove]: Call<[id: string], unknown>;
+  [IPC.scheduleSend]: Call<[request: unknown], unknown>;
+  [IPC.scheduledSendReschedule]: Call<[request: unknown], unknown>;
+  [IPC.scheduledSendsList]: Call<[], unknown>;
+  [IPC.scheduledSendCancel]: Call<[accountId: AccountId, draftId: string], unknown>;
+  [IPC.resolveSendConfirm]: Call<[request: unknown], unknown>;
+  [IPC.resolveSend]: Call<[request: unknown], unknown>;
+}
+
+interface ReaderCalls {
+  [IPC.getInitialPage]: Call<[], InitialThreadPage | null>;
+  [IPC.getInitialPageForAccount]: Call<[accountId: AccountId], InitialThreadPage | null>;
+  [IPC.listThreads]: Call<[request: ListThreadsRequest], ThreadHeader[]>;
+  [IPC.getThreadMessages]: Call<[threadId: string], MessageModel[]>;
+  [IPC.search]: Call<[request: SearchRequest], LiveHybridSearchResult>;
+  [IPC.folderCounts]: Call<[], FolderCounts[]>;
+  [IPC.folderCountsForAccount]: Call<[accountId: AccountId], AccountFolderCounts[]>;
+  [IPC.foldersForAccount]: Call<[accountId: AccountId], FolderTreeNode[]>;
+  [IPC.countThreads]: Call<[request: CountThreadsRequest], number>;
+  [IPC.getThread]: Call<[request: { threadId: string; accountId?: AccountId }], ThreadHeader | null>;
+  [IPC.folderDiscoveryForAccount]: Call<[accountId: AccountId], FolderDiscoveryMeta | null>;
+  [IPC.viewCountsForAccount]: Call<[accountId: AccountId], ViewCounts[]>;
+  [IPC.threadIdsMatching]: Call<[request: ThreadIdsMatchingRequest], ThreadIdsMatchingResult>;
+  [IPC.listUnfiledSends]: Call<[], ListUnfiledSendsResult>;
+  [IPC.listSnoozed]: Call<[accountId: AccountId], SnoozedEntry[]>;
+  [IPC.listLabelCatalog]: Call<[accountId: AccountId], LabelCatalogResult>;
+  [IPC.ensureThreadBodies]: Call<[threadId: string], EnsureThreadBodiesResult>;
+  [IPC.contacts]: Call<[request: ContactsRequest], ContactsListResult>;
+  [IPC.recipients]: Call<[request: { q: string; limit?: number }], unknown>;
+}
+
+interface EngineCalls {
+  [IPC.executeTask]: Call<[command: ExecuteTaskCommand], ExecuteTaskAck>;
+  [IPC.mailboxSettings]: Call<[command: MailboxSettingsCommand], MailboxSettingsResult>;
+  [IPC.engineRestart]: Call<[], void>;
+  [IPC.offlineOpsList]: Call<[], ListOfflineOpsResult>;
+  [IPC.offlineOpsDismiss]: Call<[accountId: AccountId, opId: number], DismissOfflineOpResult>;
+  [IPC.accountRoutes]: Call<[], AccountRoutes>;
+}
+
+interface CloudCalls {
+  [PLATFORM_READ_IPC.platformListThreads]: Call<[request: unknown], unknown>;
+  [PLATFORM_READ_IPC.platformGetThreadMessages]: Call<[request: unknown], MessageModel[]>;
+  [PLATFORM_READ_IPC.platformTriage]: Call<[request: unknown], unknown>;
+  [PLATFORM_READ_IPC.platformCalendar]: Call<[request: { since?: string; until?: string; limit?: number }], unknown>;
+  [PLATFORM_READ_IPC.platformDownloadAttachment]: Call<[request: unknown], unknown>;
+  [PLATFORM_READ_IPC.platformRequestSend]: Call<[request: unknown], unknown>;
+  [PLATFORM_READ_IPC.platformOpenAttachment]: Call<[request: unknown], unknown>;
+}
+
+interface AssistantCalls {
+  [IPC.getConnectorConfig]: Call<[], unknown>;
+  [IPC.connectorFetch]: Call<[path: string, body: unknown], unknown>;
+  [IPC.confirmConnectedAction]: Call<[request: unknown], unknown>;
+  [IPC.commitConnectedAction]: Call<[request: unknown], unknown>;
+  [CLAUDE_IPC.claudeSetToken]: Call<[request: unknown], unknown>;
+  [CLAUDE_IPC.claudeClearToken]: Call<[], unknown>;
+  [CLAUDE_IPC.claudeGetStatus]: Call<[], unknown>;
+  [CLAUDE_IPC.claudeAiComplete]: Call<[request: unknown], unknown>;
+}
+
+interface MessageCalls {
+  [MESSAGE_EXPORT_IPC.print]: Call<[message: ExportMessage | ExportConversation], PrintMessageResult>;
+  [MESSAGE_EXPORT_IPC.printToPdf]: Call<[message: ExportMessage | ExportConversation], PrintMessageResult>;
+  [MESSAGE_EXPORT_IPC.saveAsEml]: Call<[message: ExportMessage], SaveAsEmlResult>;
+  [MESSAGE_EXPORT_IPC.saveAttachment]: Call<[request: SaveMessageAttachmentRequest], SaveAttachmentResult>;
+  [MESSAGE_EXPORT_IPC.saveAllAttachments]: Call<[request: SaveAllMessageAttachmentsRequest], SaveAllAttachmentsResult>;
+  [MESSAGE_EXPORT_RAW_IPC]: Call<[request: FetchRawMessageRequest], FetchRawResult>;
+  [IPC.exportMbox]: Call<[request: { accountId: AccountId; folder?: string }], MboxExportResult>;
+  [IPC.exportListAttachments]: Call<
+    [request: { accountId?: AccountId; folder?: string; limit?: number; cursor?: string }],
+    unknown
+  >;
+  [IPC.engineDownloadAttachment]: Call<[request: unknown], unknown>;
+  [IPC.fetchAttachmentContent]: Call<[request: unknown], unknown>;
+  [IPC.startAttachmentDrag]: Call<[request: unknown], unknown>;
+  [IPC.endAttachmentDrag]: Call<[token: string], void>;
+  [IPC.fetchRemoteImage]: Call<[url: string], unknown>;
+  [IPC.unsubscribeOneClickPost]: Call<[url: string], unknown>;
+  /** False for an address that may not leave the application; nothing was opened then. */
+  [IPC.openExternal]: Call<[url: string], boolean>;
+}
+
+interface AccountsCalls {
+  [IPC.accountsList]: Call<[], AccountsListResult>;
+  [IPC.accountsAdd]: Call<[config: AccountConfig], AddAccountResult>;
+  [IPC.accountsUpdate]: Call<[config: AccountConfig], AddAccountResult>;
+  [IPC.accountsTest]: Call<[config: AccountConfig], TestAccountResult>;
+  [IPC.accountsRemove]: Call<[accountId: AccountId], RemoveAccountResult>;
+  [IPC.accountsConnectProvider]: Call<
+    [provider: ConnectableProvider, options?: ConnectProviderOptions],
+    ConnectProviderResult
+  >;
+  [IPC.accountsConnectStandalone]: Call<
+    [input: StandaloneConnectInput | StandaloneReconsentInput],
+    ConnectStandaloneResult
+  >;
+  [IPC.accountsMigrationList]: Call<[], BrokeredMigrationListResult>;
+  [IPC.accountsMigrationRun]: Call<[platformId: string], BrokeredMigrationRunResult>;
+  [IPC.accountsMigrationDecline]: Call<[platformId: string], BrokeredMigrationRunResult>;
+  [IPC.accountsSyncNow]: Call<[accountId: AccountId], SyncNowResult>;
+  [IPC.accountsPickImportSource]: Call<[], ImportSourceSelection | null>;
+  [IPC.accountsStartImport]: Call<[accountId: AccountId, sourcePath: string], StartImportResult>;
+  [IPC.accountsCancelImport]: Call<[accountId: AccountId], CancelImportResult>;
+  [IPC.accountsGetDisplayNameOverrides]: Call<[], DisplayNameOverrides>;
+  [IPC.accountsSetDisplayName]: Call<[accountId: AccountId, name: string], DisplayNameOverrides>;
+}
+
+interface ComposeCalls {
+  /** Null when the user cancelled; a dialog that could not open rejects. */
+  [IPC.composePickAttachment]: Call<[], PickAttachmentResult | null>;
+  [COMPOSE_OPEN_POPOUT_CHANNEL]: Call<[draftId: string], ComposerPopoutOpenResult>;
+  [MAILTO_IPC.getDefaultClient]: Call<[], MailtoDefaultClientState>;
+  [MAILTO_IPC.setDefaultClient]: Call<[preferred: boolean], MailtoDefaultClientState>;
+}
+
+interface AuthCalls {
+  [AUTH_IPC.tavrenAuthState]: Call<[], unknown>;
+  [AUTH_IPC.tavrenLogin]: Call<[email: string, password: string, remember: boolean], unknown>;
+  [AUTH_IPC.tavrenLogout]: Call<[forget: boolean], unknown>;
+  [AUTH_IPC.tavrenChat]: Call<[conversationId: string, text: string, mailContext: unknown], unknown>;
+  [AUTH_IPC.tavrenLinkBegin]: Call<[], unknown>;
+  [AUTH_IPC.tavrenLinkAwait]: Call<[], unknown>;
+  [AUTH_IPC.tavrenLinkCancel]: Call<[], unknown>;
+  [AUTH_IPC.tavrenRememberState]: Call<[], unknown>;
+  [AUTH_IPC.tavrenRememberForget]: Call<[], unknown>;
+  [AUTH_IPC.tavrenSessionLapse]: Call<[], unknown>;
+}
+
+interface SettingsCalls {
+  [IPC.settingsGetAll]: Call<[], SettingsState>;
+  [IPC.settingsSet]: Call<[patch: SettingsPatch], SettingsState>;
+  [IPC.settingsGetAppInfo]: Call<[], AppInfo>;
+  [IPC.settingsPruneIdentities]: Call<[accountIds: AccountId[], identityAddresses: string[]], SettingsState>;
+  [IPC.clearCrashReports]: Call<[], { removed: number; canceled: boolean }>;
+  [IPC.eraseLocalMailData]: Call<[], { ok: boolean; canceled: boolean; error?: string; removedCount?: number }>;
+  [IPC.semanticSearchStatus]: Call<[], SemanticSearchState>;
+  [IPC.semanticSearchEnable]: Call<[], SemanticSearchState>;
+  [IPC.semanticSearchDisable]: Call<[], SemanticSearchState>;
+  [IPC.crashReportingGetState]: Call<[], CrashReportingState>;
+  [IPC.crashReportingSetOptIn]: Call<[optIn: boolean], CrashReportingState>;
+  [IPC.domainSendStatus]: Call<[], unknown>;
+  [IPC.domainSendSetKey]: Call<[key: string], unknown>;
+  [IPC.domainSendRemoveKey]: Call<[], unknown>;
+  [IPC.domainSendCompose]: Call<[request: unknown], unknown>;
+  [IPC.agentAccessStatus]: Call<[], unknown>;
+  [IPC.agentAccessEncryptionAvailable]: Call<[], unknown>;
+  [IPC.agentAccessEnable]: Call<[port?: number], unknown>;
+  [IPC.agentAccessDisable]: Call<[], unknown>;
+  [IPC.agentAccessRegenerate]: Call<[], unknown>;
+}
+
+/** What every change of a calendar carries: the user's yes to exactly this change. */
+interface ConfirmedCalendarChange {
+  accountId: AccountId;
+  operationId: string;
+  intentToken: string;
+}
+
+interface CalendarCalls {
+  [CALENDAR_IPC.listAccounts]: Call<[], unknown>;
+  [CALENDAR_IPC.setWriteEnabled]: Call<[request: { accountId: AccountId; writeEnabled: boolean }], unknown>;
+  [CALENDAR_IPC.createEvent]: Call<[request: ConfirmedCalendarChange & { event: CalendarEventWire }], unknown>;
+  [CALENDAR_IPC.updateEvent]: Call<
+    [request: ConfirmedCalendarChange & { eventId: string; event: CalendarEventWire }],
+    unknown
+  >;
+  [CALENDAR_IPC.deleteEvent]: Call<[request: ConfirmedCalendarChange & { eventId: string; etag?: string }], unknown>;
+  [CALENDAR_IPC.rsvp]: Call<
+    [request: ConfirmedCalendarChange & { eventId: string; response: CalendarResponse; attendeeEmail?: string }],
+    unknown
+  >;
+  /** Its credential crosses once, on its way to the engine. */
+  [CALENDAR_IPC.addAccount]: Call<[request: AddCalendarAccountRequest], unknown>;
+  [CALENDAR_IPC.removeAccount]: Call<[request: { accountId: AccountId }], unknown>;
+  [CALENDAR_IPC.listLocalEvents]: Call<[request: { since?: string; until?: string; limit?: number }], unknown>;
+}
+
+export interface AddCalendarAccountRequest {
+  provider: string;
+  calendarUrl: string;
+  email?: string;
+  displayName?: string;
+  username?: string;
+  password?: string;
+  credential?: unknown;
+  writeEnabled?: boolean;
+  accountId?: AccountId;
+}
+
+interface NotificationCalls {
+  [IPC.notificationsGetAll]: Call<[], unknown>;
+  [IPC.notificationsSet]: Call<[patch: unknown], unknown>;
+  [IPC.notificationsSetAccountLevel]: Call<[accountId: AccountId, level: string], unknown>;
+}
+
+/** Requests: a page asks, the main process answers. */
+export interface ChannelContract
+  extends
+    AppearanceCalls,
+    SendingCalls,
+    ReaderCalls,
+    EngineCalls,
+    CloudCalls,
+    AssistantCalls,
+    MessageCalls,
+    AccountsCalls,
+    ComposeCalls,
+    AuthCalls,
+    SettingsCalls,
+    CalendarCalls,
+    NotificationCalls {}
+
+/** One-way messages from a page. */
+export interface MessageContract {
+  [IPC.mailViewPrefsSync]: MailViewPrefsSync;
+  [IPC.diagUiState]: unknown;
+}
+
+export interface MailViewPrefsSync {
+  accountId: AccountId;
+  mutedThreadIds: string[];
+  vipSenders: string[];
+}
+
+/** Pushes from the main process, with the one value that each carries. */
+export interface PushContract {
+  [IPC.appearanceChanged]: ResolvedAppearance;
+  [IPC.exportProgress]: MboxExportProgress;
+  [IPC.engineEvent]: EngineEvent;
+  [IPC.accountRoutesChanged]: undefined;
+  [IPC.mailNavigate]: unknown;
+  [MAILTO_CHANNELS.openCompose]: MailtoComposeSeed;
+  [MENU_ACTION_CHANNEL]: MenuActionPayload;
+  [AUTH_IPC.tavrenSessionLapseEvent]: unknown;
+}
+
+/** Values that a page reads without waiting. */
+export interface SnapshotContract {
+  [IPC.getAppearanceSync]: ResolvedAppearance;
+}
+
+export type RequestChannel = keyof ChannelContract;
+export type ArgumentsOf<Channel extends RequestChannel> = ChannelContract[Channel]['arguments'];
+export type AnswerOf<Channel extends RequestChannel> = ChannelContract[Channel]['answer'];
+
+/**
+ * The runtime's registrar as the contract sees it: what arrives is unknown until parsed, and an answer of the wrong
+ * shape does not compile. Assign `desktop.channels` to it.
+ */
+export interface ContractChannels<Event> {
+  handle<Channel extends RequestChannel>(
+    channel: Channel,
+    handler: (event: Event, ...input: unknown[]) => AnswerOf<Channel> | Promise<AnswerOf<Channel>>,
+  ): void;
+  on(channel: keyof MessageContract, listener: (event: Event, message: unknown) => void): void;
+  provideSnapshot<Channel extends keyof SnapshotContract>(
+    channel: Channel,
+    read: () => SnapshotContract[Channel],
+  ): void;
+  refreshSnapshot(channel: keyof SnapshotContract): void;
+}
+
+/** A page's contents as the contract sees them: a push of the wrong shape does not compile. */
+export interface ContractPushes {
+  send<Channel extends keyof PushContract>(
+    channel: Channel,
+    ...payload: PushContract[Channel] extends undefined ? [] : [payload: PushContract[Channel]]
+  ): void;
+}

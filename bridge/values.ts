@@ -1,0 +1,19 @@
+/** First looks at values that came from another process. */
+
+/** An object with named fields: no list and not null. */
+export const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/** The fields of a plain record; anything else has none. */
+export const fieldsOf = (raw: unknown): Record<string, unknown> => (isRecord(raw) ? raw : {});
+
+export const isNonEmptyText = (value: unknown): value is string => typeof value === 'string' && value !== '';
+
+/** The text entries of a list, in order; what is no list has none. */
+export const textsOf = (value: unknown): string[] =>
+  Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
+
+/** True when `value` belongs to a closed set, such as `THEME_MODES`. */
+export function isOneOf<Choice>(choices: readonly Choice[], value: unknown): value is Choice {
+  return (choices as readonly unknown[]).includes(value);
+}

@@ -1,0 +1,153 @@
+/** Answers what is asked about stored mail, and fetches the bodies that are still missing. */
+import type { SearchMeta } from '../../src/engine/events.ts';
+import type { MessageModel } from '../../src/engine/mail.ts';
+import { SNOOZED_PREFIX } from '../../src/engine/tasks.ts';
+import { searchLocal } from '../store/search.ts';
+import { createSql } from '../store/statements.ts';
+import { ServerFailure, type CommandFamily, type Engine, type IncomingMessage, type MailboxRef } from '../types.ts';
+
+const MAX_SERVER_HITS = 200;
+const DEFAULT_HITS = 50;
+const MAX_HITS = 1000;
+
+const isMissing = ({ body_html, body_text }: MessageModel) => body_html === null && body_text === null;
+
+export function createReadingFamily({ store, database, accounts, publish, now }: Engine): CommandFamily {
+  const sql = createSql(database);
+
+  function sessionOf(accountId: string) {
+    const session = accounts.get(accountId);
+    if (!session) throw new ServerFailure('offline', 'offline: the account is not connected');
+    return session;
+  }
+
+  /** Takes messages of one mailbox from the server into the store. */
+  async function fetchMessages(mailbox: MailboxRef, uids: number[], part: IncomingMessage['part']): Promise<void> {
+    await sessionOf(mailbox.accountId).withImap(async (client) => {
+      const uidValidity = client.mailbox ? String(client.mailbox.uidValidity) : '';
+      const known = store.progress(mailbox)?.uidValidity;
+      if (known !== undefined && known !== uidValidity) {
+        throw new ServerFailure('not_found', 'not_found: the server has renumbered the folder; it is being read again');
+      }
+      const wanted = {
+        flags: true,
+        internalDate: true,
+        size: true,
+        ...(part === 'whole' ? { source: true } : { headers: true }),
+      };
+      const found = await client.fetchAll(uids.join(','), wanted, { uid: true });
+      const messages = found.flatMap(({ uid, flags, internalDate, size, source, headers }): IncomingMessage[] => {
+        const bytes = part === 'whole' ? source : headers;
+        if (!bytes) return [];
+        return [
+          {
+            uid,
+            part,
+            source: bytes,
+            sizeBytes: size ?? bytes.length,
+            receivedMs: new Date(internalDate ?? now()).getTime(),
+            flags: {
+              isRead: flags?.has('\\Seen') ?? false,
+              isStarred: flags?.has('\\Flagged') ?? false,
+              isDraft: flags?.has('\\Draft') ?? false,
+            },
+          },
+        ];
+      });
+      publish(await store.ingest(mailbox, uidValidity, messages));
+    }, mailbox.path);
+  }
+
+  async function fetchBodies(messages: MessageModel[]): Promise<void> {
+    const byPath = new Map<string, { mailbox: MailboxRef; uids: number[] }>();
+    for (const { message_id, account_id } of messages.filter(isMissing)) {
+      const [copy] = store.copies(message_id);
+      if (!copy) continue;
+      const entry = byPath.get(copy.path) ?? { mailbox: { accountId: account_id, path: copy.path }, uids: [] };
+      entry.uids.push(copy.uid);
+      byPath.set(copy.path, entry);
+    }
+    for (const { mailbox, uids } of byPath.values()) await fetchMessages(mailbox, uids, 'whole');
+  }
+
+  return {
+    handlers: {
+      async fetch_thread({ request_id, thread_id, account_id }) {
+        const stored = store.thread(thread_id);
+        if (!stored.length || (account_id !== undefined && stored[0]!.account_id !== account_id)) {
+          throw new ServerFailure('not_found', 'not_found: the conversation is not on this device');
+        }
+        await fetchBodies(stored);
+        return { event: 'messages', request_id, messages: store.thread(thread_id) };
+      },
+
+      async fetch_message({ request_id, message_id }) {
+        const stored = store.message(message_id);
+        if (stored) await fetchBodies([stored]);
+        return { event: 'message_result', request_id, message: store.message(message_id) ?? null };
+      },
+
+      list_threads({ request_id, account_id, folder, limit, offset }) {
+        const count = Math.min(Math.max(Math.trunc(limit), 1), MAX_HITS);
+        const headers = store.threadHeaders(account_id, folder, count, Math.max(Math.trunc(offset), 0));
+        return { event: 'thread_headers', request_id, headers };
+      },
+
+      async search({ request_id, account_id, query }) {
+        const path = await sessionOf(account_id).pathOfRole('inbox');
+        const mailbox = { accountId: account_id, path };
+        const uids = await sessionOf(account_id).withImap(async (client) => {
+          const found = await client.search({ text: query }, { uid: true });
+          if (!found) throw new ServerFailure('refused', 'the server refused the search');
+          return found.sort((one, other) => other - one).slice(0, MAX_SERVER_HITS);
+        }, path);
+        const known = store.knownUids(mailbox);
+        const unknown = uids.filter((uid) => !known.has(uid));
+        if (unknown.length) await fetchMessages(mailbox, unknown, 'header');
+        const headers = store.threadsOf(mailbox, uids);
+        const meta = { source: 'provider', query, status: 'ok', hits: headers.length, answered_at_ms: now() };
+        return { event: 'search_results', request_id, headers, meta };
+      },
+
+      search_local({ request_id, query, account_id, control_query, limit = DEFAULT_HITS }) {
+        const meta: SearchMeta = { source: 'local_fts', query, status: 'ok', hits: 0, answered_at_ms: now() };
+        meta.scope = { account_id: account_id ?? null, folders: 'all' };
+        try {
+          const accountId = account_id ?? null;
+          if (control_query !== undefined) {
+            const found = searchLocal(sql, control_query, accountId, 1).length;
+            meta.control = { query: control_query, found: found > 0 };
+            if (!found) {
+              meta.status = 'control_failed';
+              meta.error = 'the control term was not found, so the index may be incomplete';
+            }
+          }
+          const hits = searchLocal(sql, query, accountId, Math.min(Math.max(Math.trunc(limit), 1), MAX_HITS));
+          return { event: 'local_search_results', request_id, hits, meta: { ...meta, hits: hits.length } };
+        } catch (error) {
+          meta.error = error instanceof Error ? error.message : 'the index does not answer';
+          return { event: 'local_search_results', request_id, hits: [], meta: { ...meta, status: 'unavailable' } };
+        }
+      },
+
+      // Folders are all that IMAP knows.
+      list_label_catalog: ({ request_id }) => ({
+        event: 'label_catalog',
+        request_id,
+        catalog: { kind: 'none', labels: [] },
+      }),
+
+      list_snoozed: ({ request_id, account_id }) => ({
+        event: 'snoozed',
+        request_id,
+        items: store
+          .localFolders(account_id, SNOOZED_PREFIX)
+          .map(({ messageId, key }) => ({
+            message_id: messageId,
+            wake_ms: Date.parse(key.slice(SNOOZED_PREFIX.length)),
+          }))
+          .filter(({ wake_ms }) => Number.isFinite(wake_ms)),
+      }),
+    },
+  };
+}

@@ -1,0 +1,62 @@
+/** What the user has set for each account, kept in the store. */
+import type { AccountSettings } from '../../src/engine/events.ts';
+import { createSql } from '../store/statements.ts';
+import type { CommandFamily, Engine } from '../types.ts';
+
+const PATCHABLE = ['signature_html', 'autonomy_level', 'rules_scope_granted', 'out_of_office'] as const;
+
+export function createSettingsFamily({ database, now }: Engine): CommandFamily {
+  const sql = createSql(database);
+
+  function read(accountId: string): AccountSettings {
+    const row = sql('SELECT settings_json FROM account_settings WHERE account_id = ?').get(accountId) as
+      | { settings_json: string }
+      | undefined;
+    return row ? (JSON.parse(row.settings_json) as AccountSettings) : {};
+  }
+
+  function write(accountId: string, settings: AccountSettings): void {
+    sql('INSERT OR REPLACE INTO account_settings (account_id, settings_json) VALUES (?, ?)').run(
+      accountId,
+      JSON.stringify(settings),
+    );
+  }
+
+  const answer = (request_id: number, account_id: string) => {
+    const settings = read(account_id);
+    const names = Object.keys(settings);
+    const summary = names.length ? `Set for this account: ${names.join(', ')}` : 'Nothing is set for this account.';
+    return { event: 'settings' as const, request_id, account_id, summary, settings };
+  };
+
+  return {
+    handlers: {
+      get_settings: ({ request_id, account_id }) => answer(request_id, account_id),
+
+      set_settings({ request_id, account_id, patch }) {
+        const known = PATCHABLE.filter((name) => patch[name] !== undefined);
+        write(account_id, { ...read(account_id), ...Object.fromEntries(known.map((name) => [name, patch[name]])) });
+        return answer(request_id, account_id);
+      },
+
+      set_signature({ request_id, account_id, identity, html }) {
+        const settings = read(account_id);
+        const signatures = { ...settings.signatures, [identity.trim().toLowerCase()]: html };
+        write(account_id, { ...settings, signatures });
+        return { event: 'task_result', request_id, ok: true, error: null };
+      },
+
+      probe_store_write({ request_id }) {
+        const startMs = performance.now();
+        const elapsed = () => Math.round(performance.now() - startMs);
+        try {
+          sql('INSERT OR REPLACE INTO write_probe (id, at_ms) VALUES (1, ?)').run(now());
+          return { event: 'store_write_probe', request_id, ok: true, elapsed_ms: elapsed() };
+        } catch (error) {
+          const reason = error instanceof Error ? error.message : 'the store does not answer';
+          return { event: 'store_write_probe', request_id, ok: false, elapsed_ms: elapsed(), error: reason };
+        }
+      },
+    },
+  };
+}

@@ -1,0 +1,104 @@
+/** Puts the engine's parts together and answers its commands. */
+import { dirname, join } from 'node:path';
+import type { ClientCommand } from '../src/engine/commands.ts';
+import type { EngineEvent } from '../src/engine/events.ts';
+import { createAccountFamily } from './commands/accounts.ts';
+import { createContactsFamily } from './commands/contacts.ts';
+import { createReadingFamily } from './commands/reading.ts';
+import { createSettingsFamily } from './commands/settings.ts';
+import { createOutboundFamily } from './commands/tasks.ts';
+import { answerUnsupported, createProviderRulesFamily } from './commands/unsupported.ts';
+import { createImportFamily } from './import/import.ts';
+import type { Parsers } from './mime/parsers.ts';
+import { createMailStore } from './store/mailStore.ts';
+import { openKeyed, type KeyedDatabase } from './store/open.ts';
+import { isDamage } from './store/storeFile.ts';
+import type { CommandFamily, CommandHandlers, Delta, Engine } from './types.ts';
+
+export interface EnginePorts {
+  database: KeyedDatabase;
+  keyHex: string;
+  parsers: Parsers;
+  send(event: EngineEvent): void;
+  log(line: string): void;
+  now(): number;
+  /** The store cannot be relied on any more. */
+  onDamage(): void;
+}
+
+export interface RunningEngine {
+  execute(command: ClientCommand): Promise<void>;
+  stop(): Promise<void>;
+}
+
+/** Mail teaches the address book all the time; readers need not hear of every message. */
+const CONTACTS_PAUSE_MS = 2000;
+
+export function createEngine({ database, keyHex, parsers, send, log, now, onDamage }: EnginePorts): RunningEngine {
+  const learned = new Map<string, NodeJS.Timeout>();
+  const store = createMailStore({
+    db: database,
+    parse: parsers.parse,
+    now,
+    onDamage,
+    onContactsLearned(accountId) {
+      if (learned.has(accountId)) return;
+      const announce = () => {
+        learned.delete(accountId);
+        send({ event: 'contacts_changed', account_id: accountId });
+      };
+      learned.set(accountId, setTimeout(announce, CONTACTS_PAUSE_MS));
+    },
+  });
+  const parts: Omit<Engine, 'accounts'> = {
+    store,
+    database,
+    openBeside: (fileName) => openKeyed(join(dirname(database.name), fileName), keyHex),
+    emit: send,
+    publish({ accountId, added, updated, removed }: Delta) {
+      if (added.length + updated.length + removed.length === 0) return;
+      send({ event: 'delta', account_id: accountId, added, updated, removed });
+    },
+    now,
+    log,
+  };
+  // Accounts need the engine and the engine its accounts: they meet here, before the first command.
+  const engine = parts as Engine;
+  const { accounts, family: accountFamily } = createAccountFamily(engine);
+  engine.accounts = accounts;
+  const families: CommandFamily[] = [
+    accountFamily,
+    createOutboundFamily(engine),
+    createReadingFamily(engine),
+    createSettingsFamily(engine),
+    createContactsFamily(engine),
+    createImportFamily(engine),
+    createProviderRulesFamily(),
+  ];
+  const handlers: CommandHandlers = Object.assign({}, ...families.map((family) => family.handlers));
+
+  return {
+    async execute(command) {
+      try {
+        const handler = handlers[command.command] as
+          | ((command: ClientCommand) => Promise<EngineEvent | undefined> | EngineEvent | undefined)
+          | undefined;
+        const reply = await (handler ? handler(command) : answerUnsupported(command));
+        if (reply) send(reply);
+      } catch (error) {
+        if (isDamage(error)) onDamage();
+        if (!('request_id' in command) || command.request_id === undefined) return;
+        const reason = error instanceof Error && error.message ? error.message : 'the engine could not do this';
+        send({ event: 'task_result', request_id: command.request_id, ok: false, error: reason });
+      }
+    },
+
+    async stop() {
+      for (const timer of learned.values()) clearTimeout(timer);
+      // In reverse order: what sends and queues ends before the connections that it uses.
+      for (const family of families.toReversed()) await family.stop?.();
+      await parsers.stop();
+      store.close();
+    },
+  };
+}

@@ -1,0 +1,119 @@
+/** Creates, renames and deletes folders, and empties the Trash. All of it needs a connection: none of it can be guessed. */
+import type { ImapFlow } from 'imapflow';
+import { WELL_KNOWN_ROLES } from '../../src/engine/mail.ts';
+import { describeFolders } from '../server/folders.ts';
+import type { AccountSession, DiscoveredFolder, Engine } from '../types.ts';
+import { accepted, search } from './messageChanges.ts';
+import { DONE, refuse, type Verdict } from './verdict.ts';
+
+export type FolderChanges = ReturnType<typeof createFolderChanges>;
+
+export function createFolderChanges({ store, publish }: Pick<Engine, 'store' | 'publish'>) {
+  const readTree = async (client: ImapFlow, accountId: string) =>
+    publish(store.saveFolders(accountId, describeFolders(await client.list())));
+
+  /** A custom folder, or why it may not be touched. */
+  function customFolder(accountId: string, path: string): DiscoveredFolder | string {
+    const folder = store.folders(accountId).find((one) => one.path === path);
+    if (!folder) return 'not_found: there is no such folder';
+    const isSystem = (WELL_KNOWN_ROLES as readonly string[]).includes(folder.key);
+    return isSystem ? `refused: "${folder.displayName}" is a system folder` : folder;
+  }
+
+  return {
+    create(session: AccountSession, name: string, parent?: string): Promise<Verdict> {
+      return session.withImap(async (client) => {
+        const path = childPath(client, parent, name);
+        if (path === undefined) return refuse('refused: this cannot be the name of a folder');
+        const { created } = accepted(client, await client.mailboxCreate(path));
+        if (!created) return refuse('refused: a folder with this name exists already');
+        await readTree(client, session.config.account_id);
+        return DONE;
+      });
+    },
+
+    async rename(session: AccountSession, path: string, newName: string): Promise<Verdict> {
+      const accountId = session.config.account_id;
+      const folder = customFolder(accountId, path);
+      if (typeof folder === 'string') return refuse(folder);
+      return session.withImap(async (client) => {
+        const separator = separatorOf(client);
+        const parent = path.includes(separator) ? path.slice(0, path.lastIndexOf(separator)) : undefined;
+        const newPath = childPath(client, parent, newName);
+        if (newPath === undefined) return refuse('refused: this cannot be the name of a folder');
+        if (newPath === path) return DONE;
+        const affected = store
+          .folders(accountId)
+          .map((one) => one.path)
+          .filter((one) => one === path || one.startsWith(path + separator));
+        accepted(client, await client.mailboxRename(path, newPath));
+        await readTree(client, accountId);
+        // The server keeps the numbers of the messages, so nothing has to be fetched again.
+        for (const old of affected) {
+          const from = { accountId, path: old };
+          const to = { accountId, path: newPath + old.slice(path.length) };
+          const progress = store.progress(from);
+          const uids = new Map([...store.knownUids(from).keys()].map((uid) => [uid, uid] as const));
+          if (progress) {
+            publish(store.saveProgress(to, progress));
+            publish(store.moveCopies(from, to, progress.uidValidity, uids));
+          }
+          publish(store.forgetMailbox(from));
+        }
+        return DONE;
+      });
+    },
+
+    /** The folder goes, its mail stays: it is in the Trash afterwards. */
+    async delete(session: AccountSession, path: string): Promise<Verdict> {
+      const accountId = session.config.account_id;
+      const folder = customFolder(accountId, path);
+      if (typeof folder === 'string') return refuse(folder);
+      if (store.folders(accountId).some((one) => one.parentPath === path)) {
+        return refuse('refused: this folder holds other folders');
+      }
+      if (folder.selectable) {
+        const trash = await session.pathOfRole('trash');
+        const isEmpty = await session.withImap(async (client) => {
+          const uids = await search(client, { all: true });
+          if (uids.length === 0) return true;
+          const answer = accepted(client, await client.messageMove(rangeOf(uids), trash, { uid: true }));
+          const uidValidity = answer.uidValidity === undefined ? null : String(answer.uidValidity);
+          const moved = new Map(uids.map((uid) => [uid, answer.uidMap?.get(uid) ?? null]));
+          publish(store.moveCopies({ accountId, path }, { accountId, path: trash }, uidValidity, moved));
+          return (await search(client, { all: true })).length === 0;
+        }, path);
+        if (!isEmpty) return refuse('refused: new mail has arrived in this folder');
+      }
+      return session.withImap(async (client) => {
+        accepted(client, await client.mailboxDelete(path));
+        publish(store.forgetMailbox({ accountId, path }));
+        await readTree(client, accountId);
+        return DONE;
+      });
+    },
+
+    async emptyTrash(session: AccountSession): Promise<Verdict> {
+      const accountId = session.config.account_id;
+      const path = await session.pathOfRole('trash');
+      await session.withImap(async (client) => {
+        const uids = await search(client, { all: true });
+        if (uids.length > 0) accepted(client, await client.messageDelete(rangeOf(uids), { uid: true }));
+        publish(store.removeCopies({ accountId, path }, [...store.knownUids({ accountId, path }).keys()]));
+      }, path);
+      return DONE;
+    },
+  };
+}
+
+/** From the first to the last that is there now: what arrives meanwhile has a higher number and is left alone. */
+const rangeOf = (uids: number[]): string => `${uids[0]}:${uids.at(-1)}`;
+
+const separatorOf = (client: ImapFlow): string => client.namespace?.delimiter || '/';
+
+function childPath(client: ImapFlow, parent: string | undefined, name: string): string | undefined {
+  const separator = separatorOf(client);
+  const trimmed = name.trim();
+  if (!trimmed || trimmed.includes(separator) || /\p{Cc}/u.test(trimmed)) return undefined;
+  return parent ? `${parent}${separator}${trimmed}` : trimmed;
+}

@@ -1,0 +1,140 @@
+/**
+ * What is known of each send. The queue database decides, because it outlives a rebuilt store; the store's
+ * `send_submission` table says the same to everyone who reads the store.
+ */
+import type { Database } from 'better-sqlite3-multiple-ciphers';
+
+export type SubmissionState =
+  /** The server was given the message, and its answer is not known. Only the user can settle this. */
+  | 'handed_over'
+  | 'accepted'
+  /** Accepted, but the server refused the copy for Sent. */
+  | 'filing_failed'
+  /** In Sent, while the draft's copy is still in Drafts. */
+  | 'filed'
+  | 'done';
+
+export interface Submission {
+  account_id: string;
+  draft_id: string;
+  state: SubmissionState;
+  sha256: string;
+  message_id_header: string;
+  submitted_at_ms: number;
+  /** The message as its sender sees it, until it is filed. */
+  rfc822: Buffer | null;
+  /** The draft's copies on the server, to be deleted after filing. */
+  copies_json: string;
+  sent_append_ref: string | null;
+}
+
+interface JournalRow {
+  draft_id: string;
+  account_id: string;
+  message_id_header: string;
+  submitted_at_ms: number;
+  filing_state: 'unfiled' | 'filing_failed' | 'filed';
+  sent_append_ref: string | null;
+  retained_blob_ref: string | null;
+}
+
+export class JournalError extends Error {
+  override readonly name = 'JournalError';
+}
+
+export type Journal = ReturnType<typeof createJournal>;
+
+export function createJournal(queue: Database, store: Database) {
+  const one = queue.prepare<[string, string], Submission>(
+    'SELECT * FROM submission WHERE account_id = ? AND draft_id = ?',
+  );
+  const all = queue.prepare<[], Submission>('SELECT * FROM submission');
+  const accepted = queue.prepare<[string], Submission>(
+    `SELECT * FROM submission WHERE account_id = ? AND state IN ('accepted', 'filing_failed', 'filed')
+     ORDER BY submitted_at_ms, draft_id`,
+  );
+  const insert = queue.prepare<Submission>(
+    `INSERT INTO submission VALUES (@account_id, @draft_id, @state, @sha256, @message_id_header, @submitted_at_ms,
+       @rfc822, @copies_json, @sent_append_ref)`,
+  );
+  const update = queue.prepare<Submission>(
+    `UPDATE submission SET state = @state, rfc822 = @rfc822, copies_json = @copies_json,
+       sent_append_ref = @sent_append_ref WHERE account_id = @account_id AND draft_id = @draft_id`,
+  );
+  const remove = queue.prepare('DELETE FROM submission WHERE account_id = ? AND draft_id = ?');
+
+  const shown = store.prepare<[], JournalRow>('SELECT * FROM send_submission');
+  const unshow = store.prepare('DELETE FROM send_submission WHERE account_id = ? AND draft_id = ?');
+  const insertShown = store.prepare<JournalRow>(
+    `INSERT INTO send_submission (draft_id, account_id, message_id_header, submitted_at_ms, filing_state,
+       sent_append_ref, retained_blob_ref)
+     VALUES (@draft_id, @account_id, @message_id_header, @submitted_at_ms, @filing_state, @sent_append_ref,
+       @retained_blob_ref)`,
+  );
+  const show = store.transaction((submission: Submission) => {
+    unshow.run(submission.account_id, submission.draft_id);
+    insertShown.run(toJournalRow(submission));
+  });
+
+  return {
+    get: (accountId: string, draftId: string): Submission | undefined => one.get(accountId, draftId),
+    /** Sends that went out and are not yet in order, oldest first. */
+    unfinished: (accountId: string): Submission[] => accepted.all(accountId),
+
+    /** Must have returned before the server gets the first byte. */
+    begin(submission: Submission): void {
+      try {
+        insert.run(submission);
+        show(submission);
+      } catch {
+        remove.run(submission.account_id, submission.draft_id);
+        throw new JournalError('the send record could not be recorded durably');
+      }
+    },
+    record(submission: Submission): void {
+      update.run(submission);
+      show(submission);
+    },
+    /** The server did not take the message, so there was no send. */
+    withdraw(accountId: string, draftId: string): void {
+      remove.run(accountId, draftId);
+      unshow.run(accountId, draftId);
+    },
+
+    /** Brings both records together after a start: one of the two files may be newer than the other, or new. */
+    reconcile(): void {
+      const known = new Set<string>();
+      for (const submission of all.iterate()) known.add(keyOf(submission));
+      for (const row of shown.all()) {
+        if (!known.has(keyOf(row))) insert.run(fromJournalRow(row));
+      }
+      store.transaction(() => all.all().forEach(show))();
+    },
+  };
+}
+
+const keyOf = ({ account_id, draft_id }: { account_id: string; draft_id: string }) => `${account_id}\0${draft_id}`;
+
+function toJournalRow({ state, ...submission }: Submission): JournalRow {
+  const { draft_id, account_id, message_id_header, submitted_at_ms, sent_append_ref } = submission;
+  const isRetained = state === 'accepted' || state === 'filing_failed' || state === 'filed';
+  return {
+    draft_id,
+    account_id,
+    message_id_header,
+    submitted_at_ms,
+    filing_state:
+      state === 'filing_failed' ? 'filing_failed' : state === 'filed' || state === 'done' ? 'filed' : 'unfiled',
+    sent_append_ref,
+    retained_blob_ref: isRetained ? `draft:${draft_id}` : null,
+  };
+}
+
+function fromJournalRow({ filing_state, retained_blob_ref, ...row }: JournalRow): Submission {
+  const states = {
+    unfiled: retained_blob_ref === null ? 'handed_over' : 'accepted',
+    filing_failed: 'filing_failed',
+    filed: retained_blob_ref === null ? 'done' : 'filed',
+  } as const;
+  return { ...row, state: states[filing_state], sha256: '', rfc822: null, copies_json: '[]' };
+}

@@ -1,0 +1,177 @@
+/** Everything that the user changes and sends. Read this first: it joins the parts and answers each task. */
+import type { MailTaskWire } from '../../src/engine/tasks.ts';
+import { folderKey } from '../../src/engine/mail.ts';
+import { createImportedMail, isLocalPath } from '../import/importedMail.ts';
+import type { AccountSession, Engine } from '../types.ts';
+import { createChangeQueue } from './changeQueue.ts';
+import { createDrafts } from './drafts.ts';
+import { createFolderChanges } from './folderChanges.ts';
+import { createJournal } from './journal.ts';
+import { createLane, type Lane } from './lane.ts';
+import { moveAccount, openQueueDatabase } from './queueDatabase.ts';
+import { createSending } from './sending.ts';
+import { createSnoozes, wakeTimeOf } from './snoozes.ts';
+import { DONE, refuse, type Verdict } from './verdict.ts';
+
+/** The whole engine has a second and a half to end. */
+const STOP_WITHIN_MS = 1000;
+
+/** Such an id can stand in a header and be searched for on the server. */
+const DRAFT_ID = /^[A-Za-z0-9._+:-]{1,128}$/;
+
+/** Changes that cannot wait for a connection: they depend on what the server holds at that moment. */
+type FolderTask = Extract<MailTaskWire, { op: 'empty_trash' | 'create_folder' | 'rename_folder' | 'delete_folder' }>;
+
+export type Outbound = ReturnType<typeof createOutbound>;
+
+export function createOutbound(engine: Engine) {
+  const { db, wasUnreadable } = openQueueDatabase(engine);
+  if (wasUnreadable) {
+    const message = 'Changes and drafts that waited for a connection could not be read. They were put aside.';
+    engine.emit({ event: 'error', message });
+  }
+  const imported = createImportedMail(engine, db);
+  const changes = createChangeQueue(engine, db);
+  const drafts = createDrafts(engine, db, changes.announce);
+  const journal = createJournal(db, engine.database);
+  journal.reconcile();
+  const lanes = new Map<string, { changes: Lane; copies: Lane }>();
+  const workOn = async (accountId: string) => lanes.get(accountId)?.copies.start();
+  const sending = createSending({ engine, queue: db, drafts, journal, workOn });
+  const folders = createFolderChanges(engine);
+  const snoozes = createSnoozes(engine, db, (accountId, messageId) => {
+    void change(accountId, { op: 'move', message_id: messageId, to: 'inbox' });
+  });
+  snoozes.start();
+
+  /** Two lanes, so that a large draft on its way to the server does not hold up a click. */
+  function attend(session: AccountSession): void {
+    const accountId = session.config.account_id;
+    const isCurrent = () => engine.accounts.get(accountId) === session;
+    const former = lanes.get(accountId);
+    // The same change must not be under way twice.
+    const formerEnded = Promise.all([former?.changes.stop(), former?.copies.stop()]);
+    const changesLane = createLane(
+      async () => {
+        await formerEnded;
+        await changes.carryOut(session);
+      },
+      () => isCurrent() && session.isOnline() && changes.hasWork(accountId),
+    );
+    const copiesLane = createLane(
+      async () => {
+        await formerEnded;
+        await sending.finish(session);
+        await drafts.synchronise(session, (draftId) => sending.isUnderWay(accountId, draftId));
+      },
+      () => isCurrent() && session.isOnline() && (drafts.hasWork(accountId) || sending.hasWork(accountId)),
+    );
+    lanes.set(accountId, { changes: changesLane, copies: copiesLane });
+    session.onOnline(async () => {
+      await changesLane.start();
+      void copiesLane.start();
+    });
+  }
+  const stopAttending = engine.accounts.onStarted(attend);
+  const stopFollowing = engine.accounts.onMoved((from, to) => moveAccount(db, from, to));
+
+  async function change(accountId: string, task: Parameters<typeof changes.add>[1]): Promise<Verdict> {
+    const local = imported.change(accountId, task);
+    if (local === 'done') return DONE;
+    if (typeof local === 'object') return refuse(local.refusal);
+    const answer = changes.add(accountId, task);
+    void lanes.get(accountId)?.changes.start();
+    return answer;
+  }
+
+  async function changeFolder(accountId: string, task: FolderTask): Promise<Verdict> {
+    const session = engine.accounts.get(accountId);
+    if (!session) return refuse('offline: this account is not running');
+    if ('key' in task && isLocalPath(task.key)) return refuse('refused: the folder of imported mail stays as it is');
+    switch (task.op) {
+      case 'empty_trash':
+        imported.emptyTrash(accountId);
+        return folders.emptyTrash(session);
+      case 'create_folder':
+        return folders.create(session, task.name, task.parent);
+      case 'rename_folder':
+        return folders.rename(session, task.key, task.new_name);
+      case 'delete_folder':
+        return folders.delete(session, task.key);
+    }
+  }
+
+  async function saveDraft(accountId: string, draftId: string, rfc822: string): Promise<Verdict> {
+    if (!DRAFT_ID.test(draftId)) return refuse('refused: this cannot be the id of a draft');
+    if (sending.isUnderWay(accountId, draftId)) return refuse('refused: this draft is being sent');
+    const source = Buffer.from(rfc822, 'utf8');
+    // A late save of a message that went out must not bring it back as a draft.
+    if (sending.wasSent(accountId, draftId, source)) return DONE;
+    await drafts.save(accountId, draftId, source);
+    void workOn(accountId);
+    return DONE;
+  }
+
+  function discardDraft(accountId: string, draftId: string): Verdict {
+    if (!DRAFT_ID.test(draftId)) return refuse('refused: this cannot be the id of a draft');
+    if (sending.isUnsettled(accountId, draftId)) {
+      return refuse('refused: a send of this draft is not confirmed or not filed yet, so its copy stays');
+    }
+    drafts.discard(accountId, draftId);
+    void workOn(accountId);
+    return DONE;
+  }
+
+  return {
+    async execute(accountId: string, task: MailTaskWire, requestId: number): Promise<Verdict> {
+      switch (task.op) {
+        case 'save_draft':
+          return saveDraft(accountId, task.draft_id, task.rfc822);
+        case 'discard_draft':
+          return discardDraft(accountId, task.draft_id);
+        case 'send_draft':
+          return sending.send({ accountId, draftId: task.draft_id, intent: task.intent, requestId });
+        case 'move': {
+          const wakeMs = wakeTimeOf(folderKey(task.to));
+          if (wakeMs === undefined) break;
+          if (Number.isNaN(wakeMs)) return refuse('refused: this is not a time');
+          if (engine.store.accountOf(task.message_id) !== accountId) {
+            return refuse('not_found: this message is not on this device');
+          }
+          snoozes.snooze(accountId, task.message_id, wakeMs);
+          return DONE;
+        }
+        case 'empty_trash':
+        case 'create_folder':
+        case 'rename_folder':
+        case 'delete_folder':
+          return changeFolder(accountId, task);
+        case 'set_focused_override':
+          return refuse('unsupported: this provider has no Focused Inbox');
+        case 'set_unread':
+        case 'set_starred':
+        case 'add_label':
+        case 'remove_label':
+        case 'archive':
+          break;
+        default:
+          return refuse(`unsupported: ${(task as { op: string }).op}`);
+      }
+      if (task.op === 'move' || task.op === 'archive') snoozes.release(task.message_id);
+      return change(accountId, task);
+    },
+
+    failures: changes.failures,
+    dismissFailure: changes.dismiss,
+
+    async stop(): Promise<void> {
+      stopAttending();
+      stopFollowing();
+      snoozes.stop();
+      const stopLanes = () => [...lanes.values()].flatMap((lane) => [lane.changes.stop(), lane.copies.stop()]);
+      const ended = sending.idle().then(() => Promise.all(stopLanes()));
+      await Promise.race([ended, new Promise((done) => setTimeout(done, STOP_WITHIN_MS).unref())]);
+      db.close();
+    },
+  };
+}

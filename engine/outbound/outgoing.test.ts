@@ -1,0 +1,34 @@
+import assert from 'node:assert/strict';
+import { test } from 'vitest';
+import { readOutgoing } from './outgoing.ts';
+
+const FROM = 'From: Ann <ann@one.test>\r\n';
+
+test('addresses everyone in To, Cc and Bcc once, and takes out only the hidden recipients', () => {
+  const visible = `${FROM}To: "Lee, Bob" <bob@two.test>,\r\n\tcy@two.test\r\nCc: bob@two.test\r\n`;
+  const rest =
+    'Resent-To: old@two.test\r\nSubject: Grüße\r\nMessage-ID: <1@one.test>\r\n\r\nBcc: is text here\r\n.\r\n';
+  const message = Buffer.from(`${visible}BCC: Di <di@two.test>,\r\n ed@two.test\r\n${rest}`);
+  const read = readOutgoing(message);
+  assert.deepEqual(read.ok && { ...read.outgoing, wire: read.outgoing.wire.toString() }, {
+    sender: 'ann@one.test',
+    recipients: ['bob@two.test', 'cy@two.test', 'di@two.test', 'ed@two.test'],
+    messageIdHeader: '<1@one.test>',
+    wire: visible + rest,
+  });
+});
+
+const refused = [
+  { name: 'nobody to send to', message: `${FROM}Subject: x\r\n\r\n` },
+  { name: 'a second To, which a reader may have overlooked', message: `${FROM}To: a@b.test\r\nTo: c@d.test\r\n\r\n` },
+  { name: 'a header behind a bare carriage return', message: `${FROM}To: a@b.test\rBcc: c@d.test\r\n\r\n` },
+  { name: 'a recipient without an address', message: `${FROM}To: a@b.test, Somebody\r\n\r\n` },
+  { name: 'a line break inside an address', message: `${FROM}To: <a@b.test\r\n >RCPT@d.test\r\n\r\n` },
+  { name: 'no sender', message: 'To: a@b.test\r\n\r\n' },
+];
+
+for (const { name, message } of refused) {
+  test(`does not send a message with ${name}`, () => {
+    assert.equal(readOutgoing(Buffer.from(message)).ok, false);
+  });
+}

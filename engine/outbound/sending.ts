@@ -1,0 +1,229 @@
+/**
+ * Sends a draft exactly once. The rule that carries everything: the record of a send is on the disk before the server
+ * gets the first byte, and nothing whose record is there is ever sent again, whatever happened in between.
+ */
+import type { Database } from 'better-sqlite3-multiple-ciphers';
+import { createSmtpTransport } from '../server/smtp.ts';
+import type { AccountSession, Engine, ServerCopy } from '../types.ts';
+import { draftStamp, sha256Hex, type Drafts } from './drafts.ts';
+import { handOver, type RefusedRecipient } from './handover.ts';
+import type { Journal, Submission } from './journal.ts';
+import { accepted, isFinal, search } from './messageChanges.ts';
+import { readOutgoing } from './outgoing.ts';
+import { DONE, refuse, type Verdict } from './verdict.ts';
+
+/** The main process waits 30 seconds for an answer. A message that the server has begun to take goes on after them. */
+const CONNECT_WITHIN_MS = 24_000;
+const ANSWER_WITHIN_MS = 28_000;
+/** A confirmation lives for a minute; a day covers every clock that was set. */
+const INTENT_MEMORY_MS = 24 * 60 * 60 * 1000;
+
+export interface SendRequest {
+  accountId: string;
+  draftId: string;
+  /** "<token>;sha256=<digest of the confirmed bytes>". */
+  intent: string;
+  requestId: number;
+}
+
+export interface SendingPorts {
+  engine: Engine;
+  queue: Database;
+  drafts: Drafts;
+  journal: Journal;
+  /** Starts the account's remaining work; settles when it has been tried. */
+  workOn(accountId: string): Promise<void>;
+}
+
+export type Sending = ReturnType<typeof createSending>;
+
+export function createSending({ engine, queue, drafts, journal, workOn }: SendingPorts) {
+  const underWay = new Map<string, Promise<unknown>>();
+  const keyOf = (accountId: string, draftId: string) => `${accountId}\0${draftId}`;
+  const forgetOldIntents = queue.prepare('DELETE FROM spent_intent WHERE spent_ms < ?');
+  const spendIntent = queue.prepare('INSERT OR IGNORE INTO spent_intent VALUES (?, ?)');
+  const forgetDraft = queue.prepare('DELETE FROM draft WHERE account_id = ? AND draft_id = ?');
+
+  /** Why this draft may not be sent, judged by what is known of earlier sends. */
+  function earlierSend({ accountId, draftId }: SendRequest): string | undefined {
+    const earlier = journal.get(accountId, draftId);
+    if (underWay.has(keyOf(accountId, draftId))) {
+      return 'post_transport_uncertain: this draft is being sent already; it was not sent a second time';
+    }
+    if (!earlier) return undefined;
+    return earlier.state === 'handed_over'
+      ? 'post_transport_uncertain: nobody knows whether an earlier send of this draft arrived; it was not sent again'
+      : 'post_send_bookkeeping: this message was already sent; it was not sent again';
+  }
+
+  async function transmit(request: SendRequest, session: AccountSession, source: Buffer): Promise<Verdict> {
+    const { accountId, draftId, requestId } = request;
+    const notSent = (reason: string) => refuse(`pre_transport: ${reason}`);
+    const message = withMessageId(source, draftId);
+    const read = readOutgoing(message);
+    if (!read.ok) return notSent(`the message cannot be sent: ${read.reason}`);
+
+    const submission: Submission = {
+      account_id: accountId,
+      draft_id: draftId,
+      state: 'handed_over',
+      sha256: sha256Hex(source),
+      message_id_header: read.outgoing.messageIdHeader,
+      submitted_at_ms: engine.now(),
+      rfc822: message,
+      copies_json: '[]',
+      sent_append_ref: null,
+    };
+    const result = await handOver(createSmtpTransport(session.config), read.outgoing, {
+      host: session.config.smtp.host,
+      beforeFirstByte: () => journal.begin(submission),
+      giveUp: AbortSignal.timeout(CONNECT_WITHIN_MS),
+    });
+    if (result.kind === 'not_sent') {
+      journal.withdraw(accountId, draftId);
+      return notSent(result.reason);
+    }
+    if (result.kind === 'uncertain') return refuse(`post_transport_uncertain: ${result.reason}`);
+
+    try {
+      queue.transaction(() => {
+        // From here on the record keeps the bytes; the draft is no longer one that could be sent.
+        const copies = drafts.get(accountId, draftId)?.copies_json ?? '[]';
+        journal.record({ ...submission, state: 'accepted', copies_json: copies });
+        forgetDraft.run(accountId, draftId);
+      })();
+    } catch {
+      return refuse('post_send_bookkeeping: the message was sent, but that could not be recorded');
+    }
+    warn(request, result.refused.map(refusedLine));
+    underWay.delete(keyOf(accountId, draftId));
+    await workOn(accountId);
+    const filed = journal.get(accountId, draftId);
+    if (filed?.state === 'filing_failed') {
+      warn({ accountId, draftId, requestId }, [
+        'message WAS SENT; post-send bookkeeping failed: the mail server did not take the copy for Sent',
+      ]);
+    }
+    return DONE;
+  }
+
+  function warn({ accountId, draftId, requestId }: Omit<SendRequest, 'intent'>, lines: string[]): void {
+    if (lines.length === 0) return;
+    const warnings = lines.map((line) => `account=${accountId} draft=${draftId}: ${line}`);
+    engine.emit({ event: 'send_warnings', account_id: accountId, request_id: requestId, warnings });
+  }
+
+  /** Puts the copy into Sent, unless the server has done so itself or an earlier attempt got that far. */
+  async function file(session: AccountSession, submission: Submission): Promise<Submission> {
+    const path = await session.pathOfRole('sent');
+    const { message_id_header, rfc822, submitted_at_ms } = submission;
+    const copy = await session.withImap(async (client) => {
+      const uidValidity = client.mailbox ? String(client.mailbox.uidValidity) : '';
+      const [found] = await search(client, { header: { 'message-id': message_id_header } });
+      if (found !== undefined) return { path, uidValidity, uid: found, isNew: false };
+      if (!rfc822) return undefined;
+      const sentAt = new Date(submitted_at_ms);
+      const { uid } = accepted(client, await client.append(path, rfc822, ['\\Seen'], sentAt));
+      return { path, uidValidity, uid: uid ?? 0, isNew: true };
+    }, path);
+    if (!copy) return { ...submission, state: 'filing_failed' };
+    if (copy.isNew && copy.uid && rfc822) void drafts.ingest(submission.account_id, copy, rfc822, false);
+    else void session.synchronise(path).catch(() => {});
+    return { ...submission, state: 'filed', sent_append_ref: `${copy.uidValidity}/${copy.uid} ${path}` };
+  }
+
+  async function purge(session: AccountSession, submission: Submission): Promise<Submission> {
+    const { account_id, draft_id, copies_json } = submission;
+    // A draft saved under this id after the send is another text, and the user's.
+    const isReused = drafts.get(account_id, draft_id) !== undefined;
+    if (!isReused) await drafts.deleteFromServer(session, draft_id, JSON.parse(copies_json) as ServerCopy[]);
+    return { ...submission, state: 'done', rfc822: null, copies_json: '[]' };
+  }
+
+  return {
+    isUnderWay: (accountId: string, draftId: string): boolean => underWay.has(keyOf(accountId, draftId)),
+
+    /** Whether the draft's copy may still be the only trace of a message that went out. */
+    isUnsettled(accountId: string, draftId: string): boolean {
+      const state = journal.get(accountId, draftId)?.state;
+      return underWay.has(keyOf(accountId, draftId)) || (state !== undefined && state !== 'filed' && state !== 'done');
+    },
+
+    wasSent(accountId: string, draftId: string, source: Buffer): boolean {
+      const earlier = journal.get(accountId, draftId);
+      return earlier !== undefined && earlier.state !== 'handed_over' && earlier.sha256 === sha256Hex(source);
+    },
+
+    async send(request: SendRequest): Promise<Verdict> {
+      const { accountId, draftId } = request;
+      const [, token, digest] = /^(.+);sha256=([0-9a-f]{64})$/.exec(request.intent) ?? [];
+      if (!token || !digest) return refuse('pre_transport: send_draft rejected: missing intent token');
+      const earlier = earlierSend(request);
+      if (earlier) return refuse(earlier);
+      const source = drafts.get(accountId, draftId)?.rfc822;
+      if (!source) return refuse('pre_transport: there is no stored draft with this id');
+      if (sha256Hex(source) !== digest) return refuse('pre_transport: the stored draft is not the confirmed message');
+      const session = engine.accounts.get(accountId);
+      if (!session) return refuse('pre_transport: this account is not running');
+      forgetOldIntents.run(engine.now() - INTENT_MEMORY_MS);
+      if (spendIntent.run(sha256Hex(Buffer.from(token)), engine.now()).changes === 0) {
+        return refuse('pre_transport: send_draft rejected: this confirmation was used before');
+      }
+
+      const key = keyOf(accountId, draftId);
+      const sent = transmit(request, session, source)
+        .catch((error: unknown) => {
+          engine.log(`a send broke off: ${error instanceof Error ? error.name : 'error'}`);
+          // Without a record, the server has not got a single byte.
+          const isStarted = journal.get(accountId, draftId) !== undefined;
+          return refuse(`${isStarted ? 'post_transport_uncertain' : 'pre_transport'}: an internal error broke it off`);
+        })
+        .finally(() => {
+          underWay.delete(key);
+          // A draft that did not go out belongs in the server's Drafts folder.
+          void workOn(accountId);
+        });
+      underWay.set(key, sent);
+      let timer: NodeJS.Timeout | undefined;
+      const late = new Promise<Verdict>((settle) => {
+        timer = setTimeout(() => {
+          const state = journal.get(accountId, draftId)?.state ?? 'handed_over';
+          const isOpen = state === 'handed_over';
+          settle(isOpen ? refuse('post_transport_uncertain: the mail server is still taking the message') : DONE);
+        }, ANSWER_WITHIN_MS);
+      });
+      return Promise.race([sent, late]).finally(() => clearTimeout(timer));
+    },
+
+    /** Files what the server accepted and clears the drafts of what is filed. Each step may be repeated. */
+    async finish(session: AccountSession): Promise<void> {
+      for (const submission of journal.unfinished(session.config.account_id)) {
+        let current = submission;
+        try {
+          if (current.state !== 'filed') journal.record((current = await file(session, current)));
+          if (current.state === 'filed') journal.record(await purge(session, current));
+        } catch (error) {
+          if (!isFinal(error)) throw error;
+          if (current.state !== 'filed') journal.record({ ...current, state: 'filing_failed' });
+          engine.log(`a sent message could not be put in order: ${error instanceof Error ? error.name : 'error'}`);
+        }
+      }
+    },
+
+    /** Settles when no message is on its way to a server. */
+    idle: (): Promise<unknown> => Promise.all(underWay.values()),
+
+    hasWork: (accountId: string): boolean => journal.unfinished(accountId).length > 0,
+  };
+}
+
+const refusedLine = ({ address, reply }: RefusedRecipient): string =>
+  `message WAS SENT, but the mail server REJECTED a recipient, who did NOT receive it: ${address}: ${reply}`;
+
+/** Without one, nobody could find the message again in Sent. */
+function withMessageId(source: Buffer, draftId: string): Buffer {
+  const read = readOutgoing(source);
+  if (!read.ok || read.outgoing.messageIdHeader) return source;
+  const domain = read.outgoing.sender.split('@').at(-1);
+  return Buffer.concat([Buffer.from(`Message-ID: <${draftStamp(draftId)}${domain}>\r\n`), source]);
+}

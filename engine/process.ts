@@ -1,0 +1,117 @@
+/**
+ * The mail engine's life as a process. Frames come on the standard input, the store key first;
+ * events leave on the standard output; why it cannot go on stands on the error output and in the exit code.
+ */
+import { parseArgs } from 'node:util';
+import type { ClientCommand } from '../src/engine/commands.ts';
+import {
+  STORE_KEY_EXIT_CODE,
+  STORE_KEY_STDERR_NEEDLE,
+  STORE_TOO_NEW_EXIT_CODE,
+  STORE_TOO_NEW_STDERR_NEEDLE,
+  STORE_UNAVAILABLE_STDERR_NEEDLE,
+} from '../src/engine/exits.ts';
+import { encodeJsonFrame, FrameDecoder } from '../src/engine/frames.ts';
+import { engineNotice, MAIL_STORE_REBUILDING_NEEDLE } from '../src/engine/notices.ts';
+import { createEngine, type RunningEngine } from './engine.ts';
+import { createParsers } from './mime/parsers.ts';
+import { openStore, StoreRefused, suspectDamage, type OpenedStore } from './store/storeFile.ts';
+
+/** Shorter than the main process waits before it ends the engine by force. */
+const FAREWELL_MS = 1500;
+
+/** `script` is the program itself, for the threads that it starts. */
+export function runEngine(script: URL): void {
+  const { values } = parseArgs({ options: { db: { type: 'string' } } });
+  const path = values.db;
+  if (!path) return leave(2, 'usage: tavren-mail-engined --db <path>');
+
+  const decoder = new FrameDecoder();
+  let engine: RunningEngine | undefined;
+
+  process.stdin.on('data', (chunk: Buffer) => {
+    try {
+      decoder.push(chunk);
+      for (const payload of decoder.drainFrames()) {
+        if (engine) void engine.execute(JSON.parse(payload.toString('utf8')) as ClientCommand);
+        else engine = start(path, takeKey(payload), script);
+      }
+    } catch (error) {
+      leave(1, describe('unreadable input', error));
+    }
+  });
+
+  let isLeaving = false;
+  const end = () => {
+    if (isLeaving) return;
+    isLeaving = true;
+    setTimeout(() => process.exit(0), FAREWELL_MS);
+    void Promise.resolve(engine?.stop()).finally(() => process.exit(0));
+  };
+  process.stdin.on('end', end).on('error', end);
+  process.stdout.on('error', end);
+  process.on('SIGTERM', end).on('SIGINT', end);
+  process.on('uncaughtException', (error) => leave(1, describe('uncaught error', error)));
+}
+
+/** The buffer that held the key is cleared. */
+function takeKey(payload: Buffer): string {
+  try {
+    const { store_key: key } = JSON.parse(payload.toString('utf8')) as { store_key?: unknown };
+    if (typeof key === 'string' && /^[0-9a-f]{64}$/i.test(key)) return key;
+  } catch {
+    // No JSON is no key either.
+  } finally {
+    payload.fill(0);
+  }
+  return leave(STORE_KEY_EXIT_CODE, `${STORE_KEY_STDERR_NEEDLE}: the first frame holds no key`);
+}
+
+function start(path: string, keyHex: string, script: URL): RunningEngine {
+  const { db, isReplacement } = open(path, keyHex);
+  const send = (event: object) => void process.stdout.write(encodeJsonFrame(event));
+  if (isReplacement) {
+    const text = `The mail stored on this computer could not be read and was moved aside. ${MAIL_STORE_REBUILDING_NEEDLE}…`;
+    send(engineNotice(text));
+  }
+  return createEngine({
+    database: db,
+    keyHex,
+    parsers: createParsers(script),
+    send,
+    log: (line) => console.error(line),
+    now: Date.now,
+    onDamage() {
+      suspectDamage(path);
+      leave(1, 'the store is damaged; the next start examines it');
+    },
+  });
+}
+
+function open(path: string, keyHex: string): OpenedStore {
+  try {
+    return openStore(path, keyHex);
+  } catch (error) {
+    if (!(error instanceof StoreRefused)) throw error;
+    switch (error.reason) {
+      case 'key_refused':
+        return leave(STORE_KEY_EXIT_CODE, `${STORE_KEY_STDERR_NEEDLE}: it does not open the store`);
+      case 'too_new':
+        return leave(STORE_TOO_NEW_EXIT_CODE, `the store was written by a ${STORE_TOO_NEW_STDERR_NEEDLE}`);
+      case 'unavailable':
+        return leave(1, `${STORE_UNAVAILABLE_STDERR_NEEDLE} ${error.message}`);
+    }
+  }
+}
+
+function leave(code: number, line: string): never {
+  console.error(line);
+  process.exit(code);
+}
+
+/** Where it happened, but not the message: that may quote mail or an address. */
+function describe(what: string, error: unknown): string {
+  const { name = 'Error', code = '', stack = '' } = (error ?? {}) as { name?: string; code?: unknown; stack?: string };
+  const places = stack.split('\n').filter((line) => /^\s+at /.test(line));
+  return [`${what}: ${name} ${String(code)}`.trim(), ...places.slice(0, 8)].join('\n');
+}

@@ -1,0 +1,176 @@
+/** Brings a whole account into the store, folder after folder, and says how far it is. */
+import type { ImapFlow } from 'imapflow';
+import type { AccountConfig } from '../../src/engine/accounts.ts';
+import type { MailboxQuota, SyncState } from '../../src/engine/events.ts';
+import { ServerFailure, type AccountSession, type DiscoveredFolder, type Engine } from '../types.ts';
+import { isServerError, probeKind, toServerFailure } from './failures.ts';
+import { describeFolders, inFetchOrder } from './folders.ts';
+import { inMailbox, isAlive } from './imapClient.ts';
+import type { Line } from './line.ts';
+import { ARCHIVED_ONLY, createMailboxReader } from './mailboxReader.ts';
+
+export const INBOX = 'INBOX';
+
+/** How many messages in one look may each cost a connection. */
+const MOST_STUMBLES = 20;
+const QUOTA_MS = 30 * 60_000;
+
+type Role = Parameters<AccountSession['pathOfRole']>[0];
+
+const MAILBOX_NAMES: Record<Role, string> = {
+  inbox: INBOX,
+  sent: 'Sent',
+  drafts: 'Drafts',
+  spam: 'Junk',
+  trash: 'Trash',
+  archive: 'Archive',
+};
+
+export interface AccountReaderPorts {
+  /** The connection for long fetches, apart from the one that watches the Inbox. */
+  bulk: Line;
+  report(state: SyncState): void;
+}
+
+export function createAccountReader(engine: Engine, config: AccountConfig, { bulk, report }: AccountReaderPorts) {
+  const { store, emit, publish, now } = engine;
+  const accountId = config.account_id;
+  const { host } = config.imap;
+  let folders: DiscoveredFolder[] = [];
+  let allMailPath: string | undefined;
+  let quotaReadAt = -Infinity;
+  const mailboxes = createMailboxReader(engine, accountId, (path) =>
+    path === allMailPath ? ARCHIVED_ONLY : undefined,
+  );
+
+  async function lookAtInbox(client: ImapFlow): Promise<void> {
+    await inMailbox(client, INBOX, async () => {
+      if (!store.progress({ accountId, path: INBOX })) await mailboxes.fetchNewestHeaders(client, INBOX);
+      await mailboxes.look(client, INBOX);
+    });
+  }
+
+  const isUnfinished = ({ path }: DiscoveredFolder) => !store.progress({ accountId, path })?.isComplete;
+
+  async function lookAtAll(client: ImapFlow): Promise<void> {
+    await lookAtInbox(client);
+    const listed = await discoverFolders(client);
+    const changed = inFetchOrder(folders).filter((folder) => {
+      const status = listed.get(folder.path);
+      return isUnfinished(folder) || (folder.path !== INBOX && (!status || mailboxes.hasChanged(folder.path, status)));
+    });
+    const unfinished = changed.filter(isUnfinished);
+    const count = unfinished.reduce((sum, { path }) => sum + (listed.get(path)?.messages ?? 0), 0);
+    const onStored = createProgress(count, (progress) => report({ state: 'syncing', progress }));
+
+    let skipped = 0;
+    let stumbles = 0;
+    for (let index = 0; index < changed.length; index++) {
+      const folder = changed[index]!;
+      try {
+        await bulk.use(async (line) => {
+          await bringUpToDate(line, folder, onStored);
+          // Opened anew, the folder tells the next look its latest state.
+          if (line !== client) await line.mailboxClose();
+        }, client);
+      } catch (error) {
+        if (!isServerError(error)) throw error;
+        const { kind } = toServerFailure(error, host);
+        if (
+          kind === 'offline' &&
+          stumbles < MOST_STUMBLES &&
+          (await isAlive(client, host)) &&
+          mailboxes.blameMessage()
+        ) {
+          // It hung up on this line alone. The message at which it did so waits until the others are here.
+          stumbles++;
+          index--;
+        } else if (client.usable && (kind === 'refused' || kind === 'not_found')) {
+          // One folder that the server does not open says nothing about the others.
+          skipped++;
+        } else {
+          throw error;
+        }
+      }
+    }
+    await readQuota(client);
+    report(skipped === 0 ? { state: 'idle' } : { state: 'idle', message: `${skipped} folders could not be read` });
+  }
+
+  async function bringUpToDate(line: ImapFlow, folder: DiscoveredFolder, onStored: (count: number) => void) {
+    const { path } = folder;
+    if (path !== INBOX) await inMailbox(line, path, () => mailboxes.look(line, path));
+    if (isUnfinished(folder)) await mailboxes.fillBacklog(line, path, onStored);
+  }
+
+  async function discoverFolders(client: ImapFlow) {
+    const listed = await client.list({
+      statusQuery: { messages: true, uidNext: true, uidValidity: true, highestModseq: true },
+    });
+    const archivesByLabel = client.capabilities.has('X-GM-EXT-1');
+    const found = describeFolders(listed, archivesByLabel);
+    allMailPath = archivesByLabel ? found.find(({ key }) => key === 'archive')?.path : undefined;
+    if (!found.some(({ key }) => key === 'inbox')) {
+      throw new ServerFailure('refused', 'provider rejected the request: it lists no Inbox');
+    }
+    const paths = new Set(found.map(({ path }) => path));
+    for (const { path } of store.folders(accountId)) {
+      if (!paths.has(path)) publish(store.forgetMailbox({ accountId, path }));
+    }
+    if (JSON.stringify(found) !== JSON.stringify(folders)) publish(store.saveFolders(accountId, found));
+    folders = found;
+    return new Map(listed.map(({ path, status }) => [path, status]));
+  }
+
+  async function readQuota(client: ImapFlow): Promise<void> {
+    if (now() - quotaReadAt < QUOTA_MS) return;
+    quotaReadAt = now();
+    const answer = await client.getQuota(INBOX);
+    const usage = answer ? answer.storage?.usage : undefined;
+    const limit = answer ? answer.storage?.limit : undefined;
+    const quota: MailboxQuota =
+      usage === undefined
+        ? { status: 'unavailable', reason: answer ? 'no STORAGE resource' : 'the server has no quotas' }
+        : { status: 'reported', used_bytes: usage, ...(limit ? { limit_bytes: limit } : {}), resource: 'STORAGE' };
+    emit({ event: 'mailbox_quota', account_id: accountId, quota });
+  }
+
+  const pathOf = (role: Role) => folders.find(({ key, selectable }) => key === role && selectable)?.path;
+
+  return {
+    lookAtInbox,
+    lookAtAll,
+    look: mailboxes.look,
+    /** Tells readers of the store why there are no folders yet. */
+    noteFailure(failure: ServerFailure) {
+      try {
+        if (folders.length === 0) publish(store.saveFolders(accountId, [], probeKind(failure)));
+      } catch {
+        // The next try to connect matters more than a note on this one.
+        engine.log('the reason for missing folders could not be stored');
+      }
+    },
+    pathOf,
+    async findOrMake(client: ImapFlow, role: Role): Promise<string> {
+      await discoverFolders(client);
+      const found = pathOf(role);
+      if (found !== undefined) return found;
+      const made = await client.mailboxCreate([MAILBOX_NAMES[role]]);
+      await discoverFolders(client);
+      return pathOf(role) ?? made.path;
+    },
+  };
+}
+
+/** Counts messages and tells each new hundredth part. */
+function createProgress(total: number, tell: (progress: number) => void) {
+  let stored = 0;
+  let told = 0;
+  return (count: number) => {
+    stored += count;
+    const progress = Math.floor(Math.min(1, stored / Math.max(1, total)) * 100) / 100;
+    if (progress <= told) return;
+    told = progress;
+    tell(progress);
+  };
+}

@@ -1,0 +1,145 @@
+/** Puts what went wrong with a mail server into words and kinds that the rest of the program can act on. */
+import type { ProbeFailureKind } from '../../src/engine/events.ts';
+import { ServerFailure, type ServerFailureKind } from '../types.ts';
+
+/** The fields that the protocol libraries and Node.js put on their errors. */
+interface LibraryError extends Error {
+  code?: string;
+  authenticationFailed?: boolean;
+  tlsFailed?: boolean;
+  mailboxMissing?: boolean;
+  serverResponseCode?: string;
+  responseStatus?: string;
+  responseText?: string;
+  response?: unknown;
+  responseCode?: number;
+  originalCode?: string;
+  _err?: LibraryError;
+}
+
+const CERTIFICATE_FAULTS: Record<string, string> = {
+  CERT_HAS_EXPIRED: 'CertExpired',
+  CERT_NOT_YET_VALID: 'CertNotYetValid',
+  CERT_REVOKED: 'CertRevoked',
+  ERR_TLS_CERT_ALTNAME_INVALID: 'NotValidForName',
+  DEPTH_ZERO_SELF_SIGNED_CERT: 'UnknownIssuer',
+  SELF_SIGNED_CERT_IN_CHAIN: 'UnknownIssuer',
+  UNABLE_TO_GET_ISSUER_CERT: 'UnknownIssuer',
+  UNABLE_TO_GET_ISSUER_CERT_LOCALLY: 'UnknownIssuer',
+  UNABLE_TO_VERIFY_LEAF_SIGNATURE: 'UnknownIssuer',
+};
+
+const TIMEOUTS = new Set([
+  'CONNECT_TIMEOUT',
+  'GREETING_TIMEOUT',
+  'UPGRADE_TIMEOUT',
+  'ETIMEOUT',
+  'ETIMEDOUT',
+  'ESOCKETTIMEDOUT',
+]);
+
+const NETWORK_FAULTS: Record<string, string> = {
+  ECONNREFUSED: 'connection refused',
+  ECONNRESET: 'connection reset',
+  EPIPE: 'connection reset',
+  ENOTFOUND: 'name or service not known',
+  EAI_AGAIN: 'name or service not known',
+  EDNS: 'name or service not known',
+  ENETUNREACH: 'network is unreachable',
+  ENETDOWN: 'network is unreachable',
+  EHOSTUNREACH: 'network is unreachable',
+  EHOSTDOWN: 'network is unreachable',
+  EADDRNOTAVAIL: 'network is unreachable',
+  EPROXY: 'the proxy refused the connection',
+  ProxyError: 'the proxy refused the connection',
+  NoConnection: 'the server closed the connection',
+  EConnectionClosed: 'the server closed the connection',
+  ClosedAfterConnectTLS: 'the server closed the connection',
+  ClosedAfterConnectText: 'the server closed the connection',
+  StateLogout: 'the server closed the connection',
+  ECONNECTION: 'the server closed the connection',
+  ESOCKET: 'the server closed the connection',
+};
+
+const BUSY = /too many|maximum number|rate.?limit|throttl|try again|temporar|unavailable|in use/i;
+const BUSY_CODES = new Set(['UNAVAILABLE', 'INUSE', 'LIMIT']);
+
+/** What a certificate is refused for, in the words by which the windows explain it. */
+export function certificateFault(code: string | undefined): string {
+  return `invalid peer certificate: ${CERTIFICATE_FAULTS[code ?? ''] ?? 'not trusted'}`;
+}
+
+export function tlsFailure(host: string, detail: string): ServerFailure {
+  return new ServerFailure('tls', `TLS handshake with ${host}: ${detail}`);
+}
+
+export function timedOut(host: string): ServerFailure {
+  return new ServerFailure('offline', `offline: ${host} did not answer in time (timed out)`);
+}
+
+/** Whether an error came from a server or the way to it, and not from the store or a mistake of ours. */
+export function isServerError(error: unknown): boolean {
+  if (error instanceof ServerFailure) return true;
+  const { code, responseStatus, responseCode, authenticationFailed } = (error ?? {}) as LibraryError;
+  return Boolean(
+    responseStatus || responseCode || authenticationFailed || (typeof code === 'string' && !code.startsWith('SQLITE')),
+  );
+}
+
+export function toServerFailure(error: unknown, host: string): ServerFailure {
+  if (error instanceof ServerFailure) return error;
+  const fault = (error instanceof Error ? error : new Error(String(error))) as LibraryError;
+  if (fault._err instanceof ServerFailure) return fault._err;
+  const code = [fault.originalCode, fault._err?.code, fault.code].find(
+    (known) => known !== undefined && (known in NETWORK_FAULTS || known in CERTIFICATE_FAULTS || TIMEOUTS.has(known)),
+  );
+  const words = serverWords(fault);
+  const fail = (kind: ServerFailureKind, text: string) => new ServerFailure(kind, text);
+
+  if (fault.authenticationFailed || fault.code === 'EAUTH') {
+    const isBusy =
+      BUSY_CODES.has(fault.serverResponseCode ?? '') ||
+      (fault.responseCode !== undefined && fault.responseCode < 500) ||
+      BUSY.test(words);
+    if (isBusy) return fail('throttled', `rate limited: ${words || 'the server is busy'}`);
+    return fail('auth_required', `auth_required: authentication failed: ${words || 'the server gave no reason'}`);
+  }
+  if (fault.code === 'ETHROTTLE') return fail('throttled', `rate limited: ${words || 'the server is busy'}`);
+  if (code !== undefined && code in CERTIFICATE_FAULTS) return tlsFailure(host, certificateFault(code));
+  if (code !== undefined && TIMEOUTS.has(code)) return timedOut(host);
+  if (/^(ERR_SSL_|ERR_TLS_)|^EPROTO$/.test(fault.code ?? '')) {
+    return tlsFailure(host, 'the server speaks no TLS that can be used');
+  }
+  if (fault.tlsFailed) return startTlsRejected(host);
+  if (fault.mailboxMissing || fault.serverResponseCode === 'NONEXISTENT') {
+    return fail('not_found', 'not_found: the server has no such folder');
+  }
+  if (code !== undefined) return fail('offline', `offline: ${host}: ${NETWORK_FAULTS[code]}`);
+  if (fault.responseStatus || fault.responseCode) {
+    return fail('refused', `provider rejected the request: ${words || 'the server gave no reason'}`);
+  }
+  return fail('refused', `provider rejected the request: ${host} gave an answer that cannot be understood`);
+}
+
+export function startTlsRejected(host: string): ServerFailure {
+  return new ServerFailure('tls', `STARTTLS rejected: no TLS handshake with ${host} is possible`);
+}
+
+/** The readable part of the server's answer, as one line that cannot pass for anything of ours. */
+function serverWords({ responseText, response }: LibraryError): string {
+  const text = responseText ?? (typeof response === 'string' ? response : '');
+  return text
+    .replace(/^(\S+ (NO|BAD|BYE)|\d{3}[ -](\d\.\d+\.\d+)?) */, '')
+    .replace(/\p{C}|\s/gu, ' ')
+    .replaceAll('[tavren-', '[')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .slice(0, 300);
+}
+
+/** The same failure as the verdict on one server of a connection test. */
+export function probeKind({ kind, message }: ServerFailure): ProbeFailureKind {
+  if (kind === 'offline') return /timed out/.test(message) ? 'timeout' : 'network';
+  if (kind === 'auth_required') return 'auth';
+  return kind === 'tls' ? 'tls' : 'protocol';
+}

@@ -1,0 +1,67 @@
+/** Turns a server's list of mailboxes into the folders of an account, whatever the server calls them. */
+import type { ListResponse } from 'imapflow';
+import { WELL_KNOWN_ROLES, type WellKnownRole } from '../../src/engine/mail.ts';
+import { LOCAL_MAILBOX_PREFIX, type DiscoveredFolder } from '../types.ts';
+
+const ROLE_OF_USE: Record<string, WellKnownRole> = {
+  '\\Inbox': 'inbox',
+  '\\Sent': 'sent',
+  '\\Drafts': 'drafts',
+  '\\Junk': 'spam',
+  '\\Trash': 'trash',
+  '\\Archive': 'archive',
+};
+
+/** Searches that some servers show as mailboxes: every message in them lies in another mailbox too. */
+const VIRTUAL_USES = ['\\Flagged', '\\Important', '\\All'];
+
+/** The order in which folders are shown, and in which their mail is fetched. */
+const ROLE_ORDER: WellKnownRole[] = ['inbox', 'drafts', 'sent', 'archive', 'spam', 'trash'];
+const FIRST_CUSTOM = 100;
+/** From here on a folder counts as one that the user has hidden at the provider. */
+const FIRST_HIDDEN = 100_000;
+
+/** With `archivesByLabel`, archived mail lies in the mailbox of all mail and nowhere else. */
+export function describeFolders(listed: ListResponse[], archivesByLabel = false): DiscoveredFolder[] {
+  const isArchive = ({ specialUse }: ListResponse) => archivesByLabel && specialUse === '\\All';
+  const isVirtual = ({ flags, specialUse }: ListResponse) =>
+    VIRTUAL_USES.some((use) => specialUse === use || flags.has(use));
+  const roleOf = (entry: ListResponse): WellKnownRole | undefined => {
+    if (entry.path.toUpperCase() === 'INBOX') return 'inbox';
+    return isArchive(entry) ? 'archive' : ROLE_OF_USE[entry.specialUse ?? ''];
+  };
+  const shown = listed.filter(
+    (entry) => (isArchive(entry) || !isVirtual(entry)) && !entry.path.startsWith(LOCAL_MAILBOX_PREFIX),
+  );
+  // Where nobody ever subscribed to a folder, subscriptions say nothing.
+  const hasSubscriptions = shown.some(({ subscribed, specialUse }) => subscribed && specialUse !== '\\Inbox');
+  const paths = new Set(shown.map(({ path }) => path));
+  const custom = shown.filter((entry) => !roleOf(entry)).sort((a, b) => a.path.localeCompare(b.path));
+  return shown.map((entry): DiscoveredFolder => {
+    const { path, parentPath, name, flags, subscribed } = entry;
+    const role = roleOf(entry);
+    const place = role ? ROLE_ORDER.indexOf(role) : FIRST_CUSTOM + custom.indexOf(entry);
+    const isHidden = !role && hasSubscriptions && !subscribed;
+    return {
+      path,
+      // Many servers keep every folder below the Inbox; to the user those stand beside it.
+      parentPath: parentPath && parentPath.toUpperCase() !== 'INBOX' && paths.has(parentPath) ? parentPath : null,
+      displayName: role === 'inbox' ? 'Inbox' : name,
+      key: role ?? customKey(path),
+      selectable: !flags.has('\\Noselect') && !flags.has('\\NonExistent'),
+      sortOrder: isHidden ? FIRST_HIDDEN + place : place,
+    };
+  });
+}
+
+/** A folder that merely has the name of a role must not be taken for it. */
+function customKey(path: string): string {
+  return (WELL_KNOWN_ROLES as readonly string[]).includes(path) ? `folder:${path}` : path;
+}
+
+/** Inbox first, then what people look at, and last what they threw away. */
+export function inFetchOrder(folders: DiscoveredFolder[]): DiscoveredFolder[] {
+  const rank = ({ key, sortOrder }: DiscoveredFolder) =>
+    key === 'spam' || key === 'trash' ? 2 * FIRST_HIDDEN + sortOrder : sortOrder;
+  return folders.filter(({ selectable }) => selectable).sort((a, b) => rank(a) - rank(b));
+}

@@ -1,0 +1,96 @@
+/** Opens signed-in IMAP connections, with the account's trust settings and proxy. */
+import { ImapFlow } from 'imapflow';
+import type { AccountConfig } from '../../src/engine/accounts.ts';
+import { ServerFailure } from '../types.ts';
+import { beginTls, CONNECT_TIMEOUT_MS, openSocket } from './connection.ts';
+import { timedOut, toServerFailure } from './failures.ts';
+
+/** Everything from the first packet to the server's yes. Requests are answered within 30 seconds, so it is less. */
+const SIGN_IN_TIMEOUT_MS = 22_000;
+/** How long a server may say nothing while it owes an answer. */
+const SILENCE_MS = 60_000;
+const ALIVE_MS = 5000;
+const MAX_MESSAGE_BYTES = 96 * 1024 * 1024;
+
+/** `watches` is for the one connection that the server tells of new mail while nobody asks. */
+export async function connectImap(config: AccountConfig, { watches = false } = {}): Promise<ImapFlow> {
+  const { host, port, security, username, password } = config.imap;
+  let client: ImapFlow | undefined;
+  try {
+    const socket = await openSocket(config, 'imap');
+    client = new ImapFlow({
+      host,
+      port,
+      secure: security === 'tls',
+      // Without it, a server that is made to look as if it had no TLS would get the password in the clear.
+      ...(security === 'starttls' ? { doSTARTTLS: true } : {}),
+      auth: { user: username, pass: password },
+      logger: false,
+      clientInfo: { name: 'Tavren Mail', version: false, vendor: false, 'support-url': false },
+      transport: {
+        connect: (_options, onConnect) => (setImmediate(onConnect), socket),
+        upgrade: (_plain, _options, onSecure) => beginTls(socket, config, 'imap', onSecure),
+      },
+      connectionTimeout: CONNECT_TIMEOUT_MS,
+      greetingTimeout: CONNECT_TIMEOUT_MS,
+      socketTimeout: SILENCE_MS,
+      maxIdleTime: 5 * 60_000,
+      autoIdleDelay: 50,
+      disableAutoIdle: !watches,
+      qresync: true,
+      maxLiteralSize: MAX_MESSAGE_BYTES,
+      maxResponseSize: MAX_MESSAGE_BYTES * 1.1,
+      maxLineLength: 32 * 1024 * 1024,
+    });
+    // A lost connection shows as "close"; the error itself reaches whoever waits for an answer.
+    client.on('error', () => {});
+    await within(SIGN_IN_TIMEOUT_MS, client.connect(), host);
+    return client;
+  } catch (error) {
+    client?.close();
+    throw toServerFailure(error, host);
+  }
+}
+
+/** Signs in and leaves again. */
+export async function probeImap(config: AccountConfig): Promise<void> {
+  const client = await connectImap(config);
+  client.close();
+}
+
+export async function within<T>(limitMs: number, work: Promise<T>, host: string): Promise<T> {
+  let timer: NodeJS.Timeout | undefined;
+  const limit = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(timedOut(host)), limitMs);
+  });
+  try {
+    return await Promise.race([work, limit]);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** The open mailbox, or a failure where the server closed it meanwhile. */
+export function openMailbox(client: ImapFlow) {
+  if (!client.mailbox) throw new ServerFailure('offline', 'offline: the server closed the folder');
+  return client.mailbox;
+}
+
+export async function inMailbox<T>(client: ImapFlow, path: string, work: () => Promise<T>): Promise<T> {
+  const lock = await client.getMailboxLock(path);
+  try {
+    return await work();
+  } finally {
+    lock.release();
+  }
+}
+
+/** Whether the server still answers. */
+export async function isAlive(client: ImapFlow, host: string): Promise<boolean> {
+  try {
+    await within(ALIVE_MS, client.noop(), host);
+    return client.usable;
+  } catch {
+    return false;
+  }
+}

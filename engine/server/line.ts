@@ -1,0 +1,58 @@
+/** A connection that is opened when it is first needed, shared, opened again after it was lost, and closed when idle. */
+import type { ImapFlow } from 'imapflow';
+import { ServerFailure } from '../types.ts';
+
+export type Line = ReturnType<typeof createLine>;
+
+export function createLine(open: () => Promise<ImapFlow>, closeAfterMs: number) {
+  let opening: Promise<ImapFlow> | undefined;
+  let users = 0;
+  let timer: NodeJS.Timeout | undefined;
+
+  async function client(attempt = 0): Promise<ImapFlow> {
+    // The server lets us in and hangs up at once.
+    if (attempt > 2) throw new ServerFailure('offline', 'offline: the server closed the connection');
+    const current = opening;
+    if (current) {
+      const opened = await current;
+      if (opened.usable) return opened;
+    }
+    // Several may have waited for the same lost connection; the first of them opens the next one.
+    if (opening === current) {
+      const next = open();
+      opening = next;
+      next.catch(() => {
+        if (opening === next) opening = undefined;
+      });
+    }
+    return client(attempt + 1);
+  }
+
+  function close() {
+    clearTimeout(timer);
+    opening?.then(
+      (opened) => opened.close(),
+      () => {},
+    );
+    opening = undefined;
+  }
+
+  return {
+    close,
+    /** Where the server allows no further connection, the work is done over the one that stands in. */
+    async use<T>(work: (client: ImapFlow) => Promise<T>, standIn?: ImapFlow): Promise<T> {
+      clearTimeout(timer);
+      users++;
+      try {
+        const line = await client().catch((error: unknown) => {
+          if (standIn?.usable && error instanceof ServerFailure && error.kind === 'throttled') return standIn;
+          throw error;
+        });
+        return await work(line);
+      } finally {
+        users--;
+        if (users === 0) timer = setTimeout(close, closeAfterMs).unref();
+      }
+    },
+  };
+}

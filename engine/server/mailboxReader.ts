@@ -1,0 +1,339 @@
+/**
+ * Brings one mailbox at a time into the store: first its newest headers, then every message, then only what changed.
+ * Each step can break off at any moment; the next one sees in the store what is still missing.
+ */
+import type { FetchMessageObject, ImapFlow, SearchObject } from 'imapflow';
+import type { Engine, IncomingMessage, MailboxProgress, MailboxRef, MessageFlags } from '../types.ts';
+import { ServerFailure } from '../types.ts';
+import { isServerError, toServerFailure } from './failures.ts';
+import { openMailbox } from './imapClient.ts';
+
+/** A list of conversations is readable when it fills a window several times over. */
+const READABLE_CONVERSATIONS = 200;
+const READABLE_MESSAGES = 1000;
+
+/** One answer of the server is stored in pieces of this size, so that a large mailbox needs little memory. */
+const PIECE_BYTES = 2 * 1024 * 1024;
+const PIECE_MESSAGES = 200;
+const PIECES_AT_ONCE = 2;
+const LARGEST_REQUEST = 1000;
+
+/** How many of the newest messages are compared where a server cannot say what changed. */
+const COMPARED_MESSAGES = 2000;
+/** After so many broken fetches a message is left at its header, and after one more out, until the engine starts again. */
+const MOST_ATTEMPTS = 2;
+
+/**
+ * One provider's mailbox for archived mail holds every message of the account. Only those are read from it that lie
+ * neither in the Inbox nor among sent mail and drafts, so that nothing is fetched twice.
+ */
+export const ARCHIVED_ONLY: SearchObject = { gmraw: '-in:inbox -in:sent -in:drafts -in:chats' };
+
+export type MailboxReader = ReturnType<typeof createMailboxReader>;
+
+export function createMailboxReader(
+  { store, publish }: Pick<Engine, 'store' | 'publish'>,
+  accountId: string,
+  /** Which messages of a mailbox count; without an answer, all do. */
+  filterOf: (path: string) => SearchObject | undefined,
+) {
+  /** How many messages each mailbox held after it was last compared. */
+  const counts = new Map<string, number>();
+  /** Messages at which the server stumbled, with how often. */
+  const attempts = new Map<string, number>();
+  /** The one at which the last connection ended. */
+  let lastStuck: string | undefined;
+
+  const refOf = (path: string): MailboxRef => ({ accountId, path });
+  const attemptKey = (path: string, uid: number) => `${uid}:${path}`;
+
+  const publishProgress = (ref: MailboxRef, progress: MailboxProgress) => publish(store.saveProgress(ref, progress));
+
+  /** Takes over what changed since the last look. The mailbox is open and locked. */
+  async function look(client: ImapFlow, path: string): Promise<void> {
+    const ref = refOf(path);
+    const mailbox = openMailbox(client);
+    const uidValidity = String(mailbox.uidValidity);
+    const highestModseq = client.enabled.has('CONDSTORE') && !mailbox.noModseq ? mailbox.highestModseq : undefined;
+    let progress = store.progress(ref);
+    if (progress && progress.uidValidity !== uidValidity) {
+      publish(store.forgetMailbox(ref));
+      counts.delete(path);
+      progress = undefined;
+    }
+    if (!progress) {
+      publishProgress(ref, {
+        uidValidity,
+        uidNext: mailbox.uidNext,
+        highestModseq: highestModseq === undefined ? null : String(highestModseq),
+        isComplete: false,
+      });
+      return;
+    }
+
+    const since =
+      highestModseq === undefined || progress.highestModseq === null ? null : BigInt(progress.highestModseq);
+    const tellsRemovals = since !== null && client.enabled.has('QRESYNC');
+    const changes = await readChanges(client, path, since);
+    const isNew = ({ uid }: { uid: number }) => uid >= progress.uidNext;
+    const fresh = changes.rows.filter(isNew).map(({ uid }) => uid);
+    const changedFlags = new Map(changes.rows.filter((row) => !isNew(row)).map((row) => [row.uid, flagsOf(row)]));
+    if (since === null) dropKnownFlags(ref, changedFlags);
+    if (changedFlags.size > 0) publish(store.setFlags(ref, changedFlags));
+    if (changes.removed.length > 0) publish(store.removeCopies(ref, changes.removed));
+    const isFiltered = filterOf(path) !== undefined;
+    if (!isFiltered) await fetchWhole(client, path, fresh);
+
+    if (progress.isComplete && isFiltered) {
+      await fetchWhole(client, path, await compare(client, path));
+    } else if (progress.isComplete && !(tellsRemovals && counts.has(path))) {
+      const counted = counts.get(path);
+      const expected = counted === undefined ? store.knownUids(ref).size : counted + fresh.length;
+      if (expected !== openMailbox(client).exists) await fetchWhole(client, path, await compare(client, path));
+    }
+    if (progress.isComplete) counts.set(path, openMailbox(client).exists);
+    const modseq = [highestModseq ?? 0n, since ?? 0n, ...changes.rows.map((row) => row.modseq ?? 0n)];
+    publishProgress(ref, {
+      ...(store.progress(ref) ?? progress),
+      uidNext: fresh.reduce((next, uid) => Math.max(next, uid + 1), progress.uidNext),
+      highestModseq: highestModseq === undefined ? null : String(modseq.reduce((a, b) => (a > b ? a : b))),
+    });
+  }
+
+  /** Rows that may have changed, and messages that the server says are gone. */
+  async function readChanges(client: ImapFlow, path: string, since: bigint | null) {
+    const removed: number[] = [];
+    const noteRemoval = ({ uid }: { uid?: number }) => {
+      if (uid !== undefined) removed.push(uid);
+    };
+    client.on('expunge', noteRemoval);
+    try {
+      const { exists } = openMailbox(client);
+      if (since !== null) {
+        const rows = await client.fetchAll('1:*', { uid: true, flags: true }, { uid: true, changedSince: since });
+        return { rows, removed };
+      }
+      // The first look of a run compares all of them, the later ones what people are likely to touch.
+      const first = counts.has(path) ? Math.max(1, exists - COMPARED_MESSAGES + 1) : 1;
+      const rows = exists === 0 ? [] : await client.fetchAll(`${first}:*`, { uid: true, flags: true });
+      return { rows, removed };
+    } finally {
+      client.off('expunge', noteRemoval);
+    }
+  }
+
+  function dropKnownFlags(ref: MailboxRef, flags: Map<number, MessageFlags>) {
+    const known = store.knownUids(ref);
+    for (const [uid, { isRead, isStarred, isDraft }] of flags) {
+      const before = known.get(uid)?.flags;
+      const isSame = before?.isRead === isRead && before.isStarred === isStarred && before.isDraft === isDraft;
+      if (!before || isSame) flags.delete(uid);
+    }
+  }
+
+  /** Forgets what the server no longer has, and answers what is missing here, oldest first. */
+  async function compare(client: ImapFlow, path: string): Promise<number[]> {
+    const ref = refOf(path);
+    const found =
+      openMailbox(client).exists === 0 ? [] : await client.search(filterOf(path) ?? { all: true }, { uid: true });
+    if (!found) throw new ServerFailure('refused', 'provider rejected the request: it does not list its messages');
+    const uids = found.sort((a, b) => a - b);
+    const known = store.knownUids(ref);
+    const present = new Set(uids);
+    const gone = [...known.keys()].filter((uid) => !present.has(uid));
+    if (gone.length > 0) publish(store.removeCopies(ref, gone));
+    return uids.filter((uid) => !known.get(uid)?.hasBody);
+  }
+
+  /** Makes a first list of conversations readable before anything else is fetched. */
+  async function fetchNewestHeaders(client: ImapFlow, path: string): Promise<void> {
+    const conversations = new Set<string>();
+    let last = openMailbox(client).exists;
+    const oldest = Math.max(1, last - READABLE_MESSAGES + 1);
+    for (let size = 50; last >= oldest && conversations.size < READABLE_CONVERSATIONS; size *= 2) {
+      const first = Math.max(oldest, last - size + 1);
+      const rows = await client.fetchAll(`${first}:${last}`, { ...ENVELOPE, headers: true });
+      const delta = await ingest(path, openMailbox(client).uidValidity, rows, 'header');
+      for (const { thread_id } of [...delta.added, ...delta.updated]) conversations.add(thread_id);
+      last = first - 1;
+    }
+  }
+
+  /** Fetches every message that is not here yet, newest first, and lets others at the connection in between. */
+  async function fillBacklog(client: ImapFlow, path: string, onStored: (count: number) => void): Promise<void> {
+    const ref = refOf(path);
+    const locked = async <T>(work: () => Promise<T>): Promise<T> => {
+      const lock = await client.getMailboxLock(path);
+      try {
+        return await work();
+      } finally {
+        lock.release();
+      }
+    };
+    const startedAt = store.progress(ref);
+    const missing = await locked(() => compare(client, path));
+    onStored(openMailbox(client).exists - missing.length);
+    for (const uids of newestFirst(missing)) {
+      await locked(() => fetchWhole(client, path, uids, onStored));
+    }
+    const progress = store.progress(ref);
+    // Renumbered meanwhile: the next pass begins anew.
+    if (!progress || progress.uidValidity !== startedAt?.uidValidity) return;
+    // Flags that changed while their message was on its way here are read once more.
+    publishProgress(ref, { ...progress, highestModseq: startedAt.highestModseq, isComplete: true });
+    await locked(() => look(client, path));
+  }
+
+  async function fetchHeaders(client: ImapFlow, path: string, uids: number[]): Promise<void> {
+    const rows = await client.fetchAll(toSequenceSet(uids), { ...ENVELOPE, headers: true }, { uid: true });
+    await ingest(path, openMailbox(client).uidValidity, rows, 'header');
+  }
+
+  /** Fetches whole messages. One at which the server stumbles every time does not keep the others from coming. */
+  async function fetchWhole(
+    client: ImapFlow,
+    path: string,
+    uids: number[],
+    onStored: (count: number) => void = () => {},
+  ): Promise<void> {
+    const attemptsAt = (uid: number) => attempts.get(attemptKey(path, uid)) ?? 0;
+    const suspects = uids.filter((uid) => attemptsAt(uid) > 0);
+    const waiting = uids.filter((uid) => attemptsAt(uid) === 0);
+    while (waiting.length > 0 || suspects.length > 0) {
+      const isSuspect = waiting.length === 0;
+      const request = isSuspect ? suspects.splice(0, 1) : waiting.splice(0, LARGEST_REQUEST);
+      if (isSuspect && attemptsAt(request[0]!) > MOST_ATTEMPTS) continue;
+      const arrived = new Set<number>();
+      try {
+        if (isSuspect && attemptsAt(request[0]!) === MOST_ATTEMPTS) await fetchHeaders(client, path, request);
+        else await stream(client, path, request, arrived, onStored);
+      } catch (error) {
+        const stuck = request.find((uid) => !arrived.has(uid));
+        const key = stuck === undefined ? undefined : attemptKey(path, stuck);
+        // Twice at the same message is no accident of the network.
+        if (key === lastStuck) blameMessage();
+        lastStuck = key;
+        if (!client.usable || !isServerError(error) || toServerFailure(error, '').kind !== 'refused') throw error;
+        if (stuck === undefined) continue;
+        blameMessage();
+        suspects.push(stuck);
+        waiting.unshift(...request.filter((uid) => uid !== stuck && !arrived.has(uid)));
+      }
+    }
+  }
+
+  /** Notes that the server failed at a message and not the network, if there is one to blame. */
+  function blameMessage(): boolean {
+    if (lastStuck === undefined) return false;
+    attempts.set(lastStuck, (attempts.get(lastStuck) ?? 0) + 1);
+    lastStuck = undefined;
+    return true;
+  }
+
+  /** Stores the answer in pieces while it arrives: one is parsed while the one before it is written. */
+  async function stream(
+    client: ImapFlow,
+    path: string,
+    uids: number[],
+    arrived: Set<number>,
+    onStored: (count: number) => void,
+  ): Promise<void> {
+    const { uidValidity } = openMailbox(client);
+    const storing: Promise<void>[] = [];
+    let piece: FetchMessageObject[] = [];
+    let pieceBytes = 0;
+    const storePiece = async () => {
+      const rows = piece;
+      piece = [];
+      pieceBytes = 0;
+      const stored = ingest(path, uidValidity, rows, 'whole').then(() => onStored(rows.length));
+      // Whoever awaits it later sees the failure.
+      stored.catch(() => {});
+      storing.push(stored);
+      if (storing.length >= PIECES_AT_ONCE) await storing.shift();
+    };
+    try {
+      for await (const row of client.fetch(toSequenceSet(uids), { ...ENVELOPE, source: true }, { uid: true })) {
+        if (!row.source) continue;
+        arrived.add(row.uid);
+        piece.push(row);
+        pieceBytes += row.source.length;
+        if (pieceBytes >= PIECE_BYTES || piece.length >= PIECE_MESSAGES) await storePiece();
+      }
+    } finally {
+      if (piece.length > 0) await storePiece();
+      await Promise.all(storing);
+    }
+  }
+
+  async function ingest(path: string, uidValidity: bigint, rows: FetchMessageObject[], part: IncomingMessage['part']) {
+    const messages = rows.map((row): IncomingMessage => {
+      const source = (part === 'whole' ? row.source : row.headers) ?? Buffer.alloc(0);
+      const received = new Date(row.internalDate ?? NaN).getTime();
+      return {
+        uid: row.uid,
+        flags: flagsOf(row),
+        receivedMs: Number.isNaN(received) ? 0 : received,
+        sizeBytes: row.size ?? source.length,
+        part,
+        source,
+      };
+    });
+    const delta = await store.ingest(refOf(path), String(uidValidity), messages);
+    publish(delta);
+    return delta;
+  }
+
+  return {
+    look,
+    fetchNewestHeaders,
+    fillBacklog,
+    blameMessage,
+    /** Whether the server's figures differ from what was last taken over. */
+    hasChanged(
+      path: string,
+      status: { uidValidity?: bigint; uidNext?: number; messages?: number; highestModseq?: bigint },
+    ) {
+      const progress = store.progress(refOf(path));
+      return (
+        !progress?.isComplete ||
+        !counts.has(path) ||
+        status.messages !== counts.get(path) ||
+        status.uidNext !== progress.uidNext ||
+        String(status.uidValidity) !== progress.uidValidity ||
+        status.highestModseq === undefined ||
+        String(status.highestModseq) !== progress.highestModseq
+      );
+    },
+  };
+}
+
+const ENVELOPE = { uid: true, flags: true, internalDate: true, size: true };
+
+function flagsOf({ flags }: FetchMessageObject): MessageFlags {
+  return {
+    isRead: flags?.has('\\Seen') ?? false,
+    isStarred: flags?.has('\\Flagged') ?? false,
+    isDraft: flags?.has('\\Draft') ?? false,
+  };
+}
+
+/** Small requests first, so that the newest mail is here at once; then larger ones, so that all of it is soon. */
+function* newestFirst(uids: number[]): Generator<number[]> {
+  let end = uids.length;
+  for (let size = 50; end > 0; size = Math.min(size * 2, LARGEST_REQUEST)) {
+    yield uids.slice(Math.max(0, end - size), end);
+    end -= size;
+  }
+}
+
+/** Writes rising numbers as the protocol does: "1:3,7". */
+export function toSequenceSet(uids: number[]): string {
+  const ranges: [first: number, last: number][] = [];
+  for (const uid of uids) {
+    const range = ranges.at(-1);
+    if (range && range[1] + 1 === uid) range[1] = uid;
+    else ranges.push([uid, uid]);
+  }
+  return ranges.map(([first, last]) => (first === last ? `${first}` : `${first}:${last}`)).join(',');
+}

@@ -1,0 +1,265 @@
+/**
+ * One account that is kept in step with its server. One connection watches the Inbox and is told of new mail; a second
+ * fetches the rest when there is much to fetch; a third carries out what the user changes, so that neither waits.
+ */
+import type { ImapFlow } from 'imapflow';
+import type { AccountConfig } from '../../src/engine/accounts.ts';
+import type { SyncState } from '../../src/engine/events.ts';
+import { ServerFailure, type AccountSession, type Engine, type ServerFailureKind } from '../types.ts';
+import { createAccountReader, INBOX } from './accountReader.ts';
+import { isServerError, toServerFailure } from './failures.ts';
+import { connectImap, inMailbox, isAlive, within } from './imapClient.ts';
+import { createLine } from './line.ts';
+import { createSignal } from './signal.ts';
+
+const SECOND = 1000;
+const MINUTE = 60 * SECOND;
+
+/** Waits between attempts: the first, doubled each time up to the longest. */
+const RETRY_MS: Record<ServerFailureKind, [first: number, longest: number]> = {
+  offline: [2 * SECOND, 5 * MINUTE],
+  // Providers lock accounts after a few wrong passwords.
+  auth_required: [2 * MINUTE, 60 * MINUTE],
+  tls: [30 * SECOND, 10 * MINUTE],
+  throttled: [30 * SECOND, 15 * MINUTE],
+  not_found: [10 * SECOND, 10 * MINUTE],
+  refused: [10 * SECOND, 10 * MINUTE],
+};
+
+/** Between two looks at all folders while somebody reads mail, and while nobody does. */
+const LOOK_MS = { active: MINUTE, inactive: 5 * MINUTE };
+/** A server that needs long for a look is asked less often. */
+const LOOK_SHARE = 20;
+const CLOSE_UNUSED_MS = 2 * MINUTE;
+/** Waiting changes go first, but a change that hangs does not keep new mail away. */
+const WAITING_WORK_MS = 10 * SECOND;
+
+export interface RunningSession extends AccountSession {
+  /** Tries again now; a standing connection is first tested. */
+  networkChanged(): void;
+  /** Drops every connection and signs in anew. */
+  reconnect(): void;
+  setActive(isActive: boolean): void;
+}
+
+export function createSession(engine: Engine, config: AccountConfig, isActiveAtFirst: boolean): RunningSession {
+  const { emit, now } = engine;
+  const accountId = config.account_id;
+  const { host } = config.imap;
+  const bulk = createLine(() => connectImap(config), CLOSE_UNUSED_MS);
+  const changes = createLine(() => connectImap(config), CLOSE_UNUSED_MS);
+  const onlineListeners = new Set<() => Promise<void>>();
+  const retry = createSignal();
+  const look = createSignal();
+  const inbox = createSignal();
+
+  const stopping = new AbortController();
+  let isActive = isActiveAtFirst;
+  /** Settles when it is known whether the latest try to connect went well. */
+  let attempt: Promise<void> = Promise.resolve();
+  let watcher: ImapFlow | undefined;
+  let failure: ServerFailure | undefined;
+  let failures = 0;
+  let isLeaving = false;
+  let looks: { resolve(): void; reject(error: unknown): void }[] = [];
+
+  const report = (state: SyncState) => {
+    if (!stopping.signal.aborted) emit({ event: 'sync_status', account_id: accountId, state });
+  };
+
+  const reader = createAccountReader(engine, config, { bulk, report });
+
+  async function run(): Promise<void> {
+    while (!stopping.signal.aborted) {
+      report({ state: 'connecting' });
+      let waitMs = 0;
+      try {
+        const connecting = connectImap(config, { watches: true });
+        attempt = connecting.then(
+          () => {},
+          () => {},
+        );
+        const client = await connecting;
+        if (stopping.signal.aborted) return client.close();
+        failure = undefined;
+        watcher = client;
+        await stayOnline(client);
+      } catch (error) {
+        waitMs = fail(error);
+      }
+      watcher = undefined;
+      if (!stopping.signal.aborted) await retry.wait(waitMs);
+    }
+  }
+
+  /** Says what is wrong, and answers how long to wait. */
+  function fail(error: unknown): number {
+    if (stopping.signal.aborted || isLeaving) {
+      isLeaving = false;
+      return 0;
+    }
+    if (isServerError(error)) {
+      failure = toServerFailure(error, host);
+      reader.noteFailure(failure);
+    } else {
+      const { name, message } = error instanceof Error ? error : new Error('unknown');
+      engine.log(`synchronisation failed: ${name}`);
+      failure = new ServerFailure('refused', `mail could not be stored: ${message}`);
+    }
+    report({ state: 'error', message: failure.message });
+    settleLooks(failure);
+    const [first, longest] = RETRY_MS[failure.kind];
+    const waitMs = Math.min(longest, first * 2 ** Math.min(failures, 16));
+    failures++;
+    return waitMs * (0.75 + Math.random() / 2);
+  }
+
+  /** Ends, always with an error, when the connection does. */
+  async function stayOnline(client: ImapFlow): Promise<void> {
+    const closed = new Promise<never>((_, reject) => {
+      client.once('close', () => {
+        reject(new ServerFailure('offline', `offline: ${host}: the server closed the connection`));
+      });
+    });
+    closed.catch(() => {});
+    const tasks: Promise<void>[] = [];
+    const work = announce(client).then(() => {
+      tasks.push(watchInbox(client), keepLooking(client));
+      return Promise.all(tasks);
+    });
+    try {
+      await Promise.race([closed, work]);
+    } finally {
+      client.close();
+      bulk.close();
+      changes.close();
+      inbox.raise();
+      look.raise();
+      // What was under way may still be writing to the store.
+      await Promise.allSettled([work]);
+      await Promise.allSettled(tasks);
+    }
+  }
+
+  async function announce(client: ImapFlow): Promise<void> {
+    const work = Promise.allSettled([...onlineListeners].map((listener) => listener()));
+    await within(WAITING_WORK_MS, work, host).catch(() => {});
+    if (client.usable) report({ state: 'syncing', progress: null });
+  }
+
+  async function watchInbox(client: ImapFlow): Promise<void> {
+    const noteChange = () => inbox.raise();
+    client.on('exists', noteChange);
+    client.on('flags', noteChange);
+    // Earlier removals are the answer to a question of ours.
+    client.on('expunge', ({ earlier }) => {
+      if (!earlier) noteChange();
+    });
+    while (client.usable) {
+      await reader.lookAtInbox(client);
+      await inbox.wait(LOOK_MS.inactive);
+    }
+  }
+
+  /** A server that allows few connections has the watching one do other work, away from the Inbox. */
+  function returnToInbox() {
+    if (watcher?.mailbox && watcher.mailbox.path !== INBOX) inbox.raise();
+  }
+
+  async function keepLooking(client: ImapFlow): Promise<void> {
+    while (client.usable) {
+      const startedAt = now();
+      const waiting = looks;
+      looks = [];
+      try {
+        await reader.lookAtAll(client);
+        returnToInbox();
+      } catch (error) {
+        looks.push(...waiting);
+        throw error;
+      }
+      failures = 0;
+      for (const { resolve } of waiting) resolve();
+      await look.wait(Math.max(isActive ? LOOK_MS.active : LOOK_MS.inactive, (now() - startedAt) * LOOK_SHARE));
+    }
+  }
+
+  function settleLooks(error: ServerFailure) {
+    for (const { reject } of looks) reject(error);
+    looks = [];
+  }
+
+  async function withImap<T>(work: (client: ImapFlow) => Promise<T>, path?: string): Promise<T> {
+    if (!watcher) await attempt;
+    if (!watcher) throw failure ?? new ServerFailure('offline', `offline: ${host} is not connected`);
+    try {
+      return await changes.use(
+        (client) => (path === undefined ? work(client) : inMailbox(client, path, () => work(client))),
+        watcher,
+      );
+    } catch (error) {
+      throw isServerError(error) ? toServerFailure(error, host) : error;
+    } finally {
+      returnToInbox();
+    }
+  }
+
+  const running = run();
+
+  return {
+    config,
+    isOnline: () => watcher?.usable === true,
+    onOnline(listener) {
+      onlineListeners.add(listener);
+      return () => onlineListeners.delete(listener);
+    },
+    withImap,
+
+    pathOfRole: async (role) => reader.pathOf(role) ?? withImap((client) => reader.findOrMake(client, role)),
+
+    async synchronise(path) {
+      if (path !== undefined) {
+        await withImap((client) => reader.look(client, path), path);
+        return;
+      }
+      const done = new Promise<void>((resolve, reject) => looks.push({ resolve, reject }));
+      look.raise();
+      retry.wake();
+      await done;
+    },
+
+    networkChanged() {
+      if (watcher) {
+        const client = watcher;
+        void isAlive(client, host).then((stands) => stands || client.close());
+      } else if (failure?.kind !== 'auth_required') {
+        failures = 0;
+        retry.wake();
+      }
+    },
+
+    reconnect() {
+      failures = 0;
+      isLeaving = watcher !== undefined;
+      watcher?.close();
+      retry.wake();
+    },
+
+    setActive(next) {
+      isActive = next;
+      if (!next) return;
+      look.raise();
+      if (failure?.kind === 'offline') retry.wake();
+    },
+
+    async stop() {
+      const isBusy = watcher !== undefined;
+      stopping.abort();
+      settleLooks(new ServerFailure('offline', 'offline: the account was stopped'));
+      watcher?.close();
+      retry.wake();
+      // A try to connect may take its time to end: it touches nothing of ours.
+      if (isBusy) await running;
+    },
+  };
+}

@@ -1,0 +1,182 @@
+/** The address book: what the user typed, and people learned from mail. Whom the user writes to comes first. */
+import type { ContactWire } from '../../src/engine/commands.ts';
+import type { EmailAddress } from '../../src/engine/mail.ts';
+import type { ParsedMessage } from '../mime/parseMessage.ts';
+import type { Sql } from './statements.ts';
+
+/** Who met whom in the messages of one transaction. */
+export interface Encounter {
+  person: EmailAddress;
+  kind: 'sent' | 'received';
+  atMs: number;
+}
+
+const MACHINES =
+  /^(no|do-?not)[-_.]?reply|^(mailer-daemon|postmaster|bounces?|notifications?|alerts?|newsletter|automated|unsubscribe)\b|[-_.+]no-?reply$/i;
+const EMAIL = /^[^\s@<>(),;:"]+@[^\s@<>(),;:"]+$/;
+/** Mail to a crowd says little about whom the user knows. */
+const MAX_RECIPIENTS = 30;
+
+/** The people that a message shows the user to know. */
+export function encounters(accountId: string, folder: string, message: ParsedMessage, atMs: number): Encounter[] {
+  if (['spam', 'trash', 'drafts'].includes(folder)) return [];
+  const own = accountId.replace(/^acc:/, '').toLowerCase();
+  const isSent = folder === 'sent' || message.from.email.toLowerCase() === own;
+  const isBulk = message.listId !== null || message.listUnsubscribe !== null;
+  const people = isSent ? [...message.to, ...message.cc, ...message.bcc] : isBulk ? [] : [message.from];
+  if (people.length > MAX_RECIPIENTS) return [];
+  return people
+    .filter(({ email }) => EMAIL.test(email) && !MACHINES.test(email.split('@')[0]!) && email.toLowerCase() !== own)
+    .map((person) => ({ person, kind: isSent ? 'sent' : 'received', atMs }));
+}
+
+export function learnContacts(sql: Sql, accountId: string, met: Encounter[]): void {
+  for (const { person, kind, atMs } of met) {
+    const email = person.email.toLowerCase();
+    const known = sql('SELECT contact_id FROM contact_address WHERE account_id = ? AND email = ?').get(
+      accountId,
+      email,
+    ) as { contact_id: string } | undefined;
+    const contactId = known?.contact_id ?? `mail:${email}`;
+    if (!known) {
+      sql('INSERT INTO contact_address (account_id, email, contact_id) VALUES (?, ?, ?)').run(
+        accountId,
+        email,
+        contactId,
+      );
+    }
+    sql(
+      `INSERT INTO contact (account_id, contact_id, source, sent_count, received_count, last_interaction_ms,
+         display_name, words, details_json)
+       VALUES (?, ?, 'learned-from-mail', ?, ?, ?, ?, ?, ?)
+       ON CONFLICT DO UPDATE SET sent_count = sent_count + excluded.sent_count,
+         received_count = received_count + excluded.received_count,
+         last_interaction_ms = max(last_interaction_ms, excluded.last_interaction_ms),
+         words = CASE WHEN display_name IS NULL THEN excluded.words ELSE words END,
+         display_name = coalesce(display_name, excluded.display_name)`,
+    ).run(
+      accountId,
+      contactId,
+      +(kind === 'sent'),
+      +(kind === 'received'),
+      atMs,
+      person.display_name,
+      searchWords([person.display_name, email]),
+      JSON.stringify({ emails: [email] }),
+    );
+  }
+}
+
+/** Folds case and accents, so that "jose" finds "José". */
+function searchWords(texts: (string | null | undefined)[]): string {
+  const folded = texts.join(' ').normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
+  return ` ${folded.replace(/\s+/g, ' ').trim()}`;
+}
+
+interface ContactRow {
+  account_id: string;
+  contact_id: string;
+  source: string;
+  sent_count: number;
+  received_count: number;
+  last_interaction_ms: number;
+  display_name: string | null;
+  details_json: string;
+}
+
+/** Best first. An empty prefix gives the whole address book. */
+export function queryContacts(sql: Sql, prefix: string, limit: number): ContactWire[] {
+  const wanted = searchWords([prefix]).replace(/[\\%_]/g, '\\$&');
+  const rows = sql(
+    `SELECT * FROM contact WHERE is_deleted = 0 AND words LIKE '%' || ? || '%' ESCAPE '\\'
+     ORDER BY sent_count > 0 OR source <> 'learned-from-mail' DESC, 3 * sent_count + received_count DESC,
+       last_interaction_ms DESC, words LIMIT ?`,
+  ).all(wanted, limit) as ContactRow[];
+  return rows.map((row) => {
+    const details = JSON.parse(row.details_json) as { emails: string[] };
+    return Object.assign(details, {
+      contact_id: row.contact_id,
+      account_id: row.account_id,
+      source: row.source,
+      email: details.emails[0] ?? '',
+      display_name: row.display_name,
+      interaction_count: row.sent_count + row.received_count,
+      last_interaction_ms: row.last_interaction_ms,
+    });
+  });
+}
+
+const textOrNull = (value: unknown) => (typeof value === 'string' && value.trim() ? value : null);
+const texts = (value: unknown) => (Array.isArray(value) ? value.filter((item) => typeof item === 'string') : []);
+
+/** Answers with the reason for a refusal, which the user reads. */
+export function saveContact(sql: Sql, contact: Record<string, unknown>): string | undefined {
+  const accountId = textOrNull(contact.account_id);
+  const contactId = textOrNull(contact.contact_id);
+  if (!accountId || !contactId) return 'A contact needs an account and an id.';
+  const emails = [...new Set(texts(contact.emails).map((email) => email.trim()))].filter(Boolean);
+  if (!emails.length || !emails.every((email) => EMAIL.test(email))) return 'Enter a valid email address.';
+  const details = {
+    emails,
+    phones: texts(contact.phones),
+    given_name: textOrNull(contact.given_name),
+    family_name: textOrNull(contact.family_name),
+    org: textOrNull(contact.org),
+    title: textOrNull(contact.title),
+    photo_url: textOrNull(contact.photo_url),
+    provider_id: textOrNull(contact.provider_id),
+    etag: textOrNull(contact.etag),
+  };
+  const name = textOrNull(contact.display_name);
+  // What mail has taught about these addresses goes to the contact that now has them.
+  let sent = 0;
+  let received = 0;
+  let lastMs = 0;
+  for (const email of emails.map((address) => address.toLowerCase())) {
+    const learned = sql(
+      `SELECT contact.* FROM contact_address JOIN contact USING (account_id, contact_id)
+       WHERE account_id = ? AND email = ? AND contact_id <> ? AND source = 'learned-from-mail'`,
+    ).get(accountId, email, contactId) as ContactRow | undefined;
+    if (!learned) continue;
+    sent += learned.sent_count;
+    received += learned.received_count;
+    lastMs = Math.max(lastMs, learned.last_interaction_ms);
+    sql('DELETE FROM contact WHERE account_id = ? AND contact_id = ?').run(accountId, learned.contact_id);
+  }
+  sql('DELETE FROM contact_address WHERE account_id = ? AND contact_id = ?').run(accountId, contactId);
+  for (const email of emails) {
+    sql('INSERT OR REPLACE INTO contact_address (account_id, email, contact_id) VALUES (?, ?, ?)').run(
+      accountId,
+      email.toLowerCase(),
+      contactId,
+    );
+  }
+  sql(
+    `INSERT INTO contact (account_id, contact_id, source, sent_count, received_count, last_interaction_ms,
+       display_name, words, details_json)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)
+     ON CONFLICT DO UPDATE SET source = excluded.source, is_deleted = 0,
+       sent_count = sent_count + excluded.sent_count, received_count = received_count + excluded.received_count,
+       last_interaction_ms = max(last_interaction_ms, excluded.last_interaction_ms),
+       display_name = excluded.display_name, words = excluded.words, details_json = excluded.details_json`,
+  ).run(
+    accountId,
+    contactId,
+    textOrNull(contact.source) ?? 'user',
+    sent,
+    received,
+    lastMs,
+    name,
+    searchWords([name, details.given_name, details.family_name, details.org, ...emails]),
+    JSON.stringify(details),
+  );
+  return undefined;
+}
+
+/** The row stays as a mark, so that the next message does not bring the contact back. */
+export function deleteContact(sql: Sql, accountId: string, contactId: string): boolean {
+  return (
+    sql('UPDATE contact SET is_deleted = 1 WHERE account_id = ? AND contact_id = ?').run(accountId, contactId).changes >
+    0
+  );
+}

@@ -1,0 +1,314 @@
+/**
+ * Conversations: which messages belong together, and everything about a conversation that follows from its messages.
+ * `refile` is the only writer of threads, membership, counts and search text, so that they cannot disagree.
+ */
+import { createHash } from 'node:crypto';
+import {
+  folderKey,
+  roleOfFolderKey,
+  type EmailAddress,
+  type FolderRole,
+  type MessageImportance,
+  type ThreadHeader,
+} from '../../src/engine/mail.ts';
+import type { Sql } from './statements.ts';
+
+/** What changed within one transaction, for `refile` at its end. */
+export interface Touched {
+  /** Threads whose messages came, went or got their text. */
+  texts: Set<string>;
+  /** Threads of which only flags or folders changed. */
+  states: Set<string>;
+}
+
+export type Refiled = { kind: 'added' | 'updated'; header: ThreadHeader } | { kind: 'removed'; threadId: string };
+
+interface MessageRow {
+  date_ms: number;
+  is_read: number;
+  is_starred: number;
+  importance: MessageImportance;
+  labels_json: string;
+  subject: string | null;
+  snippet: string | null;
+  from_json: string;
+  to_json: string;
+  cc_json: string;
+  bcc_json: string;
+  has_attachment: number;
+}
+
+interface Unindexed {
+  rowId: number;
+  threadId: string;
+  messages: MessageRow[];
+}
+
+interface ThreadRow {
+  row_id: number;
+  unread_count: number;
+  labels_json: string;
+}
+
+const MAX_PARTICIPANTS = 30;
+/** Where a conversation in several folders is said to lie: the first of these, any other folder in place of "*". */
+const FOLDER_ORDER = ['inbox', '*', 'archive', 'sent', 'drafts', 'all', 'spam', 'trash'];
+
+export function sortFolders(keys: Iterable<string>): string[] {
+  const rank = (key: string) => (FOLDER_ORDER.includes(key) ? FOLDER_ORDER.indexOf(key) : 1);
+  return [...new Set(keys)].sort((one, other) => rank(one) - rank(other) || (one < other ? -1 : 1));
+}
+
+/** The Inbox is counted by Gmail's categories too: counting it anew at each look would take too long. */
+export function countedKeys(folders: string[]): string[] {
+  const categories = folders.includes('inbox') ? folders.filter((key) => key.startsWith('CATEGORY_')) : [];
+  if (!categories.length) return folders;
+  return [...folders, 'inbox/CATEGORY_', ...categories.map((category) => `inbox/${category}`)];
+}
+
+export function createConversations(sql: Sql) {
+  // The search index collects its work in memory, but writes it out whenever another table is changed in between or a
+  // row comes out of order. So it has its turn last; that makes the first synchronisation several times faster.
+  let stale: number[] = [];
+  let unindexed: Unindexed[] = [];
+  /** Changes to `thread_counts` that wait for the end of the transaction. */
+  const counts = new Map<string, { accountId: string; folder: string; total: number; unread: number }>();
+
+  function count(accountId: string, folder: string, total: number, unread: number) {
+    const key = `${accountId}\n${folder}`;
+    const change = counts.get(key) ?? { accountId, folder, total: 0, unread: 0 };
+    counts.set(key, { ...change, total: change.total + total, unread: change.unread + unread });
+  }
+
+  /**
+   * The conversation that a message belongs to by its headers, or a new one. Conversations that it proves to be one
+   * are joined. A subject proves nothing.
+   */
+  function place(accountId: string, newThreadId: string, messageIds: string[], touched: Touched): string {
+    const digests = messageIds.map((id) => createHash('sha256').update(id).digest('base64url').slice(0, 22));
+    const known = new Set(
+      digests.flatMap((digest) => {
+        const row = sql('SELECT thread_id FROM mentioned WHERE account_id = ? AND header_digest = ?').get(
+          accountId,
+          digest,
+        ) as { thread_id: string } | undefined;
+        return row ? [row.thread_id] : [];
+      }),
+    );
+    const [threadId, ...joined] = known.size > 1 ? oldestFirst([...known]) : known.size ? known : [newThreadId];
+    for (const other of joined) {
+      sql('UPDATE message SET thread_id = ? WHERE thread_id = ?').run(threadId, other);
+      sql('UPDATE mentioned SET thread_id = ? WHERE thread_id = ?').run(threadId, other);
+      touched.texts.add(other);
+    }
+    for (const digest of digests) {
+      sql('INSERT OR IGNORE INTO mentioned (account_id, header_digest, thread_id) VALUES (?, ?, ?)').run(
+        accountId,
+        digest,
+        threadId,
+      );
+    }
+    touched.texts.add(threadId!);
+    return threadId!;
+  }
+
+  /** A thread without a row yet was begun in this transaction and is the youngest. */
+  function oldestFirst(threadIds: string[]): string[] {
+    const age = (id: string) =>
+      (sql('SELECT row_id FROM thread WHERE thread_id = ?').get(id) as ThreadRow | undefined)?.row_id ??
+      Number.MAX_SAFE_INTEGER;
+    const ages = threadIds.map((id) => ({ id, age: age(id) }));
+    return ages.sort((one, other) => one.age - other.age).map(({ id }) => id);
+  }
+
+  const unlabel = (accountId: string, folder: string, threadId: string) =>
+    sql('DELETE FROM thread_label WHERE account_id = ? AND folder = ? AND thread_id = ?').run(
+      accountId,
+      folder,
+      threadId,
+    );
+
+  function refile(accountId: string, threadId: string, hasNewText: boolean): Refiled | undefined {
+    const before = sql('SELECT row_id, unread_count, labels_json FROM thread WHERE thread_id = ?').get(threadId) as
+      | ThreadRow
+      | undefined;
+    const oldKeys = before ? (JSON.parse(before.labels_json) as FolderRole[]).map(folderKey) : [];
+    const messages = sql(
+      `SELECT date_ms, is_read, is_starred, importance, labels_json, subject, snippet, from_json, to_json, cc_json,
+         bcc_json, attach_json <> '[]' AS has_attachment
+       FROM message WHERE thread_id = ? ORDER BY date_ms DESC, row_id DESC`,
+    ).all(threadId) as MessageRow[];
+
+    for (const key of countedKeys(oldKeys)) count(accountId, key, -1, before!.unread_count > 0 ? -1 : 0);
+    if (!messages.length) {
+      sql('DELETE FROM mentioned WHERE thread_id = ?').run(threadId);
+      if (!before) return undefined;
+      for (const key of oldKeys) unlabel(accountId, key, threadId);
+      sql('DELETE FROM thread WHERE row_id = ?').run(before.row_id);
+      stale.push(before.row_id);
+      return { kind: 'removed', threadId };
+    }
+
+    const header = describe(accountId, threadId, messages);
+    const keys = header.labels.map(folderKey);
+    const lastMs = messages[0]!.date_ms;
+    const { row_id: rowId } = sql(
+      `INSERT INTO thread (row_id, thread_id, account_id, subject, snippet, participants_json, message_count,
+         unread_count, has_attachment, is_starred, labels_json, primary_folder, last_message_at_ms, importance)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+       ON CONFLICT (thread_id) DO UPDATE SET subject = excluded.subject, snippet = excluded.snippet,
+         participants_json = excluded.participants_json, message_count = excluded.message_count,
+         unread_count = excluded.unread_count, has_attachment = excluded.has_attachment,
+         is_starred = excluded.is_starred, labels_json = excluded.labels_json,
+         primary_folder = excluded.primary_folder, last_message_at_ms = excluded.last_message_at_ms,
+         importance = excluded.importance
+       RETURNING row_id`,
+    ).get(
+      before?.row_id ?? null,
+      threadId,
+      accountId,
+      header.subject,
+      header.snippet,
+      JSON.stringify(header.participants),
+      header.message_count,
+      header.unread_count,
+      header.has_attachment ? 1 : 0,
+      header.starred ? 1 : 0,
+      JSON.stringify(header.labels),
+      // Only messages that are hidden from every folder have none.
+      keys[0] ?? 'snoozed',
+      lastMs,
+      header.importance,
+    ) as ThreadRow;
+
+    for (const key of oldKeys) if (!keys.includes(key)) unlabel(accountId, key, threadId);
+    for (const key of countedKeys(keys)) count(accountId, key, 1, header.unread_count > 0 ? 1 : 0);
+    for (const key of keys) {
+      sql(
+        `INSERT INTO thread_label (account_id, folder, thread_id, last_message_at_ms) VALUES (?, ?, ?, ?)
+         ON CONFLICT DO UPDATE SET last_message_at_ms = excluded.last_message_at_ms
+         WHERE last_message_at_ms <> excluded.last_message_at_ms`,
+      ).run(accountId, key, threadId, lastMs);
+    }
+    if (hasNewText) {
+      if (before) stale.push(rowId);
+      unindexed.push({ rowId, threadId, messages });
+    }
+    return { kind: before ? 'updated' : 'added', header };
+  }
+
+  function index({ rowId, threadId, messages }: Unindexed) {
+    const words = (...columns: ('from_json' | 'to_json' | 'cc_json' | 'bcc_json')[]) => {
+      const lists = messages.flatMap((message) => columns.map((column) => message[column]));
+      const people = [...new Set(lists)].flatMap((json) => JSON.parse(json) as EmailAddress | EmailAddress[]);
+      return [...new Set(people.map(({ display_name, email }) => `${display_name ?? ''} ${email}`))].join('\n');
+    };
+    sql(
+      `INSERT INTO thread_search (rowid, subject, participants, from_addr, to_addr, cc_addr, body)
+       VALUES (?, ?, ?, ?, ?, ?, (
+         SELECT group_concat(coalesce(search_text, body_text, '') || CASE WHEN attach_json = '[]' THEN '' ELSE char(10) ||
+             (SELECT group_concat(value ->> 'filename', char(10)) FROM json_each(attach_json)) END, char(10))
+         FROM message WHERE thread_id = ?))`,
+    ).run(
+      rowId,
+      [...new Set(messages.map(({ subject }) => subject ?? ''))].join('\n'),
+      words('from_json', 'to_json', 'cc_json', 'bcc_json'),
+      words('from_json'),
+      words('to_json'),
+      words('cc_json'),
+      threadId,
+    );
+  }
+
+  return {
+    place,
+    /** Brings all that the transaction touched up to date. */
+    refileAll(accountId: string, touched: Touched): Refiled[] {
+      counts.clear();
+      stale = [];
+      unindexed = [];
+      const refiled = [...new Set([...touched.texts, ...touched.states])].flatMap(
+        (threadId) => refile(accountId, threadId, touched.texts.has(threadId)) ?? [],
+      );
+      for (const { folder, total, unread } of counts.values()) {
+        if (!total && !unread) continue;
+        sql(
+          `INSERT INTO thread_counts (account_id, folder, total, unread) VALUES (?, ?, ?, ?)
+           ON CONFLICT DO UPDATE SET total = total + excluded.total, unread = unread + excluded.unread`,
+        ).run(accountId, folder, total, unread);
+      }
+      sql('DELETE FROM thread_counts WHERE account_id = ? AND total = 0').run(accountId);
+      for (const rowId of stale) sql('DELETE FROM thread_search WHERE rowid = ?').run(rowId);
+      for (const thread of unindexed.sort((one, other) => one.rowId - other.rowId)) index(thread);
+      return refiled;
+    },
+  };
+}
+
+/** `messages` come newest first. */
+function describe(accountId: string, threadId: string, messages: MessageRow[]): ThreadHeader {
+  const own = accountId.replace(/^acc:/, '').toLowerCase();
+  const senders = messages.map(({ from_json }) => JSON.parse(from_json) as EmailAddress);
+  // The lead is the last one who wrote to the user; whom the user wrote to says less about a conversation.
+  const others = senders.filter(({ email }) => email.toLowerCase() !== own);
+  const participants = new Map<string, EmailAddress>();
+  const add = (people: EmailAddress[]) => {
+    for (const person of people) {
+      const key = person.email.toLowerCase();
+      if (participants.size < MAX_PARTICIPANTS && !participants.has(key)) participants.set(key, person);
+    }
+  };
+  add([...others, ...senders]);
+  for (const { to_json, cc_json } of messages) {
+    if (participants.size >= MAX_PARTICIPANTS) break;
+    add([...(JSON.parse(to_json) as EmailAddress[]), ...(JSON.parse(cc_json) as EmailAddress[])]);
+  }
+  const folders = new Set(messages.map(({ labels_json }) => labels_json));
+  const keys = [...folders].flatMap((json) => (JSON.parse(json) as FolderRole[]).map(folderKey));
+  return {
+    thread_id: threadId,
+    account_id: accountId,
+    subject: messages.at(-1)!.subject,
+    snippet: messages.find(({ snippet }) => snippet)?.snippet ?? null,
+    participants: [...participants.values()],
+    message_count: messages.length,
+    unread_count: messages.filter(({ is_read }) => !is_read).length,
+    has_attachment: messages.some(({ has_attachment }) => has_attachment),
+    labels: sortFolders(keys).map(roleOfFolderKey),
+    last_message_at: new Date(messages[0]!.date_ms).toISOString(),
+    importance: messages[0]!.importance,
+    starred: messages.some(({ is_starred }) => is_starred),
+  };
+}
+
+export interface ThreadHeaderRow {
+  thread_id: string;
+  account_id: string;
+  subject: string | null;
+  snippet: string | null;
+  participants_json: string;
+  message_count: number;
+  unread_count: number;
+  has_attachment: number;
+  is_starred: number;
+  labels_json: string;
+  last_message_at_ms: number;
+  importance: MessageImportance;
+}
+
+export function threadHeader(row: ThreadHeaderRow): ThreadHeader {
+  return {
+    thread_id: row.thread_id,
+    account_id: row.account_id,
+    subject: row.subject,
+    snippet: row.snippet,
+    participants: JSON.parse(row.participants_json) as EmailAddress[],
+    message_count: row.message_count,
+    unread_count: row.unread_count,
+    has_attachment: row.has_attachment !== 0,
+    labels: JSON.parse(row.labels_json) as FolderRole[],
+    last_message_at: new Date(row.last_message_at_ms).toISOString(),
+    importance: row.importance,
+    starred: row.is_starred !== 0,
+  };
+}

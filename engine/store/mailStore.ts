@@ -1,0 +1,399 @@
+/**
+ * The only writer of mail. Each call is one transaction: it changes messages and their copies, then brings every
+ * conversation that it touched up to date.
+ */
+import type { Database } from 'better-sqlite3-multiple-ciphers';
+import type { MessageSource, ParsedMessage } from '../mime/parseMessage.ts';
+import { WELL_KNOWN_ROLES } from '../../src/engine/mail.ts';
+import { LOCAL_MAILBOX_PREFIX, type Delta, type DiscoveredFolder, type MailboxRef, type MailStore } from '../types.ts';
+import { encounters, learnContacts, type Encounter } from './contacts.ts';
+import { createConversations, threadHeader, type ThreadHeaderRow, type Touched } from './conversations.ts';
+import { awaitedUid, createMessages, MESSAGE_COLUMNS, messageModel, type MessageModelRow } from './messages.ts';
+import { createSql } from './statements.ts';
+import { isDamage } from './storeFile.ts';
+
+export interface MailStorePorts {
+  db: Database;
+  parse(messages: MessageSource[]): Promise<ParsedMessage[]>;
+  now(): number;
+  /** Mail has taught the address book something. */
+  onContactsLearned?(accountId: string): void;
+  /** The file is broken; nothing that it says can be relied on. */
+  onDamage?(): void;
+}
+
+interface MailboxRow {
+  mailbox_id: number;
+  uid_validity: string | null;
+  uid_next: number;
+  highest_modseq: string | null;
+  is_complete: number;
+}
+
+const TABLES_BY_ACCOUNT =
+  'thread message thread_label thread_counts account_folder account_folder_meta mailbox mentioned send_submission account_settings contact contact_address'.split(
+    ' ',
+  );
+
+/** Mailboxes of our own stand between the Inbox with its like and the folders that the user has made. */
+const LOCAL_FOLDER_ORDER = 50;
+
+export function createMailStore({ db, parse, now, onContactsLearned, onDamage }: MailStorePorts): MailStore {
+  const sql = createSql(db);
+  const { place, refileAll } = createConversations(sql);
+  const folderKeys = new Map<number, string>();
+  const { take, settle, putCopy } = createMessages({ sql, place, folderKey, now });
+
+  function change(accountId: string, work: (touched: Touched) => void): Delta {
+    const touched: Touched = { texts: new Set(), states: new Set() };
+    const delta: Delta = { accountId, added: [], updated: [], removed: [] };
+    try {
+      db.transaction(() => {
+        work(touched);
+        for (const refiled of refileAll(accountId, touched)) {
+          if (refiled.kind === 'removed') delta.removed.push(refiled.threadId);
+          else delta[refiled.kind].push(refiled.header);
+        }
+      }).immediate();
+      return delta;
+    } catch (error) {
+      folderKeys.clear();
+      if (isDamage(error)) onDamage?.();
+      throw error;
+    }
+  }
+
+  const findMailbox = ({ accountId, path }: MailboxRef) =>
+    sql('SELECT * FROM mailbox WHERE account_id = ? AND path = ?').get(accountId, path) as MailboxRow | undefined;
+
+  const ensureMailbox = (mailbox: MailboxRef) =>
+    findMailbox(mailbox) ??
+    (sql('INSERT INTO mailbox (account_id, path) VALUES (?, ?) RETURNING *').get(
+      mailbox.accountId,
+      mailbox.path,
+    ) as MailboxRow);
+
+  /** Under which key a mailbox is listed and counted. */
+  function folderKey(mailboxId: number): string {
+    let key = folderKeys.get(mailboxId);
+    if (key === undefined) {
+      const { path, role } = sql(
+        `SELECT path, role FROM mailbox LEFT JOIN account_folder AS folder
+           ON folder.account_id = mailbox.account_id AND scope_key = path
+         WHERE mailbox_id = ?`,
+      ).get(mailboxId) as { path: string; role: string | null };
+      key = role ?? keyOfUnlisted(path);
+      folderKeys.set(mailboxId, key);
+    }
+    return key;
+  }
+
+  const rowsOf = (mailboxId: number) =>
+    (sql('SELECT DISTINCT message_row FROM copy WHERE mailbox_id = ?').all(mailboxId) as { message_row: number }[]).map(
+      ({ message_row }) => message_row,
+    );
+
+  function rowOfUid(mailboxId: number, uid: number): number | undefined {
+    const row = sql('SELECT message_row FROM copy WHERE mailbox_id = ? AND uid = ?').get(mailboxId, uid);
+    return (row as { message_row: number } | undefined)?.message_row;
+  }
+
+  const dropCopy = (mailboxId: number, uid: number) =>
+    sql('DELETE FROM copy WHERE mailbox_id = ? AND uid = ?').run(mailboxId, uid);
+
+  function forget(mailboxId: number, touched: Touched) {
+    const rows = rowsOf(mailboxId);
+    sql('DELETE FROM copy WHERE mailbox_id = ?').run(mailboxId);
+    for (const row of rows) settle(row, touched);
+  }
+
+  function removeAccount(accountId: string): Delta {
+    const removed = sql('SELECT thread_id FROM thread WHERE account_id = ?').all(accountId) as {
+      thread_id: string;
+    }[];
+    db.transaction(() => {
+      sql('DELETE FROM thread_search WHERE rowid IN (SELECT row_id FROM thread WHERE account_id = ?)').run(accountId);
+      sql('DELETE FROM copy WHERE mailbox_id IN (SELECT mailbox_id FROM mailbox WHERE account_id = ?)').run(accountId);
+      for (const table of TABLES_BY_ACCOUNT) sql(`DELETE FROM ${table} WHERE account_id = ?`).run(accountId);
+    }).immediate();
+    folderKeys.clear();
+    return { accountId, added: [], updated: [], removed: removed.map(({ thread_id }) => thread_id) };
+  }
+
+  return {
+    saveFolders(accountId, folders, error) {
+      return change(accountId, (touched) => {
+        sql(
+          `INSERT INTO account_folder_meta (account_id, attempted_at_ms, last_error_class) VALUES (?, ?, ?)
+           ON CONFLICT DO UPDATE SET attempted_at_ms = excluded.attempted_at_ms,
+             last_error_class = excluded.last_error_class`,
+        ).run(accountId, now(), error ?? null);
+        if (error !== undefined) return;
+
+        const mailboxes = sql('SELECT mailbox_id FROM mailbox WHERE account_id = ?').all(accountId) as MailboxRow[];
+        const before = new Map(mailboxes.map(({ mailbox_id: id }) => [id, folderKey(id)]));
+        sql(`DELETE FROM account_folder WHERE account_id = ? AND ${IS_ON_SERVER('scope_key')}`).run(accountId);
+        for (const folder of folders) {
+          sql(
+            `INSERT OR REPLACE INTO account_folder (account_id, scope_key, parent, role, display_name, selectable,
+               sort_order) VALUES (?, ?, ?, ?, ?, ?, ?)`,
+          ).run(
+            accountId,
+            folder.path,
+            folder.parentPath,
+            folder.key,
+            folder.displayName,
+            +folder.selectable,
+            folder.sortOrder,
+          );
+        }
+        const customCount = folders.filter(({ key, path }) => key === path).length;
+        sql(
+          'UPDATE account_folder_meta SET discovered_at_ms = ?, system_count = ?, label_count = ? WHERE account_id = ?',
+        ).run(now(), folders.length - customCount, customCount, accountId);
+        folderKeys.clear();
+        for (const [mailboxId, key] of before) {
+          if (folderKey(mailboxId) !== key) for (const row of rowsOf(mailboxId)) settle(row, touched);
+        }
+      });
+    },
+
+    folders(accountId) {
+      const rows = sql(
+        `SELECT scope_key AS path, parent AS parentPath, display_name AS displayName, role AS key, selectable,
+           sort_order AS sortOrder FROM account_folder WHERE account_id = ? AND ${IS_ON_SERVER('scope_key')}
+         ORDER BY sort_order, scope_key`,
+      ).all(accountId) as (Omit<DiscoveredFolder, 'selectable'> & { selectable: number })[];
+      return rows.map((row) => Object.assign(row, { selectable: row.selectable !== 0 }));
+    },
+
+    showLocalFolder(accountId, path, displayName) {
+      sql(
+        `INSERT OR IGNORE INTO account_folder (account_id, scope_key, role, display_name, selectable, sort_order)
+         VALUES (?, ?, ?, ?, 1, ?)`,
+      ).run(accountId, path, path, displayName, LOCAL_FOLDER_ORDER);
+    },
+
+    progress(mailbox) {
+      const row = findMailbox(mailbox);
+      if (!row || row.uid_validity === null) return undefined;
+      return {
+        uidValidity: row.uid_validity,
+        uidNext: row.uid_next,
+        highestModseq: row.highest_modseq,
+        isComplete: row.is_complete !== 0,
+      };
+    },
+
+    saveProgress(mailbox, { uidValidity, uidNext, highestModseq, isComplete }) {
+      return change(mailbox.accountId, (touched) => {
+        const { mailbox_id: id, uid_next: before } = ensureMailbox(mailbox);
+        sql(
+          'UPDATE mailbox SET uid_validity = ?, uid_next = ?, highest_modseq = ?, is_complete = ? WHERE mailbox_id = ?',
+        ).run(uidValidity, uidNext, highestModseq, +isComplete, id);
+        if (uidNext <= before) return;
+        // What was moved here and has not been met among the new messages is somewhere else by now.
+        const lost = sql('DELETE FROM copy WHERE mailbox_id = ? AND uid < 0 RETURNING message_row').all(id);
+        for (const { message_row: row } of lost as { message_row: number }[]) settle(row, touched);
+      });
+    },
+
+    forgetMailbox(mailbox) {
+      return change(mailbox.accountId, (touched) => {
+        const row = findMailbox(mailbox);
+        if (!row) return;
+        forget(row.mailbox_id, touched);
+        sql('DELETE FROM mailbox WHERE mailbox_id = ?').run(row.mailbox_id);
+        folderKeys.delete(row.mailbox_id);
+      });
+    },
+
+    async ingest(mailbox, uidValidity, messages) {
+      const parsed = await parse(messages.map(({ source, part }) => ({ source, part })));
+      const met: Encounter[] = [];
+      const delta = change(mailbox.accountId, (touched) => {
+        const { mailbox_id: id, uid_validity: known } = ensureMailbox(mailbox);
+        if (known !== uidValidity) {
+          if (known !== null) forget(id, touched);
+          sql(
+            `UPDATE mailbox SET uid_validity = ?, uid_next = 0, highest_modseq = NULL, is_complete = 0
+             WHERE mailbox_id = ?`,
+          ).run(uidValidity, id);
+        }
+        messages.forEach((message, index) => {
+          const isNew = take(id, mailbox.accountId, message, parsed[index]!, touched);
+          if (isNew) met.push(...encounters(mailbox.accountId, folderKey(id), parsed[index]!, message.receivedMs));
+        });
+        learnContacts(sql, mailbox.accountId, met);
+      });
+      if (met.length) onContactsLearned?.(mailbox.accountId);
+      return delta;
+    },
+
+    knownUids(mailbox) {
+      const id = findMailbox(mailbox)?.mailbox_id ?? -1;
+      const rows = sql('SELECT uid, is_read, is_starred, is_draft, has_body FROM copy WHERE mailbox_id = ? AND uid > 0')
+        .raw()
+        .all(id) as [number, number, number, number, number][];
+      return new Map(
+        rows.map(([uid, isRead, isStarred, isDraft, hasBody]) => [
+          uid,
+          { flags: { isRead: !!isRead, isStarred: !!isStarred, isDraft: !!isDraft }, hasBody: !!hasBody },
+        ]),
+      );
+    },
+
+    setFlags(mailbox, flags) {
+      return change(mailbox.accountId, (touched) => {
+        const id = findMailbox(mailbox)?.mailbox_id;
+        if (id === undefined) return;
+        for (const [uid, { isRead, isStarred, isDraft }] of flags) {
+          const row = rowOfUid(id, uid);
+          if (row === undefined) continue;
+          sql('UPDATE copy SET is_read = ?, is_starred = ?, is_draft = ? WHERE mailbox_id = ? AND uid = ?').run(
+            +isRead,
+            +isStarred,
+            +isDraft,
+            id,
+            uid,
+          );
+          settle(row, touched);
+        }
+      });
+    },
+
+    removeCopies(mailbox, uids) {
+      return change(mailbox.accountId, (touched) => {
+        const id = findMailbox(mailbox)?.mailbox_id;
+        if (id === undefined) return;
+        const rows = new Set(uids.map((uid) => rowOfUid(id, uid)));
+        for (const uid of uids) dropCopy(id, uid);
+        for (const row of rows) if (row !== undefined) settle(row, touched);
+      });
+    },
+
+    moveCopies(from, to, uidValidity, uids) {
+      return change(from.accountId, (touched) => {
+        const source = findMailbox(from);
+        if (!source) return;
+        const target = ensureMailbox(to);
+        if (target.uid_validity === null && uidValidity !== null) {
+          sql('UPDATE mailbox SET uid_validity = ? WHERE mailbox_id = ?').run(uidValidity, target.mailbox_id);
+        }
+        // Numbers of another generation of the mailbox would name other messages.
+        const isSameGeneration = uidValidity !== null && (target.uid_validity ?? uidValidity) === uidValidity;
+        for (const [uid, newUid] of uids) {
+          const row = rowOfUid(source.mailbox_id, uid);
+          if (row === undefined) continue;
+          const copy = sql('SELECT * FROM copy WHERE mailbox_id = ? AND uid = ?').get(source.mailbox_id, uid) as {
+            is_read: number;
+            is_starred: number;
+            is_draft: number;
+            has_body: number;
+          };
+          dropCopy(source.mailbox_id, uid);
+          const flags = { isRead: !!copy.is_read, isStarred: !!copy.is_starred, isDraft: !!copy.is_draft };
+          const knownUid = isSameGeneration && newUid !== null ? newUid : awaitedUid(row);
+          putCopy(target.mailbox_id, knownUid, row, flags, copy.has_body !== 0);
+          settle(row, touched);
+        }
+      });
+    },
+
+    setLocalFolder(messageId, key) {
+      const row = sql('SELECT row_id, account_id FROM message WHERE message_id = ?').get(messageId) as
+        | { row_id: number; account_id: string }
+        | undefined;
+      return change(row?.account_id ?? '', (touched) => {
+        if (!row) return;
+        sql('UPDATE message SET local_folder = ? WHERE row_id = ?').run(key, row.row_id);
+        settle(row.row_id, touched);
+      });
+    },
+
+    localFolders(accountId, keyPrefix) {
+      const rows = sql(
+        `SELECT message_id AS messageId, local_folder AS key FROM message
+         WHERE account_id = ? AND local_folder IS NOT NULL ORDER BY local_folder, message_id`,
+      ).all(accountId) as { messageId: string; key: string }[];
+      return rows.filter(({ key }) => key.startsWith(keyPrefix));
+    },
+
+    accountOf(messageId) {
+      const row = sql('SELECT account_id FROM message WHERE message_id = ?').get(messageId);
+      return (row as { account_id: string } | undefined)?.account_id;
+    },
+
+    copies(messageId) {
+      return sql(
+        `SELECT path, uid_validity AS uidValidity, uid FROM message
+         JOIN copy ON message_row = row_id JOIN mailbox USING (mailbox_id)
+         WHERE message_id = ? AND uid > 0 AND ${IS_ON_SERVER('path')} ORDER BY mailbox_id, uid`,
+      ).all(messageId) as ReturnType<MailStore['copies']>;
+    },
+
+    message(messageId) {
+      const row = sql(`SELECT ${MESSAGE_COLUMNS} FROM message WHERE message_id = ?`).get(messageId);
+      return row ? messageModel(row as MessageModelRow) : undefined;
+    },
+
+    thread(threadId) {
+      const rows = sql(`SELECT ${MESSAGE_COLUMNS} FROM message WHERE thread_id = ? ORDER BY date_ms, row_id`);
+      return (rows.all(threadId) as MessageModelRow[]).map(messageModel);
+    },
+
+    threadHeader(threadId) {
+      const row = sql('SELECT * FROM thread WHERE thread_id = ?').get(threadId);
+      return row ? threadHeader(row as ThreadHeaderRow) : undefined;
+    },
+
+    threadHeaders(accountId, folder, limit, offset) {
+      const rows =
+        folder === null
+          ? sql(
+              `SELECT * FROM thread WHERE account_id = ? ORDER BY last_message_at_ms DESC, thread_id LIMIT ? OFFSET ?`,
+            ).all(accountId, limit, offset)
+          : sql(
+              `SELECT thread.* FROM thread_label AS label JOIN thread USING (thread_id)
+               WHERE label.account_id = ? AND folder = ?
+               ORDER BY label.last_message_at_ms DESC, thread_id LIMIT ? OFFSET ?`,
+            ).all(accountId, folder, limit, offset);
+      return (rows as ThreadHeaderRow[]).map(threadHeader);
+    },
+
+    threadsOf(mailbox, uids) {
+      const rows = sql(
+        `SELECT thread.* FROM json_each(?) AS wanted
+         JOIN copy ON mailbox_id = ? AND uid = wanted.value
+         JOIN message ON message.row_id = message_row JOIN thread USING (thread_id) ORDER BY wanted.key`,
+      ).all(JSON.stringify(uids), findMailbox(mailbox)?.mailbox_id ?? -1) as ThreadHeaderRow[];
+      return [...new Map(rows.map((row) => [row.thread_id, row])).values()].map(threadHeader);
+    },
+
+    removeAccount,
+
+    rekeyAccount(from, to) {
+      if (from === to) return;
+      db.transaction(() => {
+        // The mail under the old id is the complete one; what the new id has begun to collect comes again.
+        removeAccount(to);
+        for (const table of TABLES_BY_ACCOUNT)
+          sql(`UPDATE ${table} SET account_id = ? WHERE account_id = ?`).run(to, from);
+      }).immediate();
+      folderKeys.clear();
+    },
+
+    close() {
+      db.close();
+    },
+  };
+}
+
+const IS_ON_SERVER = (column: string) => `${column} NOT GLOB '${LOCAL_MAILBOX_PREFIX}*'`;
+
+/** Under which key a mailbox counts that is not among the folders. */
+function keyOfUnlisted(path: string): string {
+  if (path.toUpperCase() === 'INBOX') return 'inbox';
+  const role = path.startsWith(LOCAL_MAILBOX_PREFIX) ? path.slice(LOCAL_MAILBOX_PREFIX.length) : '';
+  return (WELL_KNOWN_ROLES as readonly string[]).includes(role) ? role : path;
+}

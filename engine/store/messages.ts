@@ -1,0 +1,273 @@
+/** Message rows, and which copies on the server are one message. */
+import { createHash } from 'node:crypto';
+import {
+  roleOfFolderKey,
+  type AttachmentRef,
+  type EmailAddress,
+  type FolderRole,
+  type MessageImportance,
+  type MessageModel,
+} from '../../src/engine/mail.ts';
+import { sortableTime, type ParsedBody, type ParsedMessage } from '../mime/parseMessage.ts';
+import type { IncomingMessage, MessageFlags } from '../types.ts';
+import { sortFolders, type createConversations, type Touched } from './conversations.ts';
+import type { Sql } from './statements.ts';
+
+interface MessagePorts {
+  sql: Sql;
+  place: ReturnType<typeof createConversations>['place'];
+  /** Under which key a mailbox is listed and counted. */
+  folderKey(mailboxId: number): string;
+  now(): number;
+}
+
+interface CopyRow {
+  mailbox_id: number;
+  is_read: number;
+  is_starred: number;
+  is_draft: number;
+}
+
+/** A message dated later than a day after its arrival has a wrong clock behind it, or a wrong intention. */
+const DAY_MS = 86_400_000;
+
+export function createMessages({ sql, place, folderKey, now }: MessagePorts) {
+  function putCopy(mailboxId: number, uid: number, messageRow: number, flags: MessageFlags, hasBody: boolean) {
+    sql(
+      `INSERT OR REPLACE INTO copy (mailbox_id, uid, message_row, is_read, is_starred, is_draft, has_body)
+       VALUES (?, ?, ?, ?, ?, ?, ?)`,
+    ).run(mailboxId, uid, messageRow, +flags.isRead, +flags.isStarred, +flags.isDraft, +hasBody);
+  }
+
+  /** Takes flags and folders of a message from its copies. Without any copy the message is gone. */
+  function settle(messageRow: number, touched: Touched) {
+    const message = sql('SELECT thread_id, local_folder FROM message WHERE row_id = ?').get(messageRow) as
+      | { thread_id: string; local_folder: string | null }
+      | undefined;
+    if (!message) return;
+    const copies = sql('SELECT mailbox_id, is_read, is_starred, is_draft FROM copy WHERE message_row = ?').all(
+      messageRow,
+    ) as CopyRow[];
+    if (!copies.length) {
+      sql('DELETE FROM message WHERE row_id = ?').run(messageRow);
+      touched.texts.add(message.thread_id);
+      return;
+    }
+    const keys = message.local_folder === null ? copies.map((copy) => folderKey(copy.mailbox_id)) : [];
+    sql('UPDATE message SET is_read = ?, is_starred = ?, is_draft = ?, labels_json = ? WHERE row_id = ?').run(
+      // One's own copy in Sent is always read; the one in the Inbox tells whether the user has seen the message.
+      +copies.every((copy) => copy.is_read),
+      +copies.some((copy) => copy.is_starred),
+      +copies.some((copy) => copy.is_draft),
+      labelsJson(keys),
+      messageRow,
+    );
+    touched.states.add(message.thread_id);
+  }
+
+  /**
+   * The message of which this is another copy. Everything that the sender wrote must be the same: a message that
+   * only carries the Message-ID of another must never take its place.
+   */
+  function findTwin(accountId: string, mailboxId: number, { messageId }: ParsedMessage, { fingerprint }: ParsedBody) {
+    const rows = sql('SELECT row_id FROM message WHERE fingerprint = ? AND account_id = ? ORDER BY row_id').all(
+      fingerprint,
+      accountId,
+    ) as { row_id: number }[];
+    return rows.find(({ row_id: row }) => messageId !== null || isAwaited(mailboxId, row))?.row_id;
+  }
+
+  const isAwaited = (mailboxId: number, messageRow: number) =>
+    sql('SELECT 1 FROM copy WHERE mailbox_id = ? AND uid = ?').get(mailboxId, awaitedUid(messageRow)) !== undefined;
+
+  /**
+   * Ids follow from the message, so that one that is forgotten and found again is the same to everybody. They begin
+   * with its time: mail arrives in that order, and so each index grows in one place instead of everywhere at once.
+   */
+  function freeId(kind: 'message' | 'thread', accountId: string, dateMs: number, headerDigest: string): string {
+    const taken = sql(`SELECT 1 FROM ${kind} WHERE ${kind}_id = ?`);
+    for (let attempt = 0; ; attempt++) {
+      const digest = createHash('sha256').update(`${accountId}\n${headerDigest}\n${attempt}`).digest('hex');
+      const id = `${kind[0]}-${sortableTime(dateMs)}-${digest.slice(0, 24)}`;
+      if (!taken.get(id)) return id;
+    }
+  }
+
+  function insert(
+    mailboxId: number,
+    accountId: string,
+    incoming: IncomingMessage,
+    parsed: ParsedMessage,
+    touched: Touched,
+  ) {
+    const { flags } = incoming;
+    const receivedMs = incoming.receivedMs >= 0 && incoming.receivedMs < now() + DAY_MS ? incoming.receivedMs : now();
+    const dateMs = parsed.dateMs !== null && parsed.dateMs <= receivedMs + DAY_MS ? parsed.dateMs : receivedMs;
+    const ids = [...(parsed.messageId ? [parsed.messageId] : []), ...parsed.follows];
+    const threadId = place(accountId, freeId('thread', accountId, dateMs, parsed.headerDigest), ids, touched);
+    const { lastInsertRowid } = sql(
+      `INSERT INTO message (message_id, thread_id, account_id, date_ms, is_read, is_starred, is_draft, importance,
+         labels_json, subject, from_json, to_json, cc_json, bcc_json, reply_to_json, in_reply_to, message_id_header,
+         list_unsubscribe, list_unsubscribe_post, authentication_results, list_id)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+    ).run(
+      freeId('message', accountId, dateMs, parsed.headerDigest),
+      threadId,
+      accountId,
+      dateMs,
+      +flags.isRead,
+      +flags.isStarred,
+      +flags.isDraft,
+      parsed.importance,
+      labelsJson([folderKey(mailboxId)]),
+      parsed.subject,
+      JSON.stringify(parsed.from),
+      JSON.stringify(parsed.to),
+      JSON.stringify(parsed.cc),
+      JSON.stringify(parsed.bcc),
+      parsed.replyTo && JSON.stringify(parsed.replyTo),
+      parsed.inReplyTo,
+      parsed.messageId,
+      parsed.listUnsubscribe,
+      parsed.listUnsubscribePost,
+      parsed.authenticationResults,
+      parsed.listId,
+    );
+    const messageRow = Number(lastInsertRowid);
+    if (parsed.body) complete(messageRow, parsed.body);
+    return messageRow;
+  }
+
+  function complete(messageRow: number, body: ParsedBody) {
+    sql(
+      `UPDATE message SET snippet = ?, inline_attach_json = ?, attach_json = ?, body_rev = 1, fingerprint = ?,
+         body_text = ?, search_text = ?, body_html = ? WHERE row_id = ?`,
+    ).run(
+      body.snippet,
+      JSON.stringify(body.inlineAttachments),
+      JSON.stringify(body.attachments),
+      body.fingerprint,
+      body.text,
+      body.searchText,
+      body.html,
+      messageRow,
+    );
+    sql('UPDATE copy SET has_body = 1 WHERE message_row = ?').run(messageRow);
+  }
+
+  const threadOf = (messageRow: number) =>
+    (sql('SELECT thread_id FROM message WHERE row_id = ?').get(messageRow) as { thread_id: string }).thread_id;
+
+  return {
+    settle,
+    putCopy,
+
+    /** Takes one message from the server. Answers whether it is new here. */
+    take(
+      mailboxId: number,
+      accountId: string,
+      incoming: IncomingMessage,
+      parsed: ParsedMessage,
+      touched: Touched,
+    ): boolean {
+      const { uid, flags } = incoming;
+      const { body } = parsed;
+      const known = sql('SELECT message_row, has_body FROM copy WHERE mailbox_id = ? AND uid = ?').get(
+        mailboxId,
+        uid,
+      ) as { message_row: number; has_body: number } | undefined;
+      if (known && (known.has_body || !body)) {
+        putCopy(mailboxId, uid, known.message_row, flags, known.has_body === 1);
+        settle(known.message_row, touched);
+        return false;
+      }
+      const twin = body ? findTwin(accountId, mailboxId, parsed, body) : undefined;
+      if (twin !== undefined) {
+        sql('DELETE FROM copy WHERE mailbox_id = ? AND uid = ?').run(mailboxId, awaitedUid(twin));
+        putCopy(mailboxId, uid, twin, flags, true);
+        settle(twin, touched);
+        // Only the header was here, and nobody could tell yet whose copy it is.
+        if (known) settle(known.message_row, touched);
+        return false;
+      }
+      if (known) {
+        complete(known.message_row, body!);
+        putCopy(mailboxId, uid, known.message_row, flags, true);
+        settle(known.message_row, touched);
+        touched.texts.add(threadOf(known.message_row));
+        return false;
+      }
+      const messageRow = insert(mailboxId, accountId, incoming, parsed, touched);
+      putCopy(mailboxId, uid, messageRow, flags, body !== null);
+      return true;
+    },
+  };
+}
+
+/** The number under which a copy waits that the server has moved without telling its new one. */
+export const awaitedUid = (messageRow: number) => -messageRow;
+
+const labelsJson = (keys: string[]) => JSON.stringify(sortFolders(keys).map(roleOfFolderKey));
+
+export const MESSAGE_COLUMNS = `message_id, thread_id, account_id, subject, from_json, to_json, cc_json, bcc_json,
+  reply_to_json, date_ms, body_html, body_text, inline_attach_json, attach_json, in_reply_to, message_id_header,
+  list_unsubscribe, labels_json, is_read, is_starred, importance, list_unsubscribe_post, authentication_results,
+  list_id, body_rev`;
+
+export interface MessageModelRow {
+  message_id: string;
+  thread_id: string;
+  account_id: string;
+  subject: string | null;
+  from_json: string;
+  to_json: string;
+  cc_json: string;
+  bcc_json: string;
+  reply_to_json: string | null;
+  date_ms: number;
+  body_html: string | null;
+  body_text: string | null;
+  inline_attach_json: string;
+  attach_json: string;
+  in_reply_to: string | null;
+  message_id_header: string | null;
+  list_unsubscribe: string | null;
+  labels_json: string;
+  is_read: number;
+  is_starred: number;
+  importance: MessageImportance;
+  list_unsubscribe_post: string | null;
+  authentication_results: string | null;
+  list_id: string | null;
+  body_rev: 0 | 1 | null;
+}
+
+export function messageModel(row: MessageModelRow): MessageModel {
+  return {
+    message_id: row.message_id,
+    thread_id: row.thread_id,
+    account_id: row.account_id,
+    subject: row.subject,
+    from: JSON.parse(row.from_json) as EmailAddress,
+    to: JSON.parse(row.to_json) as EmailAddress[],
+    cc: JSON.parse(row.cc_json) as EmailAddress[],
+    bcc: JSON.parse(row.bcc_json) as EmailAddress[],
+    reply_to: row.reply_to_json === null ? null : (JSON.parse(row.reply_to_json) as EmailAddress),
+    date: new Date(row.date_ms).toISOString(),
+    body_html: row.body_html,
+    body_text: row.body_text,
+    inline_attachments: JSON.parse(row.inline_attach_json) as AttachmentRef[],
+    attachments: JSON.parse(row.attach_json) as AttachmentRef[],
+    in_reply_to: row.in_reply_to,
+    message_id_header: row.message_id_header,
+    list_unsubscribe: row.list_unsubscribe,
+    labels: JSON.parse(row.labels_json) as FolderRole[],
+    is_read: row.is_read !== 0,
+    is_starred: row.is_starred !== 0,
+    importance: row.importance,
+    list_unsubscribe_post: row.list_unsubscribe_post,
+    authentication_results: row.authentication_results,
+    list_id: row.list_id,
+    body_rev: row.body_rev ?? 0,
+  };
+}

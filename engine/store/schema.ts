@@ -1,0 +1,195 @@
+/**
+ * The tables of the store. The main process reads `thread`, `message`, `thread_label`, `thread_counts`,
+ * `thread_search`, `account_folder`, `account_folder_meta` and `send_submission`; their columns are a contract with
+ * it, and a change to one is a new `SCHEMA_VERSION`. The rest is the engine's own.
+ */
+
+export const SCHEMA_VERSION = 13;
+
+/** Counts the layouts of the engine's own tables within one schema version. Kept as SQLite's `user_version`. */
+export const ENGINE_LAYOUT = 1;
+
+export const SCHEMA = `
+  CREATE TABLE schema_meta (id INTEGER PRIMARY KEY, version INTEGER NOT NULL);
+
+  -- The named key keeps the row numbers as they are, whatever happens to the file: the search text hangs on them.
+  CREATE TABLE thread (
+    row_id INTEGER PRIMARY KEY,
+    thread_id TEXT NOT NULL UNIQUE,
+    account_id TEXT NOT NULL,
+    subject TEXT,
+    snippet TEXT,
+    participants_json TEXT NOT NULL DEFAULT '[]',
+    message_count INTEGER NOT NULL DEFAULT 0,
+    unread_count INTEGER NOT NULL DEFAULT 0,
+    has_attachment INTEGER NOT NULL DEFAULT 0,
+    is_starred INTEGER NOT NULL DEFAULT 0,
+    labels_json TEXT NOT NULL DEFAULT '[]',
+    primary_folder TEXT NOT NULL DEFAULT 'archive',
+    last_message_at_ms INTEGER NOT NULL DEFAULT 0,
+    importance TEXT NOT NULL DEFAULT 'normal'
+  );
+  CREATE INDEX thread_by_time ON thread (account_id, last_message_at_ms DESC, thread_id);
+  CREATE INDEX thread_unread ON thread (account_id, last_message_at_ms DESC, thread_id) WHERE unread_count > 0;
+  CREATE INDEX thread_starred ON thread (account_id, last_message_at_ms DESC) WHERE is_starred = 1;
+
+  -- The bodies come last, so that reading the columns before them does not read them.
+  CREATE TABLE message (
+    row_id INTEGER PRIMARY KEY,
+    message_id TEXT NOT NULL UNIQUE,
+    thread_id TEXT NOT NULL,
+    account_id TEXT NOT NULL,
+    date_ms INTEGER NOT NULL,
+    is_read INTEGER NOT NULL,
+    is_starred INTEGER NOT NULL,
+    is_draft INTEGER NOT NULL,
+    importance TEXT NOT NULL,
+    labels_json TEXT NOT NULL DEFAULT '[]',
+    -- Set while the message is hidden from its folders.
+    local_folder TEXT,
+    subject TEXT,
+    snippet TEXT,
+    from_json TEXT NOT NULL,
+    to_json TEXT NOT NULL,
+    cc_json TEXT NOT NULL,
+    bcc_json TEXT NOT NULL,
+    reply_to_json TEXT,
+    inline_attach_json TEXT NOT NULL DEFAULT '[]',
+    attach_json TEXT NOT NULL DEFAULT '[]',
+    in_reply_to TEXT,
+    message_id_header TEXT,
+    list_unsubscribe TEXT,
+    list_unsubscribe_post TEXT,
+    authentication_results TEXT,
+    list_id TEXT,
+    body_rev INTEGER,
+    -- Equal in two copies of the same message. NULL until the body is here.
+    fingerprint TEXT,
+    body_text TEXT,
+    -- The words to search where they are not those of body_text.
+    search_text TEXT,
+    body_html TEXT
+  );
+  CREATE INDEX message_by_thread ON message (thread_id, date_ms);
+  CREATE INDEX message_by_fingerprint ON message (fingerprint) WHERE fingerprint IS NOT NULL;
+  CREATE INDEX message_starred ON message (thread_id, account_id) WHERE is_starred = 1;
+  CREATE INDEX message_hidden ON message (account_id, local_folder) WHERE local_folder IS NOT NULL;
+
+  CREATE TABLE thread_label (
+    account_id TEXT NOT NULL,
+    folder TEXT NOT NULL,
+    thread_id TEXT NOT NULL,
+    last_message_at_ms INTEGER NOT NULL,
+    PRIMARY KEY (account_id, folder, thread_id)
+  ) WITHOUT ROWID;
+  CREATE INDEX thread_label_by_time ON thread_label (account_id, folder, last_message_at_ms DESC, thread_id);
+  -- All Mail leaves out what lies in Trash and Spam alone.
+  CREATE INDEX thread_label_by_thread ON thread_label (thread_id);
+
+  -- Beside the folders stand the Inbox's Gmail categories: "inbox/CATEGORY_SOCIAL", and "inbox/CATEGORY_" for what is
+  -- in any of them.
+  CREATE TABLE thread_counts (
+    account_id TEXT NOT NULL,
+    folder TEXT NOT NULL,
+    total INTEGER NOT NULL,
+    unread INTEGER NOT NULL,
+    PRIMARY KEY (account_id, folder)
+  ) WITHOUT ROWID;
+
+  -- The index alone: the words are in the messages already.
+  CREATE VIRTUAL TABLE thread_search USING fts5 (
+    subject, participants, from_addr, to_addr, cc_addr, body,
+    content='', contentless_delete=1, tokenize='unicode61 remove_diacritics 2'
+  );
+
+  CREATE TABLE account_folder (
+    account_id TEXT NOT NULL,
+    scope_key TEXT NOT NULL,
+    parent TEXT,
+    role TEXT NOT NULL,
+    display_name TEXT NOT NULL,
+    selectable INTEGER NOT NULL,
+    sort_order INTEGER NOT NULL,
+    PRIMARY KEY (account_id, scope_key)
+  ) WITHOUT ROWID;
+
+  CREATE TABLE account_folder_meta (
+    account_id TEXT PRIMARY KEY,
+    discovered_at_ms INTEGER,
+    system_count INTEGER NOT NULL DEFAULT 0,
+    label_count INTEGER NOT NULL DEFAULT 0,
+    attempted_at_ms INTEGER NOT NULL,
+    last_error_class TEXT
+  );
+
+  CREATE TABLE send_submission (
+    draft_id TEXT NOT NULL,
+    account_id TEXT NOT NULL,
+    message_id_header TEXT NOT NULL,
+    submitted_at_ms INTEGER NOT NULL,
+    filing_state TEXT NOT NULL CHECK (filing_state IN ('unfiled', 'filing_failed', 'filed')),
+    sent_append_ref TEXT,
+    retained_blob_ref TEXT,
+    PRIMARY KEY (account_id, draft_id)
+  );
+
+  CREATE TABLE mailbox (
+    mailbox_id INTEGER PRIMARY KEY,
+    account_id TEXT NOT NULL,
+    path TEXT NOT NULL,
+    uid_validity TEXT,
+    uid_next INTEGER NOT NULL DEFAULT 0,
+    highest_modseq TEXT,
+    is_complete INTEGER NOT NULL DEFAULT 0,
+    UNIQUE (account_id, path)
+  );
+
+  -- Where on the server each message lies. A uid below zero stands for one that the server has not told us yet.
+  CREATE TABLE copy (
+    mailbox_id INTEGER NOT NULL,
+    uid INTEGER NOT NULL,
+    message_row INTEGER NOT NULL,
+    is_read INTEGER NOT NULL,
+    is_starred INTEGER NOT NULL,
+    is_draft INTEGER NOT NULL,
+    has_body INTEGER NOT NULL,
+    PRIMARY KEY (mailbox_id, uid)
+  ) WITHOUT ROWID;
+  CREATE INDEX copy_by_message ON copy (message_row);
+
+  -- Every Message-ID that a conversation holds or mentions, so that a parent that arrives late finds it.
+  CREATE TABLE mentioned (
+    account_id TEXT NOT NULL,
+    header_digest TEXT NOT NULL,
+    thread_id TEXT NOT NULL,
+    PRIMARY KEY (account_id, header_digest)
+  ) WITHOUT ROWID;
+  CREATE INDEX mentioned_by_thread ON mentioned (thread_id);
+
+  CREATE TABLE write_probe (id INTEGER PRIMARY KEY, at_ms INTEGER NOT NULL);
+
+  CREATE TABLE account_settings (account_id TEXT PRIMARY KEY, settings_json TEXT NOT NULL);
+
+  CREATE TABLE contact (
+    account_id TEXT NOT NULL,
+    contact_id TEXT NOT NULL,
+    source TEXT NOT NULL,
+    -- The user took it off the list, and mail does not bring it back.
+    is_deleted INTEGER NOT NULL DEFAULT 0,
+    sent_count INTEGER NOT NULL DEFAULT 0,
+    received_count INTEGER NOT NULL DEFAULT 0,
+    last_interaction_ms INTEGER NOT NULL DEFAULT 0,
+    display_name TEXT,
+    -- Names and addresses as search compares them, each word after a space.
+    words TEXT NOT NULL,
+    details_json TEXT NOT NULL DEFAULT '{}',
+    PRIMARY KEY (account_id, contact_id)
+  ) WITHOUT ROWID;
+  CREATE TABLE contact_address (
+    account_id TEXT NOT NULL,
+    email TEXT NOT NULL,
+    contact_id TEXT NOT NULL,
+    PRIMARY KEY (account_id, email)
+  ) WITHOUT ROWID;
+  CREATE INDEX contact_address_by_contact ON contact_address (account_id, contact_id);
+`;

@@ -1,0 +1,58 @@
+/** Searches the mail on this computer and says which fields a conversation was found by. */
+import type { LocalSearchHit } from '../../src/engine/events.ts';
+import type { AttachmentRef, FolderRole } from '../../src/engine/mail.ts';
+import type { Sql } from './statements.ts';
+
+const FIELDS = { subject: 'subject', from_addr: 'from', to_addr: 'to', cc_addr: 'cc', body: 'body' };
+
+interface HitRow {
+  row_id: number;
+  thread_id: string;
+  account_id: string;
+  subject: string | null;
+  snippet: string | null;
+  last_message_at_ms: number;
+  primary_folder: string;
+  labels_json: string;
+}
+
+/** Every word must occur, and words in double quotes next to each other. Nothing the user types is query syntax. */
+function phrases(query: string): string[] {
+  const words = query.match(/"[^"]+"|[^\s"]+/g) ?? [];
+  return words.map((word) => `"${word.replaceAll('"', '')}"`).filter((phrase) => /[\p{L}\p{N}]/u.test(phrase));
+}
+
+export function searchLocal(sql: Sql, query: string, accountId: string | null, limit: number): LocalSearchHit[] {
+  const wanted = phrases(query);
+  if (!wanted.length) return [];
+  const rows = sql(
+    `SELECT thread.* FROM thread_search JOIN thread ON row_id = thread_search.rowid
+     WHERE thread_search MATCH ? AND (? IS NULL OR account_id = ?) ORDER BY last_message_at_ms DESC LIMIT ?`,
+  ).all(wanted.join(' AND '), accountId, accountId, limit) as HitRow[];
+
+  const rowIds = JSON.stringify(rows.map(({ row_id }) => row_id));
+  const matched = Object.entries(FIELDS).map(([column, name]) => {
+    const found = sql(
+      'SELECT rowid FROM thread_search WHERE thread_search MATCH ? AND rowid IN (SELECT value FROM json_each(?))',
+    ).all(`${column} : (${wanted.join(' OR ')})`, rowIds) as { rowid: number }[];
+    return { name, rowIds: new Set(found.map(({ rowid }) => rowid)) };
+  });
+  return rows.map((row) => {
+    const lists = sql(`SELECT attach_json FROM message WHERE thread_id = ? AND attach_json <> '[]'`).all(
+      row.thread_id,
+    ) as { attach_json: string }[];
+    return {
+      thread_id: row.thread_id,
+      account_id: row.account_id,
+      subject: row.subject,
+      snippet: row.snippet,
+      last_message_at_ms: row.last_message_at_ms,
+      primary_folder: row.primary_folder,
+      labels: JSON.parse(row.labels_json) as FolderRole[],
+      matched: matched.filter(({ rowIds }) => rowIds.has(row.row_id)).map(({ name }) => name),
+      attachment_names: lists.flatMap(({ attach_json }) =>
+        (JSON.parse(attach_json) as AttachmentRef[]).map(({ filename }) => filename),
+      ),
+    };
+  });
+}

@@ -1,0 +1,256 @@
+/**
+ * Finds out what lies at the store's path and makes a usable store of it. No file that the right key would open is
+ * ever deleted or put aside; one that no key can open any more makes room for a new store.
+ */
+import { createHmac, pbkdf2Sync } from 'node:crypto';
+import {
+  closeSync,
+  copyFileSync,
+  existsSync,
+  fstatSync,
+  fsyncSync,
+  openSync,
+  readSync,
+  renameSync,
+  rmSync,
+  writeSync,
+} from 'node:fs';
+// oxlint-disable-next-line import/default -- its types hide the default export
+import Database from 'better-sqlite3-multiple-ciphers';
+import { applyKey, keyMark, openKeyed, type KeyedDatabase } from './open.ts';
+import { ENGINE_LAYOUT, SCHEMA, SCHEMA_VERSION } from './schema.ts';
+
+export type StoreRefusal = 'key_refused' | 'too_new' | 'unavailable';
+
+export class StoreRefused extends Error {
+  override readonly name = 'StoreRefused';
+  readonly reason: StoreRefusal;
+
+  constructor(reason: StoreRefusal, message: string) {
+    super(message);
+    this.reason = reason;
+  }
+}
+
+export interface OpenedStore {
+  db: KeyedDatabase;
+  /** The store of before could not be used and was put aside. */
+  isReplacement: boolean;
+}
+
+const PLAIN_HEADER = Buffer.from('SQLite format 3\0');
+const PAGE_BYTES = 4096;
+const HMAC_BYTES = 64;
+const SALT_BYTES = 16;
+const SAMPLED_PAGES = 64;
+/** Encrypted pages hold nearly every byte value; text, zeros and most damage do not come near. */
+const LEAST_BYTE_VALUES = 200;
+const SIDE_FILES = ['', '-wal', '-shm'];
+
+export function openStore(path: string, keyHex: string): OpenedStore {
+  try {
+    encryptPlainStore(path, keyHex);
+    const usable = openUsable(path, keyHex);
+    if (usable) return { db: usable, isReplacement: false };
+    const aside = putAside(path);
+    const db = openUsable(path, keyHex)!;
+    saveUsersOwn(db, aside, keyHex);
+    return { db, isReplacement: true };
+  } catch (error) {
+    if (error instanceof StoreRefused) throw error;
+    throw new StoreRefused('unavailable', passingCause(error));
+  }
+}
+
+/** SQLite's own words name no file. Those of the file system do, and stay out of the log. */
+function passingCause(error: unknown): string {
+  const { code = 'SQLITE_CANTOPEN', message } = error as { code?: string; message: string };
+  if (code === 'ENOSPC') return '(full): database or disk is full';
+  if (!code.startsWith('SQLITE_')) return `(${code.toLowerCase()}): disk I/O error`;
+  const cause = code.split('_')[1]!.toLowerCase();
+  return `(${cause}): ${cause === 'cantopen' ? 'unable to open database file' : message}`;
+}
+
+/** Nothing, when the store is damaged or of a layout that can no longer be read. */
+function openUsable(path: string, keyHex: string): KeyedDatabase | undefined {
+  let db: KeyedDatabase | undefined;
+  try {
+    db = openKeyed(path, keyHex);
+    const version = storedVersion(db);
+    const layout = db.pragma('user_version', { simple: true }) as number;
+    if (version === undefined) return create(db) ?? undefined;
+    if (version > SCHEMA_VERSION || (version === SCHEMA_VERSION && layout > ENGINE_LAYOUT)) {
+      throw new StoreRefused('too_new', `schema ${version}.${layout}`);
+    }
+    const isWhole = !existsSync(suspicion(path)) || db.pragma('quick_check(1)', { simple: true }) === 'ok';
+    if (version === SCHEMA_VERSION && layout === ENGINE_LAYOUT && isWhole) {
+      rmSync(suspicion(path), { force: true });
+      return tuned(db);
+    }
+    db.close();
+    return undefined;
+  } catch (error) {
+    db?.close();
+    if (!isDamage(error)) throw error;
+    if (!isLostToEveryKey(path, keyHex)) throw new StoreRefused('key_refused', 'another key');
+    return undefined;
+  }
+}
+
+export function isDamage(error: unknown): boolean {
+  const code = String((error as { code?: unknown } | undefined)?.code);
+  return code === 'SQLITE_NOTADB' || code.startsWith('SQLITE_CORRUPT');
+}
+
+function storedVersion(db: KeyedDatabase): number | undefined {
+  if (!db.prepare(`SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = 'schema_meta'`).get()) return undefined;
+  return (db.prepare('SELECT version FROM schema_meta WHERE id = 1').get() as { version: number } | undefined)?.version;
+}
+
+/** Refuses a file that holds tables of somebody else. */
+function create(db: KeyedDatabase): KeyedDatabase | undefined {
+  if (db.prepare('SELECT 1 FROM sqlite_master').get()) {
+    db.close();
+    return undefined;
+  }
+  db.transaction(() => {
+    db.exec(SCHEMA);
+    db.prepare('INSERT INTO schema_meta (id, version) VALUES (1, ?)').run(SCHEMA_VERSION);
+    db.pragma(`user_version = ${ENGINE_LAYOUT}`);
+    // Fewer and larger pieces of the search index: less is written twice.
+    db.exec(`INSERT INTO thread_search (thread_search, rank) VALUES ('hashsize', 4000000), ('automerge', 16)`);
+  }).immediate();
+  return tuned(db);
+}
+
+function tuned(db: KeyedDatabase): KeyedDatabase {
+  // A power cut may take the last changes but never a part of one, and the server still has them.
+  db.pragma('synchronous = NORMAL');
+  // Pages that change again and again are copied into the file once. Each copy costs another encryption.
+  db.pragma('wal_autocheckpoint = 16000');
+  db.pragma('journal_size_limit = 16000000');
+  db.pragma('cache_size = -24000');
+  return db;
+}
+
+const suspicion = (path: string) => `${path}.damaged`;
+
+/** The running engine met damage: the next start looks at the whole store before it uses it. */
+export function suspectDamage(path: string): void {
+  closeSync(openSync(suspicion(path), 'w', 0o600));
+}
+
+/**
+ * A wrong key and a damaged first page look the same to SQLite. Each page carries a code that only the right key can
+ * have made, so a single sound page proves the key and thereby the damage.
+ */
+function isLostToEveryKey(path: string, keyHex: string): boolean {
+  const file = openSync(path, 'r');
+  try {
+    const pages = Math.floor(fstatSync(file).size / PAGE_BYTES);
+    const read = (number: number) => {
+      const page = Buffer.alloc(PAGE_BYTES);
+      readSync(file, page, 0, PAGE_BYTES, (number - 1) * PAGE_BYTES);
+      return page;
+    };
+    if (pages === 0) return true;
+    const first = read(1);
+    const salts = [first.subarray(0, SALT_BYTES), keyMark(keyHex)];
+    if (salts[0]!.equals(salts[1]!) || new Set(first).size < LEAST_BYTE_VALUES) return true;
+    const sampled = Array.from({ length: SAMPLED_PAGES }, (_, n) => 1 + Math.floor((n * pages) / SAMPLED_PAGES));
+    return salts.some((salt) => [...new Set(sampled)].some((number) => isGenuine(read(number), number, keyHex, salt)));
+  } finally {
+    closeSync(file);
+  }
+}
+
+function isGenuine(page: Buffer, number: number, keyHex: string, salt: Buffer): boolean {
+  const hmacSalt = salt.map((byte) => byte ^ 0x3a);
+  const hmacKey = pbkdf2Sync(Buffer.from(keyHex, 'hex'), hmacSalt, 2, 32, 'sha512');
+  const pageNumber = Buffer.alloc(4);
+  pageNumber.writeUInt32LE(number);
+  const content = page.subarray(number === 1 ? SALT_BYTES : 0, PAGE_BYTES - HMAC_BYTES);
+  const code = createHmac('sha512', hmacKey).update(content).update(pageNumber).digest();
+  return code.equals(page.subarray(PAGE_BYTES - HMAC_BYTES));
+}
+
+function putAside(path: string): string {
+  let number = 1;
+  while (existsSync(`${path}.corrupt-${number}`)) number++;
+  const aside = `${path}.corrupt-${number}`;
+  for (const side of SIDE_FILES) if (existsSync(path + side)) renameSync(path + side, aside + side);
+  rmSync(suspicion(path), { force: true });
+  return aside;
+}
+
+/** Mail comes again from the server; what the user typed into the old store does not. */
+function saveUsersOwn(db: KeyedDatabase, aside: string, keyHex: string): void {
+  let old: KeyedDatabase | undefined;
+  try {
+    old = openKeyed(aside, keyHex);
+    for (const table of ['account_settings', 'send_submission', 'contact', 'contact_address']) {
+      const rows = old.prepare(`SELECT * FROM ${table}`).all() as Record<string, unknown>[];
+      const columns = Object.keys(rows[0] ?? {});
+      const insert = columns.length
+        ? db.prepare(
+            `INSERT OR IGNORE INTO ${table} (${columns.join()}) VALUES (${columns.map((name) => `@${name}`).join()})`,
+          )
+        : undefined;
+      db.transaction(() => rows.forEach((row) => insert?.run(row)))();
+    }
+  } catch {
+    // What the damage has reached is lost.
+  } finally {
+    old?.close();
+  }
+}
+
+/** Works on a copy and swaps it in, so that a crash at any moment leaves one whole store. */
+function encryptPlainStore(path: string, keyHex: string): void {
+  const copy = `${path}.encrypting`;
+  if (existsSync(copy)) shred(copy);
+  if (!isPlain(path)) return;
+  const plain = new Database(path);
+  try {
+    plain.pragma('journal_mode = DELETE');
+  } finally {
+    plain.close();
+  }
+  copyFileSync(path, copy);
+  const db = new Database(copy);
+  try {
+    applyKey(db, keyHex, 'rekey');
+  } finally {
+    db.close();
+  }
+  const remains = openSync(path, 'r+');
+  try {
+    renameSync(copy, path);
+    overwrite(remains);
+  } finally {
+    closeSync(remains);
+  }
+}
+
+function isPlain(path: string): boolean {
+  if (!existsSync(path)) return false;
+  const file = openSync(path, 'r');
+  const head = Buffer.alloc(PLAIN_HEADER.length);
+  readSync(file, head, 0, head.length, 0);
+  closeSync(file);
+  return head.equals(PLAIN_HEADER);
+}
+
+function shred(path: string): void {
+  const file = openSync(path, 'r+');
+  overwrite(file);
+  closeSync(file);
+  rmSync(path);
+}
+
+function overwrite(file: number): void {
+  const zeros = Buffer.alloc(1024 * 1024);
+  const { size } = fstatSync(file);
+  for (let at = 0; at < size; at += zeros.length) writeSync(file, zeros, 0, Math.min(zeros.length, size - at), at);
+  fsyncSync(file);
+}

@@ -1,0 +1,94 @@
+/** Carries the engine's changes into a collection: all that arrive within one short window as a single batch. */
+import type { EngineEvent } from '../../engine/events.ts';
+import { folderKey, type ThreadHeader } from '../../engine/mail.ts';
+import { GMAIL_ID_PREFIX } from '../threadLists.ts';
+import type { CollectionChange, ThreadCollection } from './threadCollection.ts';
+
+/** Short enough to look immediate, long enough for the bursts of a first synchronisation. */
+export const DEBOUNCE_MS = 50;
+
+export interface Scheduler {
+  now(): number;
+  schedule(delayMs: number, callback: () => void): () => void;
+}
+
+export const realScheduler: Scheduler = {
+  now: () => Date.now(),
+  schedule(delayMs, callback) {
+    const timer = setTimeout(callback, delayMs);
+    return () => clearTimeout(timer);
+  },
+};
+
+/** Whether a conversation belongs to the list; undefined when its header cannot tell. */
+export type ScopePredicate = (header: ThreadHeader) => boolean | undefined;
+
+/** Follows a folder's list by the labels of each conversation. A list of the whole account takes every one. */
+export function folderPredicate(folder: string | null): ScopePredicate | undefined {
+  if (folder === null) return undefined;
+  return ({ thread_id, labels }) => {
+    const keys = labels.map(folderKey);
+    // What Gmail has thrown away keeps its labels and is listed under none of them.
+    const bin = thread_id.startsWith(GMAIL_ID_PREFIX) && keys.find((key) => key === 'trash' || key === 'spam');
+    return bin ? bin === folder : keys.includes(folder);
+  };
+}
+
+export class DeltaBridge {
+  /** Flushes that changed the collection. */
+  batchedUpdateCount = 0;
+  readonly #collection: ThreadCollection;
+  readonly #scheduler: Scheduler;
+  readonly #inScope: ScopePredicate | undefined;
+  #upserts = new Map<string, ThreadHeader>();
+  #removals = new Set<string>();
+  #cancelFlush: (() => void) | undefined;
+
+  constructor(collection: ThreadCollection, scheduler: Scheduler = realScheduler, inScope?: ScopePredicate) {
+    this.#collection = collection;
+    this.#scheduler = scheduler;
+    this.#inScope = inScope;
+  }
+
+  ingest(event: EngineEvent): void {
+    if (event.event !== 'delta') return;
+    for (const header of event.added) this.#stage(header);
+    for (const header of event.updated) this.#stage(header);
+    for (const threadId of event.removed) this.#stageRemoval(threadId);
+    // The window is fixed by the first change in it: a stream without a pause still reaches the page.
+    if (this.#cancelFlush) return;
+    let hasRun = false;
+    const cancel = this.#scheduler.schedule(DEBOUNCE_MS, () => {
+      hasRun = true;
+      this.flush();
+    });
+    if (!hasRun) this.#cancelFlush = cancel;
+  }
+
+  flush(): CollectionChange | undefined {
+    this.#cancelFlush?.();
+    this.#cancelFlush = undefined;
+    if (this.#upserts.size === 0 && this.#removals.size === 0) return undefined;
+    const upserts = [...this.#upserts.values()];
+    const removals = [...this.#removals];
+    this.#upserts = new Map();
+    this.#removals = new Set();
+    this.batchedUpdateCount += 1;
+    return this.#collection.applyBatch(upserts, removals);
+  }
+
+  #stage(header: ThreadHeader): void {
+    const { thread_id: threadId } = header;
+    const isMember = this.#inScope ? this.#inScope(header) : true;
+    const isListed = () => this.#upserts.has(threadId) || this.#collection.get(threadId) !== undefined;
+    if (isMember || (isMember === undefined && isListed())) {
+      this.#removals.delete(threadId);
+      this.#upserts.set(threadId, header);
+    } else if (isMember === false && isListed()) this.#stageRemoval(threadId);
+  }
+
+  #stageRemoval(threadId: string): void {
+    this.#upserts.delete(threadId);
+    this.#removals.add(threadId);
+  }
+}

@@ -1,0 +1,227 @@
+// oxlint-disable-next-line import/default -- its types hide the default export
+import Database from 'better-sqlite3-multiple-ciphers';
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, test } from 'vitest';
+import { EXAMPLE_ACCOUNT as ADA, writeExampleStore } from '../../../tools/exampleStore.ts';
+import { createEncryptedStoreWriter } from '../../../tools/storeWriter.ts';
+import type { StoreKeyring } from '../../main/engine/storeKey.ts';
+import type { ThreadListScope, ThreadQueryOptions, ThreadView } from '../threadLists.ts';
+import { DatabaseReader } from './databaseReader.ts';
+import { DatabaseNotInitialisedError } from './storeConnection.ts';
+
+const WORK = 'acc:ada@work.example';
+const GMAIL = 'acc:ada@gmail.example';
+const folder = mkdtempSync(join(tmpdir(), 'tavren-reader-'));
+const path = (name: string) => join(folder, `${name}.sqlite`);
+let reader: DatabaseReader;
+
+beforeAll(() => {
+  writeExampleStore(path('mail'), [
+    { id: 'bob', minute: 9, subject: 'beta', from: { display_name: 'bob', email: 'zed@b.example' }, messages: 2 },
+    {
+      id: 'alice',
+      minute: 8,
+      subject: 'Alpha',
+      from: { display_name: 'Alice', email: 'a@a.example' },
+      isUnread: true,
+    },
+    { id: 'carol', minute: 7, subject: 'Re: Fwd: beta', from: { email: 'carol@b.example' }, isStarred: true },
+    { id: 'both', folders: ['inbox', 'trash'], minute: 6 },
+    { id: 'archived', folders: ['archive', 'IMPORTANT'], minute: 5 },
+    { id: 'binned', folders: ['trash'], minute: 4 },
+    { id: 'spam', folders: ['spam'], minute: 3, isStarred: true },
+    { id: 'same-time-2', accountId: WORK, minute: 7 },
+    { id: 'same-time-1', accountId: WORK, minute: 7, isUnread: true },
+    { id: 'gml/plain', accountId: GMAIL, isUnread: true },
+    { id: 'gml/primary', accountId: GMAIL, folders: ['inbox', 'CATEGORY_PERSONAL', 'IMPORTANT'], isUnread: true },
+    { id: 'gml/offer', accountId: GMAIL, folders: ['inbox', 'CATEGORY_PROMOTIONS'], isUnread: true },
+    { id: 'gml/two', accountId: GMAIL, folders: ['inbox', 'CATEGORY_PROMOTIONS', 'CATEGORY_PERSONAL'] },
+    { id: 'gml/old-offer', accountId: GMAIL, folders: ['archive', 'CATEGORY_PROMOTIONS'] },
+  ]).close();
+  reader = new DatabaseReader(path('mail'));
+});
+afterAll(() => {
+  reader.close();
+  rmSync(folder, { recursive: true });
+});
+
+const inbox = (...accountIds: string[]): ThreadListScope => ({ kind: 'folder', accountIds, folder: 'inbox' });
+const view = (name: string, ...accountIds: string[]): ThreadListScope => ({
+  kind: 'view',
+  accountIds,
+  view: name as ThreadView,
+});
+
+const lists: { name: string; scope: ThreadListScope; options?: ThreadQueryOptions; ids: string }[] = [
+  { name: 'a folder, newest first', scope: inbox(ADA), ids: 'bob alice carol both' },
+  { name: 'two accounts, a tie by id', scope: inbox(ADA, WORK), ids: 'bob alice carol same-time-1 same-time-2 both' },
+  { name: 'All Mail without what is only in Trash or Spam', scope: view('all', ADA), ids: 'bob alice carol both archived' },
+  { name: 'Starred without Spam', scope: view('starred', ADA), ids: 'carol' },
+  { name: 'Important', scope: view('important', ADA), ids: 'archived' },
+  { name: 'Primary, with what has no category', scope: view('category:CATEGORY_PERSONAL', GMAIL), ids: 'gml/plain gml/primary gml/two' },
+  { name: 'Promotions of the Inbox', scope: view('category:CATEGORY_PROMOTIONS', GMAIL), ids: 'gml/offer gml/two' },
+  { name: 'an empty category', scope: view('category:CATEGORY_FORUMS', GMAIL), ids: '' },
+  { name: 'snoozed, some unknown', scope: view('snoozed', ADA), options: { snoozedMessageIds: ['both-0', 'x'] }, ids: 'both' },
+  { name: 'by sender', scope: inbox(ADA), options: { sort: 'sender' }, ids: 'alice bob both carol' },
+  { name: 'by subject', scope: inbox(ADA), options: { sort: 'subject' }, ids: 'alice bob both carol' },
+  { name: 'unread first', scope: inbox(ADA), options: { sort: 'unread-first' }, ids: 'alice bob carol both' },
+  { name: 'unread', scope: inbox(ADA, WORK), options: { filter: 'unread' }, ids: 'alice same-time-1' },
+  { name: 'flagged', scope: inbox(ADA), options: { filter: 'flagged' }, ids: 'carol' },
+  { name: 'with attachments', scope: inbox(ADA), options: { filter: 'has-attachment' }, ids: '' },
+  { name: 'VIPs', scope: inbox(ADA), options: { filter: 'vip', vipEmails: [' ZED@b.example '] }, ids: 'bob' },
+  { name: 'VIPs without any', scope: inbox(ADA), options: { filter: 'vip' }, ids: '' },
+];
+
+for (const { name, scope, options, ids } of lists) {
+  test(`lists and counts ${name}, page by page`, () => {
+    const wanted = ids.split(' ').filter(Boolean);
+    const page = (offset: number) => reader.listThreadsScoped(scope, 2, offset, options);
+    const found = [0, 2, 4, 6].flatMap(page).map((header) => header.thread_id);
+    assert.deepEqual(found, wanted);
+    assert.equal(reader.countThreadsScoped(scope, options), wanted.length);
+  });
+}
+
+test('refuses a list that nobody can mean, before it reads', () => {
+  const refusals: [ThreadListScope, ThreadQueryOptions, RegExp][] = [
+    [inbox(' '), {}, /^Error: DatabaseReader: a list scope needs at least one account id$/],
+    [view('category:CATEGORY_X', ADA), {}, /unknown category view "category:CATEGORY_X"/],
+    [view('bogus', ADA), {}, /unknown view "bogus"/],
+    [view('snoozed', ADA), {}, /Snoozed view needs the engine snooze list/],
+    [inbox(ADA), { filter: 'size' as never }, /unknown list filter "size"/],
+  ];
+  for (const [scope, options, reason] of refusals) {
+    assert.throws(() => reader.listThreadsScoped(scope, 10, 0, options), reason);
+    assert.throws(() => reader.countThreadsScoped(scope, options), reason);
+  }
+  assert.throws(() => reader.listThreads(ADA, 'inbox', 10, 0, { sort: 'size' as never }), /unknown list sort "size"/);
+});
+
+test('a negative limit reads nothing instead of everything', () => {
+  assert.deepEqual(reader.listThreads(ADA, null, -1, 0), []);
+  assert.equal(reader.listThreads(ADA, null, 100, -5).length, 7);
+});
+
+test('reads a conversation only for the account that holds it', () => {
+  const [first, last] = reader.getThreadMessages('bob');
+  assert.deepEqual([first?.message_id, last?.message_id, last?.body_html], ['bob-0', 'bob-1', '<p>bob</p>']);
+  assert.equal(last?.list_unsubscribe, null);
+  assert.deepEqual(reader.getThreadMessagesForAccount(ADA, 'bob'), [first, last]);
+  assert.deepEqual(reader.getThreadMessagesForAccount(WORK, 'bob'), []);
+  assert.equal(reader.getThreadForAccount(WORK, 'bob'), undefined);
+  assert.equal(reader.getThread('carol')?.starred, true);
+  assert.deepEqual(reader.getMessageBodyForAccount(ADA, 'bob-0'), { html: '<p>bob</p>', text: 'text of bob' });
+});
+
+test('counts Gmail categories as views and never as folders', () => {
+  const folders = (counts: { folder: string }[]) => counts.map((count) => count.folder).join(' ');
+  assert.equal(folders(reader.folderCountsForAccount(GMAIL)), 'archive inbox');
+  assert.equal(folders(reader.folderCountsForAccount(ADA)), 'IMPORTANT archive inbox spam trash');
+  assert.deepEqual(reader.folderCounts('inbox'), { folder: 'inbox', total: 10, unread: 5 });
+
+  const counts = (store: DatabaseReader) => store.viewCountsForAccount(GMAIL).map(({ total, unread }) => [total, unread]);
+  const expected = [[1, 1], [3, 2], [2, 1], [0, 0], [0, 0], [0, 0]]; // prettier-ignore
+  assert.deepEqual(counts(reader), expected);
+
+  // An engine that does not keep these counts gets the same answer.
+  const db = writeExampleStore(path('uncounted'), []);
+  db.exec(`ATTACH '${path('mail')}' AS mail`);
+  for (const table of ['thread', 'thread_label', 'thread_counts']) {
+    db.exec(`INSERT INTO ${table} SELECT * FROM mail.${table}`);
+  }
+  db.exec(`DELETE FROM thread_counts WHERE folder LIKE 'inbox/%'`);
+  db.close();
+  const uncounted = new DatabaseReader(path('uncounted'));
+  assert.deepEqual(counts(uncounted), expected);
+  uncounted.close();
+});
+
+test('finds all conversations of a folder that are alike', () => {
+  const match = (kind: 'sender' | 'domain' | 'subject', key: string) =>
+    reader.threadIdsMatching(ADA, 'inbox', kind, key).threadIds.toSorted();
+  assert.deepEqual(match('sender', ' ZED@B.example'), ['bob']);
+  assert.deepEqual(match('domain', 'b.example'), ['bob', 'carol']);
+  assert.deepEqual(match('subject', 'Beta'), ['bob', 'carol']);
+  assert.deepEqual(reader.threadIdsMatching(ADA, 'inbox', 'sender', ' '), { total: 0, threadIds: [] });
+});
+
+test('keeps no more statements than it may, and answers all the same', () => {
+  const small = new DatabaseReader(path('mail'), { statementCacheSize: 4, busyTimeoutMs: 4321 });
+  for (const { scope, options, ids } of lists) {
+    assert.equal(small.listThreadsScoped(scope, 50, 0, options).length, ids.split(' ').filter(Boolean).length);
+  }
+  assert.deepEqual([small.statementCacheSize, small.effectiveBusyTimeoutMs], [4, 4321]);
+  small.close();
+});
+
+const damages: [what: string, sql: string, reason: RegExp][] = [
+  ['JSON that ends early', `participants_json = '[{'`, /^Error: rowTypes: invalid JSON in thread.participants_json: /],
+  [
+    'an address without a name field',
+    `participants_json = '[{"email":"a@b.example"}]'`,
+    /^Error: rowTypes: schema mismatch in thread.participants_json: /,
+  ],
+  ['an unknown label', `labels_json = '["INBOX"]'`, /^Error: rowTypes: schema mismatch in thread.labels_json: /],
+  ['an unknown importance', `importance = 'urgent'`, /high/],
+];
+
+test('one bad row fails the whole read', () => {
+  for (const [what, change, reason] of damages) {
+    rmSync(path('damaged'), { force: true });
+    const db = writeExampleStore(path('damaged'), [{ id: 'good' }, { id: 'bad' }]);
+    db.exec(`UPDATE thread SET ${change} WHERE thread_id = 'bad'`);
+    db.close();
+    const damaged = new DatabaseReader(path('damaged'));
+    assert.throws(() => damaged.listThreads(ADA, 'inbox', 10, 0), reason, what);
+    assert.equal(damaged.listThreads(ADA, 'inbox', 1, 0)[0]?.thread_id, 'good');
+    damaged.close();
+  }
+});
+
+const keyring = (keyHex: string): StoreKeyring => ({
+  fileState: (file) => (file === path('mail') ? 'plaintext' : 'encrypted'),
+  applyTo(connection) {
+    for (const pragma of [`cipher='sqlcipher'`, 'legacy=4', `key="x'${keyHex}'"`]) connection.pragma(pragma);
+  },
+});
+
+test('tells a store that is still to come from one that cannot be read', () => {
+  const open = (name: string, key?: string) => () =>
+    new DatabaseReader(path(name), key === undefined ? {} : { keyring: keyring(key) }).close();
+  const notYet = (detail: string) => (error: Error) =>
+    error instanceof DatabaseNotInitialisedError && error.message.endsWith(`not initialised yet (${detail})`);
+
+  writeFileSync(path('empty'), '');
+  assert.throws(open('empty'), notYet('no schema_meta table yet'));
+  const db = writeExampleStore(path('version'), []);
+  for (const version of [12, 14, 999]) {
+    db.exec(`UPDATE schema_meta SET version = ${version}`);
+    assert.throws(
+      open('version'),
+      new RegExp(`schema version mismatch \\(db=${version}, client=13\\) — refusing to read a foreign layout`),
+    );
+  }
+  db.exec('DELETE FROM schema_meta');
+  assert.throws(open('version'), notYet('schema_meta has no version row yet'));
+  db.close();
+  assert.throws(open('absent'), /unable to open database file/);
+
+  const key = 'ab'.repeat(32);
+  createEncryptedStoreWriter(path('encrypted'), key).finish();
+  open('encrypted', key)();
+  assert.throws(open('encrypted', 'cd'.repeat(32)), /file is not a database/);
+  assert.throws(open('mail', key), notYet('the engine has not encrypted this store yet'));
+});
+
+test('sees what the engine has committed and not yet moved into the file', () => {
+  const db = new Database(path('mail'));
+  db.pragma('journal_mode = WAL');
+  const other = new DatabaseReader(path('mail'));
+  db.exec(`UPDATE thread SET subject = 'changed' WHERE thread_id = 'binned'`);
+  assert.equal(other.getThread('binned')?.subject, 'changed');
+  other.close();
+  db.close();
+});

@@ -1,0 +1,295 @@
+/**
+ * Answers everything that is read from the engine's store. A read that cannot be answered throws; nothing here ever
+ * stands in for an answer.
+ */
+import type { AccountId } from '../../engine/accounts.ts';
+import type { MessageModel, ThreadHeader } from '../../engine/mail.ts';
+import { senderDomainOf, senderKeyOf, subjectStem } from '../bulkMatch.ts';
+import type { ThreadIdsMatchingResult, ThreadMatchKind } from '../readerPort.ts';
+import {
+  COUNTED_VIEWS,
+  GMAIL_CATEGORY_IDS,
+  GMAIL_ID_PREFIX,
+  GMAIL_IMPORTANT_LABEL,
+  INBOX_FOLDER_KEY,
+  type AccountFolderCounts,
+  type FolderCounts,
+  type FolderDiscoveryMeta,
+  type FolderTreeNode,
+  type ThreadListScope,
+  type ThreadQueryOptions,
+  type ViewCounts,
+} from '../threadLists.ts';
+import {
+  inflateMessage,
+  inflateThread,
+  LIST_UNSUBSCRIBE_COLUMN,
+  MESSAGE_HEADER_COLUMNS,
+  THREAD_SELECT,
+  type MessageRow,
+  type ThreadRow,
+} from './rows.ts';
+import { SendJournalReader } from './sendJournalReader.ts';
+import {
+  accountPredicate,
+  compileCount,
+  compileList,
+  compileScope,
+  type CompiledQuery,
+  type CompiledScope,
+} from './threadListSql.ts';
+
+/** The most conversations of a folder that one "select all like this" looks at. */
+export const MAX_MATCH_SCAN_ROWS = 50_000;
+
+const MESSAGES = `SELECT ${MESSAGE_HEADER_COLUMNS.join(', ')}, ${LIST_UNSUBSCRIBE_COLUMN}, body_html, body_text
+  FROM message`;
+
+/** The engine counts the Inbox by category under such keys, and under the prefix alone what is in any category. */
+const INBOX_CATEGORY_PREFIX = `${INBOX_FOLDER_KEY}/CATEGORY_`;
+
+const isBlank = (text: string) => text.trim() === '';
+
+export class DatabaseReader extends SendJournalReader {
+  /** Every folder without one. */
+  listThreads(
+    accountId: AccountId,
+    folder: string | null,
+    limit: number,
+    offset: number,
+    options: ThreadQueryOptions = {},
+  ): ThreadHeader[] {
+    return this.#list(scopeOf(accountId, folder, options), limit, offset, options);
+  }
+
+  listThreadsScoped(
+    scope: ThreadListScope,
+    limit: number,
+    offset: number,
+    options: ThreadQueryOptions = {},
+  ): ThreadHeader[] {
+    return this.#list(compileScope(scope, options), limit, offset, options);
+  }
+
+  countThreads(accountId: AccountId, folder: string | null, options: ThreadQueryOptions = {}): number {
+    return this.#count(scopeOf(accountId, folder, options), [accountId], options);
+  }
+
+  countThreadsScoped(scope: ThreadListScope, options: ThreadQueryOptions = {}): number {
+    const compiled = compileScope(scope, options);
+    return this.#keptViewCount(scope, options) ?? this.#count(compiled, scope.accountIds, options);
+  }
+
+  initialPage(accountId: AccountId, folder: string | null, limit: number): { headers: ThreadHeader[]; total: number } {
+    return { headers: this.listThreads(accountId, folder, limit, 0), total: this.countThreads(accountId, folder) };
+  }
+
+  getThread(threadId: string): ThreadHeader | undefined {
+    const row = this.get<ThreadRow>(`SELECT ${THREAD_SELECT} FROM thread t WHERE t.thread_id = ?`, threadId);
+    return row && inflateThread(row);
+  }
+
+  getThreadForAccount(accountId: AccountId, threadId: string): ThreadHeader | undefined {
+    if (isBlank(accountId)) return undefined;
+    const row = this.get<ThreadRow>(
+      `SELECT ${THREAD_SELECT} FROM thread t WHERE t.account_id = ? AND t.thread_id = ?`,
+      accountId,
+      threadId,
+    );
+    return row && inflateThread(row);
+  }
+
+  getThreadMessages(threadId: string): MessageModel[] {
+    return this.all<MessageRow>(`${MESSAGES} WHERE thread_id = ? ORDER BY date_ms`, threadId).map(inflateMessage);
+  }
+
+  getThreadMessagesForAccount(accountId: AccountId, threadId: string): MessageModel[] {
+    if (isBlank(accountId)) return [];
+    return this.all<MessageRow>(
+      `${MESSAGES} WHERE account_id = ? AND thread_id = ? ORDER BY date_ms`,
+      accountId,
+      threadId,
+    ).map(inflateMessage);
+  }
+
+  getMessageBodyForAccount(
+    accountId: AccountId,
+    messageId: string,
+  ): { html: string | null; text: string | null } | undefined {
+    if (isBlank(accountId)) return undefined;
+    return this.get(
+      'SELECT body_html AS html, body_text AS text FROM message WHERE account_id = ? AND message_id = ?',
+      accountId,
+      messageId,
+    );
+  }
+
+  /** Whether the store holds any mail of the account, in whatever folder. */
+  hasAccountRows(accountId: AccountId): boolean {
+    return this.get('SELECT 1 FROM thread WHERE account_id = ? LIMIT 1', accountId) !== undefined;
+  }
+
+  folderCounts(folder: string): FolderCounts {
+    return this.get<FolderCounts>(
+      `SELECT ? AS folder, COALESCE(SUM(total), 0) AS total, COALESCE(SUM(unread), 0) AS unread
+       FROM thread_counts WHERE folder = ?`,
+      folder,
+      folder,
+    )!;
+  }
+
+  allFolderCounts(): FolderCounts[] {
+    return this.all<FolderCounts>(
+      `SELECT folder, SUM(total) AS total, SUM(unread) AS unread FROM thread_counts c
+       WHERE ${IS_FOLDER_COUNT} GROUP BY folder ORDER BY folder`,
+    );
+  }
+
+  folderCountsForAccount(accountId: AccountId): AccountFolderCounts[] {
+    return this.all<AccountFolderCounts>(
+      `SELECT account_id, folder, total, unread FROM thread_counts c
+       WHERE account_id = ? AND ${IS_FOLDER_COUNT} ORDER BY folder`,
+      accountId,
+    );
+  }
+
+  viewCountsForAccount(accountId: AccountId): ViewCounts[] {
+    return COUNTED_VIEWS.map((view) => {
+      const scope: ThreadListScope = { kind: 'view', accountIds: [accountId], view };
+      return {
+        view,
+        total: this.countThreadsScoped(scope),
+        unread: this.countThreadsScoped(scope, { filter: 'unread' }),
+      };
+    });
+  }
+
+  /**
+   * Counts of the Important view and of the Inbox's categories as the engine keeps them. Undefined where it does not:
+   * an Inbox of 50,000 then takes a tenth of a second.
+   */
+  #keptViewCount(scope: ThreadListScope, { filter }: ThreadQueryOptions): number | undefined {
+    if (scope.kind !== 'view' || !COUNTED_VIEWS.includes(scope.view)) return undefined;
+    if (filter !== undefined && filter !== 'unread') return undefined;
+    const params: unknown[] = [];
+    const rows = this.all<AccountFolderCounts>(
+      `SELECT account_id, folder, total, unread FROM thread_counts c
+       WHERE ${accountPredicate('c', scope.accountIds, params)}`,
+      ...params,
+    );
+    const column = filter === 'unread' ? 'unread' : 'total';
+    let sum = 0;
+    for (const ofAccount of Map.groupBy(rows, (row) => row.account_id).values()) {
+      const counts = new Map(ofAccount.map((row) => [row.folder, row]));
+      const count = (folder: string) => counts.get(folder)?.[column] ?? 0;
+      if (scope.view === 'important') {
+        sum += count(GMAIL_IMPORTANT_LABEL);
+        continue;
+      }
+      const hasCategories = GMAIL_CATEGORY_IDS.some((id) => counts.has(id));
+      if (hasCategories && !counts.has(INBOX_CATEGORY_PREFIX)) return undefined;
+      sum += count(`${INBOX_FOLDER_KEY}/${scope.view.slice('category:'.length)}`);
+      if (scope.view === 'category:CATEGORY_PERSONAL') sum += count(INBOX_FOLDER_KEY) - count(INBOX_CATEGORY_PREFIX);
+    }
+    return sum;
+  }
+
+  foldersForAccount(accountId: AccountId): FolderTreeNode[] {
+    return this.all<FolderTreeNode>(
+      `SELECT scope_key, role, display_name, parent, selectable, sort_order FROM account_folder
+       WHERE account_id = ? ORDER BY sort_order, scope_key`,
+      accountId,
+    );
+  }
+
+  folderDiscoveryForAccount(accountId: AccountId): FolderDiscoveryMeta | null {
+    if (isBlank(accountId)) return null;
+    const row = this.get<FolderDiscoveryMeta>(
+      `SELECT discovered_at_ms AS discoveredAtMs, system_count AS systemCount, label_count AS labelCount,
+         attempted_at_ms AS attemptedAtMs, last_error_class AS lastErrorClass
+       FROM account_folder_meta WHERE account_id = ?`,
+      accountId,
+    );
+    return row ?? null;
+  }
+
+  /** All conversations of a folder from one sender, from one domain or with one subject; `key` as the list makes it. */
+  threadIdsMatching(accountId: AccountId, folder: string, kind: ThreadMatchKind, key: string): ThreadIdsMatchingResult {
+    const wanted = (key ?? '').trim().toLowerCase();
+    if (!accountId || !folder || !wanted) return { total: 0, threadIds: [] };
+    const rows = this.all<MatchCandidate>(
+      `SELECT t.thread_id, t.subject, t.participants_json
+       FROM thread_label tl JOIN thread t ON t.thread_id = tl.thread_id AND t.account_id = tl.account_id
+       WHERE tl.account_id = ? AND tl.folder = ? LIMIT ?`,
+      accountId,
+      folder,
+      MAX_MATCH_SCAN_ROWS + 1,
+    );
+    // A part of the matches would make "archive all" archive a part, so there are none.
+    if (rows.length > MAX_MATCH_SCAN_ROWS) return { total: null, threadIds: [] };
+    const threadIds = rows.filter((row) => matchKey(kind, row) === wanted).map((row) => row.thread_id);
+    return { total: threadIds.length, threadIds };
+  }
+
+  /** Runs a search that `src/data/search` has compiled. */
+  search({ sql, params }: CompiledQuery): ThreadHeader[] {
+    return this.all<ThreadRow>(sql, ...params).map(inflateThread);
+  }
+
+  #list(scope: CompiledScope, limit: number, offset: number, options: ThreadQueryOptions): ThreadHeader[] {
+    const { sql, params } = compileList(scope, options, limit, offset);
+    return this.all<ThreadRow>(sql, ...params).map(inflateThread);
+  }
+
+  #count(scope: CompiledScope, accountIds: readonly AccountId[], options: ThreadQueryOptions): number {
+    if (scope.plainFolder !== null && options.filter === undefined) {
+      const params: unknown[] = [];
+      const accounts = accountPredicate('c', accountIds, params);
+      return this.get<{ n: number }>(
+        `SELECT COALESCE(SUM(c.total), 0) AS n FROM thread_counts c WHERE ${accounts} AND c.folder = ?`,
+        ...params,
+        scope.plainFolder,
+      )!.n;
+    }
+    const { sql, params } = compileCount(scope, options);
+    return this.get<{ n: number }>(sql, ...params)!.n;
+  }
+}
+
+/** Gmail's own labels are shown as views. An IMAP folder that happens to have such a name is a folder. */
+const GMAIL_MEMBERSHIP_ONLY_COUNT_ROW = `(
+  c.folder IN (${[GMAIL_IMPORTANT_LABEL, ...GMAIL_CATEGORY_IDS].map((id) => `'${id}'`).join(', ')})
+  AND EXISTS (
+    SELECT 1 FROM thread_label gl WHERE gl.account_id = c.account_id AND gl.thread_id GLOB '${GMAIL_ID_PREFIX}*'))`;
+const IS_FOLDER_COUNT = `c.folder NOT GLOB '${INBOX_CATEGORY_PREFIX}*' AND NOT ${GMAIL_MEMBERSHIP_ONLY_COUNT_ROW}`;
+
+/** Without a folder: everything of the account, in Trash and Spam too. */
+function scopeOf(accountId: AccountId, folder: string | null, options: ThreadQueryOptions): CompiledScope {
+  return folder === null
+    ? { alias: 't', where: ['t.account_id = ?'], params: [accountId], plainFolder: null }
+    : compileScope({ kind: 'folder', accountIds: [accountId], folder }, options);
+}
+
+interface MatchCandidate {
+  thread_id: string;
+  subject: string | null;
+  participants_json: string;
+}
+
+function matchKey(kind: ThreadMatchKind, { subject, participants_json }: MatchCandidate): string | undefined {
+  if (kind === 'subject') return subjectStem(subject).toLowerCase();
+  const lead = leadParticipant(participants_json);
+  const candidate = { from: lead?.displayName ?? '', fromEmail: lead?.email };
+  return kind === 'sender' ? senderKeyOf(candidate) : senderDomainOf(candidate);
+}
+
+/** A conversation whose participants cannot be read has no sender here, and can still match by its subject. */
+function leadParticipant(json: string): { email: string; displayName: string | null } | undefined {
+  try {
+    const [lead] = JSON.parse(json) as { email?: unknown; display_name?: unknown }[];
+    if (typeof lead?.email !== 'string') return undefined;
+    return { email: lead.email, displayName: typeof lead.display_name === 'string' ? lead.display_name : null };
+  } catch {
+    return undefined;
+  }
+}

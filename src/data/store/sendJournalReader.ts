@@ -1,0 +1,71 @@
+/** Reads what the engine wrote down about its sends, so that warnings survive a restart. */
+import type { AccountId } from '../../engine/accounts.ts';
+import type { ResendFailureRow, SendSubmissionRecord } from '../sendJournal.ts';
+import { inflateSendSubmission, SEND_SUBMISSION_COLUMNS, type SendSubmissionRow } from './rows.ts';
+import { StoreConnection } from './storeConnection.ts';
+
+const SUBMISSIONS = `SELECT ${SEND_SUBMISSION_COLUMNS.join(', ')} FROM send_submission`;
+const isFilled = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '';
+
+export class SendJournalReader extends StoreConnection {
+  listUnfiledSubmissions(accountId: AccountId): SendSubmissionRecord[] {
+    if (!accountId.trim()) return [];
+    return this.all<SendSubmissionRow>(
+      `${SUBMISSIONS} WHERE account_id = ? AND filing_state <> 'filed' ORDER BY submitted_at_ms, draft_id`,
+      accountId,
+    ).map(inflateSendSubmission);
+  }
+
+  listAllUnfiledSubmissions(): SendSubmissionRecord[] {
+    const rows = this.all<SendSubmissionRow>(
+      `${SUBMISSIONS} WHERE filing_state <> 'filed' ORDER BY submitted_at_ms, account_id, draft_id`,
+    );
+    const hasJobs = this.hasTable('engine_resend_job');
+    return rows.map((row) => {
+      const record = inflateSendSubmission(row);
+      const resendFailure = hasJobs ? this.#newestResendFailure(record) : null;
+      return resendFailure === null ? record : { ...record, resendFailure };
+    });
+  }
+
+  /** A newer attempt without a failure clears an older failure. */
+  #newestResendFailure({ account_id, draft_id }: SendSubmissionRecord): string | null {
+    const job = this.get<{ reason: unknown }>(
+      `SELECT json_extract(job_json, '$.failure_reason') AS reason FROM engine_resend_job
+       WHERE account_id = ? AND (source_draft_id = ? OR draft_id = ?) ORDER BY rowid DESC LIMIT 1`,
+      account_id,
+      draft_id,
+      draft_id,
+    );
+    if (!job || job.reason === null) return null;
+    if (!isFilled(job.reason)) throw new Error('Invalid persisted resend failure reason');
+    return job.reason;
+  }
+
+  /** Stands by itself: the send that was to be replaced may be gone from the journal. */
+  listResendFailures(): ResendFailureRow[] {
+    if (!this.hasTable('engine_resend_job')) return [];
+    return this.all<Record<keyof ResendFailureRow, unknown>>(
+      `SELECT account_id AS accountId, source_draft_id AS draftId,
+         json_extract(job_json, '$.source.message_id_header') AS messageIdHeader,
+         json_extract(job_json, '$.failure_reason') AS error
+       FROM engine_resend_job job
+       WHERE finished = 1 AND json_extract(job_json, '$.failure_reason') IS NOT NULL AND NOT EXISTS (
+         SELECT 1 FROM engine_resend_job newer
+         WHERE newer.account_id = job.account_id AND newer.source_draft_id = job.source_draft_id
+           AND newer.rowid > job.rowid)
+       ORDER BY rowid`,
+    ).map(({ accountId, draftId, messageIdHeader, error }) => {
+      const isText = [accountId, draftId, messageIdHeader].every((value) => typeof value === 'string');
+      if (!isText || !isFilled(error)) throw new Error('Invalid persisted resend failure');
+      return { accountId, draftId, messageIdHeader, error } as ResendFailureRow;
+    });
+  }
+
+  listAllFiledRetainedSubmissions(): SendSubmissionRecord[] {
+    return this.all<SendSubmissionRow>(
+      `${SUBMISSIONS} WHERE filing_state = 'filed' AND retained_blob_ref IS NOT NULL
+       ORDER BY submitted_at_ms, account_id, draft_id`,
+    ).map(inflateSendSubmission);
+  }
+}

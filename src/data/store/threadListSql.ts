@@ -1,0 +1,194 @@
+/** Turns a list's scope, filter and order into SQL over the whole scope, never over the rows that a page has loaded. */
+import type { AccountId } from '../../engine/accounts.ts';
+import {
+  GMAIL_CATEGORY_IDS,
+  GMAIL_IMPORTANT_LABEL,
+  INBOX_FOLDER_KEY,
+  MAX_LISTED_KEYS,
+  MAX_SCOPE_ACCOUNTS,
+  SnoozedViewUnavailableError,
+  type GmailCategoryId,
+  type ThreadListScope,
+  type ThreadQueryOptions,
+} from '../threadLists.ts';
+import { THREAD_SELECT } from './rows.ts';
+
+export interface CompiledScope {
+  /** What the scope is read from: folder membership `thread_label tl` or the conversations `thread t` themselves. */
+  alias: 'tl' | 't';
+  where: string[];
+  /** In the order of the placeholders. */
+  params: unknown[];
+  /** The folder's key when the scope is exactly one folder, whose count the engine keeps. */
+  plainFolder: string | null;
+}
+
+export interface CompiledQuery {
+  sql: string;
+  params: unknown[];
+}
+
+export const GMAIL_CATEGORY_IN_LIST = `(${GMAIL_CATEGORY_IDS.map((id) => `'${id}'`).join(', ')})`;
+
+const SOURCE = { tl: 'thread_label tl', t: 'thread t' };
+const JOINED_SOURCE = {
+  tl: 'thread_label tl JOIN thread t ON t.thread_id = tl.thread_id AND t.account_id = tl.account_id',
+  t: 'thread t',
+};
+
+// The plus sign makes SQLite look under the conversation, not through the whole account.
+const NOT_ONLY_TRASH_OR_SPAM = `EXISTS (
+  SELECT 1 FROM thread_label nl
+  WHERE nl.thread_id = t.thread_id AND +nl.account_id = t.account_id AND nl.folder NOT IN ('trash', 'spam'))`;
+
+// Named folders, so that each look is a jump in the membership key. A pattern over all categories would read every
+// row of every category again for each conversation of the Inbox.
+const inCategory = (condition: string) => `EXISTS (
+  SELECT 1 FROM thread_label cl
+  WHERE cl.account_id = tl.account_id AND cl.folder ${condition} AND cl.thread_id = tl.thread_id)`;
+const IN_CATEGORY = inCategory('= ?');
+const IN_NO_CATEGORY = `NOT ${inCategory(`IN ${GMAIL_CATEGORY_IN_LIST}`)}`;
+
+/** The same as `STARRED_PREDICATE`, gathered once: a whole account holds few of them. */
+const AMONG_STARRED = `(t.thread_id, t.account_id) IN (
+  SELECT sm.thread_id, sm.account_id FROM message sm WHERE sm.is_starred = 1)`;
+
+const LEAD_EMAIL_NORMALISED = `lower(trim(json_extract(t.participants_json, '$[0].email')))`;
+const SENDER_SORT_KEY = `coalesce(json_extract(t.participants_json, '$[0].display_name'),
+  json_extract(t.participants_json, '$[0].email'))`;
+
+export function accountPredicate(alias: string, accountIds: readonly AccountId[], params: unknown[]): string {
+  const ids = accountIds.filter((id) => typeof id === 'string' && id.trim() !== '');
+  if (ids.length === 0) throw new Error('DatabaseReader: a list scope needs at least one account id');
+  if (ids.length > MAX_SCOPE_ACCOUNTS) {
+    throw new Error(`DatabaseReader: at most ${MAX_SCOPE_ACCOUNTS} accounts per list scope`);
+  }
+  if (ids.length === 1) {
+    params.push(ids[0]);
+    return `${alias}.account_id = ?`;
+  }
+  params.push(JSON.stringify(ids));
+  return `${alias}.account_id IN (SELECT value FROM json_each(?))`;
+}
+
+function boundedKeys(keys: readonly string[], what: string): readonly string[] {
+  if (keys.length > MAX_LISTED_KEYS) throw new Error(`DatabaseReader: at most ${MAX_LISTED_KEYS} ${what} per list`);
+  return keys;
+}
+
+function folderScope(accountIds: readonly AccountId[], folder: string): CompiledScope {
+  if (typeof folder !== 'string' || folder === '') {
+    throw new Error('DatabaseReader: a folder scope needs a non-empty folder key');
+  }
+  const params: unknown[] = [];
+  const where = [accountPredicate('tl', accountIds, params), 'tl.folder = ?'];
+  params.push(folder);
+  return { alias: 'tl', where, params, plainFolder: folder };
+}
+
+function categoryScope(accountIds: readonly AccountId[], category: GmailCategoryId): CompiledScope {
+  const { where, params } = folderScope(accountIds, INBOX_FOLDER_KEY);
+  // Gmail shows mail without any category under Primary.
+  where.push(category === 'CATEGORY_PERSONAL' ? `(${IN_CATEGORY} OR ${IN_NO_CATEGORY})` : IN_CATEGORY);
+  return { alias: 'tl', where, params: [...params, category], plainFolder: null };
+}
+
+export function compileScope(scope: ThreadListScope, options: ThreadQueryOptions = {}): CompiledScope {
+  const { accountIds } = scope;
+  if (scope.kind === 'folder') return folderScope(accountIds, scope.folder);
+  const { view } = scope;
+  if (view === 'important') return folderScope(accountIds, GMAIL_IMPORTANT_LABEL);
+  if (typeof view === 'string' && view.startsWith('category:')) {
+    const category = GMAIL_CATEGORY_IDS.find((id) => view === `category:${id}`);
+    if (!category) throw new Error(`DatabaseReader: unknown category view ${JSON.stringify(view)}`);
+    return categoryScope(accountIds, category);
+  }
+
+  const params: unknown[] = [];
+  const where = [accountPredicate('t', accountIds, params)];
+  if (view === 'all') where.push(NOT_ONLY_TRASH_OR_SPAM);
+  else if (view === 'starred') where.push(AMONG_STARRED, NOT_ONLY_TRASH_OR_SPAM);
+  else if (view === 'snoozed') {
+    if (!options.snoozedMessageIds) throw new SnoozedViewUnavailableError();
+    where.push(`(t.thread_id, t.account_id) IN (
+      SELECT zm.thread_id, zm.account_id FROM message zm WHERE zm.message_id IN (SELECT value FROM json_each(?)))`);
+    params.push(JSON.stringify(boundedKeys(options.snoozedMessageIds, 'snoozed message ids')));
+  } else throw new Error(`DatabaseReader: unknown view ${JSON.stringify(view)}`);
+  return { alias: 't', where, params, plainFolder: null };
+}
+
+export function filterPredicate({ filter, vipEmails = [] }: ThreadQueryOptions, params: unknown[]): string | undefined {
+  switch (filter) {
+    case undefined:
+      return undefined;
+    case 'unread':
+      return 't.unread_count > 0';
+    case 'flagged':
+      return AMONG_STARRED;
+    case 'has-attachment':
+      return 't.has_attachment = 1';
+    case 'vip': {
+      const emails = boundedKeys(vipEmails, 'VIP addresses').map((email) => email.trim().toLowerCase());
+      params.push(JSON.stringify(emails.filter((email) => email !== '')));
+      return `${LEAD_EMAIL_NORMALISED} IN (SELECT value FROM json_each(?))`;
+    }
+    default:
+      throw new Error(`DatabaseReader: unknown list filter ${JSON.stringify(filter)}`);
+  }
+}
+
+/** Every order ends with the thread id, so that pages neither repeat nor skip a row. */
+export function orderBy({ sort = 'date' }: ThreadQueryOptions, timeColumn: string, idColumn = 't.thread_id'): string {
+  const newestFirst = `${timeColumn} DESC, ${idColumn}`;
+  switch (sort) {
+    case 'date':
+      return `ORDER BY ${newestFirst}`;
+    case 'sender':
+      return `ORDER BY ${SENDER_SORT_KEY} COLLATE NOCASE, ${newestFirst}`;
+    case 'subject':
+      return `ORDER BY coalesce(t.subject, '') COLLATE NOCASE, ${newestFirst}`;
+    case 'unread-first':
+      return `ORDER BY (t.unread_count > 0) DESC, ${newestFirst}`;
+    default:
+      throw new Error(`DatabaseReader: unknown list sort ${JSON.stringify(sort)}`);
+  }
+}
+
+/**
+ * Finds the page first and reads its conversations afterwards: what is skipped or sorted away costs no more than its
+ * entry in an index.
+ */
+export function compileList(
+  { alias, where, params }: CompiledScope,
+  options: ThreadQueryOptions,
+  limit: number,
+  offset: number,
+): CompiledQuery {
+  const allParams = [...params];
+  const filter = filterPredicate(options, allParams);
+  const isByDate = (options.sort ?? 'date') === 'date';
+  const source = filter === undefined && isByDate ? SOURCE[alias] : JOINED_SOURCE[alias];
+  const conditions = filter === undefined ? where : [...where, filter];
+  return {
+    sql: `SELECT ${THREAD_SELECT} FROM (
+        SELECT ${alias}.thread_id, ${alias}.account_id, ${alias}.last_message_at_ms FROM ${source}
+        WHERE ${conditions.join(' AND ')}
+        ${orderBy(options, `${alias}.last_message_at_ms`, `${alias}.thread_id`)} LIMIT ? OFFSET ?
+      ) page CROSS JOIN thread t ON t.thread_id = page.thread_id AND t.account_id = page.account_id
+      ${orderBy(options, 'page.last_message_at_ms')}`,
+    // SQLite takes a negative limit for "all".
+    params: [...allParams, Math.max(0, Math.floor(limit)), Math.max(0, Math.floor(offset))],
+  };
+}
+
+export function compileCount({ alias, where, params }: CompiledScope, options: ThreadQueryOptions): CompiledQuery {
+  const allParams = [...params];
+  const filter = filterPredicate(options, allParams);
+  return {
+    sql:
+      filter === undefined
+        ? `SELECT count(*) AS n FROM ${SOURCE[alias]} WHERE ${where.join(' AND ')}`
+        : `SELECT count(*) AS n FROM ${JOINED_SOURCE[alias]} WHERE ${[...where, filter].join(' AND ')}`,
+    params: allParams,
+  };
+}

@@ -1,0 +1,82 @@
+/** Judges the configuration of a mailbox with a password, as it comes from a page or from disk. */
+import { X509Certificate } from 'node:crypto';
+import { z } from 'zod';
+import { isRecord } from '../../../bridge/values.ts';
+import type { AccountConfig, AccountTrustWire, ServerConfig } from '../../engine/accounts.ts';
+import { parseAccountTrust, type TrustParse, validateCustomCa } from '../../shared/accountTrust.ts';
+
+const text = z.string().refine((value) => value.trim() !== '');
+
+const SERVER = z.object({
+  host: text,
+  port: z.int().min(1).max(65_535),
+  // Without encryption a password would cross the network in the clear: that cannot be configured at all.
+  security: z.enum(['tls', 'starttls']),
+  username: text,
+  password: z.string().min(1),
+});
+
+/** Everything else is dropped, so that nothing unjudged reaches disk or engine. */
+const ACCOUNT = z.object({
+  account_id: text,
+  email: text,
+  display_name: z.string().nullable(),
+  imap: SERVER,
+  smtp: SERVER,
+});
+
+export function parseServer(value: unknown): ServerConfig | null {
+  return SERVER.safeParse(value).data ?? null;
+}
+
+/** A proxy's password that was left blank is taken from `stored`. */
+export function parseAccountConfig(value: unknown, stored?: AccountTrustWire): AccountConfig | null {
+  const account = ACCOUNT.safeParse(value).data;
+  const trust = parseTrust(value, stored);
+  if (!account || !trust.ok) return null;
+  return trust.trust ? { ...account, trust: trust.trust } : account;
+}
+
+/** What is wrong with a configuration that was refused. */
+export function rejectReason(value: unknown, stored?: AccountTrustWire): string {
+  if (!isRecord(value)) return 'account config must be an object';
+  if (isBlank(value['account_id'])) return 'account_id is required';
+  if (isBlank(value['email'])) return 'email is required';
+  for (const which of ['imap', 'smtp'] as const) {
+    const server = value[which];
+    if (!isRecord(server)) return `${which} config is required`;
+    if (server['security'] === 'none') {
+      return `${which} security 'none' is rejected — plaintext credentials are not configurable`;
+    }
+  }
+  const trust = parseTrust(value, stored);
+  return trust.ok ? 'invalid account config' : `certificate / proxy settings refused: ${trust.reason}`;
+}
+
+/** Why the certificate authorities that an account brings cannot be trusted; null when nothing speaks against them. */
+export function customCaRefusal(
+  { trust }: Pick<AccountConfig, 'trust'>,
+  now: Date | number = Date.now(),
+): string | null {
+  if (trust?.custom_ca_pem === undefined) return null;
+  const judged = validateCustomCa(trust.custom_ca_pem, readCertificate, now);
+  return judged.ok ? null : `The custom certificate authority was refused: ${judged.reason}`;
+}
+
+function readCertificate(der: Uint8Array) {
+  const { subject, validFrom, validTo, fingerprint256, ca } = new X509Certificate(der);
+  // One part of the name a line would break the sentence that quotes it.
+  return { subject: subject.replaceAll('\n', ', '), validFrom, validTo, fingerprint256, ca };
+}
+
+function parseTrust(value: unknown, stored: AccountTrustWire | undefined): TrustParse {
+  const { trust, imap, smtp } = isRecord(value) ? value : {};
+  return parseAccountTrust(trust, { imap: hostOf(imap), smtp: hostOf(smtp) }, stored);
+}
+
+function hostOf(server: unknown): string {
+  const host = isRecord(server) ? server['host'] : undefined;
+  return typeof host === 'string' ? host : '';
+}
+
+const isBlank = (value: unknown) => typeof value !== 'string' || value.trim() === '';

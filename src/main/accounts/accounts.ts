@@ -1,0 +1,137 @@
+/**
+ * Adds, changes and tests mailboxes with a password. None is kept that its servers refuse: whatever fails on the way
+ * leaves the store as it was.
+ */
+import type { AddAccountResult, SyncNowResult, TestAccountResult } from '../../../bridge/accounts.ts';
+import type { AccountConfig, AccountId } from '../../engine/accounts.ts';
+import type { AccountsEnginePort, AccountsTaskResult } from '../engine/ports.ts';
+import { customCaRefusal } from './accountConfig.ts';
+import type { AccountCredentialStore, ParsedAccount } from './credentialStore.ts';
+import { failureText } from './failureText.ts';
+import type { AccountInventory, EngineInventoryPort } from './inventory.ts';
+
+export interface AccountsPorts {
+  store: Pick<AccountCredentialStore, 'add' | 'get' | 'remove' | 'parseForProbe' | 'retentionOf'>;
+  engine: Pick<AccountsEnginePort, 'addAccount' | 'testAccount'>;
+  commands: Pick<EngineInventoryPort, 'available' | 'sendCommand'>;
+  inventory: Pick<AccountInventory, 'knownIds'>;
+}
+
+export type Accounts = ReturnType<typeof createAccounts>;
+
+const refuse = (error: string) => ({ ok: false as const, error });
+
+export function createAccounts({ store, engine, commands, inventory }: AccountsPorts) {
+  function judge(input: unknown): ParsedAccount {
+    const parsed = store.parseForProbe(input);
+    const refusal = parsed.ok ? customCaRefusal(parsed.config) : null;
+    return refusal === null ? parsed : refuse(refusal);
+  }
+
+  const probe = (config: AccountConfig) =>
+    verdictOf(() => engine.testAccount(config), 'engine test_account dispatch failed');
+
+  async function tellEngine(config: AccountConfig) {
+    const { ok, error } = await verdictOf(() => engine.addAccount(config), 'engine add_account dispatch failed');
+    return ok ? null : failureText(error, 'engine rejected the account');
+  }
+
+  /** Puts back what the store held before; answers why it could not. */
+  function takeBack(accountId: AccountId, prior: AccountConfig | null): string | null {
+    try {
+      if (!prior) return store.remove(accountId) ? null : store.retentionOf(accountId);
+      const restored = store.add(prior);
+      return restored.ok ? null : restored.error;
+    } catch (error) {
+      return failureText(error, 'its file could not be written');
+    }
+  }
+
+  function rollBack({ account_id: accountId }: AccountConfig, prior: AccountConfig | null, error: string) {
+    const remains = takeBack(accountId, prior);
+    return refuse(remains === null ? error : `${error} (The refused sign-in is still on this device: ${remains})`);
+  }
+
+  return {
+    async add(input: unknown): Promise<AddAccountResult> {
+      const judged = judge(input);
+      if (!judged.ok) return judged;
+      const { config } = judged;
+      // Somebody may set up a mailbox again that works: a mistyped password must not replace the good one.
+      const prior = store.get(config.account_id);
+      const stored = store.add(config);
+      if (!stored.ok) return stored;
+
+      const probed = await probe(config);
+      if (!probed.ok) return rollBack(config, prior, probeRejectMessage(probed));
+      const refusal = await tellEngine(config);
+      return refusal === null ? { ok: true, summary: summaryOf(config) } : rollBack(config, prior, refusal);
+    },
+
+    async update(input: unknown): Promise<AddAccountResult> {
+      const judged = judge(input);
+      if (!judged.ok) return judged;
+      const { config } = judged;
+      const prior = store.get(config.account_id);
+      if (!prior) {
+        const unreadable = store.retentionOf(config.account_id);
+        return refuse(unreadable ?? 'No mailbox with that id is connected — nothing was changed.');
+      }
+
+      const probed = await probe(config);
+      if (!probed.ok) return refuse(probeRejectMessage(probed));
+      const stored = store.add(config);
+      if (!stored.ok) return stored;
+      const refusal = await tellEngine(config);
+      return refusal === null ? { ok: true, summary: summaryOf(config) } : rollBack(config, prior, refusal);
+    },
+
+    /** Asks the servers and keeps nothing. */
+    async test(input: unknown): Promise<TestAccountResult> {
+      const judged = judge(input);
+      if (!judged.ok) return judged;
+      const { ok, error, legs } = await probe(judged.config);
+      const verdict = ok ? { ok } : refuse(failureText(error, 'account probe failed'));
+      // Without legs nobody may believe that a server was asked.
+      return legs ? { ...verdict, legs } : verdict;
+    },
+
+    async syncNow(input: unknown): Promise<SyncNowResult> {
+      const accountId = typeof input === 'string' ? input.trim() : '';
+      if (!accountId) return refuse('accountId is required');
+      if (!inventory.knownIds().has(accountId)) return refuse('unknown account');
+      if (!commands.available()) return refuse('engine unavailable');
+      try {
+        const answer = await commands.sendCommand({ command: 'wake_account', account_id: accountId });
+        if (answer.event === 'error') return refuse(answer.message);
+        if (answer.event === 'task_result' && !answer.ok)
+          return refuse(failureText(answer.error, 'wake_account failed'));
+        return { ok: true };
+      } catch (error) {
+        return refuse(failureText(error, 'engine wake_account dispatch failed'));
+      }
+    },
+  };
+}
+
+/** An engine that could not be asked counts as one that refused. */
+async function verdictOf(ask: () => Promise<AccountsTaskResult>, fallback: string): Promise<AccountsTaskResult> {
+  try {
+    return await ask();
+  } catch (error) {
+    return refuse(failureText(error, fallback));
+  }
+}
+
+/** Names each server that refused, with its reason. */
+export function probeRejectMessage({ error, legs = [] }: AccountsTaskResult): string {
+  const faults = legs
+    .filter(({ status }) => status === 'failed')
+    .map(({ leg, kind, detail }) => {
+      const server = leg === 'incoming' ? 'Incoming mail (IMAP)' : 'Outgoing mail (SMTP)';
+      return `${server}: ${kind} — ${detail}`;
+    });
+  return faults.length > 0 ? faults.join(' ') : failureText(error, 'account probe failed');
+}
+
+const summaryOf = ({ account_id, email, display_name }: AccountConfig) => ({ account_id, email, display_name });

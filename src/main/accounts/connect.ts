@@ -1,0 +1,76 @@
+/** Connects mailboxes by signing in with their provider: through the cloud service, or directly on this device. */
+import type {
+  ConnectableProvider,
+  ConnectProviderResult,
+  ConnectStandaloneResult,
+  StandaloneConnectInput,
+} from '../../../bridge/accounts.ts';
+import { IPC } from '../../../bridge/channels.ts';
+import { fieldsOf, isOneOf } from '../../../bridge/values.ts';
+import type { OAuthProvider } from '../../engine/accounts.ts';
+import type { Channels } from '../channels/channels.ts';
+import { failureText } from './failureText.ts';
+
+const CONNECTABLE_PROVIDERS: readonly ConnectableProvider[] = ['m365', 'google', 'proton'];
+const ADDRESS = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
+
+export type ThroughTavrenMailboxDecision =
+  | { kind: 'primary' }
+  | { kind: 'reject'; detail: 'invalid_mailbox_address' | 'shared_mailbox_not_supported_on_this_path' };
+
+/** The cloud opens nothing but the user's own mailbox. */
+export function decideThroughTavrenMailbox(value: unknown): ThroughTavrenMailboxDecision {
+  if (value === undefined || value === null || value === '') return { kind: 'primary' };
+  const isAddress = typeof value === 'string' && ADDRESS.test(value.trim());
+  return {
+    kind: 'reject',
+    detail: isAddress ? 'shared_mailbox_not_supported_on_this_path' : 'invalid_mailbox_address',
+  };
+}
+
+export interface ProviderConnector {
+  connect(provider: ConnectableProvider): Promise<ConnectProviderResult>;
+}
+
+export interface ConnectPorts {
+  /** Absent without a cloud service. */
+  providerConnector?: ProviderConnector;
+  /** Absent while no client for sign-ins on this device exists. */
+  connectStandalone?: (input: unknown) => Promise<ConnectStandaloneResult>;
+}
+
+export function registerMailboxAwareConnectHandlers(
+  channels: Channels,
+  { providerConnector, connectStandalone = notConfigured }: ConnectPorts,
+): void {
+  channels.handle(IPC.accountsConnectProvider, async (_event, provider, options): Promise<ConnectProviderResult> => {
+    if (!isOneOf(CONNECTABLE_PROVIDERS, provider)) return { ok: false, provider: 'm365', reason: 'unknown_provider' };
+    const failed = (detail: string) => ({ ok: false as const, provider, reason: 'connect_failed' as const, detail });
+    const mailbox = decideThroughTavrenMailbox(fieldsOf(options)['mailboxAddress']);
+    if (mailbox.kind === 'reject') return failed(mailbox.detail);
+    if (!providerConnector) return failed('connector_unavailable');
+    try {
+      return await providerConnector.connect(provider);
+    } catch (error) {
+      return failed(failureText(error, 'connect failed'));
+    }
+  });
+  channels.handle(IPC.accountsConnectStandalone, (_event, input) => connectStandalone(input));
+}
+
+/** The identity alone; nothing else that a page sent is carried on. */
+export function parseStandaloneInput(
+  value: unknown,
+): Pick<StandaloneConnectInput, 'provider' | 'email' | 'displayName'> | null {
+  const { provider, email, displayName } = fieldsOf(value);
+  if (!isOneOf<OAuthProvider>(['m365', 'google'], provider) || typeof email !== 'string' || !email.trim()) return null;
+  const isName = typeof displayName === 'string' || displayName === null;
+  return { provider, email, ...(isName ? { displayName } : {}) };
+}
+
+async function notConfigured(value: unknown): Promise<ConnectStandaloneResult> {
+  const input = parseStandaloneInput(value);
+  return input
+    ? { ok: false, provider: input.provider, reason: 'not_configured' }
+    : { ok: false, provider: 'm365', reason: 'invalid_request' };
+}

@@ -1,0 +1,93 @@
+/** Keeps every mailbox with a password, encrypted, so that a new engine can be told of it again. */
+import type { AccountConfig, AccountId, AccountSummary } from '../../engine/accounts.ts';
+import { trustSummary } from '../../shared/accountTrust.ts';
+import { EncryptedRecordVault, type EnvelopeCipher, type VaultWriteOutcome } from '../secrets/recordVault.ts';
+import { parseAccountConfig, rejectReason } from './accountConfig.ts';
+
+export type AccountCipher = EnvelopeCipher;
+
+export type ParsedAccount = { ok: true; config: AccountConfig } | { ok: false; error: string };
+
+const NO_ENCRYPTION = "your system's keychain is unavailable, so passwords cannot be encrypted";
+
+export class AccountCredentialStore {
+  readonly #vault: EncryptedRecordVault<AccountConfig>;
+  readonly #cipher: AccountCipher;
+
+  constructor(dir: string, cipher: AccountCipher) {
+    this.#cipher = cipher;
+    this.#vault = new EncryptedRecordVault({
+      dir,
+      fileName: 'tavren-mail-accounts.enc',
+      cipher,
+      bodyKey: 'accounts',
+      nouns: {
+        envelope: 'credential',
+        bodyPhrase: 'an account',
+        records: 'accounts',
+        advice:
+          'Your saved accounts have NOT been changed — writing now would replace them. Move that file aside to start fresh, or restore it on the machine whose keychain wrote it.',
+      },
+      parseRecord(key, raw) {
+        const config = parseAccountConfig(raw);
+        return config?.account_id === key ? config : null;
+      },
+    });
+  }
+
+  get filePath(): string {
+    return this.#vault.filePath;
+  }
+
+  /** Judges a configuration beside the stored one, whose proxy password it keeps where it leaves that blank. */
+  parseForProbe(value: unknown): ParsedAccount {
+    const { account_id: accountId } = (value ?? {}) as { account_id?: unknown };
+    const stored = typeof accountId === 'string' ? this.get(accountId)?.trust : undefined;
+    const config = parseAccountConfig(value, stored);
+    return config ? { ok: true, config } : { ok: false, error: rejectReason(value, stored) };
+  }
+
+  /** Adds an account or replaces the one of the same id. Throws, with nothing changed, when disk or keychain fail. */
+  add(value: unknown): VaultWriteOutcome {
+    const parsed = this.parseForProbe(value);
+    if (!parsed.ok) return parsed;
+    if (!this.#cipher.isEncryptionAvailable()) {
+      return { ok: false, error: `Nothing was stored: ${NO_ENCRYPTION}.` };
+    }
+    return this.#vault.upsert(parsed.config.account_id, parsed.config);
+  }
+
+  /** With its passwords: for the engine alone. */
+  get(accountId: AccountId): AccountConfig | null {
+    return this.#vault.entries().get(accountId) ?? null;
+  }
+
+  has(accountId: AccountId): boolean {
+    return this.get(accountId) !== null;
+  }
+
+  /** Without any secret, by id. */
+  list(): AccountSummary[] {
+    const byId = (a: AccountSummary, b: AccountSummary) => (a.account_id < b.account_id ? -1 : 1);
+    return Array.from(this.#vault.entries().values(), summaryOf).sort(byId);
+  }
+
+  /** True when a record has gone. Whether one stayed says `retentionOf`. */
+  remove(accountId: AccountId): boolean {
+    return this.#vault.removeEntry(accountId);
+  }
+
+  /** Why the file may still hold the account; null when it surely holds none. */
+  retentionOf(accountId: AccountId): string | null {
+    const read = this.#vault.readState();
+    return this.#vault.writeRefusal(read) ?? (read.value.has(accountId) ? NO_ENCRYPTION : null);
+  }
+
+  clear(): void {
+    this.#vault.purge();
+  }
+}
+
+function summaryOf({ account_id, email, display_name, trust }: AccountConfig): AccountSummary {
+  return { account_id, email, display_name, ...(trust ? { trust: trustSummary(trust) } : {}) };
+}

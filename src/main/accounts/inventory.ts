@@ -1,0 +1,251 @@
+/**
+ * The one list of all mailboxes, whoever keeps them: the stores of this device, the engine, and the cloud service. A
+ * source that fails takes no row of another with it, and is never read as one without accounts.
+ */
+import type { AccountRow, AccountsListResult, ServerAddress } from '../../../bridge/accounts.ts';
+import {
+  type AccountConfig,
+  type AccountId,
+  type AccountSummary,
+  isPlatformShapedAccountId,
+  type ServerConfig,
+} from '../../engine/accounts.ts';
+import type { EngineCommandPort } from '../engine/ports.ts';
+import type { EngineSupervisor } from '../engine/supervisor.ts';
+import type { AccountCredentialStore } from './credentialStore.ts';
+import { failureText } from './failureText.ts';
+import { unionInventoryRows } from './inventoryUnion.ts';
+import { createSyncTimes, type LastSyncedPort } from './lastSynced.ts';
+import { type StandaloneAccountStore, standaloneAccountsAsSummaries } from './standaloneStore.ts';
+
+/** A silent engine must not keep the list from the page. */
+const ENGINE_LIST_MS = 3000;
+
+/** What the other account services need of the inventory. */
+export interface AccountInventory {
+  /** Rejects with `PlatformInventoryUnavailableError` when nothing can be shown because the cloud did not answer. */
+  list(): Promise<AccountsListResult>;
+  /** Every id that any source has named. */
+  knownIds(): ReadonlySet<AccountId>;
+  /** The address of a mailbox that is linked in the cloud; null when nobody knows it. */
+  platformRowEmail(platformId: AccountId): Promise<string | null>;
+  /** A later account of the same id must not inherit the age of this one. */
+  forgetLastSynced(accountId: AccountId): void;
+  /** After a mailbox has moved to another id. */
+  carryLastSynced(fromAccountId: AccountId, toAccountId: AccountId): void;
+  /** The cloud's mailboxes that may be moved onto this device. */
+  listBrokered(isMigrating: (platformId: AccountId) => boolean): Promise<PlatformListResult>;
+  /** Hides a mailbox of the cloud whose place an account on this device has taken. */
+  recordExclusion(platformId: AccountId, replacedBy: AccountId): boolean;
+}
+
+export interface EngineInventoryPort extends EngineCommandPort {
+  available(): boolean;
+}
+
+export function buildEngineInventoryPort(supervisor: EngineSupervisor): EngineInventoryPort {
+  return {
+    available: () => supervisor.status().phase === 'running',
+    nextRequestId: () => supervisor.nextRequestId(),
+    onEvent: (listener) => supervisor.onEvent(listener),
+    sendCommand: (command) => supervisor.sendCommand(command),
+  };
+}
+
+export type PlatformFailureReason = 'no_jwt' | 'network' | 'http' | 'bad_response';
+
+export type PlatformListResult =
+  | { ok: true; accounts: AccountRow[] }
+  | { ok: false; reason: PlatformFailureReason; detail: string };
+
+export interface PlatformAccountSource {
+  listResult(): Promise<PlatformListResult>;
+}
+
+/** Mailboxes of the cloud that stay hidden while an account on this device stands for them. */
+export interface PlatformExclusions {
+  list(): Readonly<Record<AccountId, { replacedBy: AccountId }>>;
+  has(platformId: AccountId): boolean;
+  add(platformId: AccountId, replacedBy: AccountId): boolean;
+  releaseReplacedBy(accountId: AccountId): unknown;
+}
+
+/** A page learns the cause from the message alone. */
+export class PlatformInventoryUnavailableError extends Error {
+  override readonly name = 'PlatformInventoryUnavailableError';
+  readonly reason: PlatformFailureReason;
+  readonly detail: string;
+
+  constructor(reason: PlatformFailureReason, detail: string) {
+    super(`platform inventory unavailable: ${detail}`);
+    this.reason = reason;
+    this.detail = detail;
+  }
+}
+
+export interface AccountInventoryPorts {
+  store: Pick<AccountCredentialStore, 'list' | 'get'>;
+  standalone: Pick<StandaloneAccountStore, 'list'>;
+  /** Absent where no engine is asked at all. */
+  engine?: EngineInventoryPort;
+  lastSynced?: LastSyncedPort;
+  platform?: PlatformAccountSource;
+  /** Whether the user wants to see the cloud's mailboxes; asked at each list. */
+  isPlatformVisible?(): unknown;
+  exclusions?: PlatformExclusions;
+  /** Forgets what else is kept about a mailbox of the cloud once it is hidden. */
+  onExcluded?(platformId: AccountId): void;
+  engineListMs?: number;
+  now?(): number;
+}
+
+export function createAccountInventory(ports: AccountInventoryPorts): AccountInventory {
+  const { store, standalone, engine, platform, exclusions, onExcluded } = ports;
+  const { lastSynced: stored, now = Date.now, engineListMs = ENGINE_LIST_MS } = ports;
+  const syncTimes = createSyncTimes({ stored, now });
+  let lastPlatformRows: AccountRow[] = [];
+  let lastListedIds: AccountId[] = [];
+  engine?.onEvent(syncTimes.observe);
+
+  function nativeRow(summary: AccountSummary): AccountRow {
+    const config = store.get(summary.account_id);
+    return { ...summary, source: 'local', ...(config ? { server_config: serverAddresses(config) } : {}) };
+  }
+
+  /** Null when they cannot be read. */
+  function standaloneRows(): AccountRow[] | null {
+    try {
+      return standaloneAccountsAsSummaries(standalone.list());
+    } catch {
+      return null;
+    }
+  }
+
+  const isShown = () => {
+    try {
+      return !ports.isPlatformVisible || ports.isPlatformVisible() === true;
+    } catch {
+      return false;
+    }
+  };
+  const isExcluded = ({ account_id: accountId }: AccountRow) => exclusions?.has(accountId) ?? false;
+
+  /** Null when it did not answer, or with something else. */
+  async function engineRows(port: EngineInventoryPort): Promise<AccountRow[] | null> {
+    const { promise: tooLate, resolve } = Promise.withResolvers<null>();
+    const timer = setTimeout(() => resolve(null), engineListMs);
+    try {
+      const asked = port.sendCommand({ command: 'list_accounts', request_id: port.nextRequestId() });
+      const answer = await Promise.race([asked, tooLate]);
+      return answer?.event === 'accounts' && Array.isArray(answer.accounts) ? answer.accounts : null;
+    } catch {
+      return null;
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  async function readPlatform(source: PlatformAccountSource): Promise<PlatformListResult> {
+    try {
+      return await source.listResult();
+    } catch (error) {
+      return { ok: false, reason: 'bad_response', detail: failureText(error, 'platform account read threw') };
+    }
+  }
+
+  /** A mailbox of the cloud whose account on this device is gone comes back. */
+  function releaseStranded(heldIds: ReadonlySet<AccountId>): void {
+    try {
+      const replacements = new Set(Object.values(exclusions?.list() ?? {}).map(({ replacedBy }) => replacedBy));
+      for (const accountId of replacements) if (!heldIds.has(accountId)) exclusions?.releaseReplacedBy(accountId);
+    } catch {
+      // They stay hidden until the next list.
+    }
+  }
+
+  return {
+    async list() {
+      const native = store.list().map(nativeRow);
+      const nativeIds = native.map((row) => row.account_id);
+      const isVisible = isShown();
+      const onDevice = standaloneRows();
+      const answer: Omit<AccountsListResult, 'accounts'> = {};
+
+      let fromEngine: AccountRow[] = [];
+      if (engine?.available()) {
+        const rows = await engineRows(engine);
+        answer.engineRead = rows ? 'ok' : 'failed';
+        // What could not be read is no proof that an account is gone.
+        if (rows && onDevice) {
+          releaseStranded(new Set([...nativeIds, ...[...onDevice, ...rows].map((row) => row.account_id)]));
+        }
+        fromEngine = (rows ?? []).filter((row) => isVisible || !isPlatformShapedAccountId(row.account_id));
+      }
+
+      let fromPlatform: AccountRow[] = [];
+      let failure: PlatformInventoryUnavailableError | undefined;
+      if (platform && isVisible) {
+        const read = await readPlatform(platform);
+        if (read.ok) {
+          lastPlatformRows = read.accounts;
+          fromPlatform = read.accounts;
+          answer.platformRead = 'ok';
+        } else {
+          fromPlatform = lastPlatformRows.map((row) => ({ ...row, stale: true }));
+          answer.platformRead = read.reason === 'no_jwt' ? 'signed_out' : 'failed';
+          if (read.reason !== 'no_jwt') failure = new PlatformInventoryUnavailableError(read.reason, read.detail);
+        }
+      }
+
+      const accounts = unionInventoryRows([
+        { source: 'native', rows: native },
+        { source: 'standalone', rows: (onDevice ?? []).filter((row) => !nativeIds.includes(row.account_id)) },
+        { source: 'engine', rows: fromEngine.filter((row) => !isExcluded(row)) },
+        { source: 'platform', rows: fromPlatform.filter((row) => !isExcluded(row)) },
+      ]).map(syncTimes.stamp);
+      lastListedIds = accounts.map((row) => row.account_id);
+      if (accounts.length === 0 && failure) throw failure;
+      return { accounts, ...answer };
+    },
+
+    knownIds: () =>
+      new Set([
+        ...lastListedIds,
+        ...[...store.list(), ...(standaloneRows() ?? []), ...lastPlatformRows].map((row) => row.account_id),
+      ]),
+
+    async platformRowEmail(platformId) {
+      const addressIn = (rows: readonly AccountRow[]) =>
+        rows.find((row) => row.account_id === platformId)?.email?.trim() || null;
+      const read = platform && (await readPlatform(platform));
+      return (read?.ok ? addressIn(read.accounts) : null) ?? addressIn(lastPlatformRows);
+    },
+
+    forgetLastSynced: syncTimes.forget,
+    carryLastSynced: syncTimes.carry,
+
+    async listBrokered(isMigrating) {
+      if (!platform) return { ok: false, reason: 'bad_response', detail: 'platform_not_wired' };
+      const read = await readPlatform(platform);
+      if (!read.ok) return read;
+      const isVisible = isShown();
+      const accounts = read.accounts.filter((row) => isMigrating(row.account_id) || (isVisible && !isExcluded(row)));
+      return { ok: true, accounts };
+    },
+
+    recordExclusion(platformId, replacedBy) {
+      if (!exclusions?.add(platformId, replacedBy)) return false;
+      onExcluded?.(platformId);
+      return true;
+    },
+  };
+}
+
+const serverAddresses = ({ imap, smtp }: AccountConfig) => ({ imap: addressOf(imap), smtp: addressOf(smtp) });
+
+const addressOf = ({ host, port, security, username }: ServerConfig): ServerAddress => ({
+  host,
+  port,
+  security,
+  username,
+});

@@ -1,0 +1,121 @@
+/** The user's mail accounts: their stores, and the services over them, put together. */
+import type { AccountRoutes } from '../../../bridge/reader.ts';
+import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
+import type { EngineEvent } from '../../engine/events.ts';
+import type { Desktop } from '../../runtime/desktop.ts';
+import type { Channels } from '../channels/channels.ts';
+import { buildAccountsEnginePort } from '../engine/ports.ts';
+import type { EngineSupervisor } from '../engine/supervisor.ts';
+import { activeViewKey } from '../settings/appearanceStore.ts';
+import type { PersistentStore } from '../settings/persistentStore.ts';
+import { AccountPrefsStore } from './accountPrefs.ts';
+import { createAccounts } from './accounts.ts';
+import { registerAccountsIpc } from './channels.ts';
+import { installLiveContactsHandler } from './contacts.ts';
+import { AccountCredentialStore } from './credentialStore.ts';
+import { buildEngineInventoryPort, createAccountInventory } from './inventory.ts';
+import { LastSyncedStore } from './lastSynced.ts';
+import { createMailboxSettingsHandler } from './mailboxSettings.ts';
+import { buildImportEnginePort } from './mailImport.ts';
+import { createPendingRemovals } from './pendingRemovals.ts';
+import { purgeAccountArtifacts } from './purge.ts';
+import { RailMapStore } from './railMap.ts';
+import { buildAccountRoutes } from './rails.ts';
+import { createAccountRemoval } from './removal.ts';
+import { createAccountReplay } from './replay.ts';
+import { StandaloneAccountStore } from './standaloneStore.ts';
+import { isWritableEngineAccount } from './writableAccounts.ts';
+
+export interface MailAccountsPorts {
+  desktop: Pick<Desktop, 'dialogs' | 'keychain' | 'paths'>;
+  settings: PersistentStore;
+  supervisor: EngineSupervisor;
+  /** Shows an event of our own to the window. */
+  publish(event: EngineEvent): void;
+}
+
+export type MailAccounts = ReturnType<typeof createMailAccounts>;
+
+export function createMailAccounts({ desktop, settings, supervisor, publish }: MailAccountsPorts) {
+  const { userData } = desktop.paths;
+  const warn = (line: string) => console.warn(line);
+
+  const native = new AccountCredentialStore(userData, desktop.keychain);
+  const standalone = new StandaloneAccountStore(settings);
+  const railMap = new RailMapStore(userData);
+  const commands = buildEngineInventoryPort(supervisor);
+  const engine = buildAccountsEnginePort(commands, commands.nextRequestId);
+  const prefs = new AccountPrefsStore(settings);
+  const inventory = createAccountInventory({
+    store: native,
+    standalone,
+    engine: commands,
+    lastSynced: new LastSyncedStore(settings),
+  });
+  const isWritable = (accountId: unknown) => isWritableEngineAccount(accountId, { native, standalone });
+
+  const accounts = createAccounts({ store: native, engine, commands, inventory });
+  const removal = createAccountRemoval({
+    store: native,
+    engine,
+    inventory,
+    standalone,
+    purger: {
+      purge: (accountId) => purgeAccountArtifacts(accountId, { identities: standalone, log: warn }),
+    },
+    pending: createPendingRemovals(settings),
+    forgetSettings(accountId) {
+      prefs.setDisplayName(accountId, '');
+      settings.delete(activeViewKey(accountId));
+    },
+    reportIssue: (message) => warn(`[tavren-mail][accounts-remove] ${message}`),
+  });
+  const replayAccounts = createAccountReplay({
+    store: native,
+    standalone,
+    engine,
+    standaloneConfig: () => null,
+    publish,
+    warn,
+  });
+
+  const routes = (): AccountRoutes =>
+    buildAccountRoutes(
+      [...inventory.knownIds()],
+      {
+        providerFor: (accountId) => railMap.get(accountId)?.provider ?? null,
+        engineHolds: isWritable,
+        maySend: () => false,
+        isLocalAccount: (accountId) => !isPlatformShapedAccountId(accountId),
+      },
+      { env: process.env, engineStatus: () => supervisor.status() },
+    );
+
+  return {
+    native,
+    standalone,
+    inventory,
+    isWritable,
+    prefs,
+    /** Runs after each start of the engine, which knows nothing then. */
+    replay(): void {
+      void removal.finishPending();
+      replayAccounts();
+    },
+    registerChannels(channels: Channels): void {
+      registerAccountsIpc(channels, {
+        accounts,
+        removeAccount: removal.remove,
+        inventory,
+        prefs,
+        routes,
+        changeMailboxSettings: createMailboxSettingsHandler({ port: commands, hasAccount: isWritable }),
+        mailImport: {
+          engine: buildImportEnginePort(commands, (line) => console.error(line)),
+          showOpenDialog: (options) => desktop.dialogs.showOpenDialog(options),
+        },
+      });
+      installLiveContactsHandler(channels, commands);
+    },
+  };
+}

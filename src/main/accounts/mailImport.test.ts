@@ -1,0 +1,85 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setImmediate as turn } from 'node:timers/promises';
+import { test } from 'vitest';
+import type { ClientCommand } from '../../engine/commands.ts';
+import type { EngineEvent } from '../../engine/events.ts';
+import { buildImportEnginePort, createMailImport } from './mailImport.ts';
+
+/** Over an engine that answers as the test says; without an answer it stays silent. */
+function open({ isRunning = true, answer }: { isRunning?: boolean; answer?: object | Error } = {}) {
+  const sent: ClientCommand[] = [];
+  const log: string[] = [];
+  const engine = buildImportEnginePort(
+    {
+      available: () => isRunning,
+      nextRequestId: () => 7,
+      async sendCommand(command) {
+        sent.push(command);
+        if (answer instanceof Error) throw answer;
+        return answer ? ({ request_id: 7, ...answer } as EngineEvent) : new Promise(() => {});
+      },
+    },
+    (line) => log.push(line),
+  );
+  return { ...createMailImport({ engine }), sent, log };
+}
+
+test('a start is accepted before the engine says anything, and a lost one leaves a trace', async () => {
+  const silent = open();
+  assert.deepEqual(silent.startImport('acc:ada', '/mail/old box'), { accepted: true, requestId: 7 });
+  assert.deepEqual(silent.sent, [
+    { command: 'start_import', request_id: 7, account_id: 'acc:ada', source: '/mail/old box' },
+  ]);
+  const lost = open({ answer: new Error('engine stopped') });
+  assert.deepEqual(lost.startImport('acc:ada', '/mail'), { accepted: true, requestId: 7 });
+  await turn();
+  assert.deepEqual(lost.log, [
+    '[accountsIpc] start_import request_id=7 was ACCEPTED to the renderer but never reached the engine: engine stopped',
+  ]);
+});
+
+test('what is missing is named, and nothing is sent', async () => {
+  const running = open();
+  for (const missing of [undefined, null, '', '   ', 42]) {
+    assert.match(JSON.stringify(running.startImport(missing, '/mail')), /"accepted":false.*account is missing/);
+    assert.match(JSON.stringify(running.startImport('acc:ada', missing)), /"accepted":false.*source is missing/);
+    assert.match((await running.cancelImport(missing)).error ?? '', /account is missing/);
+  }
+  assert.deepEqual(running.sent, []);
+  const stopped = open({ isRunning: false });
+  assert.match(JSON.stringify(stopped.startImport('acc:ada', '/mail')), /engine is unavailable/);
+  assert.match((await stopped.cancelImport('acc:ada')).error ?? '', /engine is unavailable/);
+});
+
+test('a cancel relays the engine’s verdict', async () => {
+  const cancel = (answer: object) => open({ answer }).cancelImport('acc:ada');
+  assert.deepEqual(await cancel({ event: 'task_result', ok: true, error: null }), { ok: true });
+  assert.deepEqual(await cancel({ event: 'task_result', ok: false, error: 'nothing runs' }), {
+    ok: false,
+    error: 'nothing runs',
+  });
+  assert.deepEqual(await cancel({ event: 'import_progress' }), {
+    ok: false,
+    error: "unexpected engine response 'import_progress'",
+  });
+});
+
+test('the picked file or folder comes with its whole path', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'import-'));
+  const file = join(folder, 'old.mbox');
+  writeFileSync(file, '');
+  const pick = (paths: string[] | null | Error) =>
+    createMailImport({
+      showOpenDialog: async () => {
+        if (paths instanceof Error) throw paths;
+        return paths;
+      },
+    }).pickImportSource();
+  assert.deepEqual(await pick([file]), { path: file, label: 'old.mbox', isDirectory: false });
+  assert.equal((await pick([folder]))?.isDirectory, true);
+  assert.equal((await pick(['/nowhere/at/all']))?.isDirectory, false);
+  assert.deepEqual([await pick(null), await pick([]), await pick(new Error('no display'))], [null, null, null]);
+});

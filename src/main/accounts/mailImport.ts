@@ -1,0 +1,113 @@
+/** Lets the user bring old mail into an account. The engine does the work; its progress reaches the page as events. */
+import { stat } from 'node:fs/promises';
+import { basename } from 'node:path';
+import type { CancelImportResult, ImportSourceSelection, StartImportResult } from '../../../bridge/accounts.ts';
+import { IPC } from '../../../bridge/channels.ts';
+import type { AccountId } from '../../engine/accounts.ts';
+import type { Dialogs } from '../../runtime/desktop.ts';
+import type { Channels } from '../channels/channels.ts';
+import { unexpectedAnswer } from '../engine/ports.ts';
+import { failureText } from './failureText.ts';
+import type { EngineInventoryPort } from './inventory.ts';
+
+export interface ImportEnginePort {
+  available(): boolean;
+  nextRequestId(): number;
+  /** Returns at once: an import may take hours. */
+  dispatchStartImport(request: { requestId: number; accountId: AccountId; source: string }): void;
+  cancelImport(request: { requestId: number; accountId: AccountId }): Promise<CancelImportResult>;
+}
+
+export function buildImportEnginePort(
+  engine: Omit<EngineInventoryPort, 'onEvent'>,
+  logError: (line: string) => void,
+): ImportEnginePort {
+  return {
+    available: () => engine.available(),
+    nextRequestId: () => engine.nextRequestId(),
+    dispatchStartImport({ requestId, accountId, source }) {
+      let isHandedOver = false;
+      engine
+        .sendCommand({ command: 'start_import', request_id: requestId, account_id: accountId, source })
+        .catch((error: unknown) => {
+          // Later it only says that nobody waits for the end of the import any more.
+          if (isHandedOver) return;
+          const detail = failureText(error, 'unknown error');
+          logError(
+            `[accountsIpc] start_import request_id=${requestId} was ACCEPTED to the renderer but never reached the engine: ${detail}`,
+          );
+        });
+      setImmediate(() => (isHandedOver = true));
+    },
+    async cancelImport({ requestId, accountId }) {
+      const answer = await engine.sendCommand({
+        command: 'cancel_import',
+        request_id: requestId,
+        account_id: accountId,
+      });
+      if (answer.event !== 'task_result') return { ok: false, error: unexpectedAnswer(answer) };
+      return answer.ok ? { ok: true } : { ok: false, error: failureText(answer.error, 'cancel_import failed') };
+    },
+  };
+}
+
+const NO_ACCOUNT = 'Choose the mailbox that the mail belongs to: the account is missing.';
+const NO_SOURCE = 'Choose the file or folder to import: the source is missing.';
+const NO_ENGINE = 'The mail engine is unavailable. Try again in a moment.';
+
+const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '';
+
+export interface MailImportPorts {
+  engine?: ImportEnginePort | undefined;
+  showOpenDialog?: Dialogs['showOpenDialog'];
+  isDirectory?(path: string): Promise<boolean>;
+}
+
+export function createMailImport({ engine, showOpenDialog, isDirectory = isFolder }: MailImportPorts) {
+  return {
+    async pickImportSource(): Promise<ImportSourceSelection | null> {
+      const chosen = await showOpenDialog?.({
+        title: 'Choose mail to import',
+        message: 'Pick an mbox or .eml file, or a maildir / folder of .eml files.',
+        files: true,
+        folders: true,
+        filters: [
+          { name: 'Mail', extensions: ['mbox', 'eml', 'mbx'] },
+          { name: 'All files', extensions: ['*'] },
+        ],
+      }).catch(() => null);
+      const path = chosen?.[0];
+      if (!isText(path)) return null;
+      // The engine judges a bad path itself.
+      return { path, label: basename(path), isDirectory: await isDirectory(path).catch(() => false) };
+    },
+
+    startImport(accountId: unknown, source: unknown): StartImportResult {
+      if (!isText(accountId)) return { accepted: false, error: NO_ACCOUNT };
+      if (!isText(source)) return { accepted: false, error: NO_SOURCE };
+      if (!engine?.available()) return { accepted: false, error: NO_ENGINE };
+      const requestId = engine.nextRequestId();
+      engine.dispatchStartImport({ requestId, accountId, source });
+      return { accepted: true, requestId };
+    },
+
+    async cancelImport(accountId: unknown): Promise<CancelImportResult> {
+      if (!isText(accountId)) return { ok: false, error: NO_ACCOUNT };
+      if (!engine?.available()) return { ok: false, error: NO_ENGINE };
+      try {
+        return await engine.cancelImport({ requestId: engine.nextRequestId(), accountId });
+      } catch (error) {
+        return { ok: false, error: failureText(error, 'engine cancel_import dispatch failed') };
+      }
+    },
+  };
+}
+
+const isFolder = async (path: string) => (await stat(path)).isDirectory();
+
+export function registerMailImportChannels(channels: Channels, ports: MailImportPorts): void {
+  const { pickImportSource, startImport, cancelImport } = createMailImport(ports);
+  channels.handle(IPC.accountsPickImportSource, pickImportSource);
+  channels.handle(IPC.accountsStartImport, (_event, accountId, source) => startImport(accountId, source));
+  channels.handle(IPC.accountsCancelImport, (_event, accountId) => cancelImport(accountId));
+}

@@ -1,0 +1,21 @@
+/** Remembers removed accounts whose mail the engine has yet to delete, across restarts. */
+import { textsOf } from '../../../bridge/values.ts';
+import type { AccountId } from '../../engine/accounts.ts';
+import type { PersistentStore } from '../settings/persistentStore.ts';
+
+const SETTINGS_KEY = 'accounts.pendingRemovals';
+
+export type PendingRemovals = ReturnType<typeof createPendingRemovals>;
+
+export function createPendingRemovals(settings: PersistentStore) {
+  const list = () => textsOf(settings.get(SETTINGS_KEY, []));
+  return {
+    list,
+    add: (accountId: AccountId) => settings.set(SETTINGS_KEY, [...new Set([...list(), accountId])]),
+    delete(accountId: AccountId): void {
+      const others = list().filter((id) => id !== accountId);
+      if (others.length > 0) settings.set(SETTINGS_KEY, others);
+      else settings.delete(SETTINGS_KEY);
+    },
+  };
+}

@@ -1,0 +1,117 @@
+/** Remembers by whom each cloud-linked mailbox is served, so that routing works offline. Read afresh at each call. */
+import { mkdirSync, readFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { fieldsOf } from '../../../bridge/values.ts';
+import type { AccountId } from '../../engine/accounts.ts';
+import { writeFileAtomicallySync } from '../files/atomicWrite.ts';
+
+const FILE_NAME = 'tavren-mail-rail-map.json';
+const FORMAT_VERSION = 1;
+const MAX_ENTRIES = 1000;
+const MAX_PROVIDER_CHARS = 64;
+const MAX_ID_CHARS = 320;
+
+export type Rail = 'engine' | 'platform';
+
+export interface RailMapEntry {
+  provider: string;
+  rail: Rail;
+  /** When the provider was learned, in epoch milliseconds; 0 when nobody knows. */
+  resolvedAt: number;
+}
+
+export type RailMap = Readonly<Record<AccountId, RailMapEntry>>;
+
+export interface RailMapPorts {
+  read(path: string): string;
+  write(path: string, text: string): void;
+  now(): number;
+}
+
+export class RailMapStore {
+  readonly filePath: string;
+  readonly #ports: RailMapPorts;
+
+  constructor(dir: string, ports: Partial<RailMapPorts> = {}) {
+    this.filePath = resolve(join(dir, FILE_NAME));
+    this.#ports = {
+      read: (path) => readFileSync(path, 'utf8'),
+      write(path, text) {
+        mkdirSync(dir, { recursive: true });
+        writeFileAtomicallySync(path, text, { mode: 0o600 });
+      },
+      now: Date.now,
+      ...ports,
+    };
+  }
+
+  /** Whatever is wrong with the file reads as an empty map: all that it holds can be learned again. */
+  getAll(): RailMap {
+    const map: Record<AccountId, RailMapEntry> = {};
+    for (const [id, raw] of Object.entries(this.#storedEntries())) {
+      const accountId = cleanText(id, MAX_ID_CHARS);
+      const entry = parseEntry(fieldsOf(raw));
+      if (accountId && entry) map[accountId] = entry;
+      if (Object.keys(map).length === MAX_ENTRIES) break;
+    }
+    return Object.freeze(map);
+  }
+
+  get(accountId: AccountId): RailMapEntry | null {
+    const map = this.getAll();
+    return Object.hasOwn(map, accountId) ? (map[accountId] ?? null) : null;
+  }
+
+  accountIds(): AccountId[] {
+    return Object.keys(this.getAll());
+  }
+
+  /** Answers the map as it then is; an entry that makes no sense changes nothing. */
+  upsert(accountId: AccountId, provider: string, rail: Rail, resolvedAt = this.#ports.now()): RailMap {
+    const map = this.getAll();
+    const id = cleanText(accountId, MAX_ID_CHARS);
+    const entry = parseEntry({
+      provider,
+      rail,
+      resolvedAt: Number.isFinite(resolvedAt) ? resolvedAt : this.#ports.now(),
+    });
+    return id && entry ? this.#save({ ...map, [id]: entry }) : map;
+  }
+
+  /** After the engine has served a mailbox. */
+  rememberEngineRail(accountId: AccountId, provider: string): void {
+    this.upsert(accountId, provider, 'engine');
+  }
+
+  remove(accountId: AccountId): RailMap {
+    const map = this.getAll();
+    if (!Object.hasOwn(map, accountId)) return map;
+    const { [accountId]: _, ...others } = map;
+    return this.#save(others);
+  }
+
+  #save(accounts: RailMap): RailMap {
+    this.#ports.write(this.filePath, JSON.stringify({ v: FORMAT_VERSION, accounts }));
+    return Object.freeze(accounts);
+  }
+
+  #storedEntries(): Record<string, unknown> {
+    try {
+      const file = fieldsOf(JSON.parse(this.#ports.read(this.filePath)));
+      // The first format had no envelope.
+      if (!Object.hasOwn(file, 'v')) return file;
+      return file['v'] === FORMAT_VERSION ? fieldsOf(file['accounts']) : {};
+    } catch {
+      return {};
+    }
+  }
+}
+
+function parseEntry({ provider, rail, resolvedAt }: Record<string, unknown>): RailMapEntry | null {
+  const name = cleanText(provider, MAX_PROVIDER_CHARS).toLowerCase();
+  if (!name || (rail !== 'engine' && rail !== 'platform')) return null;
+  return { provider: name, rail, resolvedAt: Number.isFinite(resolvedAt) ? (resolvedAt as number) : 0 };
+}
+
+const cleanText = (value: unknown, maxChars: number) =>
+  typeof value === 'string' ? value.trim().slice(0, maxChars) : '';

@@ -1,0 +1,214 @@
+import assert from 'node:assert/strict';
+import { readdirSync } from 'node:fs';
+import { test } from 'vitest';
+import type { AccountsTaskResult } from '../engine/ports.ts';
+import { MemoryStore } from '../settings/persistentStore.ts';
+import { accountOf, createFakeEngine, createFakeStore } from './fakeAccounts.ts';
+import { createPendingRemovals } from './pendingRemovals.ts';
+import { purgeAccountArtifacts, type RevokeRequest } from './purge.ts';
+import { createAccountRemoval } from './removal.ts';
+import { StandaloneAccountStore } from './standaloneStore.ts';
+
+const ada = accountOf('ada');
+const ID = ada.account_id;
+const MAIL_LEFT = 'The mail of this mailbox is still on this device. It is deleted when the mail engine starts again.';
+const refused = (error: string) => ({ ok: false, error });
+const says = (error: string) => refused(error) as AccountsTaskResult;
+
+interface Setting {
+  engine?: AccountsTaskResult | Error;
+  /** Of the provider that is asked to forget the sign-in. */
+  revocation?: number | Error;
+  tokenStoreFails?: boolean;
+  indexFails?: boolean;
+  cloudAddress?: string | null;
+}
+
+/** Ada's mailbox with a password and a sign-in, and a note of everything that is done to it. */
+function open({ engine: verdict, revocation = 200, tokenStoreFails, indexFails, cloudAddress = null }: Setting = {}) {
+  const { store, cipher, dir } = createFakeStore(ada);
+  const verdicts: Record<string, AccountsTaskResult | Error> = verdict ? { remove: verdict } : {};
+  const { engine, asked } = createFakeEngine(verdicts);
+  const standalone = new StandaloneAccountStore(new MemoryStore());
+  standalone.put({
+    accountId: ID,
+    email: ada.email,
+    displayName: null,
+    provider: 'google',
+    mailboxAddress: 'Team@mail.example',
+  });
+  const tokens = new Map([[ID, { refresh_token: 'to/ken' }]]);
+  const requests: Parameters<RevokeRequest>[] = [];
+  const issues: string[] = [];
+  const log: string[] = [];
+  const settings = new MemoryStore();
+  const { remove, finishPending } = createAccountRemoval({
+    store,
+    engine,
+    standalone,
+    inventory: {
+      platformRowEmail: async () => cloudAddress,
+      forgetLastSynced: (accountId) => void asked.push(`forget ${accountId}`),
+    },
+    purger: {
+      purge: (accountId) =>
+        purgeAccountArtifacts(accountId, {
+          tokens: {
+            get: (id) => tokens.get(id) ?? null,
+            remove(id) {
+              if (tokenStoreFails) throw new Error('disk is read-only');
+              return tokens.delete(id);
+            },
+          },
+          identities: standalone,
+          async request(...request) {
+            requests.push(request);
+            assert.equal(tokens.size, tokenStoreFails ? 1 : 0);
+            if (revocation instanceof Error) throw revocation;
+            return { status: revocation };
+          },
+          log: (line) => log.push(line),
+        }),
+    },
+    pruner: {
+      pruneAccount(accountId) {
+        if (indexFails) throw new Error('database is locked');
+        asked.push(`prune ${accountId}`);
+      },
+    },
+    exclusions: {
+      add: (platformId, replacedBy) => asked.push(`hide ${platformId} behind ${replacedBy}`) > 0,
+      releaseReplacedBy: (accountId) => asked.push(`release ${accountId}`),
+    },
+    pending: createPendingRemovals(settings),
+    forgetSettings: (accountId) => settings.delete(`view of ${accountId}`),
+    reportIssue: (message) => issues.push(message),
+  });
+  settings.set(`view of ${ID}`, 'compact');
+  return {
+    remove,
+    finishPending,
+    settings,
+    verdicts,
+    store,
+    cipher,
+    dir,
+    standalone,
+    tokens,
+    asked,
+    requests,
+    issues,
+    log,
+  };
+}
+
+const EVERYTHING = [`remove ${ID}`, `forget ${ID}`, `release ${ID}`, `prune ${ID}`];
+
+const cases: { name: string; setting?: Setting; answer: object; asked?: string[]; issue?: RegExp }[] = [
+  { name: 'removes everything', answer: { ok: true } },
+  {
+    name: 'a lost answer to an earlier removal counts',
+    setting: { engine: says(`unknown account: ${ID}`) },
+    answer: { ok: true },
+  },
+  {
+    name: 'an engine that refuses keeps what hangs on it',
+    setting: { engine: says('unknown account: acc:bob') },
+    answer: refused(`unknown account: acc:bob (${MAIL_LEFT})`),
+    asked: [`remove ${ID}`],
+  },
+  {
+    name: 'an engine that cannot be asked does not save the secrets',
+    setting: { engine: new Error('engine stopped') },
+    answer: refused(`engine stopped (${MAIL_LEFT})`),
+    asked: [`remove ${ID}`],
+  },
+  {
+    name: 'a provider that does not revoke is reported aside',
+    setting: { revocation: 503 },
+    answer: { ok: true },
+    issue: /grant NOT revoked — revoke responded 503/,
+  },
+  {
+    name: 'a provider that cannot be reached is reported aside',
+    setting: { revocation: new Error('no route') },
+    answer: { ok: true },
+    issue: /grant NOT revoked — no route/,
+  },
+  {
+    name: 'a search index that stays is a failure',
+    setting: { indexFails: true },
+    answer: refused('The mailbox was removed, but its local search index was not erased: database is locked'),
+    asked: EVERYTHING.slice(0, 3),
+    issue: /search index/,
+  },
+];
+
+for (const { name, setting, answer, asked = EVERYTHING, issue } of cases) {
+  test(name, async () => {
+    const opened = open(setting);
+    assert.deepEqual(await opened.remove(ID), answer);
+    assert.deepEqual(opened.asked, asked);
+    assert.deepEqual([readdirSync(opened.dir), opened.standalone.list(), opened.tokens.size], [[], [], 0]);
+    assert.match(opened.issues.join(), issue ?? /^$/);
+    assert.deepEqual(
+      opened.requests.map(([, { body }]) => body),
+      ['token=to%2Fken'],
+    );
+    assert.doesNotMatch(opened.log.join() + opened.issues.join(), /to.*ken/);
+  });
+}
+
+test('a removal that the engine did not hear of ends with the next engine, unless the mailbox is back', async () => {
+  const noted = [`view of ${ID}`, 'accounts.pendingRemovals'];
+  const present = ({ settings }: ReturnType<typeof open>) => noted.filter((key) => settings.get(key, null) !== null);
+  for (const isBack of [false, true]) {
+    const opened = open({ engine: new Error('engine stopped') });
+    await opened.remove(ID);
+    await opened.finishPending();
+    assert.deepEqual(present(opened), noted);
+    assert.match(opened.issues.join(), /its mail is still on this device — engine stopped/);
+
+    opened.asked.length = 0;
+    opened.verdicts.remove = { ok: true, error: null };
+    if (isBack) opened.store.add(ada);
+    await opened.finishPending();
+    assert.deepEqual(opened.asked, isBack ? [] : EVERYTHING);
+    assert.deepEqual(present(opened), isBack ? noted.slice(0, 1) : []);
+  }
+});
+
+test('a removal that leaves a credential behind is a failure', async () => {
+  const signIn = open({ tokenStoreFails: true });
+  assert.deepEqual(
+    await signIn.remove(ID),
+    refused(
+      'The mailbox was removed, but its sign-in may still be on this device: token purge failed: disk is read-only',
+    ),
+  );
+  assert.match(signIn.issues.join(), /at-rest artifacts may remain/);
+  assert.equal(signIn.standalone.list().length, 0);
+
+  const password = open();
+  password.cipher.key = 'another';
+  const answer = await password.remove(ID);
+  assert.match(answer.error ?? '', /^The mailbox was not removed, because its password may still be on this device: /);
+  assert.deepEqual(password.asked, []);
+});
+
+test('only the same mailbox takes the place of one in the cloud', async () => {
+  const cases: [cloudAddress: string | null, onDevice: string, error: RegExp | undefined][] = [
+    ['TEAM@mail.example', ID, undefined],
+    ['eve@mail.example', ID, /eve@mail\.example and team@mail\.example/],
+    [null, ID, /could not be read/],
+    [ada.email, 'acc:nobody', /no account on this device/],
+  ];
+  for (const [cloudAddress, switchedToOnDevice, error] of cases) {
+    const { remove, asked } = open({ cloudAddress });
+    const answer = await remove('platform:7', { switchedToOnDevice });
+    assert.equal(answer.ok, error === undefined);
+    assert.match(answer.error ?? '', error ?? /^$/);
+    assert.deepEqual(asked.slice(0, 2), error ? [] : [`hide platform:7 behind ${ID}`, 'remove platform:7']);
+  }
+  assert.equal((await open().remove('   ')).ok, false);
+});

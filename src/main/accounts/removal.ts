@@ -1,0 +1,170 @@
+/**
+ * Removes an account completely. Its secrets go first, so that no later failure can leave one behind; what hangs on the
+ * engine having dropped the account waits for its word. A removal that the engine did not hear of is remembered, and
+ * ends with the next engine.
+ */
+import type { RemoveAccountResult } from '../../../bridge/accounts.ts';
+import { fieldsOf } from '../../../bridge/values.ts';
+import type { AccountId } from '../../engine/accounts.ts';
+import type { AccountsEnginePort } from '../engine/ports.ts';
+import type { AccountCredentialStore } from './credentialStore.ts';
+import { failureText } from './failureText.ts';
+import type { AccountInventory } from './inventory.ts';
+import type { PendingRemovals } from './pendingRemovals.ts';
+import { type AccountArtifactPurger, purgeLeftArtifactsBehind } from './purge.ts';
+import { type StandaloneAccountStore, standaloneAccountsAsSummaries } from './standaloneStore.ts';
+
+export interface RemovalPorts {
+  store: Pick<AccountCredentialStore, 'has' | 'remove' | 'retentionOf'>;
+  engine: Pick<AccountsEnginePort, 'removeAccount'>;
+  inventory: Pick<AccountInventory, 'platformRowEmail' | 'forgetLastSynced'>;
+  standalone: Pick<StandaloneAccountStore, 'list'>;
+  purger?: AccountArtifactPurger;
+  /** The account's part of the local search index. */
+  pruner?: { pruneAccount(accountId: AccountId): unknown };
+  /** Mailboxes of the cloud service that stay hidden while an account on this device stands for them. */
+  exclusions?: {
+    add(platformId: AccountId, replacedBy: AccountId): boolean;
+    releaseReplacedBy(accountId: AccountId): unknown;
+  };
+  pending: PendingRemovals;
+  /** Deletes what the settings keep under the account's id. */
+  forgetSettings(accountId: AccountId): void;
+  reportIssue(message: string): void;
+}
+
+const MAIL_LEFT = 'The mail of this mailbox is still on this device. It is deleted when the mail engine starts again.';
+
+const refuse = (error: string) => ({ ok: false, error });
+
+export function createAccountRemoval(ports: RemovalPorts) {
+  const { store, engine, inventory, standalone, purger, pruner, exclusions, pending, forgetSettings, reportIssue } =
+    ports;
+
+  /** Hides the mailbox in the cloud whose place an account on this device takes. */
+  async function switchToDevice(platformId: AccountId, onDeviceId: unknown): Promise<string | null> {
+    const replacement = standaloneAccountsAsSummaries(standalone.list()).find((row) => row.account_id === onDeviceId);
+    if (!replacement) return 'The mailbox was not switched: no account on this device takes its place.';
+    const address = await inventory.platformRowEmail(platformId);
+    if (address === null) return 'The mailbox was not switched: its address in the cloud could not be read.';
+    const { oauth_login_email: login, mailbox_address: mailbox } = replacement;
+    const isSameMailbox = [login, mailbox].some((own) => own?.toLowerCase() === address.toLowerCase());
+    if (!isSameMailbox)
+      return `The mailbox was not switched: ${address} and ${mailbox ?? login} are different mailboxes.`;
+    const isHidden = exclusions?.add(platformId, replacement.account_id) ?? false;
+    return isHidden ? null : `The mailbox was not switched: ${address} could not be hidden.`;
+  }
+
+  /** Answers what may be left on this device. */
+  async function purgeSignIn(accountId: AccountId): Promise<string | null> {
+    if (!purger) return null;
+    try {
+      const purged = await purger.purge(accountId);
+      const { revoke, localErrors } = purged;
+      if (revoke.attempted && !revoke.ok) reportIssue(`${accountId}: grant NOT revoked — ${revoke.error}`);
+      if (!purgeLeftArtifactsBehind(purged)) return null;
+      const left = localErrors.join('; ');
+      reportIssue(`${accountId}: at-rest artifacts may remain — ${left}`);
+      return left;
+    } catch (error) {
+      reportIssue(`${accountId}: purge threw — ${failureText(error, 'unknown error')}`);
+      return null;
+    }
+  }
+
+  /** Answers why the password may still be on this device. */
+  function removePassword(accountId: AccountId): string | null {
+    try {
+      return store.remove(accountId) ? null : store.retentionOf(accountId);
+    } catch (error) {
+      return failureText(error, 'the file could not be written');
+    }
+  }
+
+  async function removeFromEngine(accountId: AccountId): Promise<string | null> {
+    try {
+      const { ok, error } = await engine.removeAccount(accountId);
+      // The answer to an earlier removal got lost.
+      const isGone = ok || error === `unknown account: ${accountId}`;
+      return isGone ? null : failureText(error, 'engine refused to remove the account');
+    } catch (error) {
+      return failureText(error, 'engine remove_account dispatch failed');
+    }
+  }
+
+  async function pruneSearchIndex(accountId: AccountId): Promise<string | null> {
+    try {
+      await pruner?.pruneAccount(accountId);
+      return null;
+    } catch (error) {
+      const message = `The mailbox was removed, but its local search index was not erased: ${failureText(error, 'unknown error')}`;
+      reportIssue(message);
+      return message;
+    }
+  }
+
+  /** The engine has dropped the account. Answers what could not be erased. */
+  async function forgetRest(accountId: AccountId): Promise<string | null> {
+    inventory.forgetLastSynced(accountId);
+    exclusions?.releaseReplacedBy(accountId);
+    const indexLeft = await pruneSearchIndex(accountId);
+    // Where this fails the account stays noted, and the next engine's start tries again.
+    changeSettings(accountId, () => {
+      forgetSettings(accountId);
+      pending.delete(accountId);
+    });
+    return indexLeft;
+  }
+
+  function changeSettings(accountId: AccountId, change: () => void): void {
+    try {
+      change();
+    } catch (error) {
+      reportIssue(`${accountId}: the settings could not be written — ${failureText(error, 'unknown error')}`);
+    }
+  }
+
+  async function finish(accountId: AccountId): Promise<void> {
+    // Set up again since then, it is an account like any other.
+    if (store.has(accountId) || standalone.list().some((record) => record.accountId === accountId)) {
+      pending.delete(accountId);
+      return;
+    }
+    const refusal = await removeFromEngine(accountId);
+    if (refusal === null) await forgetRest(accountId);
+    else reportIssue(`${accountId}: its mail is still on this device — ${refusal}`);
+  }
+
+  return {
+    async remove(accountId: unknown, options?: unknown): Promise<RemoveAccountResult> {
+      if (typeof accountId !== 'string' || !accountId.trim()) return refuse('accountId is required');
+      const { switchedToOnDevice } = fieldsOf(options);
+      if (switchedToOnDevice != null) {
+        const refusal = await switchToDevice(accountId, switchedToOnDevice);
+        if (refusal !== null) return refuse(refusal);
+      }
+
+      const signInLeft = await purgeSignIn(accountId);
+      const passwordLeft = removePassword(accountId);
+      if (passwordLeft !== null) {
+        return refuse(`The mailbox was not removed, because its password may still be on this device: ${passwordLeft}`);
+      }
+      changeSettings(accountId, () => pending.add(accountId));
+      const refusal = await removeFromEngine(accountId);
+      if (refusal !== null) return refuse(`${refusal} (${MAIL_LEFT})`);
+
+      const indexLeft = await forgetRest(accountId);
+      if (signInLeft !== null) {
+        return refuse(`The mailbox was removed, but its sign-in may still be on this device: ${signInLeft}`);
+      }
+      return indexLeft === null ? { ok: true } : refuse(indexLeft);
+    },
+
+    /** Ends what earlier removals had to leave, now that an engine runs. */
+    async finishPending(): Promise<void> {
+      for (const accountId of pending.list()) {
+        await finish(accountId).catch((error) => reportIssue(`${accountId}: ${failureText(error, 'unknown error')}`));
+      }
+    },
+  };
+}

@@ -1,0 +1,107 @@
+/**
+ * Remembers the mailboxes that the user connected by signing in with their provider: who they are, never a token. It is
+ * kept in the plain settings, so that they are listed also where no keychain is available.
+ */
+import type { AccountRow } from '../../../bridge/accounts.ts';
+import { fieldsOf } from '../../../bridge/values.ts';
+import type { AccountId, OAuthProvider } from '../../engine/accounts.ts';
+import type { PersistentStore } from '../settings/persistentStore.ts';
+
+const SETTINGS_KEY = 'accounts.standalone';
+export const MAX_FIELD_LEN = 320;
+export const VALID_PROVIDERS: ReadonlySet<unknown> = new Set<OAuthProvider>(['m365', 'google']);
+
+const ADDRESS = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
+
+export interface StandaloneAccountRecord {
+  accountId: AccountId;
+  /** The address that signs in. */
+  email: string;
+  displayName: string | null;
+  provider: OAuthProvider;
+  /** A shared or delegated mailbox, opened with that sign-in. */
+  mailboxAddress?: string;
+}
+
+type Identity = Omit<StandaloneAccountRecord, 'accountId'>;
+
+export class StandaloneAccountStore {
+  readonly #settings: PersistentStore;
+
+  constructor(settings: PersistentStore) {
+    this.#settings = settings;
+  }
+
+  list(): StandaloneAccountRecord[] {
+    return Object.entries(this.#stored()).flatMap(([accountId, raw]) => {
+      const identity = accountId.trim() ? cleanIdentity(fieldsOf(raw)) : null;
+      return identity ? [{ accountId, ...identity }] : [];
+    });
+  }
+
+  get(accountId: AccountId): StandaloneAccountRecord | null {
+    return this.list().find((record) => record.accountId === accountId) ?? null;
+  }
+
+  /** False when the record is none; then nothing was written. */
+  put(record: StandaloneAccountRecord): boolean {
+    const accountId = clean(record.accountId);
+    const identity = cleanIdentity({ ...record });
+    if (!accountId || !identity) return false;
+    this.#settings.set(SETTINGS_KEY, { ...this.#stored(), [accountId]: identity });
+    return true;
+  }
+
+  remove(accountId: AccountId): boolean {
+    const stored = this.#stored();
+    if (!Object.hasOwn(stored, accountId)) return false;
+    const { [accountId]: _, ...others } = stored;
+    this.#settings.set(SETTINGS_KEY, others);
+    return true;
+  }
+
+  clear(): void {
+    this.#settings.set(SETTINGS_KEY, {});
+  }
+
+  /** Entries that this build cannot read are kept as they are. */
+  #stored(): Record<string, unknown> {
+    return fieldsOf(this.#settings.get(SETTINGS_KEY, {}));
+  }
+}
+
+function cleanIdentity({ email, displayName, provider, mailboxAddress }: Record<string, unknown>): Identity | null {
+  const address = clean(email);
+  if (!address || !VALID_PROVIDERS.has(provider)) return null;
+  const mailbox = clean(mailboxAddress).toLowerCase();
+  return {
+    email: address,
+    displayName: clean(displayName) || null,
+    provider: provider as OAuthProvider,
+    ...(ADDRESS.test(mailbox) ? { mailboxAddress: mailbox } : {}),
+  };
+}
+
+const clean = (value: unknown) => (typeof value === 'string' ? value.trim().slice(0, MAX_FIELD_LEN) : '');
+
+export type StandaloneAccountWireSummary = AccountRow & {
+  source: 'local';
+  oauth_provider: OAuthProvider;
+  /** Also for a shared mailbox, which the engine lists under the mailbox's own address. */
+  oauth_login_email: string;
+};
+
+/** As the account list shows them. */
+export function standaloneAccountsAsSummaries(
+  records: readonly StandaloneAccountRecord[],
+): StandaloneAccountWireSummary[] {
+  return records.map(({ accountId, email, displayName, provider, mailboxAddress }) => ({
+    account_id: accountId,
+    email,
+    display_name: displayName,
+    source: 'local',
+    oauth_provider: provider,
+    oauth_login_email: email,
+    ...(mailboxAddress ? { mailbox_address: mailboxAddress } : {}),
+  }));
+}

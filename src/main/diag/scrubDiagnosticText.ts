@@ -1,0 +1,25 @@
+/** Takes addresses and secrets out of log text before it is written or handed on. */
+
+/**
+ * The order matters: a web address goes first, and takes a token inside it along. Schemes and mailbox names are bounded,
+ * because without a limit one long line could hold the process for seconds.
+ */
+const REPLACEMENTS: [pattern: RegExp, replacement: string][] = [
+  [/\b[a-z][a-z0-9+.-]{0,127}:\/\/[^\s"']+/gi, '[url]'],
+  [/\b[a-z0-9._%+-]{1,128}@[a-z0-9.-]+\.[a-z]{2,}\b/gi, '[address]'],
+  [/\bBearer\s+[a-z0-9._~+/=-]+/gi, 'Bearer [scrubbed]'],
+  [/\bBasic\s+[A-Za-z0-9+/=]{8,}/g, 'Basic [scrubbed]'],
+  [/\b(AUTH(?:ENTICATE)?\s+(?:PLAIN|LOGIN|XOAUTH2|OAUTHBEARER))\s+\S+/gi, '$1 [scrubbed]'],
+  [
+    /("?\b(?:refresh_token|access_token|client_secret|password|passwd|secret|token)\b"?\s*:\s*)"(?:[^"\\]|\\.)*"/gi,
+    '$1"[scrubbed]"',
+  ],
+  [/("?\b(?:refresh_token|access_token|client_secret|password|passwd|secret)\b"?\s*:\s*)[^\s,;}"']+/gi, '$1[scrubbed]'],
+  [/(refresh_token|password|passwd|secret|token|assertion|code)=[^&\s"']+/gi, '$1=[scrubbed]'],
+  [/\b(?:sk-ant-|ya29\.|1\/\/|eyJ)[A-Za-z0-9._/-]{8,}/g, '[scrubbed]'],
+  [/\bre_[A-Za-z0-9_]{16,}/g, '[scrubbed]'],
+];
+
+export function scrubDiagnosticText(raw: string): string {
+  return REPLACEMENTS.reduce((text, [pattern, replacement]) => text.replace(pattern, replacement), raw);
+}

@@ -1,0 +1,32 @@
+import { IPC } from '../../../bridge/channels.ts';
+import type { Channels } from '../channels/channels.ts';
+import { dismissOfflineOp, listOfflineOps, type OfflineOpsEnginePort } from './offlineOps.ts';
+import type { EngineSupervisor } from './supervisor.ts';
+import type { createEnsureThreadBodiesHandler } from './threadBodies.ts';
+
+export interface OfflineOpsIpcDeps {
+  port?: OfflineOpsEnginePort;
+}
+
+export function registerOfflineOpsIpc(channels: Channels, { port }: OfflineOpsIpcDeps): void {
+  channels.handle(IPC.offlineOpsList, () => listOfflineOps(port));
+  channels.handle(IPC.offlineOpsDismiss, (_event, accountId, opId) => dismissOfflineOp(port, accountId, opId));
+}
+
+export function registerEngineRestartChannel(
+  channels: Channels,
+  supervisor: Pick<EngineSupervisor, 'stop' | 'reset' | 'start'>,
+): void {
+  channels.handle(IPC.engineRestart, () => {
+    supervisor.stop();
+    supervisor.reset();
+    supervisor.start();
+  });
+}
+
+export function registerThreadBodiesChannel(
+  channels: Channels,
+  ensureThreadBodies: ReturnType<typeof createEnsureThreadBodiesHandler>,
+): void {
+  channels.handle(IPC.ensureThreadBodies, (_event, threadId) => ensureThreadBodies(threadId));
+}

@@ -1,0 +1,93 @@
+/**
+ * Replaces a file in one step. Whoever reads it, also after a power cut, finds the old content or the new, never a
+ * part. Everything that keeps a secret or a user's work writes through here.
+ */
+import { randomBytes } from 'node:crypto';
+import { closeSync, fchmodSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { open, rename, rm } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+
+export interface AtomicWriteOptions {
+  /** Set whatever the process mask says, also when the file replaces one with a wider mode. */
+  mode: number;
+}
+
+/** In the target's own folder, because a rename cannot cross file systems. */
+const temporaryNameFor = (path: string) =>
+  join(dirname(path), `.${basename(path)}.${randomBytes(6).toString('hex')}.tmp`);
+
+/** Folders cannot be opened for flushing on Windows, where renames are journalled. */
+const canFlushFolders = process.platform !== 'win32';
+
+/** Some network file systems refuse to flush a folder; the rename itself has succeeded by then. */
+function ignoreUnsupportedFlush(error: unknown): void {
+  if (!['EINVAL', 'ENOTSUP', 'ENOSYS'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error;
+}
+
+export async function writeFileAtomically(
+  path: string,
+  data: string | Uint8Array,
+  { mode }: AtomicWriteOptions,
+): Promise<void> {
+  const temporary = temporaryNameFor(path);
+  try {
+    const file = await open(temporary, 'wx', mode);
+    try {
+      await file.writeFile(data);
+      await file.chmod(mode);
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    await rename(temporary, path);
+  } catch (error) {
+    await rm(temporary, { force: true });
+    throw error;
+  }
+  if (!canFlushFolders) return;
+  const folder = await open(dirname(path), 'r');
+  try {
+    await folder.sync().catch(ignoreUnsupportedFlush);
+  } finally {
+    await folder.close();
+  }
+}
+
+/** For callers whose own answer is synchronous, such as the settings file. */
+export function writeFileAtomicallySync(
+  path: string,
+  data: string | Uint8Array,
+  {
+    mode,
+    temporaryPath,
+  }: AtomicWriteOptions & {
+    /** A name of the caller's, for whoever must find again what a crash left half written. */
+    temporaryPath?: string;
+  },
+): void {
+  const temporary = temporaryPath ?? temporaryNameFor(path);
+  try {
+    if (temporaryPath) rmSync(temporaryPath, { force: true });
+    const file = openSync(temporary, 'wx', mode);
+    try {
+      writeFileSync(file, data);
+      fchmodSync(file, mode);
+      fsyncSync(file);
+    } finally {
+      closeSync(file);
+    }
+    renameSync(temporary, path);
+  } catch (error) {
+    rmSync(temporary, { force: true });
+    throw error;
+  }
+  if (!canFlushFolders) return;
+  const folder = openSync(dirname(path), 'r');
+  try {
+    fsyncSync(folder);
+  } catch (error) {
+    ignoreUnsupportedFlush(error);
+  } finally {
+    closeSync(folder);
+  }
+}

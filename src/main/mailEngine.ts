@@ -1,0 +1,90 @@
+/** The mail engine of this computer: where its program and its store lie, and how it is started and ended. */
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { Desktop } from '../runtime/desktop.ts';
+import { spawnEngine } from './engine/childProcess.ts';
+import type { Channels } from './channels/channels.ts';
+import { registerEngineRestartChannel, registerOfflineOpsIpc } from './engine/channels.ts';
+import { resolveEngineBinary } from './engine/engineBinary.ts';
+import type { EngineBinaryLocation } from './engine/engineBinary.ts';
+import { buildOfflineOpsEnginePort } from './engine/offlineOps.ts';
+import { StoreKeyCustodian } from './engine/storeKey.ts';
+import { EngineSupervisor } from './engine/supervisor.ts';
+import { EngineLog } from './engineLog.ts';
+
+/** Longer than the supervisor waits before it ends a stubborn engine by force. */
+const LONGEST_END_MS = 6000;
+const LOOK_EVERY_MS = 20;
+
+export interface MailEnginePorts {
+  desktop: Pick<Desktop, 'isPackaged' | 'keychain' | 'paths' | 'platform'>;
+  /** The repository, in development. */
+  developmentRoot: string | undefined;
+  /** Runs after each start of the engine, which knows no accounts then. */
+  replayAccounts(): void;
+}
+
+export type MailEngine = ReturnType<typeof createMailEngine>;
+
+export function createMailEngine({ desktop, developmentRoot, replayAccounts }: MailEnginePorts) {
+  const { isPackaged, keychain, paths, platform } = desktop;
+  const storePath = join(paths.userData, 'tavren-mail-store.sqlite');
+  const storeKey = new StoreKeyCustodian({
+    dir: paths.userData,
+    cipher: keychain,
+    protectedFiles: [storePath, join(paths.userData, 'tavren-mail-opqueue.sqlite')],
+  });
+  const program = findProgram({
+    isPackaged,
+    resourcesDir: paths.resources,
+    developmentRoot,
+    platform,
+    exists: existsSync,
+  });
+  const log = new EngineLog({ dir: paths.logs, fileName: 'engined.log' });
+  const supervisor = new EngineSupervisor({
+    binaryPath: program.path,
+    dbPath: storePath,
+    spawn: spawnEngine,
+    log,
+    storeKey,
+    onSpawned: replayAccounts,
+  });
+
+  return {
+    supervisor,
+    storePath,
+    storeKey,
+    start(): void {
+      if (program.missing) supervisor.failSidecar('missing', program.missing);
+      else supervisor.start();
+    },
+    registerChannels(channels: Channels): void {
+      registerEngineRestartChannel(channels, supervisor);
+      const port = buildOfflineOpsEnginePort({
+        sendCommand: (command) => supervisor.sendCommand(command),
+        nextRequestId: () => supervisor.nextRequestId(),
+        available: () => supervisor.status().phase === 'running',
+      });
+      registerOfflineOpsIpc(channels, { port });
+    },
+    /** Resolves when the process is gone, so that quitting leaves none behind. */
+    async stop(): Promise<void> {
+      supervisor.stop();
+      for (let waitedMs = 0; supervisor.status().pid !== undefined && waitedMs < LONGEST_END_MS;) {
+        await wait(LOOK_EVERY_MS);
+        waitedMs += LOOK_EVERY_MS;
+      }
+      log.flush();
+    },
+  };
+}
+
+function findProgram(location: EngineBinaryLocation): { path: string; missing?: string } {
+  try {
+    return { path: resolveEngineBinary(location) };
+  } catch (error) {
+    return { path: '', missing: (error as Error).message };
+  }
+}

@@ -1,0 +1,78 @@
+/**
+ * Keeps the main process's warnings and errors. The file gets only their category and error names, because console
+ * text can carry whole messages that no pattern recognises; the full text stays in memory until the process ends.
+ */
+import { inspect } from 'node:util';
+import { ConsoleRingBuffer } from './diag/consoleBuffer.ts';
+import type { ConsoleLine } from './diag/consoleBuffer.ts';
+import { EngineLog } from './engineLog.ts';
+
+const CATEGORY = /^\[tavren-mail\](?:\[[a-z0-9-]{1,32}\]){0,4}/i;
+const PLAIN_NAME = /^[a-z][a-z0-9]{0,40}$/i;
+
+const errorNameOf = ({ name }: Error) => (PLAIN_NAME.test(name) ? name : 'Error');
+
+function summaryOf(level: 'WARN' | 'ERROR', args: unknown[]): string {
+  const [first] = args;
+  const category = (typeof first === 'string' && CATEGORY.exec(first)?.[0]) || '[main]';
+  const errorNames = args.filter((argument) => argument instanceof Error).map(errorNameOf);
+  return [level, category, ...(errorNames.length > 0 ? [errorNames.join(',')] : []), '[details omitted]'].join(' ');
+}
+
+/** Straight to standard error: through the console a full disk would report itself for ever. */
+function reportWriteFailure(error: unknown): void {
+  try {
+    const name = error instanceof Error ? error.name : 'unknown error';
+    process.stderr.write(`[tavren-mail][main-log] write failed: ${name}\n`);
+  } catch {
+    // Nobody is left to tell.
+  }
+}
+
+/** Returns what puts the console back as it was and writes what is still held. */
+export function installMainLog(dir: string): () => void {
+  const log = new EngineLog({ dir, fileName: 'main.log', onError: reportWriteFailure });
+  const { warn, error } = console;
+  console.warn = (...args: unknown[]) => {
+    warn.apply(console, args);
+    log.note(summaryOf('WARN', args));
+  };
+  console.error = (...args: unknown[]) => {
+    error.apply(console, args);
+    log.note(summaryOf('ERROR', args));
+  };
+  return () => {
+    console.warn = warn;
+    console.error = error;
+    log.flush();
+  };
+}
+
+let tee: ConsoleRingBuffer | undefined;
+
+/** The newest warnings and errors in full, oldest first. */
+export const readMainLogTee = (count: number): ConsoleLine[] => tee?.tail(count) ?? [];
+
+/** Once per process; a second call does nothing. */
+export function installMainLogTee(): void {
+  if (tee) return;
+  const ring = new ConsoleRingBuffer();
+  tee = ring;
+  const keep = (level: 2 | 3, args: unknown[]) => {
+    try {
+      const message = args.map((argument) => (typeof argument === 'string' ? argument : inspect(argument))).join(' ');
+      ring.push({ ts: Date.now(), level, message });
+    } catch {
+      // An argument that cannot be shown must not fail the code that logs it.
+    }
+  };
+  const { warn, error } = console;
+  console.warn = (...args: unknown[]) => {
+    warn.apply(console, args);
+    keep(2, args);
+  };
+  console.error = (...args: unknown[]) => {
+    error.apply(console, args);
+    keep(3, args);
+  };
+}

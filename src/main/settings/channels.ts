@@ -1,0 +1,58 @@
+/** What pages may ask of the appearance, and how they hear of its changes. */
+import { VIEW_KINDS } from '../../../bridge/appearance.ts';
+import type { ResolvedAppearance } from '../../../bridge/appearance.ts';
+import { IPC } from '../../../bridge/channels.ts';
+import { isNonEmptyText, isOneOf } from '../../../bridge/values.ts';
+import type { AppWindow } from '../../runtime/desktop.ts';
+import type { Channels } from '../channels/channels.ts';
+import { WINDOW_BACKGROUND } from '../window/mainWindow.ts';
+import type { AppearanceStore } from './appearanceStore.ts';
+
+/** Tells every open window, and every page that loads later, how things look now. */
+export function createAppearanceBroadcast(
+  channels: Pick<Channels, 'refreshSnapshot'>,
+  appearance: AppearanceStore,
+  windows: () => AppWindow[],
+): () => ResolvedAppearance {
+  return () => {
+    const resolved = appearance.resolve();
+    channels.refreshSnapshot(IPC.getAppearanceSync);
+    for (const window of windows()) {
+      window.contents.send(IPC.appearanceChanged, resolved);
+      window.setBackgroundColor(WINDOW_BACKGROUND[resolved.theme]);
+    }
+    return resolved;
+  };
+}
+
+export function registerAppearanceChannels(
+  channels: Channels,
+  appearance: AppearanceStore,
+  broadcast: () => ResolvedAppearance,
+): void {
+  channels.provideSnapshot(IPC.getAppearanceSync, () => appearance.resolve());
+  channels.handle(IPC.setThemePreference, (_event, theme) => {
+    appearance.setThemePreference(theme);
+    return broadcast();
+  });
+  channels.handle(IPC.setDensity, (_event, density) => {
+    appearance.setDensity(density);
+    return broadcast();
+  });
+  channels.handle(IPC.setMotionPreference, (_event, motion) => {
+    appearance.setMotionPreference(motion);
+    return broadcast();
+  });
+  channels.handle(IPC.setDirection, (_event, direction) => {
+    appearance.setDirection(direction);
+    return broadcast();
+  });
+  channels.handle(IPC.getActiveView, (_event, accountId, fallback) => {
+    if (!isNonEmptyText(accountId) || !isOneOf(VIEW_KINDS, fallback)) throw new Error('invalid_request');
+    return appearance.getActiveView(accountId, fallback);
+  });
+  channels.handle(IPC.setActiveView, (_event, accountId, view) => {
+    if (!isNonEmptyText(accountId)) throw new Error('invalid_request');
+    appearance.setActiveView(accountId, view);
+  });
+}

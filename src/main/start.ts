@@ -1,0 +1,271 @@
+/**
+ * The main process, put together: `bootstrap` says what starts in which order and what stops in which order, `assemble`
+ * hands the services to each other. A step without work keeps the place of a service that is still to come.
+ */
+import { dirname } from 'node:path';
+import type { Desktop } from '../runtime/desktop.ts';
+import { createMailAccounts } from './accounts/mailAccounts.ts';
+import { createAppActivityTracker, reportAppActivity } from './activity/appActivity.ts';
+import { findClientPackageJson, readAppVersion } from './build/buildConfig.ts';
+import type { Channels } from './channels/channels.ts';
+import { decideRendererPermission } from './channels/permissions.ts';
+import { installIpcSenderGuard, isTrustedIpcSender } from './channels/senderGuard.ts';
+import { registerDiagnosticsChannels } from './diag/channels.ts';
+import { createDiagnosticsActions } from './diag/diagnosticsActions.ts';
+import { createUiStateStore } from './diag/uiStateSnapshot.ts';
+import { attachLocalRuleErrorLog } from './engine/ports.ts';
+import { createMailEngine } from './mailEngine.ts';
+import { installMainLog, installMainLogTee } from './mainLog.ts';
+import { registerMailtoChannels } from './mailto/channels.ts';
+import { createDefaultMailClient } from './mailto/defaultMailClient.ts';
+import { createMailtoHandOff, mailtoUrlsIn } from './mailto/mailtoHandOff.ts';
+import { installAppMenu } from './menu/installMenu.ts';
+import { createNetworkWatch, readNetworkFingerprint } from './network/networkWatch.ts';
+import { AppearanceStore } from './settings/appearanceStore.ts';
+import { createAppearanceBroadcast, registerAppearanceChannels } from './settings/channels.ts';
+import { buildPersistentStore } from './settings/persistentStore.ts';
+import { createEnginePushes } from './window/enginePushes.ts';
+import { createExternalLinks, registerExternalLinkChannels } from './window/externalLinks.ts';
+import { createMainWindow } from './window/mainWindow.ts';
+import { isAppDocumentUrl, resolveRendererEntry } from './window/rendererEntry.ts';
+import type { RendererEntry, RendererEntryFacts } from './window/rendererEntry.ts';
+
+/** What the entry knows of this start. */
+export interface Launch {
+  /** The folder of the main program; the application's manifest lies in it or above. */
+  programFolder: string;
+  /** What decides which page the windows load. */
+  page: RendererEntryFacts;
+  argv: readonly string[];
+}
+
+interface Step {
+  name: string;
+  run?: () => unknown;
+}
+
+export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void> {
+  // A second start ends here and touches nothing that the first may have open.
+  if (!(await desktop.requestSingleInstanceLock())) return desktop.quit();
+
+  const app = assemble(desktop, launch);
+  const quitting = new AbortController();
+
+  const startLiveRuntime: Step[] = [
+    { name: 'secrets that the environment still carries' },
+    { name: 'mail engine', run: () => app.engine.start() },
+    { name: 'engine channels', run: app.registerEngineIpc },
+    { name: 'account channels', run: app.registerAccountsIpc },
+    { name: 'reader, export, sending and erase channels' },
+    { name: 'embedding store and model' },
+    { name: 'assistant and calendar channels' },
+    { name: 'sign-in' },
+    { name: 'token bridges' },
+    { name: 'push relay' },
+    { name: 'notifications' },
+    { name: 'background embedding' },
+    { name: 'log of failed rules', run: app.logLocalRuleErrors },
+    { name: 'agent access' },
+    { name: 'control plane hooks' },
+  ];
+  const start: Step[] = [
+    { name: 'sweep of opened attachments' },
+    { name: 'main log', run: app.startLogs },
+    { name: 'crash reporter and pruning' },
+    { name: 'quit', run: () => desktop.on('before-quit', quit) },
+    { name: 'second starts and mail links', run: app.listenToSystem },
+    { name: 'desktop', run: () => desktop.whenReady() },
+    // Nothing may be registered before the guard: it protects only what comes after it.
+    { name: 'sender guard and permissions', run: app.guardPages },
+    { name: 'page channels', run: app.registerIpc },
+    { name: 'live runtime', run: () => startInOrder(startLiveRuntime, quitting.signal) },
+    { name: 'main window', run: () => app.mainWindow.open() },
+    { name: 'return to the application', run: app.reopenOnReturn },
+    { name: 'updates' },
+    { name: 'control plane' },
+    { name: 'menu', run: app.installMenu },
+    { name: 'network watch', run: () => app.networkWatch.start() },
+  ];
+
+  const stopLiveRuntime: Step[] = [
+    { name: 'app activity', run: () => app.appActivity.stop() },
+    { name: 'updates' },
+    { name: 'embedding model and background embedding' },
+    { name: 'notifications and badge' },
+    { name: 'engine events for the window', run: () => app.enginePushes.stopPublishing() },
+    { name: 'token bridges' },
+    { name: 'control plane' },
+    { name: 'agent access' },
+    { name: 'push relay' },
+    { name: 'mail engine', run: () => app.engine.stop() },
+    { name: 'reader' },
+    { name: 'cloud tool stream and sign-in' },
+  ];
+  const stop: Step[] = [
+    { name: 'network watch', run: () => app.networkWatch.stop() },
+    { name: 'crash-dump pruning' },
+    { name: 'sweep of opened attachments' },
+    { name: 'last pruning of crash dumps' },
+    { name: 'live runtime', run: () => stopInOrder(stopLiveRuntime) },
+    { name: 'main log', run: () => app.stopLogs() },
+  ];
+
+  const quit = () => {
+    quitting.abort();
+    return stopInOrder(stop);
+  };
+
+  await startInOrder(start, quitting.signal);
+}
+
+/** Each step begins when the one before has ended. Once the user quits, none begins any more. */
+async function startInOrder(steps: readonly Step[], quitting: AbortSignal): Promise<void> {
+  for (const { run } of steps) {
+    if (quitting.aborted) return;
+    await run?.();
+  }
+}
+
+/** A step that fails does not keep the rest from running. */
+async function stopInOrder(steps: readonly Step[]): Promise<void> {
+  for (const { name, run } of steps) {
+    try {
+      await run?.();
+    } catch (error) {
+      console.error(`[tavren-mail][quit] ${name}: failed`, error);
+    }
+  }
+}
+
+/** Builds every service. Nothing runs yet. */
+function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
+  const manifest = findClientPackageJson(programFolder);
+  const version = readAppVersion(manifest);
+  const warn = (line: string) => console.warn(line);
+  const channels: Channels = desktop.channels;
+
+  let entry: RendererEntry | undefined;
+  const rendererEntry = () => (entry ??= resolveRendererEntry({ ...page, warn }));
+  const isAppDocument = (url: string) => isAppDocumentUrl(url, rendererEntry(), desktop.platform);
+
+  const settings = buildPersistentStore(desktop.paths.userData);
+  const appearance = new AppearanceStore(
+    settings,
+    () => desktop.appearance.isDarkMode(),
+    () => desktop.appearance.prefersReducedMotion(),
+    desktop.platform,
+  );
+  const broadcastAppearance = createAppearanceBroadcast(channels, appearance, () => desktop.windows());
+
+  const engine = createMailEngine({
+    desktop,
+    developmentRoot: desktop.isPackaged || !manifest ? undefined : dirname(manifest),
+    replayAccounts: () => accounts.replay(),
+  });
+  const enginePushes = createEnginePushes({ engine: engine.supervisor, mainWindow: () => mainWindow.current() });
+  const accounts = createMailAccounts({
+    desktop,
+    settings,
+    supervisor: engine.supervisor,
+    publish: enginePushes.pushEngineEventToRenderer,
+  });
+
+  const mailto = createMailtoHandOff({
+    page: () => mainWindow.current()?.contents ?? null,
+    focusWindow: () => mainWindow.focus(),
+  });
+  const links = createExternalLinks({
+    openExternal: (url) => desktop.shell.openExternal(url),
+    composeTo: mailto.handleMailtoUrl,
+  });
+  const appActivity = createAppActivityTracker({ appEvents: desktop, powerEvents: desktop });
+  const mainWindow = createMainWindow({
+    desktop,
+    rendererEntry,
+    isAppDocument,
+    settings,
+    theme: () => appearance.resolve().theme,
+    routeLink: links.route,
+    companions: [enginePushes.publishTo, reportAppActivity(appActivity, engine.supervisor)],
+    onPageReady: mailto.windowReady,
+    onPageGone: mailto.windowGone,
+  });
+
+  const networkWatch = createNetworkWatch({
+    fingerprint: readNetworkFingerprint,
+    onChanged: () => {
+      engine.supervisor.sendCommand({ command: 'network_changed' }).catch(() => {
+        // Without an engine there is nothing to tell; the next change is told again.
+      });
+    },
+  });
+  const uiState = createUiStateStore();
+  let stopLogs = () => {};
+
+  return {
+    appActivity,
+    engine,
+    enginePushes,
+    mainWindow,
+    networkWatch,
+    stopLogs: () => stopLogs(),
+
+    startLogs(): void {
+      installMainLogTee();
+      stopLogs = installMainLog(desktop.paths.logs);
+      const state = settings.state();
+      if (state.kind === 'unreadable') {
+        console.error(`[tavren-mail][settings] unreadable, this start keeps nothing: ${state.reason}`);
+      }
+    },
+
+    listenToSystem(): void {
+      const takeLinks = (from: readonly string[]) => mailtoUrlsIn(from).forEach(mailto.handleMailtoUrl);
+      takeLinks(argv);
+      desktop.on('open-url', mailto.handleMailtoUrl);
+      desktop.on('second-instance', (otherArgv) => {
+        mainWindow.focus();
+        takeLinks(otherArgv);
+      });
+      desktop.on('window-all-closed', () => {
+        if (desktop.platform !== 'darwin') void desktop.quit();
+      });
+    },
+
+    /** macOS keeps the application running without a window. */
+    reopenOnReturn: () => void desktop.on('activate', () => void mainWindow.open()),
+
+    guardPages(): void {
+      installIpcSenderGuard(
+        desktop.channels,
+        (event) => isTrustedIpcSender(event, isAppDocument),
+        (channel) => console.warn(`[tavren-mail][security] a foreign frame called ${channel}`),
+      );
+      desktop.session.setPermissionPolicy((request) => decideRendererPermission(request, isAppDocument));
+    },
+
+    registerIpc(): void {
+      registerAppearanceChannels(channels, appearance, broadcastAppearance);
+      desktop.appearance.onChanged(broadcastAppearance);
+      registerExternalLinkChannels(channels, links);
+      registerMailtoChannels(channels, createDefaultMailClient(settings, desktop.protocolClients));
+      registerDiagnosticsChannels(channels, uiState);
+    },
+
+    registerEngineIpc: () => engine.registerChannels(channels),
+    registerAccountsIpc: () => accounts.registerChannels(channels),
+    logLocalRuleErrors: () => void attachLocalRuleErrorLog(engine.supervisor, warn),
+
+    installMenu(): void {
+      installAppMenu({
+        desktop,
+        version,
+        mainWindow,
+        openPage: links.open,
+        diagnostics: createDiagnosticsActions({ desktop, version, lastUpdateCheck: () => null }),
+        checkForUpdates: null,
+        lastUpdateCheckLine: () => 'Updates: not checked yet this install.',
+      });
+    },
+  };
+}

@@ -1,0 +1,35 @@
+/** The two ways on which engine events reach the main window. There is no third. */
+import { IPC } from '../../../bridge/channels.ts';
+import type { EngineEvent } from '../../engine/events.ts';
+import type { AppWindow, PageContents, Unsubscribe } from '../../runtime/desktop.ts';
+import { mayLeaveMainProcess, wireEnginePublisherWithReload } from '../engine/publisher.ts';
+import type { EngineEventSource } from '../engine/publisher.ts';
+
+export interface EnginePushPorts {
+  engine: EngineEventSource;
+  mainWindow(): AppWindow | null;
+}
+
+export type EnginePushes = ReturnType<typeof createEnginePushes>;
+
+export function createEnginePushes({ engine, mainWindow }: EnginePushPorts) {
+  let enginePublisherUnsub: Unsubscribe = () => {};
+
+  function send(contents: PageContents, event: EngineEvent): void {
+    if (mayLeaveMainProcess(event) && !contents.isDestroyed()) contents.send(IPC.engineEvent, event);
+  }
+
+  return {
+    /** From now on the window gets every event of the engine. */
+    publishTo({ contents }: AppWindow): Unsubscribe {
+      enginePublisherUnsub = wireEnginePublisherWithReload(engine, contents, (event) => send(contents, event));
+      return enginePublisherUnsub;
+    },
+    stopPublishing: () => enginePublisherUnsub(),
+    /** For an event that the main process made itself. Without a window it is dropped: a new page asks for everything. */
+    pushEngineEventToRenderer(event: EngineEvent): void {
+      const window = mainWindow();
+      if (window) send(window.contents, event);
+    },
+  };
+}

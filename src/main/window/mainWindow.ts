@@ -1,0 +1,115 @@
+/** The one main window: how it is built and secured, what accompanies it, and where it stood last. */
+import type { AppWindow, Desktop, Unsubscribe, WindowOptions } from '../../runtime/desktop.ts';
+import type { PersistentStore } from '../settings/persistentStore.ts';
+import { contextMenuFor } from './contextMenu.ts';
+import type { RendererEntry } from './rendererEntry.ts';
+import { attachRendererLiveness } from './rendererLiveness.ts';
+import { MINIMUM_SIZE, validateWindowBounds } from './windowPlacement.ts';
+
+const BOUNDS_KEY = 'window.bounds';
+const DEFAULT_SIZE = { width: 1280, height: 800 };
+/** What a window shows until its page has painted. */
+export const WINDOW_BACKGROUND = { dark: '#09090B', light: '#F5F5F6' };
+
+export interface MainWindowPorts {
+  desktop: Pick<Desktop, 'clipboard' | 'createWindow' | 'dialogs' | 'displays' | 'menus' | 'platform'>;
+  rendererEntry(): RendererEntry;
+  isAppDocument(url: string): boolean;
+  settings: PersistentStore;
+  theme(): 'dark' | 'light';
+  /** Gets every address that the page tried to go to or to open in a window. */
+  routeLink(url: string): void;
+  /** Services that live as long as the window; each returns what ends it. */
+  companions: ((window: AppWindow) => Unsubscribe)[];
+  /** The page's bridge listens, or does so no longer: also around each reload. */
+  onPageReady(): void;
+  onPageGone(): void;
+}
+
+export type MainWindow = ReturnType<typeof createMainWindow>;
+
+export function createMainWindow(ports: MainWindowPorts) {
+  const { desktop, settings } = ports;
+  let mainWindow: AppWindow | null = null;
+  let opening: Promise<void> | undefined;
+
+  function windowOptions(): WindowOptions {
+    const bounds = validateWindowBounds(settings.get(BOUNDS_KEY, null), desktop.displays());
+    return {
+      title: 'Tavren Mail',
+      ...(bounds ? { bounds } : { size: DEFAULT_SIZE }),
+      minimumSize: MINIMUM_SIZE,
+      backgroundColor: WINDOW_BACKGROUND[ports.theme()],
+      titleBar: desktop.platform === 'darwin' ? 'inset' : 'native',
+      bridge: true,
+    };
+  }
+
+  function secure(window: AppWindow): void {
+    const { contents } = window;
+    contents.setNavigationPolicy({
+      mayNavigate: ports.isAppDocument,
+      refused: ports.routeLink,
+    });
+    contents.on('context-menu', (facts) => {
+      const items = contextMenuFor(facts, {
+        replaceMisspelling: (word) => contents.replaceMisspelling(word),
+        copyText: (text) => void desktop.clipboard.writeText(text),
+      });
+      if (items.length > 0) desktop.menus.popup(items, window, facts);
+    });
+    attachRendererLiveness(contents, {
+      log: (line) => console.warn(`[tavren-mail][window][${line.split(' ', 1)[0]}] ${line}`),
+      confirmReload: async (message) => {
+        const { response } = await desktop.dialogs.showMessageBox(
+          { type: 'question', message, buttons: ['Reload', 'Not Now'], defaultId: 0, cancelId: 1 },
+          window,
+        );
+        return response === 0;
+      },
+      reload: () => contents.reload(),
+    });
+    contents.on('load-started', ports.onPageGone);
+    contents.on('process-gone', ports.onPageGone);
+    contents.on('load-finished', ports.onPageReady);
+  }
+
+  function rememberBounds(bounds: unknown): void {
+    try {
+      settings.set(BOUNDS_KEY, bounds);
+    } catch (error) {
+      console.warn('[tavren-mail][window] its placement could not be saved', error);
+    }
+  }
+
+  async function createWindow(): Promise<void> {
+    const window = await desktop.createWindow(windowOptions());
+    mainWindow = window;
+    secure(window);
+    const companions = ports.companions.map((accompany) => accompany(window));
+    window.on('bounds-changed', rememberBounds);
+    window.on('closed', () => {
+      for (const end of companions) end();
+      ports.onPageGone();
+      mainWindow = null;
+    });
+    const entry = ports.rendererEntry();
+    const loading = entry.kind === 'file' ? window.loadFile(entry.path) : window.loadUrl(entry.url);
+    // The rest of the start need not wait, and a failure is told by the page's own event.
+    loading.catch(() => {});
+  }
+
+  return {
+    current: () => mainWindow,
+    /** Opens the window unless it is open or about to be. */
+    async open(): Promise<void> {
+      if (mainWindow) return;
+      opening ??= createWindow().finally(() => (opening = undefined));
+      await opening;
+    },
+    focus(): void {
+      mainWindow?.show();
+      mainWindow?.focus();
+    },
+  };
+}

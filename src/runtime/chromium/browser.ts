@@ -1,0 +1,247 @@
+/** Finds the Chromium that draws the windows, starts it on a pair of pipes and ends it with this process. */
+import { spawn } from 'node:child_process';
+import { accessSync, chmodSync, constants, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { createConnection, type Connection } from './devtools.ts';
+
+/** What the user must do before any window can open; the message is one sentence for them. */
+export class CannotShowWindowsError extends Error {}
+
+export interface BrowserPlace {
+  platform: NodeJS.Platform;
+  env: NodeJS.ProcessEnv;
+  isPackaged: boolean;
+  exists: (path: string) => boolean;
+}
+
+const PROGRAM_NAMES = [
+  'chromium',
+  'chromium-browser',
+  'google-chrome-stable',
+  'google-chrome',
+  'microsoft-edge-stable',
+  'microsoft-edge',
+];
+
+/** The browser's program. `CHROMIUM` names another one, but never in a packaged build. */
+export function findBrowser({ platform, env, isPackaged, exists }: BrowserPlace): string {
+  const named = isPackaged ? undefined : env['CHROMIUM'];
+  if (named) return named;
+  let places: string[];
+  if (platform === 'darwin') {
+    const apps = ['Google Chrome', 'Chromium', 'Microsoft Edge'];
+    places = ['', env['HOME'] ?? ''].flatMap((root) =>
+      apps.map((app) => `${root}/Applications/${app}.app/Contents/MacOS/${app}`),
+    );
+  } else if (platform === 'win32') {
+    const programs = ['Google\\Chrome\\Application\\chrome.exe', 'Microsoft\\Edge\\Application\\msedge.exe'];
+    const roots = [env['ProgramFiles'], env['ProgramFiles(x86)'], env['LOCALAPPDATA']].filter((root) => root);
+    places = programs.flatMap((program) => roots.map((root) => `${root}\\${program}`));
+  } else {
+    const folders = (env['PATH'] ?? '').split(delimiter).filter(Boolean);
+    places = PROGRAM_NAMES.flatMap((name) => folders.map((folder) => join(folder, name)));
+  }
+  const found = places.find(exists);
+  if (found) return found;
+  throw new CannotShowWindowsError(
+    platform === 'linux'
+      ? 'Chromium, which draws the windows, is missing: please install the package "chromium" and start again.'
+      : 'Chrome, which draws the windows, is missing: please install Google Chrome and start again.',
+  );
+}
+
+export function hasDisplay(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): boolean {
+  return platform !== 'linux' || Boolean(env['DISPLAY'] || env['WAYLAND_DISPLAY']);
+}
+
+/** What the browser itself would offer, keep or send; the application has its own or wants none. */
+const UNWANTED_FEATURES = [
+  'Translate',
+  'MediaRouter',
+  'OptimizationHints',
+  'AutofillServerCommunication',
+  'InterestFeedContentSuggestions',
+  'GlobalMediaControls',
+  // A frame in a process of its own would attach after its first request. Frames that show mail run no script.
+  'IsolateSandboxedIframes',
+];
+
+const QUIET_SWITCHES = [
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-default-apps',
+  '--disable-extensions',
+  '--disable-sync',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-domain-reliability',
+  '--disable-client-side-phishing-detection',
+  '--disable-breakpad',
+  '--disable-search-engine-choice-screen',
+  '--hide-crash-restore-bubble',
+  '--no-pings',
+  // The operating system's own print dialog in place of the browser's preview.
+  '--disable-print-preview',
+  // The browser keeps no passwords here, so it need not ask for the user's keychain.
+  '--password-store=basic',
+  '--use-mock-keychain',
+  `--disable-features=${UNWANTED_FEATURES.join(',')}`,
+];
+
+/**
+ * The last wall around pages, under the rules for single requests: it also holds for sockets, early connections and
+ * media. No name resolves, and everything that needs none goes to a proxy that does not exist.
+ */
+function networkSwitches(developmentOrigin: string | undefined): string[] {
+  const open = developmentOrigin ? new URL(developmentOrigin) : undefined;
+  return [
+    `--host-resolver-rules=MAP * ~NOTFOUND${open ? ` , EXCLUDE ${open.hostname}` : ''}`,
+    '--proxy-server=http://no-network.invalid:1',
+    `--proxy-bypass-list=<-loopback>${open ? `;${open.host}` : ''}`,
+    '--disable-quic',
+    '--webrtc-ip-handling-policy=disable_non_proxied_udp',
+    '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
+  ];
+}
+
+const PREFERENCES = {
+  autofill: { enabled: false, profile_enabled: false, credit_card_enabled: false },
+  credentials_enable_service: false,
+  credentials_enable_autosignin: false,
+  translate: { enabled: false },
+  search: { suggest_enabled: false },
+  safebrowsing: { enabled: false },
+  signin: { allowed: false },
+  alternate_error_pages: { enabled: false },
+  net: { network_prediction_options: 2 },
+  // The desktop's own window frame.
+  browser: { custom_chrome_frame: false, theme: { color_scheme: 2, color_scheme2: 2 } }, extensions: { theme: { system_theme: 0 } },
+  spellcheck: { use_spelling_service: false },
+  // After a crash the browser would offer to restore its windows; the application opens its own.
+  profile: { exit_type: 'Normal', exited_cleanly: true, password_manager_enabled: false },
+};
+
+type Preferences = { [name: string]: unknown };
+
+function merged(old: Preferences, wanted: Preferences): Preferences {
+  const result = { ...old };
+  for (const [name, value] of Object.entries(wanted)) {
+    const before = result[name];
+    const isGroup = typeof value === 'object' && value !== null && typeof before === 'object' && before !== null;
+    result[name] = isGroup ? merged(before as Preferences, value as Preferences) : value;
+  }
+  return result;
+}
+
+function prepareProfile(folder: string) {
+  mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 });
+  chmodSync(folder, 0o700);
+  const file = join(folder, 'Default', 'Preferences');
+  let old: Preferences = {};
+  try {
+    old = JSON.parse(readFileSync(file, 'utf8')) as Preferences;
+  } catch {
+    // None yet, or damaged: the browser would begin afresh as well.
+  }
+  writeFileSync(file, JSON.stringify(merged(old, PREFERENCES)), { mode: 0o600 });
+}
+
+export interface BrowserOptions {
+  program: string;
+  profileFolder: string;
+  isHeadless: boolean;
+  /** Groups the windows under one name in the task bar (Linux). */
+  windowClass: string;
+  developmentOrigin: string | undefined;
+  /** The window that opens with the browser; without one the browser starts unseen. */
+  firstWindow: string[];
+}
+
+export interface Browser {
+  connection: Connection;
+  version: string;
+  /** Opens a window that is no browser window: without tabs and address bar. */
+  openAppWindow(switches: string[]): void;
+  readonly hasExited: boolean;
+  /** True when it ended in good order, as when the user quits it or logs out. */
+  exited: Promise<boolean>;
+  end(): Promise<void>;
+}
+
+const GRACE_MS = 4000;
+
+export async function startBrowser(options: BrowserOptions): Promise<Browser> {
+  const { program, profileFolder, isHeadless } = options;
+  prepareProfile(profileFolder);
+  const shared = [
+    `--user-data-dir=${profileFolder}`,
+    `--class=${options.windowClass}`,
+    // Only root needs this: Chromium refuses to start its sandbox as root. --test-type hides the bar that says so.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    ...(isHeadless ? ['--headless=new'] : []),
+  ];
+  const first = isHeadless ? ['--no-startup-window'] : options.firstWindow;
+  const child = spawn(
+    program,
+    [
+      ...shared,
+      ...QUIET_SWITCHES,
+      ...networkSwitches(options.developmentOrigin),
+      '--remote-debugging-pipe',
+      '--keep-alive-for-test',
+      ...first,
+    ],
+    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
+  );
+  let hasExited = false;
+  const exited = new Promise<boolean>((done) => {
+    child.once('exit', (code) => {
+      hasExited = true;
+      done(code === 0);
+    });
+    child.once('error', () => {
+      hasExited = true;
+      done(false);
+    });
+  });
+  const connection = createConnection(child.stdio[3] as Writable, child.stdio[4] as Readable);
+  let version: { product: string };
+  try {
+    version = (await connection.browser.send('Browser.getVersion')) as { product: string };
+  } catch {
+    child.kill();
+    throw new CannotShowWindowsError(
+      `The browser ${program}, which draws the windows, did not start: please check that it opens by itself, then start again.`,
+    );
+  }
+  // Files are saved by the main process, where the user says.
+  connection.browser.tell('Browser.setDownloadBehavior', { behavior: 'deny' });
+  return {
+    connection,
+    version: version.product.replace(/^\D*/, ''),
+    openAppWindow(switches) {
+      // The second start hands its switches to the running browser and ends.
+      spawn(program, [...shared, ...switches], { stdio: 'ignore' }).on('error', () => {});
+    },
+    get hasExited() {
+      return hasExited;
+    },
+    exited,
+    async end() {
+      connection.browser.tell('Browser.close');
+      const timer = setTimeout(() => child.kill('SIGKILL'), GRACE_MS);
+      await exited;
+      clearTimeout(timer);
+    },
+  };
+}
+
+export function isProgram(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}

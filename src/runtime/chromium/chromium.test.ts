@@ -1,0 +1,356 @@
+import assert from 'node:assert/strict';
+import { createServer } from 'node:http';
+import { mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import type { AddressInfo } from 'node:net';
+import { createSocket } from 'node:dgram';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { afterAll, beforeAll, test } from 'vitest';
+import type { AppWindow } from '../desktop.ts';
+import { createChromiumDesktop, type ChromiumDesktop, type ShownDialog } from './chromium.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'tavren-runtime-'));
+const page = join(folder, 'page', 'index.html');
+const POLICY = "default-src 'self'; script-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data:";
+const BRIDGE = `(() => {
+  const transport = globalThis.__tavrenTransport();
+  delete globalThis.__tavrenTransport;
+  globalThis.pushes = [];
+  transport.on('push', (...args) => pushes.push(args));
+  globalThis.bridge = transport;
+})()`;
+
+let desktop: ChromiumDesktop;
+let window: AppWindow;
+let waitingForDialog: ((dialog: ShownDialog) => void) | undefined;
+const exits: number[] = [];
+const callers: unknown[] = [];
+
+const nextDialog = () => new Promise<ShownDialog>((done) => (waitingForDialog = done));
+
+function start() {
+  return createChromiumDesktop({
+    appName: 'Runtime Test',
+    userDataDir: join(folder, 'data'),
+    logsDir: join(folder, 'logs'),
+    isPackaged: false,
+    headless: true,
+    bridgeScript: BRIDGE,
+    argv: ['first'],
+    keyFile: join(folder, 'key'),
+    onDialog: (dialog) => waitingForDialog?.(dialog),
+    exitProcess: (code) => exits.push(code),
+  });
+}
+
+async function openWindow(): Promise<AppWindow> {
+  const opened = await desktop.createWindow({ title: 'Test', backgroundColor: '#09090B', bridge: true });
+  await opened.loadFile(page, { from: 'test' });
+  return opened;
+}
+
+async function until(condition: () => boolean | Promise<boolean>, what: string) {
+  for (const end = Date.now() + 8000; Date.now() < end; await delay(20)) if (await condition()) return;
+  assert.fail(`It never happened: ${what}`);
+}
+
+beforeAll(async () => {
+  mkdirSync(join(folder, 'page'));
+  writeFileSync(
+    page,
+    `<!doctype html><html><head><meta http-equiv="Content-Security-Policy" content="${POLICY}"></head>
+    <body><div id="drop" style="height:80px">drop</div><input type="file" id="file"><script src="page.js"></script></body></html>`,
+  );
+  writeFileSync(join(folder, 'page', 'page.js'), `globalThis.early = bridge.readSnapshot('appearance');`);
+  desktop = start();
+  let theme = 'dark';
+  desktop.channels.provideSnapshot('appearance', () => ({ theme }));
+  desktop.channels.on('set-theme', (_event, next) => {
+    theme = String(next);
+    desktop.channels.refreshSnapshot('appearance');
+  });
+  desktop.channels.handle('echo', (_event, ...args) => args);
+  desktop.channels.handle('fail', () => {
+    throw new Error('no such mailbox');
+  });
+  desktop.channels.handle('who', ({ senderFrame }) => void callers.push(senderFrame));
+  desktop.channels.handle('push-then-answer', ({ sender }, count) => {
+    sender.send('push', 'x'.repeat(2_000_000));
+    for (let number = 0; number < Number(count); number++) sender.send('push', number);
+    return 'answer';
+  });
+  await desktop.whenReady();
+  window = await openWindow();
+});
+
+afterAll(async () => {
+  await desktop.quit();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+test('calls cross with their values, failures with their message', async () => {
+  const answer = await window.contents.runScript(`(async () => {
+    const sent = [undefined, new Date(5), new Map([['a', new Set([NaN])]]), new Uint8Array([1, 255]), { $tavren: 'é😀', u: undefined }];
+    const [none, date, map, bytes, object] = await bridge.invoke('echo', ...sent);
+    return [none === undefined, date.getTime(), [...map.get('a')].map(String), [...bytes], object,
+      await bridge.invoke('fail').catch((error) => error.message),
+      await bridge.invoke('nobody').catch((error) => error.message)];
+  })()`);
+  assert.deepEqual(answer, [
+    true,
+    5,
+    ['NaN'],
+    [1, 255],
+    { $tavren: 'é😀' },
+    'no such mailbox',
+    "No handler registered for 'nobody'",
+  ]);
+  // Characters of two units lie across the borders at which long texts are cut.
+  const isWhole = `(async () => { const text = 'a' + '😀'.repeat(400_000); return (await bridge.invoke('echo', text))[0] === text; })()`;
+  assert.equal(await window.contents.runScript(isWhole), true);
+});
+
+test('answers and pushes arrive in the order sent, also behind a large one', async () => {
+  const heard = await window.contents.runScript(`(async () => {
+    pushes.length = 0;
+    const answer = await bridge.invoke('push-then-answer', 50);
+    return [answer, pushes.length, pushes.slice(1).every(([number], index) => number === index)];
+  })()`);
+  assert.deepEqual(heard, ['answer', 51, true]);
+});
+
+test('a snapshot is there before the first script, and renewed for open and for later pages', async () => {
+  assert.deepEqual(await window.contents.runScript('early'), { theme: 'dark' });
+  await window.contents.runScript(`bridge.send('set-theme', 'light')`);
+  const now = () => window.contents.runScript(`bridge.readSnapshot('appearance').theme`);
+  await until(async () => (await now()) === 'light', 'the open page sees the new value');
+  await window.loadFile(page);
+  assert.deepEqual(await window.contents.runScript('early'), { theme: 'light' });
+});
+
+test('a page finds no trace of the transport, and a frame inside it has no bridge', async () => {
+  const found = await window.contents.runScript(`(async () => {
+    const names = (scope) => Object.getOwnPropertyNames(scope).filter((name) => /tavren|^bridge$/i.test(name));
+    const frame = document.createElement('iframe');
+    document.body.append(frame);
+    const early = names(frame.contentWindow);
+    frame.srcdoc = '<p>mail</p>';
+    await new Promise((done) => (frame.onload = done));
+    return [names(window), early, names(frame.contentWindow)];
+  })()`);
+  assert.deepEqual(found, [['bridge'], [], []]);
+});
+
+test('the caller is the top frame as the browser knows it', async () => {
+  await window.contents.runScript(`location.hash = 'inbox'; bridge.invoke('who')`);
+  assert.deepEqual(callers, [{ url: `${new URL(`file://${page}`).href}#inbox`, parent: null }]);
+});
+
+test('windows and navigations that a page asks for never open; their addresses are reported', async () => {
+  const refused: string[] = [];
+  window.contents.setNavigationPolicy({ mayNavigate: () => false, refused: (url) => refused.push(url) });
+  const before = window.contents.url();
+  const frame = `<a id=in href='https://in.example/'>x</a><meta http-equiv=refresh content='0;url=https://auto.example/'>`;
+  await window.contents.runScript(`(async () => {
+    window.open('https://opened.example/');
+    const frame = document.createElement('iframe');
+    frame.sandbox = 'allow-same-origin allow-popups';
+    frame.srcdoc = ${JSON.stringify(frame)};
+    document.body.append(frame);
+    await new Promise((done) => (frame.onload = done));
+    const link = Object.assign(document.createElement('a'), { href: 'mailto:ada@example.com' });
+    document.body.append(link);
+    link.click();
+    location.href = 'https://away.example/';
+  })()`);
+  await window.contents.runScript(`location.href = 'other.html'`);
+  await until(() => refused.length >= 4, 'four refusals');
+  await delay(200);
+  assert.deepEqual(refused.map((url) => url.replace(/^file:.*\//, '')).sort(), [
+    'https://away.example/',
+    'https://opened.example/',
+    'mailto:ada@example.com',
+    'other.html',
+  ]);
+  assert.equal(window.contents.url(), before);
+  assert.equal(desktop.windows().length, 1);
+});
+
+test('no request leaves a page, whatever it tries', async () => {
+  const reached: string[] = [];
+  const server = createServer((request, response) => {
+    reached.push(request.url ?? '');
+    response.end();
+  });
+  server.on('upgrade', (request) => reached.push(request.url ?? ''));
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
+  const datagrams = createSocket('udp4', () => reached.push('datagram'));
+  await new Promise<void>((done) => datagrams.bind(0, '127.0.0.1', done));
+  const web = `127.0.0.1:${(server.address() as AddressInfo).port}`;
+  writeFileSync(join(folder, 'secret.svg'), '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>');
+  writeFileSync(join(folder, 'page', 'own.svg'), '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>');
+  // A page without a content policy of its own, so that only the runtime stands in the way.
+  const open = join(folder, 'page', 'open.html');
+  writeFileSync(open, '<!doctype html><body>');
+  const bare = await desktop.createWindow({ title: 'Bare', backgroundColor: '#fff', bridge: false });
+  await bare.loadFile(open);
+  const loaded = await bare.contents.runScript(`(async () => {
+    const web = 'http://${web}';
+    const image = (src) => new Promise((done) => {
+      const made = Object.assign(new Image(), { onload: () => done(true), onerror: () => done(false) });
+      made.src = src;
+    });
+    document.head.insertAdjacentHTML('beforeend', '<link rel=preconnect href="' + web + '/pre"><link rel=prefetch href="' + web + '/fetch">');
+    document.body.insertAdjacentHTML('beforeend', '<iframe sandbox srcdoc="<img src=\\'' + web + '/framed\\'>"></iframe><iframe src="' + web + '/frame"></iframe>');
+    navigator.sendBeacon(web + '/beacon');
+    try { new WebSocket('ws://${web}/socket'); } catch {}
+    new Worker(URL.createObjectURL(new Blob(['fetch("' + web + '/worker")'])));
+    const peer = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${datagrams.address().port}' }] });
+    peer.createDataChannel('x');
+    await peer.setLocalDescription(await peer.createOffer());
+    const fetched = await fetch(web + '/fetched').then(() => true, () => false);
+    const images = await Promise.all([image(web + '/image'), image('../secret.svg'), image('own.svg')]);
+    await new Promise((done) => setTimeout(done, 500));
+    return [fetched, ...images];
+  })()`);
+  bare.close();
+  server.close();
+  datagrams.close();
+  assert.deepEqual({ loaded, reached }, { loaded: [false, false, false, true], reached: [] });
+});
+
+test('a page may use what the policy grants and nothing else, without a question', async () => {
+  desktop.session.setPermissionPolicy(({ mediaTypes }) => mediaTypes?.join() === 'audio');
+  await window.loadFile(page);
+  const states = `Promise.all(['microphone', 'camera', 'geolocation', 'notifications'].map(async (name) =>
+    (await navigator.permissions.query({ name })).state))`;
+  assert.deepEqual(await window.contents.runScript(states), ['granted', 'denied', 'denied', 'denied']);
+});
+
+test('a menu shortcut works where the page leaves the key alone, and the bar takes its height from the page', async () => {
+  const chosen: string[] = [];
+  const item = (label: string, accelerator: string) => ({ label, accelerator, click: () => void chosen.push(label) });
+  desktop.menus.setApplicationMenu([
+    { label: 'File', submenu: [item('New', 'CmdOrCtrl+N'), item('Print', 'CmdOrCtrl+P')] },
+  ]);
+  const height = `document.documentElement.style.getPropertyValue('--runtime-menu-height')`;
+  await until(async () => (await window.contents.runScript(height)) === '30px', 'the bar is there');
+  await window.contents
+    .runScript(`document.addEventListener('keydown', (event) => event.key === 'p' && event.preventDefault());
+    document.dispatchEvent(new KeyboardEvent('keydown', { key: 'n', ctrlKey: true, bubbles: true }))`);
+  const driver = desktop.drive(window);
+  for (const keys of ['Ctrl+P', 'Ctrl+T', 'Ctrl+N']) await driver.press(keys);
+  // The bar by keyboard: the first menu's second item.
+  for (const keys of ['F10', 'Down', 'Enter']) await driver.press(keys);
+  await until(() => chosen.length >= 2, 'two choices');
+  assert.deepEqual([chosen, desktop.windows().length], [['New', 'Print'], 1]);
+});
+
+test('a page knows the paths of files that the user dropped or chose', async () => {
+  const file = join(folder, 'häppy file.txt');
+  writeFileSync(file, 'attached');
+  await window.contents.runScript(`(() => {
+    globalThis.seen = [];
+    const look = (kind, files) => seen.push([kind, ...[...files].map((file) => bridge.pathForFile(file))]);
+    document.addEventListener('dragover', (event) => event.preventDefault());
+    document.addEventListener('drop', (event) => { event.preventDefault(); look(event.target.id, event.dataTransfer.files); });
+    document.getElementById('file').addEventListener('change', (event) => look('chosen', event.target.files));
+    look('made', [new File(['x'], 'x.txt')]);
+  })()`);
+  await desktop.drive(window).dropFiles('#drop', [file]);
+  await desktop.drive(window).chooseFiles('#file', [file]);
+  await until(async () => (await window.contents.runScript('seen.length')) === 3, 'both events');
+  assert.deepEqual(await window.contents.runScript('seen'), [
+    ['made', ''],
+    ['drop', file],
+    ['chosen', file],
+  ]);
+});
+
+test('a dialog answers what the user chose, and everything else means cancel', async () => {
+  const ask = (more: object = {}, parent?: AppWindow) =>
+    desktop.dialogs.showMessageBox(
+      { type: 'question', message: 'Send it?', buttons: ['Send', 'Cancel'], cancelId: 1, ...more },
+      parent,
+    );
+  const CANCEL = { response: 1, checkboxChecked: false };
+
+  let answer = ask({ checkboxLabel: 'Always' }, window);
+  let dialog = await nextDialog();
+  const second = ask();
+  assert.match(await dialog.text(), /^Send it\?/);
+  await dialog.click('Always');
+  await dialog.click('Send');
+  assert.deepEqual(await answer, { response: 0, checkboxChecked: true });
+
+  dialog = await nextDialog();
+  await dialog.press('Escape');
+  assert.deepEqual(await second, CANCEL);
+
+  answer = ask();
+  dialog = await nextDialog();
+  await dialog.press('Enter');
+  assert.deepEqual(await answer, { response: 0, checkboxChecked: false });
+
+  const abort = new AbortController();
+  answer = ask({ signal: abort.signal });
+  await nextDialog();
+  abort.abort();
+  assert.deepEqual(await answer, CANCEL);
+  assert.deepEqual(await ask({ signal: AbortSignal.abort() }), CANCEL);
+
+  const parent = await openWindow();
+  answer = ask({}, parent);
+  await nextDialog();
+  parent.close();
+  assert.deepEqual(await answer, CANCEL);
+});
+
+test('the own file dialog saves under a name and asks before it replaces a file', async () => {
+  writeFileSync(join(folder, 'taken.txt'), '');
+  const answer = desktop.dialogs.showSaveDialog({ defaultPath: join(folder, 'taken.txt') }, window);
+  const dialog = await nextDialog();
+  await dialog.click('Save');
+  await until(async () => (await dialog.text()).includes('Replace “taken.txt”?'), 'the question');
+  await dialog.click('Replace');
+  assert.equal(await answer, join(folder, 'taken.txt'));
+  const cancelled = desktop.dialogs.showOpenDialog({ files: true, folders: false }, window);
+  await (await nextDialog()).press('Escape');
+  assert.equal(await cancelled, null);
+});
+
+test('a page whose process ends is reported and comes back with a reload', async () => {
+  const fragile = await openWindow();
+  const gone = new Promise<{ reason: string }>((done) => fragile.contents.on('process-gone', done));
+  desktop.drive(fragile).crash();
+  assert.equal((await gone).reason, 'crashed');
+  const finished = new Promise<void>((done) => fragile.contents.once('load-finished', done));
+  fragile.contents.reload();
+  await finished;
+  assert.deepEqual(await fragile.contents.runScript(`bridge.invoke('echo', 1)`), [1]);
+  const failed = new Promise((done) => fragile.contents.once('load-failed', done));
+  await assert.rejects(fragile.loadFile(join(folder, 'page', 'missing.html')));
+  assert.deepEqual(await failed, { code: -6, description: 'ERR_FILE_NOT_FOUND', isMainFrame: true });
+  fragile.close();
+});
+
+test('quitting runs its steps in order and ends the browser; local storage is there after the next start', async () => {
+  await window.contents.runScript(`localStorage.setItem('draft', 'unsent')`);
+  const other = await openWindow();
+  assert.equal(await other.contents.runScript(`localStorage.getItem('draft')`), 'unsent');
+  assert.equal(statSync(join(folder, 'data', 'windows')).mode & 0o777, 0o700);
+  const steps: string[] = [];
+  desktop.on('before-quit', async () => {
+    await delay(20);
+    steps.push('first');
+  });
+  desktop.on('before-quit', () => void steps.push('second'));
+  desktop.on('window-all-closed', () => void steps.push('never: the application is quitting already'));
+  await desktop.quit();
+  assert.deepEqual({ steps, exits }, { steps: ['first', 'second'], exits: [0] });
+  desktop = start();
+  await desktop.whenReady();
+  window = await openWindow();
+  assert.equal(await window.contents.runScript(`localStorage.getItem('draft')`), 'unsent');
+});

@@ -1,0 +1,351 @@
+/** The desktop on the system's Chromium: this file puts the host's parts together. */
+import { existsSync, mkdirSync } from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { AppWindow, Desktop, DesktopEvents, MenuRole, PermissionRequest, WindowOptions } from '../desktop.ts';
+import { CannotShowWindowsError, findBrowser, hasDisplay, isProgram, startBrowser, type Browser } from './browser.ts';
+import { createChannels } from './channels.ts';
+import { createDialogs, type ShownDialog } from './dialogs.ts';
+import type { Session } from './devtools.ts';
+import { createDriver, type WindowDriver } from './driver.ts';
+import { createEmitter } from './emitter.ts';
+import { createFirstPlace } from './firstPlace.ts';
+import { createKeychain, openKeychain } from './keychain.ts';
+import { createMenus } from './menus.ts';
+import { createNotifications } from './notifications.ts';
+import { grantPermissions, refusePermissions } from './permissions.ts';
+import { watchPower } from './power.ts';
+import { runProgram } from './programs.ts';
+import type { ShellMessage } from './shellWorld.ts';
+import { lockInstance, socketPath, type InstanceLock } from './singleInstance.ts';
+import { createProtocolClients, createSystemShell } from './systemShell.ts';
+import { createWindows, ignoreGone, type Windows } from './windows.ts';
+
+export { CannotShowWindowsError } from './browser.ts';
+export type { ShownDialog } from './dialogs.ts';
+export type { WindowDriver } from './driver.ts';
+
+export interface ChromiumOptions {
+  appName: string;
+  userDataDir: string;
+  logsDir: string;
+  resourcesDir?: string | undefined;
+  isPackaged: boolean;
+  /** The bundled bridge layer: one classic script that takes its transport as `transport.ts` says. */
+  bridgeScript: string;
+  /** What a second start hands over to the first. */
+  argv: string[];
+  /** Draws windows that nobody sees. Without a display an unpackaged build does so by itself. */
+  headless?: boolean;
+  /** Scheme, host and port of the one server that pages may use while they are developed. */
+  developmentOrigin?: string | undefined;
+  /** A file in place of the keychain, for try-out and tests. Refused in a packaged build. */
+  keyFile?: string | undefined;
+  /** Sees each dialog that opens and may work it as a user would. Refused in a packaged build. */
+  onDialog?: (dialog: ShownDialog) => void;
+  platform?: NodeJS.Platform;
+  env?: NodeJS.ProcessEnv;
+  exitProcess?: (code: number) => void;
+}
+
+export interface ChromiumDesktop extends Desktop {
+  /** Works a window as a user would. Refused in a packaged build. */
+  drive(window: AppWindow): WindowDriver;
+}
+
+interface Running {
+  isUnseen: boolean;
+  browser: Browser;
+  windows: Windows;
+}
+
+export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop {
+  const { appName, userDataDir, isPackaged } = options;
+  const platform = options.platform ?? process.platform;
+  const env = options.env ?? process.env;
+  const exitProcess = options.exitProcess ?? ((code) => process.exit(code));
+  if (isPackaged && (options.keyFile ?? options.onDialog ?? options.developmentOrigin ?? options.headless)) {
+    throw new Error(
+      'A packaged build takes no key file, no dialog driver, no development server and no unseen windows',
+    );
+  }
+  const isHeadless = options.headless ?? (!isPackaged && !hasDisplay(platform, env));
+  const slug = appName.toLowerCase().replaceAll(/[^a-z0-9]+/g, '-');
+
+  const events = createEmitter<DesktopEvents>();
+  const appearance = createEmitter<{ changed: [] }>();
+  let system = { isDark: false, isReducedMotion: false };
+  let keychain = createKeychain('unavailable');
+  let permissionPolicy: ((request: PermissionRequest) => boolean) | undefined;
+  let lock: InstanceLock | undefined;
+  const running = new Set<Running>();
+  const starting = new Map<boolean, Promise<Running>>();
+  let quitting: Promise<void> | undefined;
+  let isActive = false;
+
+  const channels = createChannels((channel, value) => {
+    for (const window of windows()) pageOf(window)?.sendSnapshot(channel, value);
+  });
+  const windows = () => [...running].flatMap((one) => one.windows.all());
+  const shown = () => [...running].find((one) => one.isUnseen === isHeadless);
+  const hostOf = (window: AppWindow) => [...running].find((one) => one.windows.pageOf(window))?.windows;
+  const pageOf = (window: AppWindow) => hostOf(window)?.pageOf(window);
+  const firstPlace = createFirstPlace(join(userDataDir, 'windows', 'first-window.json'), appName);
+
+  const menus = createMenus({
+    platform,
+    perform,
+    barChanged: () => windows().forEach(drawBar),
+    drawPopup(window, menu, entries, { x, y }) {
+      pageOf(window)?.shell('popup', menu, entries, x, y).catch(ignoreGone);
+    },
+  });
+
+  function drawBar(window: AppWindow) {
+    const { menu, entries } = menus.bar();
+    pageOf(window)?.shell('setMenuBar', menu, entries).catch(ignoreGone);
+  }
+
+  function perform(role: MenuRole, window: AppWindow) {
+    switch (role) {
+      case 'reload':
+      case 'forceReload':
+        window.contents.reload();
+        break;
+      case 'toggleDevTools':
+        hostOf(window)?.browser.tell('Target.openDevTools', { targetId: window.contents.id });
+        break;
+      case 'minimize':
+        hostOf(window)?.minimize(window);
+        break;
+      case 'close':
+        window.close();
+        break;
+      case 'quit':
+        void quit();
+        break;
+      default:
+        window.contents.edit(role);
+    }
+  }
+
+  function onShell(window: AppWindow, message: ShellMessage) {
+    if (message.kind === 'chosen') menus.choose(message.menu, message.id, window);
+    else if (message.kind === 'key') menus.press(message.press, window);
+    else if (message.kind === 'appearance') setAppearance(message);
+    // A document that began while the menu changed has the one before.
+    else if (message.kind === 'bar' && message.menu !== menus.bar().menu) drawBar(window);
+  }
+
+  function setAppearance({ isDark, isReducedMotion }: typeof system) {
+    if (isDark === system.isDark && isReducedMotion === system.isReducedMotion) return;
+    system = { isDark, isReducedMotion };
+    appearance.emit('changed');
+  }
+
+  function onFocusChanged() {
+    // From one window to the next the focus is nowhere for a moment; the application keeps it.
+    setTimeout(() => {
+      const isNowActive = dialogs.isOpen() || windows().some((window) => window.isFocused());
+      if (isNowActive === isActive) return;
+      isActive = isNowActive;
+      events.emit(isActive ? 'focus' : 'blur');
+    }, 50);
+  }
+
+  async function start(isUnseen: boolean): Promise<Running> {
+    if (!isUnseen && !hasDisplay(platform, env)) {
+      throw new CannotShowWindowsError(`${appName} needs a display: please start it from a graphical desktop session.`);
+    }
+    const browser = await startBrowser({
+      program: findBrowser({ platform, env, isPackaged, exists: isProgram }),
+      profileFolder: join(userDataDir, isUnseen === isHeadless ? 'windows' : 'unseen-windows'),
+      isHeadless: isUnseen,
+      windowClass: slug,
+      developmentOrigin: options.developmentOrigin,
+      firstWindow: firstPlace.switches(),
+    });
+    await refusePermissions(browser.connection.browser);
+    const created = await createWindows(browser, {
+      channels,
+      platform,
+      isHeadless: isUnseen,
+      bridgeScript: options.bridgeScript,
+      developmentOrigin: options.developmentOrigin,
+      menuBar: menus.bar,
+      onShell,
+      onFocusChanged,
+      onBackgroundColor: firstPlace.recolor,
+      onAllClosed() {
+        if (!quitting) events.emit('window-all-closed');
+      },
+      onDocument: (url) => {
+        grantPermissions(browser.connection.browser, url, permissionPolicy).catch(ignoreGone);
+      },
+    });
+    const spare = created.spare();
+    if (spare) setAppearance(await readAppearance(spare.session));
+    const started = { isUnseen, browser, windows: created };
+    running.add(started);
+    void browser.exited.then((isOrderly) => {
+      // After a crash of the whole browser the next window starts a new one.
+      running.delete(started);
+      starting.delete(isUnseen);
+      if (isOrderly && isUnseen === isHeadless) void quit();
+    });
+    return started;
+  }
+
+  /** The browser that shows windows, or one without a display for pages that nobody is to see. */
+  function host(isUnseen = isHeadless): Promise<Running> {
+    if (quitting && !starting.has(isUnseen)) return Promise.reject(new Error('The application is quitting'));
+    const started = starting.get(isUnseen) ?? start(isUnseen);
+    starting.set(isUnseen, started);
+    return started;
+  }
+  const open = async () => (await host()).windows;
+
+  async function createWindow(windowOptions: WindowOptions) {
+    const { browser, windows: own } = await host(isHeadless || Boolean(windowOptions.hidden));
+    const window = await own.createWindow(windowOptions);
+    if (windowOptions.hidden && !isHeadless) {
+      window.on('closed', () => {
+        if (own.all().length === 0) void browser.end();
+      });
+    } else if (windowOptions.bridge && !windowOptions.hidden) firstPlace.follow(window, windowOptions);
+    return window;
+  }
+
+  const dialogs = createDialogs({
+    appName,
+    platform,
+    env,
+    isHeadless,
+    run: runProgram,
+    isDark(parent) {
+      const below = parent ?? windows()[0];
+      return (below && pageOf(below)?.showsDark()) ?? system.isDark;
+    },
+    open,
+    onDialog: options.onDialog,
+  });
+
+  const stopPower = watchPower({
+    onSuspended() {
+      events.emit('suspend');
+      events.emit('resume');
+    },
+    onTick() {
+      for (const window of windows()) if (window.isFocused()) pageOf(window)?.ping();
+    },
+  });
+
+  function quit() {
+    quitting ??= (async () => {
+      let exitCode = 0;
+      for (const listener of events.listeners('before-quit')) {
+        try {
+          await listener();
+        } catch (error) {
+          // The others must still save what they hold.
+          console.error('A step of quitting failed:', error);
+          exitCode = 1;
+        }
+      }
+      stopPower();
+      for (const signal of SIGNALS) process.off(signal, onSignal);
+      await Promise.allSettled(starting.values());
+      await Promise.all([...running].map(({ browser }) => browser.end()));
+      lock?.release();
+      exitProcess(exitCode);
+    })();
+    return quitting;
+  }
+  const onSignal = () => void quit();
+  for (const signal of SIGNALS) process.on(signal, onSignal);
+
+  const downloads = join(homedir(), 'Downloads');
+  const systemPorts = { platform, run: runProgram };
+
+  return {
+    host: {
+      name: 'chromium',
+      get version() {
+        return shown()?.browser.version ?? '';
+      },
+    },
+    platform,
+    isPackaged,
+    paths: {
+      userData: userDataDir,
+      logs: options.logsDir,
+      temp: tmpdir(),
+      downloads: existsSync(downloads) ? downloads : homedir(),
+      resources: options.resourcesDir,
+    },
+    channels,
+    session: {
+      setPermissionPolicy: (decide) => void (permissionPolicy = decide),
+    },
+    dialogs,
+    menus: menus.menus,
+    notifications: createNotifications({ senderName: slug, platform, isHeadless, open, run: runProgram }),
+    clipboard: {
+      async writeText(text) {
+        const all = windows().filter((window) => !window.isDestroyed());
+        const window = all.find((candidate) => candidate.isFocused()) ?? all[0];
+        const isCopied = window && (await pageOf(window)?.shell('copy', text));
+        if (!isCopied) throw new Error('The clipboard could not be written');
+      },
+    },
+    shell: createSystemShell(systemPorts),
+    keychain: {
+      backend: () => keychain.backend(),
+      isEncryptionAvailable: () => keychain.isEncryptionAvailable(),
+      encryptString: (text) => keychain.encryptString(text),
+      decryptString: (encrypted) => keychain.decryptString(encrypted),
+    },
+    appearance: {
+      isDarkMode: () => system.isDark,
+      prefersReducedMotion: () => system.isReducedMotion,
+      onChanged: (listener) => appearance.on('changed', listener),
+    },
+    protocolClients: createProtocolClients(systemPorts, `${slug}.desktop`),
+    async requestSingleInstanceLock() {
+      lock ??= await lockInstance(socketPath(userDataDir, platform), options.argv, (argv) => {
+        events.emit('second-instance', argv);
+      });
+      return lock !== undefined;
+    },
+    async whenReady() {
+      mkdirSync(userDataDir, { recursive: true, mode: 0o700 });
+      const opened = openKeychain({ platform, env, service: appName, keyFile: options.keyFile });
+      [keychain] = await Promise.all([opened, host()]);
+    },
+    drive(window) {
+      const session = pageOf(window)?.session();
+      if (isPackaged || !session) throw new Error('This window cannot be driven');
+      return createDriver(session, platform);
+    },
+    displays: () => shown()?.windows.displays() ?? [],
+    createWindow,
+    windows,
+    on: events.on,
+    quit,
+    exit(code) {
+      // The browser ends by itself when its pipe closes.
+      exitProcess(code);
+      throw new Error('The process should have ended');
+    },
+  };
+}
+
+const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const;
+
+async function readAppearance(session: Session) {
+  const query = (text: string) => `matchMedia('(${text})').matches`;
+  const expression = `[${query('prefers-color-scheme: dark')}, ${query('prefers-reduced-motion: reduce')}]`;
+  const { result } = await session.send('Runtime.evaluate', { expression, returnByValue: true });
+  const [isDark, isReducedMotion] = result.value as [boolean, boolean];
+  return { isDark, isReducedMotion };
+}

@@ -1,0 +1,137 @@
+/** The DevTools connection to the browser: JSON messages, each ended by a zero byte, over a pair of pipes. */
+import type { Readable, Writable } from 'node:stream';
+
+// The protocol's records are as wide as the browser; callers name the fields they read.
+// oxlint-disable-next-line typescript/no-explicit-any
+export type Json = any;
+type Listener = (params: Json) => void;
+
+interface Incoming {
+  id?: number;
+  method?: string;
+  params?: Json;
+  result?: Json;
+  error?: { message: string };
+  sessionId?: string;
+}
+
+interface Waiting {
+  method: string;
+  done: (result: Json) => void;
+  fail: (error: Error) => void;
+  sessionId: string | undefined;
+}
+
+/** One attached target, or the browser itself. Events arrive in the order in which the browser sent them. */
+export interface Session {
+  send(method: string, params?: object): Promise<Json>;
+  /** Sends without an answer; what the browser cannot do any more (a closed page) is nobody's concern. */
+  tell(method: string, params?: object): void;
+  on(method: string, listener: Listener): () => void;
+  readonly isClosed: boolean;
+}
+
+export type Connection = ReturnType<typeof createConnection>;
+
+/** Rejects every open request of a target that went away. */
+export class TargetGoneError extends Error {}
+
+export function createConnection(toBrowser: Writable, fromBrowser: Readable) {
+  const waiting = new Map<number, Waiting>();
+  const sessions = new Map<string, { listeners: Map<string, Set<Listener>>; session: Session; close(): void }>();
+  let lastId = 0;
+  let isClosed = false;
+
+  function createSession(sessionId: string | undefined) {
+    const listeners = new Map<string, Set<Listener>>();
+    let isSessionClosed = false;
+    const session: Session = {
+      get isClosed() {
+        return isSessionClosed || isClosed;
+      },
+      send(method, params = {}) {
+        if (session.isClosed) return Promise.reject(new TargetGoneError(`${method}: the page is gone`));
+        const { promise, resolve, reject } = Promise.withResolvers<Json>();
+        const id = ++lastId;
+        waiting.set(id, { method, done: resolve, fail: reject, sessionId });
+        toBrowser.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
+        return promise;
+      },
+      tell(method, params) {
+        session.send(method, params).catch(() => {});
+      },
+      on(method, listener) {
+        const all = listeners.get(method) ?? new Set();
+        listeners.set(method, all.add(listener));
+        return () => void all.delete(listener);
+      },
+    };
+    function close() {
+      isSessionClosed = true;
+      if (sessionId !== undefined) sessions.delete(sessionId);
+      for (const [id, { method, fail, sessionId: owner }] of waiting) {
+        if (owner !== sessionId) continue;
+        waiting.delete(id);
+        fail(new TargetGoneError(`${method}: the page is gone`));
+      }
+    }
+    return { listeners, session, close };
+  }
+
+  const browser = createSession(undefined);
+
+  function receive(message: Incoming) {
+    if (message.id !== undefined) {
+      const request = waiting.get(message.id);
+      waiting.delete(message.id);
+      if (message.error) request?.fail(new Error(`${request.method}: ${message.error.message}`));
+      else request?.done(message.result);
+      return;
+    }
+    const { method = '', params } = message;
+    const target = message.sessionId === undefined ? browser : sessions.get(message.sessionId);
+    for (const listener of Array.from(target?.listeners.get(method) ?? [])) {
+      try {
+        listener(params);
+      } catch (error) {
+        // It travels on by itself: thrown here, it would take the messages behind it along.
+        queueMicrotask(() => {
+          throw error;
+        });
+      }
+    }
+    if (method === 'Target.detachedFromTarget') sessions.get(params.sessionId)?.close();
+  }
+
+  let parts: Buffer[] = [];
+  fromBrowser.on('data', (chunk: Buffer) => {
+    let rest = chunk;
+    for (let end = rest.indexOf(0); end >= 0; end = rest.indexOf(0)) {
+      parts.push(rest.subarray(0, end));
+      const text = (parts.length === 1 ? parts[0]! : Buffer.concat(parts)).toString();
+      parts = [];
+      rest = rest.subarray(end + 1);
+      receive(JSON.parse(text) as Incoming);
+    }
+    if (rest.length > 0) parts.push(rest);
+  });
+  function close() {
+    if (isClosed) return;
+    isClosed = true;
+    for (const { method, fail } of waiting.values()) fail(new TargetGoneError(`${method}: the browser has ended`));
+    waiting.clear();
+  }
+  toBrowser.on('error', close);
+  fromBrowser.on('error', close);
+  fromBrowser.on('close', close);
+
+  return {
+    browser: browser.session,
+    /** The session of a target that has attached. */
+    session(sessionId: string): Session {
+      const known = sessions.get(sessionId) ?? createSession(sessionId);
+      sessions.set(sessionId, known);
+      return known.session;
+    },
+  };
+}

@@ -1,0 +1,343 @@
+/**
+ * Message boxes and file dialogs: windows of the main process that no page can reach, cover or click. One is open at
+ * a time, and whatever ends it without a choice is the cancel answer.
+ */
+import { existsSync, statSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { basename, delimiter, join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import type { AppWindow, Dialogs, MessageBoxOptions, MessageBoxResult, Rectangle } from '../desktop.ts';
+import { isProgram } from './browser.ts';
+import type { Session } from './devtools.ts';
+import {
+  DIALOG_STYLE,
+  drawFileBox,
+  drawMessageBox,
+  prepareDialog,
+  FILE_STYLE,
+  type DialogMessage,
+  type FileBoxView,
+  type MessageBoxView,
+} from './dialogPages.ts';
+import { clickAt, pressKeys } from './driver.ts';
+import { splitStart, systemFileDialog, type FileRequest } from './fileDialogs.ts';
+import { readFolder, usualPlaces } from './folders.ts';
+import { navigate } from './navigate.ts';
+import type { RunProgram } from './programs.ts';
+import { callSource } from './source.ts';
+import { startPage } from './startPage.ts';
+import type { Windows } from './windows.ts';
+
+/** An open dialog as a try-out or a test works it: with a real mouse and real keys. */
+export interface ShownDialog {
+  kind: 'message' | FileRequest['kind'];
+  /** Everything that the dialog says, as a user reads it. */
+  text(): Promise<string>;
+  /** Clicks the button with this label. */
+  click(label: string): Promise<void>;
+  press(keys: string): Promise<void>;
+  /** Ends a file dialog with these paths. */
+  choose(paths: string[]): void;
+  capture(): Promise<Buffer>;
+}
+
+export interface DialogPorts {
+  appName: string;
+  platform: NodeJS.Platform;
+  env: NodeJS.ProcessEnv;
+  isHeadless: boolean;
+  run: RunProgram;
+  /** Whether the windows around the dialog show themselves dark. */
+  isDark(parent: AppWindow | undefined): boolean;
+  open(): Promise<Windows>;
+  onDialog: ((dialog: ShownDialog) => void) | undefined;
+}
+
+interface OpenDialog {
+  session: Session;
+  /** Runs one of the functions of `dialogPages.ts` in the dialog. */
+  draw(source: string): Promise<unknown>;
+  /** Makes the window as high as its content. */
+  fit(height: number): Promise<void>;
+  onMessage(listener: (message: DialogMessage) => void): void;
+}
+
+interface DialogWindow<Answer> {
+  title: string;
+  size: { width: number; height: number };
+  style?: string;
+  parent: AppWindow | undefined;
+  /** Settles when the question is withdrawn. */
+  cancelled: Promise<unknown>;
+  /** The answer of a window that closed without one. */
+  cancelAnswer: Answer;
+  use(dialog: OpenDialog): Promise<Answer>;
+}
+
+/** A click or a key so soon after the dialog appeared was meant for what was there before. */
+const DEAF_MS = 250;
+const MESSAGE_WIDTH = 480;
+const GUESSED_MESSAGE_HEIGHT = 190;
+const FILE_SIZE = { width: 820, height: 560 };
+
+const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
+
+function centred(on: Rectangle | undefined, size: { width: number; height: number }) {
+  if (!on) return undefined;
+  const x = Math.max(0, Math.round(on.x + (on.width - size.width) / 2));
+  const y = Math.max(0, Math.round(on.y + (on.height - size.height) / 3));
+  return { x, y };
+}
+
+export function createDialogs(ports: DialogPorts): Dialogs & { isOpen(): boolean } {
+  let isShowing = false;
+  let last: Promise<unknown> = Promise.resolve();
+
+  /** Waits for the dialog before. `cancelled` settles it early, also while it waits. */
+  function inTurn<Answer>(cancelled: Promise<Answer>, show: () => Promise<Answer>): Promise<Answer> {
+    let isOver = false;
+    void cancelled.then(() => (isOver = true));
+    const shown = last.then(async () => {
+      if (isOver) return cancelled;
+      isShowing = true;
+      try {
+        return await show();
+      } finally {
+        isShowing = false;
+      }
+    });
+    last = shown.catch(() => {});
+    return Promise.race([cancelled, shown]);
+  }
+
+  /** Settles when the parent closes or the signal is aborted. */
+  function watchCancel(parent: AppWindow | undefined, signal: AbortSignal | undefined) {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    if (signal?.aborted || parent?.isDestroyed()) resolve();
+    signal?.addEventListener('abort', () => resolve(), { once: true });
+    const stop = parent?.on('closed', resolve);
+    return { cancelled: promise, stop: () => stop?.() };
+  }
+
+  /** Opens a dialog window for `use`; it closes with the answer. */
+  async function withWindow<Answer>({
+    title,
+    size,
+    style = '',
+    parent,
+    cancelled,
+    cancelAnswer,
+    use,
+  }: DialogWindow<Answer>) {
+    const windows = await ports.open();
+    const display = windows.displays()[0]?.workArea;
+    const position = centred(parent && !parent.isDestroyed() ? parent.bounds() : display, size);
+    const isDark = ports.isDark(parent);
+    const backgroundColor = isDark ? '#18181b' : '#ffffff';
+    const target = await windows.openTarget({ title, size, position, backgroundColor });
+    const { session, targetId, windowId } = target;
+    const browser = windows.browser;
+    const closed = Promise.withResolvers<Answer>();
+    const stopClosed = browser.on('Target.targetDestroyed', (event) => {
+      if (event.targetId === targetId) closed.resolve(cancelAnswer);
+    });
+    void cancelled.then(() => closed.resolve(cancelAnswer));
+    // The window below stays visible and takes no input; who turns to it finds the dialog in front again.
+    const below = parent && windows.pageOf(parent)?.session();
+    const stopFocus = parent?.on('focus', () => browser.tell('Target.activateTarget', { targetId }));
+    below?.tell('Input.setIgnoreInputEvents', { ignore: true });
+    try {
+      await session.send('Runtime.enable');
+      await session.send('Runtime.addBinding', { name: '__tavrenDialogPost' });
+      session.tell('Runtime.runIfWaitingForDebugger');
+      await navigate(session, startPage('dialog', { title, backgroundColor }));
+      await browser.send('Browser.setWindowBounds', {
+        windowId,
+        bounds: { ...size, ...(position ? { left: position.x, top: position.y } : {}) },
+      });
+      const draw = async (source: string): Promise<unknown> => {
+        const { result, exceptionDetails: fault } = await session.send('Runtime.evaluate', {
+          expression: source,
+          returnByValue: true,
+        });
+        if (fault) throw new Error(fault.exception?.description ?? fault.text);
+        return result.value;
+      };
+      await draw(callSource(prepareDialog, DIALOG_STYLE + style, isDark, DEAF_MS));
+      const dialog: OpenDialog = {
+        session,
+        draw,
+        onMessage: (listener) =>
+          void session.on('Runtime.bindingCalled', ({ payload }) => listener(JSON.parse(payload) as DialogMessage)),
+        async fit(wanted) {
+          const height = Math.min(wanted, (display?.height ?? 900) - 40);
+          await browser.send('Browser.setWindowBounds', { windowId, bounds: { height } });
+        },
+      };
+      const answer = use(dialog);
+      browser.tell('Target.activateTarget', { targetId });
+      return await Promise.race([answer, closed.promise]);
+    } finally {
+      stopClosed();
+      stopFocus?.();
+      below?.tell('Input.setIgnoreInputEvents', { ignore: false });
+      browser.tell('Target.closeTarget', { targetId });
+      if (parent && !parent.isDestroyed()) parent.focus();
+    }
+  }
+
+  /** Lets a test work the dialog once it listens. */
+  async function present(kind: ShownDialog['kind'], { session, draw }: OpenDialog, choose: ShownDialog['choose']) {
+    if (!ports.onDialog) return;
+    await delay(DEAF_MS);
+    ports.onDialog({
+      kind,
+      choose,
+      text: async () => String(await draw('document.body.innerText')),
+      async click(label) {
+        const box = (await draw(`(() => {
+          const button = [...document.querySelectorAll('button, label')].find((one) => one.innerText === ${JSON.stringify(label)});
+          return button && button.getBoundingClientRect().toJSON();
+        })()`)) as Rectangle | undefined;
+        if (!box) throw new Error(`The dialog has no button "${label}"`);
+        await clickAt(session, { x: box.x + box.width / 2, y: box.y + box.height / 2 });
+      },
+      press: (key) => pressKeys(session, key, ports.platform),
+      async capture() {
+        const { data } = await session.send('Page.captureScreenshot', { format: 'png' });
+        return Buffer.from(data as string, 'base64');
+      },
+    });
+  }
+
+  async function showMessageBox(options: MessageBoxOptions, parent?: AppWindow): Promise<MessageBoxResult> {
+    const { buttons, cancelId, defaultId = 0, checkboxChecked = false } = options;
+    const cancelAnswer = { response: cancelId, checkboxChecked };
+    const { cancelled, stop } = watchCancel(parent, options.signal);
+    // Windows puts the main button first, the other systems put it last.
+    const shownButtons = buttons.map((label, id) => ({ id, label }));
+    if (ports.platform !== 'win32') shownButtons.reverse();
+    const view: MessageBoxView = {
+      type: options.type,
+      message: options.message,
+      detail: options.detail ?? '',
+      buttons: shownButtons,
+      defaultId,
+      cancelId,
+      checkboxLabel: options.checkboxLabel ?? '',
+      isChecked: checkboxChecked,
+    };
+    const size = { width: MESSAGE_WIDTH, height: GUESSED_MESSAGE_HEIGHT };
+    const show = () =>
+      withWindow({
+        title: options.title ?? ports.appName,
+        size,
+        parent,
+        cancelled,
+        cancelAnswer,
+        use: async (dialog) => {
+          const answered = Promise.withResolvers<MessageBoxResult>();
+          dialog.onMessage((message) => {
+            if (message.kind !== 'answer' || buttons[message.response] === undefined) return;
+            answered.resolve({ response: message.response, checkboxChecked: message.isChecked });
+          });
+          await dialog.fit((await dialog.draw(callSource(drawMessageBox, view))) as number);
+          void present('message', dialog, () => {});
+          return answered.promise;
+        },
+      });
+    try {
+      return await inTurn(
+        cancelled.then(() => cancelAnswer),
+        show,
+      );
+    } catch (error) {
+      // A question that nobody could see has not been answered with yes.
+      console.error('A dialog could not be shown:', error);
+      return cancelAnswer;
+    } finally {
+      stop();
+    }
+  }
+
+  function drawOwnFileDialog(request: FileRequest, parent: AppWindow | undefined, cancelled: Promise<void>) {
+    const isSave = request.kind === 'save';
+    const start = splitStart(request, isFolder);
+    const view: FileBoxView = {
+      isSave,
+      canChooseFiles: isSave || request.files,
+      canChooseFolders: !isSave && request.folders,
+      isMultiple: !isSave && Boolean(request.multiple),
+      actionLabel: isSave ? 'Save' : 'Open',
+      fileName: start.name ?? '',
+      places: usualPlaces(),
+      filters: request.filters ?? [],
+    };
+    const title = request.title ?? (isSave ? 'Save' : 'Open');
+    return withWindow<string[] | null>({
+      title,
+      size: FILE_SIZE,
+      style: FILE_STYLE,
+      parent,
+      cancelled,
+      cancelAnswer: null,
+      use: async (dialog) => {
+        const answered = Promise.withResolvers<string[] | null>();
+        let replacing = '';
+        const list = async (path: string) => {
+          await dialog.draw(`__tavrenShowFolder(${JSON.stringify(await readFolder(path))})`);
+        };
+        dialog.onMessage((message) => {
+          if (message.kind === 'cancelled') answered.resolve(null);
+          else if (message.kind === 'list') list(message.path).catch(answered.reject);
+          else if (message.kind === 'chosen') {
+            // A name is a name: whoever wants another folder goes there.
+            const names = message.names.map((name) => basename(name)).filter((name) => name && name !== '..');
+            const paths = names.map((name) => join(message.folder, name));
+            const isTaken = isSave && paths[0] !== undefined && existsSync(paths[0]);
+            if (isTaken && replacing !== paths[0]) {
+              replacing = paths[0]!;
+              dialog.draw(`__tavrenAskReplace(${JSON.stringify(names[0])})`).catch(answered.reject);
+            } else if (!isSave || paths.length > 0) answered.resolve(paths.length > 0 ? paths : [message.folder]);
+          }
+        });
+        await dialog.draw(callSource(drawFileBox, view));
+        await list(start.folder ?? homedir());
+        void present(request.kind, dialog, answered.resolve);
+        return answered.promise;
+      },
+    });
+  }
+
+  async function showFileDialog(request: FileRequest, parent?: AppWindow): Promise<string[] | null> {
+    const { cancelled, stop } = watchCancel(parent, undefined);
+    const searched = (ports.env['PATH'] ?? '').split(delimiter).filter(Boolean);
+    const isOwn = ports.isHeadless || ports.onDialog;
+    const command = isOwn ? undefined : systemFileDialog(request, { ...ports, searched, isProgram, isFolder });
+    const show = async () => {
+      if (!command) return drawOwnFileDialog(request, parent, cancelled);
+      const abort = new AbortController();
+      void cancelled.then(() => abort.abort());
+      const { program, args, env = {}, read } = command;
+      return read(await ports.run(program, args, { env, signal: abort.signal }));
+    };
+    try {
+      return await inTurn(
+        cancelled.then(() => null),
+        show,
+      );
+    } finally {
+      stop();
+    }
+  }
+
+  return {
+    isOpen: () => isShowing,
+    showMessageBox,
+    showOpenDialog: (options, parent) => showFileDialog({ kind: 'open', ...options }, parent),
+    async showSaveDialog(options, parent) {
+      const paths = await showFileDialog({ kind: 'save', ...options }, parent);
+      return paths?.[0] ?? null;
+    },
+  };
+}

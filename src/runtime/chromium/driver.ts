@@ -1,0 +1,103 @@
+/** Works a window as a user would, with a real mouse and real keys: for journeys, try-outs and tests. */
+import { parseAccelerator } from './accelerators.ts';
+import type { Session } from './devtools.ts';
+
+export interface WindowDriver {
+  /** Clicks the middle of the first element that matches, after scrolling to it. */
+  click(selector: string, button?: 'left' | 'right'): Promise<void>;
+  /** Writes into whatever has the focus. */
+  type(text: string): Promise<void>;
+  /** A key with its modifiers, for example "Enter" or "Ctrl+Shift+U". */
+  press(keys: string): Promise<void>;
+  dropFiles(selector: string, paths: string[]): Promise<void>;
+  chooseFiles(selector: string, paths: string[]): Promise<void>;
+  /** Ends the page's process, as a fault in the browser would. */
+  crash(): void;
+}
+
+const KEY_CODES: Record<string, [key: string, code: number]> = {
+  backspace: ['Backspace', 8],
+  tab: ['Tab', 9],
+  enter: ['Enter', 13],
+  escape: ['Escape', 27],
+  ' ': [' ', 32],
+  pageup: ['PageUp', 33],
+  pagedown: ['PageDown', 34],
+  end: ['End', 35],
+  home: ['Home', 36],
+  arrowleft: ['ArrowLeft', 37],
+  arrowup: ['ArrowUp', 38],
+  arrowright: ['ArrowRight', 39],
+  arrowdown: ['ArrowDown', 40],
+  delete: ['Delete', 46],
+};
+
+function keyEvent(keys: string, platform: NodeJS.Platform) {
+  const wanted = parseAccelerator(keys, platform);
+  if (!wanted) throw new Error(`There is no key "${keys}"`);
+  const { ctrl, meta, alt, shift } = wanted;
+  const isFunction = /^f\d+$/.test(wanted.key);
+  const [key, code] = KEY_CODES[wanted.key] ?? [
+    shift || isFunction ? wanted.key.toUpperCase() : wanted.key,
+    isFunction ? 111 + Number(wanted.key.slice(1)) : wanted.key.toUpperCase().charCodeAt(0),
+  ];
+  const modifiers = Number(alt) + 2 * Number(ctrl) + 4 * Number(meta) + 8 * Number(shift);
+  const isText = !ctrl && !meta && !alt && (key.length === 1 || key === 'Enter');
+  const text = isText ? { text: key === 'Enter' ? '\r' : key } : {};
+  const place = key.length === 1 && /[a-z]/i.test(key) ? `Key${key.toUpperCase()}` : key;
+  return { key, code: place, windowsVirtualKeyCode: code, modifiers, ...text };
+}
+
+export async function pressKeys(session: Session, keys: string, platform: NodeJS.Platform) {
+  const { text, ...event } = keyEvent(keys, platform);
+  await session.send('Input.dispatchKeyEvent', { type: text ? 'keyDown' : 'rawKeyDown', ...event, text });
+  // The key's effect may have closed the window.
+  session.tell('Input.dispatchKeyEvent', { type: 'keyUp', ...event });
+}
+
+export async function clickAt(session: Session, at: { x: number; y: number }, button: 'left' | 'right' = 'left') {
+  const event = { ...at, button, clickCount: 1 };
+  await session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...at });
+  await session.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...event });
+  session.tell('Input.dispatchMouseEvent', { type: 'mouseReleased', ...event });
+}
+
+export function createDriver(session: Session, platform: NodeJS.Platform): WindowDriver {
+  async function find(selector: string) {
+    const expression = `document.querySelector(${JSON.stringify(selector)})`;
+    const { result } = await session.send('Runtime.evaluate', { expression });
+    if (!result.objectId) throw new Error(`The page shows nothing that matches "${selector}"`);
+    return result.objectId as string;
+  }
+  async function middleOf(selector: string) {
+    const objectId = await find(selector);
+    const { result } = await session.send('Runtime.callFunctionOn', {
+      objectId,
+      returnByValue: true,
+      functionDeclaration: `function() {
+        this.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+        const { x, y, width, height } = this.getBoundingClientRect();
+        return { x: x + width / 2, y: y + height / 2 };
+      }`,
+    });
+    return result.value as { x: number; y: number };
+  }
+  return {
+    click: async (selector, button) => clickAt(session, await middleOf(selector), button),
+    async type(text) {
+      await session.send('Input.insertText', { text });
+    },
+    press: (keys) => pressKeys(session, keys, platform),
+    async dropFiles(selector, paths) {
+      const at = await middleOf(selector);
+      const data = { items: [], files: paths, dragOperationsMask: 1 };
+      for (const type of ['dragEnter', 'dragOver', 'drop']) {
+        await session.send('Input.dispatchDragEvent', { type, ...at, data });
+      }
+    },
+    async chooseFiles(selector, paths) {
+      await session.send('DOM.setFileInputFiles', { files: paths, objectId: await find(selector) });
+    },
+    crash: () => session.tell('Page.crash'),
+  };
+}

@@ -1,0 +1,54 @@
+/**
+ * Remembers where the main window stood and how it looked, so that the browser can bring it up there at once while
+ * the application is still starting. What the application asks for later holds.
+ */
+import { readFileSync, writeFileSync } from 'node:fs';
+import type { AppWindow, Rectangle, WindowOptions } from '../desktop.ts';
+import { firstWindowSwitches } from './windows.ts';
+
+interface FirstPlace {
+  bounds?: Rectangle;
+  backgroundColor: string;
+}
+
+const isRectangle = (value: unknown): value is Rectangle =>
+  typeof value === 'object' &&
+  value !== null &&
+  ['x', 'y', 'width', 'height'].every((name) => Number.isInteger((value as Record<string, unknown>)[name]));
+
+function read(file: string): FirstPlace {
+  try {
+    const { bounds, backgroundColor } = JSON.parse(readFileSync(file, 'utf8')) as Partial<FirstPlace>;
+    if (typeof backgroundColor === 'string') return { backgroundColor, ...(isRectangle(bounds) ? { bounds } : {}) };
+  } catch {
+    // The first start, or a damaged file: the window opens where the system puts it.
+  }
+  return { backgroundColor: '#09090B' };
+}
+
+export function createFirstPlace(file: string, title: string) {
+  let followed: AppWindow | undefined;
+  let backgroundColor = '';
+  const save = (window: AppWindow) => {
+    const place: FirstPlace = { bounds: window.bounds(), backgroundColor };
+    writeFileSync(file, JSON.stringify(place), { mode: 0o600 });
+  };
+  return {
+    switches(): string[] {
+      const { bounds, backgroundColor: lastColor } = read(file);
+      const size = bounds ?? { width: 1280, height: 800 };
+      return firstWindowSwitches({ title, backgroundColor: lastColor, size, position: bounds });
+    },
+    follow(window: AppWindow, options: WindowOptions) {
+      followed = window;
+      backgroundColor = options.backgroundColor;
+      save(window);
+      window.on('bounds-changed', () => save(window));
+    },
+    recolor(window: AppWindow, color: string) {
+      if (window !== followed || color === backgroundColor) return;
+      backgroundColor = color;
+      save(window);
+    },
+  };
+}

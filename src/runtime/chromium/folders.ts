@@ -1,0 +1,68 @@
+/** Reads folders for the runtime's own file dialog. */
+import { existsSync } from 'node:fs';
+import { readdir, stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { basename, dirname, join, parse } from 'node:path';
+import type { FolderEntry, FolderView } from './dialogPages.ts';
+
+const MOST_ENTRIES = 5000;
+const order = new Intl.Collator('en', { numeric: true, sensitivity: 'base' });
+const date = new Intl.DateTimeFormat('en', { dateStyle: 'medium' });
+
+export function formatSize(bytes: number): string {
+  const units = ['B', 'KB', 'MB', 'GB', 'TB'];
+  const power = Math.min(units.length - 1, Math.floor(Math.log(Math.max(bytes, 1)) / Math.log(1000)));
+  const size = bytes / 1000 ** power;
+  return `${size < 10 && power > 0 ? size.toFixed(1) : Math.round(size)} ${units[power]}`;
+}
+
+export function usualPlaces() {
+  const home = homedir();
+  const inside = ['Desktop', 'Documents', 'Downloads', 'Pictures'].map((name) => ({ name, path: join(home, name) }));
+  const known = [{ name: 'Home', path: home }, ...inside].filter(({ path }) => existsSync(path));
+  return [...known, { name: 'Computer', path: parse(home).root }];
+}
+
+function crumbsOf(path: string) {
+  const crumbs = [];
+  for (let at = path; ; at = dirname(at)) {
+    crumbs.unshift({ name: basename(at) || 'Computer', path: at });
+    if (dirname(at) === at) break;
+  }
+  return crumbs.slice(-5);
+}
+
+async function describe(folder: string, name: string): Promise<FolderEntry | undefined> {
+  const path = join(folder, name);
+  try {
+    const facts = await stat(path);
+    const isFolder = facts.isDirectory();
+    return {
+      name,
+      path,
+      isFolder,
+      sizeText: isFolder ? '' : formatSize(facts.size),
+      changedText: date.format(facts.mtime),
+    };
+  } catch {
+    return undefined; // a link to nothing, or gone in between
+  }
+}
+
+export async function readFolder(path: string): Promise<FolderView> {
+  const view = { path, crumbs: crumbsOf(path) };
+  try {
+    const names = (await readdir(path)).filter((name) => !name.startsWith('.'));
+    const described = await Promise.all(names.slice(0, MOST_ENTRIES).map((name) => describe(path, name)));
+    const entries = described.filter((entry) => entry !== undefined);
+    entries.sort((a, b) => Number(b.isFolder) - Number(a.isFolder) || order.compare(a.name, b.name));
+    return { ...view, entries, failure: '' };
+  } catch (error) {
+    const isForbidden = ['EACCES', 'EPERM'].includes((error as NodeJS.ErrnoException).code ?? '');
+    return {
+      ...view,
+      entries: [],
+      failure: isForbidden ? 'You may not open this folder' : 'This folder cannot be read',
+    };
+  }
+}

@@ -1,0 +1,520 @@
+/** One window's page: its start-up scripts, its channels, what it may load and how it fares. */
+import { randomBytes } from 'node:crypto';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { NavigationPolicy, PageContents, PageEvents, PdfOptions } from '../desktop.ts';
+import type { Channels } from './channels.ts';
+import { codec, createCodec } from './codec.ts';
+import type { Json, Session } from './devtools.ts';
+import { createEmitter } from './emitter.ts';
+import { trackFrames, type Frames } from './frames.ts';
+import { installTransport, type HostMessage, type PageMessage, type TransportSeed } from './pageTransport.ts';
+import { mayLoad } from './requests.ts';
+import { callSource } from './source.ts';
+import { startTokenOf } from './startPage.ts';
+import { installShell, type Shell, type ShellMessage, type ShellSeed } from './shellWorld.ts';
+
+export interface PagePorts {
+  channels: Channels;
+  platform: NodeJS.Platform;
+  /** The bridge layer's source; null for a page without it. */
+  bridgeScript: string | null;
+  developmentOrigin: string | undefined;
+  isHeadless: boolean;
+  menuBar(): ShellSeed['menuBar'];
+  /** The shell's signals that concern the window or the desktop. */
+  onShell(message: ShellMessage): void;
+  /** Lets the browser grant a page that has loaded what it may use. */
+  onDocument(url: string): void;
+}
+
+export type Page = ReturnType<typeof createPage>;
+
+/** A page that owes an answer for so long counts as hung. */
+const HUNG_AFTER_MS = 10_000;
+const SHELL_WORLD = 'tavren-runtime';
+const NET_ERRORS: Record<string, number> = {
+  ERR_FAILED: -2,
+  ERR_ABORTED: -3,
+  ERR_FILE_NOT_FOUND: -6,
+  ERR_ACCESS_DENIED: -10,
+  ERR_BLOCKED_BY_CLIENT: -20,
+  ERR_CONNECTION_REFUSED: -102,
+  ERR_NAME_NOT_RESOLVED: -105,
+};
+const CONSOLE_LEVELS: Record<string, 1 | 2 | 3> = { info: 1, warning: 2, error: 3, assert: 3 };
+
+/** The page's own end of the channels, as long as one document lives. */
+interface Receiver {
+  objectId: string;
+  fileAtId: string;
+}
+
+export function createPage(id: string, ports: PagePorts) {
+  const events = createEmitter<PageEvents>();
+  const secret = randomBytes(16).toString('hex');
+  let session: Session | undefined;
+  let frames: Frames | undefined;
+  let receiver: Receiver | undefined;
+  /** The browser's names for the scripts that each new document starts with, by their world. */
+  const startScripts = new Map<string, Promise<string>>();
+  let policy: NavigationPolicy | undefined;
+  let isLoading = false;
+  /** The page being loaded has replaced the one before. */
+  let hasCommitted = false;
+  let hasCrashed = false;
+  let showsDark: boolean | undefined;
+  let isDestroyed = false;
+  /** The address that the application itself asked for: the one navigation that no policy judges. */
+  let ownUrl = '';
+
+  // ------------------------------------------------------------------------------------- liveness
+
+  let owedAnswers = 0;
+  let hungTimer: NodeJS.Timeout | undefined;
+  let isHung = false;
+  /** The operating system's print dialog holds the page still. */
+  let isPrinting = false;
+
+  /** A page that is alive answers everything that it is sent; no clock runs while nothing is owed. */
+  function watch(answer: Promise<unknown>) {
+    owedAnswers++;
+    hungTimer ??= setTimeout(() => {
+      if (isPrinting) return;
+      isHung = true;
+      events.emit('unresponsive');
+    }, HUNG_AFTER_MS).unref();
+    const settle = () => {
+      owedAnswers--;
+      if (isHung) {
+        isHung = false;
+        if (!isDestroyed) events.emit('responsive');
+      }
+      if (owedAnswers > 0) hungTimer?.refresh();
+      else {
+        clearTimeout(hungTimer);
+        hungTimer = undefined;
+      }
+    };
+    answer.then(settle, settle);
+  }
+
+  // ------------------------------------------------------------------------------------- messages
+
+  const outgoing: { to: Receiver; pieces: string[] }[] = [];
+  let isSending = false;
+
+  function sendPiece(to: Receiver, piece: string, isLast: boolean) {
+    if (!session || to !== receiver) return;
+    watch(
+      session.send('Runtime.callFunctionOn', {
+        objectId: to.objectId,
+        functionDeclaration: 'function(piece, isLast) { this(piece, isLast); }',
+        arguments: [{ value: piece }, { value: isLast }],
+        silent: true,
+      }),
+    );
+  }
+
+  /** One queue for answers and pushes keeps them in the order in which they were sent. */
+  function post(to: Receiver | undefined, message: HostMessage) {
+    if (!to || to !== receiver) return;
+    const pieces = codec.split(codec.encode(message));
+    if (!isSending && pieces.length === 1) sendPiece(to, pieces[0]!, true);
+    else {
+      outgoing.push({ to, pieces });
+      if (!isSending) void drain();
+    }
+  }
+
+  async function drain() {
+    isSending = true;
+    for (let next = outgoing.shift(); next; next = outgoing.shift()) {
+      for (const [index, piece] of next.pieces.entries()) {
+        sendPiece(next.to, piece, index === next.pieces.length - 1);
+        await nextTurn();
+      }
+    }
+    isSending = false;
+  }
+
+  const incoming = new Map<number, string[]>();
+
+  function receive(contextId: number, payload: string) {
+    const pieces = incoming.get(contextId) ?? [];
+    pieces.push(payload.slice(1));
+    incoming.set(contextId, pieces);
+    if (payload[0] === '+') return;
+    incoming.delete(contextId);
+    let message: PageMessage;
+    try {
+      message = codec.decode(pieces.join('')) as PageMessage;
+    } catch {
+      return; // Only a page's own tampering makes a text that the codec cannot read.
+    }
+    if (!Array.isArray(message)) return;
+    const event = { sender: contents, senderFrame: frames?.sender(contextId) ?? null };
+    // A frame inside the page holds no receiver: its call is judged like any other, and no answer goes out.
+    const to = frames?.isTop(contextId) ? receiver : undefined;
+    const [kind, messageId, channel, args] = message;
+    if (kind === 'paths') void answerPaths(messageId, to);
+    else if (typeof channel !== 'string' || !Array.isArray(args)) return;
+    else if (kind === 'send') ports.channels.receive(channel, event, args);
+    else if (kind === 'invoke') void answer(to, messageId, ports.channels.invoke(channel, event, args));
+  }
+
+  async function answer(to: Receiver | undefined, messageId: number, work: Promise<unknown>) {
+    try {
+      post(to, ['answer', messageId, await work]);
+    } catch (error) {
+      post(to, ['failure', messageId, error instanceof Error ? error.message : String(error)]);
+    }
+  }
+
+  async function answerPaths(messageId: number, to: Receiver | undefined) {
+    const own = session;
+    if (!own || !to) return;
+    const paths: string[] = [];
+    try {
+      for (;;) {
+        const { result } = await own.send('Runtime.callFunctionOn', {
+          objectId: to.fileAtId,
+          functionDeclaration: 'function(id, index) { return this(id, index); }',
+          arguments: [{ value: messageId }, { value: paths.length }],
+        });
+        if (!result.objectId) break;
+        const { path } = await own.send('DOM.getFileInfo', { objectId: result.objectId });
+        paths.push(path as string);
+        own.tell('Runtime.releaseObject', { objectId: result.objectId });
+      }
+    } catch {
+      // The event goes on without the paths; `pathForFile` then answers the empty string.
+    }
+    post(to, ['paths', messageId, paths]);
+  }
+
+  // ------------------------------------------------------------------------------- loading the page
+
+  function startScript(bridgeScript: string): string {
+    const snapshots = Object.fromEntries(
+      [...ports.channels.snapshots()].map(([channel, value]) => [channel, codec.encode(value)]),
+    );
+    const seed: TransportSeed = { secret, platform: ports.platform, snapshots };
+    return `(() => {
+      ${callSource(installTransport, createCodec, seed)};
+      if (!globalThis.__tavrenTransport) return;
+      try { ${bridgeScript}
+      } finally { delete globalThis.__tavrenTransport; }
+    })()`;
+  }
+
+  /** Takes the place of the world's script before. Both would run in a document that begins in between; the second finds no binding and ends. */
+  async function setStartScript(own: Session, worldName: string, source: string) {
+    const previous = startScripts.get(worldName);
+    const script = { source, ...(worldName && { worldName }) };
+    const added = own
+      .send('Page.addScriptToEvaluateOnNewDocument', script)
+      .then(({ identifier }) => identifier as string);
+    startScripts.set(worldName, added);
+    void previous?.then(
+      (identifier) => own.tell('Page.removeScriptToEvaluateOnNewDocument', { identifier }),
+      () => {},
+    );
+    await added;
+  }
+
+  /** The next document starts with the snapshots of this moment. */
+  async function renewBridge(own: Session) {
+    if (ports.bridgeScript !== null) await setStartScript(own, '', startScript(ports.bridgeScript));
+  }
+
+  /** The next document starts with the menu bar of this moment, so that the page is laid out below it at once. */
+  const renewShell = (own: Session) =>
+    setStartScript(own, SHELL_WORLD, callSource(installShell, { platform: ports.platform, menuBar: ports.menuBar() }));
+
+  function judgeRequest(own: Session, { requestId, request, resourceType, frameId }: Json, mainFrameId: string) {
+    const url: string = request.url;
+    let isAllowed: boolean;
+    const isPageLoad = resourceType === 'Document' && frameId === mainFrameId;
+    if (isPageLoad) {
+      isAllowed = url === withoutHash(ownUrl) || (policy?.mayNavigate(url) ?? false);
+      if (!isAllowed) policy?.refused(url);
+    } else {
+      isAllowed = mayLoad(url, { pageUrl: ownUrl, developmentOrigin: ports.developmentOrigin });
+    }
+    if (isAllowed) own.tell('Fetch.continueRequest', { requestId });
+    // An aborted document leaves the old one in place; any other reason would show the browser's error page.
+    else
+      own.tell('Fetch.failRequest', {
+        requestId,
+        errorReason: resourceType === 'Document' ? 'Aborted' : 'BlockedByClient',
+      });
+  }
+
+  function failLoad(description: string) {
+    const name = description.replace(/^net::/, '');
+    isLoading = false;
+    events.emit('load-failed', { code: NET_ERRORS[name] ?? -2, description: name, isMainFrame: true });
+  }
+
+  // ------------------------------------------------------------------------------------- the shell
+
+  function onShell(contextId: number, payload: string) {
+    const message = JSON.parse(payload) as ShellMessage;
+    switch (message.kind) {
+      case 'refused':
+        // A frame may navigate by itself, as mail with a refresh does; only the user's own click counts there.
+        if (message.isByUser || frames?.isTop(contextId)) policy?.refused(message.url);
+        break;
+      case 'painted':
+        events.emit('paint');
+        break;
+      case 'theme':
+        showsDark = message.isDark;
+        break;
+      case 'context-menu': {
+        const { isEditable, canChange, selectionText, linkUrl } = message;
+        const hasSelection = selectionText !== '';
+        void frameOffset(contextId).then((offset) =>
+          events.emit('context-menu', {
+            x: message.x + offset.x,
+            y: message.y + offset.y,
+            isEditable,
+            selectionText,
+            linkUrl,
+            // The browser keeps its spelling suggestions to itself.
+            misspelledWord: '',
+            spellingSuggestions: [],
+            editFlags: { canCut: hasSelection && canChange, canCopy: hasSelection, canPaste: canChange },
+          }),
+        );
+        break;
+      }
+      case 'key':
+        if (!frames?.isTop(contextId)) shell('openByKey', message.press).catch(() => {});
+        ports.onShell(message);
+        break;
+      default:
+        ports.onShell(message);
+    }
+  }
+
+  async function frameOffset(contextId: number): Promise<{ x: number; y: number }> {
+    const frameId = frames?.frameOf(contextId);
+    if (!session || !frameId || frames?.isTop(contextId)) return { x: 0, y: 0 };
+    try {
+      await session.send('DOM.enable');
+      const { backendNodeId } = await session.send('DOM.getFrameOwner', { frameId });
+      const { model } = await session.send('DOM.getBoxModel', { backendNodeId });
+      session.tell('DOM.disable');
+      return { x: model.content[0], y: model.content[1] };
+    } catch {
+      return { x: 0, y: 0 };
+    }
+  }
+
+  /** Calls the runtime's own script in the top frame. */
+  async function shell<Name extends keyof Shell>(name: Name, ...args: Parameters<Shell[Name]>): Promise<unknown> {
+    const contextId = frames?.topContext(SHELL_WORLD);
+    if (!session || contextId === undefined) return undefined;
+    const { result } = await session.send('Runtime.evaluate', {
+      contextId,
+      expression: `__tavrenShell.${name}(...${JSON.stringify(args)})`,
+      returnByValue: true,
+      userGesture: true,
+    });
+    return result.value;
+  }
+
+  // --------------------------------------------------------------------------------------- contents
+
+  async function attach(own: Session, targetId: string) {
+    session = own;
+    receiver = undefined;
+    startScripts.clear();
+    const record = trackFrames(own, targetId);
+    frames = record;
+
+    own.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      if (name === '__tavrenPost') receive(executionContextId, payload);
+      else if (name === '__tavrenShellPost') onShell(executionContextId, payload);
+    });
+    own.on('Runtime.consoleAPICalled', ({ type, args, executionContextId, stackTrace }: Json) => {
+      if (args[0]?.value === secret) {
+        if (record.isTop(executionContextId)) receiver = { objectId: args[1].objectId, fileAtId: args[2].objectId };
+        return;
+      }
+      const message = args.map((arg: Json) => String(arg.value ?? arg.description ?? arg.type)).join(' ');
+      const source = stackTrace?.callFrames[0];
+      const level = CONSOLE_LEVELS[type] ?? 0;
+      events.emit('console', { level, message, source: source?.url, line: source && source.lineNumber + 1 });
+    });
+    own.on('Runtime.exceptionThrown', ({ exceptionDetails: details }: Json) => {
+      const message = details.exception?.description ?? details.text;
+      events.emit('console', { level: 3, message, source: details.url, line: details.lineNumber + 1 });
+    });
+    own.on('Fetch.requestPaused', (paused) => judgeRequest(own, paused, targetId));
+    own.on('Page.windowOpen', ({ url }) => policy?.refused(url));
+    own.on('Page.javascriptDialogOpening', ({ type }) =>
+      own.tell('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' }),
+    );
+    own.on('Page.frameStartedLoading', ({ frameId }) => {
+      if (frameId !== targetId || hasCrashed || !ownUrl) return;
+      isLoading = true;
+      hasCommitted = false;
+      events.emit('load-started');
+    });
+    own.on('Page.frameNavigated', ({ frame }: Json) => {
+      if (frame.id !== targetId) return;
+      hasCommitted = true;
+      receiver = undefined;
+      if (frame.unreachableUrl) {
+        if (isLoading) failLoad('net::ERR_FAILED');
+      } else if (ports.bridgeScript !== null && /^(file|https?):/.test(frame.url)) ports.onDocument(frame.url);
+      // Nothing to go back to: a mouse has a button for it.
+      own.tell('Page.resetNavigationHistory');
+    });
+    own.on('Page.loadEventFired', () => {
+      // The page before, or the start page, may finish only after the next one was asked for.
+      if (!isLoading || !hasCommitted || startTokenOf(record.mainUrl())) return;
+      isLoading = false;
+      events.emit('load-finished');
+    });
+
+    await Promise.all([
+      own.send('Page.enable'),
+      own.send('Runtime.enable'),
+      own.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
+      own.send('Runtime.addBinding', { name: '__tavrenShellPost', executionContextName: SHELL_WORLD }),
+      ...(ports.bridgeScript === null ? [] : [own.send('Runtime.addBinding', { name: '__tavrenPost' })]),
+    ]);
+    own.tell('Runtime.runIfWaitingForDebugger');
+  }
+
+  function live(): Session {
+    if (!session || session.isClosed || isDestroyed) throw new Error('The page is gone');
+    return session;
+  }
+
+  const contents: PageContents = {
+    id,
+    url: () => frames?.mainUrl() ?? '',
+    isDestroyed: () => isDestroyed,
+    isLoading: () => isLoading,
+    send: (channel, ...args) => post(receiver, ['push', channel, args]),
+    reload() {
+      void load(ownUrl).catch(() => {}); // reported as 'load-failed'
+    },
+    invalidate() {
+      shell('reportPaint').catch(() => {});
+    },
+    async runScript(expression) {
+      const answer = live().send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true });
+      const { result, exceptionDetails } = await answer;
+      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+      return result.value as unknown;
+    },
+    async capturePage() {
+      const { data } = await live().send('Page.captureScreenshot', { format: 'png' });
+      return Buffer.from(data as string, 'base64');
+    },
+    async printToPdf({ landscape = false, printBackground = true, pageSize = 'A4' }: PdfOptions = {}) {
+      const [paperWidth, paperHeight] = pageSize === 'A4' ? [8.27, 11.69] : [8.5, 11];
+      const options = { landscape, printBackground, paperWidth, paperHeight };
+      const { data } = await live().send('Page.printToPDF', options);
+      return Buffer.from(data as string, 'base64');
+    },
+    async print() {
+      if (ports.isHeadless) return { ok: false, reason: 'no_display' };
+      isPrinting = true;
+      try {
+        await live().send('Runtime.evaluate', { expression: 'window.print()', userGesture: true });
+        return { ok: true };
+      } catch (error) {
+        return { ok: false, reason: (error as Error).message };
+      } finally {
+        isPrinting = false;
+      }
+    },
+    edit(command) {
+      const key = { type: 'rawKeyDown', commands: [command] };
+      session?.tell('Input.dispatchKeyEvent', key);
+      session?.tell('Input.dispatchKeyEvent', { type: 'keyUp' });
+    },
+    replaceMisspelling(word) {
+      shell('selectWord').then(
+        () => session?.tell('Input.insertText', { text: word }),
+        () => {},
+      );
+    },
+    setNavigationPolicy: (chosen) => void (policy = chosen),
+    on: events.on,
+    once: events.once,
+  };
+
+  /** Only a navigation brings a new process, and without one the browser answers nothing else. */
+  async function revive(own: Session) {
+    const loaded = new Promise<void>((done) => {
+      const end = own.on('Page.loadEventFired', () => {
+        end();
+        done();
+      });
+    });
+    await own.send('Page.navigate', { url: 'about:blank' });
+    await loaded;
+    hasCrashed = false;
+  }
+
+  async function load(url: string): Promise<void> {
+    const own = live();
+    ownUrl = url;
+    if (hasCrashed) await revive(own);
+    await renewBridge(own);
+    await renewShell(own);
+    const { promise, resolve, reject } = Promise.withResolvers<void>();
+    const ends = [
+      events.once('load-finished', resolve),
+      events.once('load-failed', ({ description }) => reject(new Error(`The page did not load: ${description}`))),
+      events.once('destroyed', () => reject(new Error('The page closed while it loaded'))),
+    ];
+    try {
+      const { errorText } = await own.send('Page.navigate', { url });
+      if (errorText && errorText !== 'net::ERR_ABORTED') failLoad(errorText);
+      await promise;
+    } finally {
+      for (const end of ends) end();
+    }
+  }
+
+  return {
+    contents,
+    attach,
+    load,
+    shell,
+    session: () => session,
+    /** Whether the page shows itself dark; undefined before it has loaded. */
+    showsDark: () => showsDark,
+    /** Asks for a sign of life. */
+    ping() {
+      if (session && !session.isClosed && owedAnswers === 0)
+        watch(session.send('Runtime.evaluate', { expression: '0' }));
+    },
+    sendSnapshot(channel: string, value: unknown) {
+      post(receiver, ['snapshot', channel, value]);
+      if (session) renewBridge(session).catch(() => {}); // the page closed meanwhile
+    },
+    processGone(reason: string, exitCode: number) {
+      hasCrashed = true;
+      receiver = undefined;
+      events.emit('process-gone', { reason, exitCode });
+    },
+    destroy() {
+      if (isDestroyed) return;
+      isDestroyed = true;
+      receiver = undefined;
+      clearTimeout(hungTimer);
+      events.emit('destroyed');
+    },
+  };
+}
+
+const withoutHash = (url: string) => url.replace(/#.*$/s, '');

@@ -1,0 +1,175 @@
+/**
+ * The page's end of the channels. `installTransport` runs inside the page before its own scripts: the host sends
+ * its source text, so it may use nothing from outside itself.
+ */
+import type { BridgeTransport } from '../transport.ts';
+import type { createCodec } from './codec.ts';
+
+export interface TransportSeed {
+  /** Tells the host which console entry is the page's receiver; the page never learns it. */
+  secret: string;
+  platform: string;
+  /** Encoded values by channel. */
+  snapshots: Record<string, string>;
+}
+
+/** What a page sends: an encoded list of kind, number, channel and arguments. */
+export type PageMessage = ['invoke' | 'send', id: number, channel: string, args: unknown[]] | ['paths', id: number];
+
+/** What a page is sent. */
+export type HostMessage =
+  | ['answer', id: number, value: unknown]
+  | ['failure', id: number, message: string]
+  | ['push', channel: string, args: unknown[]]
+  | ['snapshot', channel: string, value: unknown]
+  | ['paths', id: number, paths: string[]];
+
+declare global {
+  var __tavrenPost: ((text: string) => void) | undefined;
+}
+
+export function installTransport(makeCodec: typeof createCodec, seed: TransportSeed) {
+  const post = globalThis.__tavrenPost;
+  // A frame inside the page gets the same function from the browser; it loses it here before any of its scripts.
+  delete globalThis.__tavrenPost;
+  if (!post || window.top !== window) return;
+
+  const { encode, decode, split } = makeCodec({
+    encode: (bytes) => (bytes as unknown as { toBase64(): string }).toBase64(),
+    decode: (text) => (Uint8Array as unknown as { fromBase64(text: string): Uint8Array }).fromBase64(text),
+  });
+  const waiting = new Map<number, { done: (value: unknown) => void; fail: (error: Error) => void }>();
+  const listeners = new Map<string, Set<{ listener: (...args: unknown[]) => void }>>();
+  const snapshots = new Map<string, unknown>();
+  for (const channel in seed.snapshots) snapshots.set(channel, decode(seed.snapshots[channel]!));
+  let lastId = 0;
+
+  function tell(message: PageMessage) {
+    const pieces = split(encode(message));
+    // The first character says whether more pieces follow.
+    pieces.forEach((piece, index) => post!(`${index < pieces.length - 1 ? '+' : '.'}${piece}`));
+  }
+
+  // --- files: the browser tells a file's path only later, so an event that brings files is held until it is known.
+  const paths = new WeakMap<File, string>();
+  const held = new Map<number, { files: File[]; release(): void }>();
+  const released = new WeakSet<Event>();
+
+  function hold(event: Event, files: File[], again: () => void) {
+    event.stopImmediatePropagation();
+    held.set(++lastId, { files, release: again });
+    tell(['paths', lastId]);
+  }
+
+  function dispatchAgain(target: EventTarget, event: Event) {
+    released.add(event);
+    target.dispatchEvent(event);
+  }
+
+  window.addEventListener(
+    'drop',
+    (event) => {
+      const files = [...(event.dataTransfer?.files ?? [])];
+      if (released.has(event) || files.length === 0) return;
+      const target = event.composedPath()[0] ?? window;
+      // The original data closes with its event; a copy carries the same files.
+      const dataTransfer = new DataTransfer();
+      for (const type of event.dataTransfer!.types) {
+        if (type !== 'Files') dataTransfer.setData(type, event.dataTransfer!.getData(type));
+      }
+      for (const file of files) dataTransfer.items.add(file);
+      const { clientX, clientY, screenX, screenY, ctrlKey, shiftKey, altKey, metaKey } = event;
+      const same = { clientX, clientY, screenX, screenY, ctrlKey, shiftKey, altKey, metaKey, dataTransfer };
+      event.preventDefault();
+      hold(event, [...dataTransfer.files], () =>
+        dispatchAgain(target, new DragEvent('drop', { ...same, bubbles: true, cancelable: true, composed: true })),
+      );
+    },
+    true,
+  );
+  for (const type of ['input', 'change']) {
+    window.addEventListener(
+      type,
+      (event) => {
+        const input = event.composedPath()[0];
+        if (released.has(event) || !(input instanceof HTMLInputElement) || !input.files?.length) return;
+        hold(event, [...input.files], () => dispatchAgain(input, new Event(type, { bubbles: true })));
+      },
+      true,
+    );
+  }
+
+  function receive(message: HostMessage) {
+    switch (message[0]) {
+      case 'answer':
+        waiting.get(message[1])?.done(message[2]);
+        waiting.delete(message[1]);
+        break;
+      case 'failure':
+        waiting.get(message[1])?.fail(new Error(message[2]));
+        waiting.delete(message[1]);
+        break;
+      case 'push':
+        for (const { listener } of Array.from(listeners.get(message[1]) ?? [])) {
+          // One listener's fault must not keep the others from hearing; the page still learns of it.
+          try {
+            listener(...message[2]);
+          } catch (error) {
+            reportError(error);
+          }
+        }
+        break;
+      case 'snapshot':
+        snapshots.set(message[1], message[2]);
+        break;
+      case 'paths': {
+        const event = held.get(message[1]);
+        held.delete(message[1]);
+        message[2].forEach((path, index) => event?.files[index] && paths.set(event.files[index], path));
+        event?.release();
+        break;
+      }
+    }
+  }
+
+  const pieces: string[] = [];
+  /** The host alone holds this function: the console hands it over and no page script can read it back. */
+  function receivePiece(piece: string, isLast: boolean) {
+    pieces.push(piece);
+    if (!isLast) return;
+    const text = pieces.length === 1 ? piece : pieces.join('');
+    pieces.length = 0;
+    receive(decode(text) as HostMessage);
+  }
+  const fileAt = (id: number, index: number) => held.get(id)?.files[index];
+  console.debug(seed.secret, receivePiece, fileAt);
+
+  const transport: BridgeTransport = {
+    platform: seed.platform,
+    invoke(channel, ...args) {
+      return new Promise((done, fail) => {
+        const id = ++lastId;
+        // A value that cannot cross throws here and rejects the call.
+        const message: PageMessage = ['invoke', id, channel, args];
+        waiting.set(id, { done, fail });
+        try {
+          tell(message);
+        } catch (error) {
+          waiting.delete(id);
+          throw error;
+        }
+      });
+    },
+    send: (channel, ...args) => tell(['send', 0, channel, args]),
+    readSnapshot: (channel) => snapshots.get(channel),
+    on(channel, listener) {
+      // A registration of its own, so that the same function added twice is also ended twice.
+      const registration = { listener };
+      const all = listeners.get(channel) ?? new Set();
+      listeners.set(channel, all.add(registration));
+      return () => void all.delete(registration);
+    },
+    pathForFile: (file) => paths.get(file) ?? '',
+  };
+  globalThis.__tavrenTransport = () => transport;
+}

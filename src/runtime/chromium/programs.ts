@@ -1,0 +1,38 @@
+/** Starts other programs with their arguments as a list, never through a shell. */
+import { spawn } from 'node:child_process';
+
+export interface Outcome {
+  /** Null when the program could not be started or was ended. */
+  exitCode: number | null;
+  output: string;
+  errorText: string;
+}
+
+export interface RunOptions {
+  timeoutMs?: number;
+  signal?: AbortSignal | undefined;
+  env?: NodeJS.ProcessEnv;
+  onOutput?: (text: string) => void;
+}
+
+export type RunProgram = typeof runProgram;
+
+export function runProgram(program: string, args: string[], options: RunOptions = {}): Promise<Outcome> {
+  return new Promise((done) => {
+    const child = spawn(program, args, {
+      stdio: ['ignore', 'pipe', 'pipe'],
+      ...(options.timeoutMs ? { timeout: options.timeoutMs } : {}),
+      ...(options.signal ? { signal: options.signal } : {}),
+      ...(options.env ? { env: { ...process.env, ...options.env } } : {}),
+    });
+    let output = '';
+    let errorText = '';
+    child.stdout.setEncoding('utf8').on('data', (text: string) => {
+      output += text;
+      options.onOutput?.(text);
+    });
+    child.stderr.setEncoding('utf8').on('data', (text: string) => (errorText += text));
+    child.on('error', (error) => done({ exitCode: null, output, errorText: error.message }));
+    child.on('close', (exitCode) => done({ exitCode, output, errorText }));
+  });
+}

@@ -1,0 +1,105 @@
+/** Keeps one instance per user-data folder: the first listens on a socket there, later ones hand over and end. */
+import { createHash } from 'node:crypto';
+import { linkSync, lstatSync, mkdirSync, renameSync, rmSync } from 'node:fs';
+import { connect, createServer, type Server } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+
+/** The kernel cuts longer socket paths short. */
+const LONGEST_SOCKET_PATH = 100;
+const ANSWER_TIMEOUT_MS = 3000;
+const LARGEST_MESSAGE = 1_000_000;
+
+export function socketPath(userDataFolder: string, platform: NodeJS.Platform): string {
+  const name = createHash('sha256').update(resolve(userDataFolder)).digest('hex').slice(0, 24);
+  if (platform === 'win32') return `\\\\.\\pipe\\tavren-mail-${name}`;
+  const path = join(userDataFolder, 'instance.sock');
+  return path.length <= LONGEST_SOCKET_PATH
+    ? path
+    : join(tmpdir(), `tavren-mail-${process.getuid?.()}`, `${name}.sock`);
+}
+
+const identity = (path: string) => {
+  const stat = lstatSync(path, { bigint: true, throwIfNoEntry: false });
+  return stat && `${stat.ino}:${stat.birthtimeNs}`;
+};
+
+/** Removes the socket that a crashed instance left, and puts it back if another start has replaced it meanwhile. */
+function removeStale(path: string, stale: string | undefined) {
+  const aside = `${path}.${process.pid}`;
+  try {
+    renameSync(path, aside);
+    if (identity(aside) !== stale) linkSync(aside, path);
+  } catch {
+    // Gone already, or replaced again: the next attempt finds out.
+  }
+  rmSync(aside, { force: true });
+}
+
+function listen(path: string, onArguments: (argv: string[]) => void): Promise<Server | undefined> {
+  const server = createServer((socket) => {
+    let text = '';
+    socket.setEncoding('utf8');
+    socket.on('error', () => {});
+    socket.on('data', (chunk: string) => {
+      text += chunk;
+      if (text.length > LARGEST_MESSAGE) return void socket.destroy();
+      if (!text.endsWith('\n')) return;
+      try {
+        const argv: unknown = JSON.parse(text);
+        if (!Array.isArray(argv) || !argv.every((arg) => typeof arg === 'string')) return void socket.destroy();
+        socket.end('taken\n');
+        onArguments(argv);
+      } catch {
+        socket.destroy();
+      }
+    });
+  });
+  return new Promise((done, fail) => {
+    server.once('error', (error: NodeJS.ErrnoException) =>
+      error.code === 'EADDRINUSE' ? done(undefined) : fail(error),
+    );
+    server.listen(path, () => {
+      server.unref();
+      done(server);
+    });
+  });
+}
+
+function handOver(path: string, argv: string[]): Promise<'taken' | 'nobody'> {
+  return new Promise((done, fail) => {
+    const socket = connect(path, () => socket.write(`${JSON.stringify(argv)}\n`));
+    socket.setTimeout(ANSWER_TIMEOUT_MS, () => {
+      socket.destroy();
+      // It holds the socket, so it runs; it is only too busy to answer.
+      done('taken');
+    });
+    socket.on('data', () => done('taken'));
+    socket.on('error', (error: NodeJS.ErrnoException) => {
+      if (['ECONNREFUSED', 'ENOENT', 'ECONNRESET', 'EPIPE'].includes(error.code ?? '')) done('nobody');
+      else fail(error);
+    });
+    socket.on('close', () => done('taken'));
+  });
+}
+
+export interface InstanceLock {
+  release(): void;
+}
+
+/** Undefined when another instance runs; it has got the arguments then. */
+export async function lockInstance(
+  path: string,
+  argv: string[],
+  onSecondStart: (argv: string[]) => void,
+): Promise<InstanceLock | undefined> {
+  if (!path.startsWith('\\\\')) mkdirSync(join(path, '..'), { recursive: true, mode: 0o700 });
+  for (let attempt = 0; attempt < 20; attempt++) {
+    const server = await listen(path, onSecondStart);
+    if (server) return { release: () => void server.close() };
+    const found = identity(path);
+    if ((await handOver(path, argv)) === 'taken') return undefined;
+    removeStale(path, found);
+  }
+  throw new Error(`Another start of the application keeps replacing ${path}`);
+}

@@ -1,0 +1,83 @@
+/** Hands addresses and files to the operating system, and asks it who handles a scheme. */
+import { existsSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { ProtocolClients, SystemShell } from '../desktop.ts';
+import type { RunProgram } from './programs.ts';
+
+export interface SystemPorts {
+  platform: NodeJS.Platform;
+  run: RunProgram;
+}
+
+const OPEN_TIMEOUT_MS = 20_000;
+
+/** The program that opens something with its usual application. `explorer` takes the text as one argument. */
+export function openerFor(platform: NodeJS.Platform, target: string): [program: string, args: string[]] {
+  if (platform === 'darwin') return ['open', [target]];
+  if (platform === 'win32') return ['explorer.exe', [target]];
+  return ['xdg-open', [target]];
+}
+
+export function createSystemShell({ platform, run }: SystemPorts): SystemShell {
+  /** The refusal as text, or the empty string. */
+  async function open(target: string): Promise<string> {
+    const { exitCode, errorText } = await run(...openerFor(platform, target), { timeoutMs: OPEN_TIMEOUT_MS });
+    // Explorer ends with 1 even when it has opened the thing.
+    if (exitCode === 0 || (platform === 'win32' && exitCode === 1)) return '';
+    // Before they give up, such programs tell of everything that they tried.
+    return errorText.trim().split('\n').at(-1) || 'The system knows no application for it';
+  }
+
+  return {
+    async openExternal(url) {
+      // Parsed and written again: what starts with a scheme is never taken for a switch of the program.
+      const refusal = await open(new URL(url).href);
+      if (refusal) throw new Error(refusal);
+    },
+    async openPath(path) {
+      if (!existsSync(path)) return 'The file is not there any more';
+      return open(platform === 'win32' ? path : pathToFileURL(path).href);
+    },
+    showItemInFolder(path) {
+      if (platform === 'darwin') void run('open', ['-R', path]);
+      else if (platform === 'win32') void run('explorer.exe', [`/select,${path}`]);
+      else void showInLinuxFolder(path);
+    },
+  };
+
+  async function showInLinuxFolder(path: string) {
+    const call = [
+      '--session',
+      '--dest',
+      'org.freedesktop.FileManager1',
+      '--object-path',
+      '/org/freedesktop/FileManager1',
+    ];
+    const items = JSON.stringify([pathToFileURL(path).href]);
+    const method = ['--method', 'org.freedesktop.FileManager1.ShowItems', items, ''];
+    const { exitCode } = await run('gdbus', ['call', ...call, ...method], { timeoutMs: OPEN_TIMEOUT_MS });
+    // Without such a file manager the folder itself is the next best.
+    if (exitCode !== 0) await open(pathToFileURL(dirname(path)).href);
+  }
+}
+
+/** Only Linux lets a program that is not installed by the system's own means become the one for a scheme. */
+export function createProtocolClients({ platform, run }: SystemPorts, desktopFile: string): ProtocolClients {
+  const settings = (...args: string[]) => run('xdg-settings', args, { timeoutMs: OPEN_TIMEOUT_MS });
+  async function isDefaultFor(scheme: string) {
+    if (platform !== 'linux') return false;
+    const { exitCode, output } = await settings('get', 'default-url-scheme-handler', scheme);
+    return exitCode === 0 && output.trim() === desktopFile;
+  }
+  return {
+    isDefaultFor,
+    async setDefaultFor(scheme, isDefault) {
+      // There is no way back but to name another application, which is the user's choice.
+      if (!isDefault) return !(await isDefaultFor(scheme));
+      if (platform !== 'linux') return false;
+      const { exitCode } = await settings('set', 'default-url-scheme-handler', scheme, desktopFile);
+      return exitCode === 0 && isDefaultFor(scheme);
+    },
+  };
+}

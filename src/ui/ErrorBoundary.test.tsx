@@ -1,0 +1,39 @@
+// @vitest-environment jsdom
+import assert from 'node:assert/strict';
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, test, vi } from 'vitest';
+import { deriveErrorState, ErrorBoundary } from './ErrorBoundary.tsx';
+
+afterEach(cleanup);
+
+test('keeps a fault within its surface, with the unsent text in reach, until the user tries again', () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  let isBroken = true;
+  const Editor = () => {
+    if (isBroken) throw new Error('boom');
+    return <p>Writing</p>;
+  };
+  render(
+    <>
+      <p>Inbox</p>
+      <ErrorBoundary label="Composer" draftText={'Dear Ada,\n  thank you'}>
+        <Editor />
+      </ErrorBoundary>
+    </>,
+  );
+  assert.ok(screen.getByText('Inbox'));
+  assert.match(screen.getByRole('alert').textContent, /Composer.*Dear Ada,\n {2}thank you.*boom/s);
+
+  isBroken = false;
+  fireEvent.click(screen.getByRole('button', { name: 'Try again' }));
+  assert.ok(screen.getByText('Writing'));
+  assert.equal(screen.queryByRole('alert'), null);
+});
+
+test('finds words for whatever was thrown', () => {
+  const thrown = [new Error('boom'), 'something went wrong', { message: 'not an error' }, null, undefined];
+  assert.deepEqual(
+    thrown.map((value) => deriveErrorState(value).message),
+    ['boom', 'something went wrong', 'Unknown render error', 'Unknown render error', 'Unknown render error'],
+  );
+});

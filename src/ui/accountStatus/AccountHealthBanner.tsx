@@ -1,0 +1,114 @@
+/** The one bar above the mailbox for all accounts that are not well, with the step that mends them. */
+import { useState } from 'react';
+import type { AccountId } from '../../engine/accounts.ts';
+import { faultText } from '../accounts/faultText.ts';
+import { beginAccountReconsent } from '../accounts/reconsent.ts';
+import { getBridge } from '../bridge/bridge.ts';
+import { Banner } from '../design/Banner.tsx';
+import { Button } from '../design/Button.tsx';
+import { accountLabel } from './accountHealth.ts';
+import {
+  buildBannerModel,
+  type AccountHealthBannerAccount,
+  type AccountStatusesInput,
+  type BannerModel,
+} from './bannerModel.ts';
+
+export interface AccountHealthBannerProps {
+  accounts: readonly AccountHealthBannerAccount[];
+  statuses: AccountStatusesInput;
+  onOpenAccounts?(): void;
+  /** Opens the form of an account that signs in with a password. */
+  onEditAccount?(accountId: AccountId): void;
+}
+
+export function AccountHealthBanner({ accounts, statuses, ...handlers }: AccountHealthBannerProps) {
+  const model = buildBannerModel(accounts, statuses);
+  // What came of a button belongs to the fault that it was pressed for.
+  return model && <HealthBar key={`${model.kind} ${model.signInAccount?.accountId}`} model={model} {...handlers} />;
+}
+
+interface HealthBarProps extends Pick<AccountHealthBannerProps, 'onOpenAccounts' | 'onEditAccount'> {
+  model: BannerModel;
+}
+
+function HealthBar({ model, onOpenAccounts, onEditAccount }: HealthBarProps) {
+  const { kind, label, hint, role, signInAccount, showOpenAccounts, showTryNow, tryNowAccountIds = [] } = model;
+  const [isBusy, setBusy] = useState(false);
+  const [outcome, setOutcome] = useState<string | null>(null);
+
+  const run = async (work: () => Promise<string | null>) => {
+    setBusy(true);
+    setOutcome(null);
+    setOutcome(await work());
+    setBusy(false);
+  };
+
+  const signIn = async (account: AccountHealthBannerAccount): Promise<string | null> => {
+    if (account.hasOwnServers && onEditAccount) {
+      onEditAccount(account.accountId);
+      return null;
+    }
+    const result = await beginAccountReconsent(account);
+    if (result.ok) return 'Signed in — reconnecting…';
+    if (result.reason === 'unknown_provider' || result.reason === 'missing_email') {
+      onOpenAccounts?.();
+      return 'Open Settings to reconnect this account.';
+    }
+    return result.detail ?? 'Could not open sign-in. Try again.';
+  };
+
+  const isCertificateFault = kind === 'tls_error';
+  return (
+    <Banner
+      tone={isCertificateFault || kind === 'auth_expired' || kind === 'config_error' ? 'danger' : 'warning'}
+      role={role}
+      title={label}
+      data-kind={kind}
+      actions={
+        <>
+          {signInAccount && (
+            <Button
+              size="small"
+              isBusy={isBusy}
+              aria-label={`Sign in again for ${accountLabel(signInAccount)}`}
+              onClick={() => void run(() => signIn(signInAccount))}
+            >
+              Sign in again
+            </Button>
+          )}
+          {showTryNow && (
+            <Button size="small" isBusy={isBusy} onClick={() => void run(() => requestSync(tryNowAccountIds))}>
+              Try now
+            </Button>
+          )}
+          {showOpenAccounts && onOpenAccounts && (
+            <Button size="small" aria-label="Open account settings" onClick={onOpenAccounts}>
+              Open accounts
+            </Button>
+          )}
+        </>
+      }
+    >
+      {hint}
+      {outcome && (
+        <span className="tavren-health-outcome" role="status">
+          {outcome}
+        </span>
+      )}
+    </Banner>
+  );
+}
+
+/** Answers what to say of it: only when every account was woken was the request a success. */
+async function requestSync(accountIds: readonly AccountId[]): Promise<string> {
+  const { syncNow } = getBridge().accounts as Partial<ReturnType<typeof getBridge>['accounts']>;
+  if (!syncNow) return 'Syncing now isn’t available on this device.';
+  try {
+    const answers = await Promise.all(accountIds.map((accountId) => syncNow(accountId)));
+    const refusal = answers.find((answer) => !answer.ok);
+    return refusal ? refusal.error : 'Sync requested…';
+  } catch (error) {
+    return faultText(error, 'The request to sync did not arrive.');
+  }
+}

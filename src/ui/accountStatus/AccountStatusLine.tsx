@@ -1,0 +1,141 @@
+/** How one account is doing, with the one thing that its user can do about a fault. */
+import { useState, type ReactNode } from 'react';
+import { faultText } from '../accounts/faultText.ts';
+import { beginAccountReconsent, type ReconsentAccount, type ReconsentResult } from '../accounts/reconsent.ts';
+import { Button } from '../design/Button.tsx';
+import { useClock } from '../useClock.ts';
+import { accountLabel, pushStateLabel, type AccountHealth, type AccountHealthKind } from './accountHealth.ts';
+import { tlsAdvice } from './errorClasses.ts';
+import { ACCOUNT_HEALTH_KIND_LABEL, formatLastSynced } from './freshness.ts';
+
+export interface AccountStatusLineProps {
+  account: ReconsentAccount;
+  health: AccountHealth;
+  /** In place of the usual way to sign in. A handler that answers nothing tells the user itself what came of it. */
+  onSignInAgain?(account: ReconsentAccount): unknown;
+}
+
+const TONES: Record<AccountHealthKind, 'success' | 'active' | 'warning' | 'danger' | 'neutral'> = {
+  connected: 'success',
+  syncing: 'active',
+  stalled: 'warning',
+  unconfirmed: 'neutral',
+  auth_expired: 'danger',
+  tls_error: 'danger',
+  offline: 'danger',
+  throttled: 'warning',
+  config_error: 'danger',
+  folders_degraded: 'warning',
+};
+
+export function AccountStatusLine({ account, health, onSignInAgain }: AccountStatusLineProps) {
+  const { kind, message, rawReason, push } = health;
+  const label = ACCOUNT_HEALTH_KIND_LABEL[kind];
+  const lastSynced = formatLastSynced(health.lastSyncedAt, useClock());
+  const isCertificateFault = kind === 'tls_error';
+  const showsReason = isCertificateFault || kind === 'config_error' || kind === 'folders_degraded';
+
+  return (
+    <div className="tavren-status" data-health={kind} role={isCertificateFault ? 'alert' : undefined}>
+      <p className="tavren-status-line">
+        <span className="tavren-status-dot" data-tone={TONES[kind]} aria-hidden="true" />
+        <strong>{label}</strong>
+        {lastSynced && <span>{`Last synced ${lastSynced === 'Just now' ? 'just now' : lastSynced}`}</span>}
+        {push && <span data-tooltip={push.message}>{`· ${pushStateLabel(push)}`}</span>}
+      </p>
+      {kind === 'auth_expired' ? (
+        <SignInAgain account={account} onSignInAgain={onSignInAgain} />
+      ) : (
+        message !== label && <p>{message}</p>
+      )}
+      {isCertificateFault && <p>{tlsAdvice(rawReason ?? '')}</p>}
+      {showsReason && rawReason && <code>{rawReason}</code>}
+      {isCertificateFault && <CopyDetails account={account} reason={rawReason ?? message} />}
+    </div>
+  );
+}
+
+interface Feedback {
+  isFault: boolean;
+  text: string;
+}
+
+function FeedbackText({ feedback }: { feedback: Feedback | null }): ReactNode {
+  return feedback && <p role={feedback.isFault ? 'alert' : 'status'}>{feedback.text}</p>;
+}
+
+const isResult = (answer: unknown): answer is ReconsentResult =>
+  typeof answer === 'object' && answer !== null && 'ok' in answer;
+
+function feedbackOf(answer: unknown): Feedback | null {
+  if (!isResult(answer)) return null;
+  if (answer.ok) return { isFault: false, text: 'Signed in — reconnecting…' };
+  switch (answer.reason) {
+    case 'unknown_provider':
+      return {
+        isFault: true,
+        text: 'Tavren Mail can’t tell whether this mailbox signs in with Microsoft or Google. Use Add account below and choose its provider to sign in again.',
+      };
+    case 'missing_email':
+      return {
+        isFault: true,
+        text: 'This account has no email address on record. Use Add account below to sign in again.',
+      };
+    default:
+      return { isFault: true, text: answer.detail ?? 'Could not open sign-in. Try again.' };
+  }
+}
+
+function SignInAgain({ account, onSignInAgain = beginAccountReconsent }: Omit<AccountStatusLineProps, 'health'>) {
+  const [isBusy, setBusy] = useState(false);
+  const [feedback, setFeedback] = useState<Feedback | null>(null);
+  const name = accountLabel(account);
+
+  const signIn = async () => {
+    setFeedback(null);
+    setBusy(true);
+    try {
+      setFeedback(feedbackOf(await onSignInAgain(account)));
+    } catch (error) {
+      setFeedback({ isFault: true, text: `Could not open sign-in: ${faultText(error, 'unknown error')}` });
+    }
+    setBusy(false);
+  };
+
+  return (
+    <>
+      <p>{`The session for ${name} expired. New mail waits until you sign in again.`}</p>
+      <Button size="small" isBusy={isBusy} aria-label={`Sign in again for ${name}`} onClick={() => void signIn()}>
+        Sign in again
+      </Button>
+      <FeedbackText feedback={feedback} />
+    </>
+  );
+}
+
+function CopyDetails({ account, reason }: { account: ReconsentAccount; reason: string }) {
+  const [feedback, setFeedback] = useState<Feedback | null>(null);
+
+  const copy = async () => {
+    try {
+      await navigator.clipboard.writeText(`Account: ${account.email || account.accountId}\nReason: ${reason}`);
+      setFeedback({ isFault: false, text: 'Copied' });
+    } catch {
+      setFeedback({ isFault: true, text: 'Could not copy. Select the text above and copy it by hand.' });
+    }
+  };
+
+  return (
+    <>
+      <Button
+        size="small"
+        icon="copy"
+        aria-label={`Copy connection security details for ${accountLabel(account)}`}
+        onClick={() => void copy()}
+      >
+        Copy connection security details
+      </Button>
+      <FeedbackText feedback={feedback} />
+    </>
+  );
+}

@@ -1,0 +1,105 @@
+/** What one bar above the mailbox says of all accounts that are not well. */
+import type { AccountId } from '../../engine/accounts.ts';
+import { deviceNoun } from '../deviceNoun.ts';
+import type { ReconsentAccount } from '../accounts/reconsent.ts';
+import { accountLabel, type AccountHealth, type AccountHealthKind } from './accountHealth.ts';
+
+export type AccountHealthBannerAccount = ReconsentAccount & {
+  /** It signs in with a password that its user can mend. */
+  hasOwnServers?: boolean;
+};
+
+export type AccountStatusesInput = ReadonlyMap<AccountId, AccountHealth> | Readonly<Record<AccountId, AccountHealth>>;
+
+export interface BannerModel {
+  kind: AccountHealthKind;
+  label: string;
+  hint: string;
+  role: 'status' | 'alert';
+  /** The one account that its button signs in again. */
+  signInAccount: AccountHealthBannerAccount | null;
+  showOpenAccounts: boolean;
+  showTryNow?: boolean;
+  tryNowAccountIds?: AccountId[];
+}
+
+/** The first that any account has decides what the banner says. */
+const PRIORITY: readonly AccountHealthKind[] = [
+  'tls_error',
+  'auth_expired',
+  'config_error',
+  'throttled',
+  'folders_degraded',
+  'offline',
+];
+
+export function healthOf(statuses: AccountStatusesInput, accountId: AccountId): AccountHealth | undefined {
+  return statuses instanceof Map
+    ? statuses.get(accountId)
+    : (statuses as Readonly<Record<AccountId, AccountHealth>>)[accountId];
+}
+
+const LIST = new Intl.ListFormat('en', { type: 'conjunction' });
+
+/** Null while there is nothing to say. */
+export function buildBannerModel(
+  accounts: readonly AccountHealthBannerAccount[],
+  statuses: AccountStatusesInput,
+): BannerModel | null {
+  const reported = accounts.flatMap((account) => {
+    const health = healthOf(statuses, account.accountId);
+    return health ? [{ account, health }] : [];
+  });
+  const kind = PRIORITY.find((candidate) => reported.some(({ health }) => health.kind === candidate));
+  if (!kind) return null;
+
+  const affected = reported.filter(({ health }) => health.kind === kind);
+  const [{ account, health }] = affected as [(typeof affected)[number]];
+  const names = LIST.format(affected.map((entry) => accountLabel(entry.account)));
+  const base = { kind, role: 'status' as const, signInAccount: null, showOpenAccounts: true };
+
+  switch (kind) {
+    case 'tls_error':
+      return {
+        ...base,
+        role: 'alert',
+        label: 'Connection not secure',
+        hint: `${names}: ${health.rawReason ?? health.message}`,
+      };
+    case 'auth_expired':
+      return affected.length === 1
+        ? {
+            ...base,
+            label: 'Session expired',
+            hint: `New mail for ${names} waits until you sign in again.`,
+            signInAccount: account,
+            showOpenAccounts: false,
+          }
+        : { ...base, label: 'Sessions expired', hint: `${affected.length} accounts need sign-in` };
+    case 'throttled':
+      return { ...base, label: 'Sync limited', hint: `The provider is limiting sync for ${names}.` };
+    case 'folders_degraded':
+      return { ...base, label: 'Some folders skipped', hint: `Some folders of ${names} could not be read.` };
+    case 'offline': {
+      const tryNow = { showTryNow: true, tryNowAccountIds: affected.map((entry) => entry.account.accountId) };
+      if (affected.length === reported.length) {
+        return {
+          ...base,
+          ...tryNow,
+          label: 'Working offline',
+          hint: `${names} — showing mail already on ${deviceNoun()}.`,
+        };
+      }
+      // The others are well, so it is not the user's connection that is down.
+      return {
+        ...base,
+        ...tryNow,
+        kind: 'stalled',
+        label: 'Mail server not reached',
+        hint: `New mail for ${names} waits until it answers.`,
+      };
+    }
+    default:
+      return { ...base, label: 'Mail needs attention', hint: `${names}: ${health.rawReason ?? health.message}` };
+  }
+}

@@ -1,0 +1,295 @@
+// @vitest-environment jsdom
+import assert from 'node:assert/strict';
+import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
+import { afterEach, test } from 'vitest';
+import type { AddAccountResult, TestAccountResult } from '../../../bridge/accounts.ts';
+import { IPC } from '../../../bridge/channels.ts';
+import type { AccountConfig } from '../../engine/accounts.ts';
+import { formatFingerprint, formatTofuMarker, type TofuMarker } from '../../shared/accountTrust.ts';
+import { installTestBridge } from '../testBridge.ts';
+import { toasts } from '../toast/toasts.ts';
+import { AccountSetupOverlay, type AccountSetupOverlayProps } from './AccountSetupOverlay.tsx';
+
+afterEach(() => {
+  cleanup();
+  toasts.clear();
+});
+
+const ID = 'acc:ann@icloud.com';
+const KEPT: AddAccountResult = { ok: true, summary: { account_id: ID, email: 'ann@icloud.com', display_name: null } };
+const PASSWORD = 'wxyz-secret';
+
+const field = (label: string | RegExp, at = 0) => screen.getAllByLabelText<HTMLInputElement>(label)[at]!;
+const type = (label: string | RegExp, value: string, at = 0) =>
+  fireEvent.change(field(label, at), { target: { value } });
+const press = (name: string | RegExp, at = 0) => fireEvent.click(screen.getAllByRole('button', { name })[at]!);
+/** Lets every answer that is ready arrive. */
+const settle = () => act(() => new Promise((done) => setTimeout(done, 0)));
+
+function open(answers: Parameters<typeof installTestBridge>[0], props: Partial<AccountSetupOverlayProps> = {}) {
+  const heard: string[] = [];
+  const { push } = installTestBridge(answers);
+  render(
+    <AccountSetupOverlay
+      onClose={() => heard.push('closed')}
+      onAdded={(accountId) => heard.push(accountId)}
+      onRefresh={async () => void heard.push('refreshed')}
+      {...props}
+    />,
+  );
+  const report = (state: 'added' | 'updated', account_id: string) =>
+    act(() => push(IPC.engineEvent, { event: 'account_state', account_id, state: { state } }));
+  return { heard, report };
+}
+
+function fillIn() {
+  press(/^Other \(IMAP/);
+  type('Email address', 'ann@icloud.com');
+  type('App password', PASSWORD);
+}
+
+/** An answer that comes when the test says so. */
+function later<Answer>() {
+  const { promise, resolve } = Promise.withResolvers<Answer>();
+  return { answer: () => promise, arrive: async (value: Answer) => act(async () => resolve(value)) };
+}
+
+test('an address and a password are enough, and every mistake is shown before anything is sent', async () => {
+  const sent: AccountConfig[] = [];
+  const { heard } = open({
+    [IPC.accountsAdd](config: AccountConfig) {
+      sent.push(config);
+      return KEPT;
+    },
+  });
+  assert.equal(document.activeElement?.textContent, 'Microsoft 365 / OutlookSign in with Microsoft');
+  press(/^Other \(IMAP/);
+  assert.equal(document.activeElement, field('Email address'));
+
+  press('Add account');
+  assert.equal(screen.getByText('Enter your email address.').getAttribute('role'), 'alert');
+  assert.equal(document.activeElement, field('Email address'));
+
+  type('Email address', 'ann@icloud.com');
+  assert.ok(screen.getByText(/account\.apple\.com/));
+  press('Add account');
+  assert.equal(document.activeElement, field('App password'));
+  assert.equal(sent.length, 0);
+
+  type('App password', PASSWORD);
+  fireEvent.submit(field('App password').form!);
+  await settle();
+  assert.deepEqual(
+    sent.map(({ account_id, imap, smtp }) => [account_id, imap.host, smtp.host, smtp.username, smtp.password]),
+    [[ID, 'imap.mail.me.com', 'smtp.mail.me.com', 'ann@icloud.com', PASSWORD]],
+  );
+  assert.deepEqual(heard, [ID, 'closed']);
+  assert.equal(
+    [...document.querySelectorAll('input')].some(({ value }) => value.includes(PASSWORD)),
+    false,
+  );
+});
+
+test('a refused password is selected to be typed anew, beside the server’s own words', async () => {
+  const refusal = (server: string) => `${server}: auth — authentication failed: wrong password`;
+  const cases = [
+    { error: refusal('Incoming mail (IMAP)'), at: 0 },
+    { error: refusal('Outgoing mail (SMTP)'), at: 1 },
+  ];
+  for (const { error, at } of cases) {
+    const { heard } = open({ [IPC.accountsAdd]: () => ({ ok: false, error }) });
+    fillIn();
+    press('Add account');
+    await settle();
+    assert.ok(screen.getByText(error));
+    assert.equal(document.activeElement, field('App password', at));
+    assert.equal(field('App password').value, PASSWORD);
+    assert.equal(field('Email address').value, 'ann@icloud.com');
+    assert.deepEqual(heard, []);
+    cleanup();
+  }
+});
+
+test('the engine’s report or the answer settles an add, whichever is first, and once', async () => {
+  const first = later<AddAccountResult>();
+  const early = open({ [IPC.accountsAdd]: first.answer });
+  fillIn();
+  press('Add account');
+  early.report('added', 'acc:somebody-else@icloud.com');
+  early.report('updated', ID);
+  assert.deepEqual(early.heard, []);
+  early.report('added', ID);
+  assert.deepEqual(early.heard, [ID, 'closed']);
+  await first.arrive(KEPT);
+  assert.deepEqual(early.heard, [ID, 'closed']);
+  cleanup();
+
+  const late = open({ [IPC.accountsAdd]: () => ({ ok: false, error: 'engine unavailable' }) });
+  fillIn();
+  press('Add account');
+  await settle();
+  late.report('added', ID);
+  assert.deepEqual(late.heard, []);
+  assert.ok(screen.getByText('engine unavailable'));
+});
+
+test('an answer that comes after the user has gone on changes no other step', async () => {
+  const adding = later<AddAccountResult>();
+  const testing = later<TestAccountResult>();
+  const { heard } = open({ [IPC.accountsAdd]: adding.answer, [IPC.accountsTest]: testing.answer });
+  fillIn();
+  press('Test connection');
+  type('App password', 'another');
+  await testing.arrive({ ok: true, legs: [{ leg: 'incoming', status: 'ok' }] });
+  assert.equal(screen.queryByText(/Connection successful/), null);
+
+  press('Add account');
+  press('Back');
+  await adding.arrive({ ok: false, error: 'Incoming mail (IMAP): auth — no' });
+  assert.ok(screen.getByText('How would you like to connect?'));
+  assert.deepEqual(
+    toasts.snapshot().map(({ message }) => message),
+    ['ann@icloud.com was not saved: Incoming mail (IMAP): auth — no'],
+  );
+  assert.deepEqual(heard, []);
+});
+
+test('a certificate of this computer’s own server is trusted only once the user has compared it', async () => {
+  const [one, other] = ['3f'.repeat(32), '77'.repeat(32)];
+  const host = '127.0.0.1';
+  const sent: AccountConfig['trust'][] = [];
+  const refused = (marker: TofuMarker) => `nobody vouches for it ${formatTofuMarker(marker)}`;
+  let current: TofuMarker = { state: 'unconfirmed', host, sha256: one };
+  open({
+    [IPC.accountsTest]({ trust }: AccountConfig) {
+      sent.push(trust);
+      const refusal = { status: 'failed', kind: 'certificate', detail: refused(current) };
+      return {
+        ok: false,
+        error: refused(current),
+        legs: [
+          { leg: 'incoming', ...refusal },
+          { leg: 'outgoing', ...refusal },
+        ],
+      };
+    },
+    [IPC.accountsAdd]({ trust }: AccountConfig) {
+      sent.push(trust);
+      return { ok: false, error: `Outgoing mail (SMTP): tls — ${refused(current)}` };
+    },
+  });
+  press(/^Proton Bridge/);
+  assert.deepEqual([field('Server').value, field('Port').value, field('Port', 1).value], [host, '1143', '1025']);
+  type('Email address', 'ann@proton.me');
+  type('App password', PASSWORD);
+
+  const panels = () => screen.getAllByRole('group', { name: 'Confirm the server certificate' });
+  const confirm = (panel: HTMLElement) => {
+    const trust = within(panel).getByRole<HTMLButtonElement>('button', { name: 'Trust this certificate' });
+    assert.equal(trust.disabled, true);
+    fireEvent.click(within(panel).getByRole('checkbox'));
+    fireEvent.click(trust);
+  };
+
+  press('Test connection');
+  await settle();
+  assert.equal(panels().length, 2);
+  for (const panel of panels()) assert.ok(within(panel).getByText(formatFingerprint(one)));
+  confirm(panels()[0]!);
+  assert.equal(screen.queryByRole('group', { name: 'Confirm the server certificate' }), null);
+
+  press('Add account');
+  await settle();
+  confirm(panels()[0]!);
+
+  current = { state: 'mismatch', host, sha256: other, pinned: one };
+  press('Test connection');
+  await settle();
+  assert.ok(within(panels()[1]!).getByText(/DIFFERENT/));
+  assert.ok(within(panels()[1]!).getByText(formatFingerprint(one)));
+  confirm(panels()[1]!);
+  press('Add account');
+  await settle();
+
+  const pins = (imap: string, smtp?: string) => ({
+    imap_loopback_cert_sha256: imap,
+    ...(smtp && { smtp_loopback_cert_sha256: smtp }),
+  });
+  assert.deepEqual(sent, [undefined, pins(one), pins(one, one), pins(one, other)]);
+});
+
+test('a certificate that names another computer is never a question', async () => {
+  const detail = `[tavren-tofu state=unconfirmed host=mail.example sha256=${'3f'.repeat(32)}]`;
+  const legs = [{ leg: 'incoming', status: 'failed', kind: 'certificate', detail }];
+  open({ [IPC.accountsTest]: () => ({ ok: false, error: 'refused', legs }) });
+  fillIn();
+  press('Test connection');
+  await settle();
+  assert.ok(screen.getByText(/the server's certificate isn't trusted/));
+  assert.equal(screen.queryByText('Confirm the server certificate'), null);
+});
+
+test('an edit starts from the stored servers, or says why it can’t', async () => {
+  const server = { host: 'mail.example', port: 143, security: 'starttls', username: 'ann' };
+  const row = { account_id: 'acc:a', email: 'ann@mail.example', display_name: 'Ann' };
+  const editAccount = { accountId: 'acc:a', email: row.email, displayName: 'Ann', source: 'local' } as const;
+  const sent: AccountConfig[] = [];
+  const answers = {
+    [IPC.accountsList]: () => ({ accounts: [{ ...row, server_config: { imap: server, smtp: server } }] }),
+    [IPC.accountsUpdate](config: AccountConfig) {
+      sent.push(config);
+      return { ok: true, summary: row };
+    },
+  };
+  const { heard } = open(answers, { editAccount });
+  await settle();
+  type('App password', PASSWORD);
+  press('Save changes');
+  await settle();
+  const stored = { ...server, password: PASSWORD };
+  assert.deepEqual(sent, [{ ...row, imap: stored, smtp: stored }]);
+  assert.deepEqual(heard, ['acc:a', 'closed']);
+  cleanup();
+
+  for (const [list, reason] of [
+    [() => ({ accounts: [] }), 'this mailbox is not in the account list'],
+    [() => ({ accounts: [row] }), 'this mailbox has no stored server settings'],
+    [() => 7, 'account inventory unavailable: unrecognised list shape'],
+  ] as const) {
+    open({ [IPC.accountsList]: list }, { editAccount });
+    await settle();
+    assert.ok(screen.getByText(`Couldn’t load this mailbox’s current server settings: ${reason}.`));
+    assert.ok(field('App password'));
+    cleanup();
+  }
+});
+
+test('signing in with a provider says that this build can’t, and the way through the cloud tells what failed', async () => {
+  const asked: unknown[][] = [];
+  const { heard } = open({
+    [IPC.accountsConnectProvider](...args: unknown[]) {
+      asked.push(args);
+      return asked.length === 1
+        ? { ok: false, provider: 'm365', reason: 'not_signed_in' }
+        : { ok: true, provider: 'm365', opened: true };
+    },
+  });
+  press(/^Microsoft 365/);
+  await settle();
+  assert.equal(screen.getByRole<HTMLButtonElement>('button', { name: /^Connect directly/ }).disabled, true);
+  assert.ok(screen.getByText(/Check that you allowed Tavren Mail access/));
+  type('Shared / delegated mailbox', 'sales@company.example');
+  assert.ok(screen.getByText(/Ask your admin, or use IMAP below/));
+  type('Shared / delegated mailbox', '');
+
+  fireEvent.click(screen.getByText('Connect through Tavren'));
+  await settle();
+  assert.equal(screen.getByRole('alert').textContent, 'Sign in to Tavren first, then add this account.');
+  press('Try again');
+  await settle();
+  assert.ok(screen.getByText(/Continue in your browser to sign in with Microsoft/));
+  press('Done');
+  await settle();
+  assert.deepEqual(asked, [['m365'], ['m365']]);
+  assert.deepEqual(heard, ['refreshed', 'closed']);
+});

@@ -1,0 +1,62 @@
+// @vitest-environment jsdom
+import assert from 'node:assert/strict';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, test } from 'vitest';
+import type { AddCalendarAccountRequest } from '../../../bridge/channels.ts';
+import { BLANK_CALENDAR_FORM, type AddCalendarResult, calendarRequestOf } from './calendarAccount.ts';
+import { CalendarAccountSetup } from './CalendarAccountSetup.tsx';
+
+afterEach(cleanup);
+
+const type = (label: string, value: string) => fireEvent.change(screen.getByLabelText(label), { target: { value } });
+const submit = () => screen.getByRole<HTMLButtonElement>('button', { name: 'Add calendar' });
+
+test('a calendar’s password leaves the page with the request, whatever comes of it', async () => {
+  const sent: AddCalendarAccountRequest[] = [];
+  const added: string[] = [];
+  let answer: AddCalendarResult = { ok: false, reason: 'intent_expired' };
+  const add = async (request: AddCalendarAccountRequest) => {
+    sent.push(request);
+    return answer;
+  };
+  render(<CalendarAccountSetup bridge={{ add }} onAdded={(accountId) => added.push(accountId)} />);
+  type('Email', 'ann@harbour.example');
+  type('App password / bearer', 'secret');
+  type('CalDAV server', 'http://dav.example');
+  assert.equal(submit().disabled, true);
+  type('CalDAV server', ' https://dav.example/ann ');
+  await act(async () => fireEvent.click(submit()));
+  assert.ok(screen.getByText('Could not confirm this change. Try again.'));
+  assert.equal(screen.getByLabelText<HTMLInputElement>('App password / bearer').value, '');
+
+  answer = { ok: true, account: { accountId: 'cal:1' } };
+  await act(async () => fireEvent.click(submit()));
+  assert.deepEqual(
+    sent.map(({ calendarUrl, credential }) => [calendarUrl, credential]),
+    [
+      ['https://dav.example/ann', 'secret'],
+      ['https://dav.example/ann', ''],
+    ],
+  );
+  assert.deepEqual(added, ['cal:1']);
+  assert.equal(screen.getByLabelText<HTMLInputElement>('Email').value, '');
+});
+
+test('a public feed of Proton’s is read-only and needs no password', () => {
+  const form = { ...BLANK_CALENDAR_FORM, calendarUrl: 'https://c.example/x', publicFeed: true, writeEnabled: true };
+  const facts = ({ calendarUrl, credential, writeEnabled }: AddCalendarAccountRequest) => [
+    calendarUrl,
+    credential,
+    writeEnabled,
+  ];
+  assert.deepEqual(facts(calendarRequestOf({ ...form, provider: 'proton' })), [
+    'https://c.example/x#tavren-public',
+    'public',
+    false,
+  ]);
+  assert.deepEqual(facts(calendarRequestOf({ ...form, fullSync: true })), [
+    'https://c.example/x#tavren-full',
+    '',
+    true,
+  ]);
+});

@@ -1,0 +1,120 @@
+/** Adds a calendar that has an address of its own. */
+import { useState, type FormEvent } from 'react';
+import { Banner } from '../design/Banner.tsx';
+import { Button } from '../design/Button.tsx';
+import { Checkbox } from '../design/Choice.tsx';
+import { Select, TextField } from '../design/Field.tsx';
+import {
+  BLANK_CALENDAR_FORM,
+  calendarAccountsBridge,
+  type CalendarAccountsBridge,
+  calendarFailureCopy,
+  type CalendarForm,
+  calendarRequestOf,
+  isCalendarFormComplete,
+} from './calendarAccount.ts';
+
+const PROVIDERS = [
+  { value: 'caldav', label: 'CalDAV' },
+  { value: 'proton', label: 'Proton Calendar' },
+];
+
+export interface CalendarAccountSetupProps {
+  onAdded?(accountId: string): void;
+  bridge?: CalendarAccountsBridge;
+}
+
+export function CalendarAccountSetup({ onAdded, bridge }: CalendarAccountSetupProps) {
+  const [form, setForm] = useState(BLANK_CALENDAR_FORM);
+  const [isSaving, setSaving] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const isProton = form.provider === 'proton';
+  const change = (part: Partial<CalendarForm>) => setForm((current) => ({ ...current, ...part }));
+  const field = (name: 'email' | 'displayName' | 'calendarUrl' | 'credential') => ({
+    value: form[name],
+    readOnly: isSaving,
+    autoComplete: 'off',
+    onChange: (event: { target: HTMLInputElement }) => change({ [name]: event.target.value }),
+  });
+
+  const submit = async (event: FormEvent) => {
+    event.preventDefault();
+    if (isSaving || !isCalendarFormComplete(form)) return;
+    const { add, unavailableReason } = bridge ?? calendarAccountsBridge();
+    if (!add) {
+      setError(unavailableReason ?? 'Calendar account add is unavailable (bridge not wired).');
+      return;
+    }
+    setSaving(true);
+    setError(null);
+    const answer = await add(calendarRequestOf(form)).catch(() => null);
+    setSaving(false);
+    if (answer?.ok) {
+      setForm(BLANK_CALENDAR_FORM);
+      onAdded?.(answer.account.accountId);
+      return;
+    }
+    // No secret stays in the page, whatever came of it.
+    change({ credential: '' });
+    setError(answer ? calendarFailureCopy(answer.reason) : 'Could not add the calendar account.');
+  };
+
+  return (
+    <form className="tavren-calendar-setup" noValidate autoComplete="off" onSubmit={(event) => void submit(event)}>
+      <h2>Add a calendar</h2>
+      {error && <Banner tone="danger">{error}</Banner>}
+      <Select
+        label="Calendar provider"
+        options={PROVIDERS}
+        value={form.provider}
+        onChange={(provider) => change({ provider: provider as CalendarForm['provider'] })}
+      />
+      <TextField label="Email" type="email" {...field('email')} />
+      <TextField label="Display name" hint="Optional." {...field('displayName')} />
+      <TextField
+        label={isProton ? 'Calendar link' : 'CalDAV server'}
+        type="url"
+        placeholder="https://"
+        hint={
+          isProton
+            ? 'The link that Proton Calendar makes when you share a calendar.'
+            : 'The server, or one calendar on it.'
+        }
+        {...field('calendarUrl')}
+      />
+      <TextField
+        label="App password / bearer"
+        type="password"
+        hint="Your credential is stored encrypted on this device."
+        {...field('credential')}
+      />
+      <div className="tavren-calendar-options">
+        {isProton && (
+          <Checkbox
+            label="This is a public feed"
+            hint="It needs no password."
+            isChecked={form.publicFeed}
+            onChange={(publicFeed) => change({ publicFeed })}
+          />
+        )}
+        {!isProton && (
+          <Checkbox
+            label="Allow changes to this calendar"
+            hint="Each change is still confirmed by you."
+            isChecked={form.writeEnabled}
+            onChange={(writeEnabled) => change({ writeEnabled })}
+          />
+        )}
+        <Checkbox
+          label="Download everything again"
+          hint="Slower, for servers that leave out changes."
+          isChecked={form.fullSync}
+          onChange={(fullSync) => change({ fullSync })}
+        />
+      </div>
+      <Button type="submit" look="primary" disabled={!isCalendarFormComplete(form)} isBusy={isSaving}>
+        Add calendar
+      </Button>
+    </form>
+  );
+}

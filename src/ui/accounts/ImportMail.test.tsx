@@ -1,0 +1,144 @@
+// @vitest-environment jsdom
+import assert from 'node:assert/strict';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, test } from 'vitest';
+import { IPC } from '../../../bridge/channels.ts';
+import { installTestBridge } from '../testBridge.ts';
+import {
+  importProgressPercent,
+  INITIAL_IMPORT_PROGRESS,
+  IMPORT_CANCELLED_MESSAGE,
+  IMPORT_PATH_UNRESOLVED_MESSAGE,
+} from './importProgress.ts';
+import { ImportMail } from './ImportMail.tsx';
+import { makeImportRunner } from './importRunner.ts';
+import { detectImportFormat, pickedFolder } from './importSource.ts';
+
+afterEach(cleanup);
+
+const PATH = '/home/ann/old.mbox';
+const progress = (change: object) => ({
+  event: 'import_progress',
+  request_id: 4,
+  phase: 'importing',
+  messages_done: 3,
+  messages_total: 10,
+  imported: 2,
+  skipped: 1,
+  failed: 0,
+  current_file: 'old.mbox',
+  bytes_done: 0,
+  bytes_total: 0,
+  eta_secs: null,
+  ...change,
+});
+const ended = (ok: boolean, error: string | null = null) => ({ event: 'task_result', request_id: 4, ok, error });
+const settle = () => act(() => new Promise((done) => setTimeout(done, 0)));
+const press = async (name: string) => {
+  fireEvent.click(screen.getByRole('button', { name }));
+  await settle();
+};
+
+async function begin(answers: Parameters<typeof installTestBridge>[0] = {}) {
+  const calls: unknown[][] = [];
+  const { push } = installTestBridge({
+    [IPC.accountsPickImportSource]: () => ({ path: PATH, label: 'old.mbox', isDirectory: false }),
+    [IPC.accountsStartImport](...args: unknown[]) {
+      calls.push(args);
+      return { accepted: true, requestId: 4 };
+    },
+    ...answers,
+  });
+  const view = render(<ImportMail onStartImport={makeImportRunner('acc:a')} />);
+  await press('Choose mail…');
+  await press('Import into Imported folder');
+  const report = async (event: object) => {
+    act(() => push(IPC.engineEvent, event));
+    await settle();
+  };
+  return { calls, report, view };
+}
+
+test('an import shows the engine’s own counts, from the first message to the last', async () => {
+  const { calls, report } = await begin();
+  assert.deepEqual(calls, [['acc:a', PATH]]);
+  await report(progress({ request_id: 5, messages_done: 9 }));
+  await report(progress({}));
+  assert.equal(screen.getByRole('progressbar').getAttribute('aria-valuenow'), '30');
+  assert.ok(screen.getByText('Importing 3 of 10 messages'));
+  await report(progress({ messages_done: 10, imported: 7, skipped: 2, failed: 1 }));
+  await report({ ...ended(false), request_id: 5 });
+  await report(ended(true));
+  for (const text of ['Import complete', '7 imported', '2 skipped (already present)', '1 failed']) {
+    assert.ok(screen.getByText(text), text);
+  }
+  await report(progress({ imported: 99 }));
+  assert.ok(screen.getByText('7 imported'));
+});
+
+test('a cancelled or failed import never looks complete', async () => {
+  let cancelAnswer: object = { ok: false, error: 'engine unavailable' };
+  const { report } = await begin({ [IPC.accountsCancelImport]: () => cancelAnswer });
+  await press('Cancel import');
+  assert.ok(screen.getByText('Couldn’t cancel the import: engine unavailable'));
+  cancelAnswer = { ok: true };
+  await press('Cancel import');
+  assert.equal(screen.queryByText(/Couldn’t cancel/), null);
+  await report(progress({ phase: 'cancelled' }));
+  await report(ended(false, 'cancelled'));
+  assert.ok(screen.getByText(IMPORT_CANCELLED_MESSAGE));
+
+  await press('Import into Imported folder');
+  await report(ended(false, 'disk full'));
+  assert.ok(screen.getByText('disk full'));
+  assert.equal(screen.queryByText(/Import complete/), null);
+  cleanup();
+
+  await begin({ [IPC.accountsStartImport]: () => ({ accepted: false, error: 'missing source' }) });
+  assert.ok(screen.getByText('missing source'));
+});
+
+test('closing the page stops following an import without cancelling it', async () => {
+  const cancelled: unknown[] = [];
+  const { report, view } = await begin({ [IPC.accountsCancelImport]: (id: string) => cancelled.push(id) });
+  view.unmount();
+  await report(ended(true));
+  assert.deepEqual(cancelled, []);
+});
+
+test('nothing is sent for a choice without an absolute path, nor where there is nobody to import', async () => {
+  installTestBridge();
+  render(<ImportMail onStartImport={makeImportRunner('acc:a')} />);
+  fireEvent.change(screen.getByLabelText('Mail file'), { target: { files: [new File([''], 'old.mbox')] } });
+  assert.ok(screen.getByText(IMPORT_PATH_UNRESOLVED_MESSAGE));
+  const importButton = () => screen.getByRole<HTMLButtonElement>('button', { name: 'Import into Imported folder' });
+  assert.equal(importButton().disabled, true);
+  cleanup();
+
+  render(<ImportMail />);
+  assert.ok(screen.getByText(/nothing has been imported/));
+  assert.equal(importButton().disabled, true);
+});
+
+test('tells what a choice seems to be, and where a chosen folder is', () => {
+  const formats = [
+    detectImportFormat('old.MBOX'),
+    detectImportFormat('note.eml'),
+    detectImportFormat('Inbox'),
+    detectImportFormat('photo.jpg'),
+    detectImportFormat('Mail', { isDirectory: true, childNames: ['cur', 'new'] }),
+    detectImportFormat('Mail', { isDirectory: true, childNames: ['a.eml'] }),
+  ];
+  assert.deepEqual(formats, ['mbox', 'eml', 'mbox', 'unknown', 'maildir', 'eml-dir']);
+
+  const file = Object.assign(new File([''], '1'), { webkitRelativePath: 'Mail/cur/1' });
+  const folder = (path: string) => pickedFolder([file], () => path);
+  assert.deepEqual(folder('/home/ann/Mail/cur/1'), { label: 'Mail', path: '/home/ann/Mail', format: 'maildir' });
+  assert.equal(folder('C:\\Users\\Ann\\Mail\\cur\\1')?.path, 'C:\\Users\\Ann\\Mail');
+
+  const state = { ...INITIAL_IMPORT_PROGRESS, bytesDone: 50, bytesTotal: 200 };
+  assert.deepEqual(
+    [importProgressPercent(state), importProgressPercent({ ...state, bytesTotal: undefined })],
+    [25, null],
+  );
+});

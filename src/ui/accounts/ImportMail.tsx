@@ -1,0 +1,205 @@
+/** Brings mail from files on this computer into a mailbox. */
+import { useEffect, useReducer, useRef, useState, type ChangeEvent } from 'react';
+import { getBridge } from '../bridge/bridge.ts';
+import { Banner } from '../design/Banner.tsx';
+import { Button } from '../design/Button.tsx';
+import { ProgressBar } from '../design/ProgressBar.tsx';
+import { VisuallyHidden } from '../design/VisuallyHidden.tsx';
+import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
+import { faultText } from './faultText.ts';
+import {
+  countOfTotal,
+  IMPORT_PATH_UNRESOLVED_MESSAGE,
+  IMPORT_UNAVAILABLE_MESSAGE,
+  importMailSurface,
+  importProgressPercent,
+  type ImportProgressState,
+  INITIAL_IMPORT_PROGRESS,
+  reduceImportProgress,
+} from './importProgress.ts';
+import type { ImportRunner, StartImport } from './importRunner.ts';
+import { detectImportFormat, pickedFile, pickedFolder, type PickedSource } from './importSource.ts';
+
+export interface ImportMailProps {
+  /** Absent where no mail can be imported. */
+  onStartImport?: StartImport;
+  onSkip?(): void;
+}
+
+export function ImportMail({ onStartImport, onSkip }: ImportMailProps) {
+  const [state, dispatch] = useReducer(reduceImportProgress, INITIAL_IMPORT_PROGRESS);
+  const [cancelFault, setCancelFault] = useState<string | null>(null);
+  const [pickFault, setPickFault] = useState<string | null>(null);
+  const runnerRef = useRef<ImportRunner | null>(null);
+  const isOpenRef = useRef(true);
+  const fileInputRef = useRef<HTMLInputElement>(null);
+  const folderInputRef = useRef<HTMLInputElement>(null);
+  const surface = importMailSurface(state, onStartImport !== undefined);
+  const isRunning = state.phase === 'running';
+
+  useEffect(() => {
+    isOpenRef.current = true;
+    return () => {
+      isOpenRef.current = false;
+      runnerRef.current?.dispose?.();
+    };
+  }, []);
+
+  const select = (picked: PickedSource | null) => {
+    setPickFault(null);
+    if (picked) dispatch({ type: 'select', ...picked });
+  };
+  const pathOfFile = (file: File) => getBridge().accounts.getPathForFile(file);
+
+  const chooseMail = async () => {
+    try {
+      const picked = await getBridge().accounts.pickImportSource();
+      if (!picked) return;
+      const { label, path, isDirectory } = picked;
+      select({ label, path, format: detectImportFormat(label, { isDirectory }) });
+    } catch (error) {
+      setPickFault(faultText(error, 'The dialog to choose mail could not be opened.'));
+    }
+  };
+  const takeFile = ({ target }: ChangeEvent<HTMLInputElement>) => {
+    const [file] = target.files ?? [];
+    if (file) select(pickedFile(file, pathOfFile));
+    target.value = '';
+  };
+  const takeFolder = ({ target }: ChangeEvent<HTMLInputElement>) => {
+    select(pickedFolder([...(target.files ?? [])], pathOfFile));
+    // The same folder can then be picked again.
+    target.value = '';
+  };
+
+  const start = async () => {
+    const { sourceLabel, format } = state;
+    if (!sourceLabel || format === 'unknown' || isRunning) return;
+    const path = state.sourcePath.trim();
+    if (!onStartImport || !path) {
+      dispatch({ type: 'error', message: onStartImport ? IMPORT_PATH_UNRESOLVED_MESSAGE : IMPORT_UNAVAILABLE_MESSAGE });
+      return;
+    }
+    dispatch({ type: 'start' });
+    setCancelFault(null);
+    let runner: ImportRunner | undefined;
+    let unsubscribe = () => {};
+    try {
+      runner = await onStartImport({ path, format });
+      if (!isOpenRef.current) return;
+      runnerRef.current = runner;
+      unsubscribe = runner.subscribe((tick) => dispatch({ type: 'tick', tick }));
+      const counts = await runner.done;
+      if (isOpenRef.current) dispatch({ type: 'complete', ...counts });
+    } catch (error) {
+      if (isOpenRef.current) dispatch({ type: 'error', message: faultText(error, 'Import failed') });
+    } finally {
+      unsubscribe();
+      runner?.dispose?.();
+      runnerRef.current = null;
+    }
+  };
+
+  const cancel = async () => {
+    try {
+      const answer = await runnerRef.current?.cancel();
+      setCancelFault(answer?.ok === false ? (answer.error ?? 'unknown error') : null);
+    } catch (error) {
+      setCancelFault(faultText(error, 'unknown error'));
+    }
+  };
+
+  return (
+    <section className="tavren-import" aria-label={surface.title}>
+      <h2>{surface.title}</h2>
+      <p className="tavren-step-note">{surface.subtitle}</p>
+      {surface.unavailableNote && <Banner tone="info">{surface.unavailableNote}</Banner>}
+      <div className="tavren-import-pickers">
+        <Button icon="import" disabled={isRunning} onClick={() => void chooseMail()}>
+          Choose mail…
+        </Button>
+        <Button icon="file" disabled={isRunning} onClick={() => fileInputRef.current?.click()}>
+          Choose file…
+        </Button>
+        <Button icon="folder" disabled={isRunning} onClick={() => folderInputRef.current?.click()}>
+          Choose folder…
+        </Button>
+        <input ref={fileInputRef} type="file" hidden aria-label="Mail file" onChange={takeFile} />
+        <input
+          ref={folderInputRef}
+          type="file"
+          hidden
+          multiple
+          aria-label="Mail folder"
+          {...{ webkitdirectory: '' }}
+          onChange={takeFolder}
+        />
+      </div>
+      {pickFault && <Banner tone="danger">{pickFault}</Banner>}
+      <ImportStatus state={state} />
+      <VisuallyHidden>
+        <span role={surface.status.role} aria-live={surface.status.live}>
+          {surface.announcement}
+        </span>
+      </VisuallyHidden>
+      {cancelFault && <Banner tone="danger">{`Couldn’t cancel the import: ${cancelFault}`}</Banner>}
+      <div className="tavren-import-actions">
+        {onSkip && (
+          <Button look="quiet" onClick={onSkip}>
+            Skip for now
+          </Button>
+        )}
+        {isRunning && <Button onClick={() => void cancel()}>Cancel import</Button>}
+        <Button look="primary" disabled={!surface.canImport} onClick={() => void start()}>
+          {surface.importLabel}
+        </Button>
+      </div>
+    </section>
+  );
+}
+
+function ImportStatus({ state }: { state: ImportProgressState }) {
+  const { phase, sourceLabel, sourcePath, format, currentFile, imported, skipped, failed, error } = state;
+  const percent = importProgressPercent(state);
+  if (phase === 'running') {
+    return (
+      <div>
+        <ProgressBar
+          label={`Importing ${sourceLabel}`}
+          share={percent === null ? null : percent / 100}
+          detail={countOfTotal(state)}
+        />
+        {currentFile && <p className="tavren-import-file">{currentFile}</p>}
+      </div>
+    );
+  }
+  if (phase === 'done') {
+    return (
+      <div>
+        <ProgressBar label="Import complete" share={1} />
+        <ul className="tavren-import-counts">
+          <li>{`${imported} imported`}</li>
+          <li>{`${skipped} skipped (already present)`}</li>
+          <li>{`${failed} failed`}</li>
+        </ul>
+      </div>
+    );
+  }
+  return (
+    <>
+      {sourceLabel && (
+        <p className="tavren-import-source">
+          <TavrenIcon name={format === 'eml' || format === 'mbox' ? 'file' : 'folder'} />
+          {sourceLabel}
+        </p>
+      )}
+      {sourceLabel && !sourcePath && phase === 'idle' && (
+        <Banner tone="warning">{IMPORT_PATH_UNRESOLVED_MESSAGE}</Banner>
+      )}
+      {sourceLabel && format === 'unknown' && (
+        <Banner tone="warning">This file isn’t mail that can be imported. Choose an mbox or .eml file.</Banner>
+      )}
+      {phase === 'failed' && <Banner tone="danger">{error}</Banner>}
+    </>
+  );
+}

@@ -1,0 +1,101 @@
+/** Changes to connected mailboxes: saving an edited one, and moving one from the cloud onto this device. */
+import type { AddAccountResult, BrokeredMigrationRunResult, DisplayNameOverrides } from '../../../bridge/accounts.ts';
+import { accountIdForEmail, type AccountConfig, type AccountId, type OAuthProvider } from '../../engine/accounts.ts';
+import { getBridge } from '../bridge/bridge.ts';
+import { faultText } from './faultText.ts';
+
+export const ACCOUNTS_UPDATE_UNAVAILABLE =
+  'Editing a mailbox is not available in this build (tavren:accounts:update is not registered).';
+
+export interface UpdatePort {
+  update?(config: AccountConfig): Promise<AddAccountResult>;
+}
+
+export async function invokeAccountsUpdate(
+  config: AccountConfig,
+  accounts: UpdatePort = getBridge().accounts,
+): Promise<AddAccountResult> {
+  return accounts.update?.(config) ?? { ok: false, error: ACCOUNTS_UPDATE_UNAVAILABLE };
+}
+
+export type RekeyResult = { ok: true } | { ok: false; reason: string; detail?: string };
+export type SwitchResult = { ok: true; accountId: AccountId } | { ok: false; reason: string; detail?: string };
+
+export interface SwitchInput {
+  platformId: AccountId;
+  provider: OAuthProvider;
+  email: string;
+  displayName?: string | null;
+}
+
+export interface SwitchPorts {
+  rekey(fromId: AccountId, toId: AccountId): Promise<RekeyResult>;
+  rekeyDisplayName?(fromId: AccountId, toId: AccountId): Promise<void>;
+}
+
+/** The mailbox keeps its local mail and changes only its id. Nothing is connected anew and nothing is removed. */
+export async function switchPlatformAccountToOnDevice(
+  input: SwitchInput,
+  { rekey, rekeyDisplayName }: SwitchPorts,
+): Promise<SwitchResult> {
+  const platformId = input.platformId.trim();
+  const email = input.email.trim();
+  if (!platformId || !email) return { ok: false, reason: 'invalid_request' };
+  const accountId = accountIdForEmail(email);
+  const rekeyed = await rekey(platformId, accountId).catch(rekeyFault);
+  if (!rekeyed.ok) return rekeyed;
+  // The mailbox has moved by now, with or without its label.
+  await rekeyDisplayName?.(platformId, accountId).catch(() => {});
+  return { ok: true, accountId };
+}
+
+const rekeyFault = (error: unknown): RekeyResult => ({
+  ok: false,
+  reason: 'rekey_failed',
+  detail: faultText(error, 'unknown error'),
+});
+
+export interface MigrationPort {
+  migrationRun?(platformId: AccountId): Promise<BrokeredMigrationRunResult>;
+}
+
+/** What comes after the re-keying, checking it and ending the cloud's access, doesn't undo it when it fails. */
+const REKEYED_OUTCOMES = new Set(['migrated', 'already_migrated', 'verified_pending_revoke']);
+
+export function rekeyThroughMigration(accounts: MigrationPort) {
+  return async (fromId: AccountId, _toId?: AccountId): Promise<RekeyResult> => {
+    if (!fromId.trim()) return { ok: false, reason: 'invalid_request' };
+    if (!accounts.migrationRun) return { ok: false, reason: 'rekey_unavailable', detail: 'migration_not_wired' };
+    try {
+      const { ok, outcome, detail } = await accounts.migrationRun(fromId);
+      if (ok || REKEYED_OUTCOMES.has(outcome) || detail?.startsWith('verify_failed')) return { ok: true };
+      return { ok: false, reason: outcome, ...(detail !== undefined && { detail }) };
+    } catch (error) {
+      return rekeyFault(error);
+    }
+  };
+}
+
+export interface DisplayNamePort {
+  getDisplayNameOverrides(): Promise<DisplayNameOverrides>;
+  setDisplayName(accountId: AccountId, name: string): Promise<DisplayNameOverrides>;
+}
+
+export async function moveDisplayNameOverride(
+  fromId: AccountId,
+  toId: AccountId,
+  accounts: DisplayNamePort,
+): Promise<void> {
+  const name = (await accounts.getDisplayNameOverrides())[fromId];
+  if (!name) return;
+  await accounts.setDisplayName(toId, name);
+  await accounts.setDisplayName(fromId, '');
+}
+
+/** Both, over the bridge, as the edit button and the set-up dialog need them. */
+export function switchPorts(accounts: MigrationPort & DisplayNamePort): SwitchPorts {
+  return {
+    rekey: rekeyThroughMigration(accounts),
+    rekeyDisplayName: (fromId, toId) => moveDisplayNameOverride(fromId, toId, accounts),
+  };
+}

@@ -1,0 +1,108 @@
+/** The rules by which a calendar's form becomes a request, and what a refusal means. */
+import type { AddCalendarAccountRequest } from '../../../bridge/channels.ts';
+import { fieldsOf } from '../../../bridge/values.ts';
+import type { AccountId } from '../../engine/accounts.ts';
+import { getBridge } from '../bridge/bridge.ts';
+import { isEmailAddress } from './accountForm.ts';
+
+export interface CalendarForm {
+  provider: 'caldav' | 'proton';
+  email: string;
+  displayName: string;
+  calendarUrl: string;
+  credential: string;
+  publicFeed: boolean;
+  fullSync: boolean;
+  writeEnabled: boolean;
+}
+
+export const BLANK_CALENDAR_FORM: CalendarForm = {
+  provider: 'caldav',
+  email: '',
+  displayName: '',
+  calendarUrl: '',
+  credential: '',
+  publicFeed: false,
+  fullSync: false,
+  writeEnabled: false,
+};
+
+export type AddCalendarResult = { ok: true; account: { accountId: AccountId } } | { ok: false; reason: string };
+
+export interface CalendarAccountsBridge {
+  listAccounts?(): Promise<unknown>;
+  setWriteEnabled?(request: { accountId: AccountId; writeEnabled: boolean }): Promise<unknown>;
+  add?(request: AddCalendarAccountRequest): Promise<AddCalendarResult>;
+  /** Why there is no `add`. */
+  unavailableReason?: string;
+}
+
+export function calendarAccountsBridge(): CalendarAccountsBridge {
+  const { listAccounts, setWriteEnabled, addAccount } = getBridge().calendar;
+  return {
+    listAccounts,
+    setWriteEnabled,
+    async add(request) {
+      const { ok, account, reason } = fieldsOf(await addAccount(request));
+      const { accountId } = fieldsOf(account);
+      if (ok === true && typeof accountId === 'string') return { ok, account: { accountId } };
+      return { ok: false, reason: typeof reason === 'string' ? reason : 'no_answer' };
+    },
+  };
+}
+
+/** The engine reads these marks from the address's end. */
+export function calendarUrlWithFlags(url: string, flags: { publicFeed?: boolean; fullSync?: boolean }): string {
+  return `${url}${flags.fullSync ? '#tavren-full' : ''}${flags.publicFeed ? '#tavren-public' : ''}`;
+}
+
+const isPublicFeed = ({ provider, publicFeed }: Pick<CalendarForm, 'provider' | 'publicFeed'>) =>
+  provider === 'proton' && publicFeed;
+
+export function calendarCredentialForSubmit(
+  form: Pick<CalendarForm, 'provider' | 'publicFeed' | 'credential'>,
+): string {
+  return isPublicFeed(form) && form.credential.trim() === '' ? 'public' : form.credential;
+}
+
+export function isCalendarFormComplete(form: CalendarForm): boolean {
+  const isSecure = URL.parse(form.calendarUrl.trim())?.protocol === 'https:';
+  // A server that asks for no password is the user's affair; a private feed of Proton's can't be read without its key.
+  const hasCredential = form.provider === 'caldav' || calendarCredentialForSubmit(form).trim() !== '';
+  return isSecure && hasCredential && isEmailAddress(form.email);
+}
+
+export function calendarRequestOf(form: CalendarForm): AddCalendarAccountRequest {
+  return {
+    provider: form.provider,
+    displayName: form.displayName.trim(),
+    email: form.email.trim(),
+    calendarUrl: calendarUrlWithFlags(form.calendarUrl.trim(), {
+      fullSync: form.fullSync,
+      publicFeed: isPublicFeed(form),
+    }),
+    credential: calendarCredentialForSubmit(form),
+    writeEnabled: form.provider === 'caldav' && form.writeEnabled,
+  };
+}
+
+export function calendarFailureCopy(reason: string): string {
+  switch (reason) {
+    case 'bridge_unavailable':
+    case 'engine_unavailable':
+      return 'Calendar account add is unavailable (engine offline or not wired).';
+    case 'provider_read_only':
+      return 'This calendar provider is read-only and cannot enable writes.';
+    case 'invalid_url':
+    case 'calendar_url_required':
+      return 'Enter a valid HTTPS calendar URL.';
+    case 'credential_required':
+      return 'A credential is required.';
+    case 'email_required':
+      return 'Email is required.';
+    default:
+      return reason.startsWith('intent_')
+        ? 'Could not confirm this change. Try again.'
+        : `Could not add calendar: ${reason}`;
+  }
+}

@@ -1,0 +1,223 @@
+/**
+ * Tests and saves a mailbox with a password. The servers are asked once a save: the main process does that before it
+ * keeps anything, and only the user's own "Test connection" asks them besides.
+ */
+import type { AddAccountResult, ProbeLeg } from '../../../bridge/accounts.ts';
+import type { AccountConfig, AccountId } from '../../engine/accounts.ts';
+import type { TavrenBridge } from '../bridge/bridge.ts';
+import { createStore } from '../createStore.ts';
+import { invokeAccountsUpdate } from './accountEdits.ts';
+import {
+  accountConfigOf,
+  BLANK_FORM,
+  type AccountForm,
+  type FieldName,
+  formOfAccount,
+  type StoredAccount,
+} from './accountForm.ts';
+import { parseAccountsList } from './accountsList.ts';
+import type { EditedAccount, SetupBridge } from './accountSetup.ts';
+import { faultText } from './faultText.ts';
+import {
+  type CertificateQuestion,
+  mendingFieldOfSave,
+  mendingFieldOfTest,
+  questionsOfSave,
+  questionsOfTest,
+  trustCertificate,
+  withoutMarker,
+} from './serverVerdict.ts';
+
+export type ServerOutcome =
+  | { kind: 'passed'; legs?: ProbeLeg[] }
+  | {
+      kind: 'refused';
+      by: 'test' | 'save';
+      message: string;
+      legs?: ProbeLeg[];
+      questions: CertificateQuestion[];
+      /** The field that can mend it. */
+      mendIn?: FieldName;
+    };
+
+export interface ImapSetupState {
+  form: AccountForm;
+  /** The account that is edited, as the main process knows it. A new one has none. */
+  stored?: StoredAccount;
+  work: 'idle' | 'testing' | 'saving';
+  outcome: ServerOutcome | null;
+  /** Faults stand beside their fields only once the user has tried to go on. */
+  isAttempted: boolean;
+  /** Why the stored servers of an edited account are not in the form. */
+  prefillFault: string | null;
+  /** Given once the mailbox is kept. */
+  savedAccountId: AccountId | null;
+}
+
+export interface ImapSetupPorts {
+  accounts: Pick<TavrenBridge['accounts'], 'add' | 'test'> &
+    Partial<Pick<TavrenBridge['accounts'], 'update'>> &
+    Pick<SetupBridge['accounts'], 'list'>;
+  live: SetupBridge['live'];
+  /** Tells of a failure that the form can no longer show. */
+  reportLate(message: string): void;
+}
+
+export type ImapSetup = ReturnType<typeof createImapSetup>;
+
+export function createImapSetup(ports: ImapSetupPorts, form: AccountForm, edited?: EditedAccount) {
+  const { accounts, live, reportLate } = ports;
+  const { snapshot, subscribe, set } = createStore<ImapSetupState>({
+    form,
+    stored: edited && { accountId: edited.accountId },
+    work: 'idle',
+    outcome: null,
+    isAttempted: false,
+    prefillFault: null,
+    savedAccountId: null,
+  });
+  const update = (change: Partial<ImapSetupState>) => set({ ...snapshot(), ...change });
+  /** What the form still waits for. An answer to anything else comes too late. */
+  let current: object | null = null;
+  let endWatch = () => {};
+
+  async function prefill({ accountId }: EditedAccount): Promise<void> {
+    const asked = (current = {});
+    const result = await readStoredForm(accountId);
+    if (current !== asked) return;
+    current = null;
+    if (typeof result === 'string') {
+      update({ prefillFault: result });
+      return;
+    }
+    const { password } = snapshot().form.imap;
+    update({
+      form: { ...result.form, imap: { ...result.form.imap, password } },
+      stored: { accountId, trust: result.trust },
+    });
+  }
+
+  async function readStoredForm(accountId: AccountId) {
+    try {
+      if (!accounts.list) return 'the account list is not available';
+      const row = parseAccountsList(await accounts.list()).accounts.find(({ account_id }) => account_id === accountId);
+      if (!row) return 'this mailbox is not in the account list';
+      return row.server_config
+        ? { form: formOfAccount(row), trust: row.trust }
+        : 'this mailbox has no stored server settings';
+    } catch (error) {
+      return faultText(error, 'the account list is not available');
+    }
+  }
+
+  /** The engine may report a new mailbox before or after the answer to the request that added it. */
+  function watchForAdded(accountId: AccountId, onUp: () => void): () => void {
+    // The engine knows a mailbox that is edited already: what it says of it proves nothing about the new settings.
+    if (edited || !live.onEngineEvent) return () => {};
+    return live.onEngineEvent((event) => {
+      const isUp = event.event === 'account_state' && event.state.state === 'added' && event.account_id === accountId;
+      if (isUp) onUp();
+    });
+  }
+
+  function configToSend(): AccountConfig | null {
+    const { form, stored, work } = snapshot();
+    if (work !== 'idle') return null;
+    const config = accountConfigOf(form, stored);
+    if (!config) update({ isAttempted: true });
+    return config;
+  }
+
+  async function askToSave(config: AccountConfig): Promise<AddAccountResult> {
+    try {
+      return await (edited ? invokeAccountsUpdate(config, accounts) : accounts.add(config));
+    } catch (error) {
+      return { ok: false, error: faultText(error, `Could not ${edited ? 'update' : 'add'} the account.`) };
+    }
+  }
+
+  return {
+    snapshot,
+    subscribe,
+    /** Begins when the form appears; the returned function ends it, and no answer reaches the form after that. */
+    open(): () => void {
+      if (edited) void prefill(edited);
+      return () => {
+        current = null;
+        endWatch();
+      };
+    },
+
+    change(form: AccountForm): void {
+      const { work, outcome } = snapshot();
+      if (work === 'saving') return;
+      // What the servers said holds for what was asked, not for what stands there now.
+      if (work === 'testing') current = null;
+      update({ form, work: 'idle', outcome: outcome?.kind === 'refused' && outcome.by === 'save' ? outcome : null });
+    },
+
+    trust(question: CertificateQuestion): void {
+      if (snapshot().work === 'idle') update({ form: trustCertificate(snapshot().form, question), outcome: null });
+    },
+
+    async test(): Promise<void> {
+      const config = configToSend();
+      if (!config) return;
+      const asked = (current = {});
+      update({ work: 'testing', outcome: null });
+      const answer = await accounts.test(config).catch((error: unknown) => ({
+        ok: false as const,
+        error: faultText(error, 'The test failed.'),
+        legs: undefined,
+      }));
+      if (current !== asked) return;
+      const { legs } = answer;
+      update({
+        work: 'idle',
+        outcome: answer.ok
+          ? { kind: 'passed', legs }
+          : {
+              kind: 'refused',
+              by: 'test',
+              message: withoutMarker(answer.error),
+              legs,
+              questions: questionsOfTest(legs),
+              mendIn: mendingFieldOfTest(legs),
+            },
+      });
+    },
+
+    async save(): Promise<void> {
+      const config = configToSend();
+      if (!config) return;
+      const asked = (current = {});
+      const succeed = (accountId: AccountId) => {
+        if (current !== asked) return;
+        current = null;
+        // No password outlives the save in the page.
+        update({ form: BLANK_FORM, work: 'idle', outcome: null, isAttempted: false, savedAccountId: accountId });
+      };
+      update({ work: 'saving', outcome: null });
+      endWatch = watchForAdded(config.account_id, () => succeed(config.account_id));
+      const answer = await askToSave(config);
+      endWatch();
+      if (answer.ok) {
+        succeed(answer.summary.account_id);
+      } else if (current === asked) {
+        const { error } = answer;
+        update({
+          work: 'idle',
+          outcome: {
+            kind: 'refused',
+            by: 'save',
+            message: withoutMarker(error),
+            questions: questionsOfSave(error, snapshot().form),
+            mendIn: mendingFieldOfSave(error),
+          },
+        });
+      } else {
+        reportLate(`${config.email} was not saved: ${withoutMarker(answer.error)}`);
+      }
+    },
+  };
+}

@@ -1,0 +1,64 @@
+/** What a user picked to import: its path, which only the main process can tell, and what kind of mail it seems to be. */
+import type { ImportFormat } from './importProgress.ts';
+
+export interface ImportSource {
+  path: string;
+  format: ImportFormat;
+}
+
+export interface PickedSource {
+  label: string;
+  path: string | null;
+  format: ImportFormat;
+}
+
+const MAILDIR_CHILDREN = ['cur', 'new', 'tmp'];
+
+/** A hint for the user; the engine looks at the mail itself. */
+export function detectImportFormat(
+  name: string,
+  { isDirectory = false, childNames = [] }: { isDirectory?: boolean; childNames?: readonly string[] } = {},
+): ImportFormat {
+  if (isDirectory) {
+    if (MAILDIR_CHILDREN.some((child) => childNames.includes(child))) return 'maildir';
+    return childNames.length === 0 || childNames.some((child) => /\.eml$/i.test(child)) ? 'eml-dir' : 'unknown';
+  }
+  if (/\.eml$/i.test(name)) return 'eml';
+  // Mail programs keep an mbox also under a folder's bare name, such as "Inbox".
+  return /\.(mbox|mbx)$/i.test(name) || !name.includes('.') ? 'mbox' : 'unknown';
+}
+
+export type PathOfFile = (file: File) => string;
+
+export function resolveImportFilePath(file: File, getPathForFile?: PathOfFile): string | null {
+  try {
+    return getPathForFile?.(file) || null;
+  } catch {
+    return null;
+  }
+}
+
+export function pickedFile(file: File, getPathForFile?: PathOfFile): PickedSource {
+  const { name } = file;
+  return { label: name, path: resolveImportFilePath(file, getPathForFile), format: detectImportFormat(name) };
+}
+
+/** A folder comes as the list of all files below it. */
+export function pickedFolder(files: readonly File[], getPathForFile?: PathOfFile): PickedSource | null {
+  const [first] = files;
+  if (!first) return null;
+  const label = first.webkitRelativePath.split('/')[0] || 'folder';
+  const childNames = [...new Set(files.map((file) => file.webkitRelativePath.split('/')[1] ?? file.name))];
+  const format = detectImportFormat(label, { isDirectory: true, childNames });
+  return {
+    label,
+    path: folderPathOf(first, resolveImportFilePath(first, getPathForFile)),
+    format: format === 'unknown' ? 'eml-dir' : format,
+  };
+}
+
+function folderPathOf({ webkitRelativePath }: File, path: string | null): string | null {
+  // Paths of Windows part their names otherwise than the page does.
+  if (!webkitRelativePath || !path?.replaceAll('\\', '/').endsWith(webkitRelativePath)) return path;
+  return path.slice(0, -webkitRelativePath.length) + (webkitRelativePath.split('/')[0] ?? '');
+}

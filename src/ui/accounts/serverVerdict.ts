@@ -1,0 +1,114 @@
+/** Puts into words what the mail servers said to an account, and finds what in the form can mend it. */
+import type { ProbeLeg } from '../../../bridge/accounts.ts';
+import { parseTofuMarker, type TofuMarker } from '../../shared/accountTrust.ts';
+import { type AccountForm, type FieldName, type Leg, LEGS } from './accountForm.ts';
+
+export const SERVER_NAMES: Record<Leg, string> = {
+  imap: 'Incoming mail (IMAP)',
+  smtp: 'Outgoing mail (SMTP)',
+};
+
+export const legOf = ({ leg }: Pick<ProbeLeg, 'leg'>): Leg => (leg === 'incoming' ? 'imap' : 'smtp');
+
+const UNTRUSTED_CERTIFICATE =
+  "Stopped: the server's certificate isn't trusted. It was not issued by an authority that this computer recognises.";
+
+const FAULTS = new Map([
+  ['connect', 'The server can’t be reached. Check the server name and port.'],
+  ['timeout', 'The server took too long to answer. Try again in a moment.'],
+  ['auth', 'The server refused the username or password.'],
+  ['tls', 'No encrypted connection came about. Try the other security setting.'],
+  ['certificate', UNTRUSTED_CERTIFICATE],
+  ['protocol', 'The server answered, but not as a mail server should.'],
+]);
+
+/** Some engines call every fault of encryption "tls", and an unreachable server "network". */
+function faultKindOf({ kind = '', detail = '' }: ProbeLeg): string {
+  if (kind === 'tls' && (/peer certificate/.test(detail) || parseTofuMarker(detail))) return 'certificate';
+  return kind === 'network' ? 'connect' : kind;
+}
+
+export interface LegVerdict {
+  tone: 'ok' | 'warn' | 'error';
+  text: string;
+}
+
+export function describeLeg(leg: ProbeLeg): LegVerdict {
+  const status: string = leg.status;
+  if (status === 'ok') return { tone: 'ok', text: 'Signed in.' };
+  if (status === 'failed') {
+    return { tone: 'error', text: FAULTS.get(faultKindOf(leg)) ?? 'The check failed for another reason.' };
+  }
+  return status === 'inconclusive'
+    ? { tone: 'warn', text: 'The check gave no clear answer.' }
+    : { tone: 'warn', text: 'Not checked: this mailbox doesn’t use this server.' };
+}
+
+/** Names only the servers that were really signed in to. */
+export function testOkHeadline(legs: readonly ProbeLeg[] = []): string {
+  const signedIn = legs.filter(({ status }) => status === 'ok').map((leg) => SERVER_NAMES[legOf(leg)]);
+  return signedIn.length > 0
+    ? `Connection successful. Signed in: ${signedIn.join(', ')}.`
+    : 'Connection successful. Which servers were checked was not reported.';
+}
+
+/** The marker at the end of an engine's text is for programs; what it says is shown in words of our own. */
+export const withoutMarker = (text: string) => text.replaceAll(/\s*\[tavren-tofu [^\]]*\]/g, '');
+
+/** A certificate of a server on this computer, which only the user can vouch for. */
+export interface CertificateQuestion {
+  legs: Leg[];
+  marker: TofuMarker;
+}
+
+export function questionsOfTest(legs: readonly ProbeLeg[] = []): CertificateQuestion[] {
+  return legs.flatMap((leg) => {
+    const marker = leg.status === 'failed' ? parseTofuMarker(leg.detail) : undefined;
+    return marker ? [{ legs: [legOf(leg)], marker }] : [];
+  });
+}
+
+/** A failed save is one text. Servers that present the same certificate need one answer. */
+export function questionsOfSave(error: string, form: AccountForm): CertificateQuestion[] {
+  const questions = new Map<string, CertificateQuestion>();
+  for (const { leg, words } of refusalsIn(error)) {
+    const marker = parseTofuMarker(words);
+    if (!marker) continue;
+    const asked = questions.get(marker.sha256);
+    questions.set(marker.sha256, { marker, legs: [...(asked?.legs ?? []), leg] });
+  }
+  if (questions.size > 0) return [...questions.values()];
+
+  const marker = parseTofuMarker(error);
+  const replaced = marker?.state === 'mismatch' ? marker.pinned : undefined;
+  const legs = LEGS.filter(
+    (leg) => form[leg].host.trim() === marker?.host && [undefined, replaced].includes(form.pins[leg]),
+  );
+  return marker ? [{ marker, legs }] : [];
+}
+
+export function trustCertificate(form: AccountForm, { legs, marker }: CertificateQuestion): AccountForm {
+  return { ...form, pins: { ...form.pins, ...Object.fromEntries(legs.map((leg) => [leg, marker.sha256])) } };
+}
+
+/** Where the user can mend what a test found. */
+export function mendingFieldOfTest(legs: readonly ProbeLeg[] = []): FieldName | undefined {
+  const failed = legs.find(({ status }) => status === 'failed');
+  return failed && mendingField(legOf(failed), faultKindOf(failed) === 'auth');
+}
+
+export function mendingFieldOfSave(error: string): FieldName | undefined {
+  const [first] = refusalsIn(error);
+  return first && mendingField(first.leg, /^(auth\b|the username or password)/.test(first.words));
+}
+
+const mendingField = (leg: Leg, isSignIn: boolean): FieldName => (isSignIn ? `${leg}.password` : `${leg}.host`);
+
+/** The text of a failed save names each server that refused: "Incoming mail (IMAP): auth — …". */
+function refusalsIn(error: string): { leg: Leg; words: string }[] {
+  const parts = error.split(/(Incoming mail \(IMAP\)|Outgoing mail \(SMTP\)): /);
+  return LEGS.flatMap((leg) => {
+    const at = parts.indexOf(SERVER_NAMES[leg]);
+    return at < 0 ? [] : [{ leg, words: parts[at + 1] ?? '' }];
+  });
+}

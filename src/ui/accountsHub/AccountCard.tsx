@@ -1,0 +1,131 @@
+/** One mailbox of the list, with its state, its progress and what can be done with it. */
+import { useEffect, useState } from 'react';
+import { AccountEditButton } from '../accounts/AccountEditButton.tsx';
+import { faultText } from '../accounts/faultText.ts';
+import type { AccountHealth } from '../accountStatus/accountHealth.ts';
+import { AccountStatusLine } from '../accountStatus/AccountStatusLine.tsx';
+import { classifyShellFreshness, FIRST_SYNC_IN_PROGRESS_LABEL } from '../accountStatus/freshness.ts';
+import { getBridge } from '../bridge/bridge.ts';
+import { IconButton } from '../design/Button.tsx';
+import { Card } from '../design/ListRow.tsx';
+import { Menu, type MenuEntry } from '../design/Menu.tsx';
+import { ProgressBar } from '../design/ProgressBar.tsx';
+import { deviceNoun } from '../deviceNoun.ts';
+import { toasts } from '../toast/toasts.ts';
+import { AccountAvatar } from './AccountAvatar.tsx';
+import { ImportIntoAccount, RemoveAccount, RenameAccount } from './accountDialogs.tsx';
+import type { AccountSummary } from './accountRecord.ts';
+import type { AccountsViewProps } from './AccountsView.tsx';
+
+export interface AccountCardProps extends Pick<
+  AccountsViewProps,
+  'onEditAccount' | 'refreshAccounts' | 'renameAccount'
+> {
+  account: AccountSummary;
+  /** Absent while nothing was heard of the account. */
+  health: AccountHealth | undefined;
+}
+
+export function AccountCard({ account, health, onEditAccount, refreshAccounts, renameAccount }: AccountCardProps) {
+  const { accountId, displayName, email, source, hasOwnServers } = account;
+  const [dialog, setDialog] = useState<'rename' | 'import' | 'remove' | null>(null);
+  const stored = useStoredConversations(accountId, health);
+  const close = () => setDialog(null);
+
+  const entries: MenuEntry[] = [
+    { label: 'Sync now', icon: 'refresh', onSelect: () => void syncNow(account) },
+    { label: 'Rename…', icon: 'edit', onSelect: () => setDialog('rename') },
+  ];
+  // What is kept in the cloud can neither take in mail nor be removed from here.
+  if (source === 'local') {
+    entries.push(
+      { label: 'Import mail…', icon: 'import', onSelect: () => setDialog('import') },
+      { kind: 'separator' },
+      { label: 'Remove…', icon: 'delete', isDanger: true, onSelect: () => setDialog('remove') },
+    );
+  }
+
+  const details = [
+    email !== displayName && email,
+    stored !== null &&
+      `${stored.toLocaleString('en')} ${stored === 1 ? 'conversation' : 'conversations'} on ${deviceNoun()}`,
+  ].filter(Boolean);
+
+  return (
+    <Card label={displayName}>
+      <div className="tavren-account-card">
+        <AccountAvatar accountId={accountId} label={displayName} size={36} />
+        <div className="tavren-account-heading">
+          <h2>{displayName}</h2>
+          {details.length > 0 && <p>{details.join(' · ')}</p>}
+        </div>
+        <AccountEditButton {...account} onEdit={onEditAccount} onSwitched={() => void refreshAccounts()} />
+        <Menu
+          align="end"
+          entries={entries}
+          trigger={<IconButton icon="more" size="small" label={`More for ${displayName}`} />}
+        />
+        <div className="tavren-account-state">
+          {health ? (
+            <AccountStatusLine
+              account={account}
+              health={health}
+              onSignInAgain={hasOwnServers && (() => onEditAccount(accountId))}
+            />
+          ) : (
+            <p>{classifyShellFreshness(null, 0).label}</p>
+          )}
+          {health?.kind === 'syncing' && <SyncProgress health={health} />}
+        </div>
+      </div>
+      {dialog === 'rename' && <RenameAccount account={account} onRename={renameAccount} onClose={close} />}
+      {dialog === 'import' && <ImportIntoAccount account={account} onClose={close} />}
+      {dialog === 'remove' && <RemoveAccount account={account} onClose={close} />}
+    </Card>
+  );
+}
+
+/** A look at new mail is over at once; only what takes its time gets a bar. */
+function SyncProgress({ health: { progress, lastSyncedAt } }: { health: AccountHealth }) {
+  if (progress === undefined && lastSyncedAt !== null) return null;
+  return (
+    <ProgressBar
+      label={progress === undefined ? FIRST_SYNC_IN_PROGRESS_LABEL : 'Downloading mail'}
+      share={progress ?? null}
+      {...(progress !== undefined && { detail: `${Math.round(progress * 100)} %` })}
+    />
+  );
+}
+
+async function syncNow({ accountId, displayName }: AccountSummary): Promise<void> {
+  try {
+    const answer = await getBridge().accounts.syncNow(accountId);
+    if (answer.ok) toasts.info(`Sync requested for ${displayName}`);
+    else toasts.danger(`Couldn’t sync: ${answer.error}`);
+  } catch (error) {
+    toasts.danger(`Couldn’t sync: ${faultText(error, 'unknown error')}`);
+  }
+}
+
+/** While much arrives, the count is read again at most this often. */
+const COUNT_EVERY_MS = 2000;
+
+/** Null while nobody can tell. */
+function useStoredConversations(accountId: string, health: AccountHealth | undefined): number | null {
+  const [count, setCount] = useState<number | null>(null);
+  const changedAt = Math.floor((health?.updatedAt ?? 0) / COUNT_EVERY_MS);
+  const kind = health?.kind;
+  useEffect(() => {
+    let isCurrent = true;
+    getBridge()
+      .live.countThreads({ accountId, folder: null })
+      .then(
+        (answer) => isCurrent && setCount(answer),
+        () => isCurrent && setCount(null),
+      );
+    return () => {
+      isCurrent = false;
+    };
+  }, [accountId, changedAt, kind]);
+  return count;
+}

@@ -1,0 +1,102 @@
+/** The connected mailboxes: how each is doing, what is stored of it, and everything that its user may do with it. */
+import type { Ref } from 'react';
+import type { AccountId } from '../../engine/accounts.ts';
+import { Banner } from '../design/Banner.tsx';
+import { Button } from '../design/Button.tsx';
+import { EmptyState, ReadFailure } from '../design/EmptyState.tsx';
+import { Card } from '../design/ListRow.tsx';
+import { Spinner } from '../design/Spinner.tsx';
+import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
+import { deviceNoun } from '../deviceNoun.ts';
+import { AccountCard } from './AccountCard.tsx';
+import type { UseAccounts } from './accountsHub.ts';
+import type { AccountsLoadState } from './liveAccountStore.ts';
+
+export interface AccountsViewProps extends Pick<
+  UseAccounts,
+  'accounts' | 'accountStatuses' | 'accountsLoadState' | 'refreshAccounts' | 'renameAccount'
+> {
+  headingRef?: Ref<HTMLHeadingElement>;
+  onAddAccount(): void;
+  onEditAccount(accountId: AccountId): void;
+}
+
+export function AccountsView(props: AccountsViewProps) {
+  const { accounts, accountsLoadState, accountStatuses, headingRef, refreshAccounts, onAddAccount } = props;
+  if (accountsLoadState.kind === 'failed') {
+    return (
+      <ReadFailure what="your mailboxes" message={accountsLoadState.message} onRetry={() => void refreshAccounts()} />
+    );
+  }
+  if (accountsLoadState.kind === 'loading') {
+    // The first answer comes at once, unless something is wrong.
+    return accountsLoadState.attempts === 0 ? null : (
+      <div className="tavren-accounts-waiting">
+        <Spinner label="Looking for your mailboxes" size={20} />
+      </div>
+    );
+  }
+  if (accounts.length === 0) {
+    return (
+      <EmptyState
+        visual={{ state: 'no_accounts', inventory: 'zero' }}
+        title="No mailbox connected yet"
+        hint={`Mail, calendars and contacts will be kept encrypted on ${deviceNoun()}.`}
+        action={
+          <Button look="primary" onClick={onAddAccount}>
+            Add a mailbox
+          </Button>
+        }
+      />
+    );
+  }
+  return (
+    <div className="tavren-accounts">
+      <h1 ref={headingRef} tabIndex={-1}>
+        Mailboxes
+      </h1>
+      <ListWarning loadState={accountsLoadState} onRetry={refreshAccounts} />
+      <ul>
+        {accounts.map((account) => (
+          <li key={account.accountId}>
+            <AccountCard {...props} account={account} health={accountStatuses.get(account.accountId)} />
+          </li>
+        ))}
+      </ul>
+      <Card label="Add an account">
+        <button type="button" className="tavren-row" onClick={onAddAccount}>
+          <TavrenIcon name="add" size={20} />
+          <span className="tavren-row-text">
+            <span className="tavren-row-title">Add account</span>
+            <span className="tavren-row-detail">
+              Sign in with Microsoft or Google, connect Proton Mail, or add any IMAP/SMTP mailbox
+            </span>
+          </span>
+        </button>
+      </Card>
+    </div>
+  );
+}
+
+/** Says when the list may lack something, because one of those who know of mailboxes did not answer. */
+function ListWarning({ loadState, onRetry }: { loadState: AccountsLoadState; onRetry(): Promise<void> }) {
+  if (loadState.kind !== 'ready') return null;
+  const { refreshError, engineRead, platformRead } = loadState;
+  const warning =
+    (refreshError && `This list may be out of date: ${refreshError}`) ||
+    (engineRead === 'failed' && 'The mail engine didn’t answer. Some mailboxes may be missing here.') ||
+    (platformRead === 'failed' && `Tavren cloud unreachable — showing what’s on ${deviceNoun()}`);
+  if (!warning) return null;
+  return (
+    <Banner
+      tone="warning"
+      actions={
+        <Button size="small" onClick={() => void onRetry()}>
+          Try again
+        </Button>
+      }
+    >
+      {warning}
+    </Banner>
+  );
+}

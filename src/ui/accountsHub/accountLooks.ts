@@ -1,0 +1,45 @@
+/** By which an account is told apart at a glance: its colour and its initials. */
+import type { AccountId } from '../../engine/accounts.ts';
+
+export interface AccentColor {
+  name: string;
+  hex: string;
+}
+
+export const ACCOUNT_ACCENT_PALETTE: readonly AccentColor[] = [
+  { name: 'Teal', hex: '#0d9488' },
+  { name: 'Blue', hex: '#2563eb' },
+  { name: 'Violet', hex: '#7c3aed' },
+  { name: 'Pink', hex: '#db2777' },
+  { name: 'Red', hex: '#dc2626' },
+  { name: 'Orange', hex: '#c2410c' },
+  { name: 'Green', hex: '#15803d' },
+  { name: 'Slate', hex: '#475569' },
+];
+
+export type AccountColors = Readonly<Record<AccountId, string>>;
+
+let chosenColors: AccountColors = {};
+
+/** The user's choices, as the settings hold them. */
+export function publishAccountColorOverrides(colors: AccountColors | null | undefined): void {
+  chosenColors = colors ?? {};
+}
+
+export function accountAccentColor(
+  accountId: AccountId,
+  overrides: AccountColors | null | undefined = chosenColors,
+): string {
+  const chosen = overrides?.[accountId];
+  if (chosen !== undefined && /^#[\da-f]{6}$/i.test(chosen)) return chosen;
+  let hash = 0;
+  for (const character of accountId) hash = (hash * 31 + character.codePointAt(0)!) % 1_000_003;
+  return ACCOUNT_ACCENT_PALETTE[hash % ACCOUNT_ACCENT_PALETTE.length]!.hex;
+}
+
+/** From the first and the last word; an address gives those of its local part. */
+export function accountInitials(label: string): string {
+  const words = (label.includes('@') ? label.slice(0, label.indexOf('@')) : label).match(/[\p{L}\p{N}]+/gu) ?? [];
+  const initials = [words[0], words.length > 1 ? words.at(-1) : undefined].map((word) => [...(word ?? '')][0] ?? '');
+  return initials.join('').toUpperCase();
+}

@@ -1,0 +1,195 @@
+/**
+ * The one place from which the page reads its mailboxes, whichever of them is active, and how each is doing. It is built
+ * by the first view that asks and lives until the last one is gone, so that all of them see the same.
+ */
+import { useEffect, useSyncExternalStore } from 'react';
+import type { DisplayNameOverrides } from '../../../bridge/accounts.ts';
+import type { AccountId } from '../../engine/accounts.ts';
+import { getBridge, getRealBridge } from '../bridge/bridge.ts';
+import { createStore } from '../createStore.ts';
+import { labelOf, type AccountSummary, type SendAsIdentity } from './accountRecord.ts';
+import { createHealthLedger, type AccountStatuses } from './healthLedger.ts';
+import {
+  createLiveAccountStore,
+  type AccountsLoadState,
+  type AccountStore,
+  type LiveAccountStoreBridge,
+} from './liveAccountStore.ts';
+
+export interface AccountsHubSnapshot {
+  accounts: readonly AccountSummary[];
+  /** Always one of the accounts, once there are any. */
+  activeAccountId: AccountId | null;
+  /** An account without an entry has reported nothing. */
+  accountStatuses: AccountStatuses;
+  accountsLoadState: AccountsLoadState;
+  overrides: DisplayNameOverrides;
+}
+
+export interface AccountPrefsBridge {
+  getDisplayNameOverrides(): Promise<DisplayNameOverrides>;
+  setDisplayName(accountId: AccountId, name: string): Promise<DisplayNameOverrides>;
+}
+
+export interface DemonstrationAccount {
+  accountId: AccountId;
+  label: string;
+}
+
+export interface UseAccountsOptions {
+  store?: AccountStore;
+  initialActiveAccountId?: AccountId;
+  /** Null leaves the main process out. */
+  liveBridge?: LiveAccountStoreBridge | null;
+  /** Null where accounts can't be renamed. */
+  prefsBridge?: AccountPrefsBridge | null;
+  /** Shown where no main process stands behind the page. Without them the list counts as unreadable. */
+  demonstration?: readonly DemonstrationAccount[];
+}
+
+export interface UseAccounts extends Omit<AccountsHubSnapshot, 'overrides'> {
+  /** Any id but that of a connected account is ignored. */
+  setActiveAccount(accountId: AccountId): void;
+  /** A blank name brings the imported one back. Rejects when the name was not kept. */
+  renameAccount(accountId: AccountId, name: string): Promise<void>;
+  refreshAccounts(): Promise<void>;
+}
+
+const BRIDGE_UNAVAILABLE: AccountsLoadState = { kind: 'failed', attempts: 0, message: 'bridge unavailable' };
+const READY: AccountsLoadState = { kind: 'ready' };
+
+function pageBridge(): LiveAccountStoreBridge | null {
+  const bridge = getRealBridge();
+  return bridge && { list: bridge.accounts.list, onEngineEvent: bridge.live.onEngineEvent };
+}
+
+function createAccountsHub(options: UseAccountsOptions) {
+  const { demonstration, prefsBridge = getBridge().accounts } = options;
+  const liveBridge = options.store ? null : options.liveBridge === undefined ? pageBridge() : options.liveBridge;
+  const ledger = createHealthLedger();
+  const { snapshot, subscribe, set } = createStore<AccountsHubSnapshot>({
+    accounts: [],
+    activeAccountId: options.initialActiveAccountId ?? null,
+    accountStatuses: ledger.statuses(),
+    accountsLoadState: { kind: 'loading', attempts: 0 },
+    overrides: {},
+  });
+  let overrides: DisplayNameOverrides = {};
+  const live = liveBridge && createLiveAccountStore(liveBridge, { overrides: () => overrides });
+  const store = live ?? options.store ?? (demonstration ? demonstrationStore(demonstration) : null);
+
+  function republishAccounts(): void {
+    const { activeAccountId } = snapshot();
+    const listed = store?.getAccounts() ?? [];
+    const accounts = live
+      ? listed
+      : listed.map((account) => ({ ...account, displayName: labelOf(account, overrides) }));
+    const isActiveListed = accounts.some(({ accountId }) => accountId === activeAccountId);
+    ledger.follow(accounts, Date.now());
+    set({
+      accounts,
+      activeAccountId: isActiveListed ? activeAccountId : (accounts[0]?.accountId ?? activeAccountId),
+      accountStatuses: ledger.statuses(),
+      accountsLoadState: live ? live.loadState() : store ? READY : BRIDGE_UNAVAILABLE,
+      overrides,
+    });
+  }
+
+  function label(next: DisplayNameOverrides): void {
+    overrides = next;
+    live?.relabel();
+    republishAccounts();
+  }
+
+  const endings = [
+    store?.subscribe(republishAccounts),
+    live?.dispose,
+    liveBridge?.onEngineEvent((event) => {
+      ledger.observe(event, Date.now());
+      const accountStatuses = ledger.statuses();
+      if (accountStatuses !== snapshot().accountStatuses) set({ ...snapshot(), accountStatuses });
+    }),
+  ];
+  republishAccounts();
+  prefsBridge?.getDisplayNameOverrides().then(label, () => {
+    // The imported names stay.
+  });
+
+  return {
+    snapshot,
+    subscribe,
+    dispose: () => endings.forEach((end) => end?.()),
+    refresh: async () => live?.refresh(),
+
+    setActive(accountId: AccountId): void {
+      const known = snapshot();
+      if (accountId === known.activeAccountId || !known.accounts.some((account) => account.accountId === accountId)) {
+        return;
+      }
+      set({ ...known, activeAccountId: accountId });
+    },
+
+    async rename(accountId: AccountId, name: string): Promise<void> {
+      if (!prefsBridge) throw new Error('Renaming isn’t available here.');
+      label(await prefsBridge.setDisplayName(accountId, name));
+    },
+  };
+}
+
+function demonstrationStore(demonstration: readonly DemonstrationAccount[]): AccountStore {
+  const accounts = demonstration.map(({ accountId, label }, index): AccountSummary => {
+    const importedDisplayName = label.trim() || null;
+    const displayName = importedDisplayName ?? accountId;
+    return {
+      accountId,
+      displayName,
+      importedDisplayName,
+      email: displayName.includes('@') ? displayName : '',
+      kind: index === 0 ? 'Primary' : 'Shared',
+      source: 'local',
+      sendAsIdentities: [],
+      identitiesEnumerated: false,
+    };
+  });
+  return { getAccounts: () => accounts, subscribe: () => () => {} };
+}
+
+type AccountsHub = ReturnType<typeof createAccountsHub>;
+
+let openHub: AccountsHub | null = null;
+let holders = 0;
+
+function holdHub(hub: AccountsHub): () => void {
+  holders++;
+  return () => {
+    holders--;
+    // A view that is taken out and put back at once keeps the hub, and its one list, open.
+    queueMicrotask(() => {
+      if (holders > 0 || openHub !== hub) return;
+      openHub = null;
+      hub.dispose();
+    });
+  };
+}
+
+/** For code outside of views. Without an open hub there is nothing to act on. */
+export const accountsHub = {
+  setActiveAccount: (accountId: AccountId): void => openHub?.setActive(accountId),
+  refreshAccounts: async (): Promise<void> => openHub?.refresh(),
+  async renameAccount(accountId: AccountId, name: string): Promise<void> {
+    if (!openHub) throw new Error('Renaming isn’t available here.');
+    await openHub.rename(accountId, name);
+  },
+};
+
+/** Only the first view's options count: it builds the hub. */
+export function useAccounts(options: UseAccountsOptions = {}): UseAccounts {
+  const hub = (openHub ??= createAccountsHub(options));
+  const { overrides: _, ...known } = useSyncExternalStore(hub.subscribe, hub.snapshot);
+  useEffect(() => holdHub(hub), [hub]);
+  return { ...known, ...accountsHub };
+}
+
+export function identitiesForAccount(accounts: readonly AccountSummary[], accountId: AccountId): SendAsIdentity[] {
+  return accounts.find((account) => account.accountId === accountId)?.sendAsIdentities ?? [];
+}

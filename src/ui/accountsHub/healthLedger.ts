@@ -1,0 +1,83 @@
+/** The health of every account, built up from the engine's events in the order in which they come. */
+import type { AccountId } from '../../engine/accounts.ts';
+import type { EngineEvent } from '../../engine/events.ts';
+import {
+  classifySyncState,
+  EMPTY_STICKY,
+  healthSeededFromStore,
+  isBrokenHealth,
+  toAccountHealth,
+  type AccountHealth,
+  type AccountHealthSticky,
+  type AccountPushHealth,
+} from '../accountStatus/accountHealth.ts';
+import type { AccountSummary } from './accountRecord.ts';
+
+export type AccountStatuses = ReadonlyMap<AccountId, AccountHealth>;
+
+export function createHealthLedger() {
+  /** Replaced at each change, so that views can tell one by its identity. */
+  let statuses: AccountStatuses = new Map();
+  const held = new Map<AccountId, AccountHealthSticky>();
+  const pushes = new Map<AccountId, AccountPushHealth>();
+  let connected = new Set<AccountId>();
+
+  function record(health: AccountHealth): void {
+    const push = pushes.get(health.accountId);
+    statuses = new Map(statuses).set(health.accountId, push ? { ...health, push } : health);
+  }
+
+  function forget(accountId: AccountId): void {
+    held.delete(accountId);
+    pushes.delete(accountId);
+    if (!statuses.has(accountId)) return;
+    const rest = new Map(statuses);
+    rest.delete(accountId);
+    statuses = rest;
+  }
+
+  return {
+    statuses: () => statuses,
+
+    observe(event: EngineEvent, now: number): void {
+      if (event.event === 'push_status') {
+        const { account_id: accountId, state, message } = event;
+        pushes.set(accountId, { state, message });
+        const known = statuses.get(accountId);
+        if (known) record(known);
+      } else if (event.event === 'sync_status') {
+        const { account_id: accountId, state } = event;
+        const known = statuses.get(accountId);
+        if (state.state === 'connecting' && known && isBrokenHealth(known)) {
+          // Another attempt is no news yet: the fault would come and go with each of them.
+          record({ ...known, retryHint: 'Trying again…', updatedAt: now });
+          return;
+        }
+        const classified = classifySyncState(state, held.get(accountId) ?? EMPTY_STICKY, now);
+        held.set(accountId, classified.sticky);
+        record(toAccountHealth(accountId, classified, now));
+      } else if (event.event === 'account_state' && event.state.state === 'removed') {
+        forget(event.account_id);
+      }
+    },
+
+    /** Forgets accounts that are gone, and gives the others the time of their last synchronisation. */
+    follow(accounts: readonly AccountSummary[], now: number): void {
+      const listed = new Set(accounts.map(({ accountId }) => accountId));
+      // An account that was never listed may only be waiting for the list: what is known of it stays.
+      for (const accountId of connected) if (!listed.has(accountId)) forget(accountId);
+      connected = listed;
+
+      for (const { accountId, lastSyncedAtMs } of accounts) {
+        const seed = healthSeededFromStore(accountId, lastSyncedAtMs, now);
+        if (!seed) continue;
+        const { lastSyncedAt } = seed.sticky;
+        const sticky = held.get(accountId);
+        if (sticky?.lastSyncedAt == null) held.set(accountId, { ...seed.sticky, ...sticky, lastSyncedAt });
+        const health = statuses.get(accountId);
+        if (!health) record(seed.health);
+        else if (health.lastSyncedAt === null) record({ ...health, lastSyncedAt });
+      }
+    },
+  };
+}

@@ -1,0 +1,119 @@
+/** Text and choice fields: a label above, a hint below, and in the hint's place the error once there is one. */
+import { useId, useState, type ComponentPropsWithRef, type ReactNode } from 'react';
+import { IconButton } from './Button.tsx';
+import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
+
+interface FieldText {
+  label: string;
+  hint?: ReactNode;
+  error?: string;
+}
+
+interface FieldControlProps {
+  id: string;
+  'aria-describedby': string | undefined;
+  'aria-invalid': true | undefined;
+}
+
+function Field({ label, hint, error, children }: FieldText & { children(control: FieldControlProps): ReactNode }) {
+  const id = useId();
+  const noteId = `${id}-note`;
+  return (
+    <div className="tavren-field">
+      <label className="tavren-field-label" htmlFor={id}>
+        {label}
+      </label>
+      {children({
+        id,
+        'aria-describedby': hint || error ? noteId : undefined,
+        'aria-invalid': error ? true : undefined,
+      })}
+      <FieldNote id={noteId} hint={hint} error={error} />
+    </div>
+  );
+}
+
+export function FieldNote({ id, hint, error }: { id: string } & Omit<FieldText, 'label'>) {
+  if (error) {
+    return (
+      <p className="tavren-field-note tavren-field-note--error" id={id} role="alert">
+        <TavrenIcon name="status-danger" />
+        {error}
+      </p>
+    );
+  }
+  return hint ? (
+    <p className="tavren-field-note" id={id}>
+      {hint}
+    </p>
+  ) : null;
+}
+
+export type TextFieldProps = FieldText & Omit<ComponentPropsWithRef<'input'>, 'id'>;
+
+export function TextField({ label, hint, error, className, ...input }: TextFieldProps) {
+  return (
+    <Field label={label} hint={hint} error={error}>
+      {(control) => <input type="text" {...input} {...control} className={`tavren-input ${className ?? ''}`} />}
+    </Field>
+  );
+}
+
+export function PasswordField({ label, hint, error, className, ...input }: TextFieldProps) {
+  const [isShown, setShown] = useState(false);
+  return (
+    <Field label={label} hint={hint} error={error}>
+      {(control) => (
+        <span className="tavren-input-group">
+          <input
+            autoComplete="off"
+            spellCheck={false}
+            {...input}
+            {...control}
+            type={isShown ? 'text' : 'password'}
+            className={`tavren-input ${className ?? ''}`}
+          />
+          <IconButton
+            icon={isShown ? 'hide' : 'show'}
+            label={isShown ? `Hide ${label.toLowerCase()}` : `Show ${label.toLowerCase()}`}
+            size="small"
+            disabled={input.disabled}
+            onClick={() => setShown(!isShown)}
+          />
+        </span>
+      )}
+    </Field>
+  );
+}
+
+export interface SelectOption {
+  value: string;
+  label: string;
+  isDisabled?: boolean;
+}
+
+export interface SelectProps extends FieldText, Omit<ComponentPropsWithRef<'select'>, 'id' | 'children' | 'onChange'> {
+  options: readonly SelectOption[];
+  onChange?(value: string): void;
+}
+
+export function Select({ label, hint, error, options, className, onChange, ...select }: SelectProps) {
+  return (
+    <Field label={label} hint={hint} error={error}>
+      {(control) => (
+        <select
+          {...select}
+          {...control}
+          className={`tavren-input tavren-select ${className ?? ''}`}
+          onChange={(event) => onChange?.(event.target.value)}
+        >
+          {options.map(({ value, label, isDisabled }) => (
+            <option key={value} value={value} disabled={isDisabled}>
+              {label}
+            </option>
+          ))}
+        </select>
+      )}
+    </Field>
+  );
+}

@@ -1,0 +1,74 @@
+/** A menu that opens from a button. It takes a plain list, so a menu can be put together without drawing anything. */
+import { DropdownMenu } from 'radix-ui';
+import type { ReactElement } from 'react';
+import { DirectedIcon } from '../graphics/direction.tsx';
+import type { IconName } from '../graphics/names.ts';
+
+export interface MenuItem {
+  kind?: 'item';
+  label: string;
+  icon?: IconName;
+  /** A second, quieter line. */
+  detail?: string;
+  shortcut?: string;
+  /** Given for an item that is switched on and off. */
+  isChecked?: boolean;
+  isDisabled?: boolean;
+  isDanger?: boolean;
+  onSelect(): void;
+}
+
+export type MenuEntry = MenuItem | { kind: 'separator' } | { kind: 'heading'; label: string };
+
+export interface MenuProps {
+  trigger: ReactElement;
+  entries: readonly MenuEntry[];
+  align?: 'start' | 'end';
+}
+
+export function Menu({ trigger, entries, align = 'start' }: MenuProps) {
+  return (
+    <DropdownMenu.Root>
+      <DropdownMenu.Trigger asChild>{trigger}</DropdownMenu.Trigger>
+      <DropdownMenu.Portal>
+        <DropdownMenu.Content className="tavren-menu" align={align} sideOffset={5} collisionPadding={8} loop>
+          {entries.map((entry, index) => (
+            // oxlint-disable-next-line react/no-array-index-key -- entries keep no state, and separators are all alike
+            <MenuEntryView key={`${index} ${'label' in entry ? entry.label : ''}`} entry={entry} />
+          ))}
+        </DropdownMenu.Content>
+      </DropdownMenu.Portal>
+    </DropdownMenu.Root>
+  );
+}
+
+function MenuEntryView({ entry }: { entry: MenuEntry }) {
+  if (entry.kind === 'separator') return <DropdownMenu.Separator className="tavren-menu-separator" />;
+  if (entry.kind === 'heading') {
+    return <DropdownMenu.Label className="tavren-menu-heading">{entry.label}</DropdownMenu.Label>;
+  }
+  const { label, icon, detail, shortcut, isChecked, isDisabled, isDanger, onSelect } = entry;
+  const row = {
+    className: `tavren-menu-item${isDanger ? ' tavren-menu-item--danger' : ''}`,
+    disabled: isDisabled,
+    textValue: label,
+    onSelect,
+  };
+  const content = (
+    <>
+      {icon && <DirectedIcon name={icon} />}
+      <span className="tavren-menu-label">
+        {label}
+        {detail && <span className="tavren-menu-detail">{detail}</span>}
+      </span>
+      {shortcut && <kbd>{shortcut}</kbd>}
+      {isChecked && <DirectedIcon name="accept" />}
+    </>
+  );
+  if (isChecked === undefined) return <DropdownMenu.Item {...row}>{content}</DropdownMenu.Item>;
+  return (
+    <DropdownMenu.CheckboxItem {...row} checked={isChecked}>
+      {content}
+    </DropdownMenu.CheckboxItem>
+  );
+}

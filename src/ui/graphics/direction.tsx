@@ -1,0 +1,17 @@
+/** The direction of the document, for everything that is drawn differently where text runs from right to left. */
+import { createContext, useContext, type ReactNode } from 'react';
+import type { Direction } from './names.ts';
+import { TavrenIcon, type TavrenIconProps } from './TavrenIcon.tsx';
+
+export const DirectionContext = createContext<Direction>('ltr');
+
+export function DirectionProvider({ dir, children }: { dir: Direction; children: ReactNode }) {
+  return <DirectionContext value={dir}>{children}</DirectionContext>;
+}
+
+export const useDirection = (): Direction => useContext(DirectionContext);
+
+/** An icon in the document's direction. */
+export function DirectedIcon(props: TavrenIconProps) {
+  return <TavrenIcon {...props} direction={useDirection()} />;
+}

@@ -1,0 +1,314 @@
+/** What the icons of the program stand for, and the drawing that each concept takes. */
+import AlarmClock from 'lucide-react/icons/alarm-clock';
+import Archive from 'lucide-react/icons/archive';
+import ArrowLeft from 'lucide-react/icons/arrow-left';
+import ArrowRight from 'lucide-react/icons/arrow-right';
+import ArrowUpDown from 'lucide-react/icons/arrow-up-down';
+import Bell from 'lucide-react/icons/bell';
+import BellOff from 'lucide-react/icons/bell-off';
+import Bold from 'lucide-react/icons/bold';
+import Calendar from 'lucide-react/icons/calendar';
+import CalendarClock from 'lucide-react/icons/calendar-clock';
+import CalendarPlus from 'lucide-react/icons/calendar-plus';
+import Check from 'lucide-react/icons/check';
+import ChevronDown from 'lucide-react/icons/chevron-down';
+import ChevronLeft from 'lucide-react/icons/chevron-left';
+import ChevronRight from 'lucide-react/icons/chevron-right';
+import ChevronUp from 'lucide-react/icons/chevron-up';
+import ChevronsUp from 'lucide-react/icons/chevrons-up';
+import Circle from 'lucide-react/icons/circle';
+import CircleAlert from 'lucide-react/icons/circle-alert';
+import CircleCheck from 'lucide-react/icons/circle-check';
+import CircleDashed from 'lucide-react/icons/circle-dashed';
+import CircleDotDashed from 'lucide-react/icons/circle-dot-dashed';
+import CircleQuestionMark from 'lucide-react/icons/circle-question-mark';
+import CircleUser from 'lucide-react/icons/circle-user';
+import ClipboardCheck from 'lucide-react/icons/clipboard-check';
+import Clock from 'lucide-react/icons/clock';
+import ClockAlert from 'lucide-react/icons/clock-alert';
+import Cloud from 'lucide-react/icons/cloud';
+import CloudOff from 'lucide-react/icons/cloud-off';
+import Code from 'lucide-react/icons/code';
+import CodeXml from 'lucide-react/icons/code-xml';
+import Contact from 'lucide-react/icons/contact';
+import Copy from 'lucide-react/icons/copy';
+import Crown from 'lucide-react/icons/crown';
+import Database from 'lucide-react/icons/database';
+import Download from 'lucide-react/icons/download';
+import Ellipsis from 'lucide-react/icons/ellipsis';
+import ExternalLink from 'lucide-react/icons/external-link';
+import Eye from 'lucide-react/icons/eye';
+import EyeOff from 'lucide-react/icons/eye-off';
+import File from 'lucide-react/icons/file';
+import FileArchive from 'lucide-react/icons/file-archive';
+import FileHeadphone from 'lucide-react/icons/file-headphone';
+import FileImage from 'lucide-react/icons/file-image';
+import FilePen from 'lucide-react/icons/file-pen';
+import FilePlay from 'lucide-react/icons/file-play';
+import FileSpreadsheet from 'lucide-react/icons/file-spreadsheet';
+import FileText from 'lucide-react/icons/file-text';
+import Folder from 'lucide-react/icons/folder';
+import FolderInput from 'lucide-react/icons/folder-input';
+import FolderOpen from 'lucide-react/icons/folder-open';
+import FolderOutput from 'lucide-react/icons/folder-output';
+import FolderPlus from 'lucide-react/icons/folder-plus';
+import FolderSymlink from 'lucide-react/icons/folder-symlink';
+import Forward from 'lucide-react/icons/forward';
+import GripVertical from 'lucide-react/icons/grip-vertical';
+import Image from 'lucide-react/icons/image';
+import ImageOff from 'lucide-react/icons/image-off';
+import Inbox from 'lucide-react/icons/inbox';
+import Info from 'lucide-react/icons/info';
+import Italic from 'lucide-react/icons/italic';
+import Key from 'lucide-react/icons/key';
+import KeyRound from 'lucide-react/icons/key-round';
+import Keyboard from 'lucide-react/icons/keyboard';
+import Languages from 'lucide-react/icons/languages';
+import LayoutTemplate from 'lucide-react/icons/layout-template';
+import Lightbulb from 'lucide-react/icons/lightbulb';
+import Link from 'lucide-react/icons/link';
+import List from 'lucide-react/icons/list';
+import ListFilter from 'lucide-react/icons/list-filter';
+import ListIndentDecrease from 'lucide-react/icons/list-indent-decrease';
+import ListIndentIncrease from 'lucide-react/icons/list-indent-increase';
+import ListOrdered from 'lucide-react/icons/list-ordered';
+import Lock from 'lucide-react/icons/lock';
+import LockOpen from 'lucide-react/icons/lock-open';
+import LogIn from 'lucide-react/icons/log-in';
+import LogOut from 'lucide-react/icons/log-out';
+import Mail from 'lucide-react/icons/mail';
+import MailCheck from 'lucide-react/icons/mail-check';
+import MailClock from 'lucide-react/icons/mail-clock';
+import MailOpen from 'lucide-react/icons/mail-open';
+import MailX from 'lucide-react/icons/mail-x';
+import Mails from 'lucide-react/icons/mails';
+import MapPin from 'lucide-react/icons/map-pin';
+import MessageCircle from 'lucide-react/icons/message-circle';
+import MessagesSquare from 'lucide-react/icons/messages-square';
+import Mic from 'lucide-react/icons/mic';
+import Minus from 'lucide-react/icons/minus';
+import Newspaper from 'lucide-react/icons/newspaper';
+import OctagonAlert from 'lucide-react/icons/octagon-alert';
+import PanelLeft from 'lucide-react/icons/panel-left';
+import PanelRight from 'lucide-react/icons/panel-right';
+import Paperclip from 'lucide-react/icons/paperclip';
+import Pencil from 'lucide-react/icons/pencil';
+import PictureInPicture2 from 'lucide-react/icons/picture-in-picture-2';
+import Pin from 'lucide-react/icons/pin';
+import Plus from 'lucide-react/icons/plus';
+import Printer from 'lucide-react/icons/printer';
+import Redo2 from 'lucide-react/icons/redo-2';
+import RefreshCw from 'lucide-react/icons/refresh-cw';
+import RemoveFormatting from 'lucide-react/icons/remove-formatting';
+import Repeat from 'lucide-react/icons/repeat';
+import Reply from 'lucide-react/icons/reply';
+import ReplyAll from 'lucide-react/icons/reply-all';
+import Save from 'lucide-react/icons/save';
+import ScanEye from 'lucide-react/icons/scan-eye';
+import Search from 'lucide-react/icons/search';
+import Send from 'lucide-react/icons/send';
+import SendHorizontal from 'lucide-react/icons/send-horizontal';
+import ServerCog from 'lucide-react/icons/server-cog';
+import Settings from 'lucide-react/icons/settings';
+import ShieldBan from 'lucide-react/icons/shield-ban';
+import ShieldCheck from 'lucide-react/icons/shield-check';
+import Signature from 'lucide-react/icons/signature';
+import SlidersHorizontal from 'lucide-react/icons/sliders-horizontal';
+import Sparkle from 'lucide-react/icons/sparkle';
+import SquarePen from 'lucide-react/icons/square-pen';
+import Star from 'lucide-react/icons/star';
+import Stethoscope from 'lucide-react/icons/stethoscope';
+import Strikethrough from 'lucide-react/icons/strikethrough';
+import SunMoon from 'lucide-react/icons/sun-moon';
+import Tag from 'lucide-react/icons/tag';
+import TextAlignStart from 'lucide-react/icons/text-align-start';
+import TextInitial from 'lucide-react/icons/text-initial';
+import TextQuote from 'lucide-react/icons/text-quote';
+import Trash2 from 'lucide-react/icons/trash-2';
+import TreePalm from 'lucide-react/icons/tree-palm';
+import TriangleAlert from 'lucide-react/icons/triangle-alert';
+import Underline from 'lucide-react/icons/underline';
+import Undo2 from 'lucide-react/icons/undo-2';
+import Unlink from 'lucide-react/icons/unlink';
+import Upload from 'lucide-react/icons/upload';
+import Users from 'lucide-react/icons/users';
+import Video from 'lucide-react/icons/video';
+import WifiOff from 'lucide-react/icons/wifi-off';
+import Workflow from 'lucide-react/icons/workflow';
+import X from 'lucide-react/icons/x';
+
+// Each is imported on its own: the package's main entry holds thousands, and loading it would slow every test.
+export const ICONS = {
+  about: Info,
+  accept: Check,
+  account: CircleUser,
+  add: Plus,
+  'ai-marker': Sparkle,
+  'align-start': TextAlignStart,
+  appearance: SunMoon,
+  archive: Archive,
+  'arrow-back': ArrowLeft,
+  'arrow-forward': ArrowRight,
+  assistant: MessageCircle,
+  attachments: Paperclip,
+  attendees: Users,
+  'auth-expired': KeyRound,
+  bold: Bold,
+  calendar: Calendar,
+  'calendar-add': CalendarPlus,
+  'chevron-down': ChevronDown,
+  'chevron-end': ChevronRight,
+  'chevron-start': ChevronLeft,
+  'chevron-up': ChevronUp,
+  'clear-format': RemoveFormatting,
+  close: X,
+  'cloud-unreachable': CloudOff,
+  code: Code,
+  compose: SquarePen,
+  contacts: Contact,
+  copy: Copy,
+  data: Database,
+  delete: Trash2,
+  diagnostics: Stethoscope,
+  digest: Newspaper,
+  download: Download,
+  drafts: FilePen,
+  'drag-handle': GripVertical,
+  edit: Pencil,
+  export: FolderOutput,
+  file: File,
+  'file-archive': FileArchive,
+  'file-audio': FileHeadphone,
+  'file-image': FileImage,
+  'file-sheet': FileSpreadsheet,
+  'file-text': FileText,
+  'file-video': FilePlay,
+  filter: ListFilter,
+  folder: Folder,
+  'folder-add': FolderPlus,
+  'folder-open': FolderOpen,
+  forward: Forward,
+  general: SlidersHorizontal,
+  help: CircleQuestionMark,
+  hide: EyeOff,
+  image: Image,
+  import: FolderInput,
+  important: ChevronsUp,
+  inbox: Inbox,
+  indent: ListIndentIncrease,
+  'injection-scan': ScanEye,
+  italic: Italic,
+  keyboard: Keyboard,
+  label: Tag,
+  link: Link,
+  list: List,
+  'list-numbered': ListOrdered,
+  location: MapPin,
+  lock: Lock,
+  mail: Mail,
+  'mail-all': Mails,
+  'mail-open': MailOpen,
+  'mark-read': MailCheck,
+  mic: Mic,
+  minus: Minus,
+  more: Ellipsis,
+  move: FolderSymlink,
+  mute: BellOff,
+  'not-spam': ShieldCheck,
+  notifications: Bell,
+  offline: WifiOff,
+  'open-external': ExternalLink,
+  'out-of-office': TreePalm,
+  outbox: MailClock,
+  outdent: ListIndentDecrease,
+  password: Key,
+  pin: Pin,
+  popout: PictureInPicture2,
+  print: Printer,
+  quote: TextQuote,
+  'reading-pane': PanelRight,
+  redo: Redo2,
+  refresh: RefreshCw,
+  reminder: AlarmClock,
+  'remote-images': ImageOff,
+  repeat: Repeat,
+  reply: Reply,
+  'reply-all': ReplyAll,
+  'review-before-send': ClipboardCheck,
+  rules: Workflow,
+  save: Save,
+  search: Search,
+  select: Circle,
+  send: Send,
+  'send-later': CalendarClock,
+  sent: SendHorizontal,
+  settings: Settings,
+  show: Eye,
+  sidebar: PanelLeft,
+  'sign-in': LogIn,
+  'sign-out': LogOut,
+  signature: Signature,
+  snooze: Clock,
+  sort: ArrowUpDown,
+  spam: OctagonAlert,
+  star: Star,
+  'status-danger': CircleAlert,
+  'status-info': Info,
+  'status-success': CircleCheck,
+  'status-warning': TriangleAlert,
+  strikethrough: Strikethrough,
+  suggestion: Lightbulb,
+  summary: TextInitial,
+  'sync-active': RefreshCw,
+  'sync-engine': ServerCog,
+  'sync-ok': CircleCheck,
+  'sync-stalled': ClockAlert,
+  'sync-unconfirmed': CircleDotDashed,
+  'sync-unknown': CircleDashed,
+  'tavren-cloud': Cloud,
+  templates: LayoutTemplate,
+  thread: MessagesSquare,
+  'tracker-blocked': ShieldBan,
+  'trackers-clean': ShieldCheck,
+  translate: Languages,
+  underline: Underline,
+  undo: Undo2,
+  unlink: Unlink,
+  unlock: LockOpen,
+  unsubscribe: MailX,
+  upload: Upload,
+  'video-call': Video,
+  'view-source': CodeXml,
+  vip: Crown,
+};
+
+export type IconName = keyof typeof ICONS;
+
+/** The icons whose meaning has a direction: they are turned round where text runs from right to left. */
+export const MIRRORED_ICONS: ReadonlySet<IconName> = new Set([
+  'align-start',
+  'arrow-back',
+  'arrow-forward',
+  'chevron-end',
+  'chevron-start',
+  'export',
+  'forward',
+  'import',
+  'indent',
+  'list',
+  'move',
+  'open-external',
+  'outdent',
+  'popout',
+  'quote',
+  'reading-pane',
+  'redo',
+  'reply',
+  'reply-all',
+  'send',
+  'sent',
+  'sidebar',
+  'sign-in',
+  'sign-out',
+  'undo',
+]);

@@ -1,0 +1,40 @@
+/** The page's first steps, in an order that shows no wrong theme and leaves no moment for a dropped file to do harm. */
+import './design/tokens.css';
+import './design/fonts.css';
+import './shell/shell.css';
+import './graphics/graphics.css';
+import './design/controls.css';
+import './design/motion.css';
+import './toast/toast.css';
+import './accounts/accounts.css';
+import './accountStatus/accountStatus.css';
+import './accountsHub/accountsHub.css';
+import './shell/titleBar.css';
+import { StrictMode } from 'react';
+import { flushSync } from 'react-dom';
+import { createRoot } from 'react-dom/client';
+import { App } from './App.tsx';
+import { applyAppearance } from './appearance.ts';
+import { getBridge } from './bridge/bridge.ts';
+import { installDropNavigationGuard } from './dropGuard.ts';
+import { ErrorBoundary } from './ErrorBoundary.tsx';
+
+try {
+  applyAppearance(getBridge().getAppearanceSync(), document.documentElement);
+} catch {
+  // The document and its styles start out dark; the next change of appearance corrects them.
+}
+
+installDropNavigationGuard(window);
+
+const root = document.getElementById('root');
+if (!root) throw new Error('#root not found');
+const page = (
+  <StrictMode>
+    <ErrorBoundary label="Tavren Mail" fullPage>
+      <App />
+    </ErrorBoundary>
+  </StrictMode>
+);
+// At once, so that the first thing painted is the page and not an empty window.
+flushSync(() => createRoot(root).render(page));

@@ -1,0 +1,85 @@
+/** The main window's frame: the title bar, the notices below it, and the mailboxes, with the dialog that adds one. */
+import { useRef, useState } from 'react';
+import { AccountSetupOverlay } from '../accounts/AccountSetupOverlay.tsx';
+import type { EditedAccount } from '../accounts/accountSetup.ts';
+import { AccountHealthBanner } from '../accountStatus/AccountHealthBanner.tsx';
+import { accountInitials } from '../accountsHub/accountLooks.ts';
+import { useAccounts } from '../accountsHub/accountsHub.ts';
+import { AccountsView } from '../accountsHub/AccountsView.tsx';
+import { EngineHealthBanner } from '../engineHealth/EngineHealthBanner.tsx';
+import { ErrorBoundary } from '../ErrorBoundary.tsx';
+import { useClock } from '../useClock.ts';
+import { deriveConnectionStatus } from './connectionStatus.ts';
+import { ShellConnectionStatusProvider } from './ShellAccountMenu.tsx';
+import { TitleBar } from './TitleBar.tsx';
+
+export function Shell({ platform }: { platform: string }) {
+  const hub = useAccounts();
+  const { accounts, activeAccountId, accountStatuses, accountsLoadState } = hub;
+  const [setup, setSetup] = useState<{ edited?: EditedAccount } | null>(null);
+  const headingRef = useRef<HTMLHeadingElement>(null);
+  const now = useClock();
+
+  const addAccount = () => setSetup({});
+  const editAccount = (accountId: string) => {
+    const edited = accounts.find((account) => account.accountId === accountId);
+    if (edited) setSetup({ edited });
+  };
+  const openAccounts = () => headingRef.current?.focus();
+  const closeSetup = () => {
+    setSetup(null);
+    // A mailbox that was connected through the cloud, and how one signs in, stand in the list alone.
+    void hub.refreshAccounts();
+  };
+
+  const status = deriveConnectionStatus({
+    accounts,
+    statuses: accountStatuses,
+    accountsLoaded: accountsLoadState.kind === 'ready',
+    tavrenSignedIn: false,
+    platformSessionUsable: false,
+    localClaudeAvailable: false,
+    tavrenAiAvailable: false,
+    now,
+  });
+  const active = accounts.find(({ accountId }) => accountId === activeAccountId);
+
+  return (
+    <div className="tavren-app">
+      <ShellConnectionStatusProvider status={status} actions={{ onAddMail: addAccount, onOpenAccounts: openAccounts }}>
+        <TitleBar
+          platform={platform}
+          layer="none"
+          assistantOpen={false}
+          unread={0}
+          accounts={accounts}
+          activeAccountId={activeAccountId}
+          accountStatuses={accountStatuses}
+          userInitials={accountInitials(active?.displayName ?? '')}
+          onSelectAccount={hub.setActiveAccount}
+          onAddAccount={addAccount}
+        />
+      </ShellConnectionStatusProvider>
+      <AccountHealthBanner
+        accounts={accounts}
+        statuses={accountStatuses}
+        onOpenAccounts={openAccounts}
+        onEditAccount={editAccount}
+      />
+      <EngineHealthBanner />
+      <main className="tavren-main">
+        <ErrorBoundary label="Mailbox">
+          <AccountsView {...hub} headingRef={headingRef} onAddAccount={addAccount} onEditAccount={editAccount} />
+        </ErrorBoundary>
+      </main>
+      {setup && (
+        <AccountSetupOverlay
+          editAccount={setup.edited}
+          onClose={closeSetup}
+          onAdded={() => void hub.refreshAccounts()}
+          onRefresh={hub.refreshAccounts}
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,134 @@
+/** The window's one permanent row. A control whose place does not exist yet has no handler and is not drawn. */
+import type { ReactNode } from 'react';
+import type { AccountId } from '../../engine/accounts.ts';
+import type { AccountStatusesInput } from '../accountStatus/bannerModel.ts';
+import type { AccountSummary } from '../accountsHub/accountRecord.ts';
+import { IconButton } from '../design/Button.tsx';
+import { Badge } from '../design/Tag.tsx';
+import type { IconName } from '../graphics/names.ts';
+import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
+import { TavrenMailMark } from '../graphics/TavrenMailMark.tsx';
+import { modKey } from './modifierKey.ts';
+import { outboxButtonLabel, outboxButtonTitle } from './outboxLabels.ts';
+import { ShellAccountMenu } from './ShellAccountMenu.tsx';
+
+/** What lies open over the mailbox. */
+export type ShellLayer = 'none' | 'digest' | 'calendar';
+
+export interface TitleBarProps {
+  platform: string;
+  layer: ShellLayer;
+  assistantOpen: boolean;
+  unread: number;
+  onOpenCommandBar?(): void;
+  onToggleLayer?(layer: Exclude<ShellLayer, 'none'>): void;
+  onToggleAssistant?(): void;
+  accounts: readonly AccountSummary[];
+  activeAccountId: AccountId | null;
+  accountStatuses: AccountStatusesInput;
+  userInitials: string;
+  onSelectAccount(accountId: AccountId): void;
+  onAddAccount?(): void;
+  onOpenSettings?(): void;
+  onOpenOutbox?(): void;
+  /** Sends that wait or are under way. */
+  outboxCount?: number;
+  /** Sends that nobody tries again. */
+  outboxFailedCount?: number;
+  /** Sends that may have gone out. */
+  outboxUncertainCount?: number;
+}
+
+export function TitleBar(props: TitleBarProps) {
+  const { platform, layer, assistantOpen, unread, onOpenCommandBar, onToggleLayer, onToggleAssistant } = props;
+  const { outboxCount = 0, outboxFailedCount = 0, outboxUncertainCount = 0, onOpenOutbox } = props;
+  const modifier = modKey(platform);
+  return (
+    <header className="tavren-title-bar">
+      <span className="tavren-brand">
+        <TavrenMailMark size={24} />
+        Tavren Mail
+      </span>
+      {onOpenCommandBar && (
+        <button
+          type="button"
+          className="tavren-command-trigger"
+          aria-label="Open command bar"
+          onClick={onOpenCommandBar}
+        >
+          <TavrenIcon name="search" />
+          <span>Search or do anything</span>
+          <kbd>{`${modifier}K`}</kbd>
+        </button>
+      )}
+      <div className="tavren-title-bar-controls">
+        {onToggleLayer && (
+          <>
+            <LayerButton
+              icon="digest"
+              name="Digest"
+              shortcut={`${modifier}1`}
+              isPressed={layer === 'digest'}
+              badge={<Badge count={unread} what="unread" />}
+              onClick={() => onToggleLayer('digest')}
+            />
+            <LayerButton
+              icon="calendar"
+              name="Calendar"
+              shortcut={`${modifier}4`}
+              isPressed={layer === 'calendar'}
+              onClick={() => onToggleLayer('calendar')}
+            />
+          </>
+        )}
+        {onToggleAssistant && (
+          <LayerButton
+            icon="assistant"
+            name="Assistant"
+            shortcut={`${modifier}J`}
+            isPressed={assistantOpen}
+            onClick={onToggleAssistant}
+          />
+        )}
+        {onOpenOutbox && (
+          <>
+            <IconButton
+              icon="outbox"
+              label={outboxButtonLabel(outboxCount, outboxFailedCount, outboxUncertainCount)}
+              data-tooltip={outboxButtonTitle(outboxCount, outboxFailedCount, outboxUncertainCount)}
+              onClick={onOpenOutbox}
+            />
+            <Badge count={outboxCount} what="waiting" />
+          </>
+        )}
+        <ShellAccountMenu {...props} fallbackInitials={props.userInitials} />
+      </div>
+    </header>
+  );
+}
+
+interface LayerButtonProps {
+  icon: IconName;
+  name: string;
+  shortcut: string;
+  isPressed: boolean;
+  badge?: ReactNode;
+  onClick(): void;
+}
+
+function LayerButton({ icon, name, shortcut, isPressed, badge, onClick }: LayerButtonProps) {
+  return (
+    <button
+      type="button"
+      className="tavren-button tavren-button--quiet tavren-button--medium"
+      aria-label={`${name} (${shortcut})`}
+      aria-pressed={isPressed}
+      data-tooltip={name}
+      data-tooltip-shortcut={shortcut}
+      onClick={onClick}
+    >
+      <TavrenIcon name={icon} />
+      {badge}
+    </button>
+  );
+}

@@ -1,0 +1,119 @@
+/** In three lines, whether mail, the cloud service and an assistant are connected, each with its one next step. */
+import type { AccountId } from '../../engine/accounts.ts';
+import { healthSeededFromStore, type AccountHealth, type AccountHealthKind } from '../accountStatus/accountHealth.ts';
+import { healthOf, type AccountStatusesInput } from '../accountStatus/bannerModel.ts';
+import { classifyShellFreshness } from '../accountStatus/freshness.ts';
+import type { AccountSummary } from '../accountsHub/accountRecord.ts';
+
+export type ConnectionState = 'ok' | 'attention' | 'off' | 'unknown';
+export type ConnectionAction = 'add-mail' | 'open-accounts' | 'sign-in-tavren' | 'open-ai-settings';
+
+export interface ConnectionLine {
+  state: ConnectionState;
+  reason: string;
+  action?: ConnectionAction;
+  actionLabel?: string;
+}
+
+export interface ConnectionStatus {
+  mail: ConnectionLine;
+  tavren: ConnectionLine;
+  ai: ConnectionLine;
+}
+
+export interface ConnectionStatusInputs {
+  accounts: readonly AccountSummary[];
+  statuses: AccountStatusesInput;
+  /** The list has been read at least once. */
+  accountsLoaded: boolean;
+  tavrenSignedIn: boolean;
+  platformSessionUsable: boolean;
+  localClaudeAvailable: boolean;
+  tavrenAiAvailable: boolean;
+  now: number;
+}
+
+/** What this run has heard of the account, or else what is stored from the last one. */
+export function knownHealth(
+  { accountId, lastSyncedAtMs }: { accountId: AccountId; lastSyncedAtMs?: number },
+  statuses: AccountStatusesInput,
+  now: number,
+): AccountHealth | undefined {
+  return healthOf(statuses, accountId) ?? healthSeededFromStore(accountId, lastSyncedAtMs, now)?.health;
+}
+
+export function deriveConnectionStatus(inputs: ConnectionStatusInputs): ConnectionStatus {
+  return { mail: mailLine(inputs), tavren: tavrenLine(inputs), ai: aiLine(inputs) };
+}
+
+const NEEDS_ATTENTION: readonly (AccountHealthKind | null)[] = [
+  'auth_expired',
+  'tls_error',
+  'config_error',
+  'offline',
+  'throttled',
+  'folders_degraded',
+  'stalled',
+];
+
+const counted = (count: number) => `${count} ${count === 1 ? 'account' : 'accounts'}`;
+
+function mailLine({ accounts, statuses, accountsLoaded, now }: ConnectionStatusInputs): ConnectionLine {
+  const own = accounts.filter(({ source }) => source !== 'platform');
+  if (own.length === 0) {
+    if (!accountsLoaded) return { state: 'unknown', reason: 'Checking mail accounts' };
+    if (accounts.length > 0) return { state: 'unknown', reason: 'Tavren-linked mail has no sync health' };
+    return { state: 'off', reason: 'No mail accounts', action: 'add-mail', actionLabel: 'Add mail account' };
+  }
+
+  const known = own.map((account) => {
+    const health = knownHealth(account, statuses, now);
+    return { account, health, ...classifyShellFreshness(health, now) };
+  });
+  const ailing = known.find(
+    ({ healthKind, freshness }) => NEEDS_ATTENTION.includes(healthKind) || freshness === 'stale',
+  );
+  if (ailing) {
+    const { account, health, healthKind, freshness, label } = ailing;
+    const name = account.displayName || account.email || account.accountId;
+    const trouble = freshness === 'stale' ? label : health?.message || label;
+    return {
+      state: 'attention',
+      reason: healthKind === 'auth_expired' ? `${name} needs re-authorising` : `${name}: ${trouble}`,
+      action: 'open-accounts',
+      actionLabel: 'Open Accounts',
+    };
+  }
+
+  const isUnheard = known.some(
+    ({ healthKind, freshness }) =>
+      healthKind === null || healthKind === 'unconfirmed' || (healthKind === 'connected' && freshness === 'never'),
+  );
+  if (isUnheard) return { state: 'unknown', reason: 'Waiting for mail sync health' };
+
+  const syncing = known.filter(({ healthKind }) => healthKind === 'syncing').length;
+  const connected = known.length - syncing;
+  if (syncing === 0) return { state: 'ok', reason: `${counted(connected)} connected` };
+  if (connected === 0) return { state: 'ok', reason: `${counted(syncing)} syncing` };
+  return { state: 'ok', reason: `${syncing} syncing · ${connected} connected` };
+}
+
+function tavrenLine({ tavrenSignedIn, platformSessionUsable }: ConnectionStatusInputs): ConnectionLine {
+  if (!tavrenSignedIn) {
+    return { state: 'off', reason: 'Signed out', action: 'sign-in-tavren', actionLabel: 'Sign in to Tavren' };
+  }
+  return platformSessionUsable
+    ? { state: 'ok', reason: 'Connected' }
+    : { state: 'attention', reason: 'Session expired', action: 'sign-in-tavren', actionLabel: 'Sign in again' };
+}
+
+function aiLine({ localClaudeAvailable, tavrenAiAvailable }: ConnectionStatusInputs): ConnectionLine {
+  if (localClaudeAvailable) return { state: 'ok', reason: 'Local Claude' };
+  if (tavrenAiAvailable) return { state: 'ok', reason: 'Tavren' };
+  return {
+    state: 'off',
+    reason: 'No AI connection',
+    action: 'open-ai-settings',
+    actionLabel: 'Connect in Settings › AI',
+  };
+}

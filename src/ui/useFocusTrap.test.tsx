@@ -1,0 +1,73 @@
+// @vitest-environment jsdom
+import assert from 'node:assert/strict';
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { StrictMode, useRef, useState } from 'react';
+import { afterEach, test } from 'vitest';
+import { useFocusTrap } from './useFocusTrap.ts';
+
+afterEach(cleanup);
+
+function TestDialog({ buttons, landsOn, onClose }: { buttons: string[]; landsOn?: string; onClose?: () => void }) {
+  const containerRef = useRef<HTMLDivElement>(null);
+  const landingRef = useRef<HTMLButtonElement>(null);
+  useFocusTrap(containerRef, { onClose, initialFocus: landingRef });
+  return (
+    <div ref={containerRef} role="dialog" tabIndex={-1}>
+      <button type="button" disabled>
+        Disabled
+      </button>
+      {buttons.map((name) => (
+        <button type="button" key={name} ref={name === landsOn ? landingRef : undefined}>
+          {name}
+        </button>
+      ))}
+    </div>
+  );
+}
+
+function Opener(props: { buttons: string[]; landsOn?: string }) {
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <StrictMode>
+      <button type="button" onClick={() => setOpen(true)}>
+        Open
+      </button>
+      {isOpen && <TestDialog {...props} onClose={() => setOpen(false)} />}
+    </StrictMode>
+  );
+}
+
+const focused = () => document.activeElement?.textContent;
+
+/** Presses Tab where the focus is, and says whether the trap moved it instead of the browser. */
+const pressTab = (shiftKey = false) => !fireEvent.keyDown(document.activeElement!, { key: 'Tab', shiftKey });
+
+test('holds the focus while a dialog is open and gives it back to the opener', () => {
+  render(<Opener buttons={['One', 'Two', 'Three']} />);
+  const opener = screen.getByText('Open');
+  opener.focus();
+  fireEvent.click(opener);
+  assert.equal(focused(), 'One');
+
+  assert.ok(pressTab(true));
+  assert.equal(focused(), 'Three');
+  assert.ok(pressTab());
+  assert.equal(focused(), 'One');
+  assert.ok(!pressTab(), 'between the edges the browser moves the focus');
+
+  fireEvent.keyDown(document.activeElement!, { key: 'Escape' });
+  assert.equal(screen.queryByRole('dialog'), null);
+  assert.equal(focused(), 'Open');
+});
+
+test('lands where it is told, or on a dialog that holds nothing to focus', () => {
+  render(<TestDialog buttons={['One', 'Two']} landsOn="Two" />);
+  assert.equal(focused(), 'Two');
+  assert.ok(fireEvent.keyDown(document.activeElement!, { key: 'Escape' }), 'a dialog may handle Escape itself');
+  cleanup();
+
+  render(<TestDialog buttons={[]} />);
+  assert.equal(document.activeElement, screen.getByRole('dialog'));
+  assert.ok(pressTab());
+  assert.equal(document.activeElement, screen.getByRole('dialog'));
+});

@@ -1,0 +1,133 @@
+/** The whole application in a process of its own, worked from outside: for journeys, the try-out and the benchmark. */
+import { fork, type ChildProcess } from 'node:child_process';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { root } from './steps.ts';
+
+export interface ApplicationStart {
+  userData: string;
+  /** The bundled pages and bridge. */
+  programFolder: string;
+  /** Opens real windows instead of unseen ones. */
+  isVisible: boolean;
+  argv: string[];
+}
+
+export type ApplicationAction =
+  | { do: 'evaluate'; expression: string }
+  | { do: 'capture' }
+  | { do: 'click'; selector: string }
+  | { do: 'type'; text: string }
+  | { do: 'press'; keys: string }
+  | { do: 'dropFiles'; selector: string; paths: string[] }
+  | { do: 'crashPage' }
+  | { do: 'dialogText' }
+  | { do: 'answerDialog'; button: string }
+  | { do: 'chooseInDialog'; paths: string[] }
+  | { do: 'captureDialog' }
+  | { do: 'memory' }
+  /** From now on the channel answers with a text of that length. */
+  | { do: 'answerAlike'; channel: string; characters: number }
+  | { do: 'quit' };
+
+export type ApplicationReply = { id: number; ok: true; value: unknown } | { id: number; ok: false; message: string };
+
+export class Application {
+  readonly process: ChildProcess;
+  /** What the program printed, for the message of a failed test. */
+  output = '';
+  #waiting = new Map<number, { done: (value: unknown) => void; fail: (error: Error) => void }>();
+  #lastId = 0;
+
+  private constructor(host: string, start: ApplicationStart) {
+    this.process = fork(host, [JSON.stringify(start)], {
+      serialization: 'advanced',
+      stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+    });
+    for (const stream of [this.process.stdout, this.process.stderr]) {
+      stream?.on('data', (chunk: Buffer) => (this.output += chunk.toString()));
+    }
+    this.process.on('message', (reply: ApplicationReply) => {
+      const waiter = this.#waiting.get(reply.id);
+      this.#waiting.delete(reply.id);
+      if (reply.ok) waiter?.done(reply.value);
+      else waiter?.fail(new Error(reply.message));
+    });
+    this.process.on('exit', (code) => {
+      for (const { fail } of this.#waiting.values()) fail(new Error(`the application ended (${code}): ${this.output}`));
+      this.#waiting.clear();
+    });
+  }
+
+  /** `host` runs the program from its sources, unless a bundle of `applicationHost.ts` is named. */
+  static async open(
+    start: Partial<ApplicationStart> & { userData: string },
+    host = join(root, 'tools', 'applicationHost.ts'),
+  ): Promise<Application> {
+    const programFolder = join(root, 'dist', 'main');
+    const application = new Application(host, { programFolder, isVisible: false, argv: [], ...start });
+    await new Promise((done, fail) => application.#waiting.set(0, { done, fail }));
+    return application;
+  }
+
+  act(action: ApplicationAction): Promise<unknown> {
+    const id = ++this.#lastId;
+    return new Promise((done, fail) => {
+      this.#waiting.set(id, { done, fail });
+      this.process.send({ id, action });
+    });
+  }
+
+  /** Runs an expression in the page, awaited; `tavren` is the bridge there. */
+  evaluate<Value = unknown>(expression: string): Promise<Value> {
+    return this.act({ do: 'evaluate', expression }) as Promise<Value>;
+  }
+
+  /** Everything that a user can read in the window. */
+  text(): Promise<string> {
+    return this.evaluate<string>("document.body?.innerText ?? ''");
+  }
+
+  picture(): Promise<Buffer> {
+    return this.act({ do: 'capture' }) as Promise<Buffer>;
+  }
+
+  /** Waits until the page's answer to the expression is truthy, and gives it. */
+  async until<Value = unknown>(expression: string, { withinMs = 10_000 } = {}): Promise<Value> {
+    const deadline = Date.now() + withinMs;
+    for (;;) {
+      const value = await this.evaluate<Value>(expression);
+      if (value) return value;
+      if (Date.now() > deadline) {
+        throw new Error(
+          `not within ${withinMs} ms: ${expression}\nthe window says:\n${await this.text()}\n${this.output}`,
+        );
+      }
+      await sleep(25);
+    }
+  }
+
+  /** Waits until the window has stopped changing. */
+  async settled({ withinMs = 60_000 } = {}): Promise<void> {
+    const deadline = Date.now() + withinMs;
+    let last = '';
+    for (let sameSince = Date.now(); Date.now() - sameSince < 1500; await sleep(100)) {
+      const now = await this.text();
+      if (now !== last) [last, sameSince] = [now, Date.now()];
+      if (Date.now() > deadline) throw new Error(`the window never came to rest:\n${now}`);
+    }
+  }
+
+  untilShown(words: string, options?: { withinMs?: number }): Promise<boolean> {
+    return this.until<boolean>(`document.body?.innerText.includes(${JSON.stringify(words)})`, options);
+  }
+
+  async quit(): Promise<void> {
+    if (this.process.exitCode !== null) return;
+    const ended = new Promise((done) => this.process.once('exit', done));
+    this.act({ do: 'quit' }).catch(() => {
+      // The process is gone before it can answer.
+    });
+    await ended;
+  }
+}

@@ -1,0 +1,85 @@
+/**
+ * Runs the whole application as a child of `application.ts` and works it the way a user does, on its word. The program
+ * is the one that users start, with two things from outside: a folder of its own and a file in place of the keychain.
+ */
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { bootstrap } from '../src/main/start.ts';
+import { createChromiumDesktop, type ShownDialog } from '../src/runtime/chromium/chromium.ts';
+import type { ApplicationAction, ApplicationReply, ApplicationStart } from './application.ts';
+
+const { userData, programFolder, isVisible, argv } = JSON.parse(process.argv[2]!) as ApplicationStart;
+const dialogs: ShownDialog[] = [];
+const desktop = createChromiumDesktop({
+  appName: 'Tavren Mail',
+  userDataDir: userData,
+  logsDir: join(userData, 'logs'),
+  isPackaged: false,
+  bridgeScript: readFileSync(join(programFolder, 'bridge.js'), 'utf8'),
+  argv,
+  ...(isVisible ? {} : { headless: true, onDialog: (dialog: ShownDialog) => void dialogs.push(dialog) }),
+  keyFile: join(userData, 'key'),
+});
+
+const window = () => {
+  const [first] = desktop.windows();
+  if (!first) throw new Error('no window is open');
+  return first;
+};
+const driver = () => desktop.drive(window());
+const dialog = () => {
+  const last = dialogs.at(-1);
+  if (!last) throw new Error('no dialog was shown');
+  return last;
+};
+
+async function carryOut(action: ApplicationAction): Promise<unknown> {
+  switch (action.do) {
+    case 'evaluate':
+      return window().contents.runScript(action.expression);
+    case 'capture':
+      return window().contents.capturePage();
+    case 'click':
+      return driver().click(action.selector);
+    case 'type':
+      return driver().type(action.text);
+    case 'press':
+      return driver().press(action.keys);
+    case 'dropFiles':
+      return driver().dropFiles(action.selector, action.paths);
+    case 'crashPage':
+      return driver().crash();
+    case 'dialogText':
+      return dialogs.length === 0 ? null : dialog().text();
+    case 'answerDialog':
+      return dialog().click(action.button);
+    case 'chooseInDialog':
+      return dialog().choose(action.paths);
+    case 'captureDialog':
+      return dialog().capture();
+    case 'memory':
+      return process.memoryUsage.rss();
+    case 'answerAlike': {
+      const text = 'x'.repeat(action.characters);
+      desktop.channels.removeHandler(action.channel);
+      return desktop.channels.handle(action.channel, () => text);
+    }
+    case 'quit':
+      return desktop.quit();
+  }
+}
+
+process.on('message', ({ id, action }: { id: number; action: ApplicationAction }) => {
+  const reply = (answer: ApplicationReply) => process.send?.(answer);
+  carryOut(action).then(
+    (value) => reply({ id, ok: true, value }),
+    (error: unknown) => reply({ id, ok: false, message: error instanceof Error ? error.message : String(error) }),
+  );
+});
+
+// Whoever works the application may have died; nothing may stay behind.
+process.on('disconnect', () => void desktop.quit());
+
+const page = { env: {}, isPackaged: false, indexHtmlPath: join(programFolder, '..', 'renderer', 'index.html') };
+await bootstrap(desktop, { programFolder, page, argv });
+process.send?.({ id: 0, ok: true, value: undefined } satisfies ApplicationReply);

@@ -1,0 +1,36 @@
+/**
+ * `npm run bench`: measures what the program promises, each figure beside its limit. With `--json` one object a line.
+ * Words after it choose the groups: `npm run bench -- window engine`.
+ */
+import type { Figure } from './bench/figure.ts';
+
+const GROUPS: Record<string, () => Promise<Figure[]>> = {
+  window: async () => (await import('./bench/window.ts')).benchWindow(),
+  engine: async () => (await import('./bench/engine.ts')).benchEngine(),
+  reader: async () => (await import('./bench/reader.ts')).benchReader(),
+  lists: async () => (await import('./bench/lists.ts')).benchLists(),
+};
+
+const words = process.argv.slice(2);
+const asJson = words.includes('--json');
+const chosen = words.filter((word) => !word.startsWith('--'));
+const unknown = chosen.filter((name) => !(name in GROUPS));
+if (unknown.length > 0) {
+  console.error(`There is no group "${unknown.join('", "')}". The groups are: ${Object.keys(GROUPS).join(', ')}.`);
+  process.exit(2);
+}
+
+let allOk = true;
+for (const [name, measure] of Object.entries(GROUPS)) {
+  if (chosen.length > 0 && !chosen.includes(name)) continue;
+  for (const figure of await measure()) {
+    allOk &&= figure.ok;
+    console.log(asJson ? JSON.stringify(figure) : line(figure));
+  }
+}
+process.exit(allOk ? 0 : 1);
+
+function line({ name, value, unit, limit, ok }: Figure): string {
+  const shown = (amount: number) => `${Number(amount.toPrecision(3))} ${unit}`;
+  return `${ok ? '✓' : '✗'} ${name.padEnd(64)} ${shown(value).padStart(10)}   (limit ${shown(limit)})`;
+}

@@ -1,0 +1,69 @@
+/** Reading the store, each read beside the bare statement with its rows parsed. */
+// oxlint-disable-next-line import/default -- its types hide the default export
+import Database from 'better-sqlite3-multiple-ciphers';
+import { LiveReaderHost } from '../../src/main/reader/liveReaderHost.ts';
+import { benchReaderOptions, benchStore, openBenchReader } from './benchStore.ts';
+import { figure, percentile, timed, type Figure } from './figure.ts';
+
+const ROUNDS = 400;
+const PAGE = 200;
+
+type Row = Record<string, unknown>;
+
+export async function benchReader(): Promise<Figure[]> {
+  const { path, accountId, longThreadId } = benchStore();
+  const openedMs = await timed(async () => {
+    const host = new LiveReaderHost({ env: {}, daemonDbPath: path, readerOptions: benchReaderOptions });
+    const page = await host.getInitialPageForAccount(accountId);
+    if (page?.headers.length !== PAGE) throw new Error('the first page is not full');
+    host.close();
+  });
+
+  const reader = openBenchReader();
+  const db = new Database(path, { readonly: true });
+  benchReaderOptions.keyring?.applyTo(db);
+  const bareList = db.prepare<unknown[], Row>(
+    `SELECT t.*, EXISTS (SELECT 1 FROM message m WHERE m.thread_id = t.thread_id AND m.is_starred = 1) AS starred
+     FROM thread_label tl JOIN thread t ON t.thread_id = tl.thread_id
+     WHERE tl.account_id = ? AND tl.folder = 'inbox' ORDER BY tl.last_message_at_ms DESC, tl.thread_id LIMIT ${PAGE}`,
+  );
+  const bareMessages = db.prepare<unknown[], Row>('SELECT * FROM message WHERE thread_id = ? ORDER BY date_ms');
+
+  const list = await compare(
+    () => reader.listThreads(accountId, 'inbox', PAGE, 0),
+    () => parsed(bareList.all(accountId)),
+  );
+  const conversation = await compare(
+    () => reader.getThreadMessages(longThreadId),
+    () => parsed(bareMessages.all(longThreadId)),
+  );
+  const viewCountsMs = await timed(() => reader.viewCountsForAccount(accountId));
+  reader.close();
+  db.close();
+  return [
+    figure('first page of an inbox of 50,000, 95th percentile', list.p95Ms, 'ms', 10),
+    figure('first page, times the bare statement', list.times, 'x', 1.5),
+    figure('conversation of 20 messages, times the bare statement', conversation.times, 'x', 1.5),
+    figure('six view counts of an account', viewCountsMs, 'ms', 50),
+    figure('opening the store until the first page', openedMs, 'ms', 100),
+  ];
+}
+
+/** In turns, so that whatever else the machine does meets both. */
+async function compare(read: () => unknown, bare: () => unknown): Promise<{ p95Ms: number; times: number }> {
+  const readMs: number[] = [];
+  const bareMs: number[] = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    readMs.push(await timed(read));
+    bareMs.push(await timed(bare));
+  }
+  const p95Ms = percentile(readMs, 0.95);
+  return { p95Ms, times: p95Ms / percentile(bareMs, 0.95) };
+}
+
+function parsed(rows: Row[]): Row[] {
+  for (const row of rows) {
+    for (const column in row) if (column.endsWith('_json') && row[column] !== null) row[column] = JSON.parse(row[column] as string);
+  }
+  return rows;
+}

@@ -1,0 +1,111 @@
+/**
+ * `npm run build`: bundles the three programs. `dist/` is what a checkout runs; with `--packaged`, `packaged/` is the
+ * folder that an installer ships: the same programs with their own Node.js, and with the stricter rules of a release.
+ */
+import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { dirname, join } from 'node:path';
+import { build, type BuildOptions } from 'esbuild';
+import { root } from './steps.ts';
+
+const require = createRequire(import.meta.url);
+
+/** These carry machine code of their own and are loaded from `node_modules`. */
+const NATIVE_PACKAGES = ['better-sqlite3-multiple-ciphers', '@napi-rs/keyring'];
+
+/** How a program for Node.js is bundled. */
+export const NODE_PROGRAM: BuildOptions = {
+  absWorkingDir: root,
+  bundle: true,
+  logLevel: 'warning',
+  platform: 'node',
+  format: 'esm',
+  target: 'node24',
+  external: NATIVE_PACKAGES,
+  // Bundled CommonJS packages ask for Node.js modules through `require`, which an ES module lacks.
+  banner: {
+    js: "import { createRequire as __createRequire } from 'node:module'; const require = __createRequire(import.meta.url);",
+  },
+};
+
+const OS_SUFFIX: Partial<Record<NodeJS.Platform, string>> = { darwin: 'mac', win32: 'win' };
+
+export async function buildApplication({ isPackaged }: { isPackaged: boolean }): Promise<{ main: string }> {
+  const app = isPackaged ? join(root, 'packaged', 'app') : join(root, 'dist');
+  // A running application reads its files from `dist/`, so they are replaced one by one.
+  if (isPackaged) rmSync(dirname(app), { recursive: true, force: true });
+  const shared: BuildOptions = {
+    absWorkingDir: root,
+    bundle: true,
+    logLevel: 'warning',
+    minify: true,
+    legalComments: 'none',
+    define: { TAVREN_PACKAGED: String(isPackaged), 'process.env.NODE_ENV': '"production"' },
+  };
+  const program = { ...NODE_PROGRAM, ...shared };
+  const engine = isPackaged ? join(root, 'packaged', 'resources', 'engine') : join(root, 'engine', 'target', 'release');
+  await Promise.all([
+    build({ ...program, entryPoints: ['src/main/main.ts'], outdir: join(app, 'main'), splitting: true }),
+    build({ ...shared, entryPoints: { bridge: 'bridge/entry.ts' }, outdir: join(app, 'main'), format: 'iife' }),
+    build({
+      ...shared,
+      entryPoints: { page: 'src/ui/main.tsx' },
+      outdir: join(app, 'renderer'),
+      format: 'iife',
+      jsx: 'automatic',
+      target: 'chrome120',
+      loader: { '.woff2': 'file', '.svg': 'file' },
+    }),
+    buildEngine(program, engine, isPackaged),
+  ]);
+  for (const file of ['index.html', 'icon.svg']) cpSync(join(root, 'src', 'ui', file), join(app, 'renderer', file));
+  if (isPackaged) shipRuntime(app);
+  return { main: join(app, 'main', 'main.js') };
+}
+
+/** The engine is started as a program of its own: a launcher beside its bundle picks the right Node.js. */
+async function buildEngine(program: BuildOptions, folder: string, isPackaged: boolean): Promise<void> {
+  await build({
+    ...program,
+    entryPoints: { engine: 'engine/main.ts' },
+    outdir: folder,
+    outExtension: { '.js': '.mjs' },
+  });
+  const name = isPackaged ? `tavren-mail-engined-${OS_SUFFIX[process.platform] ?? 'linux'}` : 'tavren-mail-engined';
+  const launcher = join(folder, name);
+  const node = isPackaged ? '../../node' : '../../../node_modules/node/bin/node';
+  writeFileSync(launcher, `#!/bin/sh\nhere=$(dirname "$0")\nexec "$here/${node}" "$here/engine.mjs" "$@"\n`);
+  chmodSync(launcher, 0o755);
+}
+
+function shipRuntime(app: string): void {
+  const packaged = dirname(app);
+  cpSync(join(root, 'node_modules', 'node', 'bin', 'node'), join(packaged, 'node'));
+  for (const name of NATIVE_PACKAGES) copyPackage(name, join(packaged, 'node_modules'));
+  const manifest = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as Record<string, unknown>;
+  const { name, productName, version, tavrenBuild } = manifest;
+  writeFileSync(
+    join(app, 'package.json'),
+    `${JSON.stringify({ name, productName, version, type: 'module', tavrenBuild }, null, 2)}\n`,
+  );
+  const launcher = join(packaged, 'tavren-mail');
+  writeFileSync(launcher, '#!/bin/sh\nhere=$(dirname "$0")\nexec "$here/node" "$here/app/main/main.js" "$@"\n');
+  chmodSync(launcher, 0o755);
+}
+
+/** Copies a package with what it depends on and the machine code for this platform. */
+function copyPackage(name: string, target: string): void {
+  const source = join(root, 'node_modules', name);
+  if (!existsSync(source) || existsSync(join(target, name))) return;
+  mkdirSync(dirname(join(target, name)), { recursive: true });
+  cpSync(source, join(target, name), { recursive: true });
+  const manifest = require(join(source, 'package.json')) as Record<string, Record<string, string> | undefined>;
+  for (const needed of Object.keys({ ...manifest['dependencies'], ...manifest['optionalDependencies'] })) {
+    copyPackage(needed, target);
+  }
+}
+
+if (import.meta.main) {
+  const { main } = await buildApplication({ isPackaged: process.argv.includes('--packaged') });
+  console.log(`built ${main}`);
+}
