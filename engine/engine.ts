@@ -22,6 +22,8 @@ export interface EnginePorts {
   send(event: EngineEvent): void;
   log(line: string): void;
   now(): number;
+  /** Ends what works on the store beside the engine. */
+  stopCheckpoints(): Promise<void>;
   /** The store cannot be relied on any more. */
   onDamage(): void;
 }
@@ -34,7 +36,8 @@ export interface RunningEngine {
 /** Mail teaches the address book all the time; readers need not hear of every message. */
 const CONTACTS_PAUSE_MS = 2000;
 
-export function createEngine({ database, keyHex, parsers, send, log, now, onDamage }: EnginePorts): RunningEngine {
+export function createEngine(ports: EnginePorts): RunningEngine {
+  const { database, keyHex, parsers, send, log, now, onDamage, stopCheckpoints } = ports;
   const learned = new Map<string, NodeJS.Timeout>();
   const store = createMailStore({
     db: database,
@@ -97,7 +100,7 @@ export function createEngine({ database, keyHex, parsers, send, log, now, onDama
       for (const timer of learned.values()) clearTimeout(timer);
       // In reverse order: what sends and queues ends before the connections that it uses.
       for (const family of families.toReversed()) await family.stop?.();
-      await parsers.stop();
+      await Promise.all([parsers.stop(), stopCheckpoints()]);
       store.close();
     },
   };

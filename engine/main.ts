@@ -1,8 +1,10 @@
-/** The mail engine: `tavren-mail-engined --db <path>`. Started as a thread, the same file only parses messages. */
-import { isMainThread } from 'node:worker_threads';
-import { serveParsing } from './mime/parsers.ts';
+/**
+ * The mail engine: `tavren-mail-engined --db <path>`. The same file started as a thread parses messages, or copies the
+ * store's log. The threads load no more than they need, because everything would cost each of them its memory again.
+ */
+import { isMainThread, workerData } from 'node:worker_threads';
 
 const script = new URL(import.meta.url);
-// The threads need none of the rest, and it would cost each of them its memory.
 if (isMainThread) void import('./process.ts').then(({ runEngine }) => runEngine(script));
-else serveParsing();
+else if (workerData) void import('./store/checkpoints.ts').then(({ runCheckpoint }) => runCheckpoint(workerData));
+else void import('./mime/parsers.ts').then(({ serveParsing }) => serveParsing());

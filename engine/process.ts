@@ -15,6 +15,7 @@ import { encodeJsonFrame, FrameDecoder } from '../src/engine/frames.ts';
 import { engineNotice, MAIL_STORE_REBUILDING_NEEDLE } from '../src/engine/notices.ts';
 import { createEngine, type RunningEngine } from './engine.ts';
 import { createParsers } from './mime/parsers.ts';
+import { startCheckpoints } from './store/checkpoints.ts';
 import { openStore, StoreRefused, suspectDamage, type OpenedStore } from './store/storeFile.ts';
 
 /** Shorter than the main process waits before it ends the engine by force. */
@@ -78,6 +79,7 @@ function start(path: string, keyHex: string, script: URL): RunningEngine {
     database: db,
     keyHex,
     parsers: createParsers(script),
+    stopCheckpoints: startCheckpoints(db, keyHex, script),
     send,
     log: (line) => console.error(line),
     now: Date.now,

@@ -96,7 +96,10 @@ export class Application {
   async until<Value = unknown>(expression: string, { withinMs = 10_000 } = {}): Promise<Value> {
     const deadline = Date.now() + withinMs;
     for (;;) {
-      const value = await this.evaluate<Value>(expression);
+      const value = await this.evaluate<Value>(expression).catch((error: unknown) => {
+        // Between two documents, and after a crash, nobody answers for a moment.
+        if (Date.now() > deadline) throw error;
+      });
       if (value) return value;
       if (Date.now() > deadline) {
         throw new Error(

@@ -74,7 +74,15 @@ async function buildEngine(program: BuildOptions, folder: string, isPackaged: bo
   const name = isPackaged ? `tavren-mail-engined-${OS_SUFFIX[process.platform] ?? 'linux'}` : 'tavren-mail-engined';
   const launcher = join(folder, name);
   const node = isPackaged ? '../../node' : '../../../node_modules/node/bin/node';
-  writeFileSync(launcher, `#!/bin/sh\nhere=$(dirname "$0")\nexec "$here/${node}" "$here/engine.mjs" "$@"\n`);
+  // Its parsing threads make much short-lived data: small nurseries and few arenas keep it from piling up unused.
+  const thrift = { environment: 'MALLOC_ARENA_MAX=2', options: '--max-semi-space-size=2' };
+  writeFileSync(
+    launcher,
+    `#!/bin/sh
+here=$(dirname "$0")
+${thrift.environment} exec "$here/${node}" ${thrift.options} "$here/engine.mjs" "$@"
+`,
+  );
   chmodSync(launcher, 0o755);
 }
 

@@ -1,4 +1,5 @@
 /** Writes a store as the mail engine would, straight from conversations, for tests and measurements. */
+import { closeSync, fsyncSync, openSync } from 'node:fs';
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { countedKeys } from '../engine/store/conversations.ts';
 import { openKeyed } from '../engine/store/open.ts';
@@ -35,7 +36,7 @@ export function createStoreWriter(db: Database) {
   db.exec(SCHEMA);
   db.exec('BEGIN');
   const insert = (table: string, columns: string) =>
-    db.prepare<unknown[]>(`INSERT INTO ${table} (${columns}) VALUES (${columns.replaceAll(/\w+/g, '?')})`);
+    db.prepare(`INSERT INTO ${table} (${columns}) VALUES (${columns.replaceAll(/\w+/g, '?')})`);
   const insertThread = insert(
     'thread',
     `thread_id, account_id, subject, snippet, participants_json, message_count, unread_count, has_attachment,
@@ -141,6 +142,10 @@ export function createEncryptedStoreWriter(path: string, keyHex: string) {
       writer.finish();
       db.pragma('journal_mode = WAL');
       db.close();
+      // Whoever measures next must not wait for the disk.
+      const file = openSync(path, 'r+');
+      fsyncSync(file);
+      closeSync(file);
     },
   };
 }

@@ -52,6 +52,8 @@ const MAX_ADDRESSES = 1000;
 const MAX_REFERENCES = 50;
 const MAX_FIELD_CHARS = 20_000;
 const SNIPPET_CHARS = 200;
+/** An endless header names its sender and subject near its beginning. */
+const MAX_HEADER_START = 64 * 1024;
 /** How much of a message is shown as it stands when its parts cannot be told apart. */
 const MAX_RAW_BYTES = 256 * 1024;
 const LAST_DAY_MS = Date.UTC(9999, 11, 31);
@@ -95,9 +97,8 @@ async function readMime(bytes: Buffer, header: Buffer): Promise<{ email: Email; 
   }
 }
 
-/** An endless header still names its sender and subject near its beginning. */
 function firstLines(header: Buffer): Buffer {
-  const start = header.subarray(0, MAX_RAW_BYTES);
+  const start = header.subarray(0, MAX_HEADER_START);
   return Buffer.concat([start.subarray(0, start.lastIndexOf('\n') + 1), Buffer.from('\r\n')]);
 }
 

@@ -11,7 +11,7 @@ export interface Parsers {
   stop(): Promise<void>;
 }
 
-const THREADS = 2;
+const THREADS = 1;
 const PATIENCE_MS = 20_000;
 /** Threads cost memory, and between two deliveries there is nothing for them to do. */
 const IDLE_MS = 30_000;

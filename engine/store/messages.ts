@@ -85,7 +85,8 @@ export function createMessages({ sql, place, folderKey, now }: MessagePorts) {
    * with its time: mail arrives in that order, and so each index grows in one place instead of everywhere at once.
    */
   function freeId(kind: 'message' | 'thread', accountId: string, dateMs: number, headerDigest: string): string {
-    const taken = sql(`SELECT 1 FROM ${kind} WHERE ${kind}_id = ?`);
+    // Threads of this transaction have no row of their own yet, but their messages have.
+    const taken = sql(`SELECT 1 FROM message WHERE ${kind}_id = ?`);
     for (let attempt = 0; ; attempt++) {
       const digest = createHash('sha256').update(`${accountId}\n${headerDigest}\n${attempt}`).digest('hex');
       const id = `${kind[0]}-${sortableTime(dateMs)}-${digest.slice(0, 24)}`;

@@ -30,7 +30,10 @@ export const SCHEMA = `
     importance TEXT NOT NULL DEFAULT 'normal'
   );
   CREATE INDEX thread_by_time ON thread (account_id, last_message_at_ms DESC, thread_id);
-  CREATE INDEX thread_unread ON thread (account_id, last_message_at_ms DESC, thread_id) WHERE unread_count > 0;
+  -- These two answer a filtered list alone, without the conversations' rows.
+  CREATE INDEX thread_unread ON thread (account_id, last_message_at_ms DESC, thread_id, unread_count)
+    WHERE unread_count > 0;
+  CREATE INDEX thread_attached ON thread (thread_id, account_id) WHERE has_attachment = 1;
   CREATE INDEX thread_starred ON thread (account_id, last_message_at_ms DESC) WHERE is_starred = 1;
 
   -- The bodies come last, so that reading the columns before them does not read them.
@@ -83,6 +86,8 @@ export const SCHEMA = `
     PRIMARY KEY (account_id, folder, thread_id)
   ) WITHOUT ROWID;
   CREATE INDEX thread_label_by_time ON thread_label (account_id, folder, last_message_at_ms DESC, thread_id);
+  -- The same for several accounts at once, which otherwise sorts all their mail for each page.
+  CREATE INDEX thread_label_unified ON thread_label (folder, last_message_at_ms DESC, thread_id, account_id);
   -- All Mail leaves out what lies in Trash and Spam alone.
   CREATE INDEX thread_label_by_thread ON thread_label (thread_id);
 

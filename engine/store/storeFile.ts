@@ -126,8 +126,8 @@ function create(db: KeyedDatabase): KeyedDatabase | undefined {
 function tuned(db: KeyedDatabase): KeyedDatabase {
   // A power cut may take the last changes but never a part of one, and the server still has them.
   db.pragma('synchronous = NORMAL');
-  // Pages that change again and again are copied into the file once. Each copy costs another encryption.
-  db.pragma('wal_autocheckpoint = 16000');
+  // Only for the case that the thread which does this cannot.
+  db.pragma('wal_autocheckpoint = 64000');
   db.pragma('journal_size_limit = 16000000');
   db.pragma('cache_size = -24000');
   return db;

@@ -45,6 +45,8 @@ export interface SearchRequest {
   limit?: number;
   accountIds?: AccountId[];
   folder?: string | null;
+  /** Answers with what is on this computer at once; the whole search is then asked for in a second call. */
+  localOnly?: boolean;
 }
 
 export interface LiveHybridSearchResult {

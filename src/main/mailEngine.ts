@@ -23,11 +23,13 @@ export interface MailEnginePorts {
   developmentRoot: string | undefined;
   /** Runs after each start of the engine, which knows no accounts then. */
   replayAccounts(): void;
+  /** The engine could not use the store and has begun a new one. */
+  onStoreReplaced(): void;
 }
 
 export type MailEngine = ReturnType<typeof createMailEngine>;
 
-export function createMailEngine({ desktop, developmentRoot, replayAccounts }: MailEnginePorts) {
+export function createMailEngine({ desktop, developmentRoot, replayAccounts, onStoreReplaced }: MailEnginePorts) {
   const { isPackaged, keychain, paths, platform } = desktop;
   const storePath = join(paths.userData, 'tavren-mail-store.sqlite');
   const storeKey = new StoreKeyCustodian({
@@ -50,6 +52,7 @@ export function createMailEngine({ desktop, developmentRoot, replayAccounts }: M
     log,
     storeKey,
     onSpawned: replayAccounts,
+    onStoreReplaced,
   });
 
   return {

@@ -21,6 +21,7 @@ import { createDefaultMailClient } from './mailto/defaultMailClient.ts';
 import { createMailtoHandOff, mailtoUrlsIn } from './mailto/mailtoHandOff.ts';
 import { installAppMenu } from './menu/installMenu.ts';
 import { createNetworkWatch, readNetworkFingerprint } from './network/networkWatch.ts';
+import { createMailReader } from './reader/mailReader.ts';
 import { AppearanceStore } from './settings/appearanceStore.ts';
 import { createAppearanceBroadcast, registerAppearanceChannels } from './settings/channels.ts';
 import { buildPersistentStore } from './settings/persistentStore.ts';
@@ -56,7 +57,8 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
     { name: 'mail engine', run: () => app.engine.start() },
     { name: 'engine channels', run: app.registerEngineIpc },
     { name: 'account channels', run: app.registerAccountsIpc },
-    { name: 'reader, export, sending and erase channels' },
+    { name: 'reader channels', run: app.registerReaderIpc },
+    { name: 'export, sending and erase channels' },
     { name: 'embedding store and model' },
     { name: 'assistant and calendar channels' },
     { name: 'sign-in' },
@@ -98,7 +100,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
     { name: 'agent access' },
     { name: 'push relay' },
     { name: 'mail engine', run: () => app.engine.stop() },
-    { name: 'reader' },
+    { name: 'reader', run: () => app.reader.close() },
     { name: 'cloud tool stream and sign-in' },
   ];
   const stop: Step[] = [
@@ -161,6 +163,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     desktop,
     developmentRoot: desktop.isPackaged || !manifest ? undefined : dirname(manifest),
     replayAccounts: () => accounts.replay(),
+    onStoreReplaced: () => reader.reopen(),
   });
   const enginePushes = createEnginePushes({ engine: engine.supervisor, mainWindow: () => mainWindow.current() });
   const accounts = createMailAccounts({
@@ -169,6 +172,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     supervisor: engine.supervisor,
     publish: enginePushes.pushEngineEventToRenderer,
   });
+  const reader = createMailReader({ env: process.env, engine, accounts });
 
   const mailto = createMailtoHandOff({
     page: () => mainWindow.current()?.contents ?? null,
@@ -208,6 +212,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     enginePushes,
     mainWindow,
     networkWatch,
+    reader,
     stopLogs: () => stopLogs(),
 
     startLogs(): void {
@@ -254,6 +259,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
 
     registerEngineIpc: () => engine.registerChannels(channels),
     registerAccountsIpc: () => accounts.registerChannels(channels),
+    registerReaderIpc: () => reader.registerChannels(channels),
     logLocalRuleErrors: () => void attachLocalRuleErrorLog(engine.supervisor, warn),
 
     installMenu(): void {

@@ -5,19 +5,27 @@ import { LiveReaderHost } from '../../src/main/reader/liveReaderHost.ts';
 import { benchReaderOptions, benchStore, openBenchReader } from './benchStore.ts';
 import { figure, percentile, timed, type Figure } from './figure.ts';
 
-const ROUNDS = 400;
+const ROUNDS = 1000;
+const WARM_UP_ROUNDS = 100;
+const OPENINGS = 9;
 const PAGE = 200;
 
 type Row = Record<string, unknown>;
 
 export async function benchReader(): Promise<Figure[]> {
   const { path, accountId, longThreadId } = benchStore();
-  const openedMs = await timed(async () => {
-    const host = new LiveReaderHost({ env: {}, daemonDbPath: path, readerOptions: benchReaderOptions });
-    const page = await host.getInitialPageForAccount(accountId);
-    if (page?.headers.length !== PAGE) throw new Error('the first page is not full');
-    host.close();
-  });
+  const openedMs: number[] = [];
+  for (let opening = 0; opening < OPENINGS; opening++) {
+    let host: LiveReaderHost | undefined;
+    openedMs.push(
+      await timed(async () => {
+        host = new LiveReaderHost({ env: {}, daemonDbPath: path, readerOptions: benchReaderOptions });
+        const page = await host.getInitialPageForAccount(accountId);
+        if (page?.headers.length !== PAGE) throw new Error('the first page is not full');
+      }),
+    );
+    host?.close();
+  }
 
   const reader = openBenchReader();
   const db = new Database(path, { readonly: true });
@@ -45,25 +53,26 @@ export async function benchReader(): Promise<Figure[]> {
     figure('first page, times the bare statement', list.times, 'x', 1.5),
     figure('conversation of 20 messages, times the bare statement', conversation.times, 'x', 1.5),
     figure('six view counts of an account', viewCountsMs, 'ms', 50),
-    figure('opening the store until the first page', openedMs, 'ms', 100),
+    figure('opening the store until the first page', percentile(openedMs, 0.5), 'ms', 100),
   ];
 }
 
-/** In turns, so that whatever else the machine does meets both. */
+/** In turns and each first as often, so that whatever else the machine does meets both. */
 async function compare(read: () => unknown, bare: () => unknown): Promise<{ p95Ms: number; times: number }> {
   const readMs: number[] = [];
   const bareMs: number[] = [];
-  for (let round = 0; round < ROUNDS; round++) {
-    readMs.push(await timed(read));
-    bareMs.push(await timed(bare));
+  for (let round = -WARM_UP_ROUNDS; round < ROUNDS; round++) {
+    const turns = [async () => readMs.push(await timed(read)), async () => bareMs.push(await timed(bare))];
+    for (const turn of round % 2 ? turns : turns.reverse()) await turn();
   }
-  const p95Ms = percentile(readMs, 0.95);
-  return { p95Ms, times: p95Ms / percentile(bareMs, 0.95) };
+  const p95Ms = percentile(readMs.slice(WARM_UP_ROUNDS), 0.95);
+  return { p95Ms, times: p95Ms / percentile(bareMs.slice(WARM_UP_ROUNDS), 0.95) };
 }
 
 function parsed(rows: Row[]): Row[] {
   for (const row of rows) {
-    for (const column in row) if (column.endsWith('_json') && row[column] !== null) row[column] = JSON.parse(row[column] as string);
+    for (const column in row)
+      if (column.endsWith('_json') && row[column] !== null) row[column] = JSON.parse(row[column] as string);
   }
   return rows;
 }

@@ -86,6 +86,8 @@ async function measureBridge(folder: string, host: string): Promise<Figure[]> {
   const application = await Application.open({ userData: join(folder, 'profile') }, host);
   try {
     await application.until('globalThis.tavren && document.body?.innerText');
+    await sleep(REST_MS);
+    const memory = (await application.act({ do: 'memory' })) as number;
     const calls = await application.evaluate<number[]>(`(async () => {
       const times = [];
       for (let call = 0; call < 1000; call++) {
@@ -102,8 +104,6 @@ async function measureBridge(folder: string, host: string): Promise<Figure[]> {
       if (answer.length !== 10_000_000) throw new Error('the answer is not whole');
       return performance.now() - started;
     })()`);
-    await sleep(REST_MS);
-    const memory = (await application.act({ do: 'memory' })) as number;
     return [
       figure('an answered call across the bridge, median of 1,000', percentile(calls, 0.5), 'ms', 1.5),
       figure('a 10 MB answer', large / 1000, 's', 0.7),

@@ -58,13 +58,26 @@ const view = (name: string, ...accountIds: string[]): ThreadListScope => ({
 const lists: { name: string; scope: ThreadListScope; options?: ThreadQueryOptions; ids: string }[] = [
   { name: 'a folder, newest first', scope: inbox(ADA), ids: 'bob alice carol both' },
   { name: 'two accounts, a tie by id', scope: inbox(ADA, WORK), ids: 'bob alice carol same-time-1 same-time-2 both' },
-  { name: 'All Mail without what is only in Trash or Spam', scope: view('all', ADA), ids: 'bob alice carol both archived' },
+  {
+    name: 'All Mail without what is only in Trash or Spam',
+    scope: view('all', ADA),
+    ids: 'bob alice carol both archived',
+  },
   { name: 'Starred without Spam', scope: view('starred', ADA), ids: 'carol' },
   { name: 'Important', scope: view('important', ADA), ids: 'archived' },
-  { name: 'Primary, with what has no category', scope: view('category:CATEGORY_PERSONAL', GMAIL), ids: 'gml/plain gml/primary gml/two' },
+  {
+    name: 'Primary, with what has no category',
+    scope: view('category:CATEGORY_PERSONAL', GMAIL),
+    ids: 'gml/plain gml/primary gml/two',
+  },
   { name: 'Promotions of the Inbox', scope: view('category:CATEGORY_PROMOTIONS', GMAIL), ids: 'gml/offer gml/two' },
   { name: 'an empty category', scope: view('category:CATEGORY_FORUMS', GMAIL), ids: '' },
-  { name: 'snoozed, some unknown', scope: view('snoozed', ADA), options: { snoozedMessageIds: ['both-0', 'x'] }, ids: 'both' },
+  {
+    name: 'snoozed, some unknown',
+    scope: view('snoozed', ADA),
+    options: { snoozedMessageIds: ['both-0', 'x'] },
+    ids: 'both',
+  },
   { name: 'by sender', scope: inbox(ADA), options: { sort: 'sender' }, ids: 'alice bob both carol' },
   { name: 'by subject', scope: inbox(ADA), options: { sort: 'subject' }, ids: 'alice bob both carol' },
   { name: 'unread first', scope: inbox(ADA), options: { sort: 'unread-first' }, ids: 'alice bob carol both' },
@@ -122,7 +135,8 @@ test('counts Gmail categories as views and never as folders', () => {
   assert.equal(folders(reader.folderCountsForAccount(ADA)), 'IMPORTANT archive inbox spam trash');
   assert.deepEqual(reader.folderCounts('inbox'), { folder: 'inbox', total: 10, unread: 5 });
 
-  const counts = (store: DatabaseReader) => store.viewCountsForAccount(GMAIL).map(({ total, unread }) => [total, unread]);
+  const counts = (store: DatabaseReader) =>
+    store.viewCountsForAccount(GMAIL).map(({ total, unread }) => [total, unread]);
   const expected = [[1, 1], [3, 2], [2, 1], [0, 0], [0, 0], [0, 0]]; // prettier-ignore
   assert.deepEqual(counts(reader), expected);
 

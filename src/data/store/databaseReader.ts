@@ -85,13 +85,13 @@ export class DatabaseReader extends SendJournalReader {
   }
 
   getThread(threadId: string): ThreadHeader | undefined {
-    const row = this.get<ThreadRow>(`SELECT ${THREAD_SELECT} FROM thread t WHERE t.thread_id = ?`, threadId);
+    const [row] = this.all<ThreadRow>(`SELECT ${THREAD_SELECT} FROM thread t WHERE t.thread_id = ?`, threadId);
     return row && inflateThread(row);
   }
 
   getThreadForAccount(accountId: AccountId, threadId: string): ThreadHeader | undefined {
     if (isBlank(accountId)) return undefined;
-    const row = this.get<ThreadRow>(
+    const [row] = this.all<ThreadRow>(
       `SELECT ${THREAD_SELECT} FROM thread t WHERE t.account_id = ? AND t.thread_id = ?`,
       accountId,
       threadId,
@@ -117,25 +117,27 @@ export class DatabaseReader extends SendJournalReader {
     messageId: string,
   ): { html: string | null; text: string | null } | undefined {
     if (isBlank(accountId)) return undefined;
-    return this.get(
+    const [body] = this.all<{ html: string | null; text: string | null }>(
       'SELECT body_html AS html, body_text AS text FROM message WHERE account_id = ? AND message_id = ?',
       accountId,
       messageId,
     );
+    return body;
   }
 
   /** Whether the store holds any mail of the account, in whatever folder. */
   hasAccountRows(accountId: AccountId): boolean {
-    return this.get('SELECT 1 FROM thread WHERE account_id = ? LIMIT 1', accountId) !== undefined;
+    return this.all('SELECT 1 FROM thread WHERE account_id = ? LIMIT 1', accountId).length > 0;
   }
 
   folderCounts(folder: string): FolderCounts {
-    return this.get<FolderCounts>(
+    const [counts] = this.all<FolderCounts>(
       `SELECT ? AS folder, COALESCE(SUM(total), 0) AS total, COALESCE(SUM(unread), 0) AS unread
        FROM thread_counts WHERE folder = ?`,
       folder,
       folder,
-    )!;
+    );
+    return counts!;
   }
 
   allFolderCounts(): FolderCounts[] {
@@ -204,7 +206,7 @@ export class DatabaseReader extends SendJournalReader {
 
   folderDiscoveryForAccount(accountId: AccountId): FolderDiscoveryMeta | null {
     if (isBlank(accountId)) return null;
-    const row = this.get<FolderDiscoveryMeta>(
+    const [row] = this.all<FolderDiscoveryMeta>(
       `SELECT discovered_at_ms AS discoveredAtMs, system_count AS systemCount, label_count AS labelCount,
          attempted_at_ms AS attemptedAtMs, last_error_class AS lastErrorClass
        FROM account_folder_meta WHERE account_id = ?`,
@@ -245,14 +247,14 @@ export class DatabaseReader extends SendJournalReader {
     if (scope.plainFolder !== null && options.filter === undefined) {
       const params: unknown[] = [];
       const accounts = accountPredicate('c', accountIds, params);
-      return this.get<{ n: number }>(
+      return this.all<{ n: number }>(
         `SELECT COALESCE(SUM(c.total), 0) AS n FROM thread_counts c WHERE ${accounts} AND c.folder = ?`,
         ...params,
         scope.plainFolder,
-      )!.n;
+      )[0]!.n;
     }
     const { sql, params } = compileCount(scope, options);
-    return this.get<{ n: number }>(sql, ...params)!.n;
+    return this.all<{ n: number }>(sql, ...params)[0]!.n;
   }
 }
 

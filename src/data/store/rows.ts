@@ -173,7 +173,11 @@ const role: Validator<FolderRole> = {
 };
 const attachment: Validator<AttachmentRef> = {
   schema: attachmentRefSchema,
-  isPlain: (value): value is AttachmentRef => false,
+  isPlain: (value): value is AttachmentRef =>
+    hasFields(value, 5) &&
+    [value['attachment_id'], value['filename'], value['mime_type']].every((text) => typeof text === 'string') &&
+    Number.isFinite(value['size_bytes']) &&
+    (typeof value['content_id'] === 'string' || value['content_id'] === null),
 };
 
 const listOf = <Value>({ schema, isPlain }: Validator<Value>): Validator<Value[]> => ({
@@ -197,7 +201,27 @@ export function parseJson<Value>({ schema, isPlain }: Validator<Value>, text: st
   return result.data;
 }
 
-const isoTime = (epochMs: number) => new Date(epochMs).toISOString();
+const DAY_MS = 86_400_000;
+const TWO_DIGITS = Array.from({ length: 60 }, (_, number) => String(number).padStart(2, '0'));
+let lastDay = Number.NaN;
+let lastDayText = '';
+
+/** As `toISOString`, which took a fifth of the time of a list. Neighbours in a list mostly share their day. */
+export function isoTime(epochMs: number): string {
+  const day = Math.floor(epochMs / DAY_MS);
+  if (day !== lastDay) {
+    lastDayText = new Date(epochMs).toISOString().slice(0, -'00:00:00.000Z'.length);
+    lastDay = day;
+  }
+  const ms = Math.floor(epochMs - day * DAY_MS);
+  const [hours, minutes, seconds] = [
+    Math.floor(ms / 3_600_000),
+    Math.floor(ms / 60_000) % 60,
+    Math.floor(ms / 1000) % 60,
+  ];
+  const clock = `${TWO_DIGITS[hours]}:${TWO_DIGITS[minutes]}:${TWO_DIGITS[seconds]}`;
+  return `${lastDayText}${clock}.${String(ms % 1000).padStart(3, '0')}Z`;
+}
 
 export function inflateThread(row: ThreadRow): ThreadHeader {
   const importance = importanceSchema.parse(row.importance);
@@ -227,8 +251,7 @@ export function inflateMessage(row: MessageRow): MessageModel {
     to: parseJson(addressList, row.to_json, 'message.to_json'),
     cc: parseJson(addressList, row.cc_json, 'message.cc_json'),
     bcc: parseJson(addressList, row.bcc_json, 'message.bcc_json'),
-    reply_to:
-      row.reply_to_json === null ? null : parseJson(address, row.reply_to_json, 'message.reply_to_json'),
+    reply_to: row.reply_to_json === null ? null : parseJson(address, row.reply_to_json, 'message.reply_to_json'),
     date: isoTime(row.date_ms),
     body_html: row.body_html ?? null,
     body_text: row.body_text ?? null,

@@ -30,7 +30,7 @@ export class SendJournalReader extends StoreConnection {
 
   /** A newer attempt without a failure clears an older failure. */
   #newestResendFailure({ account_id, draft_id }: SendSubmissionRecord): string | null {
-    const job = this.get<{ reason: unknown }>(
+    const [job] = this.all<{ reason: unknown }>(
       `SELECT json_extract(job_json, '$.failure_reason') AS reason FROM engine_resend_job
        WHERE account_id = ? AND (source_draft_id = ? OR draft_id = ?) ORDER BY rowid DESC LIMIT 1`,
       account_id,

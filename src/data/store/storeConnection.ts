@@ -25,7 +25,7 @@ const CACHE_KB = 65_536;
 
 export class StoreConnection {
   readonly #db: Database.Database;
-  readonly #statements = new Map<string, Database.Statement<unknown[]>>();
+  readonly #statements = new Map<string, Database.Statement>();
   readonly #maxStatements: number;
 
   constructor(filePath: string, options: DatabaseReaderOptions = {}) {
@@ -79,17 +79,13 @@ export class StoreConnection {
     return this.#prepared(sql).all(...params) as Row[];
   }
 
-  protected get<Row>(sql: string, ...params: unknown[]): Row | undefined {
-    return this.#prepared(sql).get(...params) as Row | undefined;
-  }
-
   protected hasTable(name: string): boolean {
-    return this.get(`SELECT 1 FROM sqlite_master WHERE type='table' AND name=?`, name) !== undefined;
+    return this.all(`SELECT 1 FROM sqlite_master WHERE type='table' AND name=?`, name).length > 0;
   }
 
   /** Keeps the statements used last. A map remembers the order in which its keys came. */
-  #prepared(sql: string): Database.Statement<unknown[]> {
-    const statement = this.#statements.get(sql) ?? this.#db.prepare<unknown[]>(sql);
+  #prepared(sql: string): Database.Statement {
+    const statement = this.#statements.get(sql) ?? this.#db.prepare(sql);
     this.#statements.delete(sql);
     this.#statements.set(sql, statement);
     if (this.#statements.size > this.#maxStatements) {

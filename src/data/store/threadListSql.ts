@@ -49,9 +49,12 @@ const inCategory = (condition: string) => `EXISTS (
 const IN_CATEGORY = inCategory('= ?');
 const IN_NO_CATEGORY = `NOT ${inCategory(`IN ${GMAIL_CATEGORY_IN_LIST}`)}`;
 
-/** The same as `STARRED_PREDICATE`, gathered once: a whole account holds few of them. */
-const AMONG_STARRED = `(t.thread_id, t.account_id) IN (
-  SELECT sm.thread_id, sm.account_id FROM message sm WHERE sm.is_starred = 1)`;
+type Alias = CompiledScope['alias'];
+
+/** Gathers the few conversations that a filter lets through, so that none of the others is read. */
+const among = (alias: Alias, matching: string) =>
+  `(${alias}.thread_id, ${alias}.account_id) IN (SELECT thread_id, account_id FROM ${matching})`;
+const amongStarred = (alias: Alias) => among(alias, 'message WHERE is_starred = 1');
 
 const LEAD_EMAIL_NORMALISED = `lower(trim(json_extract(t.participants_json, '$[0].email')))`;
 const SENDER_SORT_KEY = `coalesce(json_extract(t.participants_json, '$[0].display_name'),
@@ -107,7 +110,7 @@ export function compileScope(scope: ThreadListScope, options: ThreadQueryOptions
   const params: unknown[] = [];
   const where = [accountPredicate('t', accountIds, params)];
   if (view === 'all') where.push(NOT_ONLY_TRASH_OR_SPAM);
-  else if (view === 'starred') where.push(AMONG_STARRED, NOT_ONLY_TRASH_OR_SPAM);
+  else if (view === 'starred') where.push(amongStarred('t'), NOT_ONLY_TRASH_OR_SPAM);
   else if (view === 'snoozed') {
     if (!options.snoozedMessageIds) throw new SnoozedViewUnavailableError();
     where.push(`(t.thread_id, t.account_id) IN (
@@ -117,16 +120,20 @@ export function compileScope(scope: ThreadListScope, options: ThreadQueryOptions
   return { alias: 't', where, params, plainFolder: null };
 }
 
-export function filterPredicate({ filter, vipEmails = [] }: ThreadQueryOptions, params: unknown[]): string | undefined {
+export function filterPredicate(
+  { filter, vipEmails = [] }: ThreadQueryOptions,
+  params: unknown[],
+  alias: Alias = 't',
+): string | undefined {
   switch (filter) {
     case undefined:
       return undefined;
     case 'unread':
-      return 't.unread_count > 0';
+      return among(alias, 'thread WHERE unread_count > 0');
     case 'flagged':
-      return AMONG_STARRED;
+      return amongStarred(alias);
     case 'has-attachment':
-      return 't.has_attachment = 1';
+      return among(alias, 'thread WHERE has_attachment = 1');
     case 'vip': {
       const emails = boundedKeys(vipEmails, 'VIP addresses').map((email) => email.trim().toLowerCase());
       params.push(JSON.stringify(emails.filter((email) => email !== '')));
@@ -154,41 +161,40 @@ export function orderBy({ sort = 'date' }: ThreadQueryOptions, timeColumn: strin
   }
 }
 
+/** Joins the conversations only where their own columns decide or order. */
+function compileSource({ alias, where, params }: CompiledScope, options: ThreadQueryOptions, isOrdered: boolean) {
+  const allParams = [...params];
+  const filter = filterPredicate(options, allParams, alias);
+  const needsThread = options.filter === 'vip' || (isOrdered && (options.sort ?? 'date') !== 'date');
+  const source = needsThread ? JOINED_SOURCE[alias] : SOURCE[alias];
+  const conditions = filter === undefined ? where : [...where, filter];
+  return { source: `${source} WHERE ${conditions.join(' AND ')}`, params: allParams };
+}
+
 /**
  * Finds the page first and reads its conversations afterwards: what is skipped or sorted away costs no more than its
  * entry in an index.
  */
 export function compileList(
-  { alias, where, params }: CompiledScope,
+  scope: CompiledScope,
   options: ThreadQueryOptions,
   limit: number,
   offset: number,
 ): CompiledQuery {
-  const allParams = [...params];
-  const filter = filterPredicate(options, allParams);
-  const isByDate = (options.sort ?? 'date') === 'date';
-  const source = filter === undefined && isByDate ? SOURCE[alias] : JOINED_SOURCE[alias];
-  const conditions = filter === undefined ? where : [...where, filter];
+  const { alias } = scope;
+  const { source, params } = compileSource(scope, options, true);
   return {
     sql: `SELECT ${THREAD_SELECT} FROM (
         SELECT ${alias}.thread_id, ${alias}.account_id, ${alias}.last_message_at_ms FROM ${source}
-        WHERE ${conditions.join(' AND ')}
         ${orderBy(options, `${alias}.last_message_at_ms`, `${alias}.thread_id`)} LIMIT ? OFFSET ?
       ) page CROSS JOIN thread t ON t.thread_id = page.thread_id AND t.account_id = page.account_id
-      ${orderBy(options, 'page.last_message_at_ms')}`,
+      ${orderBy(options, 'page.last_message_at_ms', 'page.thread_id')}`,
     // SQLite takes a negative limit for "all".
-    params: [...allParams, Math.max(0, Math.floor(limit)), Math.max(0, Math.floor(offset))],
+    params: [...params, Math.max(0, Math.floor(limit)), Math.max(0, Math.floor(offset))],
   };
 }
 
-export function compileCount({ alias, where, params }: CompiledScope, options: ThreadQueryOptions): CompiledQuery {
-  const allParams = [...params];
-  const filter = filterPredicate(options, allParams);
-  return {
-    sql:
-      filter === undefined
-        ? `SELECT count(*) AS n FROM ${SOURCE[alias]} WHERE ${where.join(' AND ')}`
-        : `SELECT count(*) AS n FROM ${JOINED_SOURCE[alias]} WHERE ${[...where, filter].join(' AND ')}`,
-    params: allParams,
-  };
+export function compileCount(scope: CompiledScope, options: ThreadQueryOptions): CompiledQuery {
+  const { source, params } = compileSource(scope, options, false);
+  return { sql: `SELECT count(*) AS n FROM ${source}`, params };
 }

@@ -15,7 +15,8 @@ const isFilled = (text: unknown): text is string => typeof text === 'string' && 
 
 /** Undefined when the engine answered with the wanted event. */
 export function engineReplyError(event: EngineEvent, command: string, want: EngineEventName): Error | undefined {
-  if (event.event === 'task_result') return new Error(isFilled(event.error) ? event.error : `engine rejected ${command}`);
+  if (event.event === 'task_result')
+    return new Error(isFilled(event.error) ? event.error : `engine rejected ${command}`);
   if (event.event === 'error') return new Error(event.message);
   return event.event === want ? undefined : new Error(`${command}: ${unexpectedAnswer(event)}`);
 }

@@ -137,7 +137,10 @@ test('the snoozed view asks the engine for each account that it holds, and one f
   assert.equal(await host.countThreads(snoozed), 2);
   assert.deepEqual(asked, [ADA, ADA]);
   await assert.rejects(host.listThreads({ ...snoozed, accountIds: [ADA, 'acc:failing'] }), /disk full/);
-  await assert.rejects(createHost({ config: config() }).listThreads(snoozed), /Snoozed view needs the engine snooze list/);
+  await assert.rejects(
+    createHost({ config: config() }).listThreads(snoozed),
+    /Snoozed view needs the engine snooze list/,
+  );
 });
 
 test('search answers with what is here, whatever the provider does', async () => {
@@ -158,7 +161,10 @@ test('tells the phase of each unfiled send, and marks the one under way', async 
     ('d1', 'a', '<1>', 1000, 'unfiled', NULL, NULL), ('d2', 'a', '<2>', 2000, 'unfiled', NULL, 'blob'),
     ('d3', 'a', '<3>', 3000, 'filing_failed', NULL, 'blob'), ('d4', 'a', '<4>', 4000, 'filed', NULL, 'blob')`);
   db.close();
-  const answer = await createHost({ config: config(), isSendInFlight: (_, draft) => draft === 'd1' }).listUnfiledSends();
+  const answer = await createHost({
+    config: config(),
+    isSendInFlight: (_, draft) => draft === 'd1',
+  }).listUnfiledSends();
   assert.ok(answer.ok);
   assert.deepEqual(
     answer.rows.map((row) => [row.draftId, row.phase, row.inFlight]),

@@ -185,11 +185,11 @@ export class LiveReaderHost {
 
   /** Searches at the provider too, where the whole of one account is meant. */
   async searchForUi(request: SearchRequest): Promise<LiveHybridSearchResult> {
-    const { accountId, accountIds = [], folder, query, limit = DEFAULT_SEARCH_LIMIT } = request;
+    const { accountId, accountIds = [], folder, query, limit = DEFAULT_SEARCH_LIMIT, localOnly } = request;
     const port = this.#port(accountId);
     if (accountIds.length > 1 || folder) return { headers: await port.searchScoped(request) };
     const headers = await port.search(request);
-    if (!this.hasServerSearch) return { headers };
+    if (localOnly || !this.hasServerSearch) return { headers };
     try {
       return await mergeLocalHeadersWithServer(this.#serverSearch, accountId, query, headers, limit);
     } catch {

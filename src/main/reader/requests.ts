@@ -33,11 +33,11 @@ function textList(fields: Fields, name: string, maxLength: number, label: string
   if (value === undefined) return undefined;
   const isList = Array.isArray(value) && value.length <= maxLength && value.every((item) => typeof item === 'string');
   if (!isList) throw new Error(`${label}: ${name} must be a list of at most ${maxLength} texts`);
-  return value as string[];
+  return value;
 }
 
 function oneOf<Value>(value: unknown, is: (value: unknown) => value is Value, failure: string): Value | undefined {
-  if (value === undefined || is(value)) return value as Value | undefined;
+  if (value === undefined || is(value)) return value;
   throw new Error(failure);
 }
 
@@ -73,7 +73,7 @@ export function parseListThreadsRequest(request: unknown): ListThreadsRequest {
 
 export function parseSearchRequest(request: unknown): SearchRequest {
   const fields = requestFields(request, 'search');
-  const { accountId, query, limit, folder } = fields;
+  const { accountId, query, limit, folder, localOnly } = fields;
   if (typeof query !== 'string') throw new Error('search: query string required');
   const accountIds = textList(fields, 'accountIds', MAX_SCOPE_ACCOUNTS, 'search');
   if (folder !== undefined && folder !== null && typeof folder !== 'string') {
@@ -85,6 +85,7 @@ export function parseSearchRequest(request: unknown): SearchRequest {
     limit: typeof limit === 'number' ? clampPage(limit) : DEFAULT_SEARCH_LIMIT,
     accountIds,
     folder,
+    localOnly: localOnly === true || undefined,
   });
 }
 

@@ -116,7 +116,7 @@ const PREFERENCES = {
   alternate_error_pages: { enabled: false },
   net: { network_prediction_options: 2 },
   // The desktop's own window frame.
-  browser: { custom_chrome_frame: false, theme: { color_scheme: 2, color_scheme2: 2 } }, extensions: { theme: { system_theme: 0 } },
+  browser: { custom_chrome_frame: false },
   spellcheck: { use_spelling_service: false },
   // After a crash the browser would offer to restore its windows; the application opens its own.
   profile: { exit_type: 'Normal', exited_cleanly: true, password_manager_enabled: false },
@@ -160,6 +160,7 @@ export interface BrowserOptions {
 
 export interface Browser {
   connection: Connection;
+  profileFolder: string;
   version: string;
   /** Opens a window that is no browser window: without tabs and address bar. */
   openAppWindow(switches: string[]): void;
@@ -219,6 +220,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   connection.browser.tell('Browser.setDownloadBehavior', { behavior: 'deny' });
   return {
     connection,
+    profileFolder,
     version: version.product.replace(/^\D*/, ''),
     openAppWindow(switches) {
       // The second start hands its switches to the running browser and ends.

@@ -90,7 +90,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   const shown = () => [...running].find((one) => one.isUnseen === isHeadless);
   const hostOf = (window: AppWindow) => [...running].find((one) => one.windows.pageOf(window))?.windows;
   const pageOf = (window: AppWindow) => hostOf(window)?.pageOf(window);
-  const firstPlace = createFirstPlace(join(userDataDir, 'windows', 'first-window.json'), appName);
+  const firstPlace = createFirstPlace(join(userDataDir, 'windows'), appName);
 
   const menus = createMenus({
     platform,

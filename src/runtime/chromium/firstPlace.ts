@@ -3,6 +3,7 @@
  * the application is still starting. What the application asks for later holds.
  */
 import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { AppWindow, Rectangle, WindowOptions } from '../desktop.ts';
 import { firstWindowSwitches } from './windows.ts';
 
@@ -26,7 +27,8 @@ function read(file: string): FirstPlace {
   return { backgroundColor: '#09090B' };
 }
 
-export function createFirstPlace(file: string, title: string) {
+export function createFirstPlace(profileFolder: string, title: string) {
+  const file = join(profileFolder, 'first-window.json');
   let followed: AppWindow | undefined;
   let backgroundColor = '';
   const save = (window: AppWindow) => {
@@ -37,7 +39,7 @@ export function createFirstPlace(file: string, title: string) {
     switches(): string[] {
       const { bounds, backgroundColor: lastColor } = read(file);
       const size = bounds ?? { width: 1280, height: 800 };
-      return firstWindowSwitches({ title, backgroundColor: lastColor, size, position: bounds });
+      return firstWindowSwitches(profileFolder, { title, backgroundColor: lastColor, size, position: bounds });
     },
     follow(window: AppWindow, options: WindowOptions) {
       followed = window;

@@ -62,6 +62,9 @@ export function createPage(id: string, ports: PagePorts) {
   /** The page being loaded has replaced the one before. */
   let hasCommitted = false;
   let hasCrashed = false;
+  let isReviving = false;
+  /** Set while the host itself ends the page's process. */
+  let onProcessEnded: (() => void) | undefined;
   let showsDark: boolean | undefined;
   let isDestroyed = false;
   /** The address that the application itself asked for: the one navigation that no policy judges. */
@@ -236,7 +239,8 @@ export function createPage(id: string, ports: PagePorts) {
     let isAllowed: boolean;
     const isPageLoad = resourceType === 'Document' && frameId === mainFrameId;
     if (isPageLoad) {
-      isAllowed = url === withoutHash(ownUrl) || (policy?.mayNavigate(url) ?? false);
+      // Before the application has asked for a page there is only the start page.
+      isAllowed = ownUrl === '' || url === withoutHash(ownUrl) || (policy?.mayNavigate(url) ?? false);
       if (!isAllowed) policy?.refused(url);
     } else {
       isAllowed = mayLoad(url, { pageUrl: ownUrl, developmentOrigin: ports.developmentOrigin });
@@ -358,7 +362,9 @@ export function createPage(id: string, ports: PagePorts) {
       own.tell('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' }),
     );
     own.on('Page.frameStartedLoading', ({ frameId }) => {
-      if (frameId !== targetId || hasCrashed || !ownUrl) return;
+      if (frameId !== targetId || isReviving || !ownUrl) return;
+      // The browser offers a reload of its own in the place of a crashed page.
+      hasCrashed = false;
       isLoading = true;
       hasCommitted = false;
       events.emit('load-started');
@@ -369,7 +375,9 @@ export function createPage(id: string, ports: PagePorts) {
       receiver = undefined;
       if (frame.unreachableUrl) {
         if (isLoading) failLoad('net::ERR_FAILED');
-      } else if (ports.bridgeScript !== null && /^(file|https?):/.test(frame.url)) ports.onDocument(frame.url);
+      } else if (ports.bridgeScript !== null && /^(file|https?):/.test(frame.url) && !startTokenOf(frame.url)) {
+        ports.onDocument(frame.url);
+      }
       // Nothing to go back to: a mouse has a button for it.
       own.tell('Page.resetNavigationHistory');
     });
@@ -451,8 +459,17 @@ export function createPage(id: string, ports: PagePorts) {
     once: events.once,
   };
 
+  /** A hung page takes no command any more, so its process has to go first. */
+  async function endHungProcess(own: Session) {
+    const ended = new Promise<void>((done) => (onProcessEnded = done));
+    own.tell('Page.crash');
+    await ended;
+    onProcessEnded = undefined;
+  }
+
   /** Only a navigation brings a new process, and without one the browser answers nothing else. */
   async function revive(own: Session) {
+    isReviving = true;
     const loaded = new Promise<void>((done) => {
       const end = own.on('Page.loadEventFired', () => {
         end();
@@ -461,12 +478,14 @@ export function createPage(id: string, ports: PagePorts) {
     });
     await own.send('Page.navigate', { url: 'about:blank' });
     await loaded;
+    isReviving = false;
     hasCrashed = false;
   }
 
   async function load(url: string): Promise<void> {
     const own = live();
     ownUrl = url;
+    if (isHung) await endHungProcess(own);
     if (hasCrashed) await revive(own);
     await renewBridge(own);
     await renewShell(own);
@@ -505,7 +524,8 @@ export function createPage(id: string, ports: PagePorts) {
     processGone(reason: string, exitCode: number) {
       hasCrashed = true;
       receiver = undefined;
-      events.emit('process-gone', { reason, exitCode });
+      if (onProcessEnded) onProcessEnded();
+      else events.emit('process-gone', { reason, exitCode });
     },
     destroy() {
       if (isDestroyed) return;

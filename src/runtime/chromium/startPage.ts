@@ -1,10 +1,36 @@
-import { writeFileSync } from 'node:fs';
-export interface StartLook { title: string; backgroundColor: string; }
-const file='/work/main/dist/renderer/start.html';
-export function startPage(token: string, { title, backgroundColor }: StartLook): string {
-  writeFileSync(file, `<!doctype html><title>x</title><script>const p=new URLSearchParams(location.search);document.title=p.get('title');document.documentElement.style.background=p.get('color')</script>`);
-  return `file://${file}?token=${token}&title=${encodeURIComponent(title)}&color=${encodeURIComponent(backgroundColor)}`;
+/** What a window shows until its page has painted. A token in its address tells the windows apart while they open. */
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+
+export interface StartLook {
+  title: string;
+  backgroundColor: string;
 }
+
+function htmlOf({ title, backgroundColor }: StartLook): string {
+  const escape = (text: string) => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`);
+  return `<title>${escape(title)}</title><body bgcolor="${escape(backgroundColor)}">`;
+}
+
+export function startPage(token: string, look: StartLook): string {
+  return `data:text/html;charset=utf-8,${encodeURIComponent(`<!--${token}-->${htmlOf(look)}`)}`;
+}
+
+/**
+ * The same from a file, for windows whose page comes from a file: within one origin the browser keeps the old picture
+ * until the new one is there, and shows no white window in between.
+ */
+export function startFile(folder: string, token: string, look: StartLook): string {
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const file = join(folder, 'start.html');
+  writeFileSync(file, htmlOf(look), { mode: 0o600 });
+  return `${pathToFileURL(file).href}?start=${token}`;
+}
+
+/** Undefined for every other address. */
 export function startTokenOf(url: string): string | undefined {
-  return /start\.html\?token=([\w-]+)/i.exec(url)?.[1];
+  return /^(?:data:text\/html;charset=utf-8,(?:%3C|<)!--|file:.*\/start\.html\?start=)([\w-]+?)(?:--|$)/i.exec(
+    url,
+  )?.[1];
 }

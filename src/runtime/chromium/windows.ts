@@ -7,7 +7,7 @@ import { TargetGoneError, type Json, type Session } from './devtools.ts';
 import { createEmitter } from './emitter.ts';
 import { createPage, type Page, type PagePorts } from './page.ts';
 import type { ShellMessage } from './shellWorld.ts';
-import { startPage, startTokenOf, type StartLook } from './startPage.ts';
+import { startFile, startPage, startTokenOf, type StartLook } from './startPage.ts';
 
 export interface WindowPorts extends Omit<PagePorts, 'bridgeScript' | 'onShell' | 'menuBar'> {
   bridgeScript: string;
@@ -29,6 +29,8 @@ export interface Target {
 interface Place extends StartLook {
   size: { width: number; height: number };
   position?: { x: number; y: number } | undefined;
+  /** Where the start page of a window lies whose own page comes from a file. */
+  startFolder?: string;
 }
 
 const OPEN_TIMEOUT_MS = 15_000;
@@ -36,6 +38,12 @@ const DEFAULT_SIZE = { width: 1280, height: 800 };
 
 const sameBounds = (a: Rectangle, b: Rectangle) =>
   a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height;
+
+/** Enough of the window to see it and to take hold of it. */
+const isReachable = (area: Rectangle, { x, y, width, height }: Rectangle) =>
+  Math.min(area.x + area.width, x + width) - Math.max(area.x, x) > width / 2 &&
+  Math.min(area.y + area.height, y + height) - Math.max(area.y, y) > height / 2 &&
+  y >= area.y;
 
 const placeSwitches = ({ size, position }: Place) => [
   `--window-size=${size.width},${size.height}`,
@@ -45,8 +53,8 @@ const placeSwitches = ({ size, position }: Place) => [
 export const FIRST_WINDOW = 'first-window';
 
 /** The switches with which the browser brings up its first window, so that no second start is needed for it. */
-export function firstWindowSwitches(place: Place): string[] {
-  return [`--app=${startPage(FIRST_WINDOW, place)}`, ...placeSwitches(place)];
+export function firstWindowSwitches(profileFolder: string, place: Place): string[] {
+  return [`--app=${startFile(profileFolder, FIRST_WINDOW, place)}`, ...placeSwitches(place)];
 }
 
 export type Windows = Awaited<ReturnType<typeof createWindows>>;
@@ -105,7 +113,7 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
     const timer = setTimeout(() => reject(new Error('The browser opened no window')), OPEN_TIMEOUT_MS);
     opening.set(token, resolve);
     try {
-      await ask(startPage(token, place));
+      await ask(place.startFolder ? startFile(place.startFolder, token, place) : startPage(token, place));
       return await promise;
     } finally {
       clearTimeout(timer);
@@ -145,7 +153,8 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
     const size = wanted ?? options.size ?? DEFAULT_SIZE;
     const place = { size, position: wanted, title, backgroundColor };
     const isHidden = Boolean(options.hidden);
-    const target = await (isHidden ? openHiddenTarget(place) : openTarget(place));
+    const startFolder = browser.profileFolder;
+    const target = await (isHidden ? openHiddenTarget(place) : openTarget({ ...place, startFolder }));
     const { targetId, windowId } = target;
     let bounds: Rectangle = { x: wanted?.x ?? 0, y: wanted?.y ?? 0, width: size.width, height: size.height };
     let reported = bounds;
@@ -251,6 +260,14 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
     if (wanted) await setBounds({ left: wanted.x, top: wanted.y, width: wanted.width, height: wanted.height });
     else await setBounds({ width: size.width, height: size.height });
     await readBounds();
+    if (!displays.some(({ workArea }) => isReachable(workArea, bounds))) {
+      // It stood on a display that is gone.
+      const { x, y, width, height } = displays[0]?.workArea ?? bounds;
+      const left = Math.round(x + Math.max(0, width - bounds.width) / 2);
+      const top = Math.round(y + Math.max(0, height - bounds.height) / 2);
+      await setBounds({ left, top });
+      await readBounds();
+    }
     reported = bounds;
     return window;
   }

@@ -1,5 +1,5 @@
 /** The one bar above the mailbox for all accounts that are not well, with the step that mends them. */
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
 import { faultText } from '../accounts/faultText.ts';
 import { beginAccountReconsent } from '../accounts/reconsent.ts';
@@ -24,8 +24,22 @@ export interface AccountHealthBannerProps {
 
 export function AccountHealthBanner({ accounts, statuses, ...handlers }: AccountHealthBannerProps) {
   const model = buildBannerModel(accounts, statuses);
+  if (!model) return null;
+  if (model.showTryNow) return <OutageBar key="outage" model={model} {...handlers} />;
   // What came of a button belongs to the fault that it was pressed for.
-  return model && <HealthBar key={`${model.kind} ${model.signInAccount?.accountId}`} model={model} {...handlers} />;
+  return <HealthBar key={`${model.kind} ${model.signInAccount?.accountId}`} model={model} {...handlers} />;
+}
+
+const OUTAGE_SHOWN_AFTER_MS = 5000;
+
+/** Servers drop connections all day, and most are back before anybody would have noticed. */
+function OutageBar(props: HealthBarProps) {
+  const [isLasting, setLasting] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setLasting(true), OUTAGE_SHOWN_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  return isLasting && <HealthBar {...props} />;
 }
 
 interface HealthBarProps extends Pick<AccountHealthBannerProps, 'onOpenAccounts' | 'onEditAccount'> {
@@ -83,8 +97,8 @@ function HealthBar({ model, onOpenAccounts, onEditAccount }: HealthBarProps) {
             </Button>
           )}
           {showOpenAccounts && onOpenAccounts && (
-            <Button size="small" aria-label="Open account settings" onClick={onOpenAccounts}>
-              Open accounts
+            <Button size="small" onClick={onOpenAccounts}>
+              Open account settings
             </Button>
           )}
         </>

@@ -32,6 +32,8 @@ export function AccountStatusLine({ account, health, onSignInAgain }: AccountSta
   const { kind, message, rawReason, push } = health;
   const label = ACCOUNT_HEALTH_KIND_LABEL[kind];
   const lastSynced = formatLastSynced(health.lastSyncedAt, useClock());
+  // What changes every few seconds must not move the page.
+  const isShort = kind === 'syncing' || message.startsWith(label);
   const isCertificateFault = kind === 'tls_error';
   const showsReason = isCertificateFault || kind === 'config_error' || kind === 'folders_degraded';
 
@@ -39,14 +41,17 @@ export function AccountStatusLine({ account, health, onSignInAgain }: AccountSta
     <div className="tavren-status" data-health={kind} role={isCertificateFault ? 'alert' : undefined}>
       <p className="tavren-status-line">
         <span className="tavren-status-dot" data-tone={TONES[kind]} aria-hidden="true" />
-        <strong>{label}</strong>
+        <span>
+          <strong>{label}</strong>
+          {isShort && message !== label && (message.startsWith(label) ? message.slice(label.length) : ` ${message}`)}
+        </span>
         {lastSynced && <span>{`Last synced ${lastSynced === 'Just now' ? 'just now' : lastSynced}`}</span>}
         {push && <span data-tooltip={push.message}>{`· ${pushStateLabel(push)}`}</span>}
       </p>
       {kind === 'auth_expired' ? (
         <SignInAgain account={account} onSignInAgain={onSignInAgain} />
       ) : (
-        message !== label && <p>{message}</p>
+        !isShort && <p>{message}</p>
       )}
       {isCertificateFault && <p>{tlsAdvice(rawReason ?? '')}</p>}
       {showsReason && rawReason && <code>{rawReason}</code>}

@@ -60,19 +60,20 @@ const MESSAGES = {
   auth_expired: 'The session expired. Sign in again to get new mail.',
   throttled: 'The provider is limiting sync. It continues by itself.',
   offline: 'Offline — mail may be stale',
+  stalled: 'Nothing has arrived for a while.',
   config_error: 'This mailbox can’t be synchronised right now.',
 };
 
-const BROKEN_KINDS: readonly AccountHealthKind[] = [
+const BROKEN_KINDS: ReadonlySet<AccountHealthKind> = new Set([
   'auth_expired',
   'tls_error',
   'offline',
   'throttled',
   'config_error',
   'folders_degraded',
-];
+]);
 
-export const isBrokenHealth = ({ kind }: Pick<AccountHealth, 'kind'>): boolean => BROKEN_KINDS.includes(kind);
+export const isBrokenHealth = ({ kind }: Pick<AccountHealth, 'kind'>): boolean => BROKEN_KINDS.has(kind);
 
 export function classifySyncState(state: SyncState, prior: AccountHealthSticky, now: number): ClassifyResult {
   const report = (
@@ -87,7 +88,7 @@ export function classifySyncState(state: SyncState, prior: AccountHealthSticky, 
   switch (state.state) {
     case 'idle': {
       const sticky = { ...EMPTY_STICKY, lastSyncedAt: now };
-      if (!state.message) return report('connected', 'Up to date', { sticky });
+      if (!state.message) return report('connected', 'Connected', { sticky });
       return report('folders_degraded', 'New mail arrives, but some folders could not be read.', {
         sticky,
         rawReason: state.message,
@@ -122,7 +123,9 @@ export function classifySyncState(state: SyncState, prior: AccountHealthSticky, 
   const hasStored = (state.progress ?? 0) > 0;
   const sticky = hasStored ? { ...prior, lastSyncedAt: now } : prior;
   const isStalled = classifySyncFreshness(sticky.lastSyncedAt, now) === 'stale';
-  return report(isStalled ? 'stalled' : 'syncing', 'Syncing…', { sticky, ...progress });
+  return isStalled
+    ? report('stalled', MESSAGES.stalled, { sticky, ...progress })
+    : report('syncing', 'Syncing…', { sticky, ...progress });
 }
 
 export const toAccountHealth = (
@@ -143,7 +146,7 @@ export function healthSeededFromStore(
   const health = {
     accountId,
     kind: isStale ? ('stalled' as const) : ('unconfirmed' as const),
-    message: isStale ? 'No new mail for a while' : 'Not connected yet',
+    message: isStale ? MESSAGES.stalled : 'Not connected yet',
     rawReason: null,
     lastSyncedAt: lastSyncedAtMs,
     updatedAt: now,

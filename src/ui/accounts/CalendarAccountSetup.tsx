@@ -60,7 +60,13 @@ export function CalendarAccountSetup({ onAdded, bridge }: CalendarAccountSetupPr
   };
 
   return (
-    <form className="tavren-calendar-setup" noValidate autoComplete="off" onSubmit={(event) => void submit(event)}>
+    <form
+      className="tavren-calendar-setup"
+      aria-label="Add a calendar"
+      noValidate
+      autoComplete="off"
+      onSubmit={(event) => void submit(event)}
+    >
       <h2>Add a calendar</h2>
       {error && <Banner tone="danger">{error}</Banner>}
       <Select

@@ -1,5 +1,5 @@
 /** The form for a mailbox with a password. An address and a password are all it needs where the provider is known. */
-import { useEffect, useEffectEvent, useId, useRef, useState, useSyncExternalStore, type FormEvent } from 'react';
+import { useEffect, useEffectEvent, useRef, useState, useSyncExternalStore, type FormEvent } from 'react';
 import type { AccountTrustWire } from '../../engine/accounts.ts';
 import {
   emailDomain,
@@ -54,7 +54,6 @@ function firstForm({ initialPresetId, initialTrust, editAccount }: ImapFormProps
 export function ImapForm(props: ImapFormProps) {
   const { onClose, onBack, onAdded, editAccount } = props;
   const formRef = useRef<HTMLFormElement>(null);
-  const formId = useId();
   const [setup] = useState(() =>
     createImapSetup(
       {
@@ -112,7 +111,7 @@ export function ImapForm(props: ImapFormProps) {
   };
 
   return (
-    <form ref={formRef} id={formId} noValidate autoComplete="off" className="tavren-account-form" onSubmit={submit}>
+    <form ref={formRef} noValidate autoComplete="off" className="tavren-account-form" onSubmit={submit}>
       <StepFrame
         actions={
           <>
@@ -217,11 +216,11 @@ function providerOptions(chosenId: string) {
   ];
 }
 
-/** Takes the user to the first of these fields, also where it lies in a part that is folded away. */
+/** Takes the user to the first of these fields, and shows all of them that are folded away. */
 function goToField(form: HTMLFormElement, names: FieldName[]): void {
   const selector = names.map((name) => `[name="${name}"], [data-field="${name}"] input`).join();
-  const field = form.querySelector<HTMLInputElement>(selector);
-  field?.closest('details')?.setAttribute('open', '');
-  field?.focus();
-  if (field?.type === 'password') field.select();
+  const fields = form.querySelectorAll<HTMLInputElement>(selector);
+  for (const field of fields) field.closest('details')?.setAttribute('open', '');
+  fields[0]?.focus();
+  if (fields[0]?.type === 'password') fields[0].select();
 }

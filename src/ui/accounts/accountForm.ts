@@ -122,31 +122,33 @@ export function presetOf(form: AccountForm): ProviderPreset | null {
 
 /** Fills the form with what the main process tells of an account; the passwords stay blank. */
 export function formOfAccount({ email, display_name, server_config, trust }: AccountRow): AccountForm {
-  const blank = { ...BLANK_FORM, email, displayName: display_name ?? '' };
-  if (!server_config) return blank;
-  const from = (leg: Leg): ServerFields => {
-    const { host, port, security, username } = server_config[leg];
-    return { host, port: String(port), security, username, password: leg === 'imap' ? '' : null };
-  };
-  const form = {
-    ...blank,
-    imap: from('imap'),
-    smtp: from('smtp'),
+  const form: AccountForm = {
+    ...BLANK_FORM,
+    email,
+    displayName: display_name ?? '',
     pins: { imap: trust?.imap_loopback_cert_sha256, smtp: trust?.smtp_loopback_cert_sha256 },
     customCa: trust?.custom_ca_pem ?? '',
-    proxy: trust?.proxy
-      ? {
-          ...NO_PROXY,
-          ...trust.proxy,
-          username: trust.proxy.username ?? '',
-          port: String(trust.proxy.port),
-          password: '',
-        }
-      : NO_PROXY,
+    proxy: trust?.proxy ? proxyFieldsOf(trust.proxy) : NO_PROXY,
   };
-  const preset = PROVIDER_PRESETS.find((row) => standsFor(form, row));
-  return preset ? { ...form, presetId: preset.id } : form;
+  if (!server_config) return form;
+  const { imap, smtp } = server_config;
+  const filled = withServersOf(form, server_config);
+  const preset = PROVIDER_PRESETS.find((row) => standsFor(filled, row));
+  return {
+    ...filled,
+    presetId: preset?.id ?? MANUAL_PRESET_ID,
+    imap: { ...filled.imap, username: imap.username },
+    smtp: { ...filled.smtp, username: smtp.username },
+  };
 }
+
+const proxyFieldsOf = ({ kind, host, port, username = '', password = '' }: ProxyWire): ProxyFields => ({
+  kind,
+  host,
+  port: String(port),
+  username,
+  password,
+});
 
 /** Also the names of the form's controls, so that a fault leads to the place where it can be mended. */
 export type FieldName =

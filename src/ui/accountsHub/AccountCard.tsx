@@ -4,7 +4,7 @@ import { AccountEditButton } from '../accounts/AccountEditButton.tsx';
 import { faultText } from '../accounts/faultText.ts';
 import type { AccountHealth } from '../accountStatus/accountHealth.ts';
 import { AccountStatusLine } from '../accountStatus/AccountStatusLine.tsx';
-import { classifyShellFreshness, FIRST_SYNC_IN_PROGRESS_LABEL } from '../accountStatus/freshness.ts';
+import { classifyShellFreshness } from '../accountStatus/freshness.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { IconButton } from '../design/Button.tsx';
 import { Card } from '../design/ListRow.tsx';
@@ -30,14 +30,13 @@ export function AccountCard({ account, health, onEditAccount, refreshAccounts, r
   const { accountId, displayName, email, source, hasOwnServers } = account;
   const [dialog, setDialog] = useState<'rename' | 'import' | 'remove' | null>(null);
   const stored = useStoredConversations(accountId, health);
+  const isLocal = source === 'local';
   const close = () => setDialog(null);
 
-  const entries: MenuEntry[] = [
-    { label: 'Sync now', icon: 'refresh', onSelect: () => void syncNow(account) },
-    { label: 'Rename…', icon: 'edit', onSelect: () => setDialog('rename') },
-  ];
-  // What is kept in the cloud can neither take in mail nor be removed from here.
-  if (source === 'local') {
+  const entries: MenuEntry[] = [{ label: 'Rename…', icon: 'edit', onSelect: () => setDialog('rename') }];
+  // A mailbox in the cloud is only read from here.
+  if (isLocal) {
+    entries.unshift({ label: 'Sync now', icon: 'refresh', onSelect: () => void syncNow(account) });
     entries.push(
       { label: 'Import mail…', icon: 'import', onSelect: () => setDialog('import') },
       { kind: 'separator' },
@@ -47,7 +46,8 @@ export function AccountCard({ account, health, onEditAccount, refreshAccounts, r
 
   const details = [
     email !== displayName && email,
-    stored !== null &&
+    isLocal &&
+      stored !== null &&
       `${stored.toLocaleString('en')} ${stored === 1 ? 'conversation' : 'conversations'} on ${deviceNoun()}`,
   ].filter(Boolean);
 
@@ -59,12 +59,17 @@ export function AccountCard({ account, health, onEditAccount, refreshAccounts, r
           <h2>{displayName}</h2>
           {details.length > 0 && <p>{details.join(' · ')}</p>}
         </div>
-        <AccountEditButton {...account} onEdit={onEditAccount} onSwitched={() => void refreshAccounts()} />
-        <Menu
-          align="end"
-          entries={entries}
-          trigger={<IconButton icon="more" size="small" label={`More for ${displayName}`} />}
-        />
+        <div className="tavren-account-actions">
+          {/* Signing in again stands below then, and does the same. */}
+          {health?.kind !== 'auth_expired' && (
+            <AccountEditButton {...account} onEdit={onEditAccount} onSwitched={() => void refreshAccounts()} />
+          )}
+          <Menu
+            align="end"
+            entries={entries}
+            trigger={<IconButton icon="more" size="small" label={`More for ${displayName}`} />}
+          />
+        </div>
         <div className="tavren-account-state">
           {health ? (
             <AccountStatusLine
@@ -73,7 +78,10 @@ export function AccountCard({ account, health, onEditAccount, refreshAccounts, r
               onSignInAgain={hasOwnServers && (() => onEditAccount(accountId))}
             />
           ) : (
-            <p>{classifyShellFreshness(null, 0).label}</p>
+            <p className="tavren-status-line">
+              <span className="tavren-status-dot" aria-hidden="true" />
+              {isLocal ? classifyShellFreshness(null, 0).label : 'Connected in Tavren · read-only'}
+            </p>
           )}
           {health?.kind === 'syncing' && <SyncProgress health={health} />}
         </div>
@@ -90,9 +98,9 @@ function SyncProgress({ health: { progress, lastSyncedAt } }: { health: AccountH
   if (progress === undefined && lastSyncedAt !== null) return null;
   return (
     <ProgressBar
-      label={progress === undefined ? FIRST_SYNC_IN_PROGRESS_LABEL : 'Downloading mail'}
+      label="Downloading mail"
       share={progress ?? null}
-      {...(progress !== undefined && { detail: `${Math.round(progress * 100)} %` })}
+      {...(progress !== undefined && { detail: `${Math.round(progress * 100)}%` })}
     />
   );
 }
@@ -126,6 +134,7 @@ function useStoredConversations(accountId: string, health: AccountHealth | undef
     return () => {
       isCurrent = false;
     };
+    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- each change of these may have brought mail
   }, [accountId, changedAt, kind]);
   return count;
 }

@@ -40,6 +40,9 @@ export function accountAccentColor(
 /** From the first and the last word; an address gives those of its local part. */
 export function accountInitials(label: string): string {
   const words = (label.includes('@') ? label.slice(0, label.indexOf('@')) : label).match(/[\p{L}\p{N}]+/gu) ?? [];
-  const initials = [words[0], words.length > 1 ? words.at(-1) : undefined].map((word) => [...(word ?? '')][0] ?? '');
-  return initials.join('').toUpperCase();
+  const ends = words.length > 1 ? [words[0], words.at(-1)] : words;
+  return ends
+    .map((word) => /./u.exec(word ?? '')?.[0])
+    .join('')
+    .toUpperCase();
 }

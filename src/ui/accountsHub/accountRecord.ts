@@ -58,7 +58,7 @@ export const labelOf = ({ accountId, email, importedDisplayName }: LabelSource, 
   overrides[accountId] || importedDisplayName || email || accountId;
 
 export function wireSummaryToUi(wire: WireAccountSummary, overrides: DisplayNameOverrides = {}): AccountSummary {
-  const { account_id: accountId, email = '', source = 'local' } = wire;
+  const { account_id: accountId, email, source = 'local' } = wire;
   const importedDisplayName = wire.display_name?.trim() || null;
   const oauthLoginEmail = addressHint(wire.oauth_login_email);
   const mailboxAddress = addressHint(wire.mailbox_address);

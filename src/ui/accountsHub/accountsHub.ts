@@ -159,6 +159,8 @@ type AccountsHub = ReturnType<typeof createAccountsHub>;
 let openHub: AccountsHub | null = null;
 let holders = 0;
 
+const hubFor = (options: UseAccountsOptions): AccountsHub => (openHub ??= createAccountsHub(options));
+
 function holdHub(hub: AccountsHub): () => void {
   holders++;
   return () => {
@@ -184,7 +186,7 @@ export const accountsHub = {
 
 /** Only the first view's options count: it builds the hub. */
 export function useAccounts(options: UseAccountsOptions = {}): UseAccounts {
-  const hub = (openHub ??= createAccountsHub(options));
+  const hub = hubFor(options);
   const { overrides: _, ...known } = useSyncExternalStore(hub.subscribe, hub.snapshot);
   useEffect(() => holdHub(hub), [hub]);
   return { ...known, ...accountsHub };

@@ -3,6 +3,7 @@ import { DropdownMenu } from 'radix-ui';
 import type { ReactElement } from 'react';
 import { DirectedIcon } from '../graphics/direction.tsx';
 import type { IconName } from '../graphics/names.ts';
+import { useAfterClosing } from './afterClosing.ts';
 
 export interface MenuItem {
   kind?: 'item';
@@ -27,14 +28,22 @@ export interface MenuProps {
 }
 
 export function Menu({ trigger, entries, align = 'start' }: MenuProps) {
+  const { choose, onCloseAutoFocus } = useAfterClosing();
   return (
     <DropdownMenu.Root>
       <DropdownMenu.Trigger asChild>{trigger}</DropdownMenu.Trigger>
       <DropdownMenu.Portal>
-        <DropdownMenu.Content className="tavren-menu" align={align} sideOffset={5} collisionPadding={8} loop>
+        <DropdownMenu.Content
+          className="tavren-menu"
+          align={align}
+          sideOffset={5}
+          collisionPadding={8}
+          loop
+          onCloseAutoFocus={onCloseAutoFocus}
+        >
           {entries.map((entry, index) => (
             // oxlint-disable-next-line react/no-array-index-key -- entries keep no state, and separators are all alike
-            <MenuEntryView key={`${index} ${'label' in entry ? entry.label : ''}`} entry={entry} />
+            <MenuEntryView key={`${index} ${'label' in entry ? entry.label : ''}`} entry={entry} onChoose={choose} />
           ))}
         </DropdownMenu.Content>
       </DropdownMenu.Portal>
@@ -42,7 +51,7 @@ export function Menu({ trigger, entries, align = 'start' }: MenuProps) {
   );
 }
 
-function MenuEntryView({ entry }: { entry: MenuEntry }) {
+function MenuEntryView({ entry, onChoose }: { entry: MenuEntry; onChoose(action: () => void): void }) {
   if (entry.kind === 'separator') return <DropdownMenu.Separator className="tavren-menu-separator" />;
   if (entry.kind === 'heading') {
     return <DropdownMenu.Label className="tavren-menu-heading">{entry.label}</DropdownMenu.Label>;
@@ -52,7 +61,7 @@ function MenuEntryView({ entry }: { entry: MenuEntry }) {
     className: `tavren-menu-item${isDanger ? ' tavren-menu-item--danger' : ''}`,
     disabled: isDisabled,
     textValue: label,
-    onSelect,
+    onSelect: () => onChoose(onSelect),
   };
   const content = (
     <>

@@ -19,6 +19,7 @@ function PageEngineHealthBanner() {
   const [store, setStore] = useState<EngineHealthStore | null>(null);
   useEffect(() => {
     const own = createEngineHealthStore(getBridge().live);
+    // oxlint-disable-next-line react/set-state-in-effect -- it listens from its first moment to its last, as the view does
     setStore(own);
     return own.dispose;
   }, []);

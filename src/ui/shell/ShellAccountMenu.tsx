@@ -6,6 +6,7 @@ import type { AccountStatusesInput } from '../accountStatus/bannerModel.ts';
 import { classifyShellFreshness } from '../accountStatus/freshness.ts';
 import { AccountAvatar } from '../accountsHub/AccountAvatar.tsx';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
+import { useAfterClosing } from '../design/afterClosing.ts';
 import { Button } from '../design/Button.tsx';
 import type { IconName } from '../graphics/names.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
@@ -53,9 +54,14 @@ export function ShellAccountMenu(props: ShellAccountMenuProps) {
   const [isOpen, setOpen] = useState(false);
   const menuRef = useRef<HTMLDivElement>(null);
   const summary = useContext(ConnectionStatusContext);
+  const { choose, onCloseAutoFocus } = useAfterClosing();
   const active = accounts.find(({ accountId }) => accountId === activeAccountId);
   const label = `${active ? `Account: ${active.displayName}. ` : ''}Switch account or mailbox`;
 
+  const closeAnd = (action: () => void) => {
+    choose(action);
+    setOpen(false);
+  };
   const focusFirstItem = (event: Event) => {
     event.preventDefault();
     itemsIn(menuRef.current)[0]?.focus();
@@ -78,9 +84,10 @@ export function ShellAccountMenu(props: ShellAccountMenuProps) {
           sideOffset={5}
           collisionPadding={8}
           onOpenAutoFocus={focusFirstItem}
+          onCloseAutoFocus={onCloseAutoFocus}
         >
-          {summary && <ConnectionSummary {...summary} onChosen={() => setOpen(false)} />}
-          <AccountMenuItems {...props} menuRef={menuRef} onChosen={() => setOpen(false)} />
+          {summary && <ConnectionSummary {...summary} onChoose={closeAnd} />}
+          <AccountMenuItems {...props} menuRef={menuRef} onChoose={closeAnd} />
         </Popover.Content>
       </Popover.Portal>
     </Popover.Root>
@@ -100,7 +107,11 @@ const HANDLERS: Record<ConnectionAction, keyof ConnectionActions> = {
   'open-ai-settings': 'onOpenAiSettings',
 };
 
-function ConnectionSummary({ status, actions, onChosen }: ConnectionSummaryProps & { onChosen(): void }) {
+function ConnectionSummary({
+  status,
+  actions,
+  onChoose,
+}: ConnectionSummaryProps & { onChoose(action: () => void): void }) {
   return (
     <ul className="tavren-connections" aria-label="Connection status">
       {LINES.map(([line, label]) => {
@@ -112,14 +123,7 @@ function ConnectionSummary({ status, actions, onChosen }: ConnectionSummaryProps
             <strong>{label}</strong>
             <span className="tavren-connection-reason">{reason}</span>
             {act && (
-              <Button
-                size="small"
-                look="quiet"
-                onClick={() => {
-                  onChosen();
-                  act();
-                }}
-              >
+              <Button size="small" look="quiet" onClick={() => onChoose(act)}>
                 {actionLabel}
               </Button>
             )}
@@ -136,10 +140,10 @@ const itemsIn = (menu: HTMLElement | null) => [...(menu?.querySelectorAll<HTMLEl
 
 interface AccountMenuItemsProps extends ShellAccountMenuProps {
   menuRef: React.RefObject<HTMLDivElement | null>;
-  onChosen(): void;
+  onChoose(action: () => void): void;
 }
 
-function AccountMenuItems({ menuRef, onChosen, ...props }: AccountMenuItemsProps) {
+function AccountMenuItems({ menuRef, onChoose, ...props }: AccountMenuItemsProps) {
   const { accounts, activeAccountId, accountStatuses, onSelectAccount, onAddAccount, onOpenSettings } = props;
   const clock = useClock();
   const now = props.now ?? clock;
@@ -153,10 +157,6 @@ function AccountMenuItems({ menuRef, onChosen, ...props }: AccountMenuItemsProps
     event.preventDefault();
     items.at(target % items.length)?.focus();
   };
-  const choose = (action: () => void) => () => {
-    onChosen();
-    action();
-  };
 
   return (
     // oxlint-disable-next-line jsx-a11y/interactive-supports-focus -- its items take the focus
@@ -169,7 +169,7 @@ function AccountMenuItems({ menuRef, onChosen, ...props }: AccountMenuItemsProps
           aria-checked={account.accountId === activeAccountId}
           className="tavren-menu-item tavren-account-item"
           tabIndex={-1}
-          onClick={choose(() => onSelectAccount(account.accountId))}
+          onClick={() => onChoose(() => onSelectAccount(account.accountId))}
         >
           <AccountAvatar accountId={account.accountId} label={account.displayName} />
           <AccountItemText
@@ -182,9 +182,9 @@ function AccountMenuItems({ menuRef, onChosen, ...props }: AccountMenuItemsProps
         </button>
       ))}
       {accounts.length > 0 && (onAddAccount || onOpenSettings) && <hr className="tavren-menu-separator" />}
-      {onAddAccount && <PlainItem icon="add" label="Add account" onClick={choose(onAddAccount)} />}
+      {onAddAccount && <PlainItem icon="add" label="Add account" onClick={() => onChoose(onAddAccount)} />}
       {onOpenSettings && (
-        <PlainItem icon="settings" label={`Settings (${modKeyHere()},)`} onClick={choose(onOpenSettings)} />
+        <PlainItem icon="settings" label={`Settings (${modKeyHere()},)`} onClick={() => onChoose(onOpenSettings)} />
       )}
     </div>
   );

@@ -46,7 +46,7 @@ export function deriveConnectionStatus(inputs: ConnectionStatusInputs): Connecti
   return { mail: mailLine(inputs), tavren: tavrenLine(inputs), ai: aiLine(inputs) };
 }
 
-const NEEDS_ATTENTION: readonly (AccountHealthKind | null)[] = [
+const NEEDS_ATTENTION: ReadonlySet<AccountHealthKind | null> = new Set([
   'auth_expired',
   'tls_error',
   'config_error',
@@ -54,7 +54,7 @@ const NEEDS_ATTENTION: readonly (AccountHealthKind | null)[] = [
   'throttled',
   'folders_degraded',
   'stalled',
-];
+]);
 
 const counted = (count: number) => `${count} ${count === 1 ? 'account' : 'accounts'}`;
 
@@ -70,9 +70,7 @@ function mailLine({ accounts, statuses, accountsLoaded, now }: ConnectionStatusI
     const health = knownHealth(account, statuses, now);
     return { account, health, ...classifyShellFreshness(health, now) };
   });
-  const ailing = known.find(
-    ({ healthKind, freshness }) => NEEDS_ATTENTION.includes(healthKind) || freshness === 'stale',
-  );
+  const ailing = known.find(({ healthKind, freshness }) => NEEDS_ATTENTION.has(healthKind) || freshness === 'stale');
   if (ailing) {
     const { account, health, healthKind, freshness, label } = ailing;
     const name = account.displayName || account.email || account.accountId;

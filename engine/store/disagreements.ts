@@ -1,0 +1,28 @@
+/** For tests: counts everything again and names each place where the store contradicts itself. */
+import type { KeyedDatabase } from './open.ts';
+
+const CHECKS: Record<string, string> = {
+  'a message without a copy': 'SELECT 1 FROM message WHERE row_id NOT IN (SELECT message_row FROM copy)',
+  'a copy without its message': 'SELECT 1 FROM copy WHERE message_row NOT IN (SELECT row_id FROM message)',
+  'a message without its thread': 'SELECT 1 FROM message WHERE thread_id NOT IN (SELECT thread_id FROM thread)',
+  'wrong totals in a thread': `SELECT 1 FROM thread WHERE (message_count, unread_count, last_message_at_ms) <> (
+    SELECT count(*), sum(NOT is_read), max(date_ms) FROM message WHERE message.thread_id = thread.thread_id)`,
+  'a membership without a message': `SELECT 1 FROM thread_label AS label WHERE NOT EXISTS (
+    SELECT 1 FROM message, json_each(labels_json) AS role WHERE message.thread_id = label.thread_id
+      AND folder = CASE role.type WHEN 'object' THEN role.value ->> 'custom' ELSE role.value END)`,
+  'a message without its membership': `SELECT 1 FROM message, json_each(labels_json) AS role
+    WHERE NOT EXISTS (SELECT 1 FROM thread_label AS label WHERE label.thread_id = message.thread_id
+      AND folder = CASE role.type WHEN 'object' THEN role.value ->> 'custom' ELSE role.value END)`,
+  'a wrong count': `SELECT account_id, folder, count(*), sum(unread_count > 0)
+      FROM thread_label JOIN thread USING (account_id, thread_id) GROUP BY 1, 2
+    EXCEPT SELECT account_id, folder, total, unread FROM thread_counts`,
+  'a count of nothing': `SELECT account_id, folder FROM thread_counts
+    EXCEPT SELECT account_id, folder FROM thread_label`,
+  'a thread that search does not know': `SELECT row_id FROM thread EXCEPT SELECT id FROM thread_search_docsize`,
+  'a found thread that does not exist': `SELECT id FROM thread_search_docsize EXCEPT SELECT row_id FROM thread`,
+};
+
+export function disagreements(db: KeyedDatabase): string[] {
+  const found = Object.keys(CHECKS).filter((name) => db.prepare(CHECKS[name]!).get() !== undefined);
+  return db.pragma('quick_check(1)', { simple: true }) === 'ok' ? found : [...found, 'a damaged file'];
+}

@@ -1,0 +1,161 @@
+/** The window from the first start to the last: what a user does with it, what it survives and what it refuses. */
+import assert from 'node:assert/strict';
+import { execFileSync, spawnSync } from 'node:child_process';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterEach, beforeAll, beforeEach, test } from 'vitest';
+import { Application } from '../tools/application.ts';
+import { buildApplication } from '../tools/build.ts';
+
+const EMPTY_DRAFT = { to: [], cc: [], bcc: [], subject: '', body: '' };
+const MENU_BAR_HEIGHT = "getComputedStyle(document.documentElement).getPropertyValue('--runtime-menu-height')";
+
+let userData: string;
+const opened: Application[] = [];
+
+async function open(argv: string[] = []): Promise<Application> {
+  const application = await Application.open({ userData, argv });
+  opened.push(application);
+  await application.untilShown('Tavren Mail');
+  // The page's own listener has them too; this one only takes note.
+  await application.evaluate('globalThis.drafts = []; tavren.compose.onComposeOpen((draft) => drafts.push(draft)); 0');
+  return application;
+}
+
+/** Waits for a dialog that says this. */
+async function untilAsked(application: Application, words: RegExp): Promise<string> {
+  for (const deadline = Date.now() + 10_000; ; await sleep(50)) {
+    const text = String(await application.act({ do: 'dialogText' }).catch(() => ''));
+    if (words.test(text)) return text;
+    assert.ok(Date.now() < deadline, `no dialog says ${words}; the last one says: ${text}\n${application.output}`);
+  }
+}
+
+async function press(application: Application, ...keys: string[]): Promise<void> {
+  for (const key of keys) await application.act({ do: 'press', keys: key });
+}
+
+/** Every running program that was started for this test's profile. */
+const leftBehind = () =>
+  execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })
+    .split('\n')
+    .filter((line) => line.includes(userData));
+
+beforeAll(() => buildApplication({ isPackaged: false }));
+beforeEach(() => void (userData = mkdtempSync(join(tmpdir(), 'tavren-window-'))));
+afterEach(async () => {
+  await Promise.all(opened.splice(0).map((application) => application.quit()));
+  rmSync(userData, { recursive: true, force: true });
+});
+
+test('the menu bar works by keyboard, and the copied diagnostics hold the logs', async () => {
+  const application = await open();
+  assert.equal(await application.evaluate(MENU_BAR_HEIGHT), '30px');
+
+  await press(application, 'Ctrl+N');
+  assert.deepEqual(await application.until('drafts[0]'), EMPTY_DRAFT);
+
+  await press(application, 'Alt+H', 'A', 'Enter');
+  assert.match(await untilAsked(application, /Tavren Mail \d/), /Updates:/);
+  await application.act({ do: 'answerDialog', button: 'OK' });
+
+  await press(application, 'Alt+H', 'C', 'C', 'Enter');
+  await untilAsked(application, /does not include crash dumps/);
+  await application.act({ do: 'answerDialog', button: 'Copy diagnostics' });
+  await application.evaluate(`document.body.append(document.createElement('textarea'))`);
+  const paste = async () => {
+    await application.evaluate(`document.querySelector('body > textarea').focus()`);
+    await press(application, 'Ctrl+V');
+    return application.evaluate<string>(`document.querySelector('body > textarea').value`);
+  };
+  let copied = '';
+  for (let tries = 0; copied === '' && tries < 50; tries++) copied = await paste();
+  const { format, logs } = JSON.parse(copied) as { format: string; logs: object };
+  assert.equal(format, 'tavren-mail-diagnostics-v1');
+  assert.deepEqual(Object.keys(logs), ['engined.log', 'main.log']);
+});
+
+test('theme and place outlive a restart, a second start hands its link over, and quitting leaves nothing behind', async () => {
+  const settings = join(userData, 'tavren-mail-appearance.json');
+  writeFileSync(settings, JSON.stringify({ 'window.bounds': { x: 40, y: 30, width: 1100, height: 700 } }));
+  const first = await open();
+  await first.evaluate(`tavren.setThemePreference('light')`);
+  await first.quit();
+  assert.deepEqual(leftBehind(), []);
+
+  const next = await open();
+  const look = '[document.documentElement.dataset.theme, outerWidth, outerHeight].join()';
+  assert.equal(await next.evaluate(look), 'light,1100,700');
+  await assert.rejects(open(['mailto:bob@example.org?subject=Tea']), /ended \(0\)/);
+  assert.deepEqual(await next.until('drafts[0]'), { ...EMPTY_DRAFT, to: ['bob@example.org'], subject: 'Tea' });
+});
+
+test('starts with damaged settings and keeps their file', async () => {
+  const settings = join(userData, 'tavren-mail-appearance.json');
+  writeFileSync(settings, '{"outbox.queue": [');
+  const application = await open();
+  assert.equal(await application.evaluate('document.documentElement.dataset.theme'), 'dark');
+  await application.evaluate(`tavren.setThemePreference('light')`);
+  await application.quit();
+  assert.equal(readFileSync(settings, 'utf8'), '{"outbox.queue": [');
+});
+
+test('a page whose process ends comes back with a reload, its menu bar too', async () => {
+  const application = await open();
+  await application.act({ do: 'crashPage' });
+  await untilAsked(application, /The window stopped\. Reload Tavren Mail\?/);
+  await application.act({ do: 'answerDialog', button: 'Reload' });
+  await application.untilShown('Tavren Mail');
+  assert.equal(await application.evaluate(MENU_BAR_HEIGHT), '30px');
+  assert.equal(await application.evaluate('typeof tavren.live.search'), 'function');
+});
+
+test('mail in a frame gets no bridge, no window and no picture from outside', async () => {
+  const requests: (string | undefined)[] = [];
+  const server = createServer(({ url }, response) => {
+    requests.push(url);
+    response.end();
+  });
+  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
+  const outside = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  try {
+    const application = await open();
+    const mail = `<meta http-equiv="refresh" content="0;url=${outside}/refresh">
+      <style>@import '${outside}/style.css'; body { background: url('${outside}/background.png') }</style>
+      <img src="${outside}/picture.png"><p>Dear Ada</p>`;
+    const found = await application.evaluate(`(async () => {
+      const frame = document.createElement('iframe');
+      const loaded = new Promise((done) => (frame.onload = done));
+      frame.srcdoc = ${JSON.stringify(mail)};
+      document.body.append(frame);
+      await loaded;
+      const inside = frame.contentWindow;
+      const traces = Object.getOwnPropertyNames(inside).filter((name) => /tavren/i.test(name));
+      const opened = inside.open('file:///etc/hostname');
+      await new Promise((done) => setTimeout(done, 1000));
+      return { text: inside.document.body.innerText.trim(), traces, isOpen: opened ? !opened.closed : false };
+    })()`);
+    assert.deepEqual(found, { text: 'Dear Ada', traces: [], isOpen: false });
+    assert.deepEqual(requests, []);
+  } finally {
+    server.close();
+  }
+});
+
+test('a packaged start refuses a debugger before it touches anything', async () => {
+  const { main } = await buildApplication({ isPackaged: true });
+  const launcher = join(main, '..', '..', '..', 'tavren-mail');
+  const start = (...args: string[]) => {
+    const env = { PATH: process.env['PATH'], HOME: userData, XDG_DATA_HOME: join(userData, 'data') };
+    const { status, stderr } = spawnSync(launcher, args, { env, encoding: 'utf8' });
+    return { status, stderr };
+  };
+  const { status, stderr } = start('--inspect=0.0.0.0:9229');
+  assert.match(stderr, /^Tavren Mail does not start with --inspect: [^\n]+\n$/);
+  assert.equal(status, 1);
+  assert.equal(existsSync(join(userData, 'data')), false);
+});
