@@ -75,7 +75,7 @@ async function buildEngine(program: BuildOptions, folder: string, isPackaged: bo
   const launcher = join(folder, name);
   const node = isPackaged ? '../../node' : '../../../node_modules/node/bin/node';
   // Its parsing threads make much short-lived data: small nurseries and few arenas keep it from piling up unused.
-  const thrift = { environment: 'MALLOC_ARENA_MAX=2', options: '--max-semi-space-size=2' };
+  const thrift = { environment: 'MALLOC_ARENA_MAX=2', options: '--max-semi-space-size=2 --max-old-space-size=512' };
   writeFileSync(
     launcher,
     `#!/bin/sh

@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import PostalMime, { decodeWords, type Address, type Email } from 'postal-mime';
 import type { AttachmentRef, EmailAddress, MessageImportance } from '../../src/engine/mail.ts';
 import { htmlText } from './htmlText.ts';
+import { unspacedWords } from './unspacedWords.ts';
 
 export interface ParsedBody {
   /** What makes two copies one message: the sender's header fields and every byte below them. */
@@ -153,6 +154,8 @@ function readBody(email: Email, partNumbers: string[], bytes: Buffer): ParsedBod
   const fromHtml = html ? htmlText(html) : '';
   // Many text parts only say that the message is HTML.
   const isTextComplete = text.length > 0 && text.length * 2 >= fromHtml.length;
+  const words = (isTextComplete ? text : `${text}\n${fromHtml}`).slice(0, MAX_SEARCH_CHARS);
+  const unspaced = unspacedWords(words);
   const inlineAttachments: AttachmentRef[] = [];
   const attachments: AttachmentRef[] = [];
   email.attachments.forEach((part, index) => {
@@ -171,7 +174,7 @@ function readBody(email: Email, partNumbers: string[], bytes: Buffer): ParsedBod
     fingerprint: fingerprint(email, bytes),
     html: html || null,
     text: text || (html ? null : ''),
-    searchText: isTextComplete ? null : `${text}\n${fromHtml}`.trim().slice(0, MAX_SEARCH_CHARS) || null,
+    searchText: isTextComplete && !unspaced ? null : `${words}\n${unspaced}`.trim() || null,
     snippet: snippet(isTextComplete ? text : fromHtml || text),
     inlineAttachments,
     attachments,

@@ -1,6 +1,6 @@
 /**
- * Parses messages on threads of their own, so that the engine goes on answering, and survives a message that its
- * parser does not: that one is kept by its outline.
+ * Parses messages on a thread of its own, so that the engine goes on answering and writing, and survives a message
+ * that its parser does not: that one is kept by its outline.
  */
 import { once } from 'node:events';
 import { isMainThread, parentPort, Worker } from 'node:worker_threads';
@@ -11,35 +11,33 @@ export interface Parsers {
   stop(): Promise<void>;
 }
 
-const THREADS = 1;
 const PATIENCE_MS = 20_000;
-/** Threads cost memory, and between two deliveries there is nothing for them to do. */
+/** A thread costs memory, and between two deliveries there is nothing for it to do. */
 const IDLE_MS = 30_000;
+const MEMORY = { maxOldGenerationSizeMb: 256, maxYoungGenerationSizeMb: 12 };
 
 /** `script` is the program itself: started as a thread it calls `serveParsing`. */
 export function createParsers(script: URL): Parsers {
-  const workers: (Worker | undefined)[] = Array.from({ length: THREADS });
-  const queues: Promise<unknown>[] = workers.map(() => Promise.resolve());
+  let worker: Worker | undefined;
+  let queue: Promise<unknown> = Promise.resolve();
   let idle: NodeJS.Timeout | undefined;
 
-  async function ask(slot: number, messages: MessageSource[]): Promise<ParsedMessage[]> {
-    const worker = (workers[slot] ??= new Worker(script, {
-      resourceLimits: { maxOldGenerationSizeMb: 256, maxYoungGenerationSizeMb: 12 },
-    }));
+  async function ask(messages: MessageSource[]): Promise<ParsedMessage[]> {
+    const current = (worker ??= new Worker(script, { resourceLimits: MEMORY }));
     const asked = new AbortController();
     try {
-      const patience = AbortSignal.any([asked.signal, AbortSignal.timeout(PATIENCE_MS)]);
-      const answer = once(worker, 'message', { signal: patience });
-      worker.postMessage(messages);
-      const ended = once(worker, 'exit', { signal: patience }).then(() => Promise.reject(new Error('ended')));
-      const [parsed] = (await Promise.race([answer, ended])) as [ParsedMessage[]];
+      const signal = AbortSignal.any([asked.signal, AbortSignal.timeout(PATIENCE_MS)]);
+      const answer = once(current, 'message', { signal });
+      const end = once(current, 'exit', { signal }).then(() => Promise.reject(new Error('the thread has ended')));
+      current.postMessage(messages);
+      const [parsed] = (await Promise.race([answer, end])) as [ParsedMessage[]];
       return parsed;
     } catch {
-      workers[slot] = undefined;
-      void worker.terminate();
+      worker = undefined;
+      void current.terminate();
       if (messages.length === 1) return [outlineOf(messages[0]!)];
       const parsed: ParsedMessage[] = [];
-      for (const message of messages) parsed.push(...(await ask(slot, [message])));
+      for (const message of messages) parsed.push(...(await ask([message])));
       return parsed;
     } finally {
       asked.abort();
@@ -48,24 +46,20 @@ export function createParsers(script: URL): Parsers {
 
   async function stop() {
     clearTimeout(idle);
-    const running = workers.splice(0, THREADS, undefined, undefined).filter((worker) => worker !== undefined);
-    await Promise.all(running.map((worker) => worker.terminate()));
+    const current = worker;
+    worker = undefined;
+    await current?.terminate();
   }
 
   return {
     stop,
-    async parse(messages) {
+    parse(messages) {
       clearTimeout(idle);
-      const half = Math.ceil(messages.length / THREADS);
-      const parts = queues.map((queue, slot) => {
-        const share = messages.slice(slot * half, (slot + 1) * half);
-        const answer = queue.then(() => (share.length ? ask(slot, share) : []));
-        queues[slot] = answer.catch(() => {});
-        return answer;
+      const parsed = queue.then(() => ask(messages));
+      queue = parsed.then(() => {
+        clearTimeout(idle);
+        idle = setTimeout(() => void stop(), IDLE_MS).unref();
       });
-      const parsed = (await Promise.all(parts)).flat();
-      clearTimeout(idle);
-      idle = setTimeout(() => void Promise.all(queues).then(stop), IDLE_MS).unref();
       return parsed;
     },
   };

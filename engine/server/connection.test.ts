@@ -85,11 +85,11 @@ const bothFailed = (kind: string, detail: string) => ({
 test('a server on this computer is trusted by its fingerprint alone', async () => {
   const marker = `host=127.0.0.1 sha256=${pin}`;
   const unconfirmed = `127.0.0.1 presented a certificate that nobody vouches for (invalid peer certificate: UnknownIssuer) [tavren-tofu state=unconfirmed ${marker}]`;
-  const mismatch = `127.0.0.1 presented another certificate than the one you trusted [tavren-tofu state=mismatch ${marker} pinned=${OTHER_PIN}]`;
+  const mismatch = `tls pin mismatch for 127.0.0.1: it presents another certificate than the one you trusted [tavren-tofu state=mismatch ${marker} pinned=${OTHER_PIN}]`;
   const pins = (sha256: string) => ({ imap_loopback_cert_sha256: sha256, smtp_loopback_cert_sha256: sha256 });
   for (const security of ['tls', 'starttls'] as const) {
-    assert.deepEqual(await probe({ security }), bothFailed('tls', unconfirmed));
-    assert.deepEqual(await probe({ security, trust: pins(OTHER_PIN) }), bothFailed('tls', mismatch));
+    assert.deepEqual(await probe({ security }), bothFailed('certificate', unconfirmed));
+    assert.deepEqual(await probe({ security, trust: pins(OTHER_PIN) }), bothFailed('certificate', mismatch));
     assert.deepEqual(await probe({ security, trust: pins(pin) }), bothOk);
   }
   const refusal = await probe({ trust: pins(pin), password: 'wrong' });
@@ -109,12 +109,12 @@ test('a distant server needs an authority that vouches for its name, also throug
     assert.deepEqual(proxy.destinations.sort(), [`${HOST}:${server.imapPort}`, `${HOST}:${server.smtpPort}`].sort());
     assert.deepEqual(await probe({ host: HOST, trust, security: 'tls' }), bothOk);
     const fault = (host: string, cause: string) =>
-      bothFailed('tls', `TLS handshake with ${host}: invalid peer certificate: ${cause}`);
+      bothFailed('certificate', `TLS handshake with ${host}: invalid peer certificate: ${cause}`);
     assert.deepEqual(await probe({ host: HOST, trust: through }), fault(HOST, 'UnknownIssuer'));
     assert.deepEqual(await probe({ host: 'evil.example', trust }), fault('evil.example', 'NotValidForName'));
     const wrongLogin = { proxy: { ...through.proxy, password: 'other' } };
     const detail = `${HOST}: the proxy refused the connection`;
-    assert.deepEqual(await probe({ host: HOST, trust: wrongLogin }), bothFailed('network', detail));
+    assert.deepEqual(await probe({ host: HOST, trust: wrongLogin }), bothFailed('connect', detail));
   }
 });
 

@@ -113,7 +113,10 @@ function localCertificateFault(socket: TLSSocket, { trust, ...config }: AccountC
   if (pinned ? pinned === sha256 : socket.authorized) return undefined;
   if (pinned) {
     const marker = formatTofuMarker({ state: 'mismatch', host, sha256, pinned });
-    return new ServerFailure('tls', `${host} presented another certificate than the one you trusted ${marker}`);
+    return new ServerFailure(
+      'tls',
+      `tls pin mismatch for ${host}: it presents another certificate than the one you trusted ${marker}`,
+    );
   }
   const cause = certificateFault(String(socket.authorizationError));
   const marker = formatTofuMarker({ state: 'unconfirmed', host, sha256 });

@@ -139,7 +139,8 @@ function serverWords({ responseText, response }: LibraryError): string {
 
 /** The same failure as the verdict on one server of a connection test. */
 export function probeKind({ kind, message }: ServerFailure): ProbeFailureKind {
-  if (kind === 'offline') return /timed out/.test(message) ? 'timeout' : 'network';
+  if (kind === 'offline') return /timed out/.test(message) ? 'timeout' : 'connect';
   if (kind === 'auth_required') return 'auth';
-  return kind === 'tls' ? 'tls' : 'protocol';
+  if (kind !== 'tls') return 'protocol';
+  return /invalid peer certificate|tls pin mismatch/.test(message) ? 'certificate' : 'tls';
 }

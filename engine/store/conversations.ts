@@ -11,6 +11,7 @@ import {
   type MessageImportance,
   type ThreadHeader,
 } from '../../src/engine/mail.ts';
+import { unspacedWords } from '../mime/unspacedWords.ts';
 import type { Sql } from './statements.ts';
 
 /** What changed within one transaction, for `refile` at its end. */
@@ -203,6 +204,7 @@ export function createConversations(sql: Sql) {
       const people = [...new Set(lists)].flatMap((json) => JSON.parse(json) as EmailAddress | EmailAddress[]);
       return [...new Set(people.map(({ display_name, email }) => `${display_name ?? ''} ${email}`))].join('\n');
     };
+    const subjects = [...new Set(messages.map(({ subject }) => subject ?? ''))].join('\n');
     sql(
       `INSERT INTO thread_search (rowid, subject, participants, from_addr, to_addr, cc_addr, body)
        VALUES (?, ?, ?, ?, ?, ?, (
@@ -211,7 +213,7 @@ export function createConversations(sql: Sql) {
          FROM message WHERE thread_id = ?))`,
     ).run(
       rowId,
-      [...new Set(messages.map(({ subject }) => subject ?? ''))].join('\n'),
+      `${subjects}\n${unspacedWords(subjects)}`,
       words('from_json', 'to_json', 'cc_json', 'bcc_json'),
       words('from_json'),
       words('to_json'),

@@ -196,6 +196,14 @@ test('a header alone is a conversation already, and its body makes it searchable
   assert.deepEqual([searchLocal(sql, 'brulee OR NOT "', null, 5), disagreements(db)], [[], []]);
 });
 
+test('finds words in languages that write no spaces', async () => {
+  const { store, sql } = openMailbox();
+  const source = Buffer.from(letter({ id: '1', subject: '東京都の会議', text: '明日の天気はどうですか' }));
+  await store.ingest(INBOX, '1', [{ ...incoming(1, ''), source }]);
+  const found = ['会議', '天気', '京都の', '昨日'].map((word) => searchLocal(sql, word, null, 5).length);
+  assert.deepEqual(found, [1, 1, 1, 0]);
+});
+
 test('a snoozed message is out of sight until it returns, and a new reply shows the conversation', async () => {
   const { db, store } = openMailbox();
   const { added } = await store.ingest(INBOX, '1', [incoming(1, letter({ id: '1' }))]);
@@ -222,6 +230,19 @@ test('the address book learns whom the user writes to, not machines, and forgets
     [names(''), names('lim'), names('%')],
     [['jose@far.example', 'ann@far.example'], ['jose@far.example'], []],
   );
+});
+
+test('a full disk is an error, and nothing half-written stays', async () => {
+  const { db, store } = openMailbox();
+  await store.ingest(INBOX, '1', [incoming(1, letter({ id: '1' }))]);
+  const pages = db.pragma('page_count', { simple: true }) as number;
+  db.pragma(`max_page_count = ${pages + 5}`);
+  const large = incoming(2, letter({ id: '2', after: '1', text: 'word '.repeat(20_000) }));
+  await assert.rejects(store.ingest(INBOX, '1', [large]), { message: 'database or disk is full' });
+  assert.deepEqual([[...store.knownUids(INBOX).keys()], disagreements(db)], [[1], []]);
+  db.pragma('max_page_count = 1000000');
+  const { updated } = await store.ingest(INBOX, '1', [large]);
+  assert.deepEqual([updated[0]?.message_count, disagreements(db)], [2, []]);
 });
 
 test('counts, membership and search agree after any sequence of changes', async () => {

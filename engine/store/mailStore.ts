@@ -222,7 +222,9 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
         }
         messages.forEach((message, index) => {
           const isNew = take(id, mailbox.accountId, message, parsed[index]!, touched);
-          if (isNew) met.push(...encounters(mailbox.accountId, folderKey(id), parsed[index]!, message.receivedMs));
+          if (!isNew) return;
+          const atMs = Math.min(parsed[index]!.dateMs ?? message.receivedMs, now());
+          met.push(...encounters(mailbox.accountId, folderKey(id), parsed[index]!, atMs));
         });
         learnContacts(sql, mailbox.accountId, met);
       });

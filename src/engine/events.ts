@@ -31,14 +31,17 @@ export type MailboxQuota =
   | { status: 'reported'; used_bytes: number; limit_bytes?: number; resource: string }
   | { status: 'unavailable'; reason: string };
 
-export type ProbeFailureKind = 'tls' | 'auth' | 'network' | 'timeout' | 'protocol' | 'config';
+export type ProbeFailureKind = 'connect' | 'tls' | 'auth' | 'timeout' | 'protocol' | 'certificate';
 
 /** The verdict on one server of an account. */
 export interface ProbeLeg {
   leg: 'incoming' | 'outgoing';
-  status: 'ok' | 'failed' | 'skipped';
-  kind?: string;
+  status: 'ok' | 'failed' | 'not_applicable' | 'inconclusive';
+  /** With "failed", as is `detail`, the server's own words. */
+  kind?: ProbeFailureKind;
   detail?: string;
+  /** With "not_applicable". */
+  reason?: string;
 }
 
 export interface ScheduledSendInfo {

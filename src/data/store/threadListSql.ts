@@ -54,7 +54,7 @@ type Alias = CompiledScope['alias'];
 /** Gathers the few conversations that a filter lets through, so that none of the others is read. */
 const among = (alias: Alias, matching: string) =>
   `(${alias}.thread_id, ${alias}.account_id) IN (SELECT thread_id, account_id FROM ${matching})`;
-const amongStarred = (alias: Alias) => among(alias, 'message WHERE is_starred = 1');
+export const amongStarred = (alias: Alias) => among(alias, 'message WHERE is_starred = 1');
 
 const LEAD_EMAIL_NORMALISED = `lower(trim(json_extract(t.participants_json, '$[0].email')))`;
 const SENDER_SORT_KEY = `coalesce(json_extract(t.participants_json, '$[0].display_name'),

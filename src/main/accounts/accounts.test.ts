@@ -18,10 +18,10 @@ const wrongPassword: AccountsTaskResult = {
   error: 'no',
   legs: [
     { leg: 'incoming', status: 'failed', kind: 'auth', detail: 'Invalid login' },
-    { leg: 'outgoing', status: 'failed', kind: 'network', detail: 'refused' },
+    { leg: 'outgoing', status: 'failed', kind: 'connect', detail: 'refused' },
   ],
 };
-const WRONG_PASSWORD = 'Incoming mail (IMAP): auth — Invalid login Outgoing mail (SMTP): network — refused';
+const WRONG_PASSWORD = 'Incoming mail (IMAP): auth — Invalid login Outgoing mail (SMTP): connect — refused';
 const PLAINTEXT = "smtp security 'none' is rejected — plaintext credentials are not configurable";
 
 function open(engineSays: Parameters<typeof createFakeEngine>[0], stored: AccountConfig[]) {

@@ -44,14 +44,14 @@ test('a start is accepted before the engine says anything, and a lost one leaves
 test('what is missing is named, and nothing is sent', async () => {
   const running = open();
   for (const missing of [undefined, null, '', '   ', 42]) {
-    assert.match(JSON.stringify(running.startImport(missing, '/mail')), /"accepted":false.*account is missing/);
-    assert.match(JSON.stringify(running.startImport('acc:ada', missing)), /"accepted":false.*source is missing/);
-    assert.match((await running.cancelImport(missing)).error ?? '', /account is missing/);
+    assert.match(JSON.stringify(running.startImport(missing, '/mail')), /"accepted":false.*missing account/);
+    assert.match(JSON.stringify(running.startImport('acc:ada', missing)), /"accepted":false.*missing source/);
+    assert.match((await running.cancelImport(missing)).error ?? '', /missing account/);
   }
   assert.deepEqual(running.sent, []);
   const stopped = open({ isRunning: false });
-  assert.match(JSON.stringify(stopped.startImport('acc:ada', '/mail')), /engine is unavailable/);
-  assert.match((await stopped.cancelImport('acc:ada')).error ?? '', /engine is unavailable/);
+  assert.match(JSON.stringify(stopped.startImport('acc:ada', '/mail')), /engine unavailable/);
+  assert.match((await stopped.cancelImport('acc:ada')).error ?? '', /engine unavailable/);
 });
 
 test('a cancel relays the engine’s verdict', async () => {

@@ -51,9 +51,9 @@ export function buildImportEnginePort(
   };
 }
 
-const NO_ACCOUNT = 'Choose the mailbox that the mail belongs to: the account is missing.';
-const NO_SOURCE = 'Choose the file or folder to import: the source is missing.';
-const NO_ENGINE = 'The mail engine is unavailable. Try again in a moment.';
+const NO_ACCOUNT = 'Nothing to import into: missing account. Choose the mailbox that the mail belongs to.';
+const NO_SOURCE = 'Nothing to import: missing source. Choose a file or a folder.';
+const NO_ENGINE = 'Mail engine unavailable. Try again in a moment.';
 
 const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '';
 

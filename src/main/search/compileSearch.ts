@@ -6,6 +6,7 @@ import { buildMatch, atomToFts, orGroupIsPureFts, type FullTextQuery } from '../
 import type { SearchAtom, SearchQuery } from '../../data/search/searchQuery.ts';
 import { DEFAULT_SEARCH_LIMIT } from '../../data/readerPort.ts';
 import { STARRED_PREDICATE, THREAD_SELECT } from '../../data/store/rows.ts';
+import { amongStarred } from '../../data/store/threadListSql.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 
 export interface SearchScope {
@@ -116,6 +117,9 @@ function assemble(
   };
 }
 
+/** Gathers the few that have it. Read one by one, the many that lack it take a third of a second. */
+const without = (trait: string) => `t.rowid NOT IN (SELECT rowid FROM thread WHERE ${trait})`;
+
 /** None where the full-text expression has taken care of the atom. */
 export function metadataAtomSql(atom: SearchAtom, params: Params): string | undefined {
   switch (atom.kind) {
@@ -123,11 +127,11 @@ export function metadataAtomSql(atom: SearchAtom, params: Params): string | unde
       params.push(folderNames([atom.value]));
       return IN_FOLDER_SQL;
     case 'isUnread':
-      return atom.value ? 't.unread_count > 0' : 't.unread_count = 0';
+      return atom.value ? 't.unread_count > 0' : without('unread_count > 0');
     case 'isStarred':
-      return atom.value ? STARRED_PREDICATE : `NOT ${STARRED_PREDICATE}`;
+      return atom.value ? amongStarred('t') : `NOT ${STARRED_PREDICATE}`;
     case 'hasAttachment':
-      return atom.value ? 't.has_attachment = 1' : 't.has_attachment = 0';
+      return atom.value ? 't.has_attachment = 1' : without('has_attachment = 1');
     case 'since':
     case 'before':
       params.push(startOfDayMs(atom.value));

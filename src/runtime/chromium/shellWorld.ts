@@ -163,7 +163,8 @@ export function installShell(seed: ShellSeed) {
   // Alt pressed and released alone opens the menu bar.
   let isAltAlone = false;
   window.addEventListener('keydown', (event) => (isAltAlone = event.key === 'Alt' && !event.repeat), true);
-  window.addEventListener('mousedown', () => (isAltAlone = false), true);
+  // Alt may also be on its way to another window, with a key that only the system sees.
+  for (const name of ['mousedown', 'blur']) window.addEventListener(name, () => (isAltAlone = false), true);
   afterPage('keyup', (event) => {
     if (event.key !== 'Alt' || !isAltAlone || isMac) return;
     event.preventDefault();
@@ -231,13 +232,12 @@ export function installShell(seed: ShellSeed) {
   const STYLE = `
     :host { all: initial; position: fixed; inset: 0 0 auto 0; z-index: 2147483647; display: block; }
     * { box-sizing: border-box; }
-    .root { --surface: #fff; --bar: #f4f4f5; --text: #18181b; --quiet: #71717a; --line: #e4e4e7; --hover: #e9e9ec;
+    .root { --surface: #fff; --text: #18181b; --quiet: #71717a; --line: #e4e4e7; --hover: #e9e9ec;
       --accent: #2563eb; --on-accent: #fff; --shadow: 0 12px 32px rgb(0 0 0 / .16), 0 2px 6px rgb(0 0 0 / .08);
       font: 13px/1 system-ui, 'Segoe UI', 'Noto Sans', sans-serif; color: var(--text); user-select: none; cursor: default; }
-    .root.dark { --surface: #1c1c1f; --bar: #09090b; --text: #f4f4f5; --quiet: #a1a1aa; --line: #2e2e33; --hover: #27272a;
+    .root.dark { --surface: #1c1c1f; --text: #f4f4f5; --quiet: #a1a1aa; --line: #2e2e33; --hover: #27272a;
       --accent: #3b82f6; --shadow: 0 16px 40px rgb(0 0 0 / .5), 0 2px 8px rgb(0 0 0 / .4); }
-    .bar { display: flex; align-items: center; height: 30px; padding: 0 6px; background: var(--bar);
-      border-bottom: 1px solid var(--line); }
+    .bar { display: flex; align-items: center; height: 30px; padding: 0 6px; }
     .title { height: 24px; padding: 0 9px; line-height: 24px; border-radius: 5px; outline: none; }
     .title:hover, .title.open, .title:focus { background: var(--hover); }
     .panel { position: fixed; min-width: 200px; max-width: 420px; max-height: calc(100vh - 12px); overflow: auto; padding: 5px;
@@ -303,8 +303,12 @@ export function installShell(seed: ShellSeed) {
     if (!level) return;
     level.items[level.current]?.classList.remove('current');
     level.current = index;
-    level.items[index]?.classList.add('current');
-    level.items[index]?.scrollIntoView({ block: 'nearest' });
+    const item = level.items[index];
+    if (!item) return;
+    item.classList.add('current');
+    item.scrollIntoView({ block: 'nearest' });
+    // The focus stays on the panel; this tells a screen reader which item is meant.
+    level.panel.setAttribute('aria-activedescendant', item.id);
   }
 
   function openPanel(menu: number, entries: MenuEntry[], x: number, y: number, depth: number, leftOfX = x) {
@@ -316,6 +320,7 @@ export function installShell(seed: ShellSeed) {
       if (entry.kind === 'separator') return document.createElement('hr');
       const isMark = entry.kind === 'checkbox' || entry.kind === 'radio';
       const item = element('item', isMark ? `menuitem${entry.kind}` : 'menuitem');
+      item.id = `item-${depth}-${index}`;
       item.setAttribute('aria-disabled', String(!entry.isEnabled));
       if (isMark) item.setAttribute('aria-checked', String(entry.isChecked));
       const mark = element('mark', '', entry.isChecked ? (entry.kind === 'radio' ? '●' : '✓') : '');

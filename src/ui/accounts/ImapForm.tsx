@@ -163,6 +163,7 @@ export function ImapForm(props: ImapFormProps) {
           />
           {/* Not the field's hint, which an error would hide just when it is needed. */}
           <p className="tavren-step-note" role="status">
+            {editAccount && 'Needed again to save changes. '}
             {preset?.appPasswordGuidance ?? 'Your mailbox password, or an app password if your provider has them.'}
           </p>
         </div>
@@ -177,9 +178,7 @@ export function ImapForm(props: ImapFormProps) {
         />
         <Disclosure
           title="Servers"
-          detail={LEGS.map((leg) => form[leg].host)
-            .filter(Boolean)
-            .join(', ')}
+          detail={[...new Set(LEGS.map((leg) => form[leg].host))].filter(Boolean).join(', ')}
           isOpen={areServersOpen}
           onToggle={setServersOpen}
         >

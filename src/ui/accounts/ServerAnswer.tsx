@@ -8,6 +8,8 @@ import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import type { ServerOutcome } from './imapSetup.ts';
 import { type CertificateQuestion, describeLeg, legOf, SERVER_NAMES, testOkHeadline } from './serverVerdict.ts';
 
+const EACH_SERVER = new RegExp(` (?=${RegExp.escape(SERVER_NAMES.smtp)}: )`);
+
 const TONE_ICONS = { ok: 'status-success', warn: 'status-warning', error: 'status-danger' } as const;
 
 export interface ServerAnswerProps {
@@ -18,10 +20,17 @@ export interface ServerAnswerProps {
 export function ServerAnswer({ outcome, onTrust }: ServerAnswerProps) {
   if (outcome.kind === 'passed') return <Banner tone="success">{testOkHeadline(outcome.legs)}</Banner>;
   const { by, message, legs = [], questions } = outcome;
+  // A server on this computer that is met for the first time is no fault, only a question.
+  const isFirstMeeting = questions.length > 0 && questions.every(({ marker }) => marker.state === 'unconfirmed');
+  const notSaved = isFirstMeeting ? 'Not saved yet: confirm the certificate first.' : 'The mailbox was not saved.';
   return (
     <>
-      <Banner tone="danger" title={by === 'save' ? 'The mailbox was not saved.' : undefined}>
-        {message}
+      <Banner tone={isFirstMeeting ? 'info' : 'danger'} title={by === 'save' ? notSaved : undefined}>
+        {message.split(EACH_SERVER).map((line) => (
+          <span key={line} className="tavren-refusal">
+            {line}
+          </span>
+        ))}
       </Banner>
       {legs.length > 0 && (
         <ul className="tavren-legs">

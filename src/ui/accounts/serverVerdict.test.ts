@@ -3,8 +3,7 @@ import { test } from 'vitest';
 import type { ProbeLeg } from '../../../bridge/accounts.ts';
 import { describeLeg, testOkHeadline } from './serverVerdict.ts';
 
-const leg = (status: string, kind?: string, detail?: string) =>
-  ({ leg: 'incoming', status, kind, detail }) as unknown as ProbeLeg;
+const leg = (status: string, kind?: string) => ({ leg: 'incoming', status, kind }) as unknown as ProbeLeg;
 
 test('each fault of a server has words of its own, and a certificate is never called unreachable', () => {
   const kinds = ['connect', 'tls', 'auth', 'timeout', 'protocol', 'certificate', 'something new'];
@@ -13,10 +12,9 @@ test('each fault of a server has words of its own, and a certificate is never ca
   const certificate = describeLeg(leg('failed', 'certificate'));
   assert.match(certificate.text, /the server's certificate isn't trusted/);
   assert.doesNotMatch(certificate.text, /server name|port|reach/);
-  assert.deepEqual(describeLeg(leg('failed', 'tls', 'invalid peer certificate: UnknownIssuer')), certificate);
   assert.deepEqual(
-    ['ok', 'not_applicable', 'inconclusive', 'skipped'].map((status) => describeLeg(leg(status)).tone),
-    ['ok', 'warn', 'warn', 'warn'],
+    ['ok', 'not_applicable', 'inconclusive'].map((status) => describeLeg(leg(status)).tone),
+    ['ok', 'warn', 'warn'],
   );
 });
 

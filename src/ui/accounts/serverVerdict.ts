@@ -13,32 +13,23 @@ export const legOf = ({ leg }: Pick<ProbeLeg, 'leg'>): Leg => (leg === 'incoming
 const UNTRUSTED_CERTIFICATE =
   "Stopped: the server's certificate isn't trusted. It was not issued by an authority that this computer recognises.";
 
-const FAULTS = new Map([
-  ['connect', 'The server can’t be reached. Check the server name and port.'],
-  ['timeout', 'The server took too long to answer. Try again in a moment.'],
-  ['auth', 'The server refused the username or password.'],
-  ['tls', 'No encrypted connection came about. Try the other security setting.'],
-  ['certificate', UNTRUSTED_CERTIFICATE],
-  ['protocol', 'The server answered, but not as a mail server should.'],
-]);
-
-/** Some engines call every fault of encryption "tls", and an unreachable server "network". */
-function faultKindOf({ kind = '', detail = '' }: ProbeLeg): string {
-  if (kind === 'tls' && (/peer certificate/.test(detail) || parseTofuMarker(detail))) return 'certificate';
-  return kind === 'network' ? 'connect' : kind;
-}
+const FAULTS: Partial<Record<string, string>> = {
+  connect: 'The server can’t be reached. Check the server name and port.',
+  timeout: 'The server took too long to answer. Try again in a moment.',
+  auth: 'The server refused the username or password.',
+  tls: 'No encrypted connection came about. Try the other security setting.',
+  certificate: UNTRUSTED_CERTIFICATE,
+  protocol: 'The server answered, but not as a mail server should.',
+};
 
 export interface LegVerdict {
   tone: 'ok' | 'warn' | 'error';
   text: string;
 }
 
-export function describeLeg(leg: ProbeLeg): LegVerdict {
-  const status: string = leg.status;
+export function describeLeg({ status, kind }: ProbeLeg): LegVerdict {
   if (status === 'ok') return { tone: 'ok', text: 'Signed in.' };
-  if (status === 'failed') {
-    return { tone: 'error', text: FAULTS.get(faultKindOf(leg)) ?? 'The check failed for another reason.' };
-  }
+  if (status === 'failed') return { tone: 'error', text: FAULTS[kind ?? ''] ?? 'The check failed for another reason.' };
   return status === 'inconclusive'
     ? { tone: 'warn', text: 'The check gave no clear answer.' }
     : { tone: 'warn', text: 'Not checked: this mailbox doesn’t use this server.' };
@@ -94,7 +85,7 @@ export function trustCertificate(form: AccountForm, { legs, marker }: Certificat
 /** Where the user can mend what a test found. */
 export function mendingFieldOfTest(legs: readonly ProbeLeg[] = []): FieldName | undefined {
   const failed = legs.find(({ status }) => status === 'failed');
-  return failed && mendingField(legOf(failed), faultKindOf(failed) === 'auth');
+  return failed && mendingField(legOf(failed), failed.kind === 'auth');
 }
 
 export function mendingFieldOfSave(error: string): FieldName | undefined {

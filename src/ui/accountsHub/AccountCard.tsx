@@ -2,9 +2,7 @@
 import { useEffect, useState } from 'react';
 import { AccountEditButton } from '../accounts/AccountEditButton.tsx';
 import { faultText } from '../accounts/faultText.ts';
-import type { AccountHealth } from '../accountStatus/accountHealth.ts';
-import { AccountStatusLine } from '../accountStatus/AccountStatusLine.tsx';
-import { classifyShellFreshness } from '../accountStatus/freshness.ts';
+import { type AccountHealth, AccountStatusLine, classifyShellFreshness } from '../accountStatus/accountStatus.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { IconButton } from '../design/Button.tsx';
 import { Card } from '../design/ListRow.tsx';

@@ -29,8 +29,7 @@ export function AccountsView(props: AccountsViewProps) {
     );
   }
   if (accountsLoadState.kind === 'loading') {
-    // The first answer comes at once, unless something is wrong.
-    return accountsLoadState.attempts === 0 ? null : (
+    return (
       <div className="tavren-accounts-waiting">
         <Spinner label="Looking for your mailboxes" size={20} />
       </div>

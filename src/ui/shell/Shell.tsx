@@ -2,7 +2,7 @@
 import { useRef, useState } from 'react';
 import { AccountSetupOverlay } from '../accounts/AccountSetupOverlay.tsx';
 import type { EditedAccount } from '../accounts/accountSetup.ts';
-import { AccountHealthBanner } from '../accountStatus/AccountHealthBanner.tsx';
+import { AccountHealthBanner } from '../accountStatus/accountStatus.ts';
 import { accountInitials } from '../accountsHub/accountLooks.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { AccountsView } from '../accountsHub/AccountsView.tsx';
