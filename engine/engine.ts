@@ -1,6 +1,6 @@
 /** Puts the engine's parts together and answers its commands. */
 import { dirname, join } from 'node:path';
-import type { ClientCommand } from '../src/engine/commands.ts';
+import { awaitedRequestId, type ClientCommand, type CommandName } from '../src/engine/commands.ts';
 import type { EngineEvent } from '../src/engine/events.ts';
 import { createAccountFamily } from './commands/accounts.ts';
 import { createContactsFamily } from './commands/contacts.ts';
@@ -10,6 +10,7 @@ import { createOutboundFamily } from './commands/tasks.ts';
 import { answerUnsupported, createProviderRulesFamily } from './commands/unsupported.ts';
 import { createImportFamily } from './import/import.ts';
 import type { Parsers } from './mime/parsers.ts';
+import { within } from './server/imapClient.ts';
 import { createMailStore } from './store/mailStore.ts';
 import { openKeyed, type KeyedDatabase } from './store/open.ts';
 import { isDamage } from './store/storeFile.ts';
@@ -32,6 +33,11 @@ export interface RunningEngine {
   execute(command: ClientCommand): Promise<void>;
   stop(): Promise<void>;
 }
+
+/** The main process waits 30 seconds. Work that takes longer goes on, and shows in the store when it is done. */
+const ANSWER_MS = 29_000;
+/** Nobody waits for these: they tell their progress, and answer at their end. */
+const UNHURRIED = new Set<CommandName>(['start_import']);
 
 /** Mail teaches the address book all the time; readers need not hear of every message. */
 const CONTACTS_PAUSE_MS = 2000;
@@ -86,13 +92,15 @@ export function createEngine(ports: EnginePorts): RunningEngine {
         const handler = handlers[command.command] as
           | ((command: ClientCommand) => Promise<EngineEvent | undefined> | EngineEvent | undefined)
           | undefined;
-        const reply = await (handler ? handler(command) : answerUnsupported(command));
+        const work = Promise.resolve(handler ? handler(command) : answerUnsupported(command));
+        const reply = await (UNHURRIED.has(command.command) ? work : within(ANSWER_MS, work, 'the mail server'));
         if (reply) send(reply);
       } catch (error) {
         if (isDamage(error)) onDamage();
-        if (!('request_id' in command) || command.request_id === undefined) return;
+        const requestId = awaitedRequestId(command);
+        if (requestId === undefined) return;
         const reason = error instanceof Error && error.message ? error.message : 'the engine could not do this';
-        send({ event: 'task_result', request_id: command.request_id, ok: false, error: reason });
+        send({ event: 'task_result', request_id: requestId, ok: false, error: reason });
       }
     },
 

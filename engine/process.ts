@@ -16,7 +16,7 @@ import { engineNotice, MAIL_STORE_REBUILDING_NEEDLE } from '../src/engine/notice
 import { createEngine, type RunningEngine } from './engine.ts';
 import { createParsers } from './mime/parsers.ts';
 import { startCheckpoints } from './store/checkpoints.ts';
-import { openStore, StoreRefused, suspectDamage, type OpenedStore } from './store/storeFile.ts';
+import { isDamage, openStore, StoreRefused, suspectDamage, type OpenedStore } from './store/storeFile.ts';
 
 /** Shorter than the main process waits before it ends the engine by force. */
 const FAREWELL_MS = 1500;
@@ -52,7 +52,11 @@ export function runEngine(script: URL): void {
   process.stdin.on('end', end).on('error', end);
   process.stdout.on('error', end);
   process.on('SIGTERM', end).on('SIGINT', end);
-  process.on('uncaughtException', (error) => leave(1, describe('uncaught error', error)));
+  process.on('uncaughtException', (error: Error & { code?: unknown }) => {
+    // It also meets what runs by itself, such as the copying of the log. It passes, and nothing is half-written.
+    if (error.code === 'SQLITE_FULL') console.error('the disk is full');
+    else leave(1, describe('uncaught error', error));
+  });
 }
 
 /** The buffer that held the key is cleared. */
@@ -75,19 +79,26 @@ function start(path: string, keyHex: string, script: URL): RunningEngine {
     const text = `The mail stored on this computer could not be read and was moved aside. ${MAIL_STORE_REBUILDING_NEEDLE}…`;
     send(engineNotice(text));
   }
-  return createEngine({
-    database: db,
-    keyHex,
-    parsers: createParsers(script),
-    stopCheckpoints: startCheckpoints(db, keyHex, script),
-    send,
-    log: (line) => console.error(line),
-    now: Date.now,
-    onDamage() {
-      suspectDamage(path);
-      leave(1, 'the store is damaged; the next start examines it');
-    },
-  });
+  const onDamage = () => {
+    suspectDamage(path);
+    leave(1, 'the store is damaged; the next start examines it');
+  };
+  try {
+    return createEngine({
+      database: db,
+      keyHex,
+      parsers: createParsers(script),
+      stopCheckpoints: startCheckpoints(db, keyHex, script),
+      send,
+      log: (line) => console.error(line),
+      now: Date.now,
+      onDamage,
+    });
+  } catch (error) {
+    if (isDamage(error)) onDamage();
+    const isFromDatabase = String((error as { code?: unknown }).code).startsWith('SQLITE_');
+    return leave(1, describe(isFromDatabase ? STORE_UNAVAILABLE_STDERR_NEEDLE : 'failed start', error));
+  }
 }
 
 function open(path: string, keyHex: string): OpenedStore {
@@ -113,7 +124,10 @@ function leave(code: number, line: string): never {
 
 /** Where it happened, but not the message: that may quote mail or an address. */
 function describe(what: string, error: unknown): string {
-  const { name = 'Error', code = '', stack = '' } = (error ?? {}) as { name?: string; code?: unknown; stack?: string };
-  const places = stack.split('\n').filter((line) => /^\s+at /.test(line));
+  const { name = 'Error', code = '', message = '', stack = '' } = (error ?? {}) as Partial<Error> & { code?: unknown };
+  const places = stack
+    .replace(message, '')
+    .split('\n')
+    .filter((line) => /^\s+at /.test(line));
   return [`${what}: ${name} ${String(code)}`.trim(), ...places.slice(0, 8)].join('\n');
 }

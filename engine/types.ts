@@ -118,7 +118,7 @@ export interface MailStore {
   /** The conversations of these messages of a mailbox, each once, in the order of the uids. */
   threadsOf(mailbox: MailboxRef, uids: number[]): ThreadHeader[];
 
-  removeAccount(accountId: string): Delta;
+  removeAccount(accountId: string): Promise<Delta>;
   rekeyAccount(from: string, to: string): void;
   close(): void;
 }

@@ -35,10 +35,6 @@ async function untilAsked(application: Application, words: RegExp): Promise<stri
   }
 }
 
-async function press(application: Application, ...keys: string[]): Promise<void> {
-  for (const key of keys) await application.act({ do: 'press', keys: key });
-}
-
 /** Every running program that was started for this test's profile. */
 const leftBehind = () =>
   execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })
@@ -56,20 +52,20 @@ test('the menu bar works by keyboard, and the copied diagnostics hold the logs',
   const application = await open();
   assert.equal(await application.evaluate(MENU_BAR_HEIGHT), '30px');
 
-  await press(application, 'Ctrl+N');
+  await application.press('Ctrl+N');
   assert.deepEqual(await application.until('drafts[0]'), EMPTY_DRAFT);
 
-  await press(application, 'Alt+H', 'A', 'Enter');
+  await application.press('Alt+H', 'A', 'Enter');
   assert.match(await untilAsked(application, /Tavren Mail \d/), /Updates:/);
   await application.act({ do: 'answerDialog', button: 'OK' });
 
-  await press(application, 'Alt+H', 'C', 'C', 'Enter');
+  await application.press('Alt+H', 'C', 'C', 'Enter');
   await untilAsked(application, /does not include crash dumps/);
   await application.act({ do: 'answerDialog', button: 'Copy diagnostics' });
   await application.evaluate(`document.body.append(document.createElement('textarea'))`);
   const paste = async () => {
     await application.evaluate(`document.querySelector('body > textarea').focus()`);
-    await press(application, 'Ctrl+V');
+    await application.press('Ctrl+V');
     return application.evaluate<string>(`document.querySelector('body > textarea').value`);
   };
   let copied = '';

@@ -32,6 +32,8 @@ export type ApplicationAction =
 
 export type ApplicationReply = { id: number; ok: true; value: unknown } | { id: number; ok: false; message: string };
 
+const FOCUSED_NAME = `(({ activeElement: at }) => at.ariaLabel ?? (at.labels?.[0] ?? at).innerText.split('\\n')[0])(document)`;
+
 export class Application {
   readonly process: ChildProcess;
   /** What the program printed, for the message of a failed test. */
@@ -81,6 +83,27 @@ export class Application {
   /** Runs an expression in the page, awaited; `tavren` is the bridge there. */
   evaluate<Value = unknown>(expression: string): Promise<Value> {
     return this.act({ do: 'evaluate', expression }) as Promise<Value>;
+  }
+
+  async press(...keys: string[]): Promise<void> {
+    for (const key of keys) await this.act({ do: 'press', keys: key });
+  }
+
+  /** Writes over whatever the field with the focus holds. */
+  async type(text: string): Promise<void> {
+    await this.press('Ctrl+A');
+    await this.act({ do: 'type', text });
+  }
+
+  /** Presses a key until the control with this name has the focus. Fails where the keyboard never leads. */
+  async goTo(name: string, key = 'Tab'): Promise<void> {
+    for (let presses = 0; presses < 40; presses++) {
+      await this.press(key);
+      // Menus move the focus a moment after the key.
+      await sleep(key === 'Tab' ? 0 : 30);
+      if ((await this.evaluate(FOCUSED_NAME)) === name) return;
+    }
+    throw new Error(`${key} never leads to "${name}"\nthe window says:\n${await this.text()}`);
   }
 
   /** Everything that a user can read in the window. */

@@ -51,7 +51,7 @@ export async function startMailServer({ folder, users, acceptOutgoing }: MailSer
   const [imapPort, imapsPort, lmtpPort, smtpPort] = await freePorts(4);
   const sent: SentMail[] = [];
   const catcher = await startCatcher(sent, acceptOutgoing);
-  makeCertificate(folder);
+  if (!existsSync(join(folder, 'cert.pem'))) makeCertificate(folder);
   const logins = Object.entries(users ?? { alice: 'pw1', bob: 'pw2' });
   writeFileSync(join(folder, 'users'), logins.map(([name, password]) => `${name}:{PLAIN}${password}::::::\n`).join(''));
 
@@ -138,8 +138,8 @@ async function waitForPort(port: number, log: string): Promise<void> {
   );
 }
 
-function makeCertificate(folder: string): void {
-  if (existsSync(join(folder, 'cert.pem'))) return;
+/** Also replaces the one that a server has, from its next start on. */
+export function makeCertificate(folder: string): void {
   const names = 'subjectAltName=DNS:localhost,IP:127.0.0.1';
   const made = spawnSync(
     'openssl',

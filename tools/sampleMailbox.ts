@@ -13,13 +13,19 @@ export async function startSampleMailbox(folder: string, messageCount: number): 
   return server;
 }
 
-export function sampleAccount(server: MailServer): AccountConfig {
+export const sampleAccount = (server: MailServer) => accountOn(server, { ...SAMPLE_OWNER, password: PASSWORD });
+
+/** The configuration by which a user's mailbox on this server is reached, its certificate confirmed. */
+export function accountOn(
+  server: MailServer,
+  { email, name, password }: { email: string; name: string | null; password: string },
+): AccountConfig {
   const pin = new X509Certificate(server.certificatePem).fingerprint256.replaceAll(':', '').toLowerCase();
-  const login = { host: server.host, username: SAMPLE_OWNER.email, password: PASSWORD };
+  const login = { host: server.host, username: email, password };
   return {
-    account_id: accountIdForEmail(SAMPLE_OWNER.email),
-    email: SAMPLE_OWNER.email,
-    display_name: SAMPLE_OWNER.name,
+    account_id: accountIdForEmail(email),
+    email,
+    display_name: name,
     imap: { ...login, port: server.imapsPort, security: 'tls' },
     smtp: { ...login, port: server.smtpPort, security: 'starttls' },
     trust: { imap_loopback_cert_sha256: pin, smtp_loopback_cert_sha256: pin },

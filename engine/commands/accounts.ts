@@ -25,6 +25,14 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
     error,
   });
 
+  let latestChange: Promise<unknown> = Promise.resolve();
+  /** Accounts change one after another: two changes to one at once would leave a session that nobody can stop. */
+  function inTurn<Answer>(change: () => Promise<Answer>): Promise<Answer> {
+    const turn = latestChange.then(change);
+    latestChange = turn.catch(() => {});
+    return turn;
+  }
+
   async function stop(accountId: string): Promise<void> {
     const session = sessions.get(accountId);
     sessions.delete(accountId);
@@ -42,15 +50,17 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
       async add_account({ request_id, config }) {
         const fault = configFault(config);
         if (fault) return verdict(request_id, fault);
-        const isKnown = sessions.has(config.account_id);
-        await stop(config.account_id);
-        start(config);
-        emit({
-          event: 'account_state',
-          account_id: config.account_id,
-          state: { state: isKnown ? 'updated' : 'added', summary: summaryOf(config) },
+        return inTurn(async () => {
+          const isKnown = sessions.has(config.account_id);
+          await stop(config.account_id);
+          start(config);
+          emit({
+            event: 'account_state',
+            account_id: config.account_id,
+            state: { state: isKnown ? 'updated' : 'added', summary: summaryOf(config) },
+          });
+          return verdict(request_id);
         });
-        return verdict(request_id);
       },
 
       async test_account({ request_id, config }) {
@@ -70,25 +80,27 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
         };
       },
 
-      async remove_account({ request_id, account_id }) {
-        await stop(account_id);
-        publish(store.removeAccount(account_id));
-        for (const listener of moveListeners) listener(account_id, undefined);
-        emit({ event: 'account_state', account_id, state: { state: 'removed' } });
-        return verdict(request_id);
-      },
+      remove_account: ({ request_id, account_id }) =>
+        inTurn(async () => {
+          await stop(account_id);
+          publish(await store.removeAccount(account_id));
+          for (const listener of moveListeners) listener(account_id, undefined);
+          emit({ event: 'account_state', account_id, state: { state: 'removed' } });
+          return verdict(request_id);
+        }),
 
-      async rekey_account({ request_id, from_account_id, to_account_id }) {
-        const target = sessions.get(to_account_id)?.config;
-        await Promise.all([stop(from_account_id), stop(to_account_id)]);
-        try {
-          store.rekeyAccount(from_account_id, to_account_id);
-          for (const listener of moveListeners) listener(from_account_id, to_account_id);
-        } finally {
-          if (target) start(target);
-        }
-        return verdict(request_id);
-      },
+      rekey_account: ({ request_id, from_account_id, to_account_id }) =>
+        inTurn(async () => {
+          const target = sessions.get(to_account_id)?.config;
+          await Promise.all([stop(from_account_id), stop(to_account_id)]);
+          try {
+            store.rekeyAccount(from_account_id, to_account_id);
+            for (const listener of moveListeners) listener(from_account_id, to_account_id);
+          } finally {
+            if (target) start(target);
+          }
+          return verdict(request_id);
+        }),
 
       list_accounts: ({ request_id }) => ({
         event: 'accounts',
@@ -126,9 +138,10 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
         return undefined;
       },
     },
-    async stop() {
-      await Promise.all([...sessions.keys()].map(stop));
-    },
+    stop: () =>
+      inTurn(async () => {
+        await Promise.all([...sessions.keys()].map(stop));
+      }),
   };
   return {
     accounts: {

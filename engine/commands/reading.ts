@@ -1,7 +1,9 @@
 /** Answers what is asked about stored mail, and fetches the bodies that are still missing. */
+import type { ImapFlow } from 'imapflow';
 import type { SearchMeta } from '../../src/engine/events.ts';
 import type { MessageModel } from '../../src/engine/mail.ts';
 import { SNOOZED_PREFIX } from '../../src/engine/tasks.ts';
+import { INBOX } from '../server/accountReader.ts';
 import { searchLocal } from '../store/search.ts';
 import { createSql } from '../store/statements.ts';
 import { ServerFailure, type CommandFamily, type Engine, type IncomingMessage, type MailboxRef } from '../types.ts';
@@ -15,15 +17,21 @@ const isMissing = ({ body_html, body_text }: MessageModel) => body_html === null
 export function createReadingFamily({ store, database, accounts, publish, now }: Engine): CommandFamily {
   const sql = createSql(database);
 
-  function sessionOf(accountId: string) {
+  /** Works in a mailbox of the server. To a reader, a server that lets nobody in is as good as away. */
+  async function onServer<T>({ accountId, path }: MailboxRef, work: (client: ImapFlow) => Promise<T>): Promise<T> {
     const session = accounts.get(accountId);
     if (!session) throw new ServerFailure('offline', 'offline: the account is not connected');
-    return session;
+    try {
+      return await session.withImap(work, path);
+    } catch (error) {
+      if (!(error instanceof ServerFailure) || !['tls', 'throttled'].includes(error.kind)) throw error;
+      throw new ServerFailure('offline', `offline: ${error.message}`);
+    }
   }
 
   /** Takes messages of one mailbox from the server into the store. */
   async function fetchMessages(mailbox: MailboxRef, uids: number[], part: IncomingMessage['part']): Promise<void> {
-    await sessionOf(mailbox.accountId).withImap(async (client) => {
+    await onServer(mailbox, async (client) => {
       const uidValidity = client.mailbox ? String(client.mailbox.uidValidity) : '';
       const known = store.progress(mailbox)?.uidValidity;
       if (known !== undefined && known !== uidValidity) {
@@ -55,7 +63,7 @@ export function createReadingFamily({ store, database, accounts, publish, now }:
         ];
       });
       publish(await store.ingest(mailbox, uidValidity, messages));
-    }, mailbox.path);
+    });
   }
 
   async function fetchBodies(messages: MessageModel[]): Promise<void> {
@@ -94,13 +102,12 @@ export function createReadingFamily({ store, database, accounts, publish, now }:
       },
 
       async search({ request_id, account_id, query }) {
-        const path = await sessionOf(account_id).pathOfRole('inbox');
-        const mailbox = { accountId: account_id, path };
-        const uids = await sessionOf(account_id).withImap(async (client) => {
+        const mailbox = { accountId: account_id, path: INBOX };
+        const uids = await onServer(mailbox, async (client) => {
           const found = await client.search({ text: query }, { uid: true });
           if (!found) throw new ServerFailure('refused', 'the server refused the search');
           return found.sort((one, other) => other - one).slice(0, MAX_SERVER_HITS);
-        }, path);
+        });
         const known = store.knownUids(mailbox);
         const unknown = uids.filter((uid) => !known.has(uid));
         if (unknown.length) await fetchMessages(mailbox, unknown, 'header');

@@ -1,4 +1,5 @@
 /** What mail servers of the plain kind cannot do, and what waits for a part of the engine that is not there yet. */
+import { awaitedRequestId } from '../../src/engine/commands.ts';
 import type { EventOf } from '../../src/engine/events.ts';
 import type { ClientCommand, CommandFamily } from '../types.ts';
 
@@ -10,7 +11,7 @@ const refuse = (requestId: number, error: string): EventOf<'task_result'> => ({
 });
 
 export function answerUnsupported(command: ClientCommand): EventOf<'task_result'> | undefined {
-  const requestId = 'request_id' in command ? command.request_id : undefined;
+  const requestId = awaitedRequestId(command);
   return requestId === undefined ? undefined : refuse(requestId, `unsupported: ${command.command}`);
 }
 

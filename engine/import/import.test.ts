@@ -8,8 +8,8 @@ import { afterAll, afterEach, beforeAll, beforeEach, test } from 'vitest';
 import type { AccountConfig } from '../../src/engine/accounts.ts';
 import type { EngineEvent, EventOf } from '../../src/engine/events.ts';
 import { archive, move, setUnread } from '../../src/engine/tasks.ts';
+import { EngineProcess } from '../../tools/engineProcess.ts';
 import { startMailServer, type MailServer } from '../../tools/mailServer.ts';
-import { startTestProcess, type TestProcess } from '../testProcess.ts';
 
 const ID = 'acc:alice@localhost';
 const IMPORTED = 'local:imported';
@@ -17,7 +17,7 @@ const IMPORTED = 'local:imported';
 let server: MailServer;
 let config: AccountConfig;
 let folder: string;
-let engine: TestProcess;
+let engine: EngineProcess;
 
 beforeAll(async () => {
   server = await startMailServer({ folder: mkdtempSync(join(tmpdir(), 'import-server-')) });
@@ -44,7 +44,7 @@ afterEach(async () => {
 });
 
 async function start() {
-  engine = startTestProcess(folder);
+  engine = new EngineProcess(join(folder, 'mail.sqlite'));
   await engine.ask({ command: 'add_account', config });
 }
 

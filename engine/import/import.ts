@@ -48,7 +48,7 @@ export function createImportFamily(engine: Engine): CommandFamily {
       await current?.ended;
       // What was on its way into the store has come in after the account went.
       imported.moveAccount(from, to);
-      if (!accounts.get(from)) publish(engine.store.removeAccount(from));
+      if (!accounts.get(from)) publish(await engine.store.removeAccount(from));
     });
     if (to !== undefined) restore(to);
   });

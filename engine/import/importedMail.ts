@@ -227,6 +227,8 @@ export function createImportedMail(
         );
         db.prepare('DELETE FROM imported WHERE account_id = ?').run(from);
       })();
+      // Until then the pages of deleted mail stand in the file.
+      if (to === undefined) db.pragma('wal_checkpoint(TRUNCATE)');
     },
   };
 }

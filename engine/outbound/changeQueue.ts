@@ -64,7 +64,12 @@ export function createChangeQueue(engine: Engine, db: Database) {
 
   /** The change shows in the store, and whoever asked for it is told that it is safe here. */
   function postpone(row: ChangeRow): void {
-    if (!row.is_shown) show(row);
+    try {
+      if (!row.is_shown) show(row);
+    } catch (error) {
+      // On a full disk, for example. The change itself is safe, and the server will get it.
+      engine.log(`a waiting change could not be shown: ${error instanceof Error ? error.name : 'error'}`);
+    }
     answer(row.op_id, DONE);
   }
 
@@ -78,14 +83,16 @@ export function createChangeQueue(engine: Engine, db: Database) {
       const path = knownPath(store, account_id, destination);
       const origin = task.op === 'move' && task.from ? knownPath(store, account_id, task.from) : undefined;
       const copy = path === undefined ? undefined : copyToMove(store, account_id, copies, path, origin);
-      if (path !== undefined && typeof copy === 'object') {
-        target.moved = { copy, path };
-        const [from, to] = [copy.path, path].map((one) => ({ accountId: account_id, path: one }));
-        engine.publish(store.moveCopies(from!, to!, null, new Map([[copy.uid, null]])));
-      }
+      if (path !== undefined && typeof copy === 'object') target.moved = { copy, path };
+    }
+    // Noted first: a move that only the store knew of would pass for one that the server has done.
+    markShown.run(JSON.stringify({ ...target, copies: copies.length > 0 ? copies : target.copies }), op_id);
+    if (target.moved) {
+      const { copy, path } = target.moved;
+      const [from, to] = [copy.path, path].map((one) => ({ accountId: account_id, path: one }));
+      engine.publish(store.moveCopies(from!, to!, null, new Map([[copy.uid, null]])));
     }
     if (task.op === 'set_unread' || task.op === 'set_starred') showFlagOn(account_id, message_id, task);
-    markShown.run(JSON.stringify({ ...target, copies: copies.length > 0 ? copies : target.copies }), op_id);
   }
 
   function showFlagOn(accountId: string, messageId: string, task: FlagTask): void {

@@ -13,6 +13,8 @@ export interface StoredDraft {
   /** Null once the user has thrown the draft away and its copy on the server is still to go. */
   rfc822: Buffer | null;
   sha256: string | null;
+  /** The address to send as, where the message itself names none; null for the mailbox's own. */
+  from_identity: string | null;
   uploaded_sha256: string | null;
   copies_json: string;
 }
@@ -34,8 +36,9 @@ export function createDrafts(engine: Engine, db: Database, announce: Announce) {
   const { store } = engine;
   const one = db.prepare<[string, string], StoredDraft>('SELECT * FROM draft WHERE account_id = ? AND draft_id = ?');
   const save = db.prepare(
-    `INSERT INTO draft (account_id, draft_id, rfc822, sha256) VALUES (?, ?, ?, ?)
-     ON CONFLICT DO UPDATE SET rfc822 = excluded.rfc822, sha256 = excluded.sha256`,
+    `INSERT INTO draft (account_id, draft_id, rfc822, sha256, from_identity) VALUES (?, ?, ?, ?, ?)
+     ON CONFLICT DO UPDATE SET rfc822 = excluded.rfc822, sha256 = excluded.sha256,
+       from_identity = excluded.from_identity`,
   );
   const discard = db.prepare(
     `INSERT INTO draft (account_id, draft_id) VALUES (?, ?)
@@ -114,8 +117,8 @@ export function createDrafts(engine: Engine, db: Database, announce: Announce) {
     get: (accountId: string, draftId: string): StoredDraft | undefined => one.get(accountId, draftId),
 
     /** The draft is safe when this returns. */
-    async save(accountId: string, draftId: string, source: Buffer): Promise<void> {
-      save.run(accountId, draftId, source, sha256Hex(source));
+    async save(accountId: string, draftId: string, source: Buffer, fromIdentity: string | undefined): Promise<void> {
+      save.run(accountId, draftId, source, sha256Hex(source), fromIdentity ?? null);
       if (!engine.accounts.get(accountId)?.isOnline()) await showLocally(one.get(accountId, draftId)!);
     },
 

@@ -2,6 +2,7 @@
  * What is known of each send. The queue database decides, because it outlives a rebuilt store; the store's
  * `send_submission` table says the same to everyone who reads the store.
  */
+import { isDeepStrictEqual } from 'node:util';
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 
 export type SubmissionState =
@@ -84,10 +85,11 @@ export function createJournal(queue: Database, store: Database) {
     /** Must have returned before the server gets the first byte. */
     begin(submission: Submission): void {
       try {
-        insert.run(submission);
-        show(submission);
+        queue.transaction(() => {
+          insert.run(submission);
+          show(submission);
+        })();
       } catch {
-        remove.run(submission.account_id, submission.draft_id);
         throw new JournalError('the send record could not be recorded durably');
       }
     },
@@ -105,10 +107,13 @@ export function createJournal(queue: Database, store: Database) {
     reconcile(): void {
       const known = new Set<string>();
       for (const submission of all.iterate()) known.add(keyOf(submission));
-      for (const row of shown.all()) {
-        if (!known.has(keyOf(row))) insert.run(fromJournalRow(row));
+      const rows = new Map(shown.all().map((row) => [keyOf(row), row]));
+      for (const [key, row] of rows) {
+        if (!known.has(key)) insert.run(fromJournalRow(row));
       }
-      store.transaction(() => all.all().forEach(show))();
+      // Most starts find nothing to write, and so succeed on a full disk too.
+      const differing = all.all().filter((one) => !isDeepStrictEqual(toJournalRow(one), rows.get(keyOf(one))));
+      store.transaction(() => differing.forEach(show))();
     },
   };
 }

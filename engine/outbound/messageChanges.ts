@@ -315,7 +315,8 @@ async function changeFlags(client: ImapFlow, found: Located[], add: string[], re
   if (!isKeyword || !client.usable) accepted(client, added && removed);
 }
 
-/** A refusal stays a refusal. Everything else may pass: no connection, a password to renew, a busy server. */
+/** A refusal stays a refusal. What may pass: no connection, a password to renew, a busy server, a full disk. */
 export function isFinal(error: unknown): boolean {
-  return !(error instanceof ServerFailure) || error.kind === 'refused' || error.kind === 'not_found';
+  if (error instanceof ServerFailure) return error.kind === 'refused' || error.kind === 'not_found';
+  return !/^SQLITE_(FULL|BUSY|IOERR)/.test(String((error as { code?: unknown } | undefined)?.code));
 }

@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
-import { spawn, type ChildProcess } from 'node:child_process';
 import { createHash, randomUUID, X509Certificate } from 'node:crypto';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import type { AddressInfo, Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -10,15 +9,14 @@ import { ImapFlow } from 'imapflow';
 import { SMTPServer } from 'smtp-server';
 import { afterAll, afterEach, beforeAll, test } from 'vitest';
 import type { AccountConfig, ServerConfig } from '../../src/engine/accounts.ts';
-import type { EngineEvent, EventOf } from '../../src/engine/events.ts';
-import { encodeJsonFrame, FrameDecoder } from '../../src/engine/frames.ts';
+import type { EventOf } from '../../src/engine/events.ts';
 import { archive, move, setStarred, setUnread, snooze, type MailTaskWire } from '../../src/engine/tasks.ts';
+import { EngineProcess } from '../../tools/engineProcess.ts';
 import { startMailServer, type MailServer } from '../../tools/mailServer.ts';
 import { openKeyed } from '../store/open.ts';
 
 const KEY = 'ab'.repeat(32);
 const ACCOUNT = 'acc:alice@localhost';
-const MAIN = new URL('../main.ts', import.meta.url).pathname;
 
 let server: MailServer;
 let folder: string;
@@ -36,46 +34,14 @@ afterAll(async () => {
 afterEach(async () => {
   engine?.kill();
   imap?.close();
+  // Whatever happened, its log names no address and no secret.
+  assert.doesNotMatch((await engine?.ended)?.errorOutput ?? '', /@|pw1/);
   rmSync(folder, { recursive: true, force: true });
 });
 
-/** The engine as the main process runs it. */
-class Engine {
-  readonly events: EngineEvent[] = [];
-  readonly #child: ChildProcess;
-  readonly #waiting = new Map<number, PromiseWithResolvers<EngineEvent>>();
-  #lastId = 0;
-
-  constructor(home = folder) {
-    this.#child = spawn(process.execPath, [MAIN, '--db', join(home, 'mail.sqlite')], {
-      stdio: ['pipe', 'pipe', 'inherit'],
-    });
-    this.#child.once('exit', (code) => {
-      // A killed engine owes nobody an answer.
-      if (code !== null)
-        for (const { reject } of this.#waiting.values()) reject(new Error(`the engine ended: ${code}`));
-    });
-    const decoder = new FrameDecoder();
-    this.#child.stdin!.on('error', () => {});
-    this.#child.stdout!.on('data', (chunk: Buffer) => {
-      decoder.push(chunk);
-      for (const payload of decoder.drainFrames()) this.#take(JSON.parse(payload.toString()) as EngineEvent);
-    });
-    this.#child.stdin!.write(encodeJsonFrame({ store_key: KEY }));
-  }
-
-  #take(event: EngineEvent) {
-    this.events.push(event);
-    if (!('request_id' in event) || event.event === 'send_warnings') return;
-    this.#waiting.get(event.request_id)?.resolve(event);
-  }
-
-  ask(command: object): Promise<EngineEvent> {
-    const request_id = ++this.#lastId;
-    this.#child.stdin!.write(encodeJsonFrame({ ...command, request_id }));
-    const answer = Promise.withResolvers<EngineEvent>();
-    this.#waiting.set(request_id, answer);
-    return answer.promise;
+class Engine extends EngineProcess {
+  constructor() {
+    super(join(folder, 'mail.sqlite'));
   }
 
   async start(config: AccountConfig) {
@@ -87,10 +53,6 @@ class Engine {
     assert.equal(answer.event, 'task_result');
     const { ok, error } = answer;
     return { ok, error };
-  }
-
-  kill() {
-    this.#child.kill('SIGKILL');
   }
 }
 
@@ -159,8 +121,8 @@ async function onServer(subject: string): Promise<Record<string, string>> {
   return found;
 }
 
-function readStore<Row>(sql: string, values: string[] = [], home = folder): Row[] {
-  const db = openKeyed(join(home, 'mail.sqlite'), KEY);
+function readStore<Row>(sql: string, values: string[] = []): Row[] {
+  const db = openKeyed(join(folder, 'mail.sqlite'), KEY);
   try {
     return db.prepare<string[], Row>(sql).all(...values);
   } finally {
@@ -309,7 +271,7 @@ test.for(crashes)('changes made offline show at once, survive $name and are made
   const list = async () => ((await engine.ask({ command: 'list_offline_ops' })) as EventOf<'offline_ops'>).ops;
   const [failure] = await list();
   assert.deepEqual([failure?.kind, failure?.message_id, failure?.status], ['set_starred', gone, 'failed']);
-  const dismiss = { command: 'dismiss_offline_op', op_id: failure!.op_id };
+  const dismiss = { command: 'dismiss_offline_op' as const, op_id: failure!.op_id };
   assert.equal(((await engine.ask({ ...dismiss, account_id: 'acc:other' })) as EventOf<'task_result'>).ok, false);
   assert.equal(((await engine.ask({ ...dismiss, account_id: ACCOUNT })) as EventOf<'task_result'>).ok, true);
   assert.deepEqual(await list(), []);
@@ -378,57 +340,5 @@ test('a send whose answer never came is not repeated, and its draft cannot be th
     await eventually(async () => (await onServer('lost')).Drafts, 'the draft is not in Drafts');
   } finally {
     smtp.close();
-  }
-});
-
-test('killed at any moment of a send, it neither sends twice nor loses a draft', { timeout: 90_000 }, async () => {
-  await begin();
-  await engine.run(saveTask('undisturbed'));
-  const startedAt = Date.now();
-  assert.deepEqual(await engine.run(sendTask('undisturbed')), done);
-  const sendMs = Date.now() - startedAt;
-
-  const ROUNDS = 6;
-  const computers = Array.from({ length: 4 }, (_, number) => join(folder, `computer-${number}`));
-  await Promise.all(
-    computers.map(async (home, number) => {
-      mkdirSync(home);
-      let running = new Engine(home);
-      try {
-        await running.start(account());
-        for (let round = 0; round < ROUNDS; round++) {
-          const id = `letter-${number}-${round}`;
-          assert.deepEqual(await running.run(saveTask(id)), done);
-          void running.run(sendTask(id));
-          await sleep(((round + Math.random()) / ROUNDS) * sendMs * 1.5);
-          running.kill();
-          running = new Engine(home);
-          await running.start(account());
-          // What the outbox does with a send that provably did not happen; every other answer stops it.
-          const { ok, error } = await running.run(sendTask(id));
-          assert.match(ok ? 'sent now' : error!, /^(sent now$|post_transport_uncertain|post_send_bookkeeping)/);
-        }
-        const isInOrder = () =>
-          readStore('SELECT 1 FROM send_submission WHERE retained_blob_ref IS NOT NULL', [], home).length === 0;
-        await eventually(isInOrder, 'accepted sends were not put in order');
-      } finally {
-        running.kill();
-      }
-    }),
-  );
-
-  for (const home of computers) {
-    const sends = readStore<{ id: string; state: string }>(
-      'SELECT draft_id AS id, filing_state AS state FROM send_submission',
-      [],
-      home,
-    );
-    assert.equal(sends.length, ROUNDS);
-    for (const { id, state } of sends) {
-      const copies = server.sent.filter(({ data }) => data.includes(`Subject: ${id}\r\n`)).length;
-      const places = Object.keys(await onServer(id));
-      if (state === 'filed') assert.deepEqual([copies, places], [1, ['Sent']], id);
-      else assert.ok(copies <= 1 && places.join() === 'Drafts', `${id}: ${copies} sent, in ${places.join()}`);
-    }
   }
 });

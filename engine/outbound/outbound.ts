@@ -1,5 +1,5 @@
 /** Everything that the user changes and sends. Read this first: it joins the parts and answers each task. */
-import type { MailTaskWire } from '../../src/engine/tasks.ts';
+import type { MailTask, MailTaskWire } from '../../src/engine/tasks.ts';
 import { folderKey } from '../../src/engine/mail.ts';
 import { createImportedMail, isLocalPath } from '../import/importedMail.ts';
 import type { AccountSession, Engine } from '../types.ts';
@@ -11,7 +11,7 @@ import { createLane, type Lane } from './lane.ts';
 import { moveAccount, openQueueDatabase } from './queueDatabase.ts';
 import { createSending } from './sending.ts';
 import { createSnoozes, wakeTimeOf } from './snoozes.ts';
-import { DONE, refuse, type Verdict } from './verdict.ts';
+import { DONE, refuse, textOf, type Verdict } from './verdict.ts';
 
 /** The whole engine has a second and a half to end. */
 const STOP_WITHIN_MS = 1000;
@@ -40,7 +40,8 @@ export function createOutbound(engine: Engine) {
   const sending = createSending({ engine, queue: db, drafts, journal, workOn });
   const folders = createFolderChanges(engine);
   const snoozes = createSnoozes(engine, db, (accountId, messageId) => {
-    void change(accountId, { op: 'move', message_id: messageId, to: 'inbox' });
+    // Where that cannot be noted, the message shows in the folder that it never left on the server.
+    change(accountId, { op: 'move', message_id: messageId, to: 'inbox' }).catch(() => {});
   });
   snoozes.start();
 
@@ -101,13 +102,14 @@ export function createOutbound(engine: Engine) {
     }
   }
 
-  async function saveDraft(accountId: string, draftId: string, rfc822: string): Promise<Verdict> {
+  async function saveDraft(accountId: string, task: MailTask<'save_draft'>): Promise<Verdict> {
+    const { draft_id: draftId, rfc822, from_identity } = task;
     if (!DRAFT_ID.test(draftId)) return refuse('refused: this cannot be the id of a draft');
     if (sending.isUnderWay(accountId, draftId)) return refuse('refused: this draft is being sent');
     const source = Buffer.from(rfc822, 'utf8');
     // A late save of a message that went out must not bring it back as a draft.
     if (sending.wasSent(accountId, draftId, source)) return DONE;
-    await drafts.save(accountId, draftId, source);
+    await drafts.save(accountId, draftId, source, from_identity);
     void workOn(accountId);
     return DONE;
   }
@@ -126,11 +128,14 @@ export function createOutbound(engine: Engine) {
     async execute(accountId: string, task: MailTaskWire, requestId: number): Promise<Verdict> {
       switch (task.op) {
         case 'save_draft':
-          return saveDraft(accountId, task.draft_id, task.rfc822);
+          return saveDraft(accountId, task);
         case 'discard_draft':
           return discardDraft(accountId, task.draft_id);
         case 'send_draft':
-          return sending.send({ accountId, draftId: task.draft_id, intent: task.intent, requestId });
+          // What comes after the hand-over it words itself.
+          return sending
+            .send({ accountId, draftId: task.draft_id, intent: task.intent, requestId })
+            .catch((error: unknown) => refuse(`pre_transport: ${textOf(error)}`));
         case 'move': {
           const wakeMs = wakeTimeOf(folderKey(task.to));
           if (wakeMs === undefined) break;

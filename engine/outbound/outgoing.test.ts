@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
-import { readOutgoing } from './outgoing.ts';
+import { completed, readOutgoing } from './outgoing.ts';
 
 const FROM = 'From: Ann <ann@one.test>\r\n';
 
@@ -16,6 +16,17 @@ test('addresses everyone in To, Cc and Bcc once, and takes out only the hidden r
     messageIdHeader: '<1@one.test>',
     wire: visible + rest,
   });
+});
+
+test('adds the sender and the id that a writer left out, and takes nothing but an address for a sender', () => {
+  const complete = (message: string, sender: string) =>
+    completed(Buffer.from(message), sender, 'draft-id.d1@').toString();
+  const message = 'To: bob@two.test\r\n\r\nHi\r\n';
+  const added = 'From: ann@one.test\r\nMessage-ID: <draft-id.d1@one.test>\r\n';
+  assert.equal(complete(message, 'ann@one.test'), added + message);
+  assert.equal(complete(added + message, 'other@three.test'), added + message);
+  const forged = complete(message, 'ann@one.test\r\nBcc: eve@three.test');
+  assert.equal(readOutgoing(Buffer.from(forged)).ok, false);
 });
 
 const refused = [

@@ -47,10 +47,20 @@ export function readOutgoing(message: Buffer): ReadOutgoingResult {
   return { ok: true, outgoing: { sender, recipients: unique, messageIdHeader: valueOf('message-id').trim(), wire } };
 }
 
-/** The Message-ID of any message, empty when it has none. */
-export function messageIdOf(message: Buffer): string {
-  const fields = parseFields(splitHead(message).head);
-  return fields?.find(({ name }) => name === 'message-id')?.value.trim() ?? '';
+/**
+ * Adds what a writer may leave to us: the sender, and the id by which the message is found again in Sent. `stamp` is that
+ * id up to its domain.
+ */
+export function completed(message: Buffer, sender: string, stamp: string): Buffer {
+  const fields = parseFields(splitHead(message).head) ?? [];
+  const valueOf = (name: string) => fields.find((field) => field.name === name)?.value;
+  // Read as an address and not taken as text, or it could bring further headers along.
+  const [address = ''] = addressesOf(valueOf('from') || sender) ?? [];
+  const missing = [
+    ...(valueOf('from') ? [] : [`From: ${address}\r\n`]),
+    ...(valueOf('message-id') ? [] : [`Message-ID: <${stamp}${address.split('@').at(-1)}>\r\n`]),
+  ];
+  return missing.length > 0 ? Buffer.concat([Buffer.from(missing.join('')), message]) : message;
 }
 
 /** The head ends before the empty line, which belongs to the rest. Latin-1 keeps each byte one character. */

@@ -28,6 +28,7 @@ const TABLES = `
     sha256 TEXT,
     uploaded_sha256 TEXT,
     copies_json TEXT NOT NULL DEFAULT '[]',
+    from_identity TEXT,
     PRIMARY KEY (account_id, draft_id)
   );
   CREATE TABLE IF NOT EXISTS submission (
@@ -76,6 +77,9 @@ function prepare(db: Database): Database {
     // A draft or the record of a send must be on the disk before anyone is told so.
     db.pragma('synchronous=FULL');
     db.exec(TABLES);
+    // A queue from before drafts had a sender of their own.
+    const hasSender = db.prepare(`SELECT 1 FROM pragma_table_info('draft') WHERE name = 'from_identity'`).get();
+    if (!hasSender) db.exec('ALTER TABLE draft ADD COLUMN from_identity TEXT');
     return db;
   } catch (error) {
     db.close();

@@ -9,7 +9,7 @@ import { draftStamp, sha256Hex, type Drafts } from './drafts.ts';
 import { handOver, type RefusedRecipient } from './handover.ts';
 import type { Journal, Submission } from './journal.ts';
 import { accepted, isFinal, search } from './messageChanges.ts';
-import { readOutgoing } from './outgoing.ts';
+import { completed, readOutgoing } from './outgoing.ts';
 import { DONE, refuse, type Verdict } from './verdict.ts';
 
 /** The main process waits 30 seconds for an answer. A message that the server has begun to take goes on after them. */
@@ -59,7 +59,8 @@ export function createSending({ engine, queue, drafts, journal, workOn }: Sendin
   async function transmit(request: SendRequest, session: AccountSession, source: Buffer): Promise<Verdict> {
     const { accountId, draftId, requestId } = request;
     const notSent = (reason: string) => refuse(`pre_transport: ${reason}`);
-    const message = withMessageId(source, draftId);
+    const sender = drafts.get(accountId, draftId)?.from_identity ?? session.config.email;
+    const message = completed(source, sender, draftStamp(draftId));
     const read = readOutgoing(message);
     if (!read.ok) return notSent(`the message cannot be sent: ${read.reason}`);
 
@@ -219,11 +220,3 @@ export function createSending({ engine, queue, drafts, journal, workOn }: Sendin
 
 const refusedLine = ({ address, reply }: RefusedRecipient): string =>
   `message WAS SENT, but the mail server REJECTED a recipient, who did NOT receive it: ${address}: ${reply}`;
-
-/** Without one, nobody could find the message again in Sent. */
-function withMessageId(source: Buffer, draftId: string): Buffer {
-  const read = readOutgoing(source);
-  if (!read.ok || read.outgoing.messageIdHeader) return source;
-  const domain = read.outgoing.sender.split('@').at(-1);
-  return Buffer.concat([Buffer.from(`Message-ID: <${draftStamp(draftId)}${domain}>\r\n`), source]);
-}

@@ -16,7 +16,7 @@ export type Snoozes = ReturnType<typeof createSnoozes>;
 
 /** `toInbox` is asked for each message that wakes up. */
 export function createSnoozes(
-  { store, publish, now }: Pick<Engine, 'store' | 'publish' | 'now'>,
+  { store, publish, now, log }: Pick<Engine, 'store' | 'publish' | 'now' | 'log'>,
   db: Database,
   toInbox: (accountId: string, messageId: string) => void,
 ) {
@@ -28,22 +28,33 @@ export function createSnoozes(
 
   function check(): void {
     clearTimeout(timer);
+    try {
+      hideAndShow();
+    } catch (error) {
+      // A full disk, most likely. The next check finds everything as it was.
+      log(`snoozed messages have to wait: ${error instanceof Error ? error.name : 'error'}`);
+    }
+    const waiting = all.all().map(({ wake_ms }) => wake_ms - now());
+    if (waiting.length === 0) return;
+    // What is due and still here could not be shown; it has the longest wait.
+    timer = setTimeout(check, Math.min(CHECK_EVERY_MS, ...waiting.filter((waitMs) => waitMs > 0)));
+    timer.unref();
+  }
+
+  function hideAndShow(): void {
     for (const { message_id, account_id, wake_ms } of all.all()) {
       // Mail of a rebuilt store comes back from the server bit by bit; until then there is nothing to hide or show.
       if (store.accountOf(message_id) === undefined) continue;
       const key = SNOOZED_PREFIX + new Date(wake_ms).toISOString();
       if (wake_ms <= now()) {
-        remove.run(message_id);
         publish(store.setLocalFolder(message_id, null));
         toInbox(account_id, message_id);
+        // Last, so that a crash before it repeats the rest and leaves no message hidden.
+        remove.run(message_id);
       } else if (store.localFolders(account_id, key).every(({ messageId }) => messageId !== message_id)) {
         publish(store.setLocalFolder(message_id, key));
       }
     }
-    const next = all.get();
-    if (!next) return;
-    timer = setTimeout(check, Math.min(Math.max(next.wake_ms - now(), 100), CHECK_EVERY_MS));
-    timer.unref();
   }
 
   return {
@@ -56,8 +67,8 @@ export function createSnoozes(
     /** The user did something else with the message, so it is no longer hidden. */
     release(messageId: string): void {
       if (!one.get(messageId)) return;
-      remove.run(messageId);
       publish(store.setLocalFolder(messageId, null));
+      remove.run(messageId);
     },
   };
 }

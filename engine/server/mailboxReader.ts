@@ -61,7 +61,8 @@ export function createMailboxReader(
       counts.delete(path);
       progress = undefined;
     }
-    if (!progress) {
+    // Single messages may have come before the first look: found by a search, or sent and filed from here.
+    if (!progress || progress.uidNext === 0) {
       publishProgress(ref, {
         uidValidity,
         uidNext: mailbox.uidNext,
@@ -75,14 +76,16 @@ export function createMailboxReader(
       highestModseq === undefined || progress.highestModseq === null ? null : BigInt(progress.highestModseq);
     const tellsRemovals = since !== null && client.enabled.has('QRESYNC');
     const changes = await readChanges(client, path, since);
-    const isNew = ({ uid }: { uid: number }) => uid >= progress.uidNext;
-    const fresh = changes.rows.filter(isNew).map(({ uid }) => uid);
-    const changedFlags = new Map(changes.rows.filter((row) => !isNew(row)).map((row) => [row.uid, flagsOf(row)]));
+    const fresh = changes.rows.map(({ uid }) => uid).filter((uid) => uid >= progress.uidNext);
+    const absent = new Set(dropStored(ref, fresh));
+    const changedFlags = new Map(
+      changes.rows.filter(({ uid }) => !absent.has(uid)).map((row) => [row.uid, flagsOf(row)]),
+    );
     if (since === null) dropKnownFlags(ref, changedFlags);
     if (changedFlags.size > 0) publish(store.setFlags(ref, changedFlags));
     if (changes.removed.length > 0) publish(store.removeCopies(ref, changes.removed));
     const isFiltered = filterOf(path) !== undefined;
-    if (!isFiltered) await fetchWhole(client, path, fresh);
+    if (!isFiltered) await fetchWhole(client, path, [...absent]);
 
     if (progress.isComplete && isFiltered) {
       await fetchWhole(client, path, await compare(client, path));
@@ -98,6 +101,13 @@ export function createMailboxReader(
       uidNext: fresh.reduce((next, uid) => Math.max(next, uid + 1), progress.uidNext),
       highestModseq: highestModseq === undefined ? null : String(modseq.reduce((a, b) => (a > b ? a : b))),
     });
+  }
+
+  /** What was moved or saved from here is in the store before the server tells of it. */
+  function dropStored(ref: MailboxRef, uids: number[]): number[] {
+    if (uids.length === 0 || store.threadsOf(ref, uids).length === 0) return uids;
+    const known = store.knownUids(ref);
+    return uids.filter((uid) => !known.get(uid)?.hasBody);
   }
 
   /** Rows that may have changed, and messages that the server says are gone. */

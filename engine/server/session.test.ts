@@ -4,106 +4,24 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, test } from 'vitest';
-import { X509Certificate } from 'node:crypto';
 import type { AccountConfig } from '../../src/engine/accounts.ts';
-import type { EngineEvent, EventOf } from '../../src/engine/events.ts';
-import { startMailServer, type MailServer } from '../../tools/mailServer.ts';
+import type { EventOf } from '../../src/engine/events.ts';
+import { openNewStore, startEngineParts, until } from '../../tools/engineParts.ts';
+import type { MailServer } from '../../tools/mailServer.ts';
 import { startProxy } from '../../tools/proxy.ts';
-import { fillMaildir, generateMessages } from '../../tools/sampleMail.ts';
-import { createAccountFamily } from '../commands/accounts.ts';
-import { parseMessage } from '../mime/parseMessage.ts';
-import { createMailStore } from '../store/mailStore.ts';
-import { openKeyed } from '../store/open.ts';
-import { SCHEMA } from '../store/schema.ts';
-import type { Engine } from '../types.ts';
-import { connectImap } from './imapClient.ts';
+import { sampleAccount, startSampleMailbox } from '../../tools/sampleMailbox.ts';
+import { disagreements } from '../store/disagreements.ts';
+import { connectImap, inMailbox } from './imapClient.ts';
 
 const ACCOUNT = 'acc:alice@harbourline.example';
 const COUNT = 400;
-
-/** An engine of server and store alone, over a database that may outlive it. */
-function startEngine(db = openDatabase()) {
-  const events: EngineEvent[] = [];
-  const fetched: string[] = [];
-  const store = createMailStore({
-    db,
-    now: Date.now,
-    parse: (messages) => Promise.all(messages.map(parseMessage)),
-    onContactsLearned: () => {},
-  });
-  const ports = {
-    store: {
-      ...store,
-      ingest(mailbox, uidValidity, messages) {
-        for (const { uid, part } of messages) if (part === 'whole') fetched.push(`${uid} ${mailbox.path}`);
-        return store.ingest(mailbox, uidValidity, messages);
-      },
-    },
-    emit: (event) => void events.push(event),
-    publish: ({ accountId, ...delta }) => void events.push({ event: 'delta', account_id: accountId, ...delta }),
-    now: Date.now,
-    log: () => {},
-  } as Partial<Engine> as Engine;
-  const { accounts, family } = createAccountFamily(ports);
-  ports.accounts = accounts;
-  const states = () => events.filter((event) => event.event === 'sync_status').map(({ state }) => state);
-  return {
-    db,
-    store,
-    accounts,
-    fetched,
-    states,
-    handlers: family.handlers as Required<typeof family.handlers>,
-    stop: () => family.stop!(),
-    add: (config: AccountConfig) => family.handlers.add_account!({ command: 'add_account', request_id: 1, config }),
-    /** What each folder holds: "subject, read or not, starred or not", sorted. */
-    folder(key: string) {
-      const rows = db
-        .prepare(`SELECT subject, is_read, is_starred, labels_json FROM message ORDER BY subject`)
-        .all() as {
-        subject: string;
-        is_read: number;
-        is_starred: number;
-        labels_json: string;
-      }[];
-      return rows
-        .filter(({ labels_json }) => JSON.stringify(JSON.parse(labels_json)).includes(`"${key}"`))
-        .map((row) => `${row.subject}${row.is_read ? '' : ' unread'}${row.is_starred ? ' starred' : ''}`);
-    },
-    countMessages: () => (db.prepare('SELECT count(fingerprint) AS n FROM message').get() as { n: number }).n,
-  };
-}
-
-function openDatabase() {
-  const db = openKeyed(join(mkdtempSync(join(server.folder, 'store-')), 'mail.db'), 'ab'.repeat(32));
-  db.exec(SCHEMA);
-  return db;
-}
-
-async function until(what: string, isSo: () => boolean, limitMs = 10_000): Promise<void> {
-  const deadline = Date.now() + limitMs;
-  while (!isSo()) {
-    if (Date.now() > deadline) throw new Error(`waited in vain until ${what}`);
-    await sleep(10);
-  }
-}
 
 let server: MailServer;
 let config: AccountConfig;
 
 beforeAll(async () => {
-  server = await startMailServer({ folder: mkdtempSync(join(tmpdir(), 'session-')) });
-  fillMaildir(server, 'alice', generateMessages(COUNT, 7));
-  const pin = new X509Certificate(server.certificatePem).fingerprint256.replaceAll(':', '').toLowerCase();
-  const login = { host: '127.0.0.1', username: 'alice', password: 'pw1' };
-  config = {
-    account_id: ACCOUNT,
-    email: 'alice@harbourline.example',
-    display_name: 'Alice',
-    imap: { ...login, port: server.imapsPort, security: 'tls' },
-    smtp: { ...login, port: server.smtpPort, security: 'starttls' },
-    trust: { imap_loopback_cert_sha256: pin, smtp_loopback_cert_sha256: pin },
-  };
+  server = await startSampleMailbox(mkdtempSync(join(tmpdir(), 'session-')), COUNT);
+  config = sampleAccount(server);
 });
 afterAll(() => server.remove());
 
@@ -115,10 +33,26 @@ async function restartWith(setting: string): Promise<void> {
   await server.start();
 }
 
+const startEngine = (db = openNewStore(server.folder)) => startEngineParts(db);
+
 const mail = (subject: string) =>
   `Message-ID: <${subject.replaceAll(' ', '.')}@x.example>\nFrom: Bo <bo@x.example>\nTo: alice@x.example\nSubject: ${subject}\n\nHello\n`;
 
 describe('an account', () => {
+  test('says that the disk is full, and comes whole once there is room', async () => {
+    const engine = startEngine();
+    engine.db.pragma('max_page_count = 300');
+    await engine.add(config);
+    await until('the failure is told', () => engine.states().at(-1)?.state === 'error');
+    assert.match(engine.states().at(-1)?.message ?? '', /^mail could not be stored: database or disk is full$/);
+    assert.deepEqual(disagreements(engine.db), []);
+    engine.db.pragma('max_page_count = 1000000');
+    void engine.handlers.network_changed({ command: 'network_changed' });
+    await until('all is here', () => engine.states().at(-1)?.state === 'idle');
+    assert.deepEqual([engine.countMessages(), disagreements(engine.db)], [COUNT, []]);
+    await engine.stop();
+  });
+
   test('comes whole, and then follows what others do to the mailbox', async () => {
     const engine = startEngine();
     await engine.add(config);
@@ -130,6 +64,8 @@ describe('an account', () => {
       progress.toSorted((a, b) => a - b),
     );
     assert.equal(progress.at(-1), 1);
+    const inbox = engine.fetched.filter((name) => name.endsWith(' INBOX')).map((name) => parseInt(name, 10));
+    assert.ok(inbox[0]! > inbox.at(-1)!, 'the newest mail does not come first');
 
     await server.deliver('alice', mail('first'));
     await server.deliver('alice', mail('second'));
@@ -248,6 +184,20 @@ describe('an account', () => {
       await look();
       assert.deepEqual(engine.folder('Projects/New'), ['one', 'three unread']);
       assert.ok(engine.folder('Family').includes('two unread'));
+
+      // What is moved from here is not fetched a second time, and others may change it at once.
+      const fetched = engine.fetched.length;
+      const [from, to] = ['Projects/New', 'Family'].map((path) => ({ accountId: ACCOUNT, path }));
+      await engine.accounts.get(ACCOUNT)!.withImap(async (client) => {
+        const moved = (await client.messageMove('1', to!.path)) || undefined;
+        engine.store.moveCopies(from!, to!, String(moved?.uidValidity), moved!.uidMap!);
+      }, from!.path);
+      await inMailbox(other, to!.path, () => other.messageFlagsAdd('*', ['\\Flagged']));
+      await look();
+      assert.deepEqual(engine.folder('Projects/New'), ['three unread']);
+      assert.ok(engine.folder('Family').includes('one starred'));
+      assert.equal(engine.fetched.length, fetched);
+      await inMailbox(other, to!.path, () => other.messageDelete('*'));
 
       // Under the old name now lies another folder, whose messages have the same numbers.
       await other.mailboxDelete('Projects/New');

@@ -287,9 +287,28 @@ test('counts, membership and search agree after any sequence of changes', async 
   }
   store.rekeyAccount(ME, 'acc:new@home.example');
   assert.deepEqual([store.threadHeaders(ME, null, 10, 0), disagreements(db)], [[], []]);
-  store.removeAccount('acc:new@home.example');
+  await store.removeAccount('acc:new@home.example');
   const left = ['message', 'thread', 'copy', 'thread_counts', 'mentioned'].filter((table) =>
     db.prepare(`SELECT 1 FROM ${table}`).get(),
   );
   assert.deepEqual([left, disagreements(db)], [[], []]);
+});
+
+test('a removed account leaves none of its words in the search index that others share', async () => {
+  const { db, store } = openMailbox();
+  const other = { accountId: 'acc:other@home.example', path: 'INBOX' };
+  const letters = Array.from({ length: 60 }, (_, uid) =>
+    incoming(uid + 1, letter({ id: `kept-${uid}`, text: 'harbour' })),
+  );
+  await store.ingest(INBOX, '1', letters);
+  await store.ingest(other, '1', [incoming(1, letter({ id: 'gone', text: 'lantern' }))]);
+  // As after a while: both lie in one piece of the index.
+  db.exec(`INSERT INTO thread_search (thread_search) VALUES ('optimize')`);
+  const words = () =>
+    ['harbour', 'lantern'].filter((word) =>
+      db.prepare('SELECT 1 FROM thread_search_data WHERE instr(block, ?)').get(Buffer.from(word)),
+    );
+  assert.deepEqual(words(), ['harbour', 'lantern']);
+  await store.removeAccount(other.accountId);
+  assert.deepEqual(words(), ['harbour']);
 });

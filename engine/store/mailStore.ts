@@ -2,6 +2,7 @@
  * The only writer of mail. Each call is one transaction: it changes messages and their copies, then brings every
  * conversation that it touched up to date.
  */
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import type { MessageSource, ParsedMessage } from '../mime/parseMessage.ts';
 import { WELL_KNOWN_ROLES } from '../../src/engine/mail.ts';
@@ -34,6 +35,9 @@ const TABLES_BY_ACCOUNT =
   'thread message thread_label thread_counts account_folder account_folder_meta mailbox mentioned send_submission account_settings contact contact_address'.split(
     ' ',
   );
+
+/** The engine answers others between two slices. */
+const REMOVED_AT_ONCE = 2500;
 
 /** Mailboxes of our own stand between the Inbox with its like and the folders that the user has made. */
 const LOCAL_FOLDER_ORDER = 50;
@@ -107,17 +111,24 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
     for (const row of rows) settle(row, touched);
   }
 
-  function removeAccount(accountId: string): Delta {
-    const removed = sql('SELECT thread_id FROM thread WHERE account_id = ?').all(accountId) as {
+  /** Up to so many conversations; what is left of the account goes with its last ones. */
+  function removeConversations(accountId: string, limit: number): string[] {
+    const threads = sql('SELECT row_id, thread_id FROM thread WHERE account_id = ? LIMIT ?').all(accountId, limit) as {
+      row_id: number;
       thread_id: string;
     }[];
-    db.transaction(() => {
-      sql('DELETE FROM thread_search WHERE rowid IN (SELECT row_id FROM thread WHERE account_id = ?)').run(accountId);
+    for (const { row_id: rowId, thread_id: threadId } of threads) {
+      sql('DELETE FROM thread_search WHERE rowid = ?').run(rowId);
+      sql('DELETE FROM copy WHERE message_row IN (SELECT row_id FROM message WHERE thread_id = ?)').run(threadId);
+      for (const table of ['message', 'thread_label', 'thread']) {
+        sql(`DELETE FROM ${table} WHERE thread_id = ?`).run(threadId);
+      }
+    }
+    if (threads.length < limit) {
       sql('DELETE FROM copy WHERE mailbox_id IN (SELECT mailbox_id FROM mailbox WHERE account_id = ?)').run(accountId);
       for (const table of TABLES_BY_ACCOUNT) sql(`DELETE FROM ${table} WHERE account_id = ?`).run(accountId);
-    }).immediate();
-    folderKeys.clear();
-    return { accountId, added: [], updated: [], removed: removed.map(({ thread_id }) => thread_id) };
+    }
+    return threads.map(({ thread_id: threadId }) => threadId);
   }
 
   return {
@@ -372,13 +383,26 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
       return [...new Map(rows.map((row) => [row.thread_id, row])).values()].map(threadHeader);
     },
 
-    removeAccount,
+    async removeAccount(accountId) {
+      const removed: string[] = [];
+      const removeNext = db.transaction(() => removeConversations(accountId, REMOVED_AT_ONCE));
+      for (let count = REMOVED_AT_ONCE; count === REMOVED_AT_ONCE; await nextTurn()) {
+        const threadIds = removeNext.immediate();
+        removed.push(...threadIds);
+        count = threadIds.length;
+      }
+      folderKeys.clear();
+      // Until then the search index keeps the words of deleted mail, and the file its pages.
+      db.exec(`INSERT INTO thread_search (thread_search) VALUES ('optimize')`);
+      db.pragma('wal_checkpoint(TRUNCATE)');
+      return { accountId, added: [], updated: [], removed };
+    },
 
     rekeyAccount(from, to) {
       if (from === to) return;
       db.transaction(() => {
         // The mail under the old id is the complete one; what the new id has begun to collect comes again.
-        removeAccount(to);
+        removeConversations(to, Number.MAX_SAFE_INTEGER);
         for (const table of TABLES_BY_ACCOUNT)
           sql(`UPDATE ${table} SET account_id = ? WHERE account_id = ?`).run(to, from);
       }).immediate();

@@ -30,10 +30,19 @@ export const SCHEMA = `
     importance TEXT NOT NULL DEFAULT 'normal'
   );
   CREATE INDEX thread_by_time ON thread (account_id, last_message_at_ms DESC, thread_id);
-  -- These two answer a filtered list alone, without the conversations' rows.
+  -- These answer a filtered list or search alone, without the conversations' rows.
   CREATE INDEX thread_unread ON thread (account_id, last_message_at_ms DESC, thread_id, unread_count)
     WHERE unread_count > 0;
-  CREATE INDEX thread_attached ON thread (thread_id, account_id) WHERE has_attachment = 1;
+  CREATE INDEX thread_attached ON thread (account_id, last_message_at_ms DESC, thread_id) WHERE has_attachment = 1;
+  CREATE INDEX thread_by_lead ON thread (lower(trim(json_extract(participants_json, '$[0].email'))), thread_id, account_id);
+  -- A page of a long list is read from the index in its order, word for word as the list names it.
+  CREATE INDEX thread_by_sender ON thread (
+    coalesce(json_extract(participants_json, '$[0].display_name'), json_extract(participants_json, '$[0].email'))
+      COLLATE NOCASE, last_message_at_ms DESC, thread_id, account_id);
+  CREATE INDEX thread_by_subject ON thread (
+    coalesce(subject, '') COLLATE NOCASE, last_message_at_ms DESC, thread_id, account_id);
+  CREATE INDEX thread_unread_first ON thread (
+    (unread_count > 0) DESC, last_message_at_ms DESC, thread_id, account_id);
   CREATE INDEX thread_starred ON thread (account_id, last_message_at_ms DESC) WHERE is_starred = 1;
 
   -- The bodies come last, so that reading the columns before them does not read them.

@@ -182,3 +182,18 @@ export type ClientCommand = Commands[CommandName];
 export type Command<Name extends CommandName> = Commands[Name];
 
 export type ProvideTokenCommand = Command<'provide_token'>;
+
+/**
+ * The number under which a command waits for its answer. A notification has none, and tokens come under a number of the
+ * engine's own: an answer to them would settle whatever request of the main process has the same.
+ */
+export function awaitedRequestId(command: ClientCommand): number | undefined {
+  switch (command.command) {
+    case 'network_changed':
+    case 'provide_token':
+    case 'provide_stored_oauth_tokens':
+      return undefined;
+    default:
+      return command.request_id;
+  }
+}

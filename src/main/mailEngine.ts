@@ -7,15 +7,13 @@ import { spawnEngine } from './engine/childProcess.ts';
 import type { Channels } from './channels/channels.ts';
 import { registerEngineRestartChannel, registerOfflineOpsIpc } from './engine/channels.ts';
 import { resolveEngineBinary } from './engine/engineBinary.ts';
-import type { EngineBinaryLocation } from './engine/engineBinary.ts';
 import { buildOfflineOpsEnginePort } from './engine/offlineOps.ts';
 import { StoreKeyCustodian } from './engine/storeKey.ts';
 import { EngineSupervisor } from './engine/supervisor.ts';
 import { EngineLog } from './engineLog.ts';
 
-/** Longer than the supervisor waits before it ends a stubborn engine by force. */
+/** Longer than the supervisor waits before it ends a stubborn engine by force. A dead disk can hold one longer. */
 const LONGEST_END_MS = 6000;
-const LOOK_EVERY_MS = 20;
 
 export interface MailEnginePorts {
   desktop: Pick<Desktop, 'isPackaged' | 'keychain' | 'paths' | 'platform'>;
@@ -37,16 +35,25 @@ export function createMailEngine({ desktop, developmentRoot, replayAccounts, onS
     cipher: keychain,
     protectedFiles: [storePath, join(paths.userData, 'tavren-mail-opqueue.sqlite')],
   });
-  const program = findProgram({
-    isPackaged,
-    resourcesDir: paths.resources,
-    developmentRoot,
-    platform,
-    exists: existsSync,
-  });
+  /** Looked for anew each time: a build or a repair may have brought it since. */
+  const findProgram = () =>
+    resolveEngineBinary({
+      isPackaged,
+      resourcesDir: paths.resources,
+      developmentRoot,
+      platform,
+      exists: existsSync,
+    });
+  const isInstalled = () => {
+    try {
+      return Boolean(findProgram());
+    } catch {
+      return false;
+    }
+  };
   const log = new EngineLog({ dir: paths.logs, fileName: 'engined.log' });
   const supervisor = new EngineSupervisor({
-    binaryPath: program.path,
+    binaryPath: findProgram,
     dbPath: storePath,
     spawn: spawnEngine,
     log,
@@ -59,35 +66,22 @@ export function createMailEngine({ desktop, developmentRoot, replayAccounts, onS
     supervisor,
     storePath,
     storeKey,
-    start(): void {
-      if (program.missing) supervisor.failSidecar('missing', program.missing);
-      else supervisor.start();
-    },
+    start: () => supervisor.start(),
     registerChannels(channels: Channels): void {
       registerEngineRestartChannel(channels, supervisor);
       const port = buildOfflineOpsEnginePort({
         sendCommand: (command) => supervisor.sendCommand(command),
         nextRequestId: () => supervisor.nextRequestId(),
-        available: () => supervisor.status().phase === 'running',
+        // One that has crashed is there, and may hold failures that nobody has seen.
+        available: isInstalled,
       });
       registerOfflineOpsIpc(channels, { port });
     },
     /** Resolves when the process is gone, so that quitting leaves none behind. */
     async stop(): Promise<void> {
       supervisor.stop();
-      for (let waitedMs = 0; supervisor.status().pid !== undefined && waitedMs < LONGEST_END_MS;) {
-        await wait(LOOK_EVERY_MS);
-        waitedMs += LOOK_EVERY_MS;
-      }
+      await Promise.race([supervisor.ended(), wait(LONGEST_END_MS, undefined, { ref: false })]);
       log.flush();
     },
   };
-}
-
-function findProgram(location: EngineBinaryLocation): { path: string; missing?: string } {
-  try {
-    return { path: resolveEngineBinary(location) };
-  } catch (error) {
-    return { path: '', missing: (error as Error).message };
-  }
 }

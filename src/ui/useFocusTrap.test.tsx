@@ -55,6 +55,11 @@ test('holds the focus while a dialog is open and gives it back to the opener', (
   assert.equal(focused(), 'One');
   assert.ok(!pressTab(), 'between the edges the browser moves the focus');
 
+  // As when the focused button is disabled or taken away.
+  screen.getByText('One').blur();
+  assert.ok(pressTab());
+  assert.equal(focused(), 'One');
+
   fireEvent.keyDown(document.activeElement!, { key: 'Escape' });
   assert.equal(screen.queryByRole('dialog'), null);
   assert.equal(focused(), 'Open');

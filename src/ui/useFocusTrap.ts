@@ -43,6 +43,9 @@ function keepTabInside(event: KeyboardEvent, container: HTMLElement): void {
   ((event.shiftKey ? last : first) ?? container).focus();
 }
 
+/** The one on top last. */
+const openTraps: HTMLElement[] = [];
+
 export function useFocusTrap(containerRef: RefObject<HTMLElement | null>, options: FocusTrapOptions = {}): void {
   const { active = true, onClose, initialFocus } = options;
 
@@ -63,11 +66,17 @@ export function useFocusTrap(containerRef: RefObject<HTMLElement | null>, option
     const landing = landingIn(container);
     if (landing.isConnected) landing.focus();
 
-    const onKeyDown = (event: KeyboardEvent) => handleKey(event, container);
+    const onKeyDown = (event: KeyboardEvent) => {
+      // A control that had the focus may be gone, or disabled: its keys then go to the page.
+      const isLost = event.target === document.body && openTraps.at(-1) === container;
+      if (isLost || container.contains(event.target as Node)) handleKey(event, container);
+    };
+    openTraps.push(container);
     // In the capture phase, so that no inner handler can move focus out first.
-    container.addEventListener('keydown', onKeyDown, true);
+    document.addEventListener('keydown', onKeyDown, true);
     return () => {
-      container.removeEventListener('keydown', onKeyDown, true);
+      document.removeEventListener('keydown', onKeyDown, true);
+      openTraps.splice(openTraps.indexOf(container), 1);
       if (opener instanceof HTMLElement && opener.isConnected) opener.focus();
     };
   }, [active, containerRef]);

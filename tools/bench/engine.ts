@@ -22,7 +22,7 @@ export async function benchEngine(): Promise<Figure[]> {
   const server = await startSampleMailbox(serverFolder!, MESSAGES);
   try {
     const others = await timed(() => downloadAndIndex(server, folder!));
-    const engine = new EngineProcess(join(folder!, 'store.sqlite'));
+    const engine = new EngineProcess(join(folder!, 'store.sqlite'), { isBuilt: true });
     const config = sampleAccount(server);
     let highestBytes = 0;
     const watch = setInterval(() => (highestBytes = Math.max(highestBytes, residentBytes(engine.pid))), 50);
@@ -35,7 +35,7 @@ export async function benchEngine(): Promise<Figure[]> {
       return seen.size >= READABLE_CONVERSATIONS;
     }, LONGEST_SYNC_MS);
     const everything = engine.until(isIdle, LONGEST_SYNC_MS);
-    await engine.ask({ command: 'add_account', request_id: 1, config });
+    await engine.ask({ command: 'add_account', config });
     await readable;
     const readableMs = performance.now() - started;
     await everything;

@@ -48,6 +48,8 @@ test('a page-long text is searched for by its beginning, at once', () => {
     const { terms } = parseSearchQuery(text);
     assert.ok(performance.now() - startedMs < 50 && terms.length <= 500, text.slice(0, 10));
   }
+  const page = parseSearchQuery('harbour '.repeat(1000));
+  assert.deepEqual(new Set(page.terms.map(({ text }) => text)), new Set(['harbour']));
 });
 
 const person = (email: string) => ({ display_name: null, email });

@@ -28,6 +28,13 @@ export interface SearchQuery extends Partial<Record<TextField, string>>, Partial
 /** Whoever pastes a whole page finds it by its beginning. The time that some searches take grows with the square. */
 const MAX_QUERY_CHARS = 1000;
 
+/** Half a word would be found nowhere. */
+function beginningOf(text: string): string {
+  if (text.length <= MAX_QUERY_CHARS) return text;
+  const end = text.lastIndexOf(' ', MAX_QUERY_CHARS);
+  return text.slice(0, end > 0 ? end : MAX_QUERY_CHARS);
+}
+
 export interface SearchToken {
   text: string;
   negated: boolean;
@@ -76,7 +83,7 @@ export function parseSearchQuery(text: string): SearchQuery {
     else if (group[0]) applySingleton(query, group[0]);
     group = [];
   };
-  for (const token of tokenize(text.slice(0, MAX_QUERY_CHARS))) {
+  for (const token of tokenize(beginningOf(text.trim()))) {
     const item = tokenToAtomOrOr(token);
     if (item === 'OR') isJoined = true;
     else if (item) {

@@ -8,9 +8,11 @@ import { afterAll, beforeAll, test } from 'vitest';
 import { EXAMPLE_ACCOUNT as ADA, writeExampleStore } from '../../../tools/exampleStore.ts';
 import { createEncryptedStoreWriter } from '../../../tools/storeWriter.ts';
 import type { StoreKeyring } from '../../main/engine/storeKey.ts';
-import type { ThreadListScope, ThreadQueryOptions, ThreadView } from '../threadLists.ts';
+import type { ThreadHeader } from '../../engine/mail.ts';
+import type { ThreadListScope, ThreadListSort, ThreadQueryOptions, ThreadView } from '../threadLists.ts';
 import { DatabaseReader } from './databaseReader.ts';
 import { DatabaseNotInitialisedError } from './storeConnection.ts';
+import { MAX_SORTED_THREADS } from './threadListSql.ts';
 
 const WORK = 'acc:ada@work.example';
 const GMAIL = 'acc:ada@gmail.example';
@@ -97,6 +99,43 @@ for (const { name, scope, options, ids } of lists) {
     assert.equal(reader.countThreadsScoped(scope, options), wanted.length);
   });
 }
+
+test('sorts a list that is too long to gather as it sorts a short one', () => {
+  const names = ['Zoe', 'adam', 'Élan', 'adam', null];
+  const folders = (index: number) => (index % 7 === 0 ? ['archive'] : ['inbox']);
+  const db = writeExampleStore(
+    path('long'),
+    Array.from({ length: MAX_SORTED_THREADS * 2 }, (_, index) => ({
+      id: `t${(index * 7919) % 6007}`,
+      folders: folders(index),
+      minute: index % 500,
+      subject: `subject ${index % 40}`,
+      from: { display_name: names[index % names.length]!, email: `p${index % 90}@b.example` },
+      isUnread: index % 11 === 0,
+    })),
+  );
+  db.close();
+  const long = new DatabaseReader(path('long'));
+  const lower = (text: string | null | undefined) => (text ?? '').replace(/[A-Z]/g, (letter) => letter.toLowerCase());
+  const keys: Record<string, (header: ThreadHeader) => string> = {
+    sender: ({ participants: [lead] }) => lower(lead?.display_name ?? lead?.email),
+    subject: ({ subject }) => lower(subject),
+    'unread-first': ({ unread_count }) => (unread_count > 0 ? '0' : '1'),
+  };
+  const compare = (one: string, other: string) => Buffer.compare(Buffer.from(one), Buffer.from(other));
+  for (const folder of ['inbox', null]) {
+    const total = long.countThreads(ADA, folder);
+    assert.ok(total > MAX_SORTED_THREADS);
+    // Newest first already, and a sort keeps the order of what is equal.
+    const byDate = long.listThreads(ADA, folder, total, 0);
+    for (const [sort, key] of Object.entries(keys)) {
+      const wanted = byDate.toSorted((one, other) => compare(key(one), key(other))).slice(1990, 2190);
+      const page = long.listThreads(ADA, folder, 200, 1990, { sort: sort as ThreadListSort });
+      assert.deepEqual(page, wanted, `${folder} by ${sort}`);
+    }
+  }
+  long.close();
+});
 
 test('refuses a list that nobody can mean, before it reads', () => {
   const refusals: [ThreadListScope, ThreadQueryOptions, RegExp][] = [
@@ -186,6 +225,8 @@ test('one bad row fails the whole read', () => {
   for (const [what, change, reason] of damages) {
     rmSync(path('damaged'), { force: true });
     const db = writeExampleStore(path('damaged'), [{ id: 'good' }, { id: 'bad' }]);
+    // SQLite reads the sender for these, and would refuse to store what it cannot read.
+    db.exec('DROP INDEX thread_by_lead; DROP INDEX thread_by_sender');
     db.exec(`UPDATE thread SET ${change} WHERE thread_id = 'bad'`);
     db.close();
     const damaged = new DatabaseReader(path('damaged'));

@@ -6,12 +6,14 @@ import type { AccountId } from '../../engine/accounts.ts';
 import type { MessageModel, ThreadHeader } from '../../engine/mail.ts';
 import { senderDomainOf, senderKeyOf, subjectStem } from '../bulkMatch.ts';
 import type { ThreadIdsMatchingResult, ThreadMatchKind } from '../readerPort.ts';
+import { atomToFts } from '../search/fullText.ts';
 import {
   COUNTED_VIEWS,
   GMAIL_CATEGORY_IDS,
   GMAIL_ID_PREFIX,
   GMAIL_IMPORTANT_LABEL,
   INBOX_FOLDER_KEY,
+  isThreadListSort,
   type AccountFolderCounts,
   type FolderCounts,
   type FolderDiscoveryMeta,
@@ -35,6 +37,8 @@ import {
   compileCount,
   compileList,
   compileScope,
+  compileSize,
+  MAX_SORTED_THREADS,
   type CompiledQuery,
   type CompiledScope,
 } from './threadListSql.ts';
@@ -219,16 +223,19 @@ export class DatabaseReader extends SendJournalReader {
   threadIdsMatching(accountId: AccountId, folder: string, kind: ThreadMatchKind, key: string): ThreadIdsMatchingResult {
     const wanted = (key ?? '').trim().toLowerCase();
     if (!accountId || !folder || !wanted) return { total: 0, threadIds: [] };
+    // A part of the matches would make "archive all" archive a part, so there are none.
+    if (this.countThreads(accountId, folder) > MAX_MATCH_SCAN_ROWS) return { total: null, threadIds: [] };
+    // The search index knows the few that hold these words. Looking at all takes a third of a second.
+    const words = atomToFts({ kind: kind === 'subject' ? 'subject' : 'from', value: wanted });
+    const candidates = words === undefined ? 'thread t' : `thread_search s CROSS JOIN thread t ON t.rowid = s.rowid`;
     const rows = this.all<MatchCandidate>(
       `SELECT t.thread_id, t.subject, t.participants_json
-       FROM thread_label tl JOIN thread t ON t.thread_id = tl.thread_id AND t.account_id = tl.account_id
-       WHERE tl.account_id = ? AND tl.folder = ? LIMIT ?`,
+       FROM ${candidates} CROSS JOIN thread_label tl ON tl.thread_id = t.thread_id AND tl.account_id = t.account_id
+       WHERE tl.account_id = ? AND tl.folder = ? ${words === undefined ? '' : 'AND s.thread_search MATCH ?'}`,
       accountId,
       folder,
-      MAX_MATCH_SCAN_ROWS + 1,
+      ...(words === undefined ? [] : [words]),
     );
-    // A part of the matches would make "archive all" archive a part, so there are none.
-    if (rows.length > MAX_MATCH_SCAN_ROWS) return { total: null, threadIds: [] };
     const threadIds = rows.filter((row) => matchKey(kind, row) === wanted).map((row) => row.thread_id);
     return { total: threadIds.length, threadIds };
   }
@@ -239,8 +246,15 @@ export class DatabaseReader extends SendJournalReader {
   }
 
   #list(scope: CompiledScope, limit: number, offset: number, options: ThreadQueryOptions): ThreadHeader[] {
-    const { sql, params } = compileList(scope, options, limit, offset);
+    const { sql, params } = compileList(scope, options, limit, offset, this.#isLong(scope, options));
     return this.all<ThreadRow>(sql, ...params).map(inflateThread);
+  }
+
+  /** Whether sorting it all for each page would take too long. What a filter lets through is taken for few. */
+  #isLong(scope: CompiledScope, { sort, filter }: ThreadQueryOptions): boolean {
+    if (!isThreadListSort(sort) || sort === 'date' || filter !== undefined || scope.isNarrow) return false;
+    const { sql, params } = compileSize(scope);
+    return this.all<{ n: number }>(sql, ...params)[0]!.n > MAX_SORTED_THREADS;
   }
 
   #count(scope: CompiledScope, accountIds: readonly AccountId[], options: ThreadQueryOptions): number {

@@ -16,11 +16,14 @@ import { THREAD_SELECT } from './rows.ts';
 export interface CompiledScope {
   /** What the scope is read from: folder membership `thread_label tl` or the conversations `thread t` themselves. */
   alias: 'tl' | 't';
+  /** First the account, then the folder where there is one. */
   where: string[];
   /** In the order of the placeholders. */
   params: unknown[];
   /** The folder's key when the scope is exactly one folder, whose count the engine keeps. */
   plainFolder: string | null;
+  /** Marks of their own gather the few conversations that it holds. */
+  isNarrow?: boolean;
 }
 
 export interface CompiledQuery {
@@ -33,6 +36,11 @@ export const GMAIL_CATEGORY_IN_LIST = `(${GMAIL_CATEGORY_IDS.map((id) => `'${id}
 const SOURCE = { tl: 'thread_label tl', t: 'thread t' };
 const JOINED_SOURCE = {
   tl: 'thread_label tl JOIN thread t ON t.thread_id = tl.thread_id AND t.account_id = tl.account_id',
+  t: 'thread t',
+};
+/** Reads the conversations in the order of the list, and of each whether it belongs there. */
+const ORDERED_SOURCE = {
+  tl: 'thread t CROSS JOIN thread_label tl ON tl.thread_id = t.thread_id AND tl.account_id = t.account_id',
   t: 'thread t',
 };
 
@@ -56,7 +64,7 @@ const among = (alias: Alias, matching: string) =>
   `(${alias}.thread_id, ${alias}.account_id) IN (SELECT thread_id, account_id FROM ${matching})`;
 export const amongStarred = (alias: Alias) => among(alias, 'message WHERE is_starred = 1');
 
-const LEAD_EMAIL_NORMALISED = `lower(trim(json_extract(t.participants_json, '$[0].email')))`;
+const LEAD_EMAIL_NORMALISED = `lower(trim(json_extract(participants_json, '$[0].email')))`;
 const SENDER_SORT_KEY = `coalesce(json_extract(t.participants_json, '$[0].display_name'),
   json_extract(t.participants_json, '$[0].email'))`;
 
@@ -117,7 +125,7 @@ export function compileScope(scope: ThreadListScope, options: ThreadQueryOptions
       SELECT zm.thread_id, zm.account_id FROM message zm WHERE zm.message_id IN (SELECT value FROM json_each(?)))`);
     params.push(JSON.stringify(boundedKeys(options.snoozedMessageIds, 'snoozed message ids')));
   } else throw new Error(`DatabaseReader: unknown view ${JSON.stringify(view)}`);
-  return { alias: 't', where, params, plainFolder: null };
+  return { alias: 't', where, params, plainFolder: null, isNarrow: view !== 'all' };
 }
 
 export function filterPredicate(
@@ -137,7 +145,7 @@ export function filterPredicate(
     case 'vip': {
       const emails = boundedKeys(vipEmails, 'VIP addresses').map((email) => email.trim().toLowerCase());
       params.push(JSON.stringify(emails.filter((email) => email !== '')));
-      return `${LEAD_EMAIL_NORMALISED} IN (SELECT value FROM json_each(?))`;
+      return among(alias, `thread WHERE ${LEAD_EMAIL_NORMALISED} IN (SELECT value FROM json_each(?))`);
     }
     default:
       throw new Error(`DatabaseReader: unknown list filter ${JSON.stringify(filter)}`);
@@ -161,32 +169,56 @@ export function orderBy({ sort = 'date' }: ThreadQueryOptions, timeColumn: strin
   }
 }
 
-/** Joins the conversations only where their own columns decide or order. */
-function compileSource({ alias, where, params }: CompiledScope, options: ThreadQueryOptions, isOrdered: boolean) {
+function compileSource({ alias, where, params }: CompiledScope, options: ThreadQueryOptions, source = SOURCE[alias]) {
   const allParams = [...params];
   const filter = filterPredicate(options, allParams, alias);
-  const needsThread = options.filter === 'vip' || (isOrdered && (options.sort ?? 'date') !== 'date');
-  const source = needsThread ? JOINED_SOURCE[alias] : SOURCE[alias];
   const conditions = filter === undefined ? where : [...where, filter];
   return { source: `${source} WHERE ${conditions.join(' AND ')}`, params: allParams };
 }
 
+/** More conversations than these are not gathered and sorted for each page. */
+export const MAX_SORTED_THREADS = 3000;
+
+/** Counts what the scope's folder or account holds, up to one more than can be sorted. */
+export function compileSize({ alias, where, params }: CompiledScope): CompiledQuery {
+  const conditions = alias === 'tl' ? 2 : 1;
+  return {
+    sql: `SELECT count(*) AS n FROM (
+      SELECT 1 FROM ${SOURCE[alias]} WHERE ${where.slice(0, conditions).join(' AND ')} LIMIT ?)`,
+    params: [...params.slice(0, conditions), MAX_SORTED_THREADS + 1],
+  };
+}
+
 /**
  * Finds the page first and reads its conversations afterwards: what is skipped or sorted away costs no more than its
- * entry in an index.
+ * entry in an index. The plus signs tell SQLite which index not to use.
  */
 export function compileList(
   scope: CompiledScope,
   options: ThreadQueryOptions,
   limit: number,
   offset: number,
+  isLong = false,
 ): CompiledQuery {
-  const { alias } = scope;
-  const { source, params } = compileSource(scope, options, true);
+  let { alias, where } = scope;
+  let from = SOURCE[alias];
+  let order = orderBy(options, `${alias}.last_message_at_ms`, `${alias}.thread_id`);
+  if ((options.sort ?? 'date') !== 'date') {
+    if (isLong) {
+      from = ORDERED_SOURCE[alias];
+      where = where.with(0, `+${where[0]}`);
+      alias = 't';
+      order = orderBy(options, 't.last_message_at_ms');
+    } else {
+      from = JOINED_SOURCE[alias];
+      order = order.replace('ORDER BY ', 'ORDER BY +');
+    }
+  }
+  const { source, params } = compileSource({ ...scope, where }, options, from);
   return {
     sql: `SELECT ${THREAD_SELECT} FROM (
         SELECT ${alias}.thread_id, ${alias}.account_id, ${alias}.last_message_at_ms FROM ${source}
-        ${orderBy(options, `${alias}.last_message_at_ms`, `${alias}.thread_id`)} LIMIT ? OFFSET ?
+        ${order} LIMIT ? OFFSET ?
       ) page CROSS JOIN thread t ON t.thread_id = page.thread_id AND t.account_id = page.account_id
       ${orderBy(options, 'page.last_message_at_ms', 'page.thread_id')}`,
     // SQLite takes a negative limit for "all".
@@ -195,6 +227,6 @@ export function compileList(
 }
 
 export function compileCount(scope: CompiledScope, options: ThreadQueryOptions): CompiledQuery {
-  const { source, params } = compileSource(scope, options, false);
+  const { source, params } = compileSource(scope, options);
   return { sql: `SELECT count(*) AS n FROM ${source}`, params };
 }

@@ -65,7 +65,7 @@ test('a mailbox is checked, kept, given to every new engine, and removed without
   const events: EngineEvent[] = [];
   const published: string[] = [];
   const supervisor = new EngineSupervisor({
-    binaryPath: ENGINE,
+    binaryPath: () => ENGINE,
     dbPath: join(userData, 'mail.sqlite'),
     spawn: (program, args) => spawnEngine(process.execPath, [program, ...args]),
     log: { note: () => {}, write: () => {} },
@@ -77,7 +77,7 @@ test('a mailbox is checked, kept, given to every new engine, and removed without
     onSpawned: () => accounts.replay(),
   });
   const accounts = createMailAccounts({
-    desktop: { paths: desktop.paths, dialogs: desktop.dialogs, keychain },
+    desktop: { ...desktop, keychain },
     settings,
     supervisor,
     publish: (event) => published.push(event.event === 'error' ? event.message : ''),

@@ -27,7 +27,7 @@ import { StandaloneAccountStore } from './standaloneStore.ts';
 import { isWritableEngineAccount } from './writableAccounts.ts';
 
 export interface MailAccountsPorts {
-  desktop: Pick<Desktop, 'dialogs' | 'keychain' | 'paths'>;
+  desktop: Pick<Desktop, 'dialogs' | 'keychain' | 'paths' | 'windows'>;
   settings: PersistentStore;
   supervisor: EngineSupervisor;
   /** Shows an event of our own to the window. */
@@ -112,7 +112,7 @@ export function createMailAccounts({ desktop, settings, supervisor, publish }: M
         changeMailboxSettings: createMailboxSettingsHandler({ port: commands, hasAccount: isWritable }),
         mailImport: {
           engine: buildImportEnginePort(commands, (line) => console.error(line)),
-          showOpenDialog: (options) => desktop.dialogs.showOpenDialog(options),
+          showOpenDialog: (options) => desktop.dialogs.showOpenDialog(options, desktop.windows()[0]),
         },
       });
       installLiveContactsHandler(channels, commands);

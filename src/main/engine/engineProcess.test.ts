@@ -21,13 +21,13 @@ beforeEach(() => {
 });
 afterEach(async () => {
   supervisor.stop();
-  await vi.waitUntil(() => supervisor.status().pid === undefined, 5000);
+  await supervisor.ended();
   rmSync(dir, { recursive: true });
 });
 
 function startEngine(spawn: SpawnFn) {
   supervisor = new EngineSupervisor({
-    binaryPath: join(dir, 'no-such-program'),
+    binaryPath: () => join(dir, 'no-such-program'),
     dbPath: join(dir, 'store'),
     spawn,
     log: { note: () => {}, write: () => {} },

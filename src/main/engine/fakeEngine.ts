@@ -49,7 +49,7 @@ export function superviseFakes(options: Partial<EngineSupervisorOptions> = {}) {
   const children: FakeChild[] = [];
   const notes: string[] = [];
   const supervisor = new EngineSupervisor({
-    binaryPath: '/opt/engine',
+    binaryPath: () => '/opt/engine',
     dbPath: '/data/mail.sqlite',
     log: { note: (line) => notes.push(line), write: () => {} },
     spawn: () => {

@@ -154,6 +154,23 @@ test('a program that cannot be started is tried again, and then named as the fau
   assert.match(messages(heard).join(), /^\[sidecar-unavailable\] .* installed but cannot be started\. /);
 });
 
+test('a program that is missing is named, and found once it is there', () => {
+  let isInstalled = false;
+  const binaryPath = () => {
+    if (isInstalled) return '/opt/engine';
+    throw new Error('not found (tried: /opt/engine)');
+  };
+  const { supervisor, children, heard, listen } = superviseFakes({ binaryPath });
+  listen();
+  supervisor.start();
+  assert.deepEqual([children.length, supervisor.status().phase], [0, 'failed']);
+  assert.match(messages(heard).join(), /is not installed \(not found \(tried: \/opt\/engine\)\)\. /);
+  isInstalled = true;
+  supervisor.reset();
+  supervisor.start();
+  assert.deepEqual([children.length, supervisor.status().phase], [1, 'running']);
+});
+
 test('a report about a living engine changes nothing', () => {
   const { supervisor, children, latest } = superviseFakes();
   supervisor.start();

@@ -34,7 +34,7 @@ export interface EngineLogSink {
 }
 
 export interface LifecycleOptions extends Timers {
-  binaryPath: string;
+  binaryPath(): string;
   dbPath: string;
   spawn: SpawnFn;
   log: EngineLogSink;
@@ -64,6 +64,7 @@ interface Child {
   /** Set once it was told to end: by `stop`, or because it cannot be trusted any more. */
   leaving?: 'stopped' | 'killed';
   killTimer?: unknown;
+  gone: PromiseWithResolvers<void>;
 }
 
 interface Death {
@@ -116,6 +117,10 @@ export class EngineLifecycle {
     else this.#ports.requests.failAll('engine stopped');
   }
 
+  async ended(): Promise<void> {
+    await this.#child?.gone.promise;
+  }
+
   reset(): void {
     this.#restarts = 0;
     this.#isHopeless = false;
@@ -142,7 +147,13 @@ export class EngineLifecycle {
   }
 
   #spawn(): void {
-    const { storeKey, spawn, binaryPath, dbPath, log, now, onSpawned } = this.#options;
+    const { storeKey, spawn, dbPath, log, now, onSpawned } = this.#options;
+    let binaryPath: string;
+    try {
+      binaryPath = this.#options.binaryPath();
+    } catch (error) {
+      return this.failSidecar('missing', (error as Error).message);
+    }
     let keyFrame: Uint8Array | undefined;
     if (storeKey) {
       const loaded = storeKey.load();
@@ -168,6 +179,7 @@ export class EngineLifecycle {
       startedAtMs: handle.pid === undefined ? undefined : now(),
       frames: new FrameDecoder(),
       errorOutput: new ErrorOutputTail(),
+      gone: Promise.withResolvers(),
     };
     this.#child = child;
     this.#phase = 'running';
@@ -245,6 +257,7 @@ export class EngineLifecycle {
     this.#child = undefined;
     if (child.killTimer !== undefined) this.#options.clearTimeout(child.killTimer);
     this.#options.log.note(note);
+    child.gone.resolve();
     if (child.leaving === 'stopped') {
       this.#ports.requests.failAll('engine stopped');
       if (this.#phase === 'starting') this.#spawn();

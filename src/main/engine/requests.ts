@@ -1,5 +1,5 @@
 /** Matches the engine's answers to the commands that wait for them. */
-import type { ClientCommand, CommandName } from '../../engine/commands.ts';
+import { awaitedRequestId, type ClientCommand, type CommandName } from '../../engine/commands.ts';
 import type { EngineEvent, ReplyEvent, ReplyName } from '../../engine/events.ts';
 
 /**
@@ -59,18 +59,6 @@ export function correlateAck(command: ClientCommand, mint: () => number): Client
       return command.request_id === undefined ? { ...command, request_id: mint() } : command;
     default:
       return command;
-  }
-}
-
-/** The number under which a command waits; none for a notification and for our answers to the engine's own requests. */
-export function awaitedRequestId(command: ClientCommand): number | undefined {
-  switch (command.command) {
-    case 'network_changed':
-    case 'provide_token':
-    case 'provide_stored_oauth_tokens':
-      return undefined;
-    default:
-      return command.request_id;
   }
 }
 

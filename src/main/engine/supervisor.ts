@@ -2,7 +2,7 @@
  * The main process's one link to the mail engine: sends commands, matches their answers and hands every event to whoever
  * listens. `lifecycle.ts` looks after the process itself.
  */
-import type { ClientCommand } from '../../engine/commands.ts';
+import { awaitedRequestId, type ClientCommand } from '../../engine/commands.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import { encodeJsonFrame } from '../../engine/frames.ts';
 import { isMailboxRebuildingEvent, type SidecarFailure } from '../../engine/notices.ts';
@@ -10,7 +10,7 @@ import type { SpawnFn } from './childProcess.ts';
 import { EngineEventFeed, type EngineEventListener } from './eventFeed.ts';
 import { EngineLifecycle, type EngineLogSink, type EnginePhase } from './lifecycle.ts';
 import type { EngineCommandPort } from './ports.ts';
-import { awaitedRequestId, correlateAck, PendingRequests, resolveRequestTimeoutMs, settleAck } from './requests.ts';
+import { correlateAck, PendingRequests, resolveRequestTimeoutMs, settleAck } from './requests.ts';
 import type { StoreKeySource } from './storeKey.ts';
 
 export type { EngineLogSink, EnginePhase };
@@ -30,7 +30,8 @@ const KILL_GRACE_MS = 5000;
 const REPLAY_BUFFER_CAP = 256;
 
 export interface EngineSupervisorOptions {
-  binaryPath: string;
+  /** Where the engine's program lies, asked at each start of a process; throws where there is none. */
+  binaryPath: () => string;
   dbPath: string;
   spawn: SpawnFn;
   log: EngineLogSink;
@@ -104,9 +105,14 @@ export class EngineSupervisor implements EngineCommandPort {
     this.#lifecycle.start();
   }
 
-  /** Ends the engine for now. Its process is gone once `status().pid` is. */
+  /** Ends the engine for now. Its process needs a moment to leave: see `ended`. */
   stop(): void {
     this.#lifecycle.stop();
+  }
+
+  /** Resolves once the process that is there now, if any, has gone. */
+  ended(): Promise<void> {
+    return this.#lifecycle.ended();
   }
 
   /** Lifts a final failure, so that `start` tries again. */
@@ -114,7 +120,7 @@ export class EngineSupervisor implements EngineCommandPort {
     this.#lifecycle.reset();
   }
 
-  /** There is no engine to start. */
+  /** The engine cannot be started, and trying again would not help. */
   failSidecar(kind: SidecarFailure, detail: string): void {
     this.#lifecycle.failSidecar(kind, detail);
   }

@@ -101,6 +101,18 @@ test('a store that cannot be opened is a failure with its reason, never an empty
   }
 });
 
+test('a page without an account gets the Inbox of the first, also after the store was replaced early', async () => {
+  writeExampleStore(dbPath, [{ id: 'new' }, { id: 'archived', folders: ['archive'] }]).close();
+  const host = createHost({ firstAccountId: () => ADA });
+  host.reopen();
+  assert.equal(ids((await host.getInitialPageForAccount(ADA))?.headers), 'new');
+  host.close();
+  const next = createHost({ firstAccountId: () => ADA });
+  await next.folderCounts();
+  const page = await next.getInitialPage();
+  assert.deepEqual([page?.accountId, ids(page?.headers)], [ADA, 'new']);
+});
+
 test('notices another store at the same place, and opens the same one once', async () => {
   writeExampleStore(dbPath, [{ id: 'before' }]).close();
   const host = createHost({ config: config() });
@@ -153,6 +165,13 @@ test('search answers with what is here, whatever the provider does', async () =>
   assert.equal(ids(headers), 'budget budget-old');
   assert.match(serverWarning ?? '', new RegExp(`timed out for ${ADA}`));
   assert.equal(ids((await host.searchForUi({ ...request, folder: 'inbox' })).headers), 'budget');
+
+  let asked = 0;
+  host.setServerSearch({ serverSearch: async () => (asked++, []) });
+  assert.equal(ids((await host.searchForUi({ ...request, localOnly: true })).headers), 'budget budget-old');
+  assert.equal(asked, 0);
+  await host.searchForUi(request);
+  assert.equal(asked, 1);
 });
 
 test('tells the phase of each unfiled send, and marks the one under way', async () => {

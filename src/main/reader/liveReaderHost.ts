@@ -38,6 +38,8 @@ export interface LiveReaderHostDeps extends ServerSearchDeps {
   config?: EngineDataConfig | undefined;
   /** Where the engine keeps its store, or will. */
   daemonDbPath?: string;
+  /** Whose first page answers a page that names no account. */
+  firstAccountId?: () => AccountId | undefined;
   openReader?: (path: string, options: DatabaseReaderOptions) => DatabaseReader;
   readerOptions?: DatabaseReaderOptions;
   initialPageSize?: number;
@@ -89,7 +91,7 @@ export class LiveReaderHost {
     this.#daemonDbPath = deps.daemonDbPath ?? config?.dbPath ?? '';
     this.#fileExists = deps.fileExists ?? existsSync;
     this.#serverSearch = { serverSearch, serverSearchDialect, serverSearchTimeoutMs };
-    this.#source = config ?? { dbPath: this.#daemonDbPath, accountId: '', folder: null };
+    this.#source = config ?? { dbPath: this.#daemonDbPath, accountId: '', folder: DEFAULT_READER_FOLDER };
 
     const mustBeLive = env['TAVREN_REQUIRE_LIVE_SOURCE'] === '1';
     if (config) this.#open(config);
@@ -306,7 +308,9 @@ export class LiveReaderHost {
   }
 
   #goLive(accountId: AccountId = ''): Live | undefined {
-    if (!this.#live && !this.#isClosed && this.#daemonDbPath) this.ensureLive(this.#daemonDbPath, accountId);
+    if (!this.#live && !this.#isClosed && this.#daemonDbPath) {
+      this.ensureLive(this.#daemonDbPath, accountId || (this.#deps.firstAccountId?.() ?? ''));
+    }
     return this.#live;
   }
 

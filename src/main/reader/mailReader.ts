@@ -15,27 +15,29 @@ export interface MailReaderPorts {
   /** Names another store in development. */
   env: NodeJS.ProcessEnv;
   engine: Pick<MailEngine, 'storeKey' | 'storePath' | 'supervisor'>;
-  accounts: Pick<MailAccounts, 'isWritable'>;
+  accounts: Pick<MailAccounts, 'isWritable' | 'native' | 'standalone'>;
 }
 
 export type MailReader = ReturnType<typeof createMailReader>;
 
 export function createMailReader({ env, engine, accounts }: MailReaderPorts) {
   const { supervisor, storeKey, storePath } = engine;
+  const runningEngine = () => (supervisor.status().phase === 'running' ? supervisor : undefined);
   // A store that nobody named is opened at the first read, when the engine has made it.
   const host = new LiveReaderHost({
     env,
     config: resolveEngineDataConfig(env, existsSync),
     daemonDbPath: storePath,
+    firstAccountId: () => accounts.native.list()[0]?.account_id ?? accounts.standalone.list()[0]?.accountId,
     readerOptions: { keyring: storeKey },
     isEngineKnownAccount: accounts.isWritable,
     listSnoozed: (accountId) => engineListSnoozed(supervisor, accountId),
   });
-  host.setServerSearch({ serverSearch: createProviderServerSearch(() => supervisor) });
+  host.setServerSearch({ serverSearch: createProviderServerSearch(runningEngine) });
   const ensureThreadBodies = createEnsureThreadBodiesHandler({
     readThread: (threadId) => host.getThreadMessages(threadId),
     isEngineAccount: accounts.isWritable,
-    port: () => supervisor,
+    port: runningEngine,
     nextId: () => supervisor.nextRequestId(),
   });
 
@@ -45,7 +47,7 @@ export function createMailReader({ env, engine, accounts }: MailReaderPorts) {
     close: () => host.close(),
     registerChannels(channels: Channels): void {
       registerReaderChannels(channels, host);
-      registerEngineReadChannels(channels, () => supervisor);
+      registerEngineReadChannels(channels, runningEngine);
       registerThreadBodiesChannel(channels, ensureThreadBodies);
     },
   };

@@ -22,20 +22,3 @@ export function resolveEngineDataConfig(
   if (!dbPath || !accountId || !fileExists(dbPath)) return undefined;
   return { dbPath, accountId, folder: env[ENGINE_FOLDER_ENV]?.trim() || null };
 }
-
-export interface ReaderConfigInput {
-  envConfig: EngineDataConfig | undefined;
-  accountIds: readonly AccountId[];
-  /** Where the engine keeps its store. */
-  daemonDbPath: string;
-  fileExists(path: string): boolean;
-}
-
-/** Without one the reader opens the store when there is one. */
-export function resolveReaderConfig(input: ReaderConfigInput): EngineDataConfig | undefined {
-  const { envConfig, accountIds, daemonDbPath, fileExists } = input;
-  if (envConfig) return envConfig;
-  const [accountId] = accountIds;
-  if (!accountId || !fileExists(daemonDbPath)) return undefined;
-  return { dbPath: daemonDbPath, accountId, folder: DEFAULT_READER_FOLDER };
-}

@@ -2,6 +2,7 @@
 import type { AccountId } from '../../engine/accounts.ts';
 import { deviceNoun } from '../deviceNoun.ts';
 import type { ReconsentAccount } from '../accounts/reconsent.ts';
+import { withoutMarker } from '../accounts/serverVerdict.ts';
 import { accountLabel, type AccountHealth, type AccountHealthKind } from './accountHealth.ts';
 
 export type AccountHealthBannerAccount = ReconsentAccount & {
@@ -64,7 +65,7 @@ export function buildBannerModel(
         ...base,
         role: 'alert',
         label: 'Connection not secure',
-        hint: `${names}: ${health.rawReason ?? health.message}`,
+        hint: `${names}: ${withoutMarker(health.rawReason ?? health.message)}`,
       };
     case 'auth_expired':
       return affected.length === 1

@@ -84,8 +84,12 @@ export function ImapForm(props: ImapFormProps) {
     // The answer stands above the form, which may be scrolled.
     form.parentElement?.scrollTo?.({ top: 0 });
     if (outcome.kind === 'passed') return;
-    if (outcome.questions.length > 0) form.querySelector<HTMLElement>('.tavren-certificate input')?.focus();
-    else if (outcome.mendIn) goToField(form, [outcome.mendIn]);
+    const question = form.querySelector('.tavren-certificate');
+    if (question) {
+      question.querySelector('input')?.focus({ preventScroll: true });
+      // What speaks against a yes stands at its top.
+      question.scrollIntoView?.({ block: 'start' });
+    } else if (outcome.mendIn) goToField(form, [outcome.mendIn]);
   }, [outcome]);
 
   const faults = faultsOf(form, stored?.trust);

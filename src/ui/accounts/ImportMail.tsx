@@ -150,7 +150,12 @@ export function ImportMail({ onStartImport, onSkip }: ImportMailProps) {
           </Button>
         )}
         {isRunning && <Button onClick={() => void cancel()}>Cancel import</Button>}
-        <Button look="primary" disabled={!surface.canImport} onClick={() => void start()}>
+        <Button
+          look="primary"
+          disabled={!surface.canImport && !isRunning}
+          isBusy={isRunning}
+          onClick={() => void start()}
+        >
           {surface.importLabel}
         </Button>
       </div>

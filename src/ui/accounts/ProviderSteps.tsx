@@ -32,6 +32,8 @@ function Status({ glyph, isWaiting, children }: { glyph?: ReactNode; isWaiting?:
   );
 }
 
+const takeFocus = (button: HTMLButtonElement | null) => button?.focus();
+
 export function ModeStep({ setup, step: { provider } }: StepProps<'mode'>) {
   const [isConfigured, setConfigured] = useState<boolean>();
   const [sharedMailbox, setSharedMailbox] = useState('');
@@ -43,6 +45,9 @@ export function ModeStep({ setup, step: { provider } }: StepProps<'mode'>) {
     };
   }, [setup, provider]);
 
+  const isUnavailable = isConfigured === false;
+  /** What works comes first. */
+  const inOrder = (parts: ReactNode[]) => (isUnavailable ? parts.toReversed() : parts);
   return (
     <StepFrame
       actions={
@@ -51,29 +56,40 @@ export function ModeStep({ setup, step: { provider } }: StepProps<'mode'>) {
         </Button>
       }
     >
-      {isConfigured === false && <Banner tone="info">{notConfiguredCopy(sharedMailbox)}</Banner>}
+      {isUnavailable && <Banner tone="info">{notConfiguredCopy(sharedMailbox)}</Banner>}
       {isConfigured && provider === 'google' && (
         <Banner tone="info">Google sign-in on this device is still limited to invited testers.</Banner>
       )}
-      <TextField
-        label="Shared / delegated mailbox"
-        type="email"
-        hint="Only if you want a mailbox that isn’t your own."
-        value={sharedMailbox}
-        onChange={(event) => setSharedMailbox(event.target.value)}
-      />
-      <div className="tavren-step-choices">
-        <Button
-          look={isConfigured === false ? 'plain' : 'primary'}
-          disabled={!isConfigured}
-          onClick={() => setup.go({ step: 'standalone-email', provider, initial: { sharedMailbox } })}
-        >
-          Connect directly with {PROVIDER_LABELS[provider]}
-        </Button>
-        <Button look={isConfigured === false ? 'primary' : 'plain'} onClick={() => setup.go({ step: 'imap' })}>
-          Use IMAP / SMTP instead
-        </Button>
-      </div>
+      {inOrder([
+        <TextField
+          key="shared"
+          label="Shared / delegated mailbox"
+          type="email"
+          hint="Only if you want a mailbox that isn’t your own."
+          value={sharedMailbox}
+          onChange={(event) => setSharedMailbox(event.target.value)}
+        />,
+        <div key="choices" className="tavren-step-choices">
+          {inOrder([
+            <Button
+              key="direct"
+              look={isUnavailable ? 'plain' : 'primary'}
+              disabled={!isConfigured}
+              onClick={() => setup.go({ step: 'standalone-email', provider, initial: { sharedMailbox } })}
+            >
+              Connect directly with {PROVIDER_LABELS[provider]}
+            </Button>,
+            <Button
+              key="password"
+              ref={isUnavailable ? takeFocus : undefined}
+              look={isUnavailable ? 'primary' : 'plain'}
+              onClick={() => setup.go({ step: 'imap' })}
+            >
+              Use IMAP / SMTP instead
+            </Button>,
+          ])}
+        </div>,
+      ])}
       <Disclosure title="Other options">
         <Button onClick={() => void setup.connectThroughCloud(provider, sharedMailbox)}>Connect through Tavren</Button>
         <p className="tavren-step-note">Legacy — mail is read from the Tavren cloud; not available offline</p>

@@ -6,9 +6,14 @@ import { Button } from '../design/Button.tsx';
 import { Checkbox } from '../design/Choice.tsx';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import type { ServerOutcome } from './imapSetup.ts';
-import { type CertificateQuestion, describeLeg, legOf, SERVER_NAMES, testOkHeadline } from './serverVerdict.ts';
-
-const EACH_SERVER = new RegExp(` (?=${RegExp.escape(SERVER_NAMES.smtp)}: )`);
+import {
+  type CertificateQuestion,
+  describeLeg,
+  legOf,
+  refusalLines,
+  SERVER_NAMES,
+  testOkHeadline,
+} from './serverVerdict.ts';
 
 const TONE_ICONS = { ok: 'status-success', warn: 'status-warning', error: 'status-danger' } as const;
 
@@ -22,11 +27,15 @@ export function ServerAnswer({ outcome, onTrust }: ServerAnswerProps) {
   const { by, message, legs = [], questions } = outcome;
   // A server on this computer that is met for the first time is no fault, only a question.
   const isFirstMeeting = questions.length > 0 && questions.every(({ marker }) => marker.state === 'unconfirmed');
-  const notSaved = isFirstMeeting ? 'Not saved yet: confirm the certificate first.' : 'The mailbox was not saved.';
+  const panels = questions.map((question) => (
+    <CertificatePanel key={question.legs.join()} question={question} onTrust={() => onTrust(question)} />
+  ));
+  const notSaved = isFirstMeeting ? 'The mailbox is not saved yet.' : 'The mailbox was not saved.';
   return (
     <>
+      {isFirstMeeting && panels}
       <Banner tone={isFirstMeeting ? 'info' : 'danger'} title={by === 'save' ? notSaved : undefined}>
-        {message.split(EACH_SERVER).map((line) => (
+        {refusalLines(message).map((line) => (
           <span key={line} className="tavren-refusal">
             {line}
           </span>
@@ -47,9 +56,7 @@ export function ServerAnswer({ outcome, onTrust }: ServerAnswerProps) {
           })}
         </ul>
       )}
-      {questions.map((question) => (
-        <CertificatePanel key={question.legs.join()} question={question} onTrust={() => onTrust(question)} />
-      ))}
+      {!isFirstMeeting && panels}
     </>
   );
 }

@@ -47,8 +47,8 @@ export function isConsumerMailAddress(email?: string | null): boolean {
 /** Why "Connect directly" is not there, and what to do instead. */
 export function notConfiguredCopy(email?: string | null): string {
   return isConsumerMailAddress(email)
-    ? 'This build of Tavren Mail can’t sign in with your provider yet. Use IMAP below with an app password. Check that you allowed Tavren Mail access to your mailbox in your provider’s settings.'
-    : 'This build of Tavren Mail can’t sign in with your organisation’s provider yet. Ask your admin, or use IMAP below.';
+    ? 'This build can’t sign in with your provider yet. Use IMAP below with an app password. Check that you allowed Tavren Mail access in your provider’s settings.'
+    : 'This build can’t sign in with your organisation yet. Ask your admin, or use IMAP below.';
 }
 
 /** A connection made directly on this device. */

@@ -46,6 +46,9 @@ export function testOkHeadline(legs: readonly ProbeLeg[] = []): string {
 /** The marker at the end of an engine's text is for programs; what it says is shown in words of our own. */
 export const withoutMarker = (text: string) => text.replaceAll(/\s*\[tavren-tofu [^\]]*\]/g, '');
 
+/** Each server that refused has a line of its own. */
+export const refusalLines = (text: string) => text.split(/ (?=Outgoing mail \(SMTP\): )/);
+
 /** A certificate of a server on this computer, which only the user can vouch for. */
 export interface CertificateQuestion {
   legs: Leg[];

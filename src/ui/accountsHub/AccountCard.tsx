@@ -27,7 +27,7 @@ export interface AccountCardProps extends Pick<
 export function AccountCard({ account, health, onEditAccount, refreshAccounts, renameAccount }: AccountCardProps) {
   const { accountId, displayName, email, source, hasOwnServers } = account;
   const [dialog, setDialog] = useState<'rename' | 'import' | 'remove' | null>(null);
-  const stored = useStoredConversations(accountId, health);
+  const stored = useStoredConversations(accountId, health, dialog);
   const isLocal = source === 'local';
   const close = () => setDialog(null);
 
@@ -117,7 +117,11 @@ async function syncNow({ accountId, displayName }: AccountSummary): Promise<void
 const COUNT_EVERY_MS = 2000;
 
 /** Null while nobody can tell. */
-function useStoredConversations(accountId: string, health: AccountHealth | undefined): number | null {
+function useStoredConversations(
+  accountId: string,
+  health: AccountHealth | undefined,
+  openDialog: string | null,
+): number | null {
   const [count, setCount] = useState<number | null>(null);
   const changedAt = Math.floor((health?.updatedAt ?? 0) / COUNT_EVERY_MS);
   const kind = health?.kind;
@@ -133,6 +137,6 @@ function useStoredConversations(accountId: string, health: AccountHealth | undef
       isCurrent = false;
     };
     // oxlint-disable-next-line react/exhaustive-effect-dependencies -- each change of these may have brought mail
-  }, [accountId, changedAt, kind]);
+  }, [accountId, changedAt, kind, openDialog]);
   return count;
 }

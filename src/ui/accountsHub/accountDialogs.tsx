@@ -102,7 +102,7 @@ export function RemoveAccount({ account: { accountId, displayName }, onClose }: 
   return (
     <Dialog
       title={`Remove ${displayName}?`}
-      description={`The stored sign-in and all mail of this account are deleted from ${deviceNoun()}. The mail on its server stays as it is.`}
+      description={`The stored sign-in and all mail of this account are deleted from ${deviceNoun()}, what you imported too. The mail on its server stays as it is.`}
       width="narrow"
       isAlert
       initialFocus={cancelRef}

@@ -29,7 +29,10 @@ export function Shell({ platform }: { platform: string }) {
   const closeSetup = () => {
     setSetup(null);
     // A mailbox that was connected through the cloud, and how one signs in, stand in the list alone.
-    void hub.refreshAccounts();
+    void hub.refreshAccounts().then(() => {
+      // The button that opened the dialog has gone with the first mailbox.
+      if (document.activeElement === document.body) openAccounts();
+    });
   };
 
   const status = deriveConnectionStatus({

@@ -1,0 +1,234 @@
+/** A mailbox from the first key press to the last trace: added, cut off, brought back, filled from a file and removed. */
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { X509Certificate } from 'node:crypto';
+import { copyFileSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, relative } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterAll, afterEach, beforeAll, beforeEach, test } from 'vitest';
+import { openKeyed } from '../engine/store/open.ts';
+import { StoreKeyCustodian } from '../src/main/engine/storeKey.ts';
+import { openKeychain } from '../src/runtime/chromium/keychain.ts';
+import { Application } from '../tools/application.ts';
+import { buildApplication } from '../tools/build.ts';
+import { fillInMailbox } from '../tools/mailboxForm.ts';
+import { type MailServer, makeCertificate, startMailServer } from '../tools/mailServer.ts';
+import { accountOn } from '../tools/sampleMailbox.ts';
+
+const ADDRESS = 'ada@harbour.example';
+const PASSWORD = 'lantern-4471-quay';
+/** Stands in every message and nowhere else. */
+const WORD = 'Zwilkfurnace';
+const DELIVERED = 20;
+const IMPORTED = 5000;
+
+let server: MailServer;
+let folder: string;
+let userData: string;
+let application: Application;
+
+const letter = (id: string) =>
+  `From: Bo <bo@two.example>\nTo: ${ADDRESS}\nSubject: ${WORD} ${id}\nMessage-ID: <${id}@two.example>\n` +
+  `Date: ${new Date().toUTCString()}\n\nThe ${WORD} of ${id} is ready.\n`;
+const deliver = (id: string) => server.deliver(ADDRESS, letter(id));
+
+async function open(): Promise<void> {
+  application = await Application.open({ userData });
+  await application.until('globalThis.tavren && document.body?.innerText');
+}
+
+/** Without the form, for what comes after it. */
+async function openWithMailbox(): Promise<void> {
+  await open();
+  const account = accountOn(server, { email: ADDRESS, name: null, password: PASSWORD });
+  const added = await application.evaluate(`tavren.accounts.add(${JSON.stringify(account)})`);
+  assert.deepEqual(added, { ok: true, summary: { account_id: `acc:${ADDRESS}`, email: ADDRESS, display_name: null } });
+  await untilHealth('connected');
+}
+
+/** What the account's line says. Nobody should wait longer than a minute for the truth. */
+const untilHealth = (kind: string) =>
+  application.until(`document.querySelector('[data-health]')?.dataset.health === '${kind}'`, { withinMs: 60_000 });
+const untilStored = (count: number) =>
+  application.untilShown(`${count.toLocaleString('en')} conversations on this computer`, { withinMs: 60_000 });
+
+beforeAll(async () => {
+  await buildApplication({ isPackaged: false });
+  server = await startMailServer({
+    folder: mkdtempSync(join(tmpdir(), 'accounts-journey-server-')),
+    users: { [ADDRESS]: PASSWORD },
+  });
+  for (let number = 0; number < DELIVERED; number++) await deliver(`note-${number}`);
+});
+afterAll(() => server?.remove());
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'accounts-journey-'));
+  userData = join(folder, 'profile');
+});
+afterEach(async () => {
+  await application?.quit();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+test('the keyboard alone leads to a synchronising mailbox, past an unknown certificate and a wrong password', async () => {
+  await open();
+  await fillInMailbox(application, server, { email: ADDRESS, password: 'a wrong one' });
+  await application.press('Enter');
+
+  await application.untilShown('Confirm the server certificate');
+  const { fingerprint256 } = new X509Certificate(server.certificatePem);
+  assert.ok((await application.text()).includes(fingerprint256));
+  await application.press('Space');
+  await application.goTo('Trust this certificate');
+  await application.press('Enter');
+  await application.until(`document.activeElement.innerText === 'Add account'`);
+  await application.press('Enter');
+
+  await application.untilShown('Incoming mail (IMAP): auth — authentication failed: Authentication failed.');
+  await application.until(`document.activeElement.name === 'imap.password'`);
+  await application.type(PASSWORD);
+  await application.press('Enter');
+  await untilHealth('connected');
+  await untilStored(DELIVERED);
+});
+
+test('a server that is gone, or shows another certificate, is named as such until it is back', async () => {
+  await openWithMailbox();
+  await server.stop();
+  await untilHealth('offline');
+  await server.start();
+  await untilHealth('connected');
+  await server.stop();
+
+  const files = ['cert.pem', 'key.pem'].map((name) => join(server.folder, name));
+  const trusted = files.map((file) => readFileSync(file));
+  makeCertificate(server.folder);
+  await server.start();
+  await untilHealth('tls_error');
+  const shown = await application.text();
+  assert.match(shown, /The security certificate for 127\.0\.0\.1 doesn’t match the one Tavren Mail trusts/);
+  assert.doesNotMatch(shown, /Sign in again\n/);
+
+  await server.stop();
+  files.forEach((file, index) => writeFileSync(file, trusted[index]!));
+  await server.start();
+  await chooseInMenu('Sync now');
+  await untilHealth('connected');
+});
+
+test('a mailbox is back after a restart and after its engine was killed', async () => {
+  await openWithMailbox();
+  await untilStored(DELIVERED);
+  await application.quit();
+  await deliver('while-closed');
+  await open();
+  await untilStored(DELIVERED + 1);
+
+  const running = execFileSync('ps', ['-eo', 'pid,args'], { encoding: 'utf8' }).split('\n');
+  const engine = running.find((line) => line.includes('engine.mjs') && line.includes(userData));
+  process.kill(Number.parseInt(engine!, 10), 'SIGKILL');
+  await deliver('after-the-crash');
+  await untilStored(DELIVERED + 2);
+});
+
+test('mail from a file comes in once however often the import is begun, and goes with its mailbox without a trace', async () => {
+  const file = join(folder, 'old.mbox');
+  const entries = Array.from(
+    { length: IMPORTED },
+    (_, number) => `From bo Thu Jan  1 00:00:00 2026\n${letter(`old-${number}`)}\n`,
+  );
+  writeFileSync(file, entries.join(''));
+  await openWithMailbox();
+  const before = DELIVERED + 2;
+  await untilStored(before);
+
+  await chooseInMenu('Import mail…');
+  await application.until(`document.activeElement.innerText === 'Choose mail…'`);
+  await application.press('Enter');
+  await untilDialogIsShown();
+  await application.act({ do: 'chooseInDialog', paths: [file] });
+  await application.untilShown('old.mbox');
+  await application.goTo('Import into Imported folder');
+  await application.press('Enter');
+  await application.until(`document.querySelector('[role=progressbar]')?.ariaValueNow >= 20`, { withinMs: 60_000 });
+  await application.goTo('Cancel import');
+  await application.press('Enter');
+  await application.untilShown('The import was cancelled.');
+
+  await application.goTo('Import into Imported folder');
+  await application.press('Enter');
+  await application.untilShown('Import complete', { withinMs: 60_000 });
+  const [, imported, kept] = /(\d+) imported\s+(\d+) skipped[^]*0 failed/.exec(await application.text())!.map(Number);
+  assert.ok(kept! > 0 && imported! > 0, `${kept} came in before the cancellation, ${imported} after it`);
+  assert.equal(imported! + kept!, IMPORTED);
+  await application.press('Escape');
+  await untilStored(before + IMPORTED);
+
+  await application.quit();
+  const stored = await findTraces();
+  // What finds nothing later has to find something now.
+  assert.ok(
+    stored.includes(`${WORD} in tavren-mail-store.sqlite`) && stored.includes(`${WORD} in tavren-mail-opqueue.sqlite`),
+  );
+  assert.deepEqual(
+    stored.filter((trace) => trace.startsWith(PASSWORD)),
+    [],
+  );
+
+  await open();
+  await untilHealth('connected');
+  await chooseInMenu('Remove…');
+  await application.goTo('Remove');
+  await application.press('Enter');
+  await application.untilShown('No mailbox connected yet', { withinMs: 60_000 });
+  await application.quit();
+  assert.deepEqual(await findTraces(), []);
+});
+
+async function chooseInMenu(item: string): Promise<void> {
+  await application.goTo(`More for ${ADDRESS}`);
+  await application.press('Enter');
+  await application.until(`!!document.activeElement.closest('[role=menu]')`);
+  await application.goTo(item, 'ArrowDown');
+  await application.press('Enter');
+}
+
+async function untilDialogIsShown(): Promise<void> {
+  for (const deadline = Date.now() + 10_000; !(await application.act({ do: 'dialogText' })); await sleep(50)) {
+    assert.ok(Date.now() < deadline, `no dialog was shown\n${application.output}`);
+  }
+}
+
+/** Looks through every file of the profile, and through every page of its databases, for what is the user's own. */
+async function findTraces(): Promise<string[]> {
+  const keychain = await openKeychain({
+    platform: process.platform,
+    env: {},
+    service: '',
+    keyFile: join(userData, 'key'),
+  });
+  const storeKey = new StoreKeyCustodian({ dir: userData, cipher: keychain, protectedFiles: [] });
+  assert.deepEqual(storeKey.load(), { ok: true });
+  const { store_key: keyHex } = JSON.parse(String(storeKey.bootstrapFrame().subarray(4))) as { store_key: string };
+
+  const contentOf = (path: string): Buffer => {
+    if (!path.endsWith('.sqlite')) return readFileSync(path);
+    const copy = join(folder, 'plain.sqlite');
+    copyFileSync(path, copy);
+    const db = openKeyed(copy, keyHex);
+    db.pragma('journal_mode=DELETE');
+    db.pragma(`rekey=''`);
+    db.close();
+    return readFileSync(copy);
+  };
+  return readdirSync(userData, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => join(entry.parentPath, entry.name))
+    .flatMap((path) => {
+      const content = contentOf(path);
+      const holds = (text: string) =>
+        (['utf8', 'utf16le'] as const).some((encoding) => content.includes(text, 0, encoding));
+      return [ADDRESS, PASSWORD, WORD].filter(holds).map((text) => `${text} in ${relative(userData, path)}`);
+    });
+}

@@ -1,0 +1,29 @@
+/** Fills in the form for a new mailbox with the keyboard alone, as far as the key that sends it. */
+import type { Application } from './application.ts';
+import type { MailServer } from './mailServer.ts';
+
+/** Begins in a window that has no mailbox yet. */
+export async function fillInMailbox(
+  application: Application,
+  { host, imapsPort, smtpPort }: Pick<MailServer, 'host' | 'imapsPort' | 'smtpPort'>,
+  { email, password }: { email: string; password: string },
+): Promise<void> {
+  await application.untilShown('No mailbox connected yet');
+  await application.goTo('Add a mailbox');
+  await application.press('Enter');
+  await application.untilShown('How would you like to connect?');
+  await application.goTo('Other (IMAP / SMTP)');
+  await application.press('Enter');
+  await application.untilShown('Email address');
+  await application.type(email);
+  await application.goTo('App password');
+  await application.type(password);
+  for (const port of [imapsPort, smtpPort]) {
+    await application.goTo('Server');
+    await application.type(host);
+    await application.goTo('Port');
+    await application.type(String(port));
+  }
+  await application.goTo('TLS');
+  await application.press('ArrowRight');
+}
