@@ -4,7 +4,6 @@
  */
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { bootstrap } from '../src/main/start.ts';
 import { createChromiumDesktop, type ShownDialog } from '../src/runtime/chromium/chromium.ts';
 import type { ApplicationAction, ApplicationReply, ApplicationStart } from './application.ts';
 
@@ -81,5 +80,7 @@ process.on('message', ({ id, action }: { id: number; action: ApplicationAction }
 process.on('disconnect', () => void desktop.quit());
 
 const page = { env: {}, isPackaged: false, indexHtmlPath: join(programFolder, '..', 'renderer', 'index.html') };
+desktop.startEarly();
+const { bootstrap } = await import('../src/main/start.ts');
 await bootstrap(desktop, { programFolder, page, argv });
 process.send?.({ id: 0, ok: true, value: undefined } satisfies ApplicationReply);

@@ -60,11 +60,12 @@ export function sortFolders(keys: Iterable<string>): string[] {
   return [...new Set(keys)].sort((one, other) => rank(one) - rank(other) || (one < other ? -1 : 1));
 }
 
-/** The Inbox is counted by Gmail's categories too: counting it anew at each look would take too long. */
+/** All Mail, and the Inbox by Gmail's categories, are counted too: anew at each look would take too long. */
 export function countedKeys(folders: string[]): string[] {
+  const views = folders.some((key) => key !== 'trash' && key !== 'spam') ? ['view/all'] : [];
   const categories = folders.includes('inbox') ? folders.filter((key) => key.startsWith('CATEGORY_')) : [];
-  if (!categories.length) return folders;
-  return [...folders, 'inbox/CATEGORY_', ...categories.map((category) => `inbox/${category}`)];
+  if (categories.length) views.push('inbox/CATEGORY_', ...categories.map((category) => `inbox/${category}`));
+  return [...folders, ...views];
 }
 
 export function createConversations(sql: Sql) {

@@ -16,7 +16,10 @@ const CHECKS: Record<string, string> = {
   'a wrong count': `SELECT account_id, folder, count(*), sum(unread_count > 0)
       FROM thread_label JOIN thread USING (account_id, thread_id) GROUP BY 1, 2
     EXCEPT SELECT account_id, folder, total, unread FROM thread_counts`,
-  'a count of nothing': `SELECT account_id, folder FROM thread_counts
+  'a wrong count of All Mail': `SELECT account_id, count(*), sum(unread_count > 0) FROM thread
+      WHERE thread_id IN (SELECT thread_id FROM thread_label WHERE folder NOT IN ('trash', 'spam')) GROUP BY 1
+    EXCEPT SELECT account_id, total, unread FROM thread_counts WHERE folder = 'view/all'`,
+  'a count of nothing': `SELECT account_id, folder FROM thread_counts WHERE folder <> 'view/all'
     EXCEPT SELECT account_id, folder FROM thread_label`,
   'a thread that search does not know': `SELECT row_id FROM thread EXCEPT SELECT id FROM thread_search_docsize`,
   'a found thread that does not exist': `SELECT id FROM thread_search_docsize EXCEPT SELECT row_id FROM thread`,

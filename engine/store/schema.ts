@@ -7,7 +7,7 @@
 export const SCHEMA_VERSION = 13;
 
 /** Counts the layouts of the engine's own tables within one schema version. Kept as SQLite's `user_version`. */
-export const ENGINE_LAYOUT = 1;
+export const ENGINE_LAYOUT = 2;
 
 export const SCHEMA = `
   CREATE TABLE schema_meta (id INTEGER PRIMARY KEY, version INTEGER NOT NULL);
@@ -34,8 +34,9 @@ export const SCHEMA = `
   CREATE INDEX thread_unread ON thread (account_id, last_message_at_ms DESC, thread_id, unread_count)
     WHERE unread_count > 0;
   CREATE INDEX thread_attached ON thread (account_id, last_message_at_ms DESC, thread_id) WHERE has_attachment = 1;
-  CREATE INDEX thread_by_lead ON thread (lower(trim(json_extract(participants_json, '$[0].email'))), thread_id, account_id);
-  -- A page of a long list is read from the index in its order, word for word as the list names it.
+  CREATE INDEX thread_by_lead ON thread (
+    lower(trim(json_extract(participants_json, '$[0].email'))), thread_id, account_id);
+  -- Long lists are read in the order of these. SQLite finds them by the words in which the reader names its order.
   CREATE INDEX thread_by_sender ON thread (
     coalesce(json_extract(participants_json, '$[0].display_name'), json_extract(participants_json, '$[0].email'))
       COLLATE NOCASE, last_message_at_ms DESC, thread_id, account_id);
@@ -100,8 +101,8 @@ export const SCHEMA = `
   -- All Mail leaves out what lies in Trash and Spam alone.
   CREATE INDEX thread_label_by_thread ON thread_label (thread_id);
 
-  -- Beside the folders stand the Inbox's Gmail categories: "inbox/CATEGORY_SOCIAL", and "inbox/CATEGORY_" for what is
-  -- in any of them.
+  -- Beside the folders stand "view/all" for what is not in Trash or Spam alone, and the Inbox's Gmail categories:
+  -- "inbox/CATEGORY_SOCIAL", and "inbox/CATEGORY_" for what is in any of them.
   CREATE TABLE thread_counts (
     account_id TEXT NOT NULL,
     folder TEXT NOT NULL,

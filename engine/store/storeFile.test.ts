@@ -10,7 +10,7 @@ import Database from 'better-sqlite3-multiple-ciphers';
 import { afterEach, beforeEach, test } from 'vitest';
 import { disagreements } from './disagreements.ts';
 import { openKeyed } from './open.ts';
-import { SCHEMA } from './schema.ts';
+import { ENGINE_LAYOUT, SCHEMA } from './schema.ts';
 import { openStore, StoreRefused, suspectDamage } from './storeFile.ts';
 
 const KEY = 'ab'.repeat(32);
@@ -93,7 +93,7 @@ const found: { name: string; before: () => void; outcome: unknown }[] = [
   {
     name: 'a newer store is left alone',
     before: () => (makeStore(), withStore((db) => db.exec('UPDATE schema_meta SET version = 14'))),
-    outcome: 'too_new schema 14.1',
+    outcome: `too_new schema 14.${ENGINE_LAYOUT}`,
   },
   {
     name: 'an older store makes room',
@@ -127,7 +127,7 @@ test('a place that cannot be reached is a trouble that passes', () => {
 test('a plain store is encrypted in place, in the format of SQLCipher 4', () => {
   const plain = new Database(path);
   plain.pragma('journal_mode = WAL');
-  plain.exec(`${SCHEMA} INSERT INTO schema_meta VALUES (1, 13); PRAGMA user_version = 1;
+  plain.exec(`${SCHEMA} INSERT INTO schema_meta VALUES (1, 13); PRAGMA user_version = ${ENGINE_LAYOUT};
     INSERT INTO account_settings VALUES ('acc:me', '{"signature_html":"Regards"}')`);
   plain.close();
   assert.deepEqual(open(), same);

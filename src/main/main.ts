@@ -24,10 +24,9 @@ if (refusal) {
   process.exit(1);
 }
 
-const [{ appFolders }, { resolveRendererEntry }, { bootstrap }, host] = await Promise.all([
+const [{ appFolders }, { resolveRendererEntry }, host] = await Promise.all([
   import('./launch/folders.ts'),
   import('./window/rendererEntry.ts'),
-  import('./start.ts'),
   import('../runtime/chromium/chromium.ts'),
 ]);
 
@@ -62,6 +61,8 @@ for (const kind of ['uncaughtException', 'unhandledRejection'] as const) {
 }
 
 try {
+  desktop.startEarly();
+  const { bootstrap } = await import('./start.ts');
   await bootstrap(desktop, { programFolder, page, argv: argv.slice(2) });
 } catch (error) {
   console.error(error instanceof host.CannotShowWindowsError ? error.message : error);

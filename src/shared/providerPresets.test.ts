@@ -35,6 +35,12 @@ test('every row can be used as it stands and tells its own way to an app passwor
     assert.ok(appPasswordGuidance.length > 20, id);
   }
   const distinct = (of: (row: (typeof PROVIDER_PRESETS)[number]) => string) => new Set(PROVIDER_PRESETS.map(of)).size;
-  assert.equal(distinct(({ id }) => id), PROVIDER_PRESETS.length);
-  assert.equal(distinct(({ appPasswordGuidance }) => appPasswordGuidance), PROVIDER_PRESETS.length);
+  assert.equal(
+    distinct(({ id }) => id),
+    PROVIDER_PRESETS.length,
+  );
+  assert.equal(
+    distinct(({ appPasswordGuidance }) => appPasswordGuidance),
+    PROVIDER_PRESETS.length,
+  );
 });

@@ -1,6 +1,7 @@
 /** Reading the store, each read beside the bare statement with its rows parsed. */
 // oxlint-disable-next-line import/default -- its types hide the default export
 import Database from 'better-sqlite3-multiple-ciphers';
+import type { DatabaseReader } from '../../src/data/store/databaseReader.ts';
 import { LiveReaderHost } from '../../src/main/reader/liveReaderHost.ts';
 import { benchReaderOptions, benchStore, openBenchReader } from './benchStore.ts';
 import { figure, percentile, timed, type Figure } from './figure.ts';
@@ -46,13 +47,25 @@ export async function benchReader(): Promise<Figure[]> {
     () => parsed(bareMessages.all(longThreadId)),
   );
   const viewCountsMs = await timed(() => reader.viewCountsForAccount(accountId));
+  const subject = reader.listThreads(accountId, 'inbox', 1, 0)[0]!.subject!;
   reader.close();
   db.close();
+  /** Of a reader that has nothing in memory yet. */
+  const firstReadMs = async (read: (reader: DatabaseReader) => unknown) => {
+    const fresh = openBenchReader();
+    const ms = await timed(() => read(fresh));
+    fresh.close();
+    return ms;
+  };
+  const bySenderMs = await firstReadMs((fresh) => fresh.listThreads(accountId, 'inbox', PAGE, 0, { sort: 'sender' }));
+  const alikeMs = await firstReadMs((fresh) => fresh.threadIdsMatching(accountId, 'inbox', 'subject', subject));
   return [
     figure('first page of an inbox of 50,000, 95th percentile', list.p95Ms, 'ms', 10),
     figure('first page, times the bare statement', list.times, 'x', 1.5),
     figure('conversation of 20 messages, times the bare statement', conversation.times, 'x', 1.5),
     figure('six view counts of an account', viewCountsMs, 'ms', 50),
+    figure('first page of the same inbox by sender, first read', bySenderMs, 'ms', 50),
+    figure('all conversations of that inbox with one subject, first read', alikeMs, 'ms', 50),
     figure('opening the store until the first page', percentile(openedMs, 0.5), 'ms', 100),
   ];
 }

@@ -1,7 +1,7 @@
 /** Start-up and the bridge, on the built application beside the browser's bare window. */
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { build } from 'esbuild';
@@ -25,7 +25,13 @@ const now = () => performance.timeOrigin + performance.now();
 export async function benchWindow(): Promise<Figure[]> {
   await buildApplication({ isPackaged: false });
   const host = join(root, 'dist', 'bench', 'host.js');
-  await build({ ...NODE_PROGRAM, entryPoints: ['tools/applicationHost.ts'], outfile: host });
+  await build({
+    ...NODE_PROGRAM,
+    entryPoints: { host: 'tools/applicationHost.ts' },
+    outdir: dirname(host),
+    splitting: true,
+    minify: true,
+  });
   const folder = mkdtempSync(join(tmpdir(), 'tavren-mail-bench-'));
   try {
     const bare: number[] = [];

@@ -1,7 +1,7 @@
 // oxlint-disable-next-line import/default -- its types hide the default export
 import Database from 'better-sqlite3-multiple-ciphers';
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, test } from 'vitest';
@@ -185,10 +185,15 @@ test('counts Gmail categories as views and never as folders', () => {
   for (const table of ['thread', 'thread_label', 'thread_counts']) {
     db.exec(`INSERT INTO ${table} SELECT * FROM mail.${table}`);
   }
-  db.exec(`DELETE FROM thread_counts WHERE folder LIKE 'inbox/%'`);
+  db.exec(`DELETE FROM thread_counts WHERE folder LIKE '%/%'`);
   db.close();
   const uncounted = new DatabaseReader(path('uncounted'));
   assert.deepEqual(counts(uncounted), expected);
+  const all = view('all', ADA, WORK);
+  assert.deepEqual(
+    [reader, uncounted].map((store) => store.countThreadsScoped(all)),
+    [7, 7],
+  );
   uncounted.close();
 });
 
@@ -269,6 +274,31 @@ test('tells a store that is still to come from one that cannot be read', () => {
   open('encrypted', key)();
   assert.throws(open('encrypted', 'cd'.repeat(32)), /file is not a database/);
   assert.throws(open('mail', key), notYet('the engine has not encrypted this store yet'));
+});
+
+test('a damaged page fails what lies on it, and nothing else', () => {
+  const key = 'ab'.repeat(32);
+  const writer = createEncryptedStoreWriter(path('torn'), key);
+  const from = { display_name: null, email: 'bob@b.example' };
+  const add = (threadId: string, html: string) =>
+    writer.addThread({
+      threadId,
+      accountId: ADA,
+      folders: ['inbox'],
+      subject: threadId,
+      messages: [{ messageId: threadId, dateMs: 1, from, html }],
+    });
+  add('whole', 'short');
+  add('torn', 'long '.repeat(400_000));
+  writer.finish();
+  const bytes = readFileSync(path('torn'));
+  bytes.fill(0, bytes.length / 2, bytes.length / 2 + 4096);
+  writeFileSync(path('torn'), bytes);
+  const damaged = new DatabaseReader(path('torn'), { keyring: keyring(key) });
+  assert.equal(damaged.listThreads(ADA, 'inbox', 10, 0).length, 2);
+  assert.throws(() => damaged.getThreadMessages('torn'), /malformed|disk I\/O|not a database/);
+  assert.equal(damaged.getThreadMessages('whole')[0]?.body_html, 'short');
+  damaged.close();
 });
 
 test('sees what the engine has committed and not yet moved into the file', () => {

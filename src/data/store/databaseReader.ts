@@ -49,8 +49,9 @@ export const MAX_MATCH_SCAN_ROWS = 50_000;
 const MESSAGES = `SELECT ${MESSAGE_HEADER_COLUMNS.join(', ')}, ${LIST_UNSUBSCRIBE_COLUMN}, body_html, body_text
   FROM message`;
 
-/** The engine counts the Inbox by category under such keys, and under the prefix alone what is in any category. */
+/** Beside folders the engine counts All Mail, and the Inbox by category; under the prefix alone what is in any. */
 const INBOX_CATEGORY_PREFIX = `${INBOX_FOLDER_KEY}/CATEGORY_`;
+const ALL_MAIL_KEY = 'view/all';
 
 const isBlank = (text: string) => text.trim() === '';
 
@@ -171,11 +172,11 @@ export class DatabaseReader extends SendJournalReader {
   }
 
   /**
-   * Counts of the Important view and of the Inbox's categories as the engine keeps them. Undefined where it does not:
+   * Counts of All Mail, of the Important view and of the Inbox's categories as the engine keeps them. Undefined where it does not:
    * an Inbox of 50,000 then takes a tenth of a second.
    */
   #keptViewCount(scope: ThreadListScope, { filter }: ThreadQueryOptions): number | undefined {
-    if (scope.kind !== 'view' || !COUNTED_VIEWS.includes(scope.view)) return undefined;
+    if (scope.kind !== 'view' || !['all', ...COUNTED_VIEWS].includes(scope.view)) return undefined;
     if (filter !== undefined && filter !== 'unread') return undefined;
     const params: unknown[] = [];
     const rows = this.all<AccountFolderCounts>(
@@ -188,8 +189,9 @@ export class DatabaseReader extends SendJournalReader {
     for (const ofAccount of Map.groupBy(rows, (row) => row.account_id).values()) {
       const counts = new Map(ofAccount.map((row) => [row.folder, row]));
       const count = (folder: string) => counts.get(folder)?.[column] ?? 0;
-      if (scope.view === 'important') {
-        sum += count(GMAIL_IMPORTANT_LABEL);
+      if (scope.view === 'all' && !counts.has(ALL_MAIL_KEY)) return undefined;
+      if (scope.view === 'all' || scope.view === 'important') {
+        sum += count(scope.view === 'all' ? ALL_MAIL_KEY : GMAIL_IMPORTANT_LABEL);
         continue;
       }
       const hasCategories = GMAIL_CATEGORY_IDS.some((id) => counts.has(id));
@@ -258,11 +260,12 @@ export class DatabaseReader extends SendJournalReader {
   }
 
   #count(scope: CompiledScope, accountIds: readonly AccountId[], options: ThreadQueryOptions): number {
-    if (scope.plainFolder !== null && options.filter === undefined) {
+    const { filter } = options;
+    if (scope.plainFolder !== null && (filter === undefined || filter === 'unread')) {
       const params: unknown[] = [];
       const accounts = accountPredicate('c', accountIds, params);
       return this.all<{ n: number }>(
-        `SELECT COALESCE(SUM(c.total), 0) AS n FROM thread_counts c WHERE ${accounts} AND c.folder = ?`,
+        `SELECT COALESCE(SUM(c.${filter ?? 'total'}), 0) AS n FROM thread_counts c WHERE ${accounts} AND c.folder = ?`,
         ...params,
         scope.plainFolder,
       )[0]!.n;
@@ -277,7 +280,8 @@ const GMAIL_MEMBERSHIP_ONLY_COUNT_ROW = `(
   c.folder IN (${[GMAIL_IMPORTANT_LABEL, ...GMAIL_CATEGORY_IDS].map((id) => `'${id}'`).join(', ')})
   AND EXISTS (
     SELECT 1 FROM thread_label gl WHERE gl.account_id = c.account_id AND gl.thread_id GLOB '${GMAIL_ID_PREFIX}*'))`;
-const IS_FOLDER_COUNT = `c.folder NOT GLOB '${INBOX_CATEGORY_PREFIX}*' AND NOT ${GMAIL_MEMBERSHIP_ONLY_COUNT_ROW}`;
+const IS_FOLDER_COUNT = `c.folder <> '${ALL_MAIL_KEY}' AND c.folder NOT GLOB '${INBOX_CATEGORY_PREFIX}*'
+  AND NOT ${GMAIL_MEMBERSHIP_ONLY_COUNT_ROW}`;
 
 /** Without a folder: everything of the account, in Trash and Spam too. */
 function scopeOf(accountId: AccountId, folder: string | null, options: ThreadQueryOptions): CompiledScope {

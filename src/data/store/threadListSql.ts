@@ -191,7 +191,7 @@ export function compileSize({ alias, where, params }: CompiledScope): CompiledQu
 
 /**
  * Finds the page first and reads its conversations afterwards: what is skipped or sorted away costs no more than its
- * entry in an index. The plus signs tell SQLite which index not to use.
+ * entry in an index. `isLong` is for lists with an order of their own; the plus signs keep SQLite from the wrong index.
  */
 export function compileList(
   scope: CompiledScope,
@@ -200,21 +200,13 @@ export function compileList(
   offset: number,
   isLong = false,
 ): CompiledQuery {
-  let { alias, where } = scope;
-  let from = SOURCE[alias];
-  let order = orderBy(options, `${alias}.last_message_at_ms`, `${alias}.thread_id`);
-  if ((options.sort ?? 'date') !== 'date') {
-    if (isLong) {
-      from = ORDERED_SOURCE[alias];
-      where = where.with(0, `+${where[0]}`);
-      alias = 't';
-      order = orderBy(options, 't.last_message_at_ms');
-    } else {
-      from = JOINED_SOURCE[alias];
-      order = order.replace('ORDER BY ', 'ORDER BY +');
-    }
-  }
+  const isByDate = (options.sort ?? 'date') === 'date';
+  const alias = isLong ? 't' : scope.alias;
+  const where = isLong ? scope.where.with(0, `+${scope.where[0]}`) : scope.where;
+  const from = (isLong ? ORDERED_SOURCE : isByDate ? SOURCE : JOINED_SOURCE)[scope.alias];
   const { source, params } = compileSource({ ...scope, where }, options, from);
+  const inOrder = orderBy(options, `${alias}.last_message_at_ms`, `${alias}.thread_id`);
+  const order = isLong || isByDate ? inOrder : inOrder.replace('ORDER BY ', 'ORDER BY +');
   return {
     sql: `SELECT ${THREAD_SELECT} FROM (
         SELECT ${alias}.thread_id, ${alias}.account_id, ${alias}.last_message_at_ms FROM ${source}

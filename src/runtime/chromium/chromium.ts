@@ -49,6 +49,8 @@ export interface ChromiumOptions {
 }
 
 export interface ChromiumDesktop extends Desktop {
+  /** Opens the browser while the rest of the program still loads, unless another instance runs. */
+  startEarly(): void;
   /** Works a window as a user would. Refused in a packaged build. */
   drive(window: AppWindow): WindowDriver;
 }
@@ -264,6 +266,26 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   const onSignal = () => void quit();
   for (const signal of SIGNALS) process.on(signal, onSignal);
 
+  /** Other starts that came before anybody listened. */
+  const earlyStarts: string[][] = [];
+  let locking: Promise<boolean> | undefined;
+  const requestLock = () =>
+    (locking ??= lockInstance(socketPath(userDataDir, platform), options.argv, (argv) => {
+      if (events.listeners('second-instance').length === 0) earlyStarts.push(argv);
+      else events.emit('second-instance', argv);
+    }).then((held) => {
+      lock = held;
+      return held !== undefined;
+    }));
+
+  let readying: Promise<void> | undefined;
+  const getReady = () =>
+    (readying ??= (async () => {
+      mkdirSync(userDataDir, { recursive: true, mode: 0o700 });
+      const opened = openKeychain({ platform, env, service: appName, keyFile: options.keyFile });
+      [keychain] = await Promise.all([opened, host()]);
+    })());
+
   const downloads = join(homedir(), 'Downloads');
   const systemPorts = { platform, run: runProgram };
 
@@ -311,17 +333,14 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       onChanged: (listener) => appearance.on('changed', listener),
     },
     protocolClients: createProtocolClients(systemPorts, `${slug}.desktop`),
-    async requestSingleInstanceLock() {
-      lock ??= await lockInstance(socketPath(userDataDir, platform), options.argv, (argv) => {
-        events.emit('second-instance', argv);
-      });
-      return lock !== undefined;
+    startEarly() {
+      // Whoever asks for the lock and for readiness later gets these same answers, a failure included.
+      void requestLock()
+        .then((isFirst) => (isFirst ? getReady() : undefined))
+        .catch(() => {});
     },
-    async whenReady() {
-      mkdirSync(userDataDir, { recursive: true, mode: 0o700 });
-      const opened = openKeychain({ platform, env, service: appName, keyFile: options.keyFile });
-      [keychain] = await Promise.all([opened, host()]);
-    },
+    requestSingleInstanceLock: requestLock,
+    whenReady: getReady,
     drive(window) {
       const session = pageOf(window)?.session();
       if (isPackaged || !session) throw new Error('This window cannot be driven');
@@ -330,7 +349,11 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     displays: () => shown()?.windows.displays() ?? [],
     createWindow,
     windows,
-    on: events.on,
+    on(name, listener) {
+      const end = events.on(name, listener);
+      if (name === 'second-instance') for (const argv of earlyStarts.splice(0)) events.emit('second-instance', argv);
+      return end;
+    },
     quit,
     exit(code) {
       // The browser ends by itself when its pipe closes.
