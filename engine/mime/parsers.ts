@@ -2,7 +2,6 @@
  * Parses messages on a thread of its own, so that the engine goes on answering and writing, and survives a message
  * that its parser does not: that one is kept by its outline.
  */
-import { once } from 'node:events';
 import { isMainThread, parentPort, Worker } from 'node:worker_threads';
 import { outlineOf, parseMessage, type MessageSource, type ParsedMessage } from './parseMessage.ts';
 
@@ -16,53 +15,64 @@ const PATIENCE_MS = 20_000;
 const IDLE_MS = 30_000;
 const MEMORY = { maxOldGenerationSizeMb: 256, maxYoungGenerationSizeMb: 12 };
 
+interface Request {
+  messages: MessageSource[];
+  done(parsed: ParsedMessage[]): void;
+}
+
 /** `script` is the program itself: started as a thread it calls `serveParsing`. */
 export function createParsers(script: URL): Parsers {
   let worker: Worker | undefined;
-  let queue: Promise<unknown> = Promise.resolve();
-  let idle: NodeJS.Timeout | undefined;
+  /** With the thread, oldest first: the next lies ready there while it works on one and this thread writes. */
+  let atWork: Request[] = [];
+  let timer: NodeJS.Timeout | undefined;
 
-  async function ask(messages: MessageSource[]): Promise<ParsedMessage[]> {
-    const current = (worker ??= new Worker(script, { resourceLimits: MEMORY }));
-    const asked = new AbortController();
-    try {
-      const signal = AbortSignal.any([asked.signal, AbortSignal.timeout(PATIENCE_MS)]);
-      const answer = once(current, 'message', { signal });
-      const end = once(current, 'exit', { signal }).then(() => Promise.reject(new Error('the thread has ended')));
-      current.postMessage(messages);
-      const [parsed] = (await Promise.race([answer, end])) as [ParsedMessage[]];
-      return parsed;
-    } catch {
-      worker = undefined;
-      void current.terminate();
-      if (messages.length === 1) return [outlineOf(messages[0]!)];
-      const parsed: ParsedMessage[] = [];
-      for (const message of messages) parsed.push(...(await ask([message])));
-      return parsed;
-    } finally {
-      asked.abort();
-    }
+  function hand(request: Request) {
+    worker ??= startWorker();
+    atWork.push(request);
+    worker.postMessage(request.messages);
+    if (atWork.length === 1) watch();
   }
 
+  function startWorker(): Worker {
+    const started = new Worker(script, { resourceLimits: MEMORY });
+    started.on('message', (parsed: ParsedMessage[]) => {
+      if (started !== worker) return;
+      atWork.shift()?.done(parsed);
+      watch();
+    });
+    // Its end follows.
+    started.on('error', () => {});
+    started.on('exit', () => started === worker && replace());
+    return started;
+  }
+
+  function watch() {
+    clearTimeout(timer);
+    timer = atWork.length > 0 ? setTimeout(replace, PATIENCE_MS) : setTimeout(() => void stop(), IDLE_MS).unref();
+  }
+
+  /** The thread has died of its oldest request, or is stuck in it. */
+  function replace() {
+    const [fatal, ...others] = atWork;
+    atWork = [];
+    void stop();
+    if (fatal?.messages.length === 1) fatal.done([outlineOf(fatal.messages[0]!)]);
+    else if (fatal)
+      void Promise.all(fatal.messages.map((message) => parse([message]))).then((all) => fatal.done(all.flat()));
+    others.forEach(hand);
+  }
+
+  const parse = (messages: MessageSource[]) => new Promise<ParsedMessage[]>((done) => hand({ messages, done }));
+
   async function stop() {
-    clearTimeout(idle);
+    clearTimeout(timer);
     const current = worker;
     worker = undefined;
     await current?.terminate();
   }
 
-  return {
-    stop,
-    parse(messages) {
-      clearTimeout(idle);
-      const parsed = queue.then(() => ask(messages));
-      queue = parsed.then(() => {
-        clearTimeout(idle);
-        idle = setTimeout(() => void stop(), IDLE_MS).unref();
-      });
-      return parsed;
-    },
-  };
+  return { parse, stop };
 }
 
 export function serveParsing(): void {

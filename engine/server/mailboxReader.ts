@@ -44,6 +44,10 @@ export function createMailboxReader(
   /** The one at which the last connection ended. */
   let lastStuck: string | undefined;
 
+  /** Pieces on their way into the store, oldest first: the next request need not wait for them. */
+  const storing: Promise<void>[] = [];
+  const allStored = () => Promise.all(storing.splice(0));
+
   const refOf = (path: string): MailboxRef => ({ accountId, path });
   const attemptKey = (path: string, uid: number) => `${uid}:${path}`;
 
@@ -183,8 +187,12 @@ export function createMailboxReader(
     const startedAt = store.progress(ref);
     const missing = await locked(() => compare(client, path));
     onStored(openMailbox(client).exists - missing.length);
-    for (const uids of newestFirst(missing)) {
-      await locked(() => fetchWhole(client, path, uids, onStored));
+    try {
+      for (const uids of newestFirst(missing)) {
+        await locked(() => requestWhole(client, path, uids, onStored));
+      }
+    } finally {
+      await allStored();
     }
     const progress = store.progress(ref);
     // Renumbered meanwhile: the next pass begins anew.
@@ -199,12 +207,23 @@ export function createMailboxReader(
     await ingest(path, openMailbox(client).uidValidity, rows, 'header');
   }
 
-  /** Fetches whole messages. One at which the server stumbles every time does not keep the others from coming. */
-  async function fetchWhole(
+  async function fetchWhole(client: ImapFlow, path: string, uids: number[]): Promise<void> {
+    try {
+      await requestWhole(client, path, uids, () => {});
+    } finally {
+      await allStored();
+    }
+  }
+
+  /**
+   * Asks for whole messages; the last of them may still be on their way into the store afterwards. One at which the
+   * server stumbles every time does not keep the others from coming.
+   */
+  async function requestWhole(
     client: ImapFlow,
     path: string,
     uids: number[],
-    onStored: (count: number) => void = () => {},
+    onStored: (count: number) => void,
   ): Promise<void> {
     const attemptsAt = (uid: number) => attempts.get(attemptKey(path, uid)) ?? 0;
     const suspects = uids.filter((uid) => attemptsAt(uid) > 0);
@@ -249,7 +268,6 @@ export function createMailboxReader(
     onStored: (count: number) => void,
   ): Promise<void> {
     const { uidValidity } = openMailbox(client);
-    const storing: Promise<void>[] = [];
     let piece: FetchMessageObject[] = [];
     let pieceBytes = 0;
     const storePiece = async () => {
@@ -272,7 +290,6 @@ export function createMailboxReader(
       }
     } finally {
       if (piece.length > 0) await storePiece();
-      await Promise.all(storing);
     }
   }
 
