@@ -134,9 +134,11 @@ test('a mailbox is back after a restart and after its engine was killed', async 
 
 test('mail from a file comes in once however often the import is begun, and goes with its mailbox without a trace', async () => {
   const file = join(folder, 'old.mbox');
+  // Long letters, so that there is time to cancel.
+  const lines = Array.from({ length: 300 }, (_, line) => `Line ${line} of the old ledger, copied by hand.\n`).join('');
   const entries = Array.from(
     { length: IMPORTED },
-    (_, number) => `From bo Thu Jan  1 00:00:00 2026\n${letter(`old-${number}`)}\n`,
+    (_, number) => `From bo Thu Jan  1 00:00:00 2026\n${letter(`old-${number}`)}${lines}\n`,
   );
   writeFileSync(file, entries.join(''));
   await openWithMailbox();

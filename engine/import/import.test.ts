@@ -127,7 +127,8 @@ test('every kind of source brings its messages once, whatever is broken among th
 });
 
 test('an import that was cancelled half-way is finished later without doubles', async () => {
-  const all = Array.from({ length: 5000 }, (_, n) => mail(`number ${n}`, `Letter ${n}\n`));
+  const MANY = 5000;
+  const all = Array.from({ length: MANY }, (_, n) => mail(`number ${n}`, `Letter ${n}\n`));
   const source = write('large.mbox', mbox(...all));
   const running = importFrom(source);
   const progress = () => engine.events.findLast((event) => event.event === 'import_progress');
@@ -140,15 +141,15 @@ test('an import that was cancelled half-way is finished later without doubles', 
   assert.deepEqual(await running, { phase: 'cancelled', error: 'The import was cancelled.' });
   assert.ok(performance.now() - cancelledAt < 1000);
   const kept = progress()!.imported;
-  assert.ok(kept >= 1000 && kept < 5000);
+  assert.ok(kept >= 1000 && kept < MANY);
   assert.equal(((await engine.ask({ command: 'cancel_import', account_id: ID })) as Verdict).ok, false);
 
   await engine.stop();
   await start();
   assert.deepEqual(await importFrom(source), {
-    done: 5000,
-    total: 5000,
-    imported: 5000 - kept,
+    done: MANY,
+    total: MANY,
+    imported: MANY - kept,
     skipped: kept,
     failed: 0,
   });

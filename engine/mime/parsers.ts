@@ -38,7 +38,9 @@ export function createParsers(script: URL): Parsers {
     const started = new Worker(script, { resourceLimits: MEMORY });
     started.on('message', (parsed: ParsedMessage[]) => {
       if (started !== worker) return;
-      atWork.shift()?.done(parsed);
+      const request = atWork.shift();
+      // Answers that follow closely are delivered in one turn; between two of them the engine listens to others.
+      setImmediate(() => request?.done(parsed));
       watch();
     });
     // Its end follows.

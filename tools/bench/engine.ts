@@ -22,6 +22,8 @@ export async function benchEngine(): Promise<Figure[]> {
   const server = await startSampleMailbox(serverFolder!, MESSAGES);
   try {
     const others = await timed(() => downloadAndIndex(server, folder!));
+    // What they wrote must not keep the disk busy during the engine's turn.
+    spawnSync('sync');
     const engine = new EngineProcess(join(folder!, 'store.sqlite'), { isBuilt: true });
     const config = sampleAccount(server);
     let highestBytes = 0;
