@@ -234,7 +234,7 @@ export function installShell(seed: ShellSeed) {
     * { box-sizing: border-box; }
     .root { --surface: #fff; --text: #18181b; --quiet: #71717a; --line: #e4e4e7; --hover: #e9e9ec;
       --accent: #2563eb; --on-accent: #fff; --shadow: 0 12px 32px rgb(0 0 0 / .16), 0 2px 6px rgb(0 0 0 / .08);
-      font: 13px/1 system-ui, 'Segoe UI', 'Noto Sans', sans-serif; color: var(--text); user-select: none; cursor: default; }
+      font: 13px/1 var(--font-interface, system-ui), sans-serif; color: var(--text); user-select: none; cursor: default; }
     .root.dark { --surface: #1c1c1f; --text: #f4f4f5; --quiet: #a1a1aa; --line: #2e2e33; --hover: #27272a;
       --accent: #3b82f6; --shadow: 0 16px 40px rgb(0 0 0 / .5), 0 2px 8px rgb(0 0 0 / .4); }
     .bar { display: flex; align-items: center; height: 30px; padding: 0 6px; }
