@@ -9,6 +9,9 @@ export const fieldsOf = (raw: unknown): Record<string, unknown> => (isRecord(raw
 
 export const isNonEmptyText = (value: unknown): value is string => typeof value === 'string' && value !== '';
 
+/** A text with more in it than white space. */
+export const isFilledText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '';
+
 /** The text entries of a list, in order; what is no list has none. */
 export const textsOf = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];

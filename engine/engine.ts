@@ -1,24 +1,24 @@
 /** Puts the engine's parts together and answers its commands. */
-import { dirname, join } from 'node:path';
 import { awaitedRequestId, type ClientCommand, type CommandName } from '../src/engine/commands.ts';
 import type { EngineEvent } from '../src/engine/events.ts';
 import { createAccountFamily } from './commands/accounts.ts';
 import { createContactsFamily } from './commands/contacts.ts';
 import { createReadingFamily } from './commands/reading.ts';
 import { createSettingsFamily } from './commands/settings.ts';
+import { taskResult } from './commands/taskResult.ts';
 import { createOutboundFamily } from './commands/tasks.ts';
 import { answerUnsupported, createProviderRulesFamily } from './commands/unsupported.ts';
 import { createImportFamily } from './import/import.ts';
 import type { Parsers } from './mime/parsers.ts';
 import { within } from './server/imapClient.ts';
 import { createMailStore } from './store/mailStore.ts';
-import { openKeyed, type KeyedDatabase } from './store/open.ts';
+import type { KeyedDatabase } from './store/open.ts';
 import { isDamage } from './store/storeFile.ts';
 import type { CommandFamily, CommandHandlers, Delta, Engine } from './types.ts';
 
 export interface EnginePorts {
   database: KeyedDatabase;
-  keyHex: string;
+  queue: KeyedDatabase;
   parsers: Parsers;
   send(event: EngineEvent): void;
   log(line: string): void;
@@ -43,7 +43,7 @@ const UNHURRIED = new Set<CommandName>(['start_import']);
 const CONTACTS_PAUSE_MS = 2000;
 
 export function createEngine(ports: EnginePorts): RunningEngine {
-  const { database, keyHex, parsers, send, log, now, onDamage, stopCheckpoints } = ports;
+  const { database, queue, parsers, send, log, now, onDamage, stopCheckpoints } = ports;
   const learned = new Map<string, NodeJS.Timeout>();
   const store = createMailStore({
     db: database,
@@ -62,7 +62,7 @@ export function createEngine(ports: EnginePorts): RunningEngine {
   const parts: Omit<Engine, 'accounts'> = {
     store,
     database,
-    openBeside: (fileName) => openKeyed(join(dirname(database.name), fileName), keyHex),
+    queue,
     emit: send,
     publish({ accountId, added, updated, removed }: Delta) {
       if (added.length + updated.length + removed.length === 0) return;
@@ -100,7 +100,7 @@ export function createEngine(ports: EnginePorts): RunningEngine {
         const requestId = awaitedRequestId(command);
         if (requestId === undefined) return;
         const reason = error instanceof Error && error.message ? error.message : 'the engine could not do this';
-        send({ event: 'task_result', request_id: requestId, ok: false, error: reason });
+        send(taskResult(requestId, reason));
       }
     },
 
@@ -109,6 +109,7 @@ export function createEngine(ports: EnginePorts): RunningEngine {
       // In reverse order: what sends and queues ends before the connections that it uses.
       for (const family of families.toReversed()) await family.stop?.();
       await Promise.all([parsers.stop(), stopCheckpoints()]);
+      queue.close();
       store.close();
     },
   };

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, test } from 'vitest';
@@ -52,3 +52,27 @@ test(
     assert.equal((await rebuilding.ended).code, 0);
   },
 );
+
+test('damage in the file of drafts and sends ends one run of the engine, and what can be read is kept', async () => {
+  const storePath = join(folder, 'other.db');
+  const queuePath = join(folder, 'tavren-mail-opqueue.sqlite');
+  const first = new EngineProcess(storePath);
+  const task = { op: 'save_draft', draft_id: 'letter', rfc822: 'Subject: kept' } as const;
+  await first.ask({ command: 'execute_task', account_id: 'acc:me', task });
+  await first.stop();
+  const queue = openKeyed(queuePath, KEY);
+  const page = queue.prepare(`SELECT rootpage FROM sqlite_schema WHERE name = 'submission'`).pluck().get() as number;
+  queue.close();
+  const bytes = readFileSync(queuePath);
+  writeFileSync(queuePath, bytes.fill(7, (page - 1) * 4096 + 100, page * 4096));
+
+  assert.equal((await new EngineProcess(storePath).ended).code, 1);
+  const next = new EngineProcess(storePath);
+  await next.ask({ command: 'list_accounts' });
+  await next.stop();
+  const notices = next.events.map((event) => event.event === 'error' && event.message);
+  assert.match(String(notices[0]), /^Changes and drafts .* could not all be read/);
+  const rescued = openKeyed(queuePath, KEY);
+  assert.equal(String(rescued.prepare('SELECT rfc822 FROM draft').pluck().get()), 'Subject: kept');
+  rescued.close();
+});

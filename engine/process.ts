@@ -2,6 +2,7 @@
  * The mail engine's life as a process. Frames come on the standard input, the store key first;
  * events leave on the standard output; why it cannot go on stands on the error output and in the exit code.
  */
+import { dirname, join } from 'node:path';
 import { parseArgs } from 'node:util';
 import type { ClientCommand } from '../src/engine/commands.ts';
 import {
@@ -15,11 +16,15 @@ import { encodeJsonFrame, FrameDecoder } from '../src/engine/frames.ts';
 import { engineNotice, MAIL_STORE_REBUILDING_NEEDLE } from '../src/engine/notices.ts';
 import { createEngine, type RunningEngine } from './engine.ts';
 import { createParsers } from './mime/parsers.ts';
+import { openQueueDatabase } from './outbound/queueDatabase.ts';
 import { startCheckpoints } from './store/checkpoints.ts';
 import { isDamage, openStore, StoreRefused, suspectDamage, type OpenedStore } from './store/storeFile.ts';
 
 /** Shorter than the main process waits before it ends the engine by force. */
 const FAREWELL_MS = 1500;
+
+const QUEUE_FILE = 'tavren-mail-opqueue.sqlite';
+const queuePath = (storePath: string) => join(dirname(storePath), QUEUE_FILE);
 
 /** `script` is the program itself, for the threads that it starts. */
 export function runEngine(script: URL): void {
@@ -55,6 +60,7 @@ export function runEngine(script: URL): void {
   process.on('uncaughtException', (error: Error & { code?: unknown }) => {
     // It also meets what runs by itself, such as the copying of the log. It passes, and nothing is half-written.
     if (error.code === 'SQLITE_FULL') console.error('the disk is full');
+    else if (isDamage(error)) leaveDamaged(path);
     else leave(1, describe('uncaught error', error));
   });
 }
@@ -79,26 +85,34 @@ function start(path: string, keyHex: string, script: URL): RunningEngine {
     const text = `The mail stored on this computer could not be read and was moved aside. ${MAIL_STORE_REBUILDING_NEEDLE}…`;
     send(engineNotice(text));
   }
-  const onDamage = () => {
-    suspectDamage(path);
-    leave(1, 'the store is damaged; the next start examines it');
-  };
   try {
+    const queue = openQueueDatabase(queuePath(path), keyHex);
+    if (queue.isReplacement) {
+      const text = 'Changes and drafts that waited for a connection could not all be read. Their file was moved aside.';
+      send(engineNotice(text));
+    }
     return createEngine({
       database: db,
-      keyHex,
+      queue: queue.db,
       parsers: createParsers(script),
       stopCheckpoints: startCheckpoints(db, keyHex, script),
       send,
       log: (line) => console.error(line),
       now: Date.now,
-      onDamage,
+      onDamage: () => leaveDamaged(path),
     });
   } catch (error) {
-    if (isDamage(error)) onDamage();
+    if (isDamage(error)) leaveDamaged(path);
     const isFromDatabase = String((error as { code?: unknown }).code).startsWith('SQLITE_');
     return leave(1, describe(isFromDatabase ? STORE_UNAVAILABLE_STDERR_NEEDLE : 'failed start', error));
   }
+}
+
+/** Nobody can tell from the error which of the two files it was. */
+function leaveDamaged(path: string): never {
+  suspectDamage(path);
+  suspectDamage(queuePath(path));
+  return leave(1, 'the mail on this computer is damaged; the next start examines it');
 }
 
 function open(path: string, keyHex: string): OpenedStore {

@@ -1,13 +1,14 @@
 /**
- * What the engine's four parts know of each other. `store/` alone writes conversations, `server/` alone speaks with
- * mail servers, `outbound/` carries out what the user changes and sends, `commands/` answers the main process.
+ * What the engine's parts know of each other. `store/` alone writes conversations, `server/` connects to mail servers,
+ * `outbound/` carries out what the user changes and sends, `import/` takes in old mail, `commands/` answers the main
+ * process.
  */
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import type { ImapFlow } from 'imapflow';
 import type { AccountConfig } from '../src/engine/accounts.ts';
-import type { ClientCommand, Command, CommandName } from '../src/engine/commands.ts';
+import type { Command, CommandName } from '../src/engine/commands.ts';
 import type { EngineEvent } from '../src/engine/events.ts';
-import type { MessageModel, ThreadHeader } from '../src/engine/mail.ts';
+import type { MessageModel, ThreadHeader, WellKnownRole } from '../src/engine/mail.ts';
 
 // ------------------------------------------------------------------------------------------- store
 
@@ -108,7 +109,7 @@ export interface MailStore {
   localFolders(accountId: string, keyPrefix: string): { messageId: string; key: string }[];
 
   accountOf(messageId: string): string | undefined;
-  /** Where it lies on the server. */
+  /** Where it lies on the server. A uid below zero stands for one that the server has not told us yet. */
   copies(messageId: string): ServerCopy[];
   message(messageId: string): MessageModel | undefined;
   thread(threadId: string): MessageModel[];
@@ -138,6 +139,9 @@ export class ServerFailure extends Error {
   }
 }
 
+/** What a mailbox may stand for. No server has one for "all". */
+export type MailboxRole = Exclude<WellKnownRole, 'all'>;
+
 /** One running account. */
 export interface AccountSession {
   readonly config: AccountConfig;
@@ -151,7 +155,7 @@ export interface AccountSession {
    */
   withImap<T>(work: (client: ImapFlow) => Promise<T>, path?: string): Promise<T>;
   /** The mailbox that has this role, created where the server lacks it. */
-  pathOfRole(role: 'inbox' | 'sent' | 'drafts' | 'spam' | 'trash' | 'archive'): Promise<string>;
+  pathOfRole(role: MailboxRole): Promise<string>;
   /** Looks at a mailbox, or at all, now. */
   synchronise(path?: string): Promise<void>;
   stop(): Promise<void>;
@@ -172,8 +176,8 @@ export interface Engine {
   store: MailStore;
   /** The store's own connection, for the tables beside mail: `send_submission`, settings, contacts. */
   database: Database;
-  /** Opens another encrypted database in the store's folder, with the same key. */
-  openBeside(fileName: string): Database;
+  /** The database beside the store, for what must outlive it. */
+  queue: Database;
   accounts: Accounts;
   /** Writes one event to the main process. */
   emit(event: EngineEvent): void;
@@ -196,5 +200,3 @@ export interface CommandFamily {
   handlers: CommandHandlers;
   stop?(): Promise<void> | void;
 }
-
-export type { ClientCommand };

@@ -1,19 +1,16 @@
 /** A mailbox from the first key press to the last trace: added, cut off, brought back, filled from a file and removed. */
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
 import { X509Certificate } from 'node:crypto';
 import { copyFileSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, beforeEach, test } from 'vitest';
-import { openKeyed } from '../engine/store/open.ts';
-import { StoreKeyCustodian } from '../src/main/engine/storeKey.ts';
-import { openKeychain } from '../src/runtime/chromium/keychain.ts';
 import { Application } from '../tools/application.ts';
 import { buildApplication } from '../tools/build.ts';
 import { fillInMailbox } from '../tools/mailboxForm.ts';
 import { type MailServer, makeCertificate, startMailServer } from '../tools/mailServer.ts';
+import { enginePid } from '../tools/processes.ts';
+import { openWithKey, profileKey } from '../tools/profileStore.ts';
 import { accountOn } from '../tools/sampleMailbox.ts';
 
 const ADDRESS = 'ada@harbour.example';
@@ -35,7 +32,7 @@ const deliver = (id: string) => server.deliver(ADDRESS, letter(id));
 
 async function open(): Promise<void> {
   application = await Application.open({ userData });
-  await application.until('globalThis.tavren && document.body?.innerText');
+  await application.ready();
 }
 
 /** Without the form, for what comes after it. */
@@ -125,9 +122,7 @@ test('a mailbox is back after a restart and after its engine was killed', async 
   await open();
   await untilStored(DELIVERED + 1);
 
-  const running = execFileSync('ps', ['-eo', 'pid,args'], { encoding: 'utf8' }).split('\n');
-  const engine = running.find((line) => line.includes('engine.mjs') && line.includes(userData));
-  process.kill(Number.parseInt(engine!, 10), 'SIGKILL');
+  process.kill(enginePid(userData)!, 'SIGKILL');
   await deliver('after-the-crash');
   await untilStored(DELIVERED + 2);
 });
@@ -148,7 +143,7 @@ test('mail from a file comes in once however often the import is begun, and goes
   await chooseInMenu('Import mail…');
   await application.until(`document.activeElement.innerText === 'Choose mail…'`);
   await application.press('Enter');
-  await untilDialogIsShown();
+  await application.untilAsked(/./);
   await application.act({ do: 'chooseInDialog', paths: [file] });
   await application.untilShown('old.mbox');
   await application.goTo('Import into Imported folder');
@@ -196,29 +191,14 @@ async function chooseInMenu(item: string): Promise<void> {
   await application.press('Enter');
 }
 
-async function untilDialogIsShown(): Promise<void> {
-  for (const deadline = Date.now() + 10_000; !(await application.act({ do: 'dialogText' })); await sleep(50)) {
-    assert.ok(Date.now() < deadline, `no dialog was shown\n${application.output}`);
-  }
-}
-
 /** Looks through every file of the profile, and through every page of its databases, for what is the user's own. */
 async function findTraces(): Promise<string[]> {
-  const keychain = await openKeychain({
-    platform: process.platform,
-    env: {},
-    service: '',
-    keyFile: join(userData, 'key'),
-  });
-  const storeKey = new StoreKeyCustodian({ dir: userData, cipher: keychain, protectedFiles: [] });
-  assert.deepEqual(storeKey.load(), { ok: true });
-  const { store_key: keyHex } = JSON.parse(String(storeKey.bootstrapFrame().subarray(4))) as { store_key: string };
-
+  const key = await profileKey(userData);
   const contentOf = (path: string): Buffer => {
     if (!path.endsWith('.sqlite')) return readFileSync(path);
     const copy = join(folder, 'plain.sqlite');
     copyFileSync(path, copy);
-    const db = openKeyed(copy, keyHex);
+    const db = openWithKey(copy, key);
     db.pragma('journal_mode=DELETE');
     db.pragma(`rekey=''`);
     db.close();

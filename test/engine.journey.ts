@@ -9,7 +9,7 @@ import type { ImapFlow } from 'imapflow';
 import { afterAll, afterEach, beforeAll, beforeEach, test } from 'vitest';
 import { connectImap, inMailbox } from '../engine/server/imapClient.ts';
 import { disagreements } from '../engine/store/disagreements.ts';
-import { openKeyed, type KeyedDatabase } from '../engine/store/open.ts';
+import type { KeyedDatabase } from '../engine/store/open.ts';
 import type { EngineEvent, EventOf } from '../src/engine/events.ts';
 import { storeKeyUnavailableMessage, storeTooNewMessage } from '../src/engine/notices.ts';
 import { archive, executeTaskCommand, move, setStarred, setUnread, type MailTaskWire } from '../src/engine/tasks.ts';
@@ -19,8 +19,10 @@ import { createMailEngine, type MailEngine } from '../src/main/mailEngine.ts';
 import { createKeychain } from '../src/runtime/chromium/keychain.ts';
 import { buildApplication } from '../tools/build.ts';
 import type { MailServer } from '../tools/mailServer.ts';
+import { openWithKey } from '../tools/profileStore.ts';
 import { sampleAccount, startSampleMailbox } from '../tools/sampleMailbox.ts';
 import { root } from '../tools/steps.ts';
+import { until as waitUntil } from '../tools/until.ts';
 
 const MESSAGES = 3000;
 const COMPUTERS = 5;
@@ -91,8 +93,7 @@ function openComputer() {
       await until('the account runs', async () => ((await ask(look)) as EventOf<'task_result'>).ok);
     },
     read<T>(work: (db: KeyedDatabase) => T): T {
-      const { store_key: keyHex } = JSON.parse(String(storeKey.bootstrapFrame().subarray(4))) as { store_key: string };
-      const db = openKeyed(storePath, keyHex);
+      const db = openWithKey(storePath, storeKey);
       try {
         return work(db);
       } finally {
@@ -102,11 +103,7 @@ function openComputer() {
   };
 }
 
-async function until(what: string, isSo: () => unknown, withinMs = 30_000): Promise<void> {
-  for (const deadline = Date.now() + withinMs; !(await isSo()); await sleep(20)) {
-    assert.ok(Date.now() < deadline, `waited in vain until ${what}`);
-  }
-}
+const until = (what: string, isSo: () => unknown) => waitUntil(what, isSo, 30_000);
 
 interface ServerMessage {
   /** Mailbox and number: "Sent 12". */

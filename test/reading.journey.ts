@@ -1,23 +1,20 @@
 /** Reading mail: a real server's mail in the real window, kept current, and readable whatever happens to the engine. */
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-// oxlint-disable-next-line import/default -- its types hide the default export
-import Database from 'better-sqlite3-multiple-ciphers';
 import { build } from 'esbuild';
 import { ImapFlow } from 'imapflow';
 import { afterAll, beforeAll, test } from 'vitest';
 import type { InitialThreadPage, LiveHybridSearchResult } from '../src/data/readerPort.ts';
 import type { FolderCounts } from '../src/data/threadLists.ts';
 import type { MessageModel, ThreadHeader } from '../src/engine/mail.ts';
-import { StoreKeyCustodian } from '../src/main/engine/storeKey.ts';
-import { openKeychain } from '../src/runtime/chromium/keychain.ts';
 import { Application } from '../tools/application.ts';
 import { buildApplication } from '../tools/build.ts';
 import type { MailServer } from '../tools/mailServer.ts';
+import { enginePid } from '../tools/processes.ts';
+import { openWithKey, profileKey } from '../tools/profileStore.ts';
 import { SAMPLE_OWNER } from '../tools/sampleMail.ts';
 import { sampleAccount, startSampleMailbox } from '../tools/sampleMailbox.ts';
 
@@ -124,11 +121,6 @@ async function openList(): Promise<void> {
 
 const listed = (subject: string) => `list().find((header) => header.subject === ${quoted(subject)})`;
 
-function enginePid(): number | undefined {
-  const lines = execFileSync('ps', ['-eo', 'pid,args'], { encoding: 'utf8' }).split('\n');
-  return lines.filter((line) => line.includes(`--db ${userData}`)).map((line) => Number.parseInt(line, 10))[0];
-}
-
 beforeAll(async () => {
   [serverFolder, userData] = ['server', 'profile'].map((name) =>
     mkdtempSync(join(tmpdir(), `tavren-reading-${name}-`)),
@@ -138,7 +130,7 @@ beforeAll(async () => {
   const account = sampleAccount(server);
   accountId = account.account_id;
   application = await Application.open({ userData });
-  await application.until('globalThis.tavren && document.body?.innerText');
+  await application.ready();
   const idle = `new Promise((done) => tavren.live.onEngineEvent((event) => {
     if (event.event === 'sync_status' && event.state.state === 'idle') done(true);
   }))`;
@@ -224,7 +216,7 @@ test('an open list shows new mail within two seconds, and what was read on anoth
 });
 
 test('with the engine killed everything local still answers, and the list goes on when it is back', async () => {
-  const killed = enginePid();
+  const killed = enginePid(userData);
   assert.ok(killed);
   process.kill(killed, 'SIGKILL');
   await sleep(100);
@@ -244,15 +236,13 @@ test('with the engine killed everything local still answers, and the list goes o
 
   await deliver({ id: 'back', from: 'olu@northpier.example', subject: 'Back again', text: 'Still here.' });
   await application.until(listed('Back again'), { withinMs: 20_000 });
-  assert.notEqual(enginePid(), killed);
+  assert.notEqual(enginePid(userData), killed);
 });
 
 test('a store of another version, and one with a damaged row, say so while the application stays up', async () => {
   await application.quit();
   const storePath = join(userData, 'tavren-mail-store.sqlite');
-  const cipher = await openKeychain({ platform: 'linux', env: {}, service: '', keyFile: join(userData, 'key') });
-  const key = new StoreKeyCustodian({ dir: userData, cipher, protectedFiles: [storePath] });
-  assert.deepEqual(key.load(), { ok: true });
+  const key = await profileKey(userData);
   const damages: [sql: string, undo: string, reason: RegExp][] = [
     [
       `UPDATE thread SET importance = 'urgent' WHERE subject = 'Price list'`,
@@ -263,14 +253,13 @@ test('a store of another version, and one with a damaged row, say so while the a
   ];
   for (const [sql, undo, reason] of damages) {
     const change = (text: string) => {
-      const db = new Database(storePath);
-      key.applyTo(db);
+      const db = openWithKey(storePath, key);
       db.exec(text);
       db.close();
     };
     change(sql);
     application = await Application.open({ userData });
-    await application.until('globalThis.tavren && document.body?.innerText');
+    await application.ready();
     const request = { accountId, folder: 'inbox', limit: 50, offset: 0 };
     await assert.rejects(live(`listThreads(${quoted(request)})`), reason);
     assert.equal(await application.evaluate('1 + 1'), 2);

@@ -1,15 +1,15 @@
 /** The window from the first start to the last: what a user does with it, what it survives and what it refuses. */
 import assert from 'node:assert/strict';
-import { execFileSync, spawnSync } from 'node:child_process';
+import { spawnSync } from 'node:child_process';
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeAll, beforeEach, test } from 'vitest';
 import { Application } from '../tools/application.ts';
 import { buildApplication } from '../tools/build.ts';
+import { processesOf } from '../tools/processes.ts';
 
 const EMPTY_DRAFT = { to: [], cc: [], bcc: [], subject: '', body: '' };
 const MENU_BAR_HEIGHT = "getComputedStyle(document.documentElement).getPropertyValue('--runtime-menu-height')";
@@ -26,21 +26,6 @@ async function open(argv: string[] = []): Promise<Application> {
   return application;
 }
 
-/** Waits for a dialog that says this. */
-async function untilAsked(application: Application, words: RegExp): Promise<string> {
-  for (const deadline = Date.now() + 10_000; ; await sleep(50)) {
-    const text = String(await application.act({ do: 'dialogText' }).catch(() => ''));
-    if (words.test(text)) return text;
-    assert.ok(Date.now() < deadline, `no dialog says ${words}; the last one says: ${text}\n${application.output}`);
-  }
-}
-
-/** Every running program that was started for this test's profile. */
-const leftBehind = () =>
-  execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })
-    .split('\n')
-    .filter((line) => line.includes(userData));
-
 beforeAll(() => buildApplication({ isPackaged: false }));
 beforeEach(() => void (userData = mkdtempSync(join(tmpdir(), 'tavren-window-'))));
 afterEach(async () => {
@@ -56,11 +41,11 @@ test('the menu bar works by keyboard, and the copied diagnostics hold the logs',
   assert.deepEqual(await application.until('drafts[0]'), EMPTY_DRAFT);
 
   await application.press('Alt+H', 'A', 'Enter');
-  assert.match(await untilAsked(application, /Tavren Mail \d/), /Updates:/);
+  assert.match(await application.untilAsked(/Tavren Mail \d/), /Updates:/);
   await application.act({ do: 'answerDialog', button: 'OK' });
 
   await application.press('Alt+H', 'C', 'C', 'Enter');
-  await untilAsked(application, /does not include crash dumps/);
+  await application.untilAsked(/does not include crash dumps/);
   await application.act({ do: 'answerDialog', button: 'Copy diagnostics' });
   await application.evaluate(`document.body.append(document.createElement('textarea'))`);
   const paste = async () => {
@@ -81,7 +66,7 @@ test('theme and place outlive a restart, a second start hands its link over, and
   const first = await open();
   await first.evaluate(`tavren.setThemePreference('light')`);
   await first.quit();
-  assert.deepEqual(leftBehind(), []);
+  assert.deepEqual(processesOf(userData), []);
 
   const next = await open();
   const look = '[document.documentElement.dataset.theme, outerWidth, outerHeight].join()';
@@ -103,7 +88,7 @@ test('starts with damaged settings and keeps their file', async () => {
 test('a page whose process ends comes back with a reload, its menu bar too', async () => {
   const application = await open();
   await application.act({ do: 'crashPage' });
-  await untilAsked(application, /The window stopped\. Reload Tavren Mail\?/);
+  await application.untilAsked(/The window stopped\. Reload Tavren Mail\?/);
   await application.act({ do: 'answerDialog', button: 'Reload' });
   await application.untilShown('Tavren Mail');
   assert.equal(await application.evaluate(MENU_BAR_HEIGHT), '30px');

@@ -144,6 +144,21 @@ export class Application {
     }
   }
 
+  /** Waits until the page shows something and its bridge is there. */
+  async ready(): Promise<void> {
+    await this.until('globalThis.tavren && document.body?.innerText');
+  }
+
+  /** Waits for a dialog that says this, and gives all that it says. */
+  async untilAsked(words: RegExp): Promise<string> {
+    for (const deadline = Date.now() + 10_000; ; await sleep(50)) {
+      const answer = await this.act({ do: 'dialogText' }).catch(() => null);
+      const text = typeof answer === 'string' ? answer : '';
+      if (words.test(text)) return text;
+      if (Date.now() > deadline) throw new Error(`no dialog says ${words}; the last says: ${text}\n${this.output}`);
+    }
+  }
+
   untilShown(words: string, options?: { withinMs?: number }): Promise<boolean> {
     return this.until<boolean>(`document.body?.innerText.includes(${JSON.stringify(words)})`, options);
   }

@@ -1,7 +1,6 @@
 /** The engine's server and store in the process of a test, over a database that may outlive them. */
 import { join } from 'node:path';
 import { mkdtempSync } from 'node:fs';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { createAccountFamily } from '../engine/commands/accounts.ts';
 import { parseMessage } from '../engine/mime/parseMessage.ts';
 import { createMailStore } from '../engine/store/mailStore.ts';
@@ -10,6 +9,8 @@ import { SCHEMA } from '../engine/store/schema.ts';
 import type { Engine } from '../engine/types.ts';
 import type { AccountConfig } from '../src/engine/accounts.ts';
 import type { EngineEvent } from '../src/engine/events.ts';
+
+export { until } from './until.ts';
 
 export type EngineParts = ReturnType<typeof startEngineParts>;
 
@@ -72,12 +73,4 @@ export function openNewStore(folder: string): KeyedDatabase {
   const db = openKeyed(join(mkdtempSync(join(folder, 'store-')), 'mail.db'), 'ab'.repeat(32));
   db.exec(SCHEMA);
   return db;
-}
-
-export async function until(what: string, isSo: () => boolean, limitMs = 10_000): Promise<void> {
-  const deadline = Date.now() + limitMs;
-  while (!isSo()) {
-    if (Date.now() > deadline) throw new Error(`waited in vain until ${what}`);
-    await sleep(10);
-  }
 }

@@ -3,6 +3,7 @@
  * holds an account with Gmail's labels and a smaller one without.
  */
 import type { AttachmentRef, EmailAddress } from '../src/engine/mail.ts';
+import { createRandom } from './random.ts';
 import { createEncryptedStoreWriter, type StoredMessage } from './storeWriter.ts';
 
 export interface GeneratedStore {
@@ -126,14 +127,3 @@ const attachment = (messageId: string): AttachmentRef => ({
 });
 
 const capital = (word: string) => word[0]!.toUpperCase() + word.slice(1);
-
-/** The same numbers between 0 and 1 for the same seed. */
-function createRandom(seed: number): () => number {
-  let state = seed;
-  return () => {
-    state = (state + 0x6d2b79f5) | 0;
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
-  };
-}

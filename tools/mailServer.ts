@@ -3,7 +3,8 @@
  * in one folder, and behind its submission port a catcher that keeps what would have gone out into the world.
  */
 import { spawn, spawnSync } from 'node:child_process';
-import { appendFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { randomInt } from 'node:crypto';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { connect, createServer, type AddressInfo } from 'node:net';
 import { delimiter, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -48,7 +49,7 @@ const SPECIAL_FOLDERS = ['Drafts', 'Sent', 'Archive', 'Trash', 'Junk'];
 export async function startMailServer({ folder, users, acceptOutgoing }: MailServerOptions): Promise<MailServer> {
   mkdirSync(join(folder, 'run'), { recursive: true });
   mkdirSync(join(folder, 'mail'), { recursive: true });
-  const [imapPort, imapsPort, lmtpPort, smtpPort] = await freePorts(4);
+  const [imapPort, imapsPort, lmtpPort, smtpPort] = await freePorts();
   const sent: SentMail[] = [];
   const catcher = await startCatcher(sent, acceptOutgoing);
   if (!existsSync(join(folder, 'cert.pem'))) makeCertificate(folder);
@@ -108,19 +109,25 @@ function output(command: string, ...args: string[]): string {
   return spawnSync(command, args, { encoding: 'utf8' }).stdout.trim();
 }
 
-/** Asks the system for ports that are free, all held at once so that no two are the same. */
-async function freePorts(count: 4): Promise<[number, number, number, number]>;
-async function freePorts(count: number): Promise<number[]> {
-  const held = await Promise.all(
-    Array.from({ length: count }, async () => {
-      const server = createServer();
-      await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
-      return server;
-    }),
-  );
-  const ports = held.map((server) => (server.address() as AddressInfo).port);
-  await Promise.all(held.map((server) => new Promise((done) => server.close(done))));
-  return ports;
+/**
+ * Four ports in a row that nobody listens on. They lie below those that systems hand out by themselves, or another
+ * program's connection could take one before the server does.
+ */
+async function freePorts(): Promise<[number, number, number, number]> {
+  for (;;) {
+    const first = randomInt(12_000, 32_000);
+    const ports: [number, number, number, number] = [first, first + 1, first + 2, first + 3];
+    const areFree = await Promise.all(ports.map(isFree));
+    if (areFree.every(Boolean)) return ports;
+  }
+}
+
+function isFree(port: number): Promise<boolean> {
+  return new Promise((done) => {
+    const server = createServer();
+    server.once('error', () => done(false));
+    server.listen(port, '127.0.0.1', () => server.close(() => done(true)));
+  });
 }
 
 async function waitForPort(port: number, log: string): Promise<void> {
@@ -271,9 +278,4 @@ ${listener('submission', options.smtpPort)}}
 service lmtp {
 ${listener('lmtp', options.lmtpPort)}}
 `;
-}
-
-/** Appends a login to a running server. */
-export function addMailUser(server: MailServer, name: string, password: string): void {
-  appendFileSync(join(server.folder, 'users'), `${name}:{PLAIN}${password}::::::\n`);
 }

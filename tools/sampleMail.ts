@@ -6,6 +6,7 @@ import { spawnSync } from 'node:child_process';
 import { mkdirSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { MailServer } from './mailServer.ts';
+import { createRandom } from './random.ts';
 
 export interface SampleMessage {
   folder: string;
@@ -367,16 +368,6 @@ export function fillMaildir(server: MailServer, user: string, messages: Iterable
 function person(name: string, domain: string): Person {
   const plain = name.normalize('NFD').replace(/[^A-Za-z -]/g, '');
   return { name, email: `${plain.toLowerCase().replace(/ /g, '.')}@${domain}` };
-}
-
-function createRandom(seed: number): () => number {
-  let state = seed >>> 0;
-  return () => {
-    state = (state + 0x6d2b79f5) >>> 0;
-    let mixed = Math.imul(state ^ (state >>> 15), state | 1);
-    mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), mixed | 61);
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
-  };
 }
 
 const rfcDate = (ms: number) => new Date(ms).toUTCString().replace('GMT', '+0000');

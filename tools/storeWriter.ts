@@ -5,6 +5,7 @@ import { countedKeys } from '../engine/store/conversations.ts';
 import { openKeyed } from '../engine/store/open.ts';
 import { SCHEMA, SCHEMA_VERSION } from '../engine/store/schema.ts';
 import { roleOfFolderKey, type AttachmentRef, type EmailAddress } from '../src/engine/mail.ts';
+import { dbFileState, type StoreKeyring } from '../src/main/engine/storeKey.ts';
 
 export interface StoredMessage {
   messageId: string;
@@ -27,8 +28,6 @@ export interface StoredThread {
   /** Oldest first. */
   messages: StoredMessage[];
 }
-
-export type StoreWriter = ReturnType<typeof createStoreWriter>;
 
 /** Without a key the store is plain SQLite. `finish` writes the counts and makes the store readable for others. */
 export function createStoreWriter(db: Database) {
@@ -149,6 +148,14 @@ export function createEncryptedStoreWriter(path: string, keyHex: string) {
     },
   };
 }
+
+/** Reads what `createEncryptedStoreWriter` has written. */
+export const keyringFor = (keyHex: string): StoreKeyring => ({
+  fileState: (path) => dbFileState(path),
+  applyTo(connection) {
+    for (const pragma of [`cipher='sqlcipher'`, 'legacy=4', `key="x'${keyHex}'"`]) connection.pragma(pragma);
+  },
+});
 
 function words(people: EmailAddress[]): string {
   return [...new Set(people.map(({ display_name, email }) => `${display_name ?? ''} ${email}`))].join('\n');

@@ -6,6 +6,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
+import { hasDisplay } from '../src/runtime/chromium/browser.ts';
 import { Application } from './application.ts';
 import { buildApplication } from './build.ts';
 import { sampleAccount, startSampleMailbox } from './sampleMailbox.ts';
@@ -13,8 +14,7 @@ import { sampleAccount, startSampleMailbox } from './sampleMailbox.ts';
 const MESSAGES = 3000;
 
 const { values } = parseArgs({ options: { picture: { type: 'string' }, theme: { type: 'string' } } });
-const hasDisplay = process.platform !== 'linux' || Boolean(process.env['DISPLAY'] ?? process.env['WAYLAND_DISPLAY']);
-const picture = values.picture ?? (hasDisplay ? undefined : 'tavren-mail.png');
+const picture = values.picture ?? (hasDisplay(process.platform, process.env) ? undefined : 'tavren-mail.png');
 
 // Two folders, because as root the mail server runs as a user of its own.
 const [serverFolder, userData] = ['server', 'profile'].map((name) =>
@@ -38,7 +38,7 @@ for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => vo
 application.process.on('exit', () => void end(0));
 
 try {
-  await application.until('globalThis.tavren && document.body?.innerText');
+  await application.ready();
   if (values.theme) await application.evaluate(`tavren.setThemePreference(${JSON.stringify(values.theme)})`);
   const added = await application.evaluate<{ ok: boolean; error?: string }>(
     `tavren.accounts.add(${JSON.stringify(sampleAccount(server))})`,

@@ -7,8 +7,9 @@ import { probeImap, within } from '../server/imapClient.ts';
 import { createSession, type RunningSession } from '../server/session.ts';
 import { probeSmtp } from '../server/smtp.ts';
 import type { Accounts, AccountSession, CommandFamily, Engine } from '../types.ts';
+import { taskResult } from './taskResult.ts';
 
-/** Every request is answered within 30 seconds. */
+/** Every request is answered within 30 seconds. What takes longer goes on. */
 const ANSWER_MS = 25_000;
 
 export function createAccountFamily(engine: Engine): { accounts: Accounts; family: CommandFamily } {
@@ -17,13 +18,6 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
   const startListeners = new Set<(session: AccountSession) => void>();
   const moveListeners = new Set<(from: string, to: string | undefined) => void>();
   let isActive = true;
-
-  const verdict = (requestId: number | undefined, error: string | null = null): EventOf<'task_result'> => ({
-    event: 'task_result',
-    request_id: requestId ?? 0,
-    ok: error === null,
-    error,
-  });
 
   let latestChange: Promise<unknown> = Promise.resolve();
   /** Accounts change one after another: two changes to one at once would leave a session that nobody can stop. */
@@ -49,7 +43,7 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
     handlers: {
       async add_account({ request_id, config }) {
         const fault = configFault(config);
-        if (fault) return verdict(request_id, fault);
+        if (fault) return taskResult(request_id, fault);
         return inTurn(async () => {
           const isKnown = sessions.has(config.account_id);
           await stop(config.account_id);
@@ -59,7 +53,7 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
             account_id: config.account_id,
             state: { state: isKnown ? 'updated' : 'added', summary: summaryOf(config) },
           });
-          return verdict(request_id);
+          return taskResult(request_id);
         });
       },
 
@@ -80,26 +74,36 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
         };
       },
 
-      remove_account: ({ request_id, account_id }) =>
-        inTurn(async () => {
+      remove_account({ request_id, account_id }) {
+        const removal = inTurn(async () => {
           await stop(account_id);
           publish(await store.removeAccount(account_id));
           for (const listener of moveListeners) listener(account_id, undefined);
           emit({ event: 'account_state', account_id, state: { state: 'removed' } });
-          return verdict(request_id);
-        }),
+          return taskResult(request_id);
+        });
+        const late = new Promise<EventOf<'task_result'>>((resolve) => {
+          const answer = taskResult(request_id, 'There is so much mail that deleting it takes a while.');
+          setTimeout(resolve, ANSWER_MS, answer).unref();
+        });
+        return Promise.race([removal, late]);
+      },
 
       rekey_account: ({ request_id, from_account_id, to_account_id }) =>
         inTurn(async () => {
-          const target = sessions.get(to_account_id)?.config;
+          if (from_account_id === to_account_id) return taskResult(request_id);
+          const [source, target] = [from_account_id, to_account_id].map((id) => sessions.get(id)?.config);
           await Promise.all([stop(from_account_id), stop(to_account_id)]);
           try {
             store.rekeyAccount(from_account_id, to_account_id);
             for (const listener of moveListeners) listener(from_account_id, to_account_id);
+          } catch (error) {
+            if (source) start(source);
+            throw error;
           } finally {
             if (target) start(target);
           }
-          return verdict(request_id);
+          return taskResult(request_id);
         }),
 
       list_accounts: ({ request_id }) => ({
@@ -110,27 +114,27 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
 
       async wake_account({ request_id, account_id }) {
         const session = sessions.get(account_id);
-        if (!session) return verdict(request_id, `wake_account: unknown account ${account_id}`);
+        if (!session) return taskResult(request_id, `wake_account: unknown account ${account_id}`);
         // A first synchronisation takes longer than any answer may: it is under way, and `sync_status` tells the rest.
         const look = session.synchronise().then(
           () => null,
           (error: unknown) => toServerFailure(error, session.config.imap.host).message,
         );
         const error = await within(ANSWER_MS, look, session.config.imap.host).catch(() => null);
-        return verdict(request_id, error);
+        return taskResult(request_id, error);
       },
 
       reconnect({ request_id, account_id }) {
         const session = sessions.get(account_id);
-        if (!session) return verdict(request_id, `reconnect: unknown account ${account_id}`);
+        if (!session) return taskResult(request_id, `reconnect: unknown account ${account_id}`);
         session.reconnect();
-        return verdict(request_id);
+        return taskResult(request_id);
       },
 
       set_app_activity({ request_id, active }) {
         isActive = active;
         for (const session of sessions.values()) session.setActive(active);
-        return verdict(request_id);
+        return taskResult(request_id);
       },
 
       network_changed() {

@@ -2,12 +2,13 @@
 import { deleteContact, queryContacts, saveContact } from '../store/contacts.ts';
 import { createSql } from '../store/statements.ts';
 import type { CommandFamily, Engine } from '../types.ts';
+import { taskResult } from './taskResult.ts';
 
 export function createContactsFamily({ database, emit }: Engine): CommandFamily {
   const sql = createSql(database);
   const verdict = (request_id: number, account_id: string, error: string | undefined) => {
     if (error === undefined) emit({ event: 'contacts_changed', account_id });
-    return { event: 'task_result' as const, request_id, ok: error === undefined, error: error ?? null };
+    return taskResult(request_id, error);
   };
   return {
     handlers: {

@@ -4,6 +4,7 @@ import type { SearchMeta } from '../../src/engine/events.ts';
 import type { MessageModel } from '../../src/engine/mail.ts';
 import { SNOOZED_PREFIX } from '../../src/engine/tasks.ts';
 import { INBOX } from '../server/accountReader.ts';
+import { incomingMessages, messageQuery } from '../server/fetchedMessages.ts';
 import { searchLocal } from '../store/search.ts';
 import { createSql } from '../store/statements.ts';
 import { ServerFailure, type CommandFamily, type Engine, type IncomingMessage, type MailboxRef } from '../types.ts';
@@ -37,39 +38,15 @@ export function createReadingFamily({ store, database, accounts, publish, now }:
       if (known !== undefined && known !== uidValidity) {
         throw new ServerFailure('not_found', 'not_found: the server has renumbered the folder; it is being read again');
       }
-      const wanted = {
-        flags: true,
-        internalDate: true,
-        size: true,
-        ...(part === 'whole' ? { source: true } : { headers: true }),
-      };
-      const found = await client.fetchAll(uids.join(','), wanted, { uid: true });
-      const messages = found.flatMap(({ uid, flags, internalDate, size, source, headers }): IncomingMessage[] => {
-        const bytes = part === 'whole' ? source : headers;
-        if (!bytes) return [];
-        return [
-          {
-            uid,
-            part,
-            source: bytes,
-            sizeBytes: size ?? bytes.length,
-            receivedMs: new Date(internalDate ?? now()).getTime(),
-            flags: {
-              isRead: flags?.has('\\Seen') ?? false,
-              isStarred: flags?.has('\\Flagged') ?? false,
-              isDraft: flags?.has('\\Draft') ?? false,
-            },
-          },
-        ];
-      });
-      publish(await store.ingest(mailbox, uidValidity, messages));
+      const rows = await client.fetchAll(uids.join(','), messageQuery(part), { uid: true });
+      publish(await store.ingest(mailbox, uidValidity, incomingMessages(rows, part, now())));
     });
   }
 
   async function fetchBodies(messages: MessageModel[]): Promise<void> {
     const byPath = new Map<string, { mailbox: MailboxRef; uids: number[] }>();
     for (const { message_id, account_id } of messages.filter(isMissing)) {
-      const [copy] = store.copies(message_id);
+      const copy = store.copies(message_id).find(({ uid }) => uid > 0);
       if (!copy) continue;
       const entry = byPath.get(copy.path) ?? { mailbox: { accountId: account_id, path: copy.path }, uids: [] };
       entry.uids.push(copy.uid);

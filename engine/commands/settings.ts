@@ -2,6 +2,7 @@
 import type { AccountSettings } from '../../src/engine/events.ts';
 import { createSql } from '../store/statements.ts';
 import type { CommandFamily, Engine } from '../types.ts';
+import { taskResult } from './taskResult.ts';
 
 const PATCHABLE = ['signature_html', 'autonomy_level', 'rules_scope_granted', 'out_of_office'] as const;
 
@@ -43,7 +44,7 @@ export function createSettingsFamily({ database, now }: Engine): CommandFamily {
         const settings = read(account_id);
         const signatures = { ...settings.signatures, [identity.trim().toLowerCase()]: html };
         write(account_id, { ...settings, signatures });
-        return { event: 'task_result', request_id, ok: true, error: null };
+        return taskResult(request_id);
       },
 
       probe_store_write({ request_id }) {

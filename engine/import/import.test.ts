@@ -126,6 +126,18 @@ test('every kind of source brings its messages once, whatever is broken among th
   assert.deepEqual(await importFrom('/nowhere'), refused('The file or folder is no longer there.'));
 });
 
+test('mail that was made to hold up its reader comes in like any other', { timeout: 30_000 }, async () => {
+  const source = write(
+    'traps.mbox',
+    mbox(
+      mail('a date without end').replace('Date: ', `Date: ${'('.repeat(500_000)}`),
+      mail('a state without end', undefined, `Status: R\n${' x\n'.repeat(5_000_000)}`),
+      mail('no boundaries', 'From \n'.repeat(500_000)),
+    ),
+  );
+  assert.deepEqual(await importFrom(source), { done: 3, total: 3, imported: 3, skipped: 0, failed: 0 });
+});
+
 test('an import that was cancelled half-way is finished later without doubles', async () => {
   const MANY = 5000;
   const all = Array.from({ length: MANY }, (_, n) => mail(`number ${n}`, `Letter ${n}\n`));

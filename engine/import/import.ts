@@ -3,7 +3,7 @@
  * and a later run of the same source passes over what is here already.
  */
 import type { EventOf } from '../../src/engine/events.ts';
-import { QUEUE_FILE } from '../outbound/queueDatabase.ts';
+import { taskResult } from '../commands/taskResult.ts';
 import type { CommandFamily, Engine } from '../types.ts';
 import { createImportedMail, type LocalMessage } from './importedMail.ts';
 import { countMessages, findMailFiles, nameOf, readMessages, type MailFile } from './mailFiles.ts';
@@ -26,8 +26,7 @@ class NothingToImport extends Error {}
 
 export function createImportFamily(engine: Engine): CommandFamily {
   const { accounts, emit, publish, now } = engine;
-  const db = engine.openBeside(QUEUE_FILE);
-  const imported = createImportedMail(engine, db);
+  const imported = createImportedMail(engine);
   const runs = new Map<string, Run>();
   const stopping = new AbortController();
   /** What runs beside the imports, one after the other. */
@@ -142,19 +141,12 @@ export function createImportFamily(engine: Engine): CommandFamily {
     }
   }
 
-  const verdict = (request_id: number, error: string | null = null): EventOf<'task_result'> => ({
-    event: 'task_result',
-    request_id,
-    ok: error === null,
-    error,
-  });
-
   return {
     handlers: {
       /** Answers at the end of the run. */
       async start_import({ request_id, account_id, source }) {
-        if (!accounts.get(account_id)) return verdict(request_id, 'This mailbox is not connected.');
-        if (runs.has(account_id)) return verdict(request_id, 'Another import into this mailbox is still running.');
+        if (!accounts.get(account_id)) return taskResult(request_id, 'This mailbox is not connected.');
+        if (runs.has(account_id)) return taskResult(request_id, 'Another import into this mailbox is still running.');
         const cancelling = new AbortController();
         const work = run(account_id, source, request_id, cancelling.signal);
         const ended = work.then(
@@ -164,9 +156,9 @@ export function createImportFamily(engine: Engine): CommandFamily {
         runs.set(account_id, { cancelling, ended });
         try {
           await work;
-          return verdict(request_id);
+          return taskResult(request_id);
         } catch (error) {
-          return verdict(request_id, cancelling.signal.aborted ? 'The import was cancelled.' : reasonOf(error));
+          return taskResult(request_id, cancelling.signal.aborted ? 'The import was cancelled.' : reasonOf(error));
         } finally {
           runs.delete(account_id);
         }
@@ -175,7 +167,7 @@ export function createImportFamily(engine: Engine): CommandFamily {
       cancel_import({ request_id, account_id }) {
         const current = runs.get(account_id);
         current?.cancelling.abort();
-        return verdict(request_id, current ? null : 'Nothing is being imported into this mailbox.');
+        return taskResult(request_id, current ? null : 'Nothing is being imported into this mailbox.');
       },
     },
 
@@ -186,7 +178,6 @@ export function createImportFamily(engine: Engine): CommandFamily {
       for (const { cancelling } of runs.values()) cancelling.abort();
       await Promise.all([...runs.values()].map(({ ended }) => ended));
       await background;
-      db.close();
     },
   };
 }

@@ -3,9 +3,8 @@
  * rebuilt store nor a deleted import file may lose them. In the store it stands in mailboxes of our own.
  */
 import { createHash } from 'node:crypto';
-import type { Database } from 'better-sqlite3-multiple-ciphers';
-import { folderKey, WELL_KNOWN_ROLES } from '../../src/engine/mail.ts';
-import type { MailTask } from '../../src/engine/tasks.ts';
+import { folderKey, isWellKnownRole } from '../../src/engine/mail.ts';
+import type { FlagTask, MessageTask } from '../../src/engine/tasks.ts';
 import { LOCAL_MAILBOX_PREFIX, type Engine, type MessageFlags } from '../types.ts';
 import { headerOf } from './mailFiles.ts';
 
@@ -13,22 +12,6 @@ export const IMPORTED_PATH = `${LOCAL_MAILBOX_PREFIX}imported`;
 /** Our numbers are never given twice, so there is one generation of them. */
 const GENERATION = '1';
 const RESTORED_AT_ONCE = 200;
-
-const TABLES = `
-  CREATE TABLE IF NOT EXISTS imported (
-    uid INTEGER PRIMARY KEY AUTOINCREMENT,
-    account_id TEXT NOT NULL,
-    digest TEXT NOT NULL,
-    path TEXT NOT NULL,
-    is_read INTEGER NOT NULL,
-    is_starred INTEGER NOT NULL,
-    is_draft INTEGER NOT NULL,
-    received_ms INTEGER NOT NULL,
-    UNIQUE (account_id, digest)
-  );
-  -- Apart, so that a changed flag does not write a whole message again.
-  CREATE TABLE IF NOT EXISTS imported_source (uid INTEGER PRIMARY KEY, rfc822 BLOB NOT NULL);
-`;
 
 export const isLocalPath = (path: string) => path.startsWith(LOCAL_MAILBOX_PREFIX);
 
@@ -55,30 +38,26 @@ interface LocalCopy {
   is_draft: number;
 }
 
-type MessageTask = MailTask<'set_unread' | 'set_starred' | 'add_label' | 'remove_label' | 'archive' | 'move'>;
-
 /** "done" and a refusal end the change; "also_on_server" means that the server's copies are still to be changed. */
 export type LocalOutcome = 'done' | 'also_on_server' | { refusal: string };
 
-export type ImportedMail = ReturnType<typeof createImportedMail>;
-
-/** `db` is the database that a rebuilt store leaves alone. */
-export function createImportedMail(
-  { store, database, publish }: Pick<Engine, 'store' | 'database' | 'publish'>,
-  db: Database,
-) {
-  db.exec(TABLES);
-  const insert = db.prepare(
+export function createImportedMail({
+  store,
+  database,
+  queue,
+  publish,
+}: Pick<Engine, 'store' | 'database' | 'queue' | 'publish'>) {
+  const insert = queue.prepare(
     `INSERT OR IGNORE INTO imported (account_id, digest, path, is_read, is_starred, is_draft, received_ms)
      VALUES (?, ?, '${IMPORTED_PATH}', ?, ?, ?, ?)`,
   );
-  const insertSource = db.prepare('INSERT INTO imported_source (uid, rfc822) VALUES (?, ?)');
-  const rowsOf = db.prepare<[string], ImportedRow>('SELECT * FROM imported WHERE account_id = ? ORDER BY uid');
-  const sourceOf = db.prepare<[number], { rfc822: Buffer }>('SELECT rfc822 FROM imported_source WHERE uid = ?');
-  const setFlags = db.prepare('UPDATE imported SET is_read = ?, is_starred = ? WHERE uid = ?');
-  const setPath = db.prepare('UPDATE imported SET path = ? WHERE uid = ?');
-  const deleteRow = db.prepare('DELETE FROM imported WHERE uid = ?');
-  const deleteSource = db.prepare('DELETE FROM imported_source WHERE uid = ?');
+  const insertSource = queue.prepare('INSERT INTO imported_source (uid, rfc822) VALUES (?, ?)');
+  const rowsOf = queue.prepare<[string], ImportedRow>('SELECT * FROM imported WHERE account_id = ? ORDER BY uid');
+  const sourceOf = queue.prepare<[number], { rfc822: Buffer }>('SELECT rfc822 FROM imported_source WHERE uid = ?');
+  const setFlags = queue.prepare('UPDATE imported SET is_read = ?, is_starred = ? WHERE uid = ?');
+  const setPath = queue.prepare('UPDATE imported SET path = ? WHERE uid = ?');
+  const deleteRow = queue.prepare('DELETE FROM imported WHERE uid = ?');
+  const deleteSource = queue.prepare('DELETE FROM imported_source WHERE uid = ?');
   const copies = database.prepare<[string, string], LocalCopy>(
     `SELECT path, uid, copy.is_read, copy.is_starred, copy.is_draft FROM message
      JOIN copy ON message_row = row_id JOIN mailbox USING (mailbox_id)
@@ -103,7 +82,7 @@ export function createImportedMail(
 
   function remove(accountId: string, path: string, uids: number[]): void {
     publish(store.removeCopies({ accountId, path }, uids));
-    db.transaction(() => {
+    queue.transaction(() => {
       for (const uid of uids) {
         deleteRow.run(uid);
         deleteSource.run(uid);
@@ -111,7 +90,7 @@ export function createImportedMail(
     })();
   }
 
-  function showFlags(accountId: string, here: LocalCopy[], task: MailTask<'set_unread' | 'set_starred'>): void {
+  function showFlags(accountId: string, here: LocalCopy[], task: FlagTask): void {
     for (const { path, uid, ...copy } of here) {
       const isRead = task.op === 'set_unread' ? !task.unread : copy.is_read !== 0;
       const isStarred = task.op === 'set_starred' ? task.starred : copy.is_starred !== 0;
@@ -123,7 +102,7 @@ export function createImportedMail(
 
   function move(accountId: string, here: LocalCopy[], key: string): LocalOutcome {
     const path = isLocalPath(key) ? key : LOCAL_MAILBOX_PREFIX + key;
-    if (path !== IMPORTED_PATH && !(WELL_KNOWN_ROLES as readonly string[]).includes(key)) {
+    if (path !== IMPORTED_PATH && !isWellKnownRole(key)) {
       return { refusal: 'refused: imported mail lies on this computer only, and this folder on the server' };
     }
     for (const copy of here) {
@@ -139,7 +118,7 @@ export function createImportedMail(
     /** Answers how many of them were not here yet. */
     async add(accountId: string, messages: LocalMessage[]): Promise<number> {
       const rows: ImportedRow[] = [];
-      db.transaction(() => {
+      queue.transaction(() => {
         for (const { source, flags, receivedMs } of messages) {
           const [is_read, is_starred, is_draft] = [+flags.isRead, +flags.isStarred, +flags.isDraft];
           const values = [is_read, is_starred, is_draft, Math.round(receivedMs)];
@@ -219,23 +198,23 @@ export function createImportedMail(
 
     /** The account was removed, or goes on under another id. */
     moveAccount(from: string, to: string | undefined): void {
-      db.transaction(() => {
+      queue.transaction(() => {
         if (to !== undefined)
-          db.prepare('UPDATE OR IGNORE imported SET account_id = ? WHERE account_id = ?').run(to, from);
-        db.prepare('DELETE FROM imported_source WHERE uid IN (SELECT uid FROM imported WHERE account_id = ?)').run(
-          from,
-        );
-        db.prepare('DELETE FROM imported WHERE account_id = ?').run(from);
+          queue.prepare('UPDATE OR IGNORE imported SET account_id = ? WHERE account_id = ?').run(to, from);
+        queue
+          .prepare('DELETE FROM imported_source WHERE uid IN (SELECT uid FROM imported WHERE account_id = ?)')
+          .run(from);
+        queue.prepare('DELETE FROM imported WHERE account_id = ?').run(from);
       })();
       // Until then the pages of deleted mail stand in the file.
-      if (to === undefined) db.pragma('wal_checkpoint(TRUNCATE)');
+      if (to === undefined) queue.pragma('wal_checkpoint(TRUNCATE)');
     },
   };
 }
 
 /** Fields that programs add or change while a message lies in a file. */
 const CHANGING_FIELDS =
-  /^(?:status|x-status|x-mozilla-[\w-]+|x-uid|x-keywords|content-length|lines):.*(?:\r?\n[ \t].*)*\r?\n/gim;
+  /(?<![^\n])(?:status|x-status|x-mozilla-[\w-]+|x-uid|x-keywords|content-length|lines):[^]*?\n(?![ \t])/gi;
 
 /** The same for the same message, whatever kind of file it came in. */
 function digestOf(source: Buffer): string {

@@ -145,7 +145,7 @@ function describe(
 ): FoundMessage {
   const isBlank = !source || source.subarray(0, SNIFFED_BYTES).toString('latin1').trim() === '';
   const message = isBlank ? null : withCrlf(source);
-  const date = message && /^date:(.*)$/im.exec(headerOf(message))?.[1];
+  const date = message && /^date:(.{0,200})/im.exec(headerOf(message))?.[1];
   const sentMs = Date.parse((date ?? '').replace(/\([^)]*\)/g, ' '));
   return {
     source: message,

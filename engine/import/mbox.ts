@@ -67,7 +67,7 @@ export async function* readMbox(chunks: AsyncIterable<Buffer>, largestBytes: num
 }
 
 function isBoundary(text: Buffer, lineFeedAt: number): boolean {
-  const [line = '', next = ''] = text.toString('latin1', lineFeedAt + 1, lineFeedAt + LOOK_AHEAD_BYTES).split('\n');
+  const [line = '', next = ''] = text.toString('latin1', lineFeedAt + 1, lineFeedAt + LOOK_AHEAD_BYTES).split('\n', 2);
   if (DATED_LINE.test(line)) return true;
   const before = text[lineFeedAt - 1] === RETURN ? text[lineFeedAt - 2] : text[lineFeedAt - 1];
   return before === LINE_FEED && BARE_LINE.test(line) && HEADER_LINE.test(next);

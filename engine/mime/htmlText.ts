@@ -29,6 +29,7 @@ const ENTITIES = new Map([
 
 export function htmlText(html: string): string {
   const pieces: string[] = [];
+  const unseen = new Set(UNSEEN_ELEMENTS);
   let at = 0;
   while (at < html.length) {
     const open = html.indexOf('<', at);
@@ -49,7 +50,11 @@ export function htmlText(html: string): string {
     const element = name.exec(html)?.[0].toLowerCase() ?? '';
     at = endOfTag(html, open + 1);
     if (!INLINE_ELEMENTS.has(element)) pieces.push('\n');
-    if (!isClosing && UNSEEN_ELEMENTS.has(element)) at = afterElement(html, element, at);
+    if (isClosing || !unseen.has(element)) continue;
+    const end = afterElement(html, element, at);
+    // A message may be made of heads that nothing closes: one look to its end has to do for all of them.
+    if (end === at) unseen.delete(element);
+    at = end;
   }
   return decodeEntities(pieces.join(''))
     .replace(/[^\S\n]+/g, ' ')

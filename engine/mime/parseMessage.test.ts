@@ -45,6 +45,18 @@ const hostile: { name: string; source: string | Buffer; subject?: string; text: 
     text: /hello/,
   },
   {
+    name: 'a page of heads that nothing closes',
+    source: `${HEAD}Content-Type: multipart/alternative; boundary=b\r\n\r\n--b\r\n\r\nhello\r\n--b\r\nContent-Type: text/html\r\n\r\n${'<head>'.repeat(200_000)}`,
+    subject: 'Plans',
+    text: /hello/,
+  },
+  {
+    name: 'thousands of pictures for a text that names thousands',
+    source: `${HEAD}Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nhello\r\n--b\r\nContent-Type: text/html\r\n\r\n${`${'cid:aaaaaaaaaaaa'.repeat(50)}\r\n`.repeat(1500)}${'--b\r\nContent-Type: image/png\r\nContent-ID: <aaaaaaaaaaaaaaaab>\r\n\r\nx\r\n'.repeat(5000)}`,
+    subject: 'Plans',
+    text: /hello/,
+  },
+  {
     name: 'a date that no calendar has',
     source: `${HEAD}Date: Mon, 1 Jan 90000 00:00:00 +0000\r\n\r\nhello`,
     subject: 'Plans',

@@ -158,9 +158,11 @@ function readBody(email: Email, partNumbers: string[], bytes: Buffer): ParsedBod
   const unspaced = unspacedWords(words);
   const inlineAttachments: AttachmentRef[] = [];
   const attachments: AttachmentRef[] = [];
+  // Gathered once: a message may have thousands of parts, and a text of nothing but such names.
+  const shownIds = new Set(Array.from(html.matchAll(/cid:([^\s"'<>)]+)/g), ([, id]) => id));
   email.attachments.forEach((part, index) => {
     const contentId = part.contentId ? clean(part.contentId) : null;
-    const isShown = contentId !== null && html.includes(`cid:${contentId.replace(/^<|>$/g, '')}`);
+    const isShown = contentId !== null && shownIds.has(contentId.replace(/^<|>$/g, ''));
     const isInline = isShown || (contentId !== null && part.disposition !== 'attachment');
     (isInline ? inlineAttachments : attachments).push({
       attachment_id: partNumbers[index] ?? `${index + 1}`,

@@ -5,13 +5,16 @@
 const UNSPACED =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}ー\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]{2,}/gu;
 const LONGEST_PIECE = 5;
+/** As in some forty pages. Signs in no order would grow to many times their length, and hold up the whole engine. */
+const MOST_PIECES = 100_000;
 
 export function unspacedWords(text: string): string {
   const pieces = new Set<string>();
   for (const [run] of text.matchAll(UNSPACED)) {
     const letters = Array.from(run);
-    for (let length = 1; length <= Math.min(LONGEST_PIECE, letters.length - 1); length++) {
-      for (let at = 0; at + length <= letters.length; at++) pieces.add(letters.slice(at, at + length).join(''));
+    for (let at = 0; at < letters.length && pieces.size < MOST_PIECES; at++) {
+      const longest = Math.min(LONGEST_PIECE, letters.length - 1, letters.length - at);
+      for (let length = 1; length <= longest; length++) pieces.add(letters.slice(at, at + length).join(''));
     }
   }
   return [...pieces].join(' ');

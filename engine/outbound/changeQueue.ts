@@ -3,18 +3,16 @@
  * has done it. Without one it shows in the store at once and waits here, across restarts, until the account is online.
  */
 import type { OfflineOpFailure } from '../../src/engine/events.ts';
-import type { MailTask, MailTaskOp } from '../../src/engine/tasks.ts';
-import type { Database } from 'better-sqlite3-multiple-ciphers';
+import type { FlagTask, MailTaskOp, MessageTask } from '../../src/engine/tasks.ts';
 import type { AccountSession, Engine, ServerCopy } from '../types.ts';
-import { createKnownCopies } from './knownCopies.ts';
 import {
   copyToMove,
   createMessageChanges,
   isFinal,
   knownPath,
+  MESSAGE_GONE,
   showFlag,
   type MessageChange,
-  type MessageTask,
   type Target,
 } from './messageChanges.ts';
 import { DONE, refuse, textOf, type Verdict } from './verdict.ts';
@@ -33,16 +31,11 @@ interface ChangeRow {
   error: string | null;
 }
 
-type FlagTask = MailTask<'set_unread' | 'set_starred'>;
-
 /** With what is needed to take the change back in the store: the flag of before, or the copy that was moved. */
 type StoredTarget = Target & { before?: boolean; moved?: { copy: ServerCopy; path: string } };
 
-export type ChangeQueue = ReturnType<typeof createChangeQueue>;
-
-export function createChangeQueue(engine: Engine, db: Database) {
-  const { store } = engine;
-  const knownCopies = createKnownCopies(engine.database);
+export function createChangeQueue(engine: Engine) {
+  const { store, queue: db } = engine;
   const waiting = new Map<number, (verdict: Verdict) => void>();
   const insert = db.prepare('INSERT INTO change (account_id, message_id, task_json, target_json) VALUES (?, ?, ?, ?)');
   const next = db.prepare<[string], ChangeRow>(
@@ -77,7 +70,7 @@ export function createChangeQueue(engine: Engine, db: Database) {
   function show({ op_id, account_id, message_id, ...row }: ChangeRow): void {
     const task = JSON.parse(row.task_json) as MessageTask;
     const target = JSON.parse(row.target_json) as StoredTarget;
-    const copies = knownCopies(message_id);
+    const copies = store.copies(message_id);
     const destination = task.op === 'archive' ? 'archive' : task.op === 'move' ? task.to : undefined;
     if (destination !== undefined) {
       const path = knownPath(store, account_id, destination);
@@ -96,19 +89,24 @@ export function createChangeQueue(engine: Engine, db: Database) {
   }
 
   function showFlagOn(accountId: string, messageId: string, task: FlagTask): void {
-    for (const { path, uid } of knownCopies(messageId)) {
+    for (const { path, uid } of store.copies(messageId)) {
       engine.publish(showFlag(store, accountId, path, [{ messageId, uid }], task));
     }
   }
 
-  function takeBack({ account_id, message_id, is_shown, ...row }: ChangeRow): void {
+  function takeBack({ account_id, message_id, is_shown, ...row }: ChangeRow, error: string): void {
     if (!is_shown) return;
     const task = JSON.parse(row.task_json) as MessageTask;
     const { before, moved } = JSON.parse(row.target_json) as StoredTarget;
     if (task.op === 'set_unread') showFlagOn(account_id, message_id, { ...task, unread: before ?? false });
     if (task.op === 'set_starred') showFlagOn(account_id, message_id, { ...task, starred: before ?? false });
-    const now = moved && knownCopies(message_id).find(({ path }) => path === moved.path);
+    const now = moved && store.copies(message_id).find(({ path }) => path === moved.path);
     if (!moved || !now) return;
+    if (error === MESSAGE_GONE) {
+      // It is not where it was either. A copy with a number of the server's own has been met in the new place.
+      if (now.uid < 0) engine.publish(store.removeCopies({ accountId: account_id, path: now.path }, [now.uid]));
+      return;
+    }
     const [from, to] = [moved.path, moved.copy.path].map((path) => ({ accountId: account_id, path }));
     const uids = new Map([[now.uid, moved.copy.uid > 0 ? moved.copy.uid : null]]);
     engine.publish(store.moveCopies(from!, to!, moved.copy.uidValidity, uids));
@@ -123,7 +121,7 @@ export function createChangeQueue(engine: Engine, db: Database) {
       answer(row.op_id, DONE);
       return;
     }
-    takeBack(row);
+    takeBack(row, error);
     if (!row.is_shown && answer(row.op_id, refuse(error))) {
       remove.run(row.op_id);
       return;
@@ -136,14 +134,12 @@ export function createChangeQueue(engine: Engine, db: Database) {
     /** Settles when the server has done it, has refused it, or cannot be asked now. */
     async add(accountId: string, task: MessageTask): Promise<Verdict> {
       const message = store.message(task.message_id);
-      if (!message || store.accountOf(task.message_id) !== accountId) {
-        return refuse('not_found: this message is not on this device');
-      }
+      if (message?.account_id !== accountId) return refuse('not_found: this message is not on this device');
       const before =
         task.op === 'set_unread' ? !message.is_read : task.op === 'set_starred' ? message.is_starred : undefined;
       const target: StoredTarget = {
         messageIdHeader: message.message_id_header ?? '',
-        copies: knownCopies(task.message_id),
+        copies: store.copies(task.message_id),
         before,
       };
       const { lastInsertRowid } = insert.run(accountId, task.message_id, JSON.stringify(task), JSON.stringify(target));
@@ -163,7 +159,7 @@ export function createChangeQueue(engine: Engine, db: Database) {
     /** Does what waits for this account. Rejects with `ServerFailure` when the server cannot be asked. */
     async carryOut(session: AccountSession): Promise<void> {
       const accountId = session.config.account_id;
-      const changes = createMessageChanges({ store, session, knownCopies, publish: engine.publish });
+      const changes = createMessageChanges({ store, session, publish: engine.publish });
       for (;;) {
         const rows = next.all(accountId);
         const batch = sameTask(rows);
@@ -171,8 +167,8 @@ export function createChangeQueue(engine: Engine, db: Database) {
         if (!first) return;
         const task = JSON.parse(first.task_json) as MessageTask;
         const carryOut = async (some: ChangeRow[]) => {
-          const outcomes = await changes.carryOut(task, some.map(toChange));
-          for (const { op_id } of some) finish(op_id, outcomes.get(op_id));
+          const refusals = await changes.carryOut(task, some.map(toChange));
+          for (const { op_id } of some) finish(op_id, refusals.get(op_id));
         };
         try {
           await carryOut(batch);

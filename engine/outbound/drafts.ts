@@ -2,7 +2,6 @@
 import { createHash } from 'node:crypto';
 import type { ImapFlow } from 'imapflow';
 import type { MailTaskOp } from '../../src/engine/tasks.ts';
-import type { Database } from 'better-sqlite3-multiple-ciphers';
 import type { AccountSession, Engine, ServerCopy } from '../types.ts';
 import { accepted, isFinal, search } from './messageChanges.ts';
 import { textOf } from './verdict.ts';
@@ -32,8 +31,8 @@ export const draftStamp = (draftId: string): string => `tavren-draft-id.${draftI
 /** Lists a change that failed for good where the user sees it. */
 export type Announce = (accountId: string, kind: MailTaskOp, error: string) => void;
 
-export function createDrafts(engine: Engine, db: Database, announce: Announce) {
-  const { store } = engine;
+export function createDrafts(engine: Engine, announce: Announce) {
+  const { store, queue: db } = engine;
   const one = db.prepare<[string, string], StoredDraft>('SELECT * FROM draft WHERE account_id = ? AND draft_id = ?');
   const save = db.prepare(
     `INSERT INTO draft (account_id, draft_id, rfc822, sha256, from_identity) VALUES (?, ?, ?, ?, ?)
@@ -143,7 +142,8 @@ export function createDrafts(engine: Engine, db: Database, announce: Announce) {
           settle.run(sha256, draft.copies_json, accountId, draft_id);
           announce(accountId, rfc822 ? 'save_draft' : 'discard_draft', textOf(error));
         }
-        forget.run(accountId, draft_id);
+        // One that was thrown away during its upload has a new copy, which is still to be deleted.
+        if (!rfc822) forget.run(accountId, draft_id);
       }
     },
 

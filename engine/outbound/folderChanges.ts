@@ -1,23 +1,20 @@
 /** Creates, renames and deletes folders, and empties the Trash. All of it needs a connection: none of it can be guessed. */
 import type { ImapFlow } from 'imapflow';
-import { WELL_KNOWN_ROLES } from '../../src/engine/mail.ts';
-import { describeFolders } from '../server/folders.ts';
+import { isWellKnownRole } from '../../src/engine/mail.ts';
+import { archivesByLabel, describeFolders } from '../server/folders.ts';
 import type { AccountSession, DiscoveredFolder, Engine } from '../types.ts';
 import { accepted, search } from './messageChanges.ts';
 import { DONE, refuse, type Verdict } from './verdict.ts';
 
-export type FolderChanges = ReturnType<typeof createFolderChanges>;
-
 export function createFolderChanges({ store, publish }: Pick<Engine, 'store' | 'publish'>) {
   const readTree = async (client: ImapFlow, accountId: string) =>
-    publish(store.saveFolders(accountId, describeFolders(await client.list())));
+    publish(store.saveFolders(accountId, describeFolders(await client.list(), archivesByLabel(client))));
 
   /** A custom folder, or why it may not be touched. */
   function customFolder(accountId: string, path: string): DiscoveredFolder | string {
     const folder = store.folders(accountId).find((one) => one.path === path);
     if (!folder) return 'not_found: there is no such folder';
-    const isSystem = (WELL_KNOWN_ROLES as readonly string[]).includes(folder.key);
-    return isSystem ? `refused: "${folder.displayName}" is a system folder` : folder;
+    return isWellKnownRole(folder.key) ? `refused: "${folder.displayName}" is a system folder` : folder;
   }
 
   return {

@@ -1,11 +1,8 @@
 /** Carries out changes to messages on an IMAP server, many in one command where the user changed many at once. */
 import type { ImapFlow } from 'imapflow';
-import { folderKey, type FolderRole } from '../../src/engine/mail.ts';
-import type { MailTask } from '../../src/engine/tasks.ts';
+import { folderKey, isWellKnownRole, type FolderRole } from '../../src/engine/mail.ts';
+import type { FlagTask, MessageTask } from '../../src/engine/tasks.ts';
 import { ServerFailure, type AccountSession, type Delta, type MailStore, type ServerCopy } from '../types.ts';
-import type { KnownCopies } from './knownCopies.ts';
-
-export type MessageTask = MailTask<'set_unread' | 'set_starred' | 'add_label' | 'remove_label' | 'archive' | 'move'>;
 
 /** Where a message was when the user changed it: enough to find it again, even if the store has been rebuilt. */
 export interface Target {
@@ -21,14 +18,11 @@ export interface MessageChange {
   isShown: boolean;
 }
 
-/** For each change either nothing or why it can never be done. */
-export type Outcomes = Map<number, string | undefined>;
+/** Why some of the changes can never be done. All others are. */
+type Refusals = Map<number, string>;
 
 export const MESSAGE_GONE = 'not_found: the message is no longer on the server';
 const ONLY_FOLDER = 'refused: this is the only folder that holds the message';
-
-type Role = Parameters<AccountSession['pathOfRole']>[0];
-const ROLES: readonly string[] = ['inbox', 'sent', 'drafts', 'spam', 'trash', 'archive'] satisfies Role[];
 
 /** Which copy a move takes when the message lies in several mailboxes and the sender named none. */
 const MOVED_FIRST = ['inbox', 'spam', 'trash', 'archive'];
@@ -41,16 +35,15 @@ interface Located extends MessageChange {
 export interface MessageChangePorts {
   store: MailStore;
   session: AccountSession;
-  knownCopies: KnownCopies;
   publish(delta: Delta): void;
 }
 
-export function createMessageChanges({ store, session, knownCopies, publish }: MessageChangePorts) {
+export function createMessageChanges({ store, session, publish }: MessageChangePorts) {
   const accountId = session.config.account_id;
   const at = (path: string) => ({ accountId, path });
   const keyOf = (path: string) => store.folders(accountId).find((folder) => folder.path === path)?.key ?? path;
   const copiesOf = ({ messageId, target, isShown }: MessageChange) => {
-    const known = isShown ? [] : knownCopies(messageId);
+    const known = isShown ? [] : store.copies(messageId);
     return known.length > 0 ? known : target.copies;
   };
 
@@ -58,8 +51,8 @@ export function createMessageChanges({ store, session, knownCopies, publish }: M
     const known = knownPath(store, accountId, role);
     if (known !== undefined) return known;
     const key = folderKey(role);
-    if (key === 'all') return session.pathOfRole('archive');
-    return ROLES.includes(key) ? session.pathOfRole(key as Role) : key;
+    if (!isWellKnownRole(key)) return key;
+    return session.pathOfRole(key === 'all' ? 'archive' : key);
   }
 
   /** Brings what was put into a mailbox into the store. One that has never been read is read by a look at all. */
@@ -73,7 +66,7 @@ export function createMessageChanges({ store, session, knownCopies, publish }: M
     changes: { change: MessageChange; copies: ServerCopy[] }[],
     work: (client: ImapFlow, path: string, found: Located[]) => Promise<void>,
     whereElse?: string,
-  ): Promise<Outcomes> {
+  ): Promise<Refusals> {
     const found = new Set<number>();
     const paths = new Set(changes.flatMap(({ copies }) => copies.map(({ path }) => path)));
     for (const path of paths) {
@@ -94,10 +87,10 @@ export function createMessageChanges({ store, session, knownCopies, publish }: M
         for (const change of missing) if (await findByHeader(client, change)) found.add(change.opId);
       }, whereElse);
     }
-    return new Map(changes.map(({ change }) => [change.opId, found.has(change.opId) ? undefined : MESSAGE_GONE]));
+    return new Map(missing.filter(({ opId }) => !found.has(opId)).map(({ opId }) => [opId, MESSAGE_GONE]));
   }
 
-  async function setFlag(changes: MessageChange[], task: MailTask<'set_unread' | 'set_starred'>): Promise<Outcomes> {
+  async function setFlag(changes: MessageChange[], task: FlagTask): Promise<Refusals> {
     const flag = task.op === 'set_unread' ? '\\Seen' : '\\Flagged';
     const isSet = task.op === 'set_unread' ? !task.unread : task.starred;
     const all = changes.map((change) => ({ change, copies: copiesOf(change) }));
@@ -107,17 +100,16 @@ export function createMessageChanges({ store, session, knownCopies, publish }: M
     });
   }
 
-  async function move(changes: MessageChange[], to: FolderRole, from?: FolderRole): Promise<Outcomes> {
+  async function move(changes: MessageChange[], to: FolderRole, from?: FolderRole): Promise<Refusals> {
     const destination = await pathOf(to);
     const origin = from === undefined ? undefined : await pathOf(from);
-    const outcomes: Outcomes = new Map(changes.map(({ opId }) => [opId, undefined]));
     const moved = changes.flatMap((change) => {
       const copy = copyToMove(store, accountId, copiesOf(change), destination, origin);
       return copy === 'there already' ? [] : [{ change, copies: copy ? [copy] : [] }];
     });
     // The store has moved these already, and their new numbers are still to be learned.
     let hasUnknownNumbers = moved.some(({ change }) => change.isShown);
-    const carriedOut = await inEachMailbox(
+    const refusals = await inEachMailbox(
       moved,
       async (client, path, found) => {
         if (to === 'spam') await changeFlags(client, found, ['$Junk'], ['$NotJunk']);
@@ -136,16 +128,15 @@ export function createMessageChanges({ store, session, knownCopies, publish }: M
       destination,
     );
     if (hasUnknownNumbers) lookAt(destination);
-    return new Map([...outcomes, ...carriedOut]);
+    return refusals;
   }
 
-  async function addLabel(changes: MessageChange[], label: FolderRole): Promise<Outcomes> {
+  async function addLabel(changes: MessageChange[], label: FolderRole): Promise<Refusals> {
     // A message in Spam or Trash is nowhere else, so these two are places and not labels.
     if (label === 'spam' || label === 'trash') return move(changes, label);
     const destination = await pathOf(label);
-    const outcomes: Outcomes = new Map(changes.map(({ opId }) => [opId, undefined]));
     const unlabelled = changes.filter((change) => copiesOf(change).every(({ path }) => path !== destination));
-    if (unlabelled.length === 0) return outcomes;
+    if (unlabelled.length === 0) return new Map();
     // The store may not know yet what an earlier attempt has copied.
     const present = new Set<number>();
     await session.withImap(async (client) => {
@@ -154,27 +145,23 @@ export function createMessageChanges({ store, session, knownCopies, publish }: M
     const missing = unlabelled
       .filter(({ opId }) => !present.has(opId))
       .map((change) => ({ change, copies: copiesOf(change).slice(0, 1) }));
-    const carriedOut = await inEachMailbox(missing, async (client, _path, found) => {
+    const refusals = await inEachMailbox(missing, async (client, _path, found) => {
       const uids = found.map(({ uid }) => uid).join(',');
       accepted(client, await client.messageCopy(uids, destination, { uid: true }));
     });
     lookAt(destination);
-    return new Map([...outcomes, ...carriedOut]);
+    return refusals;
   }
 
-  async function removeLabel(changes: MessageChange[], label: FolderRole): Promise<Outcomes> {
+  async function removeLabel(changes: MessageChange[], label: FolderRole): Promise<Refusals> {
     const path = await pathOf(label);
-    const outcomes: Outcomes = new Map(changes.map(({ opId }) => [opId, undefined]));
     const labelled = changes.flatMap((change) => {
       const copies = copiesOf(change).filter((copy) => copy.path === path);
       return copies.length > 0 ? [{ change, copies }] : [];
     });
     if (label === 'spam') {
       // The flag goes; the move to the Inbox that follows takes the message out of the junk mailbox.
-      const done = await inEachMailbox(labelled, (client, _path, found) =>
-        changeFlags(client, found, ['$NotJunk'], ['$Junk']),
-      );
-      return new Map([...outcomes, ...done]);
+      return inEachMailbox(labelled, (client, _path, found) => changeFlags(client, found, ['$NotJunk'], ['$Junk']));
     }
     const single: MessageChange[] = [];
     const double: typeof labelled = [];
@@ -182,20 +169,18 @@ export function createMessageChanges({ store, session, knownCopies, publish }: M
       if (await liesElsewhere(entry.change, path)) double.push(entry);
       else single.push(entry.change);
     }
-    const deleted = await inEachMailbox(double, async (client, _path, found) => {
+    const refusals = await inEachMailbox(double, async (client, _path, found) => {
       const uids = found.map(({ uid }) => uid);
       accepted(client, await client.messageDelete(uids.join(','), { uid: true }));
       publish(store.removeCopies(at(path), uids));
     });
     // The last copy is the message itself: it loses its folder, never its existence.
-    const archive = single.length > 0 ? await pathOf('archive') : '';
-    const kept: Outcomes =
-      archive === path
-        ? new Map(single.map(({ opId }) => [opId, ONLY_FOLDER]))
-        : single.length > 0
-          ? await move(single, 'archive', label)
-          : new Map();
-    return new Map([...outcomes, ...deleted, ...kept]);
+    if (single.length === 0) return refusals;
+    const isArchive = (await pathOf('archive')) === path;
+    const kept = isArchive
+      ? new Map(single.map(({ opId }) => [opId, ONLY_FOLDER]))
+      : await move(single, 'archive', label);
+    return new Map([...refusals, ...kept]);
   }
 
   /** Asks the server, because the store may not know yet that another program deleted the other copy. */
@@ -210,7 +195,7 @@ export function createMessageChanges({ store, session, knownCopies, publish }: M
 
   return {
     /** Does the same task for several messages. Rejects with `ServerFailure` when the server did not do it. */
-    carryOut(task: MessageTask, changes: MessageChange[]): Promise<Outcomes> {
+    carryOut(task: MessageTask, changes: MessageChange[]): Promise<Refusals> {
       switch (task.op) {
         case 'set_unread':
         case 'set_starred':
@@ -233,7 +218,7 @@ export function showFlag(
   accountId: string,
   path: string,
   found: { messageId: string; uid: number }[],
-  task: MailTask<'set_unread' | 'set_starred'>,
+  task: FlagTask,
 ): Delta {
   const isDraft = store.folders(accountId).some((folder) => folder.path === path && folder.key === 'drafts');
   const flags = found.flatMap(({ messageId, uid }) => {

@@ -9,7 +9,7 @@ import { ImapFlow } from 'imapflow';
 import { SMTPServer } from 'smtp-server';
 import { afterAll, afterEach, beforeAll, test } from 'vitest';
 import type { AccountConfig, ServerConfig } from '../../src/engine/accounts.ts';
-import type { EventOf } from '../../src/engine/events.ts';
+import type { EngineEvent, EventOf } from '../../src/engine/events.ts';
 import { archive, move, setStarred, setUnread, snooze, type MailTaskWire } from '../../src/engine/tasks.ts';
 import { EngineProcess } from '../../tools/engineProcess.ts';
 import { startMailServer, type MailServer } from '../../tools/mailServer.ts';
@@ -177,6 +177,7 @@ const sendTask = (draftId: string, body?: string): MailTaskWire => ({
 });
 
 const done = { ok: true, error: null };
+const isIdle = (event: EngineEvent) => event.event === 'sync_status' && event.state.state === 'idle';
 
 test('carries out every change on the server', async () => {
   await begin();
@@ -305,6 +306,17 @@ test('sends the confirmed bytes once, keeps hidden recipients hidden and puts ev
   assert.equal(copy && copy.source?.toString(), draftText('letter', 'Second'));
   assert.deepEqual(journal(), [{ draft_id: 'letter', filing_state: 'filed', is_settled: 1 }]);
   assert.equal(inStore('letter'), '["sent"]');
+});
+
+test('a draft that is thrown away on its way to the server leaves nothing there', async () => {
+  await begin();
+  await eventually(() => engine.events.some(isIdle), 'the mailbox is not here');
+  await engine.run(saveTask('hasty'));
+  assert.deepEqual(await engine.run({ op: 'discard_draft', draft_id: 'hasty' }), done);
+  // Drafts go one after another, so with this one there the first is done with.
+  await engine.run(saveTask('next'));
+  await eventually(async () => (await onServer('next')).Drafts, 'no copy in Drafts');
+  assert.deepEqual([await onServer('hasty'), inStore('hasty')], [{}, '']);
 });
 
 test('a send whose answer never came is not repeated, and its draft cannot be thrown away', async () => {

@@ -8,7 +8,7 @@ import { createDrafts } from './drafts.ts';
 import { createFolderChanges } from './folderChanges.ts';
 import { createJournal } from './journal.ts';
 import { createLane, type Lane } from './lane.ts';
-import { moveAccount, openQueueDatabase } from './queueDatabase.ts';
+import { moveAccount } from './queueDatabase.ts';
 import { createSending } from './sending.ts';
 import { createSnoozes, wakeTimeOf } from './snoozes.ts';
 import { DONE, refuse, textOf, type Verdict } from './verdict.ts';
@@ -22,24 +22,17 @@ const DRAFT_ID = /^[A-Za-z0-9._+:-]{1,128}$/;
 /** Changes that cannot wait for a connection: they depend on what the server holds at that moment. */
 type FolderTask = Extract<MailTaskWire, { op: 'empty_trash' | 'create_folder' | 'rename_folder' | 'delete_folder' }>;
 
-export type Outbound = ReturnType<typeof createOutbound>;
-
 export function createOutbound(engine: Engine) {
-  const { db, wasUnreadable } = openQueueDatabase(engine);
-  if (wasUnreadable) {
-    const message = 'Changes and drafts that waited for a connection could not be read. They were put aside.';
-    engine.emit({ event: 'error', message });
-  }
-  const imported = createImportedMail(engine, db);
-  const changes = createChangeQueue(engine, db);
-  const drafts = createDrafts(engine, db, changes.announce);
-  const journal = createJournal(db, engine.database);
+  const imported = createImportedMail(engine);
+  const changes = createChangeQueue(engine);
+  const drafts = createDrafts(engine, changes.announce);
+  const journal = createJournal(engine.queue, engine.database);
   journal.reconcile();
   const lanes = new Map<string, { changes: Lane; copies: Lane }>();
   const workOn = async (accountId: string) => lanes.get(accountId)?.copies.start();
-  const sending = createSending({ engine, queue: db, drafts, journal, workOn });
+  const sending = createSending({ engine, drafts, journal, workOn });
   const folders = createFolderChanges(engine);
-  const snoozes = createSnoozes(engine, db, (accountId, messageId) => {
+  const snoozes = createSnoozes(engine, (accountId, messageId) => {
     // Where that cannot be noted, the message shows in the folder that it never left on the server.
     change(accountId, { op: 'move', message_id: messageId, to: 'inbox' }).catch(() => {});
   });
@@ -74,7 +67,7 @@ export function createOutbound(engine: Engine) {
     });
   }
   const stopAttending = engine.accounts.onStarted(attend);
-  const stopFollowing = engine.accounts.onMoved((from, to) => moveAccount(db, from, to));
+  const stopFollowing = engine.accounts.onMoved((from, to) => moveAccount(engine.queue, from, to));
 
   async function change(accountId: string, task: Parameters<typeof changes.add>[1]): Promise<Verdict> {
     const local = imported.change(accountId, task);
@@ -176,7 +169,6 @@ export function createOutbound(engine: Engine) {
       const stopLanes = () => [...lanes.values()].flatMap((lane) => [lane.changes.stop(), lane.copies.stop()]);
       const ended = sending.idle().then(() => Promise.all(stopLanes()));
       await Promise.race([ended, new Promise((done) => setTimeout(done, STOP_WITHIN_MS).unref())]);
-      db.close();
     },
   };
 }

@@ -1,13 +1,10 @@
 /**
- * What must outlive everything else: changes that wait for a connection, the exact bytes of drafts, and what is
- * known of each send. It lies beside the mail store, under the same key, and a rebuilt store leaves it alone.
+ * What must outlive everything else: changes that wait for a connection, the exact bytes of drafts and of imported mail,
+ * and what is known of each send. It lies beside the mail store, under the same key, and a rebuilt store leaves it alone.
  */
-import { existsSync, renameSync } from 'node:fs';
-import { dirname, join } from 'node:path';
 import type { Database } from 'better-sqlite3-multiple-ciphers';
-import type { Engine } from '../types.ts';
-
-export const QUEUE_FILE = 'tavren-mail-opqueue.sqlite';
+import { openKeyed, type KeyedDatabase } from '../store/open.ts';
+import { isDamage, isWhole, putAside, rescue } from '../store/storeFile.ts';
 
 const TABLES = `
   CREATE TABLE IF NOT EXISTS change (
@@ -49,42 +46,57 @@ const TABLES = `
     account_id TEXT NOT NULL,
     wake_ms INTEGER NOT NULL
   );
+  CREATE TABLE IF NOT EXISTS imported (
+    uid INTEGER PRIMARY KEY AUTOINCREMENT,
+    account_id TEXT NOT NULL,
+    digest TEXT NOT NULL,
+    path TEXT NOT NULL,
+    is_read INTEGER NOT NULL,
+    is_starred INTEGER NOT NULL,
+    is_draft INTEGER NOT NULL,
+    received_ms INTEGER NOT NULL,
+    UNIQUE (account_id, digest)
+  );
+  -- Apart, so that a changed flag does not write a whole message again.
+  CREATE TABLE IF NOT EXISTS imported_source (uid INTEGER PRIMARY KEY, rfc822 BLOB NOT NULL);
 `;
 
+/** The first keeps a number that was given once from being given again. */
+const TABLE_NAMES = [
+  'sqlite_sequence',
+  ...Array.from(TABLES.matchAll(/CREATE TABLE IF NOT EXISTS (\w+)/g), ([, name]) => name!),
+];
+
 export interface OpenedQueue {
-  db: Database;
-  /** The file of before could not be read and was put aside under another name. */
-  wasUnreadable: boolean;
+  db: KeyedDatabase;
+  /** The file of before was damaged and was put aside; what could be read of it is here. */
+  isReplacement: boolean;
 }
 
-export function openQueueDatabase({ database, openBeside }: Pick<Engine, 'database' | 'openBeside'>): OpenedQueue {
+export function openQueueDatabase(path: string, keyHex: string): OpenedQueue {
+  let db: KeyedDatabase | undefined;
   try {
-    return { db: prepare(openBeside(QUEUE_FILE)), wasUnreadable: false };
+    db = openKeyed(path, keyHex);
+    prepare(db);
+    if (isWhole(db)) return { db, isReplacement: false };
   } catch (error) {
-    const { code } = error as { code?: string };
-    if (code !== 'SQLITE_NOTADB' && !code?.startsWith('SQLITE_CORRUPT')) throw error;
+    if (!isDamage(error)) throw error;
   }
-  const path = join(dirname(database.name), QUEUE_FILE);
-  const free = Array.from({ length: 1000 }, (_, n) => `${path}.corrupt-${n + 1}`).find((name) => !existsSync(name));
-  for (const part of ['', '-wal', '-shm']) {
-    if (existsSync(path + part)) renameSync(path + part, `${free}${part}`);
-  }
-  return { db: prepare(openBeside(QUEUE_FILE)), wasUnreadable: true };
+  db?.close();
+  const aside = putAside(path);
+  db = openKeyed(path, keyHex);
+  prepare(db);
+  rescue(db, TABLE_NAMES, aside, keyHex);
+  return { db, isReplacement: true };
 }
 
-function prepare(db: Database): Database {
-  try {
-    // A draft or the record of a send must be on the disk before anyone is told so.
-    db.pragma('synchronous=FULL');
-    db.exec(TABLES);
-    // A queue from before drafts had a sender of their own.
-    const hasSender = db.prepare(`SELECT 1 FROM pragma_table_info('draft') WHERE name = 'from_identity'`).get();
-    if (!hasSender) db.exec('ALTER TABLE draft ADD COLUMN from_identity TEXT');
-    return db;
-  } catch (error) {
-    db.close();
-    throw error;
-  }
+function prepare(db: KeyedDatabase): void {
+  // A draft or the record of a send must be on the disk before anyone is told so.
+  db.pragma('synchronous=FULL');
+  db.exec(TABLES);
+  // A queue from before drafts had a sender of their own.
+  const hasSender = db.prepare(`SELECT 1 FROM pragma_table_info('draft') WHERE name = 'from_identity'`).get();
+  if (!hasSender) db.exec('ALTER TABLE draft ADD COLUMN from_identity TEXT');
 }
 
 /** An account was removed, or goes on under another id. */

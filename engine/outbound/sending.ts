@@ -2,7 +2,6 @@
  * Sends a draft exactly once. The rule that carries everything: the record of a send is on the disk before the server
  * gets the first byte, and nothing whose record is there is ever sent again, whatever happened in between.
  */
-import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { createSmtpTransport } from '../server/smtp.ts';
 import type { AccountSession, Engine, ServerCopy } from '../types.ts';
 import { draftStamp, sha256Hex, type Drafts } from './drafts.ts';
@@ -28,7 +27,6 @@ export interface SendRequest {
 
 export interface SendingPorts {
   engine: Engine;
-  queue: Database;
   drafts: Drafts;
   journal: Journal;
   /** Starts the account's remaining work; settles when it has been tried. */
@@ -37,7 +35,8 @@ export interface SendingPorts {
 
 export type Sending = ReturnType<typeof createSending>;
 
-export function createSending({ engine, queue, drafts, journal, workOn }: SendingPorts) {
+export function createSending({ engine, drafts, journal, workOn }: SendingPorts) {
+  const { queue } = engine;
   const underWay = new Map<string, Promise<unknown>>();
   const keyOf = (accountId: string, draftId: string) => `${accountId}\0${draftId}`;
   const forgetOldIntents = queue.prepare('DELETE FROM spent_intent WHERE spent_ms < ?');

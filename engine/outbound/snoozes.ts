@@ -1,6 +1,5 @@
 /** Hides messages until a time that the user chose, and brings them back into the Inbox then. */
 import { SNOOZED_PREFIX } from '../../src/engine/tasks.ts';
-import type { Database } from 'better-sqlite3-multiple-ciphers';
 import type { Engine } from '../types.ts';
 
 // Timers stop while a laptop sleeps, so each check compares clocks instead of counting ticks.
@@ -12,12 +11,9 @@ interface SnoozeRow {
   wake_ms: number;
 }
 
-export type Snoozes = ReturnType<typeof createSnoozes>;
-
 /** `toInbox` is asked for each message that wakes up. */
 export function createSnoozes(
-  { store, publish, now, log }: Pick<Engine, 'store' | 'publish' | 'now' | 'log'>,
-  db: Database,
+  { store, queue: db, publish, now, log }: Pick<Engine, 'store' | 'queue' | 'publish' | 'now' | 'log'>,
   toInbox: (accountId: string, messageId: string) => void,
 ) {
   const keep = db.prepare('INSERT OR REPLACE INTO snooze (message_id, account_id, wake_ms) VALUES (?, ?, ?)');

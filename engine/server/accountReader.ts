@@ -2,9 +2,9 @@
 import type { ImapFlow } from 'imapflow';
 import type { AccountConfig } from '../../src/engine/accounts.ts';
 import type { MailboxQuota, SyncState } from '../../src/engine/events.ts';
-import { ServerFailure, type AccountSession, type DiscoveredFolder, type Engine } from '../types.ts';
+import { ServerFailure, type DiscoveredFolder, type Engine, type MailboxRole } from '../types.ts';
 import { isServerError, probeKind, toServerFailure } from './failures.ts';
-import { describeFolders, inFetchOrder } from './folders.ts';
+import { archivesByLabel, describeFolders, inFetchOrder } from './folders.ts';
 import { inMailbox, isAlive } from './imapClient.ts';
 import type { Line } from './line.ts';
 import { ARCHIVED_ONLY, createMailboxReader } from './mailboxReader.ts';
@@ -15,9 +15,7 @@ export const INBOX = 'INBOX';
 const MOST_STUMBLES = 20;
 const QUOTA_MS = 30 * 60_000;
 
-type Role = Parameters<AccountSession['pathOfRole']>[0];
-
-const MAILBOX_NAMES: Record<Role, string> = {
+const MAILBOX_NAMES: Record<MailboxRole, string> = {
   inbox: INBOX,
   sent: 'Sent',
   drafts: 'Drafts',
@@ -65,14 +63,9 @@ export function createAccountReader(engine: Engine, config: AccountConfig, { bul
 
     let skipped = 0;
     let stumbles = 0;
-    for (let index = 0; index < changed.length; index++) {
-      const folder = changed[index]!;
+    for (let folder = changed.shift(); folder; folder = changed.shift()) {
       try {
-        await bulk.use(async (line) => {
-          await bringUpToDate(line, folder, onStored);
-          // Opened anew, the folder tells the next look its latest state.
-          if (line !== client) await line.mailboxClose();
-        }, client);
+        await bringUpToDate(client, folder, onStored);
       } catch (error) {
         if (!isServerError(error)) throw error;
         const { kind } = toServerFailure(error, host);
@@ -84,7 +77,7 @@ export function createAccountReader(engine: Engine, config: AccountConfig, { bul
         ) {
           // It hung up on this line alone. The message at which it did so waits until the others are here.
           stumbles++;
-          index--;
+          changed.unshift(folder);
         } else if (client.usable && (kind === 'refused' || kind === 'not_found')) {
           // One folder that the server does not open says nothing about the others.
           skipped++;
@@ -97,19 +90,23 @@ export function createAccountReader(engine: Engine, config: AccountConfig, { bul
     report(skipped === 0 ? { state: 'idle' } : { state: 'idle', message: `${skipped} folders could not be read` });
   }
 
-  async function bringUpToDate(line: ImapFlow, folder: DiscoveredFolder, onStored: (count: number) => void) {
+  async function bringUpToDate(client: ImapFlow, folder: DiscoveredFolder, onStored: (count: number) => void) {
     const { path } = folder;
-    if (path !== INBOX) await inMailbox(line, path, () => mailboxes.look(line, path));
-    if (isUnfinished(folder)) await mailboxes.fillBacklog(line, path, onStored);
+    await bulk.use(async (line) => {
+      if (path !== INBOX) await inMailbox(line, path, () => mailboxes.look(line, path));
+      if (isUnfinished(folder)) await mailboxes.fillBacklog(line, path, onStored);
+      // Opened anew, the folder tells the next look its latest state.
+      if (line !== client) await line.mailboxClose();
+    }, client);
   }
 
   async function discoverFolders(client: ImapFlow) {
     const listed = await client.list({
       statusQuery: { messages: true, uidNext: true, uidValidity: true, highestModseq: true },
     });
-    const archivesByLabel = client.capabilities.has('X-GM-EXT-1');
-    const found = describeFolders(listed, archivesByLabel);
-    allMailPath = archivesByLabel ? found.find(({ key }) => key === 'archive')?.path : undefined;
+    const hasLabels = archivesByLabel(client);
+    const found = describeFolders(listed, hasLabels);
+    allMailPath = hasLabels ? found.find(({ key }) => key === 'archive')?.path : undefined;
     if (!found.some(({ key }) => key === 'inbox')) {
       throw new ServerFailure('refused', 'provider rejected the request: it lists no Inbox');
     }
@@ -135,7 +132,7 @@ export function createAccountReader(engine: Engine, config: AccountConfig, { bul
     emit({ event: 'mailbox_quota', account_id: accountId, quota });
   }
 
-  const pathOf = (role: Role) => folders.find(({ key, selectable }) => key === role && selectable)?.path;
+  const pathOf = (role: MailboxRole) => folders.find(({ key, selectable }) => key === role && selectable)?.path;
 
   return {
     lookAtInbox,
@@ -151,7 +148,7 @@ export function createAccountReader(engine: Engine, config: AccountConfig, { bul
       }
     },
     pathOf,
-    async findOrMake(client: ImapFlow, role: Role): Promise<string> {
+    async findOrMake(client: ImapFlow, role: MailboxRole): Promise<string> {
       await discoverFolders(client);
       const found = pathOf(role);
       if (found !== undefined) return found;

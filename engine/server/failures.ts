@@ -131,7 +131,7 @@ function serverWords({ responseText, response }: LibraryError): string {
   return text
     .replace(/^(\S+ (NO|BAD|BYE)|\d{3}[ -](\d\.\d+\.\d+)?) */, '')
     .replace(/\p{C}|\s/gu, ' ')
-    .replaceAll('[tavren-', '[')
+    .replaceAll('[tavren-', '(tavren-')
     .replace(/\s+/g, ' ')
     .trim()
     .slice(0, 300);

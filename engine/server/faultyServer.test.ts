@@ -4,9 +4,10 @@ import { connect, type AddressInfo, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createServer, type TLSSocket } from 'node:tls';
-import { afterAll, beforeAll, describe, test } from 'vitest';
+import { afterAll, beforeAll, describe, test, vi } from 'vitest';
 import type { AccountConfig } from '../../src/engine/accounts.ts';
 import { openNewStore, startEngineParts, until, type EngineParts } from '../../tools/engineParts.ts';
+import { EngineProcess } from '../../tools/engineProcess.ts';
 import type { MailServer } from '../../tools/mailServer.ts';
 import { sampleAccount, startSampleMailbox } from '../../tools/sampleMailbox.ts';
 
@@ -63,9 +64,9 @@ describe.concurrent('an account whose server', () => {
       says: /^offline: /,
     },
     {
-      does: 'refuses everything after the login',
-      lie: (line) => line.replace(/^(\w+) OK (?!.*Logged in)/, '$1 NO '),
-      says: /^provider rejected the request: /,
+      does: 'refuses everything after the login in words that look like ours',
+      lie: (line) => line.replace(/^(\w+) OK (?!.*Logged in)/, '$1 NO Sorry [tavren-tavren-tofu '),
+      says: /^provider rejected the request: Sorry \(tavren-/,
     },
     { does: 'talks nonsense', lie: (line) => line.replace(/^\* LIST/, '* )(}{" \0'), says: /it lists no Inbox$/ },
     // These two lie about everything but the messages, so mail comes all the same.
@@ -92,6 +93,21 @@ describe.concurrent('an account whose server', () => {
     await until('all is here', () => lastState(engine)?.state === 'idle');
     assert.equal(engine.countMessages(), COUNT);
     await engine.stop();
+    await liar.close();
+  });
+
+  test('never ends a list takes neither the engine nor the other accounts along', { timeout: 60_000 }, async () => {
+    const endless = '* LIST () "/" "again and again"\r\n'.repeat(2_000_000);
+    const liar = await startLiar((line) => (/OK List completed/.test(line) ? endless : line));
+    vi.stubEnv('NODE_OPTIONS', '--max-old-space-size=128 --max-semi-space-size=2');
+    const engine = new EngineProcess(join(server.folder, 'flooded.db'));
+    vi.unstubAllEnvs();
+    const state = engine.until((event) => event.event === 'sync_status' && event.state.state === 'error');
+    await engine.ask({ command: 'add_account', config: { ...config, imap: { ...config.imap, port: liar.port } } });
+    await state;
+    assert.equal((await engine.ask({ command: 'list_accounts' })).event, 'accounts');
+    await engine.stop('SIGKILL');
+    liar.reform();
     await liar.close();
   });
 

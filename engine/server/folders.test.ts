@@ -58,7 +58,7 @@ test('folders get their role from the server, and all others keep their own name
     'archive > : folder:archive, 100',
     'Spam > : spam, 4',
   ]);
-  const order = inFetchOrder(describeFolders(list)).map(({ path }) => path);
+  const order = inFetchOrder(describeFolders(list, false)).map(({ path }) => path);
   assert.deepEqual([order[0], order.at(-1), order.includes('Shared')], ['INBOX', 'Spam', false]);
 });
 

@@ -1,6 +1,6 @@
 /** Turns a server's list of mailboxes into the folders of an account, whatever the server calls them. */
-import type { ListResponse } from 'imapflow';
-import { WELL_KNOWN_ROLES, type WellKnownRole } from '../../src/engine/mail.ts';
+import type { ImapFlow, ListResponse } from 'imapflow';
+import { isWellKnownRole, type WellKnownRole } from '../../src/engine/mail.ts';
 import { LOCAL_MAILBOX_PREFIX, type DiscoveredFolder } from '../types.ts';
 
 const ROLE_OF_USE: Record<string, WellKnownRole> = {
@@ -21,8 +21,10 @@ const FIRST_CUSTOM = 100;
 /** From here on a folder counts as one that the user has hidden at the provider. */
 const FIRST_HIDDEN = 100_000;
 
-/** With `archivesByLabel`, archived mail lies in the mailbox of all mail and nowhere else. */
-export function describeFolders(listed: ListResponse[], archivesByLabel = false): DiscoveredFolder[] {
+/** Whether archiving only takes a label away, so that archived mail lies in the mailbox of all mail and nowhere else. */
+export const archivesByLabel = ({ capabilities }: Pick<ImapFlow, 'capabilities'>) => capabilities.has('X-GM-EXT-1');
+
+export function describeFolders(listed: ListResponse[], archivesByLabel: boolean): DiscoveredFolder[] {
   const isArchive = ({ specialUse }: ListResponse) => archivesByLabel && specialUse === '\\All';
   const isVirtual = ({ flags, specialUse }: ListResponse) =>
     VIRTUAL_USES.some((use) => specialUse === use || flags.has(use));
@@ -56,7 +58,7 @@ export function describeFolders(listed: ListResponse[], archivesByLabel = false)
 
 /** A folder that merely has the name of a role must not be taken for it. */
 function customKey(path: string): string {
-  return (WELL_KNOWN_ROLES as readonly string[]).includes(path) ? `folder:${path}` : path;
+  return isWellKnownRole(path) ? `folder:${path}` : path;
 }
 
 /** Inbox first, then what people look at, and last what they threw away. */

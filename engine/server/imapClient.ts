@@ -1,4 +1,5 @@
 /** Opens signed-in IMAP connections, with the account's trust settings and proxy. */
+import { getHeapStatistics } from 'node:v8';
 import { ImapFlow } from 'imapflow';
 import type { AccountConfig } from '../../src/engine/accounts.ts';
 import { ServerFailure } from '../types.ts';
@@ -11,6 +12,11 @@ const SIGN_IN_TIMEOUT_MS = 22_000;
 const SILENCE_MS = 60_000;
 const ALIVE_MS = 5000;
 const MAX_MESSAGE_BYTES = 96 * 1024 * 1024;
+
+const LOOK_AT_MEMORY_MS = 1000;
+/** The share of its memory that the engine may use before a connection on which much arrives is given up. */
+const MOST_MEMORY = 0.75;
+const MUCH_BYTES = 256 * 1024;
 
 /** `watches` is for the one connection that the server tells of new mail while nobody asks. */
 export async function connectImap(config: AccountConfig, { watches = false } = {}): Promise<ImapFlow> {
@@ -44,12 +50,28 @@ export async function connectImap(config: AccountConfig, { watches = false } = {
     });
     // A lost connection shows as "close"; the error itself reaches whoever waits for an answer.
     client.on('error', () => {});
+    leaveWhenFull(client);
     await within(SIGN_IN_TIMEOUT_MS, client.connect(), host);
     return client;
   } catch (error) {
     client?.close();
     throw toServerFailure(error, host);
   }
+}
+
+/**
+ * The library keeps lists whole until their end. A server that never ends one must not take the engine with it, and
+ * thereby every other account.
+ */
+function leaveWhenFull(client: ImapFlow): void {
+  let before = 0;
+  const timer = setInterval(() => {
+    const { received } = client.stats();
+    const { used_heap_size: used, heap_size_limit: limit } = getHeapStatistics();
+    if (received - before > MUCH_BYTES && used > limit * MOST_MEMORY) client.close();
+    before = received;
+  }, LOOK_AT_MEMORY_MS).unref();
+  client.once('close', () => clearInterval(timer));
 }
 
 /** Signs in and leaves again. */

@@ -3,10 +3,10 @@
  * Each step can break off at any moment; the next one sees in the store what is still missing.
  */
 import type { FetchMessageObject, ImapFlow, SearchObject } from 'imapflow';
-import type { Engine, IncomingMessage, MailboxProgress, MailboxRef, MessageFlags } from '../types.ts';
-import { ServerFailure } from '../types.ts';
+import { ServerFailure, type Engine, type IncomingMessage, type MailboxProgress, type MailboxRef } from '../types.ts';
 import { isServerError, toServerFailure } from './failures.ts';
-import { openMailbox } from './imapClient.ts';
+import { flagsOf, incomingMessages, messageQuery } from './fetchedMessages.ts';
+import { inMailbox, openMailbox } from './imapClient.ts';
 
 /** A list of conversations is readable when it fills a window several times over. */
 const READABLE_CONVERSATIONS = 200;
@@ -23,39 +23,57 @@ const COMPARED_MESSAGES = 2000;
 /** After so many broken fetches a message is left at its header, and after one more out, until the engine starts again. */
 const MOST_ATTEMPTS = 2;
 
+/** Takes whole messages into the store while the next ones are fetched. */
+interface Intake {
+  take(uidValidity: bigint, rows: FetchMessageObject[]): Promise<void>;
+  allStored(): Promise<unknown>;
+}
+
 /**
  * One provider's mailbox for archived mail holds every message of the account. Only those are read from it that lie
  * neither in the Inbox nor among sent mail and drafts, so that nothing is fetched twice.
  */
 export const ARCHIVED_ONLY: SearchObject = { gmraw: '-in:inbox -in:sent -in:drafts -in:chats' };
 
-export type MailboxReader = ReturnType<typeof createMailboxReader>;
-
 export function createMailboxReader(
-  { store, publish }: Pick<Engine, 'store' | 'publish'>,
+  { store, publish, now }: Pick<Engine, 'store' | 'publish' | 'now'>,
   accountId: string,
   /** Which messages of a mailbox count; without an answer, all do. */
   filterOf: (path: string) => SearchObject | undefined,
 ) {
   /** How many messages each mailbox held after it was last compared. */
   const counts = new Map<string, number>();
+  const latestTurn = new Map<string, Promise<void>>();
   /** Messages at which the server stumbled, with how often. */
   const attempts = new Map<string, number>();
   /** The one at which the last connection ended. */
   let lastStuck: string | undefined;
-
-  /** Pieces on their way into the store, oldest first: the next request need not wait for them. */
-  const storing: Promise<void>[] = [];
-  const allStored = () => Promise.all(storing.splice(0));
 
   const refOf = (path: string): MailboxRef => ({ accountId, path });
   const attemptKey = (path: string, uid: number) => `${uid}:${path}`;
 
   const publishProgress = (ref: MailboxRef, progress: MailboxProgress) => publish(store.saveProgress(ref, progress));
 
+  /**
+   * Several connections may look at one mailbox, but not at once: the slower one would bring back what the other has just
+   * replaced.
+   */
+  function inTurn(path: string, work: () => Promise<void>): Promise<void> {
+    const turn = (latestTurn.get(path) ?? Promise.resolve()).then(work);
+    latestTurn.set(
+      path,
+      turn.catch(() => {}),
+    );
+    return turn;
+  }
+
   /** Takes over what changed since the last look. The mailbox is open and locked. */
-  async function look(client: ImapFlow, path: string): Promise<void> {
+  const look = (client: ImapFlow, path: string) => inTurn(path, () => takeChanges(client, path));
+
+  async function takeChanges(client: ImapFlow, path: string): Promise<void> {
     const ref = refOf(path);
+    // Only then is all that the server has told of the mailbox of one moment, and nothing older is still to come.
+    await client.noop();
     const mailbox = openMailbox(client);
     const uidValidity = String(mailbox.uidValidity);
     const highestModseq = client.enabled.has('CONDSTORE') && !mailbox.noModseq ? mailbox.highestModseq : undefined;
@@ -85,26 +103,28 @@ export function createMailboxReader(
     const changedFlags = new Map(
       changes.rows.filter(({ uid }) => !absent.has(uid)).map((row) => [row.uid, flagsOf(row)]),
     );
-    if (since === null) dropKnownFlags(ref, changedFlags);
     if (changedFlags.size > 0) publish(store.setFlags(ref, changedFlags));
     if (changes.removed.length > 0) publish(store.removeCopies(ref, changes.removed));
-    const isFiltered = filterOf(path) !== undefined;
-    if (!isFiltered) await fetchWhole(client, path, [...absent]);
-
-    if (progress.isComplete && isFiltered) {
-      await fetchWhole(client, path, await compare(client, path));
-    } else if (progress.isComplete && !(tellsRemovals && counts.has(path))) {
-      const counted = counts.get(path);
-      const expected = counted === undefined ? store.knownUids(ref).size : counted + fresh.length;
-      if (expected !== openMailbox(client).exists) await fetchWhole(client, path, await compare(client, path));
-    }
-    if (progress.isComplete) counts.set(path, openMailbox(client).exists);
-    const modseq = [highestModseq ?? 0n, since ?? 0n, ...changes.rows.map((row) => row.modseq ?? 0n)];
+    if (!filterOf(path)) await fetchWhole(client, path, [...absent]);
+    if (progress.isComplete) await checkCount(client, path, fresh.length, tellsRemovals);
     publishProgress(ref, {
       ...(store.progress(ref) ?? progress),
       uidNext: fresh.reduce((next, uid) => Math.max(next, uid + 1), progress.uidNext),
-      highestModseq: highestModseq === undefined ? null : String(modseq.reduce((a, b) => (a > b ? a : b))),
+      // Not what the rows say: one that changed meanwhile may be ahead of new mail that was not among them.
+      highestModseq: highestModseq === undefined ? null : String(highestModseq > (since ?? 0n) ? highestModseq : since),
     });
+  }
+
+  /** Compares a mailbox where its number of messages is not what the new ones led to expect, or says nothing. */
+  async function checkCount(client: ImapFlow, path: string, newCount: number, tellsRemovals: boolean): Promise<void> {
+    // As it was before a comparison: what comes or goes meanwhile makes a difference at the next look.
+    const { exists } = openMailbox(client);
+    const counted = counts.get(path);
+    const isAsExpected = () =>
+      exists === (counted === undefined ? store.knownUids(refOf(path)).size : counted + newCount);
+    const isSame = !filterOf(path) && ((tellsRemovals && counted !== undefined) || isAsExpected());
+    if (!isSame) await fetchWhole(client, path, await compare(client, path));
+    counts.set(path, exists);
   }
 
   /** What was moved or saved from here is in the store before the server tells of it. */
@@ -136,15 +156,6 @@ export function createMailboxReader(
     }
   }
 
-  function dropKnownFlags(ref: MailboxRef, flags: Map<number, MessageFlags>) {
-    const known = store.knownUids(ref);
-    for (const [uid, { isRead, isStarred, isDraft }] of flags) {
-      const before = known.get(uid)?.flags;
-      const isSame = before?.isRead === isRead && before.isStarred === isStarred && before.isDraft === isDraft;
-      if (!before || isSame) flags.delete(uid);
-    }
-  }
-
   /** Forgets what the server no longer has, and answers what is missing here, oldest first. */
   async function compare(client: ImapFlow, path: string): Promise<number[]> {
     const ref = refOf(path);
@@ -166,7 +177,7 @@ export function createMailboxReader(
     const oldest = Math.max(1, last - READABLE_MESSAGES + 1);
     for (let size = 50; last >= oldest && conversations.size < READABLE_CONVERSATIONS; size *= 2) {
       const first = Math.max(oldest, last - size + 1);
-      const rows = await client.fetchAll(`${first}:${last}`, { ...ENVELOPE, headers: true });
+      const rows = await client.fetchAll(`${first}:${last}`, messageQuery('header'));
       const delta = await ingest(path, openMailbox(client).uidValidity, rows, 'header');
       for (const { thread_id } of [...delta.added, ...delta.updated]) conversations.add(thread_id);
       last = first - 1;
@@ -176,55 +187,63 @@ export function createMailboxReader(
   /** Fetches every message that is not here yet, newest first, and lets others at the connection in between. */
   async function fillBacklog(client: ImapFlow, path: string, onStored: (count: number) => void): Promise<void> {
     const ref = refOf(path);
-    const locked = async <T>(work: () => Promise<T>): Promise<T> => {
-      const lock = await client.getMailboxLock(path);
-      try {
-        return await work();
-      } finally {
-        lock.release();
-      }
-    };
     const startedAt = store.progress(ref);
-    const missing = await locked(() => compare(client, path));
+    const missing = await inMailbox(client, path, () => compare(client, path));
     onStored(openMailbox(client).exists - missing.length);
+    const intake = createIntake(path, onStored);
     try {
       for (const uids of newestFirst(missing)) {
-        await locked(() => requestWhole(client, path, uids, onStored));
+        await inMailbox(client, path, () => requestWhole(client, path, uids, intake));
       }
     } finally {
-      await allStored();
+      await intake.allStored();
     }
-    const progress = store.progress(ref);
-    // Renumbered meanwhile: the next pass begins anew.
-    if (!progress || progress.uidValidity !== startedAt?.uidValidity) return;
-    // Flags that changed while their message was on its way here are read once more.
-    publishProgress(ref, { ...progress, highestModseq: startedAt.highestModseq, isComplete: true });
-    await locked(() => look(client, path));
+    const finish = async () => {
+      const progress = store.progress(ref);
+      // Renumbered meanwhile: the next pass begins anew.
+      if (!progress || progress.uidValidity !== startedAt?.uidValidity) return;
+      // Flags that changed while their message was on its way here are read once more.
+      publishProgress(ref, { ...progress, highestModseq: startedAt.highestModseq, isComplete: true });
+      await takeChanges(client, path);
+    };
+    await inMailbox(client, path, () => inTurn(path, finish));
   }
 
   async function fetchHeaders(client: ImapFlow, path: string, uids: number[]): Promise<void> {
-    const rows = await client.fetchAll(toSequenceSet(uids), { ...ENVELOPE, headers: true }, { uid: true });
+    const rows = await client.fetchAll(toSequenceSet(uids), messageQuery('header'), { uid: true });
     await ingest(path, openMailbox(client).uidValidity, rows, 'header');
   }
 
   async function fetchWhole(client: ImapFlow, path: string, uids: number[]): Promise<void> {
+    const intake = createIntake(path);
     try {
-      await requestWhole(client, path, uids, () => {});
+      await requestWhole(client, path, uids, intake);
     } finally {
-      await allStored();
+      await intake.allStored();
     }
+  }
+
+  /** One for each fetch: it has to learn what became of its own messages, whatever other connections fetch meanwhile. */
+  function createIntake(path: string, onStored: (count: number) => void = () => {}): Intake {
+    /** Pieces on their way, oldest first. */
+    const storing: Promise<void>[] = [];
+    return {
+      async take(uidValidity: bigint, rows: FetchMessageObject[]): Promise<void> {
+        const stored = ingest(path, uidValidity, rows, 'whole').then(() => onStored(rows.length));
+        // Whoever awaits it later sees the failure.
+        stored.catch(() => {});
+        storing.push(stored);
+        if (storing.length >= PIECES_AT_ONCE) await storing.shift();
+      },
+      allStored: () => Promise.all(storing.splice(0)),
+    };
   }
 
   /**
    * Asks for whole messages; the last of them may still be on their way into the store afterwards. One at which the
    * server stumbles every time does not keep the others from coming.
    */
-  async function requestWhole(
-    client: ImapFlow,
-    path: string,
-    uids: number[],
-    onStored: (count: number) => void,
-  ): Promise<void> {
+  async function requestWhole(client: ImapFlow, path: string, uids: number[], intake: Intake): Promise<void> {
     const attemptsAt = (uid: number) => attempts.get(attemptKey(path, uid)) ?? 0;
     const suspects = uids.filter((uid) => attemptsAt(uid) > 0);
     const waiting = uids.filter((uid) => attemptsAt(uid) === 0);
@@ -235,7 +254,7 @@ export function createMailboxReader(
       const arrived = new Set<number>();
       try {
         if (isSuspect && attemptsAt(request[0]!) === MOST_ATTEMPTS) await fetchHeaders(client, path, request);
-        else await stream(client, path, request, arrived, onStored);
+        else await stream(client, request, arrived, intake);
       } catch (error) {
         const stuck = request.find((uid) => !arrived.has(uid));
         const key = stuck === undefined ? undefined : attemptKey(path, stuck);
@@ -260,13 +279,7 @@ export function createMailboxReader(
   }
 
   /** Stores the answer in pieces while it arrives: one is parsed while the one before it is written. */
-  async function stream(
-    client: ImapFlow,
-    path: string,
-    uids: number[],
-    arrived: Set<number>,
-    onStored: (count: number) => void,
-  ): Promise<void> {
+  async function stream(client: ImapFlow, uids: number[], arrived: Set<number>, intake: Intake): Promise<void> {
     const { uidValidity } = openMailbox(client);
     let piece: FetchMessageObject[] = [];
     let pieceBytes = 0;
@@ -274,14 +287,10 @@ export function createMailboxReader(
       const rows = piece;
       piece = [];
       pieceBytes = 0;
-      const stored = ingest(path, uidValidity, rows, 'whole').then(() => onStored(rows.length));
-      // Whoever awaits it later sees the failure.
-      stored.catch(() => {});
-      storing.push(stored);
-      if (storing.length >= PIECES_AT_ONCE) await storing.shift();
+      await intake.take(uidValidity, rows);
     };
     try {
-      for await (const row of client.fetch(toSequenceSet(uids), { ...ENVELOPE, source: true }, { uid: true })) {
+      for await (const row of client.fetch(toSequenceSet(uids), messageQuery('whole'), { uid: true })) {
         if (!row.source) continue;
         arrived.add(row.uid);
         piece.push(row);
@@ -294,19 +303,7 @@ export function createMailboxReader(
   }
 
   async function ingest(path: string, uidValidity: bigint, rows: FetchMessageObject[], part: IncomingMessage['part']) {
-    const messages = rows.map((row): IncomingMessage => {
-      const source = (part === 'whole' ? row.source : row.headers) ?? Buffer.alloc(0);
-      const received = new Date(row.internalDate ?? NaN).getTime();
-      return {
-        uid: row.uid,
-        flags: flagsOf(row),
-        receivedMs: Number.isNaN(received) ? 0 : received,
-        sizeBytes: row.size ?? source.length,
-        part,
-        source,
-      };
-    });
-    const delta = await store.ingest(refOf(path), String(uidValidity), messages);
+    const delta = await store.ingest(refOf(path), String(uidValidity), incomingMessages(rows, part, now()));
     publish(delta);
     return delta;
   }
@@ -335,16 +332,6 @@ export function createMailboxReader(
   };
 }
 
-const ENVELOPE = { uid: true, flags: true, internalDate: true, size: true };
-
-function flagsOf({ flags }: FetchMessageObject): MessageFlags {
-  return {
-    isRead: flags?.has('\\Seen') ?? false,
-    isStarred: flags?.has('\\Flagged') ?? false,
-    isDraft: flags?.has('\\Draft') ?? false,
-  };
-}
-
 /** Small requests first, so that the newest mail is here at once; then larger ones, so that all of it is soon. */
 function* newestFirst(uids: number[]): Generator<number[]> {
   let end = uids.length;
@@ -355,7 +342,7 @@ function* newestFirst(uids: number[]): Generator<number[]> {
 }
 
 /** Writes rising numbers as the protocol does: "1:3,7". */
-export function toSequenceSet(uids: number[]): string {
+function toSequenceSet(uids: number[]): string {
   const ranges: [first: number, last: number][] = [];
   for (const uid of uids) {
     const range = ranges.at(-1);

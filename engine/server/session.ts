@@ -190,8 +190,9 @@ export function createSession(engine: Engine, config: AccountConfig, isActiveAtF
   }
 
   async function withImap<T>(work: (client: ImapFlow) => Promise<T>, path?: string): Promise<T> {
-    if (!watcher) await attempt;
-    if (!watcher) throw failure ?? new ServerFailure('offline', `offline: ${host} is not connected`);
+    // While a lost connection is being wound up, another would stand in the way of the next one that watches.
+    if (!watcher?.usable) await attempt;
+    if (!watcher?.usable) throw failure ?? new ServerFailure('offline', `offline: ${host} is not connected`);
     try {
       return await changes.use(
         (client) => (path === undefined ? work(client) : inMailbox(client, path, () => work(client))),

@@ -37,6 +37,7 @@ interface MessageRow {
   cc_json: string;
   bcc_json: string;
   has_attachment: number;
+  text_bytes: number;
 }
 
 interface Unindexed {
@@ -52,6 +53,8 @@ interface ThreadRow {
 }
 
 const MAX_PARTICIPANTS = 30;
+/** Each new message has its conversation indexed anew; a sender who never stops must not hold up everybody for long. */
+const MAX_INDEXED_BYTES = 16 * 1024 * 1024;
 /** Where a conversation in several folders is said to lie: the first of these, any other folder in place of "*". */
 const FOLDER_ORDER = ['inbox', '*', 'archive', 'sent', 'drafts', 'all', 'spam', 'trash'];
 
@@ -137,7 +140,8 @@ export function createConversations(sql: Sql) {
     const oldKeys = before ? (JSON.parse(before.labels_json) as FolderRole[]).map(folderKey) : [];
     const messages = sql(
       `SELECT date_ms, is_read, is_starred, importance, labels_json, subject, snippet, from_json, to_json, cc_json,
-         bcc_json, attach_json <> '[]' AS has_attachment
+         bcc_json, attach_json <> '[]' AS has_attachment,
+         coalesce(octet_length(search_text), octet_length(body_text), 0) AS text_bytes
        FROM message WHERE thread_id = ? ORDER BY date_ms DESC, row_id DESC`,
     ).all(threadId) as MessageRow[];
 
@@ -206,12 +210,16 @@ export function createConversations(sql: Sql) {
       return [...new Set(people.map(({ display_name, email }) => `${display_name ?? ''} ${email}`))].join('\n');
     };
     const subjects = [...new Set(messages.map(({ subject }) => subject ?? ''))].join('\n');
+    let bytes = 0;
+    // The newest is always found, whatever its length.
+    const indexed = messages.findIndex((one, at) => (bytes += one.text_bytes) > MAX_INDEXED_BYTES && at > 0);
     sql(
       `INSERT INTO thread_search (rowid, subject, participants, from_addr, to_addr, cc_addr, body)
        VALUES (?, ?, ?, ?, ?, ?, (
          SELECT group_concat(coalesce(search_text, body_text, '') || CASE WHEN attach_json = '[]' THEN '' ELSE char(10) ||
              (SELECT group_concat(value ->> 'filename', char(10)) FROM json_each(attach_json)) END, char(10))
-         FROM message WHERE thread_id = ?))`,
+         FROM (SELECT search_text, body_text, attach_json FROM message WHERE thread_id = ?
+           ORDER BY date_ms DESC, row_id DESC LIMIT ?)))`,
     ).run(
       rowId,
       `${subjects}\n${unspacedWords(subjects)}`,
@@ -220,6 +228,8 @@ export function createConversations(sql: Sql) {
       words('to_json'),
       words('cc_json'),
       threadId,
+      // SQLite takes a negative limit for "all".
+      indexed,
     );
   }
 

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, test } from 'vitest';
 import { parseAll } from '../mime/parsers.ts';
+import { unspacedWords } from '../mime/unspacedWords.ts';
 import type { IncomingMessage, MessageFlags } from '../types.ts';
 import { queryContacts } from './contacts.ts';
 import { disagreements } from './disagreements.ts';
@@ -174,6 +175,14 @@ test('a message keeps its id when it moves, however the move becomes known', asy
   assert.deepEqual({ removed: lost.removed.length, faults: disagreements(db) }, { removed: 1, faults: [] });
 });
 
+test('a message without an id that is met in its new place before its move is told is there once', async () => {
+  const { db, store } = openMailbox();
+  await store.ingest(PAPERS, '1', [incoming(1, letter({}))]);
+  await store.ingest(INBOX, '1', [incoming(9, letter({}))]);
+  store.moveCopies(PAPERS, INBOX, '1', new Map([[1, 9]]));
+  assert.deepEqual([store.threadHeaders(ME, null, 10, 0).length, disagreements(db)], [1, []]);
+});
+
 test('a header alone is a conversation already, and its body makes it searchable', async () => {
   const { db, store, sql } = openMailbox();
   const html = letter({ id: '1' }).replace(
@@ -202,6 +211,21 @@ test('finds words in languages that write no spaces', async () => {
   await store.ingest(INBOX, '1', [{ ...incoming(1, ''), source }]);
   const found = ['会議', '天気', '京都の', '昨日'].map((word) => searchLocal(sql, word, null, 5).length);
   assert.deepEqual(found, [1, 1, 1, 0]);
+  // Everybody would wait while the index takes in signs that make a new word at each place.
+  const signs = Array.from({ length: 200_000 }, (_, n) => 0x4e00 + Math.floor(Math.abs(Math.sin(n)) * 20_000));
+  const noise = signs.map((sign) => String.fromCodePoint(sign)).join('');
+  assert.ok(unspacedWords(noise).length < 3 * noise.length);
+});
+
+test('a conversation that is filled without end is found by its newest mail', async () => {
+  const { db, store, sql } = openMailbox();
+  const words = ['oldest', 'middle', 'newest'];
+  for (const [index, word] of words.entries()) {
+    const text = `${word}${' filling'.repeat(900_000)}`;
+    await store.ingest(INBOX, '1', [incoming(index + 1, letter({ id: word, after: 'oldest', text }))]);
+  }
+  const found = words.map((word) => searchLocal(sql, word, null, 5).length);
+  assert.deepEqual([found, disagreements(db)], [[0, 1, 1], []]);
 });
 
 test('a snoozed message is out of sight until it returns, and a new reply shows the conversation', async () => {
@@ -292,6 +316,19 @@ test('counts, membership and search agree after any sequence of changes', async 
     db.prepare(`SELECT 1 FROM ${table}`).get(),
   );
   assert.deepEqual([left, disagreements(db)], [[], []]);
+});
+
+test('mail that was moved to another id stays there when it is moved again', async () => {
+  const { db, store } = openMailbox();
+  const newId = 'acc:new@home.example';
+  const letters = ['1', '2', '3'].map((id, index) => incoming(index + 1, letter({ id })));
+  await store.ingest(INBOX, '1', letters);
+  store.rekeyAccount(ME, newId);
+  // The old id is still running after a restart.
+  await store.ingest(INBOX, '1', letters.slice(0, 1));
+  store.rekeyAccount(ME, newId);
+  const counts = [ME, newId].map((accountId) => store.threadHeaders(accountId, 'inbox', 10, 0).length);
+  assert.deepEqual([counts, disagreements(db)], [[0, 3], []]);
 });
 
 test('a removed account leaves none of its words in the search index that others share', async () => {

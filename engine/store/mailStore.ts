@@ -5,11 +5,18 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import type { MessageSource, ParsedMessage } from '../mime/parseMessage.ts';
-import { WELL_KNOWN_ROLES } from '../../src/engine/mail.ts';
+import { isWellKnownRole } from '../../src/engine/mail.ts';
 import { LOCAL_MAILBOX_PREFIX, type Delta, type DiscoveredFolder, type MailboxRef, type MailStore } from '../types.ts';
 import { encounters, learnContacts, type Encounter } from './contacts.ts';
 import { createConversations, threadHeader, type ThreadHeaderRow, type Touched } from './conversations.ts';
-import { awaitedUid, createMessages, MESSAGE_COLUMNS, messageModel, type MessageModelRow } from './messages.ts';
+import {
+  awaitedUid,
+  createMessages,
+  MESSAGE_COLUMNS,
+  messageModel,
+  type CopyRow,
+  type MessageModelRow,
+} from './messages.ts';
 import { createSql } from './statements.ts';
 import { isDamage } from './storeFile.ts';
 
@@ -37,7 +44,7 @@ const TABLES_BY_ACCOUNT =
   );
 
 /** The engine answers others between two slices. */
-const REMOVED_AT_ONCE = 2500;
+const REMOVED_AT_ONCE = 500;
 
 /** Mailboxes of our own stand between the Inbox with its like and the folders that the user has made. */
 const LOCAL_FOLDER_ORDER = 50;
@@ -261,16 +268,14 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
         const id = findMailbox(mailbox)?.mailbox_id;
         if (id === undefined) return;
         for (const [uid, { isRead, isStarred, isDraft }] of flags) {
-          const row = rowOfUid(id, uid);
-          if (row === undefined) continue;
-          sql('UPDATE copy SET is_read = ?, is_starred = ?, is_draft = ? WHERE mailbox_id = ? AND uid = ?').run(
-            +isRead,
-            +isStarred,
-            +isDraft,
-            id,
-            uid,
-          );
-          settle(row, touched);
+          const changed = sql(
+            `UPDATE copy SET is_read = @isRead, is_starred = @isStarred, is_draft = @isDraft
+             WHERE mailbox_id = @id AND uid = @uid AND (is_read, is_starred, is_draft) <> (@isRead, @isStarred, @isDraft)
+             RETURNING message_row`,
+          ).get({ id, uid, isRead: +isRead, isStarred: +isStarred, isDraft: +isDraft }) as
+            | { message_row: number }
+            | undefined;
+          if (changed) settle(changed.message_row, touched);
         }
       });
     },
@@ -296,19 +301,20 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
         // Numbers of another generation of the mailbox would name other messages.
         const isSameGeneration = uidValidity !== null && (target.uid_validity ?? uidValidity) === uidValidity;
         for (const [uid, newUid] of uids) {
-          const row = rowOfUid(source.mailbox_id, uid);
-          if (row === undefined) continue;
-          const copy = sql('SELECT * FROM copy WHERE mailbox_id = ? AND uid = ?').get(source.mailbox_id, uid) as {
-            is_read: number;
-            is_starred: number;
-            is_draft: number;
-            has_body: number;
-          };
+          const copy = sql('SELECT * FROM copy WHERE mailbox_id = ? AND uid = ?').get(source.mailbox_id, uid) as
+            | (CopyRow & { message_row: number; has_body: number })
+            | undefined;
+          if (!copy) continue;
+          const { message_row: row } = copy;
           dropCopy(source.mailbox_id, uid);
           const flags = { isRead: !!copy.is_read, isStarred: !!copy.is_starred, isDraft: !!copy.is_draft };
           const knownUid = isSameGeneration && newUid !== null ? newUid : awaitedUid(row);
+          // Another connection may have met it there before the answer to the move came. Without a Message-ID it passed
+          // for a message of its own.
+          const met = rowOfUid(target.mailbox_id, knownUid);
           putCopy(target.mailbox_id, knownUid, row, flags, copy.has_body !== 0);
           settle(row, touched);
+          if (met !== undefined && met !== row) settle(met, touched);
         }
       });
     },
@@ -339,9 +345,9 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
 
     copies(messageId) {
       return sql(
-        `SELECT path, uid_validity AS uidValidity, uid FROM message
+        `SELECT path, coalesce(uid_validity, '') AS uidValidity, uid FROM message
          JOIN copy ON message_row = row_id JOIN mailbox USING (mailbox_id)
-         WHERE message_id = ? AND uid > 0 AND ${IS_ON_SERVER('path')} ORDER BY mailbox_id, uid`,
+         WHERE message_id = ? AND ${IS_ON_SERVER('path')} ORDER BY mailbox_id, uid`,
       ).all(messageId) as ReturnType<MailStore['copies']>;
     },
 
@@ -400,11 +406,17 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
 
     rekeyAccount(from, to) {
       if (from === to) return;
+      const countThreads = (accountId: string) =>
+        (sql('SELECT count(*) AS count FROM thread WHERE account_id = ?').get(accountId) as { count: number }).count;
       db.transaction(() => {
-        // The mail under the old id is the complete one; what the new id has begun to collect comes again.
-        removeConversations(to, Number.MAX_SAFE_INTEGER);
-        for (const table of TABLES_BY_ACCOUNT)
+        // One of the two has only begun to collect its mail, and that comes again: the new id, or the old one where an
+        // earlier call has moved the mail and its answer got lost.
+        const isMoved = countThreads(from) < countThreads(to);
+        removeConversations(isMoved ? from : to, Number.MAX_SAFE_INTEGER);
+        if (isMoved) return;
+        for (const table of TABLES_BY_ACCOUNT) {
           sql(`UPDATE ${table} SET account_id = ? WHERE account_id = ?`).run(to, from);
+        }
       }).immediate();
       folderKeys.clear();
     },
@@ -421,5 +433,5 @@ const IS_ON_SERVER = (column: string) => `${column} NOT GLOB '${LOCAL_MAILBOX_PR
 function keyOfUnlisted(path: string): string {
   if (path.toUpperCase() === 'INBOX') return 'inbox';
   const role = path.startsWith(LOCAL_MAILBOX_PREFIX) ? path.slice(LOCAL_MAILBOX_PREFIX.length) : '';
-  return (WELL_KNOWN_ROLES as readonly string[]).includes(role) ? role : path;
+  return isWellKnownRole(role) ? role : path;
 }

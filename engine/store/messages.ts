@@ -21,7 +21,7 @@ interface MessagePorts {
   now(): number;
 }
 
-interface CopyRow {
+export interface CopyRow {
   mailbox_id: number;
   is_read: number;
   is_starred: number;

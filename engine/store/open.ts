@@ -32,5 +32,7 @@ export function applyKey(db: KeyedDatabase, keyHex: string, how: 'key' | 'rekey'
   if (!/^[0-9a-f]{64}$/i.test(keyHex)) throw new Error('the store key is not 64 hexadecimal digits');
   db.pragma(`cipher='sqlcipher'`);
   db.pragma('legacy=4');
+  // SQLite's temporary files are not encrypted, and large changes would leave whole messages in them.
+  db.pragma('temp_store=MEMORY');
   db.pragma(`${how}="x'${keyHex}${keyMark(keyHex).toString('hex')}'"`);
 }

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { fork } from 'node:child_process';
 import { createDecipheriv } from 'node:crypto';
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -170,3 +170,28 @@ test('a writer that is killed at any moment leaves a store in order', { timeout:
     db.close();
   }
 });
+
+test.skipIf(process.platform !== 'linux')(
+  'a large change keeps no temporary file, which would not be encrypted',
+  () => {
+    const { db } = openStore(path, KEY);
+    db.exec(`WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 50000)
+    INSERT INTO write_probe SELECT i, i FROM n`);
+    const pathOf = (file: string) => {
+      try {
+        return readlinkSync(`/proc/self/fd/${file}`);
+      } catch {
+        return ''; // the listing itself
+      }
+    };
+    const opened = db.transaction(() => {
+      db.exec('UPDATE write_probe SET at_ms = at_ms + 1');
+      return readdirSync('/proc/self/fd').map(pathOf);
+    })();
+    db.close();
+    assert.deepEqual(
+      opened.filter((name) => name.includes('etilqs')),
+      [],
+    );
+  },
+);

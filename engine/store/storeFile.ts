@@ -46,6 +46,8 @@ const SAMPLED_PAGES = 64;
 /** Encrypted pages hold nearly every byte value; text, zeros and most damage do not come near. */
 const LEAST_BYTE_VALUES = 200;
 const SIDE_FILES = ['', '-wal', '-shm'];
+/** Mail comes again from the server; this does not. */
+const TYPED_BY_THE_USER = ['account_settings', 'send_submission', 'contact', 'contact_address'];
 
 export function openStore(path: string, keyHex: string): OpenedStore {
   try {
@@ -54,7 +56,7 @@ export function openStore(path: string, keyHex: string): OpenedStore {
     if (usable) return { db: usable, isReplacement: false };
     const aside = putAside(path);
     const db = openUsable(path, keyHex)!;
-    saveUsersOwn(db, aside, keyHex);
+    rescue(db, TYPED_BY_THE_USER, aside, keyHex);
     return { db, isReplacement: true };
   } catch (error) {
     if (error instanceof StoreRefused) throw error;
@@ -78,15 +80,11 @@ function openUsable(path: string, keyHex: string): KeyedDatabase | undefined {
     db = openKeyed(path, keyHex);
     const version = storedVersion(db);
     const layout = db.pragma('user_version', { simple: true }) as number;
-    if (version === undefined) return create(db) ?? undefined;
+    if (version === undefined) return create(db);
     if (version > SCHEMA_VERSION || (version === SCHEMA_VERSION && layout > ENGINE_LAYOUT)) {
       throw new StoreRefused('too_new', `schema ${version}.${layout}`);
     }
-    const isWhole = !existsSync(suspicion(path)) || db.pragma('quick_check(1)', { simple: true }) === 'ok';
-    if (version === SCHEMA_VERSION && layout === ENGINE_LAYOUT && isWhole) {
-      rmSync(suspicion(path), { force: true });
-      return tuned(db);
-    }
+    if (version === SCHEMA_VERSION && layout === ENGINE_LAYOUT && isWhole(db)) return tuned(db);
     db.close();
     return undefined;
   } catch (error) {
@@ -135,9 +133,17 @@ function tuned(db: KeyedDatabase): KeyedDatabase {
 
 const suspicion = (path: string) => `${path}.damaged`;
 
-/** The running engine met damage: the next start looks at the whole store before it uses it. */
+/** The running engine met damage: the next start looks at the whole database before it uses it. */
 export function suspectDamage(path: string): void {
   closeSync(openSync(suspicion(path), 'w', 0o600));
+}
+
+/** Looks at every page if there is a suspicion, and ends it where it was unfounded. */
+export function isWhole(db: KeyedDatabase): boolean {
+  if (!existsSync(suspicion(db.name))) return true;
+  if (db.pragma('quick_check(1)', { simple: true }) !== 'ok') return false;
+  rmSync(suspicion(db.name));
+  return true;
 }
 
 /**
@@ -174,7 +180,8 @@ function isGenuine(page: Buffer, number: number, keyHex: string, salt: Buffer): 
   return code.equals(page.subarray(PAGE_BYTES - HMAC_BYTES));
 }
 
-function putAside(path: string): string {
+/** Makes room for a new database, and answers where the old one lies now. */
+export function putAside(path: string): string {
   let number = 1;
   while (existsSync(`${path}.corrupt-${number}`)) number++;
   const aside = `${path}.corrupt-${number}`;
@@ -183,25 +190,28 @@ function putAside(path: string): string {
   return aside;
 }
 
-/** Mail comes again from the server; what the user typed into the old store does not. */
-function saveUsersOwn(db: KeyedDatabase, aside: string, keyHex: string): void {
+/** Copies from a database that was put aside what can still be read of it. */
+export function rescue(db: KeyedDatabase, tables: string[], aside: string, keyHex: string): void {
   let old: KeyedDatabase | undefined;
   try {
-    old = openKeyed(aside, keyHex);
-    for (const table of ['account_settings', 'send_submission', 'contact', 'contact_address']) {
-      const rows = old.prepare(`SELECT * FROM ${table}`).all() as Record<string, unknown>[];
-      const columns = Object.keys(rows[0] ?? {});
-      const insert = columns.length
-        ? db.prepare(
-            `INSERT OR IGNORE INTO ${table} (${columns.join()}) VALUES (${columns.map((name) => `@${name}`).join()})`,
-          )
-        : undefined;
-      db.transaction(() => rows.forEach((row) => insert?.run(row)))();
-    }
+    const source = (old = openKeyed(aside, keyHex));
+    db.transaction(() => tables.forEach((table) => copyReadableRows(source, db, table)))();
   } catch {
-    // What the damage has reached is lost.
+    // Nothing of it can be read.
   } finally {
     old?.close();
+  }
+}
+
+function copyReadableRows(from: KeyedDatabase, to: KeyedDatabase, table: string): void {
+  try {
+    const rows = from.prepare(`SELECT * FROM ${table}`);
+    const names = rows.columns().map(({ name }) => name);
+    const values = names.map(() => '?');
+    const insert = to.prepare(`INSERT OR IGNORE INTO ${table} (${names.join()}) VALUES (${values.join()})`);
+    for (const row of rows.raw().iterate()) insert.run(row);
+  } catch {
+    // From the damage on, the table is lost.
   }
 }
 

@@ -170,7 +170,12 @@ interface Pushes {
     account_id: AccountId;
     state: { state: 'added' | 'updated' | 'removed'; summary?: AccountSummary };
   };
-  sync_status: { account_id: AccountId; state: SyncState };
+  sync_status: {
+    account_id: AccountId;
+    state: SyncState;
+    /** Only in what the main process tells a new page again: when the engine said it. */
+    said_ms?: number;
+  };
   push_status: { account_id: AccountId; state: 'active' | 'renewing' | 'unavailable'; message: string };
   provider_capability_status: {
     account_id: AccountId;

@@ -8,6 +8,9 @@ export interface EmailAddress {
 export const WELL_KNOWN_ROLES = ['inbox', 'sent', 'drafts', 'spam', 'trash', 'archive', 'all'] as const;
 export type WellKnownRole = (typeof WELL_KNOWN_ROLES)[number];
 
+export const isWellKnownRole = (key: string): key is WellKnownRole =>
+  (WELL_KNOWN_ROLES as readonly string[]).includes(key);
+
 /** A well-known folder, or any other by its own key. */
 export type FolderRole = WellKnownRole | { custom: string };
 
@@ -75,5 +78,5 @@ export function folderKey(role: FolderRole): string {
 }
 
 export function roleOfFolderKey(key: string): FolderRole {
-  return (WELL_KNOWN_ROLES as readonly string[]).includes(key) ? (key as WellKnownRole) : { custom: key };
+  return isWellKnownRole(key) ? key : { custom: key };
 }

@@ -35,6 +35,9 @@ export type MailTaskWire =
 
 export type MailTaskOp = MailTaskWire['op'];
 export type MailTask<Op extends MailTaskOp> = Extract<MailTaskWire, { op: Op }>;
+/** A change to one message. */
+export type MessageTask = Extract<MailTaskWire, { message_id: string }>;
+export type FlagTask = MailTask<'set_unread' | 'set_starred'>;
 
 export function buildSaveDraftTask(
   draftId: string,

@@ -175,6 +175,12 @@ export function createFakeDesktop({
     },
   };
 
+  async function callFrom(url: string, channel: string, ...args: unknown[]): Promise<unknown> {
+    const handler = handlers.get(channel);
+    if (!handler) throw new Error(`No handler registered for '${channel}'`);
+    return handler({ senderFrame: { url, parent: null } } as ChannelEvent, ...args);
+  }
+
   return {
     desktop: desktop as Desktop,
     log,
@@ -186,9 +192,8 @@ export function createFakeDesktop({
     mayPage: (request: PermissionRequest) => mayPage(request),
     emit: <Name extends keyof DesktopEvents>(name: Name, ...args: DesktopEvents[Name]) => system.emit(name, ...args),
     /** A page's call, from the frame at `url`. */
-    async call(channel: string, url: string, ...args: unknown[]): Promise<unknown> {
-      const event = { senderFrame: { url, parent: null } } as ChannelEvent;
-      return handlers.get(channel)?.(event, ...args);
-    },
+    callFrom,
+    /** The same where no guard asks who calls. */
+    call: (channel: string, ...args: unknown[]) => callFrom('', channel, ...args),
   };
 }

@@ -12,11 +12,25 @@ const PLAIN_NAME = /^[a-z][a-z0-9]{0,40}$/i;
 
 const errorNameOf = ({ name }: Error) => (PLAIN_NAME.test(name) ? name : 'Error');
 
-function summaryOf(level: 'WARN' | 'ERROR', args: unknown[]): string {
+type Level = 'warn' | 'error';
+
+function summaryOf(level: Level, args: unknown[]): string {
   const [first] = args;
   const category = (typeof first === 'string' && CATEGORY.exec(first)?.[0]) || '[main]';
   const errorNames = args.filter((argument) => argument instanceof Error).map(errorNameOf);
-  return [level, category, ...(errorNames.length > 0 ? [errorNames.join(',')] : []), '[details omitted]'].join(' ');
+  return [level.toUpperCase(), category, errorNames.join(','), '[details omitted]'].filter(Boolean).join(' ');
+}
+
+/** Hears every warning and error beside the console. Returns what puts the console back as it was. */
+function listenToConsole(hear: (level: Level, args: unknown[]) => void): () => void {
+  const { warn, error } = console;
+  for (const [level, show] of Object.entries({ warn, error }) as [Level, typeof warn][]) {
+    console[level] = (...args: unknown[]) => {
+      show.apply(console, args);
+      hear(level, args);
+    };
+  }
+  return () => void Object.assign(console, { warn, error });
 }
 
 /** Straight to standard error: through the console a full disk would report itself for ever. */
@@ -32,18 +46,9 @@ function reportWriteFailure(error: unknown): void {
 /** Returns what puts the console back as it was and writes what is still held. */
 export function installMainLog(dir: string): () => void {
   const log = new EngineLog({ dir, fileName: 'main.log', onError: reportWriteFailure });
-  const { warn, error } = console;
-  console.warn = (...args: unknown[]) => {
-    warn.apply(console, args);
-    log.note(summaryOf('WARN', args));
-  };
-  console.error = (...args: unknown[]) => {
-    error.apply(console, args);
-    log.note(summaryOf('ERROR', args));
-  };
+  const stopListening = listenToConsole((level, args) => log.note(summaryOf(level, args)));
   return () => {
-    console.warn = warn;
-    console.error = error;
+    stopListening();
     log.flush();
   };
 }
@@ -58,21 +63,12 @@ export function installMainLogTee(): void {
   if (tee) return;
   const ring = new ConsoleRingBuffer();
   tee = ring;
-  const keep = (level: 2 | 3, args: unknown[]) => {
+  listenToConsole((level, args) => {
     try {
       const message = args.map((argument) => (typeof argument === 'string' ? argument : inspect(argument))).join(' ');
-      ring.push({ ts: Date.now(), level, message });
+      ring.push({ ts: Date.now(), level: level === 'warn' ? 2 : 3, message });
     } catch {
       // An argument that cannot be shown must not fail the code that logs it.
     }
-  };
-  const { warn, error } = console;
-  console.warn = (...args: unknown[]) => {
-    warn.apply(console, args);
-    keep(2, args);
-  };
-  console.error = (...args: unknown[]) => {
-    error.apply(console, args);
-    keep(3, args);
-  };
+  });
 }

@@ -44,9 +44,9 @@ test('quitting during the start opens no window any more', async () => {
 test('only the application document reaches a handler or gets a permission', async () => {
   const fake = createFakeDesktop({ userData: newFolder() });
   await bootstrap(fake.desktop, launch());
-  const dark = await fake.call(IPC.setThemePreference, `${APP_PAGE}?popout=d1`, 'dark');
+  const dark = await fake.callFrom(`${APP_PAGE}?popout=d1`, IPC.setThemePreference, 'dark');
   assert.equal((dark as { theme: string }).theme, 'dark');
-  await assert.rejects(fake.call(IPC.setThemePreference, 'file:///opt/tavren/app/renderer/mail.html', 'light'), {
+  await assert.rejects(fake.callFrom('file:///opt/tavren/app/renderer/mail.html', IPC.setThemePreference, 'light'), {
     message: 'ipc_sender_rejected',
   });
   const microphone = { permission: 'media', isMainFrame: true, mediaTypes: ['audio'] };

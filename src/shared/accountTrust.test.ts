@@ -118,6 +118,12 @@ describe('the trust record', () => {
     assert.deepEqual(parse(stored), { ok: true, trust: { proxy: { ...edited.proxy, password: 'secret' } } });
     assert.deepEqual(parse(shown), { ok: false, reason: TOGETHER });
     assert.deepEqual(parse(shown, { blankPasswordMeansRetain: true }), { ok: true, trust: edited });
+    // Whoever may change an account must not learn the password by naming a proxy of their own.
+    for (const other of [{ host: 'evil.example' }, { port: 1 }]) {
+      const elsewhere = { proxy: { ...edited.proxy, ...other } };
+      const answer = parseAccountTrust(elsewhere, LOCAL, stored, { blankPasswordMeansRetain: true });
+      assert.deepEqual(answer, { ok: false, reason: TOGETHER });
+    }
   });
 });
 

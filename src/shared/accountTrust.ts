@@ -95,9 +95,11 @@ function parseProxy(value: unknown, stored: ProxyWire | undefined, blankPassword
   }
 
   if (isGiven(username) && !isGiven(password)) {
-    if (isGiven(stored?.password)) {
-      password = stored?.password;
-    } else if (blankPasswordMeansRetain && isGiven(stored?.username) && typeof username === 'string') {
+    // A password goes to the proxy that it was typed for, and to no other.
+    const kept = stored?.host === host && stored.port === port ? stored : undefined;
+    if (isGiven(kept?.password)) {
+      password = kept?.password;
+    } else if (blankPasswordMeansRetain && isGiven(kept?.username) && typeof username === 'string') {
       const fault = credentialFault(kind, username, '');
       return fault ? refuse(fault) : { ok: true, proxy: { kind, host, port, username, password: '' } };
     }

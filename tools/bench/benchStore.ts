@@ -3,19 +3,12 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseReader } from '../../src/data/store/databaseReader.ts';
-import type { DatabaseReaderOptions } from '../../src/data/store/storeConnection.ts';
 import { generateStore, type GeneratedStore } from '../generatedStore.ts';
+import { keyringFor } from '../storeWriter.ts';
 
 const KEY_HEX = 'ab'.repeat(32);
 
-export const benchReaderOptions: DatabaseReaderOptions = {
-  keyring: {
-    fileState: () => 'encrypted',
-    applyTo(connection) {
-      for (const pragma of [`cipher='sqlcipher'`, 'legacy=4', `key="x'${KEY_HEX}'"`]) connection.pragma(pragma);
-    },
-  },
-};
+export const benchReaderOptions = { keyring: keyringFor(KEY_HEX) };
 
 let generated: (GeneratedStore & { path: string }) | undefined;
 

@@ -30,7 +30,7 @@ export async function benchReader(): Promise<Figure[]> {
 
   const reader = openBenchReader();
   const db = new Database(path, { readonly: true });
-  benchReaderOptions.keyring?.applyTo(db);
+  benchReaderOptions.keyring.applyTo(db);
   const bareList = db.prepare<unknown[], Row>(
     `SELECT t.*, EXISTS (SELECT 1 FROM message m WHERE m.thread_id = t.thread_id AND m.is_starred = 1) AS starred
      FROM thread_label tl JOIN thread t ON t.thread_id = tl.thread_id

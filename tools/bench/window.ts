@@ -91,7 +91,7 @@ async function paintApplication(folder: string, host: string): Promise<number> {
 async function measureBridge(folder: string, host: string): Promise<Figure[]> {
   const application = await Application.open({ userData: join(folder, 'profile') }, host);
   try {
-    await application.until('globalThis.tavren && document.body?.innerText');
+    await application.ready();
     await sleep(REST_MS);
     const memory = (await application.act({ do: 'memory' })) as number;
     const calls = await application.evaluate<number[]>(`(async () => {

@@ -6,8 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, test } from 'vitest';
 import { EXAMPLE_ACCOUNT as ADA, writeExampleStore } from '../../../tools/exampleStore.ts';
-import { createEncryptedStoreWriter } from '../../../tools/storeWriter.ts';
-import type { StoreKeyring } from '../../main/engine/storeKey.ts';
+import { createEncryptedStoreWriter, keyringFor } from '../../../tools/storeWriter.ts';
 import type { ThreadHeader } from '../../engine/mail.ts';
 import type { ThreadListScope, ThreadListSort, ThreadQueryOptions, ThreadView } from '../threadLists.ts';
 import { DatabaseReader } from './databaseReader.ts';
@@ -241,16 +240,9 @@ test('one bad row fails the whole read', () => {
   }
 });
 
-const keyring = (keyHex: string): StoreKeyring => ({
-  fileState: (file) => (file === path('mail') ? 'plaintext' : 'encrypted'),
-  applyTo(connection) {
-    for (const pragma of [`cipher='sqlcipher'`, 'legacy=4', `key="x'${keyHex}'"`]) connection.pragma(pragma);
-  },
-});
-
 test('tells a store that is still to come from one that cannot be read', () => {
   const open = (name: string, key?: string) => () =>
-    new DatabaseReader(path(name), key === undefined ? {} : { keyring: keyring(key) }).close();
+    new DatabaseReader(path(name), key === undefined ? {} : { keyring: keyringFor(key) }).close();
   const notYet = (detail: string) => (error: Error) =>
     error instanceof DatabaseNotInitialisedError && error.message.endsWith(`not initialised yet (${detail})`);
 
@@ -294,7 +286,7 @@ test('a damaged page fails what lies on it, and nothing else', () => {
   const bytes = readFileSync(path('torn'));
   bytes.fill(0, bytes.length / 2, bytes.length / 2 + 4096);
   writeFileSync(path('torn'), bytes);
-  const damaged = new DatabaseReader(path('torn'), { keyring: keyring(key) });
+  const damaged = new DatabaseReader(path('torn'), { keyring: keyringFor(key) });
   assert.equal(damaged.listThreads(ADA, 'inbox', 10, 0).length, 2);
   assert.throws(() => damaged.getThreadMessages('torn'), /malformed|disk I\/O|not a database/);
   assert.equal(damaged.getThreadMessages('whole')[0]?.body_html, 'short');

@@ -3,6 +3,7 @@
  * JSON is checked here, and a row that is not as it should be fails the whole read.
  */
 import { z } from 'zod';
+import { isOneOf } from '../../../bridge/values.ts';
 import {
   WELL_KNOWN_ROLES,
   type AttachmentRef,
@@ -12,7 +13,7 @@ import {
   type MessageModel,
   type ThreadHeader,
 } from '../../engine/mail.ts';
-import { FILING_STATES, type FilingState, type SendSubmissionRecord } from '../sendJournal.ts';
+import { FILING_STATES, type SendSubmissionRecord } from '../sendJournal.ts';
 
 export const SCHEMA_VERSION = 13;
 
@@ -273,7 +274,7 @@ export function inflateMessage(row: MessageRow): MessageModel {
 
 export function inflateSendSubmission(row: SendSubmissionRow): SendSubmissionRecord {
   const { filing_state: state } = row;
-  if (!(FILING_STATES as readonly unknown[]).includes(state)) {
+  if (!isOneOf(FILING_STATES, state)) {
     throw new Error(
       `rowTypes: unknown send_submission.filing_state ${JSON.stringify(state)} for draft ${row.draft_id}`,
     );
@@ -283,7 +284,7 @@ export function inflateSendSubmission(row: SendSubmissionRow): SendSubmissionRec
     account_id: row.account_id,
     message_id_header: row.message_id_header,
     submitted_at: isoTime(row.submitted_at_ms),
-    filing_state: state as FilingState,
+    filing_state: state,
     sent_append_ref: row.sent_append_ref,
     retained_blob_ref: row.retained_blob_ref,
   };

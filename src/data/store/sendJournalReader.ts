@@ -1,11 +1,11 @@
 /** Reads what the engine wrote down about its sends, so that warnings survive a restart. */
+import { isFilledText } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { ResendFailureRow, SendSubmissionRecord } from '../sendJournal.ts';
 import { inflateSendSubmission, SEND_SUBMISSION_COLUMNS, type SendSubmissionRow } from './rows.ts';
 import { StoreConnection } from './storeConnection.ts';
 
 const SUBMISSIONS = `SELECT ${SEND_SUBMISSION_COLUMNS.join(', ')} FROM send_submission`;
-const isFilled = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '';
 
 export class SendJournalReader extends StoreConnection {
   listUnfiledSubmissions(accountId: AccountId): SendSubmissionRecord[] {
@@ -38,7 +38,7 @@ export class SendJournalReader extends StoreConnection {
       draft_id,
     );
     if (!job || job.reason === null) return null;
-    if (!isFilled(job.reason)) throw new Error('Invalid persisted resend failure reason');
+    if (!isFilledText(job.reason)) throw new Error('Invalid persisted resend failure reason');
     return job.reason;
   }
 
@@ -57,7 +57,7 @@ export class SendJournalReader extends StoreConnection {
        ORDER BY rowid`,
     ).map(({ accountId, draftId, messageIdHeader, error }) => {
       const isText = [accountId, draftId, messageIdHeader].every((value) => typeof value === 'string');
-      if (!isText || !isFilled(error)) throw new Error('Invalid persisted resend failure');
+      if (!isText || !isFilledText(error)) throw new Error('Invalid persisted resend failure');
       return { accountId, draftId, messageIdHeader, error } as ResendFailureRow;
     });
   }

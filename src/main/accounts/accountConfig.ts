@@ -1,11 +1,11 @@
 /** Judges the configuration of a mailbox with a password, as it comes from a page or from disk. */
 import { X509Certificate } from 'node:crypto';
 import { z } from 'zod';
-import { isRecord } from '../../../bridge/values.ts';
+import { isFilledText, isRecord } from '../../../bridge/values.ts';
 import type { AccountConfig, AccountTrustWire, ServerConfig } from '../../engine/accounts.ts';
 import { parseAccountTrust, type TrustParse, validateCustomCa } from '../../shared/accountTrust.ts';
 
-const text = z.string().refine((value) => value.trim() !== '');
+const text = z.string().refine(isFilledText);
 
 const SERVER = z.object({
   host: text,
@@ -40,8 +40,8 @@ export function parseAccountConfig(value: unknown, stored?: AccountTrustWire): A
 /** What is wrong with a configuration that was refused. */
 export function rejectReason(value: unknown, stored?: AccountTrustWire): string {
   if (!isRecord(value)) return 'account config must be an object';
-  if (isBlank(value['account_id'])) return 'account_id is required';
-  if (isBlank(value['email'])) return 'email is required';
+  if (!isFilledText(value['account_id'])) return 'account_id is required';
+  if (!isFilledText(value['email'])) return 'email is required';
   for (const which of ['imap', 'smtp'] as const) {
     const server = value[which];
     if (!isRecord(server)) return `${which} config is required`;
@@ -78,5 +78,3 @@ function hostOf(server: unknown): string {
   const host = isRecord(server) ? server['host'] : undefined;
   return typeof host === 'string' ? host : '';
 }
-
-const isBlank = (value: unknown) => typeof value !== 'string' || value.trim() === '';

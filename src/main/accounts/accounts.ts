@@ -4,10 +4,10 @@
  */
 import type { AddAccountResult, SyncNowResult, TestAccountResult } from '../../../bridge/accounts.ts';
 import type { AccountConfig, AccountId } from '../../engine/accounts.ts';
+import { failureText } from '../../shared/failureText.ts';
 import type { AccountsEnginePort, AccountsTaskResult } from '../engine/ports.ts';
 import { customCaRefusal } from './accountConfig.ts';
 import type { AccountCredentialStore, ParsedAccount } from './credentialStore.ts';
-import { failureText } from './failureText.ts';
 import type { AccountInventory, EngineInventoryPort } from './inventory.ts';
 
 export interface AccountsPorts {

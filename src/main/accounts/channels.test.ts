@@ -53,7 +53,7 @@ test('the cloud connects only the own mailbox; what is not there says so', async
   const ask = (channel: string, ports: ConnectPorts, ...input: unknown[]) => {
     const { desktop, call } = createFakeDesktop({ userData: '/nowhere' });
     registerMailboxAwareConnectHandlers(desktop.channels, ports);
-    return call(channel, 'file:///app', ...input);
+    return call(channel, ...input);
   };
   const connect = (mailboxAddress: unknown, provider = 'google') =>
     ask(IPC.accountsConnectProvider, { providerConnector: { connect: async () => opened } }, provider, {
@@ -78,7 +78,7 @@ test('a migration is asked only for cloud mailboxes, and only a finished one is 
   const ask = (channel: string, controller?: BrokeredMigrationIpcPort, id: unknown = 'platform:7') => {
     const { desktop, call } = createFakeDesktop({ userData: '/nowhere' });
     registerMigrationChannels(desktop.channels, controller);
-    return call(channel, 'file:///app', id);
+    return call(channel, id);
   };
   const controller: BrokeredMigrationIpcPort = {
     list: async () => fail(),

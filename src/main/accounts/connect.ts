@@ -6,10 +6,10 @@ import type {
   StandaloneConnectInput,
 } from '../../../bridge/accounts.ts';
 import { IPC } from '../../../bridge/channels.ts';
-import { fieldsOf, isOneOf } from '../../../bridge/values.ts';
+import { fieldsOf, isFilledText, isOneOf } from '../../../bridge/values.ts';
 import type { OAuthProvider } from '../../engine/accounts.ts';
+import { failureText } from '../../shared/failureText.ts';
 import type { Channels } from '../channels/channels.ts';
-import { failureText } from './failureText.ts';
 
 const CONNECTABLE_PROVIDERS: readonly ConnectableProvider[] = ['m365', 'google', 'proton'];
 const ADDRESS = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
@@ -63,7 +63,7 @@ export function parseStandaloneInput(
   value: unknown,
 ): Pick<StandaloneConnectInput, 'provider' | 'email' | 'displayName'> | null {
   const { provider, email, displayName } = fieldsOf(value);
-  if (!isOneOf<OAuthProvider>(['m365', 'google'], provider) || typeof email !== 'string' || !email.trim()) return null;
+  if (!isOneOf<OAuthProvider>(['m365', 'google'], provider) || !isFilledText(email)) return null;
   const isName = typeof displayName === 'string' || displayName === null;
   return { provider, email, ...(isName ? { displayName } : {}) };
 }

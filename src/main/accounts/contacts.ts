@@ -1,12 +1,12 @@
 /** Reads and changes the engine's address book for pages. One that cannot be read is never an empty one. */
 import { IPC } from '../../../bridge/channels.ts';
 import { CONTACT_SOURCES, type ContactRow, type ContactsListResult } from '../../../bridge/contacts.ts';
-import { fieldsOf, isOneOf, isRecord, textsOf } from '../../../bridge/values.ts';
+import { fieldsOf, isFilledText, isOneOf, isRecord, textsOf } from '../../../bridge/values.ts';
 import type { Command, ContactWire } from '../../engine/commands.ts';
 import type { EngineEvent } from '../../engine/events.ts';
+import { failureText } from '../../shared/failureText.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
-import { failureText } from './failureText.ts';
 
 const MAX_PREFIX_CHARS = 200;
 const DEFAULT_LIMIT = 500;
@@ -134,7 +134,7 @@ const namesOf = (fields: Record<string, unknown>) => ({
   photo_url: textOrNull(fields['photo_url']),
 });
 
-const textOrNull = (value: unknown) => (typeof value === 'string' && value.trim() ? value : null);
+const textOrNull = (value: unknown) => (isFilledText(value) ? value : null);
 const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 const isFinite = (value: unknown): value is number => Number.isFinite(value);
 const numberOrZero = (value: unknown) => (isFinite(value) ? value : 0);

@@ -72,6 +72,12 @@ export class AccountCredentialStore {
     return Array.from(this.#vault.entries().values(), summaryOf).sort(byId);
   }
 
+  /** Why nothing can be read of the file; null when there is none, or some of it can. */
+  unreadableReason(): string | null {
+    const read = this.#vault.readState();
+    return read.status === 'unreadable' ? read.reason : null;
+  }
+
   /** True when a record has gone. Whether one stayed says `retentionOf`. */
   remove(accountId: AccountId): boolean {
     return this.#vault.removeEntry(accountId);

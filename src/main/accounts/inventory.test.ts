@@ -144,6 +144,19 @@ test('a source that fails takes no row of another with it and is never read as e
   assert.deepEqual(await empty.list(), ['', 'ok', 'ok']);
 });
 
+test('mailboxes that cannot be decrypted are a failure, never an empty list', async () => {
+  const { store, cipher } = createFakeStore(accountOf('ada'));
+  const standalone = new StandaloneAccountStore(new MemoryStore());
+  const { list } = createAccountInventory({ store, standalone });
+  const { key } = cipher;
+  cipher.key = 'another';
+  await assert.rejects(list(), /mailboxes cannot be read: it could not be decrypted/);
+  standalone.put({ accountId: 'acc:gil', email: 'gil@work.example', displayName: null, provider: 'google' });
+  assert.equal((await list()).accounts.length, 1);
+  cipher.key = key;
+  assert.equal((await list()).accounts.length, 2);
+});
+
 test('a hidden cloud mailbox comes back only when the account in its place is surely gone', async () => {
   const { inventory, list, sources } = open();
   sources.engine = [row('acc:twin')];

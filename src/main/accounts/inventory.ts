@@ -2,6 +2,7 @@
  * The one list of all mailboxes, whoever keeps them: the stores of this device, the engine, and the cloud service. A
  * source that fails takes no row of another with it, and is never read as one without accounts.
  */
+import { setTimeout as wait } from 'node:timers/promises';
 import type { AccountRow, AccountsListResult, ServerAddress } from '../../../bridge/accounts.ts';
 import {
   type AccountConfig,
@@ -10,10 +11,10 @@ import {
   isPlatformShapedAccountId,
   type ServerConfig,
 } from '../../engine/accounts.ts';
+import { failureText } from '../../shared/failureText.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
 import type { AccountCredentialStore } from './credentialStore.ts';
-import { failureText } from './failureText.ts';
 import { unionInventoryRows } from './inventoryUnion.ts';
 import { createSyncTimes, type LastSyncedPort } from './lastSynced.ts';
 import { type StandaloneAccountStore, standaloneAccountsAsSummaries } from './standaloneStore.ts';
@@ -23,7 +24,10 @@ const ENGINE_LIST_MS = 3000;
 
 /** What the other account services need of the inventory. */
 export interface AccountInventory {
-  /** Rejects with `PlatformInventoryUnavailableError` when nothing can be shown because the cloud did not answer. */
+  /**
+   * Rejects when there is nothing to show because a source could not be read: with `PlatformInventoryUnavailableError`
+   * for the cloud.
+   */
   list(): Promise<AccountsListResult>;
   /** Every id that any source has named. */
   knownIds(): ReadonlySet<AccountId>;
@@ -84,7 +88,7 @@ export class PlatformInventoryUnavailableError extends Error {
 }
 
 export interface AccountInventoryPorts {
-  store: Pick<AccountCredentialStore, 'list' | 'get'>;
+  store: Pick<AccountCredentialStore, 'list' | 'get' | 'unreadableReason'>;
   standalone: Pick<StandaloneAccountStore, 'list'>;
   /** Absent where no engine is asked at all. */
   engine?: EngineInventoryPort;
@@ -132,16 +136,12 @@ export function createAccountInventory(ports: AccountInventoryPorts): AccountInv
 
   /** Null when it did not answer, or with something else. */
   async function engineRows(port: EngineInventoryPort): Promise<AccountRow[] | null> {
-    const { promise: tooLate, resolve } = Promise.withResolvers<null>();
-    const timer = setTimeout(() => resolve(null), engineListMs);
     try {
       const asked = port.sendCommand({ command: 'list_accounts', request_id: port.nextRequestId() });
-      const answer = await Promise.race([asked, tooLate]);
+      const answer = await Promise.race([asked, wait(engineListMs, null, { ref: false })]);
       return answer?.event === 'accounts' && Array.isArray(answer.accounts) ? answer.accounts : null;
     } catch {
       return null;
-    } finally {
-      clearTimeout(timer);
     }
   }
 
@@ -204,7 +204,11 @@ export function createAccountInventory(ports: AccountInventoryPorts): AccountInv
         { source: 'platform', rows: fromPlatform.filter((row) => !isExcluded(row)) },
       ]).map(syncTimes.stamp);
       lastListedIds = accounts.map((row) => row.account_id);
-      if (accounts.length === 0 && failure) throw failure;
+      if (accounts.length === 0) {
+        if (failure) throw failure;
+        const reason = store.unreadableReason();
+        if (reason !== null) throw new Error(`The file with your mailboxes cannot be read: ${reason}.`);
+      }
       return { accounts, ...answer };
     },
 

@@ -1,16 +1,14 @@
 import assert from 'node:assert/strict';
-import { X509Certificate } from 'node:crypto';
 import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, test } from 'vitest';
 import { IPC } from '../../../bridge/channels.ts';
-import type { AccountConfig } from '../../engine/accounts.ts';
 import type { EngineEvent, EventOf } from '../../engine/events.ts';
 import { encodeJsonFrame } from '../../engine/frames.ts';
-import { certificateSha256Hex } from '../../shared/accountTrust.ts';
 import { type MailServer, startMailServer } from '../../../tools/mailServer.ts';
+import { accountOn } from '../../../tools/sampleMailbox.ts';
+import { until } from '../../../tools/until.ts';
 import { spawnEngine } from '../engine/childProcess.ts';
 import { EngineSupervisor } from '../engine/supervisor.ts';
 import { createFakeDesktop } from '../fakeDesktop.ts';
@@ -27,30 +25,12 @@ let server: MailServer;
 
 beforeAll(async () => {
   const folder = mkdtempSync(join(tmpdir(), 'accounts-server-'));
-  server = await startMailServer({ folder, users: { alice: PASSWORD } });
+  server = await startMailServer({ folder, users: { [summary.email]: PASSWORD } });
 });
 
 afterAll(() => server.remove());
 
-async function alice(password = PASSWORD): Promise<AccountConfig> {
-  const der = new Uint8Array(new X509Certificate(server.certificatePem).raw);
-  const pin = await certificateSha256Hex(der);
-  const login = { host: server.host, username: 'alice', password };
-  return {
-    ...summary,
-    imap: { ...login, port: server.imapsPort, security: 'tls' },
-    smtp: { ...login, port: server.smtpPort, security: 'starttls' },
-    trust: { imap_loopback_cert_sha256: pin, smtp_loopback_cert_sha256: pin },
-  };
-}
-
-async function until(what: string, isSo: () => boolean | Promise<boolean>): Promise<void> {
-  for (let tries = 0; tries < 500; tries++) {
-    if (await isSo()) return;
-    await sleep(20);
-  }
-  throw new Error(`never happened: ${what}`);
-}
+const alice = (password = PASSWORD) => accountOn(server, { email: summary.email, name: 'Alice', password });
 
 const filesIn = (folder: string) =>
   readdirSync(folder, { recursive: true, encoding: 'utf8' })
@@ -59,7 +39,7 @@ const filesIn = (folder: string) =>
 
 test('a mailbox is checked, kept, given to every new engine, and removed without a trace', async () => {
   const userData = mkdtempSync(join(tmpdir(), 'accounts-profile-'));
-  const { desktop, call: callFrom } = createFakeDesktop({ userData });
+  const { desktop, call } = createFakeDesktop({ userData });
   const keychain = { ...createFakeCipher(), backend: () => 'key_file' as const };
   const settings = buildPersistentStore(userData);
   const events: EngineEvent[] = [];
@@ -82,26 +62,25 @@ test('a mailbox is checked, kept, given to every new engine, and removed without
     supervisor,
     publish: (event) => published.push(event.event === 'error' ? event.message : ''),
   });
-  const call = (channel: string, ...input: unknown[]) => callFrom(channel, 'file:///app', ...input);
   const isIdle = () => events.some((event) => event.event === 'sync_status' && event.state.state === 'idle');
   accounts.registerChannels(desktop.channels);
   supervisor.onEvent((event) => events.push(event));
   supervisor.start();
   try {
-    const refused = (await call(IPC.accountsAdd, await alice('wrong'))) as { ok: boolean; error: string };
+    const refused = (await call(IPC.accountsAdd, alice('wrong'))) as { ok: boolean; error: string };
     assert.equal(refused.ok, false);
     assert.match(refused.error, /^Incoming mail \(IMAP\): auth — .* Outgoing mail \(SMTP\): auth — /);
     assert.deepEqual(accounts.native.list(), []);
 
-    const answer = await call(IPC.accountsAdd, await alice());
+    const answer = await call(IPC.accountsAdd, alice());
     assert.deepEqual(answer, { ok: true, summary });
-    await until('first synchronisation', isIdle);
+    await until('it is synchronised', isIdle);
 
     // The next engine knows nothing until it is told.
     events.length = 0;
     published.length = 0;
     supervisor.killChild();
-    await until('synchronisation by the next engine', isIdle);
+    await until('the next engine has synchronised it', isIdle);
     assert.match(published.join('\n'), /^\[notice-key:.*Restoring your mailboxes.*\n\[notice-retract:[^\n]*$/);
     const list = JSON.stringify(await call(IPC.accountsList));
     assert.match(list, /"engineRead":"ok"/);
@@ -112,7 +91,7 @@ test('a mailbox is checked, kept, given to every new engine, and removed without
     writeFileSync(source, 'From: Bo <bo@x.example>\nSubject: Old letter\n\nHello\n');
     const started = (await call(IPC.accountsStartImport, ID, source)) as { requestId: number };
     const ownEvents = () => events.filter((event) => 'request_id' in event && event.request_id === started.requestId);
-    await until('end of the import', () => ownEvents().at(-1)?.event === 'task_result');
+    await until('the import has ended', () => ownEvents().at(-1)?.event === 'task_result');
     const [counts, verdict] = ownEvents().slice(-2) as [EventOf<'import_progress'>, EventOf<'task_result'>];
     assert.deepEqual([counts.phase, counts.imported, verdict.ok], ['done', 1, true]);
     rmSync(source);
@@ -121,28 +100,30 @@ test('a mailbox is checked, kept, given to every new engine, and removed without
     settings.set(`view.active.${ID}`, 'inbox');
     await call(IPC.accountsSetDisplayName, ID, 'Mine');
     supervisor.stop();
-    await until('end of the engine', () => supervisor.status().pid === undefined);
+    await until('the engine has ended', () => supervisor.status().pid === undefined);
     const halfway = (await call(IPC.accountsRemove, ID)) as { ok: boolean; error: string };
     assert.equal(halfway.ok, false);
     assert.match(halfway.error, /still on this device.* deleted when the mail engine starts again/);
     assert.deepEqual(await call(IPC.accountsList), { accounts: [] });
     events.length = 0;
     supervisor.start();
-    await until('end of the removal', () =>
+    await until('the removal has ended', () =>
       events.some((event) => event.event === 'account_state' && event.state.state === 'removed'),
     );
-    await until('clean settings', () => filesIn(userData).every((path) => !readFileSync(path).includes('alice')));
+    await until('the settings are clean', () =>
+      filesIn(userData).every((path) => !readFileSync(path).includes('alice')),
+    );
     const listing = { command: 'list_threads', account_id: ID, folder: null, limit: 10, offset: 0 } as const;
     const left = await supervisor.sendCommand({ ...listing, request_id: supervisor.nextRequestId() });
     assert.deepEqual((left as EventOf<'thread_headers'>).headers, []);
 
-    assert.equal(((await call(IPC.accountsAdd, await alice())) as { ok: boolean }).ok, true);
+    assert.equal(((await call(IPC.accountsAdd, alice())) as { ok: boolean }).ok, true);
     assert.deepEqual(await call(IPC.accountsRemove, ID), { ok: true });
     assert.deepEqual(await call(IPC.accountsList), { accounts: [], engineRead: 'ok' });
     for (const path of filesIn(userData))
       assert.doesNotMatch(readFileSync(path, 'latin1'), /quite-secret-pw|alice/, path);
   } finally {
     supervisor.stop();
-    await until('end of the engine', () => supervisor.status().pid === undefined);
+    await until('the engine has ended', () => supervisor.status().pid === undefined);
   }
 }, 60_000);

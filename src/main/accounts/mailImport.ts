@@ -3,11 +3,12 @@ import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { CancelImportResult, ImportSourceSelection, StartImportResult } from '../../../bridge/accounts.ts';
 import { IPC } from '../../../bridge/channels.ts';
+import { isFilledText } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { Dialogs } from '../../runtime/desktop.ts';
+import { failureText } from '../../shared/failureText.ts';
 import type { Channels } from '../channels/channels.ts';
 import { unexpectedAnswer } from '../engine/ports.ts';
-import { failureText } from './failureText.ts';
 import type { EngineInventoryPort } from './inventory.ts';
 
 export interface ImportEnginePort {
@@ -55,8 +56,6 @@ const NO_ACCOUNT = 'Nothing to import into: missing account. Choose the mailbox 
 const NO_SOURCE = 'Nothing to import: missing source. Choose a file or a folder.';
 const NO_ENGINE = 'Mail engine unavailable. Try again in a moment.';
 
-const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '';
-
 export interface MailImportPorts {
   engine?: ImportEnginePort | undefined;
   showOpenDialog?: Dialogs['showOpenDialog'];
@@ -77,14 +76,14 @@ export function createMailImport({ engine, showOpenDialog, isDirectory = isFolde
         ],
       }).catch(() => null);
       const path = chosen?.[0];
-      if (!isText(path)) return null;
+      if (!isFilledText(path)) return null;
       // The engine judges a bad path itself.
       return { path, label: basename(path), isDirectory: await isDirectory(path).catch(() => false) };
     },
 
     startImport(accountId: unknown, source: unknown): StartImportResult {
-      if (!isText(accountId)) return { accepted: false, error: NO_ACCOUNT };
-      if (!isText(source)) return { accepted: false, error: NO_SOURCE };
+      if (!isFilledText(accountId)) return { accepted: false, error: NO_ACCOUNT };
+      if (!isFilledText(source)) return { accepted: false, error: NO_SOURCE };
       if (!engine?.available()) return { accepted: false, error: NO_ENGINE };
       const requestId = engine.nextRequestId();
       engine.dispatchStartImport({ requestId, accountId, source });
@@ -92,7 +91,7 @@ export function createMailImport({ engine, showOpenDialog, isDirectory = isFolde
     },
 
     async cancelImport(accountId: unknown): Promise<CancelImportResult> {
-      if (!isText(accountId)) return { ok: false, error: NO_ACCOUNT };
+      if (!isFilledText(accountId)) return { ok: false, error: NO_ACCOUNT };
       if (!engine?.available()) return { ok: false, error: NO_ENGINE };
       try {
         return await engine.cancelImport({ requestId: engine.nextRequestId(), accountId });

@@ -1,8 +1,8 @@
 /** Hands a page's changes of rules, signature and absence to the engine, for accounts that it may write. */
 import { gateMailboxSettings, type MailboxSettingsReply, type MailboxSettingsResult } from '../../../bridge/gates.ts';
 import type { AccountId } from '../../engine/accounts.ts';
+import { failureText } from '../../shared/failureText.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
-import { failureText } from './failureText.ts';
 
 export interface MailboxSettingsPorts {
   port: Pick<EngineCommandPort, 'sendCommand'>;

@@ -2,8 +2,8 @@
 import type { BrokeredMigrationListResult, BrokeredMigrationRunResult } from '../../../bridge/accounts.ts';
 import { IPC } from '../../../bridge/channels.ts';
 import { type AccountId, isPlatformShapedAccountId } from '../../engine/accounts.ts';
+import { failureText } from '../../shared/failureText.ts';
 import type { Channels } from '../channels/channels.ts';
-import { failureText } from './failureText.ts';
 
 export interface BrokeredMigrationIpcPort {
   list(): Promise<BrokeredMigrationListResult>;

@@ -2,8 +2,9 @@
  * Destroys what this device keeps of a sign-in with a provider, then asks the provider to forget it too. The local
  * copies go first, so that no network can keep them alive.
  */
+import { isFilledText } from '../../../bridge/values.ts';
 import type { AccountId, OAuthProvider } from '../../engine/accounts.ts';
-import { failureText } from './failureText.ts';
+import { failureText } from '../../shared/failureText.ts';
 
 const GOOGLE_REVOCATION_URL = 'https://oauth2.googleapis.com/revoke';
 
@@ -54,7 +55,7 @@ export async function purgeAccountArtifacts(
   { tokens, identities, request, log }: PurgePorts,
 ): Promise<PurgeResult> {
   const localErrors: string[] = [];
-  if (typeof accountId !== 'string' || !accountId.trim()) {
+  if (!isFilledText(accountId)) {
     const revoke = { attempted: false, reason: 'not_standalone' } as const;
     return { vaultRemoved: false, identityRemoved: false, revoke, localErrors: ['accountId is required'] };
   }
@@ -88,7 +89,7 @@ async function revokeWhatWasThere(
   }
   if (!identity) return { attempted: false, reason: 'not_standalone' };
   const token = bundle?.refresh_token;
-  if (typeof token !== 'string' || !token.trim()) return { attempted: false, reason: 'no_refresh_token' };
+  if (!isFilledText(token)) return { attempted: false, reason: 'no_refresh_token' };
   return revokeProviderGrant(identity.provider, token, request);
 }
 

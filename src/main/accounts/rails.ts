@@ -2,6 +2,7 @@
  * Decides for each mailbox who serves it: the engine from the local store, or the cloud service itself. Only Gmail and
  * Microsoft 365 mailboxes that are linked in the cloud have the choice.
  */
+import { setTimeout as wait } from 'node:timers/promises';
 import type { AccountRoutes } from '../../../bridge/reader.ts';
 import {
   type AccountConfig,
@@ -81,15 +82,12 @@ export async function resolveAccountProvider({
 }): Promise<ResolvedProvider> {
   const known = railMap?.get(accountId)?.provider;
   if (known) return { ok: true, provider: known, fromMap: true };
-  const { promise: tooLate, resolve } = Promise.withResolvers<null>();
-  const timer = setTimeout(() => resolve(null), timeoutMs);
   try {
-    const provider = normalised(await Promise.race([resolveProvider(accountId), tooLate]));
+    const answer = await Promise.race([resolveProvider(accountId), wait(timeoutMs, null, { ref: false })]);
+    const provider = normalised(answer);
     return provider ? { ok: true, provider, fromMap: false } : { ok: false, fromMap: false };
   } catch {
     return { ok: false, fromMap: false };
-  } finally {
-    clearTimeout(timer);
   }
 }
 

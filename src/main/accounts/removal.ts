@@ -4,11 +4,11 @@
  * ends with the next engine.
  */
 import type { RemoveAccountResult } from '../../../bridge/accounts.ts';
-import { fieldsOf } from '../../../bridge/values.ts';
+import { fieldsOf, isFilledText } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
+import { failureText } from '../../shared/failureText.ts';
 import type { AccountsEnginePort } from '../engine/ports.ts';
 import type { AccountCredentialStore } from './credentialStore.ts';
-import { failureText } from './failureText.ts';
 import type { AccountInventory } from './inventory.ts';
 import type { PendingRemovals } from './pendingRemovals.ts';
 import { type AccountArtifactPurger, purgeLeftArtifactsBehind } from './purge.ts';
@@ -137,7 +137,7 @@ export function createAccountRemoval(ports: RemovalPorts) {
 
   return {
     async remove(accountId: unknown, options?: unknown): Promise<RemoveAccountResult> {
-      if (typeof accountId !== 'string' || !accountId.trim()) return refuse('accountId is required');
+      if (!isFilledText(accountId)) return refuse('accountId is required');
       const { switchedToOnDevice } = fieldsOf(options);
       if (switchedToOnDevice != null) {
         const refusal = await switchToDevice(accountId, switchedToOnDevice);

@@ -7,6 +7,7 @@ import {
   keyedNoticeMessage,
   keyedRetractionMessage,
 } from '../../engine/notices.ts';
+import { failureText } from '../../shared/failureText.ts';
 import type { AccountsEnginePort, AccountsTaskResult } from '../engine/ports.ts';
 import type { AccountCredentialStore } from './credentialStore.ts';
 import type { StandaloneAccountRecord, StandaloneAccountStore } from './standaloneStore.ts';
@@ -88,9 +89,9 @@ export function createAccountReplay(ports: AccountReplayPorts): () => void {
       const config = standaloneConfig(record);
       if (!config) return warn(`${notReAdded}: provider is not configured`);
       const { ok, error } = await engine.addAccount(config);
-      if (!ok) warn(`${notReAdded}: ${error?.trim() || 'refused'}`);
+      if (!ok) warn(`${notReAdded}: ${failureText(error, 'refused')}`);
     } catch (error) {
-      warn(`${notReAdded}: ${textOf(error)}`);
+      warn(`${notReAdded}: ${failureText(error, 'unknown error')}`);
     }
   }
 
@@ -110,9 +111,8 @@ export function createAccountReplay(ports: AccountReplayPorts): () => void {
 
   return () => {
     // Side by side: a broken calendar store must not hold up the mail.
-    replayCalendarAccounts().catch((error) => warn(`[tavren-mail][calendar] replay failed: ${textOf(error)}`));
-    replayMail().catch((error) => warn(`[tavren-mail] replay of the accounts failed: ${textOf(error)}`));
+    const report = (what: string) => (error: unknown) => warn(`${what} failed: ${failureText(error, 'unknown error')}`);
+    replayCalendarAccounts().catch(report('[tavren-mail][calendar] replay'));
+    replayMail().catch(report('[tavren-mail] replay of the accounts'));
   };
 }
-
-const textOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

@@ -1,4 +1,5 @@
 /** Says for which accounts the engine may write. Whatever writes through the engine for a page asks here first. */
+import { isFilledText } from '../../../bridge/values.ts';
 
 export interface WritableAccountStores {
   native?: { has(accountId: string): boolean } | undefined;
@@ -7,7 +8,7 @@ export interface WritableAccountStores {
 
 /** A store that cannot be read counts as not holding the account. */
 export function isWritableEngineAccount(accountId: unknown, { native, standalone }: WritableAccountStores): boolean {
-  if (typeof accountId !== 'string' || !accountId.trim() || accountId.startsWith('platform:')) return false;
+  if (!isFilledText(accountId) || accountId.startsWith('platform:')) return false;
   return succeeds(() => native?.has(accountId)) || succeeds(() => standalone?.get(accountId));
 }
 

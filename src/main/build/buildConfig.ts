@@ -1,6 +1,7 @@
 /** Values that are fixed when the application is built. They travel in its package manifest. */
 import { existsSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { fieldsOf, isNonEmptyText } from '../../../bridge/values.ts';
 
 const MANIFEST_FILE = 'package.json';
 const CLIENT_NAME = 'tavren-mail-client';
@@ -19,9 +20,7 @@ export interface ManifestFiles {
 
 const DISK: ManifestFiles = { exists: existsSync, read: (path) => readFileSync(path, 'utf8') };
 
-const fieldsOf = (value: unknown): Record<string, unknown> =>
-  typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {};
-const textOf = (value: unknown) => (typeof value === 'string' && value !== '' ? value : undefined);
+const textOf = (value: unknown) => (isNonEmptyText(value) ? value : undefined);
 
 export function parseBuildConfig(manifest: unknown): BuildConfig {
   const block = fieldsOf(fieldsOf(manifest).tavrenBuild);

@@ -1,4 +1,5 @@
 /** What a page may do beyond drawing: use the microphone and write clean text to the clipboard. Nothing else. */
+import { isOneOf } from '../../../bridge/values.ts';
 
 export const RENDERER_GRANTABLE_PERMISSIONS = ['media', 'clipboard-sanitized-write'] as const;
 
@@ -14,7 +15,7 @@ export function decideRendererPermission(
   { permission, requestingUrl, isMainFrame, mediaTypes = [] }: PermissionQuery,
   isAppDocument: (url: string) => boolean,
 ): boolean {
-  if (!(RENDERER_GRANTABLE_PERMISSIONS as readonly string[]).includes(permission)) return false;
+  if (!isOneOf(RENDERER_GRANTABLE_PERMISSIONS, permission)) return false;
   if (!isMainFrame || !requestingUrl || !isAppDocument(requestingUrl)) return false;
   return permission !== 'media' || (mediaTypes.length > 0 && mediaTypes.every((kind) => kind === 'audio'));
 }

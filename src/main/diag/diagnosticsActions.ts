@@ -1,6 +1,7 @@
 /** "Copy Diagnostics" and "Reveal Logs" of the Help menu. Every failure is told in a dialog. */
 import { mkdir } from 'node:fs/promises';
 import type { Desktop } from '../../runtime/desktop.ts';
+import { failureText } from '../../shared/failureText.ts';
 import { resolveCrashDumpsDir } from '../crashReporting.ts';
 import { buildDiagnosticsBundle, DIAGNOSTICS_CONSENT, writeDiagnosticsBundleFile } from '../diagnosticsBundle.ts';
 
@@ -13,8 +14,6 @@ export interface DiagnosticsPorts {
   lastUpdateCheck(): unknown;
 }
 
-const messageOf = (error: unknown) => (error instanceof Error && error.message) || 'Unknown error';
-
 export function createDiagnosticsActions({ desktop, version, lastUpdateCheck }: DiagnosticsPorts) {
   const { clipboard, dialogs, host, paths, platform, shell } = desktop;
 
@@ -22,7 +21,7 @@ export function createDiagnosticsActions({ desktop, version, lastUpdateCheck }: 
     await dialogs.showMessageBox({
       type: 'error',
       message,
-      detail: messageOf(error),
+      detail: failureText(error, 'Unknown error'),
       buttons: ['OK'],
       cancelId: 0,
     });

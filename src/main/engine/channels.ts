@@ -1,3 +1,4 @@
+/** What pages may ask of the mail engine itself. */
 import { IPC } from '../../../bridge/channels.ts';
 import type { Channels } from '../channels/channels.ts';
 import { dismissOfflineOp, listOfflineOps, type OfflineOpsEnginePort } from './offlineOps.ts';

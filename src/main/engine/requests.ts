@@ -1,6 +1,7 @@
 /** Matches the engine's answers to the commands that wait for them. */
 import { awaitedRequestId, type ClientCommand, type CommandName } from '../../engine/commands.ts';
 import type { EngineEvent, ReplyEvent, ReplyName } from '../../engine/events.ts';
+import { unexpectedAnswer } from './ports.ts';
 
 /**
  * Commands whose work has a documented limit above the usual one. A row changes how long every caller of that command
@@ -83,7 +84,7 @@ export function settleAck(event: EngineEvent): void {
     case 'error':
       throw new Error(event.message);
     default:
-      throw new Error(`unexpected engine response '${event.event}'`);
+      throw new Error(unexpectedAnswer(event));
   }
 }
 

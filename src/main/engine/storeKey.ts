@@ -109,6 +109,8 @@ export class StoreKeyCustodian implements StoreKeySource, StoreKeyring {
       throw new Error('this database driver has no SQLCipher support');
     }
     connection.pragma('legacy=4');
+    // SQLite's temporary files are not encrypted.
+    connection.pragma('temp_store=MEMORY');
     connection.pragma(`key="x'${key.toString('hex')}'"`);
     connection.prepare('SELECT count(*) FROM sqlite_schema').get();
   }

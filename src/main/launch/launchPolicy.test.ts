@@ -5,9 +5,15 @@ import { FORBIDDEN_PACKAGED_ENV, forbiddenPackagedEnv, forbiddenPackagedSwitches
 const SWITCHES = [
   { name: 'a switch that only the runtime saw', parsed: ['remote-debugging-port'], refused: ['remote-debugging-port'] },
   {
-    name: 'arguments with values, unknown members of the inspect family and letter case',
-    argv: ['--inspect-brk=0.0.0.0:9229', '--remote-debugging-port', '-Inspect-Wait', '--proxy-server=a\nb'],
-    refused: ['inspect-brk', 'inspect-wait', 'proxy-server', 'remote-debugging-port'],
+    name: 'arguments with values, unknown members of the inspect family, letter case and underscores',
+    argv: [
+      '--inspect-brk=0.0.0.0:9229',
+      '--remote-debugging-port',
+      '-Inspect-Wait',
+      '--inspect_port=1',
+      '--proxy-server=a\nb',
+    ],
+    refused: ['inspect-brk', 'inspect-port', 'inspect-wait', 'proxy-server', 'remote-debugging-port'],
   },
   { name: 'harmless arguments', argv: ['--no-sandbox', 'inspect', '--inspector', 'x--inspect', 7], refused: [] },
   { name: 'an unpackaged start', isPackaged: false, argv: ['--inspect'], parsed: ['inspect'], refused: [] },

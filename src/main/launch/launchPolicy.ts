@@ -38,9 +38,12 @@ export const FORBIDDEN_PACKAGED_ENV = [
   'CHROMIUM',
 ] as const;
 
-/** Knows the whole inspect family, because Node.js adds members to it. */
-const FORBIDDEN_ARGUMENT =
-  /^--?(remote-debugging-port|remote-debugging-pipe|inspect(?:-[a-z-]+)?|proxy-server|proxy-pac-url|proxy-bypass-list|host-rules|host-resolver-rules|ignore-certificate-errors|ignore-certificate-errors-spki-list|ignore-urlfetcher-cert-requests)(?:=.*)?$/is;
+/** Node.js takes an underscore for a dash. */
+const ARGUMENT = /^--?([a-z_-]+)(?:=.*)?$/is;
+
+/** Node.js adds members to the inspect family, so all of it counts. */
+const isForbiddenSwitch = (name: string) =>
+  (FORBIDDEN_PACKAGED_SWITCHES as readonly string[]).includes(name) || /^inspect(-|$)/.test(name);
 
 export interface SwitchFacts {
   isPackaged: boolean;
@@ -59,8 +62,9 @@ export function forbiddenPackagedSwitches({ isPackaged, hasSwitch, argv }: Switc
     }
   };
   const asArguments = argv.flatMap((argument) => {
-    const name = typeof argument === 'string' ? FORBIDDEN_ARGUMENT.exec(argument)?.[1] : undefined;
-    return name ? [name.toLowerCase()] : [];
+    const name = typeof argument === 'string' ? ARGUMENT.exec(argument)?.[1] : undefined;
+    const plainName = name?.toLowerCase().replaceAll('_', '-') ?? '';
+    return isForbiddenSwitch(plainName) ? [plainName] : [];
   });
   return [...new Set([...FORBIDDEN_PACKAGED_SWITCHES.filter(isPresent), ...asArguments])].sort();
 }

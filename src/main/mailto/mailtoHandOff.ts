@@ -1,5 +1,5 @@
 /** Takes mail links from the operating system to the composer. Nothing is ever sent: the page opens a draft. */
-import { MAILTO_CHANNELS } from '../../../bridge/channels.ts';
+import { type ContractPushes, MAILTO_CHANNELS } from '../../../bridge/channels.ts';
 import type { PageContents } from '../../runtime/desktop.ts';
 import { isMailtoUrl, parseMailto } from '../../shared/mailto.ts';
 import type { MailtoDraft } from '../../shared/mailto.ts';
@@ -18,7 +18,7 @@ export function openMailtoUrl(url: string, { send, focusWindow }: MailtoPorts): 
 
 export interface MailtoHandOffPorts {
   /** The main window's page, or null while there is none. */
-  page(): Pick<PageContents, 'send' | 'isDestroyed'> | null;
+  page(): (ContractPushes & Pick<PageContents, 'isDestroyed'>) | null;
   focusWindow(): void;
 }
 

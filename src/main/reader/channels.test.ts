@@ -6,28 +6,23 @@ import { afterAll, beforeAll, test } from 'vitest';
 import { IPC } from '../../../bridge/channels.ts';
 import { EXAMPLE_ACCOUNT as ADA, writeExampleStore } from '../../../tools/exampleStore.ts';
 import type { EngineEvent } from '../../engine/events.ts';
-import type { Channels } from '../channels/channels.ts';
+import { createFakeDesktop } from '../fakeDesktop.ts';
 import { registerEngineReadChannels, registerReaderChannels } from './channels.ts';
 import type { EngineReadPort } from './engineReads.ts';
 import { LiveReaderHost } from './liveReaderHost.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'tavren-channels-'));
-const handlers = new Map<string, (event: never, ...input: unknown[]) => unknown>();
+const { desktop, call } = createFakeDesktop({ userData: folder });
 let host: LiveReaderHost;
 let engine: EngineReadPort | undefined;
 let asked = 0;
-
-async function call(channel: string, ...input: unknown[]): Promise<unknown> {
-  return handlers.get(channel)!(undefined as never, ...input);
-}
 
 beforeAll(() => {
   const dbPath = join(folder, 'store.sqlite');
   writeExampleStore(dbPath, [{ id: 'one', isUnread: true }, { id: 'two' }]).close();
   host = new LiveReaderHost({ env: {}, daemonDbPath: dbPath });
-  const channels = { handle: (channel: string, handler: never) => void handlers.set(channel, handler) } as Channels;
-  registerReaderChannels(channels, host);
-  registerEngineReadChannels(channels, () => engine);
+  registerReaderChannels(desktop.channels, host);
+  registerEngineReadChannels(desktop.channels, () => engine);
 });
 afterAll(() => {
   host.close();

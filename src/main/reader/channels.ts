@@ -1,5 +1,6 @@
 /** What pages may ask of the mail on this computer. */
 import { IPC } from '../../../bridge/channels.ts';
+import { isFilledText, isNonEmptyText } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { Channels } from '../channels/channels.ts';
 import { engineListLabelCatalog, engineListSnoozed, type EngineReadPort } from './engineReads.ts';
@@ -12,22 +13,22 @@ import {
   parseThreadRequest,
 } from './requests.ts';
 
-const isFilledId = (id: unknown): id is AccountId => typeof id === 'string' && id.trim() !== '';
-
 export function registerReaderChannels(channels: Pick<Channels, 'handle'>, host: LiveReaderHost): void {
   channels.handle(IPC.getInitialPage, () => host.getInitialPage());
   channels.handle(IPC.getInitialPageForAccount, (_event, id) =>
-    isFilledId(id) ? host.getInitialPageForAccount(id) : null,
+    isFilledText(id) ? host.getInitialPageForAccount(id) : null,
   );
   channels.handle(IPC.listThreads, (_event, request) => host.listThreads(parseListThreadsRequest(request)));
   channels.handle(IPC.getThreadMessages, (_event, threadId) => {
-    if (typeof threadId === 'string' && threadId !== '') return host.getThreadMessages(threadId);
+    if (isNonEmptyText(threadId)) return host.getThreadMessages(threadId);
     throw new Error(`${IPC.getThreadMessages} requires a non-empty threadId`);
   });
   channels.handle(IPC.search, (_event, request) => host.searchForUi(parseSearchRequest(request)));
   channels.handle(IPC.folderCounts, () => host.folderCounts());
-  channels.handle(IPC.folderCountsForAccount, (_event, id) => (isFilledId(id) ? host.folderCountsForAccount(id) : []));
-  channels.handle(IPC.foldersForAccount, (_event, id) => (isFilledId(id) ? host.foldersForAccount(id) : []));
+  channels.handle(IPC.folderCountsForAccount, (_event, id) =>
+    isFilledText(id) ? host.folderCountsForAccount(id) : [],
+  );
+  channels.handle(IPC.foldersForAccount, (_event, id) => (isFilledText(id) ? host.foldersForAccount(id) : []));
   channels.handle(IPC.listUnfiledSends, () => host.listUnfiledSends());
   channels.handle(IPC.threadIdsMatching, (_event, request) =>
     host.threadIdsMatching(parseThreadIdsMatchingRequest(request)),
@@ -35,10 +36,10 @@ export function registerReaderChannels(channels: Pick<Channels, 'handle'>, host:
   channels.handle(IPC.countThreads, (_event, request) => host.countThreads(parseScopeFields(request, 'count-threads')));
   channels.handle(IPC.getThread, (_event, request) => host.getThreadHeader(parseThreadRequest(request)));
   channels.handle(IPC.folderDiscoveryForAccount, (_event, id) => {
-    if (isFilledId(id)) return host.folderDiscoveryForAccount(id);
+    if (isFilledText(id)) return host.folderDiscoveryForAccount(id);
     throw new Error('folder-discovery-for-account: non-empty accountId required');
   });
-  channels.handle(IPC.viewCountsForAccount, (_event, id) => (isFilledId(id) ? host.viewCountsForAccount(id) : []));
+  channels.handle(IPC.viewCountsForAccount, (_event, id) => (isFilledText(id) ? host.viewCountsForAccount(id) : []));
 }
 
 /** The engine is looked for at each call, because it may have been started again. */
@@ -51,7 +52,7 @@ export function registerEngineReadChannels(
     accountId: unknown,
     read: (port: EngineReadPort, accountId: AccountId) => Promise<Answer>,
   ): Promise<Answer> {
-    if (!isFilledId(accountId)) throw new Error(`${label}: non-empty accountId required`);
+    if (!isFilledText(accountId)) throw new Error(`${label}: non-empty accountId required`);
     const port = getPort();
     if (!port) throw new Error(`${label}: no live engine running`);
     return read(port, accountId);

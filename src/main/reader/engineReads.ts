@@ -1,22 +1,16 @@
 /** Reads that only the engine can answer. An answer with one bad entry is no answer. */
-import {
-  LABEL_CATALOG_KINDS,
-  type LabelCatalogKind,
-  type LabelCatalogResult,
-  type SnoozedEntry,
-} from '../../data/readerPort.ts';
+import { isFilledText, isNonEmptyText, isOneOf } from '../../../bridge/values.ts';
+import { LABEL_CATALOG_KINDS, type LabelCatalogResult, type SnoozedEntry } from '../../data/readerPort.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { EngineEvent, EngineEventName, EventOf } from '../../engine/events.ts';
 import { unexpectedAnswer, type EngineCommandPort } from '../engine/ports.ts';
 
 export type EngineReadPort = Pick<EngineCommandPort, 'sendCommand' | 'nextRequestId'>;
 
-const isFilled = (text: unknown): text is string => typeof text === 'string' && text.trim() !== '';
-
 /** Undefined when the engine answered with the wanted event. */
 export function engineReplyError(event: EngineEvent, command: string, want: EngineEventName): Error | undefined {
   if (event.event === 'task_result')
-    return new Error(isFilled(event.error) ? event.error : `engine rejected ${command}`);
+    return new Error(isFilledText(event.error) ? event.error : `engine rejected ${command}`);
   if (event.event === 'error') return new Error(event.message);
   return event.event === want ? undefined : new Error(`${command}: ${unexpectedAnswer(event)}`);
 }
@@ -29,7 +23,7 @@ function replyOf<Name extends 'snoozed' | 'label_catalog'>(
   const failure = engineReplyError(event, command, want);
   if (failure) throw failure;
   const reply = event as EventOf<Name>;
-  if (isFilled(reply.error)) throw new Error(reply.error);
+  if (isFilledText(reply.error)) throw new Error(reply.error);
   return reply;
 }
 
@@ -39,7 +33,7 @@ export async function engineListSnoozed(port: EngineReadPort, accountId: Account
   const { items } = replyOf(answer, command, 'snoozed');
   if (!Array.isArray(items)) throw new Error(`${command}: engine reply carried no items list`);
   return items.map((item) => {
-    if (typeof item?.message_id !== 'string' || item.message_id === '' || !Number.isFinite(item.wake_ms)) {
+    if (!isNonEmptyText(item?.message_id) || !Number.isFinite(item.wake_ms)) {
       throw new Error(`${command}: engine reply carried a malformed item`);
     }
     return { messageId: item.message_id, wakeMs: item.wake_ms };
@@ -52,13 +46,13 @@ export async function engineListLabelCatalog(port: EngineReadPort, accountId: Ac
   const { catalog } = replyOf(answer, command, 'label_catalog');
   if (!catalog) throw new Error(`${command}: engine reply carried no catalog`);
   const { kind, labels } = catalog;
-  if (!(LABEL_CATALOG_KINDS as readonly string[]).includes(kind) || !Array.isArray(labels)) {
+  if (!isOneOf(LABEL_CATALOG_KINDS, kind) || !Array.isArray(labels)) {
     throw new Error(`${command}: engine reply carried a malformed catalog`);
   }
   return {
-    kind: kind as LabelCatalogKind,
+    kind,
     labels: labels.map((label) => {
-      if (typeof label?.id !== 'string' || label.id === '' || typeof label.name !== 'string') {
+      if (!isNonEmptyText(label?.id) || typeof label.name !== 'string') {
         throw new Error(`${command}: engine reply carried a malformed label`);
       }
       return { id: label.id, name: label.name };

@@ -3,6 +3,7 @@
  * each read looks again. Every answer shows the store as it is at that moment.
  */
 import { existsSync, statSync } from 'node:fs';
+import { isFilledText } from '../../../bridge/values.ts';
 import {
   DEFAULT_SEARCH_LIMIT,
   type CountThreadsRequest,
@@ -72,8 +73,6 @@ interface Live {
   /** The file itself, whatever now lies at its path. */
   identity: string | undefined;
 }
-
-const isBlank = (id: unknown) => typeof id !== 'string' || id.trim() === '';
 
 export class LiveReaderHost {
   readonly #deps: LiveReaderHostDeps;
@@ -155,7 +154,7 @@ export class LiveReaderHost {
 
   /** Null for an account that this store knows nothing of; an account without mail in its Inbox has an empty page. */
   async getInitialPageForAccount(accountId: AccountId): Promise<InitialThreadPage | null> {
-    if (isBlank(accountId)) return null;
+    if (!isFilledText(accountId)) return null;
     const page = await this.#goLive(accountId)?.port.getInitialPageForAccount(accountId);
     if (!page) return null;
     const isKnown = page.total > 0 || this.#isEngineKnown(accountId) || this.hasAccountRows(accountId);
@@ -228,7 +227,7 @@ export class LiveReaderHost {
   }
 
   async getThreadMessagesForAccount(accountId: AccountId, threadId: string): Promise<MessageModel[]> {
-    if (isBlank(accountId)) return [];
+    if (!isFilledText(accountId)) return [];
     if (!this.#live) throw this.#noSource();
     const { reader } = this.#live;
     return this.#timed('getThreadMessagesForAccount', () => reader.getThreadMessagesForAccount(accountId, threadId));
@@ -236,7 +235,7 @@ export class LiveReaderHost {
 
   /** Whether the store holds any mail of the account, in whatever folder. */
   hasAccountRows(accountId: AccountId): boolean {
-    return !isBlank(accountId) && (this.#live?.reader.hasAccountRows(accountId) ?? false);
+    return isFilledText(accountId) && (this.#live?.reader.hasAccountRows(accountId) ?? false);
   }
 
   async listUnfiledSends(): Promise<ListUnfiledSendsResult> {
@@ -281,7 +280,7 @@ export class LiveReaderHost {
     accountId: AccountId,
     nothing: ReturnType<DatabaseReader[Name]>,
   ): Promise<ReturnType<DatabaseReader[Name]>> {
-    if (isBlank(accountId)) return nothing;
+    if (!isFilledText(accountId)) return nothing;
     const reader = this.#goLive(accountId)?.reader;
     if (reader) {
       return this.#timed(name, () => reader[name](accountId) as ReturnType<DatabaseReader[Name]>);

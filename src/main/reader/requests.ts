@@ -1,4 +1,5 @@
 /** Checks what pages ask of the reader. Nothing is mended: a request of the wrong shape is refused with the reason. */
+import { isFilledText, isNonEmptyText, isOneOf } from '../../../bridge/values.ts';
 import {
   clampPage,
   DEFAULT_SEARCH_LIMIT,
@@ -7,7 +8,6 @@ import {
   type ListThreadsRequest,
   type SearchRequest,
   type ThreadIdsMatchingRequest,
-  type ThreadMatchKind,
 } from '../../data/readerPort.ts';
 import {
   isThreadListFilter,
@@ -20,11 +20,10 @@ import {
 type Fields = Record<string, unknown>;
 
 const isObject = (value: unknown): value is Fields => typeof value === 'object' && value !== null;
-const isFilledText = (value: unknown): value is string => typeof value === 'string' && value !== '';
 
 function requestFields(request: unknown, label: string): Fields & { accountId: string } {
   if (!isObject(request)) throw new Error(`${label}: malformed request`);
-  if (!isFilledText(request['accountId'])) throw new Error(`${label}: non-empty accountId required`);
+  if (!isNonEmptyText(request['accountId'])) throw new Error(`${label}: non-empty accountId required`);
   return request as Fields & { accountId: string };
 }
 
@@ -92,19 +91,19 @@ export function parseSearchRequest(request: unknown): SearchRequest {
 export function parseThreadIdsMatchingRequest(request: unknown): ThreadIdsMatchingRequest {
   const label = 'thread-ids-matching';
   const { accountId, folder, kind, key } = requestFields(request, label);
-  if (!isFilledText(folder)) throw new Error(`${label}: non-empty folder required`);
-  if (!(THREAD_MATCH_KINDS as readonly unknown[]).includes(kind)) {
+  if (!isNonEmptyText(folder)) throw new Error(`${label}: non-empty folder required`);
+  if (!isOneOf(THREAD_MATCH_KINDS, kind)) {
     throw new Error(`${label}: kind must be 'sender' | 'domain' | 'subject'`);
   }
   if (typeof key !== 'string') throw new Error(`${label}: key string required`);
-  return { accountId, folder, kind: kind as ThreadMatchKind, key };
+  return { accountId, folder, kind, key };
 }
 
 export function parseThreadRequest(request: unknown): { threadId: string; accountId?: string } {
   const { threadId, accountId } = isObject(request) ? request : {};
-  if (!isFilledText(threadId)) throw new Error('get-thread: non-empty threadId required');
+  if (!isNonEmptyText(threadId)) throw new Error('get-thread: non-empty threadId required');
   if (accountId === undefined) return { threadId };
-  if (typeof accountId !== 'string' || accountId.trim() === '') {
+  if (!isFilledText(accountId)) {
     throw new Error('get-thread: accountId must be a non-empty string when given');
   }
   return { threadId, accountId };

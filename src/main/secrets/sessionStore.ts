@@ -5,13 +5,13 @@
 import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { type ConnectorSession, parseSession } from '../../connector/session.ts';
-import type { Keychain } from '../../runtime/desktop.ts';
 import { writeFileAtomicallySync } from '../files/atomicWrite.ts';
+import type { EnvelopeCipher } from './recordVault.ts';
 
 const FILE_NAME = 'tavren-mail-session.enc';
 const ENVELOPE_VERSION = 1;
 
-export type SessionCipher = Pick<Keychain, 'isEncryptionAvailable' | 'encryptString' | 'decryptString'>;
+export type SessionCipher = EnvelopeCipher;
 
 export class SessionStore {
   readonly filePath: string;

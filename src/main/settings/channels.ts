@@ -1,7 +1,7 @@
 /** What pages may ask of the appearance, and how they hear of its changes. */
 import { VIEW_KINDS } from '../../../bridge/appearance.ts';
 import type { ResolvedAppearance } from '../../../bridge/appearance.ts';
-import { IPC } from '../../../bridge/channels.ts';
+import { type ContractPushes, IPC } from '../../../bridge/channels.ts';
 import { isNonEmptyText, isOneOf } from '../../../bridge/values.ts';
 import type { AppWindow } from '../../runtime/desktop.ts';
 import type { Channels } from '../channels/channels.ts';
@@ -18,7 +18,8 @@ export function createAppearanceBroadcast(
     const resolved = appearance.resolve();
     channels.refreshSnapshot(IPC.getAppearanceSync);
     for (const window of windows()) {
-      window.contents.send(IPC.appearanceChanged, resolved);
+      const page: ContractPushes = window.contents;
+      page.send(IPC.appearanceChanged, resolved);
       window.setBackgroundColor(WINDOW_BACKGROUND[resolved.theme]);
     }
     return resolved;

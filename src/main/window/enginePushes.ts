@@ -1,9 +1,10 @@
 /** The two ways on which engine events reach the main window. There is no third. */
-import { IPC } from '../../../bridge/channels.ts';
+import { type ContractPushes, IPC } from '../../../bridge/channels.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import type { AppWindow, PageContents, Unsubscribe } from '../../runtime/desktop.ts';
 import { mayLeaveMainProcess, wireEnginePublisherWithReload } from '../engine/publisher.ts';
 import type { EngineEventSource } from '../engine/publisher.ts';
+import { createSyncReports } from './syncReports.ts';
 
 export interface EnginePushPorts {
   engine: EngineEventSource;
@@ -14,18 +15,29 @@ export type EnginePushes = ReturnType<typeof createEnginePushes>;
 
 export function createEnginePushes({ engine, mainWindow }: EnginePushPorts) {
   let enginePublisherUnsub: Unsubscribe = () => {};
+  const syncReports = createSyncReports(Date.now);
+  const stopObserving = engine.onEvent(syncReports.observe);
 
-  function send(contents: PageContents, event: EngineEvent): void {
-    if (mayLeaveMainProcess(event) && !contents.isDestroyed()) contents.send(IPC.engineEvent, event);
+  function send(page: ContractPushes & Pick<PageContents, 'isDestroyed'>, event: EngineEvent): void {
+    if (mayLeaveMainProcess(event) && !page.isDestroyed()) page.send(IPC.engineEvent, event);
   }
 
   return {
     /** From now on the window gets every event of the engine. */
     publishTo({ contents }: AppWindow): Unsubscribe {
-      enginePublisherUnsub = wireEnginePublisherWithReload(engine, contents, (event) => send(contents, event));
-      return enginePublisherUnsub;
+      const stopEvents = wireEnginePublisherWithReload(engine, contents, (event) => send(contents, event));
+      const stopReports = contents.on('load-finished', () => {
+        for (const report of syncReports.all()) send(contents, report);
+      });
+      return (enginePublisherUnsub = () => {
+        stopEvents();
+        stopReports();
+      });
     },
-    stopPublishing: () => enginePublisherUnsub(),
+    stopPublishing(): void {
+      enginePublisherUnsub();
+      stopObserving();
+    },
     /** For an event that the main process made itself. Without a window it is dropped: a new page asks for everything. */
     pushEngineEventToRenderer(event: EngineEvent): void {
       const window = mainWindow();

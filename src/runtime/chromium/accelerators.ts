@@ -1,5 +1,5 @@
 /** Keyboard shortcuts as menus name them, for example "CmdOrCtrl+N" or "Shift+CmdOrCtrl+U". */
-import type { KeyPress } from './shellWorld.ts';
+import type { KeyPress } from './menuView.ts';
 
 interface Accelerator {
   ctrl: boolean;

@@ -86,6 +86,8 @@ const QUIET_SWITCHES = [
   // The browser keeps no passwords here, so it need not ask for the user's keychain.
   '--password-store=basic',
   '--use-mock-keychain',
+  // Otherwise the first error that a page makes, thrown or not, has its whole script compiled again: 80 ms at the start.
+  '--js-flags=--no-enable-lazy-source-positions',
   `--disable-features=${UNWANTED_FEATURES.join(',')}`,
 ];
 

@@ -1,5 +1,6 @@
 /** The main process's end of the channels: who answers what a page asks. */
 import type { ChannelEvent, ChannelHandler, ChannelRegistrar } from '../desktop.ts';
+import { createEmitter } from './emitter.ts';
 
 export interface Channels extends ChannelRegistrar {
   invoke(channel: string, event: ChannelEvent, args: unknown[]): Promise<unknown>;
@@ -9,18 +10,13 @@ export interface Channels extends ChannelRegistrar {
 
 export function createChannels(onSnapshot: (channel: string, value: unknown) => void): Channels {
   const handlers = new Map<string, ChannelHandler>();
-  const listeners = new Map<string, Set<ChannelHandler>>();
+  const messages = createEmitter<Record<string, Parameters<ChannelHandler>>>();
   const readers = new Map<string, () => unknown>();
 
   function handle(channel: string, handler: ChannelHandler) {
     // Two owners of one channel are a mistake in the program: the second would silently take over.
     if (handlers.has(channel)) throw new Error(`The channel '${channel}' already has a handler`);
     handlers.set(channel, handler);
-  }
-
-  function on(channel: string, listener: ChannelHandler) {
-    const all = listeners.get(channel) ?? new Set();
-    listeners.set(channel, all.add(listener));
   }
 
   return {
@@ -32,14 +28,8 @@ export function createChannels(onSnapshot: (channel: string, value: unknown) => 
       });
     },
     removeHandler: (channel) => void handlers.delete(channel),
-    on,
-    once(channel, listener) {
-      const single: ChannelHandler = (event, ...args) => {
-        listeners.get(channel)?.delete(single);
-        return listener(event, ...args);
-      };
-      on(channel, single);
-    },
+    on: (channel, listener) => void messages.on(channel, listener),
+    once: (channel, listener) => void messages.once(channel, listener),
     provideSnapshot: (channel, read) => void readers.set(channel, read),
     refreshSnapshot(channel) {
       const read = readers.get(channel);
@@ -51,9 +41,7 @@ export function createChannels(onSnapshot: (channel: string, value: unknown) => 
       if (!handler) throw new Error(`No handler registered for '${channel}'`);
       return handler(event, ...args);
     },
-    receive(channel, event, args) {
-      for (const listener of Array.from(listeners.get(channel) ?? [])) listener(event, ...args);
-    },
+    receive: (channel, event, args) => void messages.emit(channel, event, ...args),
     snapshots: () => new Map([...readers].map(([channel, read]) => [channel, read()])),
   };
 }

@@ -7,6 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, beforeAll, test } from 'vitest';
+import { until } from '../../../tools/until.ts';
 import type { AppWindow } from '../desktop.ts';
 import { createChromiumDesktop, type ChromiumDesktop, type ShownDialog } from './chromium.ts';
 
@@ -48,11 +49,6 @@ async function openWindow(): Promise<AppWindow> {
   const opened = await desktop.createWindow({ title: 'Test', backgroundColor: '#09090B', bridge: true });
   await opened.loadFile(page, { from: 'test' });
   return opened;
-}
-
-async function until(condition: () => boolean | Promise<boolean>, what: string) {
-  for (const end = Date.now() + 8000; Date.now() < end; await delay(20)) if (await condition()) return;
-  assert.fail(`It never happened: ${what}`);
 }
 
 beforeAll(async () => {
@@ -124,7 +120,7 @@ test('a snapshot is there before the first script, and renewed for open and for 
   assert.deepEqual(await window.contents.runScript('early'), { theme: 'dark' });
   await window.contents.runScript(`bridge.send('set-theme', 'light')`);
   const now = () => window.contents.runScript(`bridge.readSnapshot('appearance').theme`);
-  await until(async () => (await now()) === 'light', 'the open page sees the new value');
+  await until('the open page sees the new value', async () => (await now()) === 'light');
   await window.loadFile(page);
   assert.deepEqual(await window.contents.runScript('early'), { theme: 'light' });
 });
@@ -165,15 +161,20 @@ test('windows and navigations that a page asks for never open; their addresses a
     location.href = 'https://away.example/';
   })()`);
   await window.contents.runScript(`location.href = 'other.html'`);
-  await until(() => refused.length >= 4, 'four refusals');
+  // After a click the browser does open a window, and the page waits for it.
+  const open = `document.getElementById('drop').onclick = () => window.open('https://clicked.example/')`;
+  await window.contents.runScript(open);
+  await desktop.drive(window).click('#drop');
+  await until('five were refused', () => refused.length >= 5);
   await delay(200);
   assert.deepEqual(refused.map((url) => url.replace(/^file:.*\//, '')).sort(), [
     'https://away.example/',
+    'https://clicked.example/',
     'https://opened.example/',
     'mailto:ada@example.com',
     'other.html',
   ]);
-  assert.equal(window.contents.url(), before);
+  assert.equal(await window.contents.runScript('location.href'), before);
   assert.equal(desktop.windows().length, 1);
 });
 
@@ -235,7 +236,7 @@ test('a menu shortcut works where the page leaves the key alone, and the bar tak
     { label: 'File', submenu: [item('New', 'CmdOrCtrl+N'), item('Print', 'CmdOrCtrl+P')] },
   ]);
   const height = `document.documentElement.style.getPropertyValue('--runtime-menu-height')`;
-  await until(async () => (await window.contents.runScript(height)) === '30px', 'the bar is there');
+  await until('the bar is there', async () => (await window.contents.runScript(height)) === '30px');
   await window.contents
     .runScript(`document.addEventListener('keydown', (event) => event.key === 'p' && event.preventDefault());
     document.dispatchEvent(new KeyboardEvent('keydown', { key: 'n', ctrlKey: true, bubbles: true }))`);
@@ -243,7 +244,7 @@ test('a menu shortcut works where the page leaves the key alone, and the bar tak
   for (const keys of ['Ctrl+P', 'Ctrl+T', 'Ctrl+N']) await driver.press(keys);
   // The bar by keyboard: the first menu's second item.
   for (const keys of ['F10', 'Down', 'Enter']) await driver.press(keys);
-  await until(() => chosen.length >= 2, 'two choices');
+  await until('two were chosen', () => chosen.length >= 2);
   assert.deepEqual([chosen, desktop.windows().length], [['New', 'Print'], 1]);
 });
 
@@ -260,7 +261,7 @@ test('a page knows the paths of files that the user dropped or chose', async () 
   })()`);
   await desktop.drive(window).dropFiles('#drop', [file]);
   await desktop.drive(window).chooseFiles('#file', [file]);
-  await until(async () => (await window.contents.runScript('seen.length')) === 3, 'both events');
+  await until('both events came', async () => (await window.contents.runScript('seen.length')) === 3);
   assert.deepEqual(await window.contents.runScript('seen'), [
     ['made', ''],
     ['drop', file],
@@ -312,7 +313,7 @@ test('the own file dialog saves under a name and asks before it replaces a file'
   const answer = desktop.dialogs.showSaveDialog({ defaultPath: join(folder, 'taken.txt') }, window);
   const dialog = await nextDialog();
   await dialog.click('Save');
-  await until(async () => (await dialog.text()).includes('Replace “taken.txt”?'), 'the question');
+  await until('it asks', async () => (await dialog.text()).includes('Replace “taken.txt”?'));
   await dialog.click('Replace');
   assert.equal(await answer, join(folder, 'taken.txt'));
   const cancelled = desktop.dialogs.showOpenDialog({ files: true, folders: false }, window);

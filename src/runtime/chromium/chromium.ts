@@ -6,11 +6,11 @@ import type { AppWindow, Desktop, DesktopEvents, MenuRole, PermissionRequest, Wi
 import { CannotShowWindowsError, findBrowser, hasDisplay, isProgram, startBrowser, type Browser } from './browser.ts';
 import { createChannels } from './channels.ts';
 import { createDialogs, type ShownDialog } from './dialogs.ts';
-import type { Session } from './devtools.ts';
+import { evaluate, ignoreGone, type Session } from './devtools.ts';
 import { createDriver, type WindowDriver } from './driver.ts';
 import { createEmitter } from './emitter.ts';
 import { createFirstPlace } from './firstPlace.ts';
-import { createKeychain, openKeychain } from './keychain.ts';
+import { createKeychain, openKeychain, takeKeychain } from './keychain.ts';
 import { createMenus } from './menus.ts';
 import { createNotifications } from './notifications.ts';
 import { grantPermissions, refusePermissions } from './permissions.ts';
@@ -19,7 +19,8 @@ import { runProgram } from './programs.ts';
 import type { ShellMessage } from './shellWorld.ts';
 import { lockInstance, socketPath, type InstanceLock } from './singleInstance.ts';
 import { createProtocolClients, createSystemShell } from './systemShell.ts';
-import { createWindows, ignoreGone, type Windows } from './windows.ts';
+import { createUnseenWindows } from './unseenWindows.ts';
+import { createWindows, type Windows } from './windows.ts';
 
 export { CannotShowWindowsError } from './browser.ts';
 export type { ShownDialog } from './dialogs.ts';
@@ -201,20 +202,25 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   /** The browser that shows windows, or one without a display for pages that nobody is to see. */
   function host(isUnseen = isHeadless): Promise<Running> {
     if (quitting && !starting.has(isUnseen)) return Promise.reject(new Error('The application is quitting'));
-    const started = starting.get(isUnseen) ?? start(isUnseen);
+    const known = starting.get(isUnseen);
+    if (known) return known;
+    const started = start(isUnseen);
     starting.set(isUnseen, started);
+    // One that did not start may do so the next time.
+    started.catch(() => starting.delete(isUnseen));
     return started;
   }
   const open = async () => (await host()).windows;
 
+  const createUnseenWindow = createUnseenWindows(async () => {
+    const { browser, windows: own } = await host(true);
+    return { createWindow: own.createWindow, end: browser.end };
+  });
+
   async function createWindow(windowOptions: WindowOptions) {
-    const { browser, windows: own } = await host(isHeadless || Boolean(windowOptions.hidden));
-    const window = await own.createWindow(windowOptions);
-    if (windowOptions.hidden && !isHeadless) {
-      window.on('closed', () => {
-        if (own.all().length === 0) void browser.end();
-      });
-    } else if (windowOptions.bridge && !windowOptions.hidden) firstPlace.follow(window, windowOptions);
+    if (windowOptions.hidden && !isHeadless) return createUnseenWindow(windowOptions);
+    const window = await (await open()).createWindow(windowOptions);
+    if (windowOptions.bridge && !windowOptions.hidden) firstPlace.follow(window, windowOptions);
     return window;
   }
 
@@ -282,8 +288,8 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   const getReady = () =>
     (readying ??= (async () => {
       mkdirSync(userDataDir, { recursive: true, mode: 0o700 });
-      const opened = openKeychain({ platform, env, service: appName, keyFile: options.keyFile });
-      [keychain] = await Promise.all([opened, host()]);
+      const opening = openKeychain({ platform, env, service: appName, keyFile: options.keyFile });
+      await Promise.all([takeKeychain(opening, (opened) => (keychain = opened)), host()]);
     })());
 
   const downloads = join(homedir(), 'Downloads');
@@ -368,7 +374,6 @@ const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const;
 async function readAppearance(session: Session) {
   const query = (text: string) => `matchMedia('(${text})').matches`;
   const expression = `[${query('prefers-color-scheme: dark')}, ${query('prefers-reduced-motion: reduce')}]`;
-  const { result } = await session.send('Runtime.evaluate', { expression, returnByValue: true });
-  const [isDark, isReducedMotion] = result.value as [boolean, boolean];
+  const [isDark, isReducedMotion] = (await evaluate(session, expression)) as [boolean, boolean];
   return { isDark, isReducedMotion };
 }

@@ -1,10 +1,10 @@
 /** The DevTools connection to the browser: JSON messages, each ended by a zero byte, over a pair of pipes. */
 import type { Readable, Writable } from 'node:stream';
+import { createEmitter } from './emitter.ts';
 
 // The protocol's records are as wide as the browser; callers name the fields they read.
 // oxlint-disable-next-line typescript/no-explicit-any
 export type Json = any;
-type Listener = (params: Json) => void;
 
 interface Incoming {
   id?: number;
@@ -27,7 +27,7 @@ export interface Session {
   send(method: string, params?: object): Promise<Json>;
   /** Sends without an answer; what the browser cannot do any more (a closed page) is nobody's concern. */
   tell(method: string, params?: object): void;
-  on(method: string, listener: Listener): () => void;
+  on(method: string, listener: (params: Json) => void): () => void;
   readonly isClosed: boolean;
 }
 
@@ -36,14 +36,20 @@ export type Connection = ReturnType<typeof createConnection>;
 /** Rejects every open request of a target that went away. */
 export class TargetGoneError extends Error {}
 
+/** A window that closes while it is asked something needs no answer. */
+export function ignoreGone(error: unknown) {
+  if (!(error instanceof TargetGoneError) && !/not found|No target|Cannot find/i.test((error as Error).message))
+    throw error;
+}
+
 export function createConnection(toBrowser: Writable, fromBrowser: Readable) {
   const waiting = new Map<number, Waiting>();
-  const sessions = new Map<string, { listeners: Map<string, Set<Listener>>; session: Session; close(): void }>();
+  const sessions = new Map<string, ReturnType<typeof createSession>>();
   let lastId = 0;
   let isClosed = false;
 
   function createSession(sessionId: string | undefined) {
-    const listeners = new Map<string, Set<Listener>>();
+    const events = createEmitter<Record<string, [params: Json]>>();
     let isSessionClosed = false;
     const session: Session = {
       get isClosed() {
@@ -60,11 +66,7 @@ export function createConnection(toBrowser: Writable, fromBrowser: Readable) {
       tell(method, params) {
         session.send(method, params).catch(() => {});
       },
-      on(method, listener) {
-        const all = listeners.get(method) ?? new Set();
-        listeners.set(method, all.add(listener));
-        return () => void all.delete(listener);
-      },
+      on: events.on,
     };
     function close() {
       isSessionClosed = true;
@@ -75,7 +77,7 @@ export function createConnection(toBrowser: Writable, fromBrowser: Readable) {
         fail(new TargetGoneError(`${method}: the page is gone`));
       }
     }
-    return { listeners, session, close };
+    return { events, session, close };
   }
 
   const browser = createSession(undefined);
@@ -90,7 +92,7 @@ export function createConnection(toBrowser: Writable, fromBrowser: Readable) {
     }
     const { method = '', params } = message;
     const target = message.sessionId === undefined ? browser : sessions.get(message.sessionId);
-    for (const listener of Array.from(target?.listeners.get(method) ?? [])) {
+    for (const listener of target?.events.listeners(method) ?? []) {
       try {
         listener(params);
       } catch (error) {
@@ -134,4 +136,12 @@ export function createConnection(toBrowser: Writable, fromBrowser: Readable) {
       return known.session;
     },
   };
+}
+
+/** The value of an expression in a page, awaited and as JSON. What it throws rejects. */
+export async function evaluate(session: Session, expression: string): Promise<unknown> {
+  const answer = await session.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true });
+  const { result, exceptionDetails: fault } = answer;
+  if (fault) throw new Error(fault.exception?.description ?? fault.text);
+  return result.value as unknown;
 }

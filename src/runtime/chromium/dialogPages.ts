@@ -69,16 +69,16 @@ declare global {
 }
 
 export const DIALOG_STYLE = `
-  :root { --surface: #fff; --text: #18181b; --quiet: #5f5f68; --line: #dcdce0; --field: #fff; --button: #fff;
-    --button-hover: #f4f4f5; --accent: #2563eb; --accent-hover: #1d4ed8; --on-accent: #fff; --foot: #f7f7f8; --row: #f1f1f3;
-    --info: #2563eb; --question: #2563eb; --warning: #b45309; --error: #dc2626; color-scheme: light; }
-  :root.dark { --surface: #18181b; --text: #f4f4f5; --quiet: #a8a8b3; --line: #36363c; --field: #0f0f11; --button: #27272a;
-    --button-hover: #323237; --accent: #3b82f6; --accent-hover: #5b96f8; --on-accent: #fff; --foot: #131315; --row: #26262a;
-    --info: #60a5fa; --question: #60a5fa; --warning: #fbbf24; --error: #f87171; color-scheme: dark; }
+  :root { --surface: #fff; --text: #1a1c21; --quiet: #545962; --line: #e7e8ea; --edge: #d3d4d7; --field: #fff; --button: #fff;
+    --button-hover: #f5f5f6; --accent: #2f5bd3; --accent-hover: #2852c7; --on-accent: #fff; --foot: #f5f5f6; --row: #eeeef0;
+    --info: #2b54c4; --question: #2b54c4; --warning: #845308; --error: #b02c27; color-scheme: light; }
+  :root.dark { --surface: #18181b; --text: #ecedf0; --quiet: #adb1ba; --line: #2c2d31; --edge: #404247; --field: #121316;
+    --button: #24262b; --button-hover: #2e3036; --accent: #476fdc; --accent-hover: #4f78e6; --foot: #131316; --row: #26272c;
+    --info: #9db6fa; --question: #9db6fa; --warning: #e5b567; --error: #f2958f; color-scheme: dark; }
   * { box-sizing: border-box; }
   html, body { height: 100%; margin: 0; }
   body { display: flex; flex-direction: column; background: var(--surface); color: var(--text); cursor: default;
-    font: 14px/1.45 system-ui, 'Segoe UI', 'Noto Sans', sans-serif; user-select: none; -webkit-font-smoothing: antialiased; }
+    font: 13px/1.45 -apple-system, 'Segoe UI Variable Text', 'Segoe UI', Inter, 'Adwaita Sans', system-ui, sans-serif; user-select: none; -webkit-font-smoothing: antialiased; }
   main { flex: 1; min-height: 0; display: flex; gap: 16px; padding: 22px 24px 20px; }
   .icon { flex: none; width: 36px; height: 36px; border-radius: 50%; display: grid; place-items: center;
     background: color-mix(in srgb, var(--tone) 14%, transparent); color: var(--tone); }
@@ -91,7 +91,7 @@ export const DIALOG_STYLE = `
   input[type=checkbox] { width: 16px; height: 16px; margin: 0; accent-color: var(--accent); }
   footer { flex: none; display: flex; justify-content: flex-end; align-items: center; gap: 8px; flex-wrap: wrap;
     padding: 12px 24px; background: var(--foot); border-top: 1px solid var(--line); }
-  button { height: 34px; min-width: 84px; padding: 0 16px; border: 1px solid var(--line); border-radius: 7px;
+  button { height: 32px; min-width: 80px; padding: 0 14px; border: 1px solid var(--edge); border-radius: 6px;
     background: var(--button); color: inherit; font: inherit; font-weight: 500; }
   button:hover { background: var(--button-hover); }
   button.main { background: var(--accent); border-color: transparent; color: var(--on-accent); }
@@ -218,7 +218,7 @@ export const FILE_STYLE = `
   .row.chosen small { color: inherit; opacity: .85; }
   .empty { padding: 40px 20px; text-align: center; color: var(--quiet); white-space: pre-wrap; }
   footer { justify-content: flex-start; padding: 12px 14px; flex-wrap: nowrap; }
-  footer input, footer select { height: 34px; padding: 0 10px; border: 1px solid var(--line); border-radius: 7px;
+  footer input, footer select { height: 32px; padding: 0 10px; border: 1px solid var(--edge); border-radius: 6px;
     background: var(--field); color: inherit; font: inherit; }
   footer input { flex: 1; min-width: 0; user-select: text; }
   footer .note { flex: 1; min-width: 0; color: var(--quiet); overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }

@@ -8,7 +8,7 @@ import { basename, delimiter, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { AppWindow, Dialogs, MessageBoxOptions, MessageBoxResult, Rectangle } from '../desktop.ts';
 import { isProgram } from './browser.ts';
-import type { Session } from './devtools.ts';
+import { evaluate, type Session } from './devtools.ts';
 import {
   DIALOG_STYLE,
   drawFileBox,
@@ -155,14 +155,7 @@ export function createDialogs(ports: DialogPorts): Dialogs & { isOpen(): boolean
         windowId,
         bounds: { ...size, ...(position ? { left: position.x, top: position.y } : {}) },
       });
-      const draw = async (source: string): Promise<unknown> => {
-        const { result, exceptionDetails: fault } = await session.send('Runtime.evaluate', {
-          expression: source,
-          returnByValue: true,
-        });
-        if (fault) throw new Error(fault.exception?.description ?? fault.text);
-        return result.value;
-      };
+      const draw = (source: string) => evaluate(session, source);
       await draw(callSource(prepareDialog, DIALOG_STYLE + style, isDark, DEAF_MS));
       const dialog: OpenDialog = {
         session,

@@ -93,6 +93,11 @@ export function createDriver(session: Session, platform: NodeJS.Platform): Windo
       const data = { items: [], files: paths, dragOperationsMask: 1 };
       for (const type of ['dragEnter', 'dragOver', 'drop']) {
         await session.send('Input.dispatchDragEvent', { type, ...at, data });
+        // Until the page has said that it takes the files, a drop only ends the drag.
+        await session.send('Runtime.evaluate', {
+          expression: 'new Promise(requestAnimationFrame)',
+          awaitPromise: true,
+        });
       }
     },
     async chooseFiles(selector, paths) {

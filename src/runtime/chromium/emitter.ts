@@ -1,8 +1,6 @@
 /** Named events with their listeners, as the windows, the pages and the desktop offer them. */
 import type { Unsubscribe } from '../desktop.ts';
 
-export type Emitter<Events extends Record<keyof Events, unknown[]>> = ReturnType<typeof createEmitter<Events>>;
-
 export function createEmitter<Events extends Record<keyof Events, unknown[]>>() {
   type Listener<Name extends keyof Events> = (...args: Events[Name]) => unknown;
   const listeners = new Map<keyof Events, Set<{ listener: Listener<never> }>>();

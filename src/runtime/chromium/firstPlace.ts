@@ -5,7 +5,7 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AppWindow, Rectangle, WindowOptions } from '../desktop.ts';
-import { firstWindowSwitches } from './windows.ts';
+import { DEFAULT_SIZE, firstWindowSwitches } from './windows.ts';
 
 interface FirstPlace {
   bounds?: Rectangle;
@@ -38,8 +38,8 @@ export function createFirstPlace(profileFolder: string, title: string) {
   return {
     switches(): string[] {
       const { bounds, backgroundColor: lastColor } = read(file);
-      const size = bounds ?? { width: 1280, height: 800 };
-      return firstWindowSwitches(profileFolder, { title, backgroundColor: lastColor, size, position: bounds });
+      const place = { title, backgroundColor: lastColor, size: bounds ?? DEFAULT_SIZE, position: bounds };
+      return firstWindowSwitches(profileFolder, place);
     },
     follow(window: AppWindow, options: WindowOptions) {
       followed = window;

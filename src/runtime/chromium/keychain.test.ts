@@ -3,7 +3,8 @@ import { mkdtempSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'vitest';
-import { openKeychain, type KeyEntry } from './keychain.ts';
+import type { Keychain } from '../desktop.ts';
+import { openKeychain, takeKeychain, type KeyEntry } from './keychain.ts';
 
 const env = { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' };
 const options = { platform: 'linux' as const, env, service: 'Test' };
@@ -44,6 +45,17 @@ for (const { name, env, entry } of withoutKeyring) {
     assert.throws(() => keychain.encryptString('x'));
   });
 }
+
+test('a keychain that is unlocked only after the start is taken all the same', async () => {
+  const unlocked = Promise.withResolvers<KeyEntry>();
+  const taken: Keychain[] = [];
+  const opening = openKeychain(options, () => unlocked.promise);
+  await takeKeychain(opening, (keychain) => void taken.push(keychain), 1);
+  assert.equal(taken.length, 0);
+  unlocked.resolve(memoryEntry(null));
+  await opening;
+  assert.equal(taken[0]?.backend(), 'secret_service');
+});
 
 test('a key file serves the next start too and belongs to the user alone', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'tavren-key-'));

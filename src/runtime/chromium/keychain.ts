@@ -5,13 +5,15 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { Keychain } from '../desktop.ts';
 
 const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 const VERSION = 1;
-const UNLOCK_TIMEOUT_MS = 60_000;
+/** A locked keychain asks the user, who may be away. */
+const UNLOCK_WAIT_MS = 60_000;
 
 export interface KeychainOptions {
   platform: NodeJS.Platform;
@@ -24,8 +26,8 @@ export interface KeychainOptions {
 
 /** The key's place in the operating system's keychain. */
 export interface KeyEntry {
-  read(signal: AbortSignal): Promise<Uint8Array | null>;
-  write(key: Buffer, signal: AbortSignal): Promise<void>;
+  read(): Promise<Uint8Array | null>;
+  write(key: Buffer): Promise<void>;
 }
 
 type Backend = ReturnType<Keychain['backend']>;
@@ -56,22 +58,22 @@ async function systemEntry(service: string): Promise<KeyEntry> {
   // Unnamed, the Linux store falls back silently to one that forgets everything at the next reboot.
   const entry = new AsyncEntry(service, 'master-key', { linux: { store: 'secret-service' } });
   return {
-    read: async (signal) => {
-      const secret = await entry.getSecret(signal);
+    read: async () => {
+      const secret = await entry.getSecret();
       return secret && Uint8Array.from(secret);
     },
-    write: (key, signal) => entry.setSecret(key, signal),
+    write: (key) => entry.setSecret(key),
   };
 }
 
-async function fetchKey(entry: KeyEntry, signal: AbortSignal): Promise<Buffer> {
-  const known = await entry.read(signal);
+async function fetchKey(entry: KeyEntry): Promise<Buffer> {
+  const known = await entry.read();
   if (known?.length === KEY_BYTES) return Buffer.from(known);
   // Overwriting a damaged entry would make everything unreadable for good.
   if (known) throw new Error('The keychain holds a damaged key');
-  await entry.write(randomBytes(KEY_BYTES), signal);
+  await entry.write(randomBytes(KEY_BYTES));
   // Read back: a store that keeps nothing must not count as one.
-  const kept = await entry.read(signal);
+  const kept = await entry.read();
   if (kept?.length !== KEY_BYTES) throw new Error('The keychain did not keep the key');
   return Buffer.from(kept);
 }
@@ -85,16 +87,20 @@ export async function openKeychain(
   // Without a message bus there is no keyring to ask, and asking would try to start one.
   const hasBus = platform !== 'linux' || Boolean(env['DBUS_SESSION_BUS_ADDRESS'] || env['XDG_RUNTIME_DIR']);
   if (!backend || !hasBus) return createKeychain('unavailable');
-  const { promise: tooLate, reject } = Promise.withResolvers<never>();
-  const timer = setTimeout(() => reject(new Error('The keychain did not answer')), UNLOCK_TIMEOUT_MS);
   try {
-    const key = openEntry(service).then((entry) => fetchKey(entry, AbortSignal.timeout(UNLOCK_TIMEOUT_MS)));
-    return createKeychain(backend, await Promise.race([key, tooLate]));
+    return createKeychain(backend, await fetchKey(await openEntry(service)));
   } catch {
     return createKeychain('unavailable');
-  } finally {
-    clearTimeout(timer);
   }
+}
+
+/** Resolves once the keychain is there or has kept everybody waiting for long enough. One that comes later is taken too. */
+export async function takeKeychain(
+  opening: Promise<Keychain>,
+  take: (keychain: Keychain) => void,
+  waitMs = UNLOCK_WAIT_MS,
+): Promise<void> {
+  await Promise.race([opening.then(take), wait(waitMs, undefined, { ref: false })]);
 }
 
 export function createKeychain(backend: Backend, key?: Buffer): Keychain {

@@ -1,7 +1,7 @@
 /** The menu bar of the windows and their context menus: what they show, and what a choice or a key press does. */
 import type { AppWindow, MenuItemTemplate, MenuRole, Menus } from '../desktop.ts';
 import { formatAccelerator, matches, parseAccelerator } from './accelerators.ts';
-import type { KeyPress, MenuEntry } from './shellWorld.ts';
+import type { KeyPress, MenuBar, MenuEntry } from './menuView.ts';
 
 interface RoleDefaults {
   label: string;
@@ -35,7 +35,7 @@ type Action = (window: AppWindow) => void;
 
 export function createMenus({ platform, perform, barChanged, drawPopup }: MenuPorts) {
   let lastMenu = 0;
-  let bar = { menu: 0, entries: [] as MenuEntry[] };
+  let bar: MenuBar = { menu: 0, entries: [] };
   let barItems: MenuItemTemplate[] = [];
   /** What each drawn item does; the page side only knows numbers. An old menu's numbers mean nothing any more. */
   const actions = new Map<number, Map<number, Action>>();

@@ -3,7 +3,7 @@
  * the user's click. The page has an address, because permissions belong to one, but no server: the host answers.
  */
 import type { NotificationOptions, Notifications } from '../desktop.ts';
-import type { Session } from './devtools.ts';
+import { evaluate, type Session } from './devtools.ts';
 import { navigate } from './navigate.ts';
 import type { RunProgram } from './programs.ts';
 import { callSource } from './source.ts';
@@ -66,9 +66,7 @@ export function createNotifications({ senderName, platform, isHeadless, open, ru
       clicks.get(clicked)?.();
       clicks.delete(clicked);
     });
-    await (
-      await sender
-    ).send('Runtime.evaluate', { expression: callSource(showNotification, id, title, body, silent) });
+    await evaluate(await sender, callSource(showNotification, id, title, body, silent));
   }
 
   return {

@@ -1,13 +1,15 @@
-/** One window's page: its start-up scripts, its channels, what it may load and how it fares. */
+/** One window's page: its start-up scripts, what it may load and how it fares. */
 import { randomBytes } from 'node:crypto';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { NavigationPolicy, PageContents, PageEvents, PdfOptions } from '../desktop.ts';
 import type { Channels } from './channels.ts';
 import { codec, createCodec } from './codec.ts';
-import type { Json, Session } from './devtools.ts';
+import { evaluate, ignoreGone, type Json, type Session } from './devtools.ts';
 import { createEmitter } from './emitter.ts';
 import { trackFrames, type Frames } from './frames.ts';
-import { installTransport, type HostMessage, type PageMessage, type TransportSeed } from './pageTransport.ts';
+import { createLiveness } from './liveness.ts';
+import { createMenuView } from './menuView.ts';
+import { createPageMessages } from './pageMessages.ts';
+import { installTransport, type TransportSeed } from './pageTransport.ts';
 import { mayLoad } from './requests.ts';
 import { callSource } from './source.ts';
 import { startTokenOf } from './startPage.ts';
@@ -29,8 +31,6 @@ export interface PagePorts {
 
 export type Page = ReturnType<typeof createPage>;
 
-/** A page that owes an answer for so long counts as hung. */
-const HUNG_AFTER_MS = 10_000;
 const SHELL_WORLD = 'tavren-runtime';
 const NET_ERRORS: Record<string, number> = {
   ERR_FAILED: -2,
@@ -43,18 +43,11 @@ const NET_ERRORS: Record<string, number> = {
 };
 const CONSOLE_LEVELS: Record<string, 1 | 2 | 3> = { info: 1, warning: 2, error: 3, assert: 3 };
 
-/** The page's own end of the channels, as long as one document lives. */
-interface Receiver {
-  objectId: string;
-  fileAtId: string;
-}
-
 export function createPage(id: string, ports: PagePorts) {
   const events = createEmitter<PageEvents>();
   const secret = randomBytes(16).toString('hex');
   let session: Session | undefined;
   let frames: Frames | undefined;
-  let receiver: Receiver | undefined;
   /** The browser's names for the scripts that each new document starts with, by their world. */
   const startScripts = new Map<string, Promise<string>>();
   let policy: NavigationPolicy | undefined;
@@ -70,130 +63,19 @@ export function createPage(id: string, ports: PagePorts) {
   /** The address that the application itself asked for: the one navigation that no policy judges. */
   let ownUrl = '';
 
-  // ------------------------------------------------------------------------------------- liveness
-
-  let owedAnswers = 0;
-  let hungTimer: NodeJS.Timeout | undefined;
-  let isHung = false;
-  /** The operating system's print dialog holds the page still. */
-  let isPrinting = false;
-
-  /** A page that is alive answers everything that it is sent; no clock runs while nothing is owed. */
-  function watch(answer: Promise<unknown>) {
-    owedAnswers++;
-    hungTimer ??= setTimeout(() => {
-      if (isPrinting) return;
-      isHung = true;
-      events.emit('unresponsive');
-    }, HUNG_AFTER_MS).unref();
-    const settle = () => {
-      owedAnswers--;
-      if (isHung) {
-        isHung = false;
-        if (!isDestroyed) events.emit('responsive');
-      }
-      if (owedAnswers > 0) hungTimer?.refresh();
-      else {
-        clearTimeout(hungTimer);
-        hungTimer = undefined;
-      }
-    };
-    answer.then(settle, settle);
-  }
-
-  // ------------------------------------------------------------------------------------- messages
-
-  const outgoing: { to: Receiver; pieces: string[] }[] = [];
-  let isSending = false;
-
-  function sendPiece(to: Receiver, piece: string, isLast: boolean) {
-    if (!session || to !== receiver) return;
-    watch(
-      session.send('Runtime.callFunctionOn', {
-        objectId: to.objectId,
-        functionDeclaration: 'function(piece, isLast) { this(piece, isLast); }',
-        arguments: [{ value: piece }, { value: isLast }],
-        silent: true,
-      }),
-    );
-  }
-
-  /** One queue for answers and pushes keeps them in the order in which they were sent. */
-  function post(to: Receiver | undefined, message: HostMessage) {
-    if (!to || to !== receiver) return;
-    const pieces = codec.split(codec.encode(message));
-    if (!isSending && pieces.length === 1) sendPiece(to, pieces[0]!, true);
-    else {
-      outgoing.push({ to, pieces });
-      if (!isSending) void drain();
-    }
-  }
-
-  async function drain() {
-    isSending = true;
-    for (let next = outgoing.shift(); next; next = outgoing.shift()) {
-      for (const [index, piece] of next.pieces.entries()) {
-        sendPiece(next.to, piece, index === next.pieces.length - 1);
-        await nextTurn();
-      }
-    }
-    isSending = false;
-  }
-
-  const incoming = new Map<number, string[]>();
-
-  function receive(contextId: number, payload: string) {
-    const pieces = incoming.get(contextId) ?? [];
-    pieces.push(payload.slice(1));
-    incoming.set(contextId, pieces);
-    if (payload[0] === '+') return;
-    incoming.delete(contextId);
-    let message: PageMessage;
-    try {
-      message = codec.decode(pieces.join('')) as PageMessage;
-    } catch {
-      return; // Only a page's own tampering makes a text that the codec cannot read.
-    }
-    if (!Array.isArray(message)) return;
-    const event = { sender: contents, senderFrame: frames?.sender(contextId) ?? null };
-    // A frame inside the page holds no receiver: its call is judged like any other, and no answer goes out.
-    const to = frames?.isTop(contextId) ? receiver : undefined;
-    const [kind, messageId, channel, args] = message;
-    if (kind === 'paths') void answerPaths(messageId, to);
-    else if (typeof channel !== 'string' || !Array.isArray(args)) return;
-    else if (kind === 'send') ports.channels.receive(channel, event, args);
-    else if (kind === 'invoke') void answer(to, messageId, ports.channels.invoke(channel, event, args));
-  }
-
-  async function answer(to: Receiver | undefined, messageId: number, work: Promise<unknown>) {
-    try {
-      post(to, ['answer', messageId, await work]);
-    } catch (error) {
-      post(to, ['failure', messageId, error instanceof Error ? error.message : String(error)]);
-    }
-  }
-
-  async function answerPaths(messageId: number, to: Receiver | undefined) {
-    const own = session;
-    if (!own || !to) return;
-    const paths: string[] = [];
-    try {
-      for (;;) {
-        const { result } = await own.send('Runtime.callFunctionOn', {
-          objectId: to.fileAtId,
-          functionDeclaration: 'function(id, index) { return this(id, index); }',
-          arguments: [{ value: messageId }, { value: paths.length }],
-        });
-        if (!result.objectId) break;
-        const { path } = await own.send('DOM.getFileInfo', { objectId: result.objectId });
-        paths.push(path as string);
-        own.tell('Runtime.releaseObject', { objectId: result.objectId });
-      }
-    } catch {
-      // The event goes on without the paths; `pathForFile` then answers the empty string.
-    }
-    post(to, ['paths', messageId, paths]);
-  }
+  const liveness = createLiveness({
+    onHung: () => void events.emit('unresponsive'),
+    onAnswering() {
+      if (!isDestroyed) events.emit('responsive');
+    },
+  });
+  const messages = createPageMessages({
+    channels: ports.channels,
+    contents: () => contents,
+    session: () => session,
+    frames: () => frames,
+    watch: liveness.watch,
+  });
 
   // ------------------------------------------------------------------------------- loading the page
 
@@ -231,8 +113,10 @@ export function createPage(id: string, ports: PagePorts) {
   }
 
   /** The next document starts with the menu bar of this moment, so that the page is laid out below it at once. */
-  const renewShell = (own: Session) =>
-    setStartScript(own, SHELL_WORLD, callSource(installShell, { platform: ports.platform, menuBar: ports.menuBar() }));
+  function renewShell(own: Session) {
+    const seed: ShellSeed = { platform: ports.platform, menuBar: ports.menuBar() };
+    return setStartScript(own, SHELL_WORLD, callSource(installShell, createMenuView, seed));
+  }
 
   function judgeRequest(own: Session, { requestId, request, resourceType, frameId }: Json, mainFrameId: string) {
     const url: string = request.url;
@@ -294,7 +178,7 @@ export function createPage(id: string, ports: PagePorts) {
         break;
       }
       case 'key':
-        if (!frames?.isTop(contextId)) shell('openByKey', message.press).catch(() => {});
+        if (!frames?.isTop(contextId)) shell('openByKey', message.press).catch(ignoreGone);
         ports.onShell(message);
         break;
       default:
@@ -333,18 +217,19 @@ export function createPage(id: string, ports: PagePorts) {
 
   async function attach(own: Session, targetId: string) {
     session = own;
-    receiver = undefined;
+    messages.disconnect();
     startScripts.clear();
     const record = trackFrames(own, targetId);
     frames = record;
 
     own.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
-      if (name === '__tavrenPost') receive(executionContextId, payload);
+      if (name === '__tavrenPost') messages.receive(executionContextId, payload);
       else if (name === '__tavrenShellPost') onShell(executionContextId, payload);
     });
     own.on('Runtime.consoleAPICalled', ({ type, args, executionContextId, stackTrace }: Json) => {
       if (args[0]?.value === secret) {
-        if (record.isTop(executionContextId)) receiver = { objectId: args[1].objectId, fileAtId: args[2].objectId };
+        if (!record.isTop(executionContextId)) return;
+        messages.connect({ objectId: args[1].objectId, fileAtId: args[2].objectId });
         return;
       }
       const message = args.map((arg: Json) => String(arg.value ?? arg.description ?? arg.type)).join(' ');
@@ -372,7 +257,7 @@ export function createPage(id: string, ports: PagePorts) {
     own.on('Page.frameNavigated', ({ frame }: Json) => {
       if (frame.id !== targetId) return;
       hasCommitted = true;
-      receiver = undefined;
+      messages.disconnect();
       if (frame.unreachableUrl) {
         if (isLoading) failLoad('net::ERR_FAILED');
       } else if (ports.bridgeScript !== null && /^(file|https?):/.test(frame.url) && !startTokenOf(frame.url)) {
@@ -408,19 +293,14 @@ export function createPage(id: string, ports: PagePorts) {
     url: () => frames?.mainUrl() ?? '',
     isDestroyed: () => isDestroyed,
     isLoading: () => isLoading,
-    send: (channel, ...args) => post(receiver, ['push', channel, args]),
+    send: (channel, ...args) => messages.post(['push', channel, args]),
     reload() {
       void load(ownUrl).catch(() => {}); // reported as 'load-failed'
     },
     invalidate() {
-      shell('reportPaint').catch(() => {});
+      shell('reportPaint').catch(ignoreGone);
     },
-    async runScript(expression) {
-      const answer = live().send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true });
-      const { result, exceptionDetails } = await answer;
-      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-      return result.value as unknown;
-    },
+    runScript: async (expression) => evaluate(live(), expression),
     async capturePage() {
       const { data } = await live().send('Page.captureScreenshot', { format: 'png' });
       return Buffer.from(data as string, 'base64');
@@ -433,14 +313,12 @@ export function createPage(id: string, ports: PagePorts) {
     },
     async print() {
       if (ports.isHeadless) return { ok: false, reason: 'no_display' };
-      isPrinting = true;
+      const print = { expression: 'window.print()', userGesture: true };
       try {
-        await live().send('Runtime.evaluate', { expression: 'window.print()', userGesture: true });
+        await liveness.whileHeld(() => live().send('Runtime.evaluate', print));
         return { ok: true };
       } catch (error) {
         return { ok: false, reason: (error as Error).message };
-      } finally {
-        isPrinting = false;
       }
     },
     edit(command) {
@@ -449,10 +327,9 @@ export function createPage(id: string, ports: PagePorts) {
       session?.tell('Input.dispatchKeyEvent', { type: 'keyUp' });
     },
     replaceMisspelling(word) {
-      shell('selectWord').then(
-        () => session?.tell('Input.insertText', { text: word }),
-        () => {},
-      );
+      shell('selectWord')
+        .then(() => session?.tell('Input.insertText', { text: word }))
+        .catch(ignoreGone);
     },
     setNavigationPolicy: (chosen) => void (policy = chosen),
     on: events.on,
@@ -485,7 +362,7 @@ export function createPage(id: string, ports: PagePorts) {
   async function load(url: string): Promise<void> {
     const own = live();
     ownUrl = url;
-    if (isHung) await endHungProcess(own);
+    if (liveness.isHung()) await endHungProcess(own);
     if (hasCrashed) await revive(own);
     await renewBridge(own);
     await renewShell(own);
@@ -514,24 +391,24 @@ export function createPage(id: string, ports: PagePorts) {
     showsDark: () => showsDark,
     /** Asks for a sign of life. */
     ping() {
-      if (session && !session.isClosed && owedAnswers === 0)
-        watch(session.send('Runtime.evaluate', { expression: '0' }));
+      if (!session || session.isClosed || liveness.owesAnswer()) return;
+      liveness.watch(session.send('Runtime.evaluate', { expression: '0' }));
     },
     sendSnapshot(channel: string, value: unknown) {
-      post(receiver, ['snapshot', channel, value]);
-      if (session) renewBridge(session).catch(() => {}); // the page closed meanwhile
+      messages.post(['snapshot', channel, value]);
+      if (session) renewBridge(session).catch(ignoreGone);
     },
     processGone(reason: string, exitCode: number) {
       hasCrashed = true;
-      receiver = undefined;
+      messages.disconnect();
       if (onProcessEnded) onProcessEnded();
       else events.emit('process-gone', { reason, exitCode });
     },
     destroy() {
       if (isDestroyed) return;
       isDestroyed = true;
-      receiver = undefined;
-      clearTimeout(hungTimer);
+      messages.disconnect();
+      liveness.end();
       events.emit('destroyed');
     },
   };

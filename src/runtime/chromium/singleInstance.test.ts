@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { chownSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'vitest';
@@ -41,4 +41,14 @@ test('the second start hands over its arguments, and a crashed instance makes ro
   late.child.kill();
   locks.find(Boolean)?.release();
   rmSync(folder, { recursive: true, force: true });
+});
+
+test.skipIf(process.getuid?.() !== 0)('nothing is handed over in a folder that another user has made', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'tavren-lock-'));
+  chownSync(folder, 12_345, 12_345);
+  await assert.rejects(
+    lockInstance(join(folder, 'taken.sock'), ['mailto:ada@example.com'], () => {}),
+    /belongs to another user/,
+  );
+  rmSync(folder, { recursive: true });
 });

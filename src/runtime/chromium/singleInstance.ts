@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto';
 import { linkSync, lstatSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { connect, createServer, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 
 /** The kernel cuts longer socket paths short. */
 const LONGEST_SOCKET_PATH = 100;
@@ -83,6 +83,17 @@ function handOver(path: string, argv: string[]): Promise<'taken' | 'nobody'> {
   });
 }
 
+/**
+ * Among everybody's temporary files, another user may have made the folder first: to be handed the links that are
+ * meant for us, and to pass for an instance that runs.
+ */
+function prepareFolder(folder: string) {
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  if (dirname(folder) === tmpdir() && lstatSync(folder).uid !== process.getuid?.()) {
+    throw new Error(`${folder} belongs to another user: please have it removed, then start again.`);
+  }
+}
+
 export interface InstanceLock {
   release(): void;
 }
@@ -93,7 +104,7 @@ export async function lockInstance(
   argv: string[],
   onSecondStart: (argv: string[]) => void,
 ): Promise<InstanceLock | undefined> {
-  if (!path.startsWith('\\\\')) mkdirSync(join(path, '..'), { recursive: true, mode: 0o700 });
+  if (!path.startsWith('\\\\')) prepareFolder(dirname(path));
   for (let attempt = 0; attempt < 20; attempt++) {
     const server = await listen(path, onSecondStart);
     if (server) return { release: () => void server.close() };

@@ -2,16 +2,15 @@
 import { randomUUID } from 'node:crypto';
 import { pathToFileURL } from 'node:url';
 import type { AppWindow, Display, Rectangle, WindowEvents, WindowOptions } from '../desktop.ts';
-import type { Browser } from './browser.ts';
-import { TargetGoneError, type Json, type Session } from './devtools.ts';
+import { CannotShowWindowsError, type Browser } from './browser.ts';
+import { ignoreGone, type Json, type Session } from './devtools.ts';
 import { createEmitter } from './emitter.ts';
 import { createPage, type Page, type PagePorts } from './page.ts';
 import type { ShellMessage } from './shellWorld.ts';
 import { startFile, startPage, startTokenOf, type StartLook } from './startPage.ts';
 
-export interface WindowPorts extends Omit<PagePorts, 'bridgeScript' | 'onShell' | 'menuBar'> {
+export interface WindowPorts extends Omit<PagePorts, 'bridgeScript' | 'onShell'> {
   bridgeScript: string;
-  menuBar: PagePorts['menuBar'];
   /** Signals that a window passes on: a menu choice, a key press, the system's appearance. */
   onShell(window: AppWindow, message: ShellMessage): void;
   onFocusChanged(): void;
@@ -34,7 +33,7 @@ interface Place extends StartLook {
 }
 
 const OPEN_TIMEOUT_MS = 15_000;
-const DEFAULT_SIZE = { width: 1280, height: 800 };
+export const DEFAULT_SIZE = { width: 1280, height: 800 };
 
 const sameBounds = (a: Rectangle, b: Rectangle) =>
   a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height;
@@ -80,6 +79,8 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
     }
     // Nobody asked for it: a page or a shortcut of the browser did. It is still paused and has requested nothing.
     connection.browser.tell('Target.closeTarget', { targetId: targetInfo.targetId });
+    // The page that opened it stands still for as long as it is paused.
+    session.tell('Runtime.runIfWaitingForDebugger');
   });
   connection.browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
     open.get(targetId)?.page.processGone(status, errorCode);
@@ -275,8 +276,13 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
   const allWindows = () => [...open.values()].map(({ window }) => window);
 
   if (!ports.isHeadless) {
-    await firstAttached.promise;
-    await readDisplays(spare!.session);
+    await Promise.race([firstAttached.promise, browser.exited]);
+    if (!spare) {
+      throw new CannotShowWindowsError(
+        'The browser, which draws the windows, ended before it had opened one: please check that it opens by itself, then start again.',
+      );
+    }
+    await readDisplays(spare.session);
   } else {
     const size = { width: 1920, height: 1080 };
     displays = [{ bounds: { x: 0, y: 0, ...size }, workArea: { x: 0, y: 0, ...size } }];
@@ -296,10 +302,4 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
     /** The window that the browser opened and nobody has taken yet. */
     spare: () => spare,
   };
-}
-
-/** A window that closes while it is asked something needs no answer. */
-export function ignoreGone(error: unknown) {
-  if (!(error instanceof TargetGoneError) && !/not found|No target|Cannot find/i.test((error as Error).message))
-    throw error;
 }

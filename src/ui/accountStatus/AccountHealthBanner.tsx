@@ -1,7 +1,7 @@
 /** The one bar above the mailbox for all accounts that are not well, with the step that mends them. */
 import { useEffect, useState } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
-import { faultText } from '../accounts/faultText.ts';
+import { failureText } from '../../shared/failureText.ts';
 import { beginAccountReconsent } from '../accounts/reconsent.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { Banner } from '../design/Banner.tsx';
@@ -123,6 +123,6 @@ async function requestSync(accountIds: readonly AccountId[]): Promise<string> {
     const refusal = answers.find((answer) => !answer.ok);
     return refusal ? refusal.error : 'Sync requested…';
   } catch (error) {
-    return faultText(error, 'The request to sync did not arrive.');
+    return failureText(error, 'The request to sync did not arrive.');
   }
 }

@@ -1,8 +1,9 @@
 /** How one account is doing, with the one thing that its user can do about a fault. */
-import { useState, type ReactNode } from 'react';
-import { faultText } from '../accounts/faultText.ts';
+import { useState } from 'react';
+import { failureText } from '../../shared/failureText.ts';
 import { beginAccountReconsent, type ReconsentAccount, type ReconsentResult } from '../accounts/reconsent.ts';
 import { Button } from '../design/Button.tsx';
+import { type Feedback, FeedbackLine } from '../design/FeedbackLine.tsx';
 import { useClock } from '../useClock.ts';
 import { accountLabel, pushStateLabel, type AccountHealth, type AccountHealthKind } from './accountHealth.ts';
 import { tlsAdvice } from './errorClasses.ts';
@@ -29,7 +30,7 @@ const TONES: Record<AccountHealthKind, 'success' | 'active' | 'warning' | 'dange
 };
 
 export function AccountStatusLine({ account, health, onSignInAgain }: AccountStatusLineProps) {
-  const { kind, message, rawReason, push } = health;
+  const { kind, message, rawReason, push, retryHint } = health;
   const label = ACCOUNT_HEALTH_KIND_LABEL[kind];
   const lastSynced = formatLastSynced(health.lastSyncedAt, useClock());
   // What changes every few seconds must not move the page.
@@ -46,6 +47,7 @@ export function AccountStatusLine({ account, health, onSignInAgain }: AccountSta
           {isShort && message !== label && (message.startsWith(label) ? message.slice(label.length) : ` ${message}`)}
         </span>
         {lastSynced && <span>{`Last synced ${lastSynced === 'Just now' ? 'just now' : lastSynced}`}</span>}
+        {retryHint && <span>{retryHint}</span>}
         {push && <span data-tooltip={push.message}>{`· ${pushStateLabel(push)}`}</span>}
       </p>
       {kind === 'auth_expired' ? (
@@ -58,15 +60,6 @@ export function AccountStatusLine({ account, health, onSignInAgain }: AccountSta
       {isCertificateFault && <CopyDetails account={account} reason={rawReason ?? message} />}
     </div>
   );
-}
-
-interface Feedback {
-  isFault: boolean;
-  text: string;
-}
-
-function FeedbackText({ feedback }: { feedback: Feedback | null }): ReactNode {
-  return feedback && <p role={feedback.isFault ? 'alert' : 'status'}>{feedback.text}</p>;
 }
 
 const isResult = (answer: unknown): answer is ReconsentResult =>
@@ -102,7 +95,7 @@ function SignInAgain({ account, onSignInAgain = beginAccountReconsent }: Omit<Ac
     try {
       setFeedback(feedbackOf(await onSignInAgain(account)));
     } catch (error) {
-      setFeedback({ isFault: true, text: `Could not open sign-in: ${faultText(error, 'unknown error')}` });
+      setFeedback({ isFault: true, text: `Could not open sign-in: ${failureText(error, 'unknown error')}` });
     }
     setBusy(false);
   };
@@ -113,7 +106,7 @@ function SignInAgain({ account, onSignInAgain = beginAccountReconsent }: Omit<Ac
       <Button size="small" isBusy={isBusy} aria-label={`Sign in again for ${name}`} onClick={() => void signIn()}>
         Sign in again
       </Button>
-      <FeedbackText feedback={feedback} />
+      <FeedbackLine feedback={feedback} />
     </>
   );
 }
@@ -140,7 +133,7 @@ function CopyDetails({ account, reason }: { account: ReconsentAccount; reason: s
       >
         Copy connection security details
       </Button>
-      <FeedbackText feedback={feedback} />
+      <FeedbackLine feedback={feedback} />
     </>
   );
 }

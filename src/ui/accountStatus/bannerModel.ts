@@ -17,6 +17,8 @@ export interface BannerModel {
   label: string;
   hint: string;
   role: 'status' | 'alert';
+  /** The first of the accounts that it speaks of. */
+  accountId: AccountId;
   /** The one account that its button signs in again. */
   signInAccount: AccountHealthBannerAccount | null;
   showOpenAccounts: boolean;
@@ -40,7 +42,15 @@ export function healthOf(statuses: AccountStatusesInput, accountId: AccountId): 
     : (statuses as Readonly<Record<AccountId, AccountHealth>>)[accountId];
 }
 
-const LIST = new Intl.ListFormat('en', { type: 'conjunction' });
+const LONGEST_LIST = 3;
+
+/** Of many only the first are named, so that the notice stays one. */
+function listOf(names: readonly string[]): string {
+  const isLong = names.length > LONGEST_LIST;
+  const shown = isLong ? [...names.slice(0, LONGEST_LIST - 1), `${names.length - LONGEST_LIST + 1} others`] : names;
+  // Made only when it is needed: it takes its time, and the page's start has none to spare.
+  return new Intl.ListFormat('en', { type: 'conjunction' }).format(shown);
+}
 
 /** Null while there is nothing to say. */
 export function buildBannerModel(
@@ -56,8 +66,14 @@ export function buildBannerModel(
 
   const affected = reported.filter(({ health }) => health.kind === kind);
   const [{ account, health }] = affected as [(typeof affected)[number]];
-  const names = LIST.format(affected.map((entry) => accountLabel(entry.account)));
-  const base = { kind, role: 'status' as const, signInAccount: null, showOpenAccounts: true };
+  const names = listOf(affected.map((entry) => accountLabel(entry.account)));
+  const base = {
+    kind,
+    role: 'status' as const,
+    accountId: account.accountId,
+    signInAccount: null,
+    showOpenAccounts: true,
+  };
 
   switch (kind) {
     case 'tls_error':

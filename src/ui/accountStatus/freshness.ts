@@ -47,16 +47,15 @@ export function formatLastSynced(lastSyncedAt: number | null | undefined, now: n
   return `${count} ${unit}${count === 1 ? '' : 's'} ago`;
 }
 
-const TIME_OF_DAY = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
-const DAY_AND_TIME = new Intl.DateTimeFormat(undefined, {
-  day: 'numeric',
-  month: 'short',
-  hour: 'numeric',
-  minute: '2-digit',
-});
-
-const formatSince = (at: number, now: number) =>
-  new Date(at).toDateString() === new Date(now).toDateString() ? TIME_OF_DAY.format(at) : DAY_AND_TIME.format(at);
+function formatSince(at: number, now: number): string {
+  const time = new Date(at);
+  const isToday = time.toDateString() === new Date(now).toDateString();
+  return time.toLocaleString(undefined, {
+    ...(!isToday && { day: 'numeric', month: 'short' }),
+    hour: 'numeric',
+    minute: '2-digit',
+  });
+}
 
 export function classifyShellFreshness(health: AccountHealth | null | undefined, now: number): ShellFreshness {
   if (!health) return { freshness: 'unknown', label: 'Sync unknown', healthKind: null };

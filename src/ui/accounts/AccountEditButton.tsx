@@ -1,11 +1,12 @@
 /** The one honest way to change a connected mailbox: edit its servers, sign in again, or move it onto this device. */
 import { useState } from 'react';
 import type { AccountId, AccountSource, OAuthProvider } from '../../engine/accounts.ts';
+import { failureText } from '../../shared/failureText.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { Button } from '../design/Button.tsx';
+import { type Feedback, FeedbackLine } from '../design/FeedbackLine.tsx';
 import { switchPlatformAccountToOnDevice, switchPorts } from './accountEdits.ts';
 import { parseAccountsList } from './accountsList.ts';
-import { faultText } from './faultText.ts';
 import { beginAccountReconsent, resolveReconsentProvider } from './reconsent.ts';
 
 export interface AccountEditButtonProps {
@@ -33,22 +34,10 @@ export function AccountEditButton(props: AccountEditButtonProps) {
   );
 }
 
-type Feedback = { isFault: boolean; text: string } | null;
-
-function FeedbackLine({ feedback }: { feedback: Feedback }) {
-  if (!feedback) return null;
-  const { isFault, text } = feedback;
-  return (
-    <p className="tavren-edit-feedback" data-fault={isFault || undefined} role={isFault ? 'alert' : 'status'}>
-      {text}
-    </p>
-  );
-}
-
 function ReconnectButton(props: AccountEditButtonProps) {
   const { accountId, displayName, oauthProvider, oauthLoginEmail, mailboxAddress } = props;
   const [isBusy, setBusy] = useState(false);
-  const [feedback, setFeedback] = useState<Feedback>(null);
+  const [feedback, setFeedback] = useState<Feedback | null>(null);
 
   const reconnect = async () => {
     setBusy(true);
@@ -70,7 +59,7 @@ function ReconnectButton(props: AccountEditButtonProps) {
           : { isFault: true, text: `Couldn’t reconnect ${displayName}: ${result.detail ?? result.reason}` },
       );
     } catch (error) {
-      setFeedback({ isFault: true, text: `Couldn’t reconnect ${displayName}: ${faultText(error, 'unknown error')}` });
+      setFeedback({ isFault: true, text: `Couldn’t reconnect ${displayName}: ${failureText(error, 'unknown error')}` });
     }
     setBusy(false);
   };
@@ -87,7 +76,7 @@ function ReconnectButton(props: AccountEditButtonProps) {
 
 function SwitchButton({ accountId, displayName, email, oauthProvider, onSwitched }: AccountEditButtonProps) {
   const [phase, setPhase] = useState<'idle' | 'asked' | 'switching'>('idle');
-  const [feedback, setFeedback] = useState<Feedback>(null);
+  const [feedback, setFeedback] = useState<Feedback | null>(null);
 
   const switchOver = async () => {
     setPhase('switching');
@@ -108,7 +97,7 @@ function SwitchButton({ accountId, displayName, email, oauthProvider, onSwitched
         onSwitched?.(result.accountId);
       }
     } catch (error) {
-      const reason = faultText(error, 'unknown error');
+      const reason = failureText(error, 'unknown error');
       setFeedback({ isFault: true, text: `Could not switch this mailbox: ${reason}` });
     }
     setPhase('idle');

@@ -218,6 +218,24 @@ test('a certificate of this computer’s own server is trusted only once the use
   assert.deepEqual(sent, [undefined, pins(one), pins(one, one), pins(one, other)]);
 });
 
+test('a refused password is a failure also beside a certificate that only waits for a yes', async () => {
+  const marker = formatTofuMarker({ state: 'unconfirmed', host: '127.0.0.1', sha256: '3f'.repeat(32) });
+  const unknown = `certificate — nobody vouches for it ${marker}`;
+  for (const [incoming, headline] of [
+    [unknown, 'The mailbox is not saved yet.'],
+    ['auth — authentication failed', 'The mailbox was not saved.'],
+  ]) {
+    const error = `Incoming mail (IMAP): ${incoming} Outgoing mail (SMTP): ${unknown}`;
+    open({ [IPC.accountsAdd]: () => ({ ok: false, error }) });
+    fillIn();
+    press('Add account');
+    await settle();
+    assert.ok(screen.getByText(headline!));
+    assert.ok(screen.getByText('Confirm the server certificate'));
+    cleanup();
+  }
+});
+
 test('a certificate that names another computer is never a question', async () => {
   const detail = `[tavren-tofu state=unconfirmed host=mail.example sha256=${'3f'.repeat(32)}]`;
   const legs = [{ leg: 'incoming', status: 'failed', kind: 'certificate', detail }];

@@ -100,7 +100,9 @@ export function ImapForm(props: ImapFormProps) {
 
   const goOn = (work: () => Promise<void>) => {
     void work();
-    if (!isComplete && formRef.current) goToField(formRef.current, Object.keys(faults) as FieldName[]);
+    if (isComplete || !formRef.current) return;
+    // The address may yet fill in everything else.
+    goToField(formRef.current, faults.email ? ['email'] : (Object.keys(faults) as FieldName[]));
   };
   const submit = (event: FormEvent) => {
     event.preventDefault();

@@ -1,14 +1,15 @@
 /** Brings mail from files on this computer into a mailbox. */
 import { useEffect, useReducer, useRef, useState, type ChangeEvent } from 'react';
+import { failureText } from '../../shared/failureText.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
 import { ProgressBar } from '../design/ProgressBar.tsx';
 import { VisuallyHidden } from '../design/VisuallyHidden.tsx';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
-import { faultText } from './faultText.ts';
 import {
   countOfTotal,
+  IMPORT_CANCELLED_MESSAGE,
   IMPORT_PATH_UNRESOLVED_MESSAGE,
   IMPORT_UNAVAILABLE_MESSAGE,
   importMailSurface,
@@ -24,9 +25,11 @@ export interface ImportMailProps {
   /** Absent where no mail can be imported. */
   onStartImport?: StartImport;
   onSkip?(): void;
+  /** Offered once an import is complete. */
+  onDone?(): void;
 }
 
-export function ImportMail({ onStartImport, onSkip }: ImportMailProps) {
+export function ImportMail({ onStartImport, onSkip, onDone }: ImportMailProps) {
   const [state, dispatch] = useReducer(reduceImportProgress, INITIAL_IMPORT_PROGRESS);
   const [cancelFault, setCancelFault] = useState<string | null>(null);
   const [pickFault, setPickFault] = useState<string | null>(null);
@@ -34,8 +37,11 @@ export function ImportMail({ onStartImport, onSkip }: ImportMailProps) {
   const isOpenRef = useRef(true);
   const fileInputRef = useRef<HTMLInputElement>(null);
   const folderInputRef = useRef<HTMLInputElement>(null);
+  const actionsRef = useRef<HTMLDivElement>(null);
   const surface = importMailSurface(state, onStartImport !== undefined);
   const isRunning = state.phase === 'running';
+  const isDone = state.phase === 'done' && onDone !== undefined;
+  const hasEnded = state.phase === 'done' || state.phase === 'failed';
 
   useEffect(() => {
     isOpenRef.current = true;
@@ -44,6 +50,11 @@ export function ImportMail({ onStartImport, onSkip }: ImportMailProps) {
       runnerRef.current?.dispose?.();
     };
   }, []);
+
+  useEffect(() => {
+    // The button that cancelled is gone, and the one that began has done its work.
+    if (hasEnded) actionsRef.current?.querySelector<HTMLElement>('button:last-child')?.focus();
+  }, [hasEnded]);
 
   const select = (picked: PickedSource | null) => {
     setPickFault(null);
@@ -58,7 +69,7 @@ export function ImportMail({ onStartImport, onSkip }: ImportMailProps) {
       const { label, path, isDirectory } = picked;
       select({ label, path, format: detectImportFormat(label, { isDirectory }) });
     } catch (error) {
-      setPickFault(faultText(error, 'The dialog to choose mail could not be opened.'));
+      setPickFault(failureText(error, 'The dialog to choose mail could not be opened.'));
     }
   };
   const takeFile = ({ target }: ChangeEvent<HTMLInputElement>) => {
@@ -92,7 +103,7 @@ export function ImportMail({ onStartImport, onSkip }: ImportMailProps) {
       const counts = await runner.done;
       if (isOpenRef.current) dispatch({ type: 'complete', ...counts });
     } catch (error) {
-      if (isOpenRef.current) dispatch({ type: 'error', message: faultText(error, 'Import failed') });
+      if (isOpenRef.current) dispatch({ type: 'error', message: failureText(error, 'Import failed') });
     } finally {
       unsubscribe();
       runner?.dispose?.();
@@ -105,7 +116,7 @@ export function ImportMail({ onStartImport, onSkip }: ImportMailProps) {
       const answer = await runnerRef.current?.cancel();
       setCancelFault(answer?.ok === false ? (answer.error ?? 'unknown error') : null);
     } catch (error) {
-      setCancelFault(faultText(error, 'unknown error'));
+      setCancelFault(failureText(error, 'unknown error'));
     }
   };
 
@@ -143,7 +154,7 @@ export function ImportMail({ onStartImport, onSkip }: ImportMailProps) {
         </span>
       </VisuallyHidden>
       {cancelFault && <Banner tone="danger">{`Couldn’t cancel the import: ${cancelFault}`}</Banner>}
-      <div className="tavren-import-actions">
+      <div ref={actionsRef} className="tavren-import-actions">
         {onSkip && (
           <Button look="quiet" onClick={onSkip}>
             Skip for now
@@ -151,13 +162,18 @@ export function ImportMail({ onStartImport, onSkip }: ImportMailProps) {
         )}
         {isRunning && <Button onClick={() => void cancel()}>Cancel import</Button>}
         <Button
-          look="primary"
+          look={isDone ? 'plain' : 'primary'}
           disabled={!surface.canImport && !isRunning}
           isBusy={isRunning}
           onClick={() => void start()}
         >
           {surface.importLabel}
         </Button>
+        {isDone && (
+          <Button look="primary" onClick={onDone}>
+            Done
+          </Button>
+        )}
       </div>
     </section>
   );
@@ -174,7 +190,7 @@ function ImportStatus({ state }: { state: ImportProgressState }) {
           share={percent === null ? null : percent / 100}
           detail={countOfTotal(state)}
         />
-        {currentFile && <p className="tavren-import-file">{currentFile}</p>}
+        {currentFile && currentFile !== sourceLabel && <p className="tavren-import-file">{currentFile}</p>}
       </div>
     );
   }
@@ -204,7 +220,7 @@ function ImportStatus({ state }: { state: ImportProgressState }) {
       {sourceLabel && format === 'unknown' && (
         <Banner tone="warning">This file isn’t mail that can be imported. Choose an mbox or .eml file.</Banner>
       )}
-      {phase === 'failed' && <Banner tone="danger">{error}</Banner>}
+      {phase === 'failed' && <Banner tone={error === IMPORT_CANCELLED_MESSAGE ? 'info' : 'danger'}>{error}</Banner>}
     </>
   );
 }

@@ -25,8 +25,12 @@ export interface ServerAnswerProps {
 export function ServerAnswer({ outcome, onTrust }: ServerAnswerProps) {
   if (outcome.kind === 'passed') return <Banner tone="success">{testOkHeadline(outcome.legs)}</Banner>;
   const { by, message, legs = [], questions } = outcome;
+  const lines = refusalLines(message);
+  const refusedCount = legs.filter(({ status }) => status === 'failed').length || lines.length;
   // A server on this computer that is met for the first time is no fault, only a question.
-  const isFirstMeeting = questions.length > 0 && questions.every(({ marker }) => marker.state === 'unconfirmed');
+  const isFirstMeeting =
+    questions.every(({ marker }) => marker.state === 'unconfirmed') &&
+    questions.flatMap((question) => question.legs).length >= refusedCount;
   const panels = questions.map((question) => (
     <CertificatePanel key={question.legs.join()} question={question} onTrust={() => onTrust(question)} />
   ));
@@ -35,7 +39,7 @@ export function ServerAnswer({ outcome, onTrust }: ServerAnswerProps) {
     <>
       {isFirstMeeting && panels}
       <Banner tone={isFirstMeeting ? 'info' : 'danger'} title={by === 'save' ? notSaved : undefined}>
-        {refusalLines(message).map((line) => (
+        {lines.map((line) => (
           <span key={line} className="tavren-refusal">
             {line}
           </span>

@@ -15,7 +15,7 @@ export function StepFrame({ children, actions }: StepFrameProps) {
   useLayoutEffect(() => {
     const frame = frameRef.current;
     if (!frame || document.activeElement !== document.body || focusedRef.current?.isConnected) return;
-    (frame.querySelector<HTMLElement>('input:enabled') ?? frame).focus();
+    (frame.querySelector<HTMLElement>('input:enabled, .tavren-row') ?? frame).focus();
   });
   return (
     <div

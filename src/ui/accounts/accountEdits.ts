@@ -1,8 +1,8 @@
 /** Changes to connected mailboxes: saving an edited one, and moving one from the cloud onto this device. */
 import type { AddAccountResult, BrokeredMigrationRunResult, DisplayNameOverrides } from '../../../bridge/accounts.ts';
 import { accountIdForEmail, type AccountConfig, type AccountId, type OAuthProvider } from '../../engine/accounts.ts';
+import { failureText } from '../../shared/failureText.ts';
 import { getBridge } from '../bridge/bridge.ts';
-import { faultText } from './faultText.ts';
 
 export const ACCOUNTS_UPDATE_UNAVAILABLE =
   'Editing a mailbox is not available in this build (tavren:accounts:update is not registered).';
@@ -52,7 +52,7 @@ export async function switchPlatformAccountToOnDevice(
 const rekeyFault = (error: unknown): RekeyResult => ({
   ok: false,
   reason: 'rekey_failed',
-  detail: faultText(error, 'unknown error'),
+  detail: failureText(error, 'unknown error'),
 });
 
 export interface MigrationPort {

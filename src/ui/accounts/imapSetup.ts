@@ -4,6 +4,7 @@
  */
 import type { AddAccountResult, ProbeLeg } from '../../../bridge/accounts.ts';
 import type { AccountConfig, AccountId } from '../../engine/accounts.ts';
+import { failureText } from '../../shared/failureText.ts';
 import type { TavrenBridge } from '../bridge/bridge.ts';
 import { createStore } from '../createStore.ts';
 import { invokeAccountsUpdate } from './accountEdits.ts';
@@ -17,7 +18,6 @@ import {
 } from './accountForm.ts';
 import { parseAccountsList } from './accountsList.ts';
 import type { EditedAccount, SetupBridge } from './accountSetup.ts';
-import { faultText } from './faultText.ts';
 import {
   type CertificateQuestion,
   mendingFieldOfSave,
@@ -106,7 +106,7 @@ export function createImapSetup(ports: ImapSetupPorts, form: AccountForm, edited
         ? { form: formOfAccount(row), trust: row.trust }
         : 'this mailbox has no stored server settings';
     } catch (error) {
-      return faultText(error, 'the account list is not available');
+      return failureText(error, 'the account list is not available');
     }
   }
 
@@ -132,7 +132,7 @@ export function createImapSetup(ports: ImapSetupPorts, form: AccountForm, edited
     try {
       return await (edited ? invokeAccountsUpdate(config, accounts) : accounts.add(config));
     } catch (error) {
-      return { ok: false, error: faultText(error, `Could not ${edited ? 'update' : 'add'} the account.`) };
+      return { ok: false, error: failureText(error, `Could not ${edited ? 'update' : 'add'} the account.`) };
     }
   }
 
@@ -167,7 +167,7 @@ export function createImapSetup(ports: ImapSetupPorts, form: AccountForm, edited
       update({ work: 'testing', outcome: null });
       const answer = await accounts.test(config).catch((error: unknown) => ({
         ok: false as const,
-        error: faultText(error, 'The test failed.'),
+        error: failureText(error, 'The test failed.'),
         legs: undefined,
       }));
       if (current !== asked) return;

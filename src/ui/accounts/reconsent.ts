@@ -1,9 +1,9 @@
 /** Signs an account in again that signs in with its provider. Where it is unclear with which one, nothing is started. */
 import type { ConnectStandaloneResult, StandaloneCapability } from '../../../bridge/accounts.ts';
 import type { AccountSource, OAuthProvider } from '../../engine/accounts.ts';
+import { failureText } from '../../shared/failureText.ts';
 import { emailDomain } from '../../shared/providerPresets.ts';
 import { getBridge, type TavrenBridge } from '../bridge/bridge.ts';
-import { faultText } from './faultText.ts';
 
 export interface ReconsentAccount {
   accountId: string;
@@ -73,7 +73,7 @@ export async function beginAccountReconsent(
       if (answer.ok) return { ok: true, path: 'platform', provider };
       return { ok: false, reason: 'platform_failed', detail: answer.reason || 'connect_failed' };
     } catch (error) {
-      return { ok: false, reason: 'platform_failed', detail: faultText(error, 'connect_failed') };
+      return { ok: false, reason: 'platform_failed', detail: failureText(error, 'connect_failed') };
     }
   }
 
@@ -86,7 +86,7 @@ export async function beginAccountReconsent(
     if (!answer.ok) return { ok: false, reason: 'standalone_failed', detail: refusalOf(answer) };
     return { ok: true, path: 'standalone', provider: isOAuthProvider(answer.provider) ? answer.provider : provider };
   } catch (error) {
-    return { ok: false, reason: 'standalone_failed', detail: faultText(error, 'connect_failed') };
+    return { ok: false, reason: 'standalone_failed', detail: failureText(error, 'connect_failed') };
   }
 }
 

@@ -1,7 +1,7 @@
 /** One mailbox of the list, with its state, its progress and what can be done with it. */
 import { useEffect, useState } from 'react';
+import { failureText } from '../../shared/failureText.ts';
 import { AccountEditButton } from '../accounts/AccountEditButton.tsx';
-import { faultText } from '../accounts/faultText.ts';
 import { type AccountHealth, AccountStatusLine, classifyShellFreshness } from '../accountStatus/accountStatus.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { IconButton } from '../design/Button.tsx';
@@ -109,11 +109,11 @@ async function syncNow({ accountId, displayName }: AccountSummary): Promise<void
     if (answer.ok) toasts.info(`Sync requested for ${displayName}`);
     else toasts.danger(`Couldn’t sync: ${answer.error}`);
   } catch (error) {
-    toasts.danger(`Couldn’t sync: ${faultText(error, 'unknown error')}`);
+    toasts.danger(`Couldn’t sync: ${failureText(error, 'unknown error')}`);
   }
 }
 
-/** While much arrives, the count is read again at most this often. */
+/** While much arrives, the count is read again at most this often. The first mail shows at once. */
 const COUNT_EVERY_MS = 2000;
 
 /** Null while nobody can tell. */
@@ -123,7 +123,8 @@ function useStoredConversations(
   openDialog: string | null,
 ): number | null {
   const [count, setCount] = useState<number | null>(null);
-  const changedAt = Math.floor((health?.updatedAt ?? 0) / COUNT_EVERY_MS);
+  const updatedAt = health?.updatedAt ?? 0;
+  const changedAt = count ? Math.floor(updatedAt / COUNT_EVERY_MS) : updatedAt;
   const kind = health?.kind;
   useEffect(() => {
     let isCurrent = true;

@@ -1,5 +1,4 @@
 /** The connected mailboxes: how each is doing, what is stored of it, and everything that its user may do with it. */
-import type { Ref } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
 import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
@@ -16,13 +15,22 @@ export interface AccountsViewProps extends Pick<
   UseAccounts,
   'accounts' | 'accountStatuses' | 'accountsLoadState' | 'refreshAccounts' | 'renameAccount'
 > {
-  headingRef?: Ref<HTMLHeadingElement>;
   onAddAccount(): void;
   onEditAccount(accountId: AccountId): void;
 }
 
+const rowId = (accountId: AccountId) => `mailbox-${accountId}`;
+
+/** Leads to a mailbox that needs its user: into sight, marked for a moment, the keyboard at its first button. */
+export function pointOutAccount(accountId: AccountId): void {
+  const row = document.getElementById(rowId(accountId));
+  row?.scrollIntoView?.({ block: 'nearest' });
+  row?.querySelector('button')?.focus({ preventScroll: true });
+  row?.animate?.({ boxShadow: ['0 0 0 2px var(--color-focus)', '0 0 0 2px transparent'] }, { duration: 1500 });
+}
+
 export function AccountsView(props: AccountsViewProps) {
-  const { accounts, accountsLoadState, accountStatuses, headingRef, refreshAccounts, onAddAccount } = props;
+  const { accounts, accountsLoadState, accountStatuses, refreshAccounts, onAddAccount } = props;
   if (accountsLoadState.kind === 'failed') {
     return (
       <ReadFailure what="your mailboxes" message={accountsLoadState.message} onRetry={() => void refreshAccounts()} />
@@ -51,13 +59,11 @@ export function AccountsView(props: AccountsViewProps) {
   }
   return (
     <div className="tavren-accounts">
-      <h1 ref={headingRef} tabIndex={-1}>
-        Mailboxes
-      </h1>
+      <h1 tabIndex={-1}>Mailboxes</h1>
       <ListWarning loadState={accountsLoadState} onRetry={refreshAccounts} />
       <ul>
         {accounts.map((account) => (
-          <li key={account.accountId}>
+          <li key={account.accountId} id={rowId(account.accountId)}>
             <AccountCard {...props} account={account} health={accountStatuses.get(account.accountId)} />
           </li>
         ))}

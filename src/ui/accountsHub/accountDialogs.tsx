@@ -1,6 +1,6 @@
 /** What the menu of a mailbox opens: a new name, mail from files, and the question before it is removed. */
 import { useRef, useState, type FormEvent } from 'react';
-import { faultText } from '../accounts/faultText.ts';
+import { failureText } from '../../shared/failureText.ts';
 import { ImportMail } from '../accounts/ImportMail.tsx';
 import { makeImportRunner } from '../accounts/importRunner.ts';
 import { getBridge } from '../bridge/bridge.ts';
@@ -35,7 +35,7 @@ export function RenameAccount({
       await onRename(accountId, name);
       onClose();
     } catch (error) {
-      setFault(`Couldn’t rename: ${faultText(error, 'unknown error')}`);
+      setFault(`Couldn’t rename: ${failureText(error, 'unknown error')}`);
       setBusy(false);
     }
   };
@@ -73,7 +73,7 @@ export function ImportIntoAccount({ account, onClose }: AccountDialogProps) {
   const [startImport] = useState(() => makeImportRunner(account.accountId));
   return (
     <Dialog title={`Import into ${account.displayName}`} onClose={onClose}>
-      <ImportMail onStartImport={startImport} />
+      <ImportMail onStartImport={startImport} onDone={onClose} />
     </Dialog>
   );
 }
@@ -94,7 +94,7 @@ export function RemoveAccount({ account: { accountId, displayName }, onClose }: 
       }
       setFault(error || COULD_NOT_REMOVE);
     } catch (error) {
-      setFault(faultText(error, COULD_NOT_REMOVE));
+      setFault(failureText(error, COULD_NOT_REMOVE));
     }
     setBusy(false);
   };

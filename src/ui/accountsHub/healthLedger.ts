@@ -1,6 +1,7 @@
 /** The health of every account, built up from the engine's events in the order in which they come. */
 import type { AccountId } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
+import { isEngineStoppedMessage } from '../../engine/notices.ts';
 import {
   classifySyncState,
   EMPTY_STICKY,
@@ -39,7 +40,8 @@ export function createHealthLedger() {
   return {
     statuses: () => statuses,
 
-    observe(event: EngineEvent, now: number): void {
+    observe(event: EngineEvent, heardMs: number): void {
+      const now = (event.event === 'sync_status' && event.said_ms) || heardMs;
       if (event.event === 'push_status') {
         const { account_id: accountId, state, message } = event;
         pushes.set(accountId, { state, message });
@@ -58,6 +60,14 @@ export function createHealthLedger() {
         record(toAccountHealth(accountId, classified, now));
       } else if (event.event === 'account_state' && event.state.state === 'removed') {
         forget(event.account_id);
+      } else if (event.event === 'error' && isEngineStoppedMessage(event.message)) {
+        // Nobody synchronises any more. What was wrong before still is.
+        for (const health of statuses.values()) {
+          if (isBrokenHealth(health)) continue;
+          const seed = healthSeededFromStore(health.accountId, health.lastSyncedAt, now);
+          if (seed) record(seed.health);
+          else forget(health.accountId);
+        }
       }
     },
 

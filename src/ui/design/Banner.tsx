@@ -16,7 +16,11 @@ export function Banner({ tone, title, children, actions, onDismiss, ...rest }: B
     <div role={tone === 'danger' ? 'alert' : 'status'} {...rest} className={`tavren-banner tavren-banner--${tone}`}>
       <TavrenIcon name={`status-${tone}`} />
       <div className="tavren-banner-text">
-        {title && <strong>{title}</strong>}
+        {title && (
+          <>
+            <strong>{title}</strong>{' '}
+          </>
+        )}
         {children}
       </div>
       {actions && <div className="tavren-banner-actions">{actions}</div>}

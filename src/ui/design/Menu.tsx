@@ -1,7 +1,7 @@
 /** A menu that opens from a button. It takes a plain list, so a menu can be put together without drawing anything. */
 import { DropdownMenu } from 'radix-ui';
 import type { ReactElement } from 'react';
-import { DirectedIcon } from '../graphics/direction.tsx';
+import { DirectedIcon, useDirection } from '../graphics/direction.tsx';
 import type { IconName } from '../graphics/names.ts';
 import { useAfterClosing } from './afterClosing.ts';
 
@@ -30,7 +30,7 @@ export interface MenuProps {
 export function Menu({ trigger, entries, align = 'start' }: MenuProps) {
   const { choose, onCloseAutoFocus } = useAfterClosing();
   return (
-    <DropdownMenu.Root>
+    <DropdownMenu.Root dir={useDirection()}>
       <DropdownMenu.Trigger asChild>{trigger}</DropdownMenu.Trigger>
       <DropdownMenu.Portal>
         <DropdownMenu.Content

@@ -52,6 +52,7 @@ function watchTooltipOwners(report: (shown: ShownTooltip | null) => void): () =>
   let opening: ReturnType<typeof setTimeout> | undefined;
   let isOpen = false;
   let closedAt = -Infinity;
+  let isFocusSent = false;
 
   const close = () => {
     clearTimeout(opening);
@@ -82,12 +83,16 @@ function watchTooltipOwners(report: (shown: ShownTooltip | null) => void): () =>
     approach(ownerOf(target), isWarm ? 0 : SHOW_AFTER_MS);
   });
   listen('focusin', ({ target }) => {
-    if (target instanceof Element && target.matches(':focus-visible')) approach(ownerOf(target), 0);
+    // Focus that only comes back, from a menu or a dialog, asks for nothing.
+    if (isFocusSent && target instanceof Element && target.matches(':focus-visible')) approach(ownerOf(target), 0);
   });
   listen('focusout', () => approach(null, 0));
   listen('pointerdown', close);
   listen('scroll', close);
-  listen('keydown', close);
+  listen('keydown', ({ key }) => {
+    close();
+    isFocusSent = key === 'Tab' || key.startsWith('Arrow');
+  });
   return () => {
     ending.abort();
     clearTimeout(opening);

@@ -1,11 +1,11 @@
 /** The main window's frame: the title bar, the notices below it, and the mailboxes, with the dialog that adds one. */
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { AccountSetupOverlay } from '../accounts/AccountSetupOverlay.tsx';
 import type { EditedAccount } from '../accounts/accountSetup.ts';
-import { AccountHealthBanner } from '../accountStatus/accountStatus.ts';
+import { AccountHealthBanner, buildBannerModel } from '../accountStatus/accountStatus.ts';
 import { accountInitials } from '../accountsHub/accountLooks.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
-import { AccountsView } from '../accountsHub/AccountsView.tsx';
+import { AccountsView, pointOutAccount } from '../accountsHub/AccountsView.tsx';
 import { EngineHealthBanner } from '../engineHealth/EngineHealthBanner.tsx';
 import { ErrorBoundary } from '../ErrorBoundary.tsx';
 import { useClock } from '../useClock.ts';
@@ -13,11 +13,18 @@ import { deriveConnectionStatus } from './connectionStatus.ts';
 import { ShellConnectionStatusProvider } from './ShellAccountMenu.tsx';
 import { TitleBar } from './TitleBar.tsx';
 
+const focusStartOf = (main: HTMLElement | null) => main?.querySelector<HTMLElement>('h1, button')?.focus();
+
+/** A control that is gone takes the focus along: the keyboard would start again at the window's edge. */
+function catchFocus(main: HTMLElement | null): void {
+  if (document.activeElement === document.body) focusStartOf(main);
+}
+
 export function Shell({ platform }: { platform: string }) {
   const hub = useAccounts();
   const { accounts, activeAccountId, accountStatuses, accountsLoadState } = hub;
   const [setup, setSetup] = useState<{ edited?: EditedAccount } | null>(null);
-  const headingRef = useRef<HTMLHeadingElement>(null);
+  const mainRef = useRef<HTMLElement>(null);
   const now = useClock();
 
   const addAccount = () => setSetup({});
@@ -25,15 +32,22 @@ export function Shell({ platform }: { platform: string }) {
     const edited = accounts.find((account) => account.accountId === accountId);
     if (edited) setSetup({ edited });
   };
-  const openAccounts = () => headingRef.current?.focus();
+  const openAccounts = () => {
+    const ailing = buildBannerModel(accounts, accountStatuses);
+    if (ailing) pointOutAccount(ailing.accountId);
+    else focusStartOf(mainRef.current);
+  };
+  const selectAdded = async (accountId: string) => {
+    await hub.refreshAccounts();
+    hub.setActiveAccount(accountId);
+  };
   const closeSetup = () => {
     setSetup(null);
     // A mailbox that was connected through the cloud, and how one signs in, stand in the list alone.
-    void hub.refreshAccounts().then(() => {
-      // The button that opened the dialog has gone with the first mailbox.
-      if (document.activeElement === document.body) openAccounts();
-    });
+    void hub.refreshAccounts().then(() => catchFocus(mainRef.current));
   };
+  // oxlint-disable-next-line react/exhaustive-effect-dependencies -- a mailbox that goes takes its buttons along
+  useEffect(() => catchFocus(mainRef.current), [accounts.length]);
 
   const status = deriveConnectionStatus({
     accounts,
@@ -70,16 +84,16 @@ export function Shell({ platform }: { platform: string }) {
         onEditAccount={editAccount}
       />
       <EngineHealthBanner />
-      <main className="tavren-main">
+      <main ref={mainRef} className="tavren-main">
         <ErrorBoundary label="Mailbox">
-          <AccountsView {...hub} headingRef={headingRef} onAddAccount={addAccount} onEditAccount={editAccount} />
+          <AccountsView {...hub} onAddAccount={addAccount} onEditAccount={editAccount} />
         </ErrorBoundary>
       </main>
       {setup && (
         <AccountSetupOverlay
           editAccount={setup.edited}
           onClose={closeSetup}
-          onAdded={() => void hub.refreshAccounts()}
+          onAdded={(accountId) => void selectAdded(accountId)}
           onRefresh={hub.refreshAccounts}
         />
       )}

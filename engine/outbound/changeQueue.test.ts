@@ -1,0 +1,57 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { ImapFlow } from 'imapflow';
+import { test } from 'vitest';
+import type { EngineEvent } from '../../src/engine/events.ts';
+import { archive } from '../../src/engine/tasks.ts';
+import { parseAll } from '../mime/parsers.ts';
+import { createMailStore } from '../store/mailStore.ts';
+import { openStore } from '../store/storeFile.ts';
+import type { AccountSession, Engine } from '../types.ts';
+import { createChangeQueue } from './changeQueue.ts';
+import { openQueueDatabase } from './queueDatabase.ts';
+
+const KEY = 'ab'.repeat(32);
+const ACCOUNT = 'acc:a';
+
+test('a message that was moved here while others deleted it is gone, and the user is told', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'change-queue-'));
+  const store = createMailStore({ db: openStore(join(folder, 'mail'), KEY).db, parse: parseAll, now: Date.now });
+  const { db: queue } = openQueueDatabase(join(folder, 'queue'), KEY);
+  const events: string[] = [];
+  const changes = createChangeQueue({
+    store,
+    queue,
+    accounts: { get: () => undefined },
+    publish() {},
+    emit: ({ event }: EngineEvent) => void events.push(event),
+  } as unknown as Engine);
+
+  store.saveFolders(
+    ACCOUNT,
+    ['inbox', 'archive'].map((key) => {
+      return { path: key, key, displayName: key, parentPath: null, selectable: true, sortOrder: 0 };
+    }),
+  );
+  const source = Buffer.from('Message-ID: <1@x.example>\r\n\r\nHello');
+  const flags = { isRead: false, isStarred: false, isDraft: false };
+  const letter = { uid: 1, flags, receivedMs: 0, sizeBytes: source.length, part: 'whole', source } as const;
+  const { added } = await store.ingest({ accountId: ACCOUNT, path: 'inbox' }, '1', [letter]);
+  const { message_id: id } = store.thread(added[0]!.thread_id)[0]!;
+  await changes.add(ACCOUNT, archive(id));
+  assert.deepEqual(store.message(id)?.labels, ['archive']);
+
+  const client = { usable: true, mailbox: { uidValidity: 1n }, search: async () => [] } as unknown as ImapFlow;
+  const session: Partial<AccountSession> = {
+    config: { account_id: ACCOUNT } as AccountSession['config'],
+    withImap: async (work) => work(client),
+    synchronise: async () => {},
+  };
+  await changes.carryOut(session as AccountSession);
+  assert.deepEqual([store.message(id), events], [undefined, ['offline_op_failed']]);
+  queue.close();
+  store.close();
+  rmSync(folder, { recursive: true });
+});

@@ -1,0 +1,40 @@
+/** What is asked of a server for each message, and what the store takes of its answer. */
+import type { FetchMessageObject, FetchQueryObject } from 'imapflow';
+import type { IncomingMessage, MessageFlags } from '../types.ts';
+
+type Part = IncomingMessage['part'];
+
+export const messageQuery = (part: Part): FetchQueryObject => ({
+  uid: true,
+  flags: true,
+  internalDate: true,
+  size: true,
+  ...(part === 'whole' ? { source: true } : { headers: true }),
+});
+
+/** A message of which the server gave nothing is left out. */
+export function incomingMessages(rows: FetchMessageObject[], part: Part, nowMs: number): IncomingMessage[] {
+  return rows.flatMap((row) => {
+    const source = part === 'whole' ? row.source : row.headers;
+    if (!source) return [];
+    const receivedMs = new Date(row.internalDate ?? nowMs).getTime();
+    return [
+      {
+        uid: row.uid,
+        flags: flagsOf(row),
+        receivedMs: Number.isNaN(receivedMs) ? nowMs : receivedMs,
+        sizeBytes: row.size ?? source.length,
+        part,
+        source,
+      },
+    ];
+  });
+}
+
+export function flagsOf({ flags }: FetchMessageObject): MessageFlags {
+  return {
+    isRead: flags?.has('\\Seen') ?? false,
+    isStarred: flags?.has('\\Flagged') ?? false,
+    isDraft: flags?.has('\\Draft') ?? false,
+  };
+}

@@ -1,0 +1,54 @@
+/** Notices a page that hangs. One that is alive answers everything that it is sent; no clock runs while nothing is owed. */
+
+/** A page that owes an answer for so long counts as hung. */
+const HUNG_AFTER_MS = 10_000;
+
+export interface LivenessPorts {
+  onHung(): void;
+  /** It answers again after all. */
+  onAnswering(): void;
+}
+
+export function createLiveness({ onHung, onAnswering }: LivenessPorts) {
+  let owedAnswers = 0;
+  let timer: NodeJS.Timeout | undefined;
+  let isHung = false;
+  let isHeld = false;
+
+  function settle(): void {
+    owedAnswers--;
+    if (isHung) {
+      isHung = false;
+      onAnswering();
+    }
+    if (owedAnswers > 0) timer?.refresh();
+    else {
+      clearTimeout(timer);
+      timer = undefined;
+    }
+  }
+
+  return {
+    isHung: () => isHung,
+    owesAnswer: () => owedAnswers > 0,
+    watch(answer: Promise<unknown>): void {
+      owedAnswers++;
+      timer ??= setTimeout(() => {
+        if (isHeld) return;
+        isHung = true;
+        onHung();
+      }, HUNG_AFTER_MS).unref();
+      answer.then(settle, settle);
+    },
+    /** For work that holds the page still, as the operating system's print dialog does. */
+    async whileHeld<Value>(work: () => Promise<Value>): Promise<Value> {
+      isHeld = true;
+      try {
+        return await work();
+      } finally {
+        isHeld = false;
+      }
+    },
+    end: () => clearTimeout(timer),
+  };
+}

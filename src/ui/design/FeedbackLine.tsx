@@ -1,0 +1,16 @@
+/** What came of a button, said beside it. */
+
+export interface Feedback {
+  isFault: boolean;
+  text: string;
+}
+
+export function FeedbackLine({ feedback }: { feedback: Feedback | null }) {
+  if (!feedback) return null;
+  const { isFault, text } = feedback;
+  return (
+    <p className="tavren-feedback" data-fault={isFault || undefined} role={isFault ? 'alert' : 'status'}>
+      {text}
+    </p>
+  );
+}
