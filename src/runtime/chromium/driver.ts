@@ -1,6 +1,6 @@
 /** Works a window as a user would, with a real mouse and real keys: for journeys, try-outs and tests. */
 import { parseAccelerator } from './accelerators.ts';
-import type { Session } from './devtools.ts';
+import { ignoreGone, type Session } from './devtools.ts';
 
 export interface WindowDriver {
   /** Clicks the middle of the first element that matches, after scrolling to it. */
@@ -50,8 +50,9 @@ function keyEvent(keys: string, platform: NodeJS.Platform) {
 
 export async function pressKeys(session: Session, keys: string, platform: NodeJS.Platform) {
   const { text, ...event } = keyEvent(keys, platform);
-  await session.send('Input.dispatchKeyEvent', { type: text ? 'keyDown' : 'rawKeyDown', ...event, text });
-  // The key's effect may have closed the window.
+  const down = { type: text ? 'keyDown' : 'rawKeyDown', ...event, text };
+  // The key's effect may close the window, even before the browser answers.
+  await session.send('Input.dispatchKeyEvent', down).catch(ignoreGone);
   session.tell('Input.dispatchKeyEvent', { type: 'keyUp', ...event });
 }
 
