@@ -174,6 +174,13 @@ export interface Browser {
 
 const GRACE_MS = 4000;
 
+/** Where the locale knows only ASCII, the browser would lose every file whose name has other letters. */
+function browserEnvironment(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const { LC_ALL, LC_CTYPE, LANG } = env;
+  if (process.platform !== 'linux' || /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '')) return env;
+  return { ...env, LC_ALL: '', LC_CTYPE: 'C.UTF-8', LANG: LC_ALL || LANG };
+}
+
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const { program, profileFolder, isHeadless } = options;
   prepareProfile(profileFolder);
@@ -184,6 +191,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
     ...(isHeadless ? ['--headless=new'] : []),
   ];
+  const env = browserEnvironment(process.env);
   const first = isHeadless ? ['--no-startup-window'] : options.firstWindow;
   const child = spawn(
     program,
@@ -195,7 +203,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       '--keep-alive-for-test',
       ...first,
     ],
-    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
+    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], env },
   );
   let hasExited = false;
   const exited = new Promise<boolean>((done) => {
@@ -226,7 +234,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     version: version.product.replace(/^\D*/, ''),
     openAppWindow(switches) {
       // The second start hands its switches to the running browser and ends.
-      spawn(program, [...shared, ...switches], { stdio: 'ignore' }).on('error', () => {});
+      spawn(program, [...shared, ...switches], { stdio: 'ignore', env }).on('error', () => {});
     },
     get hasExited() {
       return hasExited;

@@ -28,6 +28,9 @@ let waitingForDialog: ((dialog: ShownDialog) => void) | undefined;
 const exits: number[] = [];
 const callers: unknown[] = [];
 
+// A system without a language of its own must not cost anybody a file.
+process.env['LC_ALL'] = 'C';
+
 const nextDialog = () => new Promise<ShownDialog>((done) => (waitingForDialog = done));
 
 function start() {
