@@ -97,8 +97,8 @@ export interface MailStore {
    * can. The engine answers nothing during the write, so hand over some two hundred at a time.
    */
   ingest(mailbox: MailboxRef, uidValidity: string, messages: IncomingMessage[]): Promise<Delta>;
-  /** All known copies of a mailbox, by uid, with what is still missing. */
-  knownUids(mailbox: MailboxRef): Map<number, { flags: MessageFlags; hasBody: boolean }>;
+  /** The known copies of a mailbox, all or those among `uids`, with what is still missing. */
+  knownUids(mailbox: MailboxRef, uids?: number[]): Map<number, { flags: MessageFlags; hasBody: boolean }>;
   setFlags(mailbox: MailboxRef, flags: Map<number, MessageFlags>): Delta;
   removeCopies(mailbox: MailboxRef, uids: number[]): Delta;
   /** After a move on the server. A copy whose new uid is unknown is found again by the next synchronisation. */
@@ -127,7 +127,18 @@ export interface MailStore {
 // ------------------------------------------------------------------------------------------ server
 
 /** Why a server did not do what was asked. The text is for the user and holds no protocol line and no secret. */
-export type ServerFailureKind = 'offline' | 'auth_required' | 'tls' | 'throttled' | 'not_found' | 'refused';
+export type ServerFailureKind =
+  | 'offline'
+  | 'auth_required'
+  | 'tls'
+  /** It wants fewer connections or requests. */
+  | 'throttled'
+  /** It refuses for the moment, and may do the same thing later. */
+  | 'busy'
+  /** There is no room left in the mailbox. */
+  | 'full'
+  | 'not_found'
+  | 'refused';
 
 export class ServerFailure extends Error {
   override readonly name = 'ServerFailure';

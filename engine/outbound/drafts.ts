@@ -2,8 +2,9 @@
 import { createHash } from 'node:crypto';
 import type { ImapFlow } from 'imapflow';
 import type { MailTaskOp } from '../../src/engine/tasks.ts';
+import { ask, deleteMessages, search } from '../server/mailboxCommands.ts';
 import type { AccountSession, Engine, ServerCopy } from '../types.ts';
-import { accepted, isFinal, search } from './messageChanges.ts';
+import { isFinal } from './messageChanges.ts';
 import { textOf } from './verdict.ts';
 
 export interface StoredDraft {
@@ -94,7 +95,7 @@ export function createDrafts(engine: Engine, announce: Announce) {
     const old = copiesOf(account_id, draft_id);
     const copy = await session.withImap(async (client) => {
       const uidValidity = client.mailbox ? String(client.mailbox.uidValidity) : '';
-      const { uid } = accepted(client, await client.append(path, source, ['\\Draft', '\\Seen']));
+      const { uid } = await ask(client, () => client.append(path, source, ['\\Draft', '\\Seen']));
       // Only now that the new copy is there, and known, may the old ones go.
       if (uid) await deleteCopies(client, path, draft_id, old, uid);
       return uid ? { path, uidValidity, uid } : undefined;
@@ -169,6 +170,6 @@ async function deleteCopies(
     .filter((copy) => copy.uid > 0 && copy.path === path && copy.uidValidity === uidValidity)
     .map(({ uid }) => uid);
   const uids = [...new Set([...stamped, ...known])].filter((uid) => uid !== keepUid);
-  if (uids.length > 0) accepted(client, await client.messageDelete(uids.join(','), { uid: true }));
+  if (uids.length > 0) await deleteMessages(client, uids);
   return uids.map((uid) => ({ path, uidValidity, uid }));
 }

@@ -2,9 +2,11 @@
 import type { ImapFlow } from 'imapflow';
 import { isWellKnownRole } from '../../src/engine/mail.ts';
 import { archivesByLabel, describeFolders } from '../server/folders.ts';
+import { ask, deleteMailbox, emptyMailbox, moveMessages, renameMailbox, search } from '../server/mailboxCommands.ts';
 import type { AccountSession, DiscoveredFolder, Engine } from '../types.ts';
-import { accepted, search } from './messageChanges.ts';
 import { DONE, refuse, type Verdict } from './verdict.ts';
+
+const MOVED_AT_ONCE = 500;
 
 export function createFolderChanges({ store, publish }: Pick<Engine, 'store' | 'publish'>) {
   const readTree = async (client: ImapFlow, accountId: string) =>
@@ -22,7 +24,7 @@ export function createFolderChanges({ store, publish }: Pick<Engine, 'store' | '
       return session.withImap(async (client) => {
         const path = childPath(client, parent, name);
         if (path === undefined) return refuse('refused: this cannot be the name of a folder');
-        const { created } = accepted(client, await client.mailboxCreate(path));
+        const { created } = await ask(client, () => client.mailboxCreate(path));
         if (!created) return refuse('refused: a folder with this name exists already');
         await readTree(client, session.config.account_id);
         return DONE;
@@ -43,7 +45,7 @@ export function createFolderChanges({ store, publish }: Pick<Engine, 'store' | '
           .folders(accountId)
           .map((one) => one.path)
           .filter((one) => one === path || one.startsWith(path + separator));
-        accepted(client, await client.mailboxRename(path, newPath));
+        await renameMailbox(client, path, newPath);
         await readTree(client, accountId);
         // The server keeps the numbers of the messages, so nothing has to be fetched again.
         for (const old of affected) {
@@ -72,18 +74,19 @@ export function createFolderChanges({ store, publish }: Pick<Engine, 'store' | '
       if (folder.selectable) {
         const trash = await session.pathOfRole('trash');
         const isEmpty = await session.withImap(async (client) => {
-          const uids = await search(client, { all: true });
-          if (uids.length === 0) return true;
-          const answer = accepted(client, await client.messageMove(rangeOf(uids), trash, { uid: true }));
-          const uidValidity = answer.uidValidity === undefined ? null : String(answer.uidValidity);
-          const moved = new Map(uids.map((uid) => [uid, answer.uidMap?.get(uid) ?? null]));
-          publish(store.moveCopies({ accountId, path }, { accountId, path: trash }, uidValidity, moved));
-          return (await search(client, { all: true })).length === 0;
+          const uids = await search(client, {});
+          for (let at = 0; at < uids.length; at += MOVED_AT_ONCE) {
+            const slice = uids.slice(at, at + MOVED_AT_ONCE);
+            const { uidValidity, uidMap } = await moveMessages(client, slice, trash);
+            const moved = new Map(slice.map((uid) => [uid, uidMap.get(uid) ?? null]));
+            publish(store.moveCopies({ accountId, path }, { accountId, path: trash }, uidValidity, moved));
+          }
+          return (await search(client, {})).length === 0;
         }, path);
         if (!isEmpty) return refuse('refused: new mail has arrived in this folder');
       }
       return session.withImap(async (client) => {
-        accepted(client, await client.mailboxDelete(path));
+        await deleteMailbox(client, path);
         publish(store.forgetMailbox({ accountId, path }));
         await readTree(client, accountId);
         return DONE;
@@ -94,17 +97,13 @@ export function createFolderChanges({ store, publish }: Pick<Engine, 'store' | '
       const accountId = session.config.account_id;
       const path = await session.pathOfRole('trash');
       await session.withImap(async (client) => {
-        const uids = await search(client, { all: true });
-        if (uids.length > 0) accepted(client, await client.messageDelete(rangeOf(uids), { uid: true }));
+        await emptyMailbox(client);
         publish(store.removeCopies({ accountId, path }, [...store.knownUids({ accountId, path }).keys()]));
       }, path);
       return DONE;
     },
   };
 }
-
-/** From the first to the last that is there now: what arrives meanwhile has a higher number and is left alone. */
-const rangeOf = (uids: number[]): string => `${uids[0]}:${uids.at(-1)}`;
 
 const separatorOf = (client: ImapFlow): string => client.namespace?.delimiter || '/';
 

@@ -2,6 +2,14 @@
 import type { ImapFlow } from 'imapflow';
 import { folderKey, isWellKnownRole, type FolderRole } from '../../src/engine/mail.ts';
 import type { FlagTask, MessageTask } from '../../src/engine/tasks.ts';
+import {
+  addFlags,
+  copyMessages,
+  deleteMessages,
+  moveMessages,
+  removeFlags,
+  search,
+} from '../server/mailboxCommands.ts';
 import { ServerFailure, type AccountSession, type Delta, type MailStore, type ServerCopy } from '../types.ts';
 
 /** Where a message was when the user changed it: enough to find it again, even if the store has been rebuilt. */
@@ -115,11 +123,10 @@ export function createMessageChanges({ store, session, publish }: MessageChangeP
         if (to === 'spam') await changeFlags(client, found, ['$Junk'], ['$NotJunk']);
         else if (keyOf(path) === 'spam' && to !== 'trash') await changeFlags(client, found, ['$NotJunk'], ['$Junk']);
         const uids = found.map(({ uid }) => uid);
-        const answer = accepted(client, await client.messageMove(uids.join(','), destination, { uid: true }));
-        const uidValidity = answer.uidValidity === undefined ? null : String(answer.uidValidity);
-        hasUnknownNumbers ||= !answer.uidMap;
+        const { uidValidity, uidMap } = await moveMessages(client, uids, destination);
+        hasUnknownNumbers ||= uidMap.size === 0;
         const unshown = found.filter(({ isShown }) => !isShown);
-        const newUids = new Map(unshown.map(({ uid }) => [uid, answer.uidMap?.get(uid) ?? null]));
+        const newUids = new Map(unshown.map(({ uid }) => [uid, uidMap.get(uid) ?? null]));
         publish(store.moveCopies(at(path), at(destination), uidValidity, newUids));
         // Those have their copy in the new place already; a look in between may have found the old one.
         const shown = found.filter(({ isShown }) => isShown).map(({ uid }) => uid);
@@ -146,8 +153,11 @@ export function createMessageChanges({ store, session, publish }: MessageChangeP
       .filter(({ opId }) => !present.has(opId))
       .map((change) => ({ change, copies: copiesOf(change).slice(0, 1) }));
     const refusals = await inEachMailbox(missing, async (client, _path, found) => {
-      const uids = found.map(({ uid }) => uid).join(',');
-      accepted(client, await client.messageCopy(uids, destination, { uid: true }));
+      await copyMessages(
+        client,
+        found.map(({ uid }) => uid),
+        destination,
+      );
     });
     lookAt(destination);
     return refusals;
@@ -171,7 +181,7 @@ export function createMessageChanges({ store, session, publish }: MessageChangeP
     }
     const refusals = await inEachMailbox(double, async (client, _path, found) => {
       const uids = found.map(({ uid }) => uid);
-      accepted(client, await client.messageDelete(uids.join(','), { uid: true }));
+      await deleteMessages(client, uids);
       publish(store.removeCopies(at(path), uids));
     });
     // The last copy is the message itself: it loses its folder, never its existence.
@@ -280,24 +290,18 @@ async function findByHeader(client: ImapFlow, { target }: MessageChange): Promis
   return (await search(client, { header: { 'message-id': target.messageIdHeader } })).at(-1);
 }
 
-/** The library answers a failed search with `false`, which must never read as "nothing there". */
-export async function search(client: ImapFlow, query: Parameters<ImapFlow['search']>[0]): Promise<number[]> {
-  return accepted(client, await client.search(query, { uid: true }));
-}
-
-export function accepted<Answer>(client: ImapFlow, answer: Answer | false | undefined): Answer {
-  if (answer !== false && answer !== undefined) return answer;
-  if (!client.usable) throw new ServerFailure('offline', 'offline: the connection to the mail server was lost');
-  throw new ServerFailure('refused', 'provider rejected the request: the mail server did not carry it out');
-}
-
-/** Keywords that the mailbox does not keep are left out by the library, which then answers `false`. */
 async function changeFlags(client: ImapFlow, found: Located[], add: string[], remove: string[]): Promise<void> {
-  const uids = found.map(({ uid }) => uid).join(',');
-  const isKeyword = [...add, ...remove].every((flag) => flag.startsWith('$'));
-  const added = add.length === 0 || (await client.messageFlagsAdd(uids, add, { uid: true }));
-  const removed = remove.length === 0 || (await client.messageFlagsRemove(uids, remove, { uid: true }));
-  if (!isKeyword || !client.usable) accepted(client, added && removed);
+  const uids = found.map(({ uid }) => uid);
+  for (const [change, flags] of [
+    [addFlags, add],
+    [removeFlags, remove],
+  ] as const) {
+    if (flags.length === 0) continue;
+    await change(client, uids, flags).catch((error: unknown) => {
+      // Some mailboxes keep no keywords.
+      if (!isFinal(error) || !flags.every((flag) => flag.startsWith('$'))) throw error;
+    });
+  }
 }
 
 /** A refusal stays a refusal. What may pass: no connection, a password to renew, a busy server, a full disk. */

@@ -2,12 +2,13 @@
  * Sends a draft exactly once. The rule that carries everything: the record of a send is on the disk before the server
  * gets the first byte, and nothing whose record is there is ever sent again, whatever happened in between.
  */
+import { ask, search } from '../server/mailboxCommands.ts';
 import { createSmtpTransport } from '../server/smtp.ts';
 import type { AccountSession, Engine, ServerCopy } from '../types.ts';
 import { draftStamp, sha256Hex, type Drafts } from './drafts.ts';
 import { handOver, type RefusedRecipient } from './handover.ts';
 import type { Journal, Submission } from './journal.ts';
-import { accepted, isFinal, search } from './messageChanges.ts';
+import { isFinal } from './messageChanges.ts';
 import { completed, readOutgoing } from './outgoing.ts';
 import { DONE, refuse, type Verdict } from './verdict.ts';
 
@@ -123,7 +124,7 @@ export function createSending({ engine, drafts, journal, workOn }: SendingPorts)
       if (found !== undefined) return { path, uidValidity, uid: found, isNew: false };
       if (!rfc822) return undefined;
       const sentAt = new Date(submitted_at_ms);
-      const { uid } = accepted(client, await client.append(path, rfc822, ['\\Seen'], sentAt));
+      const { uid } = await ask(client, () => client.append(path, rfc822, ['\\Seen'], sentAt));
       return { path, uidValidity, uid: uid ?? 0, isNew: true };
     }, path);
     if (!copy) return { ...submission, state: 'filing_failed' };

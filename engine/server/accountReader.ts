@@ -7,6 +7,7 @@ import { isServerError, probeKind, toServerFailure } from './failures.ts';
 import { archivesByLabel, describeFolders, inFetchOrder } from './folders.ts';
 import { inMailbox, isAlive } from './imapClient.ts';
 import type { Line } from './line.ts';
+import { leaveMailbox } from './mailboxCommands.ts';
 import { ARCHIVED_ONLY, createMailboxReader } from './mailboxReader.ts';
 
 export const INBOX = 'INBOX';
@@ -78,7 +79,7 @@ export function createAccountReader(engine: Engine, config: AccountConfig, { bul
           // It hung up on this line alone. The message at which it did so waits until the others are here.
           stumbles++;
           changed.unshift(folder);
-        } else if (client.usable && (kind === 'refused' || kind === 'not_found')) {
+        } else if (client.usable && ['refused', 'not_found', 'busy', 'full'].includes(kind)) {
           // One folder that the server does not open says nothing about the others.
           skipped++;
         } else {
@@ -96,7 +97,7 @@ export function createAccountReader(engine: Engine, config: AccountConfig, { bul
       if (path !== INBOX) await inMailbox(line, path, () => mailboxes.look(line, path));
       if (isUnfinished(folder)) await mailboxes.fillBacklog(line, path, onStored);
       // Opened anew, the folder tells the next look its latest state.
-      if (line !== client) await line.mailboxClose();
+      if (line !== client) await leaveMailbox(line);
     }, client);
   }
 

@@ -64,6 +64,11 @@ const NETWORK_FAULTS: Record<string, string> = {
 const BUSY = /too many|maximum number|rate.?limit|throttl|try again|temporar|unavailable|in use/i;
 const BUSY_CODES = new Set(['UNAVAILABLE', 'INUSE', 'LIMIT']);
 
+/** The widespread Dovecot says "a bug" of everything that fails for the moment, a full disk included. */
+const PASSING_CODES = new Set(['UNAVAILABLE', 'INUSE', 'SERVERBUG', 'EXPUNGEISSUED']);
+const PASSING = /try again|temporar|in use|\bbusy\b|\block(ed)?\b|time(d )?-?out/i;
+const FULL = /over ?quota|quota exceeded|mailbox (is )?full/i;
+
 /** What a certificate is refused for, in the words by which the windows explain it. */
 export function certificateFault(code: string | undefined): string {
   return `invalid peer certificate: ${CERTIFICATE_FAULTS[code ?? ''] ?? 'not trusted'}`;
@@ -115,6 +120,13 @@ export function toServerFailure(error: unknown, host: string): ServerFailure {
     return fail('not_found', 'not_found: the server has no such folder');
   }
   if (code !== undefined) return fail('offline', `offline: ${host}: ${NETWORK_FAULTS[code]}`);
+  if (fault.responseStatus === 'NO') {
+    const { serverResponseCode: reason = '' } = fault;
+    if (reason === 'OVERQUOTA' || FULL.test(words)) return fail('full', 'refused: the mailbox is full');
+    if (PASSING_CODES.has(reason) || PASSING.test(words)) {
+      return fail('busy', `temporarily unavailable: ${words || 'the mail server cannot do it now'}`);
+    }
+  }
   if (fault.responseStatus || fault.responseCode) {
     return fail('refused', `provider rejected the request: ${words || 'the server gave no reason'}`);
   }

@@ -12,11 +12,14 @@ export const messageQuery = (part: Part): FetchQueryObject => ({
   ...(part === 'whole' ? { source: true } : { headers: true }),
 });
 
-/** A message of which the server gave nothing is left out. */
+/** Some servers keep what was deleted until somebody expunges it. To the user it is gone. */
+export const isDeleted = ({ flags }: FetchMessageObject): boolean => flags?.has('\\Deleted') ?? false;
+
+/** Messages that are marked as deleted, or of which the server gave nothing, are left out. */
 export function incomingMessages(rows: FetchMessageObject[], part: Part, nowMs: number): IncomingMessage[] {
   return rows.flatMap((row) => {
     const source = part === 'whole' ? row.source : row.headers;
-    if (!source) return [];
+    if (!source || isDeleted(row)) return [];
     const receivedMs = new Date(row.internalDate ?? nowMs).getTime();
     return [
       {

@@ -18,6 +18,15 @@ const LOOK_AT_MEMORY_MS = 1000;
 const MOST_MEMORY = 0.75;
 const MUCH_BYTES = 256 * 1024;
 
+const latestRefusals = new WeakMap<ImapFlow, Error>();
+
+/** Why the latest command was refused, told once: the library answers many of them with `false` and logs the reason. */
+export function takeRefusal(client: ImapFlow): Error | undefined {
+  const refusal = latestRefusals.get(client);
+  latestRefusals.delete(client);
+  return refusal;
+}
+
 /** `watches` is for the one connection that the server tells of new mail while nobody asks. */
 export async function connectImap(config: AccountConfig, { watches = false } = {}): Promise<ImapFlow> {
   const { host, port, security, username, password } = config.imap;
@@ -31,7 +40,14 @@ export async function connectImap(config: AccountConfig, { watches = false } = {
       // Without it, a server that is made to look as if it had no TLS would get the password in the clear.
       ...(security === 'starttls' ? { doSTARTTLS: true } : {}),
       auth: { user: username, pass: password },
-      logger: false,
+      logger: {
+        debug() {},
+        info() {},
+        error() {},
+        warn({ err }: { err?: Error & { responseStatus?: string } }) {
+          if (client && err?.responseStatus) latestRefusals.set(client, err);
+        },
+      },
       clientInfo: { name: 'Tavren Mail', version: false, vendor: false, 'support-url': false },
       transport: {
         connect: (_options, onConnect) => (setImmediate(onConnect), socket),

@@ -3,10 +3,11 @@
  * Each step can break off at any moment; the next one sees in the store what is still missing.
  */
 import type { FetchMessageObject, ImapFlow, SearchObject } from 'imapflow';
-import { ServerFailure, type Engine, type IncomingMessage, type MailboxProgress, type MailboxRef } from '../types.ts';
+import { type Engine, type IncomingMessage, type MailboxProgress, type MailboxRef } from '../types.ts';
 import { isServerError, toServerFailure } from './failures.ts';
-import { flagsOf, incomingMessages, messageQuery } from './fetchedMessages.ts';
+import { flagsOf, incomingMessages, isDeleted, messageQuery } from './fetchedMessages.ts';
 import { inMailbox, openMailbox } from './imapClient.ts';
+import { search, toSequenceSet } from './mailboxCommands.ts';
 
 /** A list of conversations is readable when it fills a window several times over. */
 const READABLE_CONVERSATIONS = 200;
@@ -97,15 +98,24 @@ export function createMailboxReader(
     const since =
       highestModseq === undefined || progress.highestModseq === null ? null : BigInt(progress.highestModseq);
     const tellsRemovals = since !== null && client.enabled.has('QRESYNC');
-    const changes = await readChanges(client, path, since);
-    const fresh = changes.rows.map(({ uid }) => uid).filter((uid) => uid >= progress.uidNext);
-    const absent = new Set(dropStored(ref, fresh));
-    const changedFlags = new Map(
-      changes.rows.filter(({ uid }) => !absent.has(uid)).map((row) => [row.uid, flagsOf(row)]),
+    const { rows, removed } = await readChanges(client, path, since);
+    const known = store.knownUids(
+      ref,
+      rows.map(({ uid }) => uid),
     );
-    if (changedFlags.size > 0) publish(store.setFlags(ref, changedFlags));
-    if (changes.removed.length > 0) publish(store.removeCopies(ref, changes.removed));
-    if (!filterOf(path)) await fetchWhole(client, path, [...absent]);
+    const isFresh = (uid: number) => uid >= progress.uidNext;
+    // What was moved or saved from here is in the store before the server tells of it. An older message that is not there
+    // was marked as deleted until now, or will come with the others.
+    const isAbsent = (uid: number) =>
+      isFresh(uid) ? !known.get(uid)?.hasBody : progress.isComplete && !known.has(uid);
+    const living = rows.filter((row) => !isDeleted(row));
+    const changedFlags = living.filter(({ uid }) => !isAbsent(uid)).map((row) => [row.uid, flagsOf(row)] as const);
+    if (changedFlags.length > 0) publish(store.setFlags(ref, new Map(changedFlags)));
+    const gone = [...removed, ...rows.filter((row) => isDeleted(row) && known.has(row.uid)).map(({ uid }) => uid)];
+    if (gone.length > 0) publish(store.removeCopies(ref, gone));
+    const absent = living.map(({ uid }) => uid).filter(isAbsent);
+    const fresh = rows.map(({ uid }) => uid).filter(isFresh);
+    if (!filterOf(path)) await fetchWhole(client, path, absent);
     if (progress.isComplete) await checkCount(client, path, fresh.length, tellsRemovals);
     publishProgress(ref, {
       ...(store.progress(ref) ?? progress),
@@ -125,13 +135,6 @@ export function createMailboxReader(
     const isSame = !filterOf(path) && ((tellsRemovals && counted !== undefined) || isAsExpected());
     if (!isSame) await fetchWhole(client, path, await compare(client, path));
     counts.set(path, exists);
-  }
-
-  /** What was moved or saved from here is in the store before the server tells of it. */
-  function dropStored(ref: MailboxRef, uids: number[]): number[] {
-    if (uids.length === 0 || store.threadsOf(ref, uids).length === 0) return uids;
-    const known = store.knownUids(ref);
-    return uids.filter((uid) => !known.get(uid)?.hasBody);
   }
 
   /** Rows that may have changed, and messages that the server says are gone. */
@@ -159,9 +162,7 @@ export function createMailboxReader(
   /** Forgets what the server no longer has, and answers what is missing here, oldest first. */
   async function compare(client: ImapFlow, path: string): Promise<number[]> {
     const ref = refOf(path);
-    const found =
-      openMailbox(client).exists === 0 ? [] : await client.search(filterOf(path) ?? { all: true }, { uid: true });
-    if (!found) throw new ServerFailure('refused', 'provider rejected the request: it does not list its messages');
+    const found = openMailbox(client).exists === 0 ? [] : await search(client, filterOf(path) ?? {});
     const uids = found.sort((a, b) => a - b);
     const known = store.knownUids(ref);
     const present = new Set(uids);
@@ -256,18 +257,31 @@ export function createMailboxReader(
         if (isSuspect && attemptsAt(request[0]!) === MOST_ATTEMPTS) await fetchHeaders(client, path, request);
         else await stream(client, request, arrived, intake);
       } catch (error) {
+        const { kind } = toServerFailure(error, '');
         const stuck = request.find((uid) => !arrived.has(uid));
+        if (kind === 'busy' && !(await givesOthers(client, path, request, stuck))) throw error;
         const key = stuck === undefined ? undefined : attemptKey(path, stuck);
         // Twice at the same message is no accident of the network.
         if (key === lastStuck) blameMessage();
         lastStuck = key;
-        if (!client.usable || !isServerError(error) || toServerFailure(error, '').kind !== 'refused') throw error;
+        if (!client.usable || !isServerError(error) || !['refused', 'busy'].includes(kind)) throw error;
         if (stuck === undefined) continue;
         blameMessage();
         suspects.push(stuck);
         waiting.unshift(...request.filter((uid) => uid !== stuck && !arrived.has(uid)));
       }
     }
+  }
+
+  /** A server that is busy refuses all messages alike; one that stumbles at a single message still gives the others. */
+  async function givesOthers(client: ImapFlow, path: string, request: number[], stuck?: number): Promise<boolean> {
+    const stored = [...store.knownUids(refOf(path))].filter(([, { hasBody }]) => hasBody).map(([uid]) => uid);
+    const others = (stored.length > 0 ? stored : request).filter((uid) => uid !== stuck);
+    const one = others[Math.floor(Math.random() * others.length)];
+    if (one === undefined) return false;
+    const query = { uid: true, source: { start: 0, maxLength: 1 } };
+    const row = await client.fetchOne(`${one}`, query, { uid: true }).catch(() => false as const);
+    return row !== false && row?.source !== undefined;
   }
 
   /** Notes that the server failed at a message and not the network, if there is one to blame. */
@@ -339,15 +353,4 @@ function* newestFirst(uids: number[]): Generator<number[]> {
     yield uids.slice(Math.max(0, end - size), end);
     end -= size;
   }
-}
-
-/** Writes rising numbers as the protocol does: "1:3,7". */
-function toSequenceSet(uids: number[]): string {
-  const ranges: [first: number, last: number][] = [];
-  for (const uid of uids) {
-    const range = ranges.at(-1);
-    if (range && range[1] + 1 === uid) range[1] = uid;
-    else ranges.push([uid, uid]);
-  }
-  return ranges.map(([first, last]) => (first === last ? `${first}` : `${first}:${last}`)).join(',');
 }

@@ -22,6 +22,8 @@ const RETRY_MS: Record<ServerFailureKind, [first: number, longest: number]> = {
   auth_required: [2 * MINUTE, 60 * MINUTE],
   tls: [30 * SECOND, 10 * MINUTE],
   throttled: [30 * SECOND, 15 * MINUTE],
+  busy: [10 * SECOND, 5 * MINUTE],
+  full: [MINUTE, 10 * MINUTE],
   not_found: [10 * SECOND, 10 * MINUTE],
   refused: [10 * SECOND, 10 * MINUTE],
 };

@@ -250,11 +250,14 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
       return delta;
     },
 
-    knownUids(mailbox) {
+    knownUids(mailbox, uids) {
       const id = findMailbox(mailbox)?.mailbox_id ?? -1;
-      const rows = sql('SELECT uid, is_read, is_starred, is_draft, has_body FROM copy WHERE mailbox_id = ? AND uid > 0')
+      const among = uids ? 'uid IN (SELECT value FROM json_each(?))' : 'uid > 0';
+      const rows = sql(
+        `SELECT uid, is_read, is_starred, is_draft, has_body FROM copy WHERE mailbox_id = ? AND ${among}`,
+      )
         .raw()
-        .all(id) as [number, number, number, number, number][];
+        .all(id, ...(uids ? [JSON.stringify(uids)] : [])) as [number, number, number, number, number][];
       return new Map(
         rows.map(([uid, isRead, isStarred, isDraft, hasBody]) => [
           uid,

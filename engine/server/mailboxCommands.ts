@@ -1,0 +1,100 @@
+/**
+ * Commands that change a mailbox. They touch the messages that they are given and no others: some servers can only
+ * expunge everything that anyone has marked as deleted, and there the mark has to do.
+ */
+import type { ImapFlow, SearchObject } from 'imapflow';
+import { ServerFailure } from '../types.ts';
+import { toServerFailure } from './failures.ts';
+import { takeRefusal } from './imapClient.ts';
+
+export interface CopyAnswer {
+  /** Null when the server does not tell the numbers that the copies have in the other mailbox. */
+  uidValidity: string | null;
+  uidMap: Map<number, number>;
+}
+
+const BY_UID = { uid: true };
+const DELETED = ['\\Deleted'];
+
+/** The library answers a command that was refused with `false`, which must never read as "nothing there". */
+export async function ask<Answer>(
+  client: ImapFlow,
+  command: () => Promise<Answer | false | undefined>,
+): Promise<Answer> {
+  takeRefusal(client);
+  const answer = await command();
+  if (answer !== false && answer !== undefined) return answer;
+  if (!client.usable) throw new ServerFailure('offline', 'offline: the connection to the mail server was lost');
+  const refusal = takeRefusal(client);
+  if (refusal) throw toServerFailure(refusal, client.host);
+  throw new ServerFailure('refused', 'provider rejected the request: the mail server did not carry it out');
+}
+
+/** Finds what is not marked as deleted. */
+export const search = (client: ImapFlow, query: SearchObject): Promise<number[]> =>
+  ask(client, () => client.search({ ...query, deleted: false }, BY_UID));
+
+export async function addFlags(client: ImapFlow, uids: number[], flags: string[]): Promise<void> {
+  await ask(client, () => client.messageFlagsAdd(toSequenceSet(uids), flags, BY_UID));
+}
+
+export async function removeFlags(client: ImapFlow, uids: number[], flags: string[]): Promise<void> {
+  await ask(client, () => client.messageFlagsRemove(toSequenceSet(uids), flags, BY_UID));
+}
+
+export async function copyMessages(client: ImapFlow, uids: number[], destination: string): Promise<CopyAnswer> {
+  return toCopyAnswer(await ask(client, () => client.messageCopy(toSequenceSet(uids), destination, BY_UID)));
+}
+
+export async function moveMessages(client: ImapFlow, uids: number[], destination: string): Promise<CopyAnswer> {
+  if (client.capabilities.has('MOVE')) {
+    return toCopyAnswer(await ask(client, () => client.messageMove(toSequenceSet(uids), destination, BY_UID)));
+  }
+  const copies = await copyMessages(client, uids, destination);
+  await deleteMessages(client, uids);
+  return copies;
+}
+
+/** Where the server cannot expunge single messages, they stay behind with their mark, which hides them everywhere. */
+export async function deleteMessages(client: ImapFlow, uids: number[]): Promise<void> {
+  if (!client.capabilities.has('UIDPLUS')) return addFlags(client, uids, DELETED);
+  await ask(client, () => client.messageDelete(toSequenceSet(uids), BY_UID));
+}
+
+/** Deletes all that lies in the open mailbox, what is marked as deleted included. What arrives meanwhile stays. */
+export async function emptyMailbox(client: ImapFlow): Promise<void> {
+  const uids = await ask(client, () => client.search({ all: true }, BY_UID));
+  if (uids.length > 0) await ask(client, () => client.messageDelete(`${uids[0]}:${uids.at(-1)}`, BY_UID));
+}
+
+/** Closing expunges what anyone has marked as deleted, unless the mailbox was opened for reading only. */
+export async function leaveMailbox(client: ImapFlow): Promise<void> {
+  if (!client.mailbox) return;
+  await client.mailboxOpen(client.mailbox.path, { readOnly: true });
+  await client.mailboxClose();
+}
+
+export async function renameMailbox(client: ImapFlow, path: string, newPath: string): Promise<void> {
+  await leaveMailbox(client);
+  await ask(client, () => client.mailboxRename(path, newPath));
+}
+
+export async function deleteMailbox(client: ImapFlow, path: string): Promise<void> {
+  await leaveMailbox(client);
+  await ask(client, () => client.mailboxDelete(path));
+}
+
+function toCopyAnswer({ uidValidity, uidMap }: { uidValidity?: bigint; uidMap?: Map<number, number> }): CopyAnswer {
+  return { uidValidity: uidValidity === undefined ? null : String(uidValidity), uidMap: uidMap ?? new Map() };
+}
+
+/** Writes numbers as the protocol does: "1:3,7". */
+export function toSequenceSet(uids: number[]): string {
+  const ranges: [first: number, last: number][] = [];
+  for (const uid of uids.toSorted((a, b) => a - b)) {
+    const range = ranges.at(-1);
+    if (range && range[1] + 1 === uid) range[1] = uid;
+    else ranges.push([uid, uid]);
+  }
+  return ranges.map(([first, last]) => (first === last ? `${first}` : `${first}:${last}`)).join(',');
+}
