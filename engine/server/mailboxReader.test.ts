@@ -16,6 +16,8 @@ interface Connection {
   /** What happens before the server answers. */
   beforeList?: () => unknown;
   beforeFetch?: (uids: string) => unknown;
+  /** Which messages the server does not give for the moment. */
+  refusal?: (uid: number) => boolean;
 }
 
 function connect(mailbox: Connection): ImapFlow {
@@ -43,7 +45,16 @@ function connect(mailbox: Connection): ImapFlow {
     async *fetch(wanted: string) {
       await mailbox.beforeFetch?.(wanted);
       const [first = 0, last = first] = wanted.split(':').map(Number);
-      yield* rows().filter(({ uid }) => uid >= first && uid <= last);
+      for (const row of rows().filter(({ uid }) => uid >= first && uid <= last)) {
+        if (mailbox.refusal?.(row.uid)) {
+          throw Object.assign(new Error('Command failed'), { responseStatus: 'NO', serverResponseCode: 'SERVERBUG' });
+        }
+        yield row;
+      }
+    },
+    async fetchOne(uid: string) {
+      for await (const row of client.fetch(uid)) return row;
+      return false;
     },
     on() {},
     off() {},
@@ -103,6 +114,22 @@ test('a mailbox counts as complete only when its own messages are stored, whatev
     /disk is full/,
   );
   assert.notEqual(progress.get('INBOX')?.isComplete, true);
+});
+
+test('all mail comes from a server that was busy, and all but one message where one is broken', async () => {
+  for (const brokenUid of [undefined, 2]) {
+    const { reader, known, progress } = startReader({ isComplete: false });
+    progress.set('INBOX', { uidValidity: '1', uidNext: 4, highestModseq: null, isComplete: false });
+    const mailbox: Connection = { uids: [1, 2, 3], refusal: () => true };
+    const fill = () => reader.fillBacklog(connect(mailbox), 'INBOX', () => {});
+    for (let minutes = 0; minutes < 6; minutes++) await assert.rejects(fill());
+    mailbox.refusal = (uid) => uid === brokenUid;
+    await fill();
+    assert.deepEqual(
+      [...known.keys()].sort(),
+      mailbox.uids.filter((uid) => uid !== brokenUid),
+    );
+  }
 });
 
 test('a message that is deleted while its mailbox is compared is gone after the next look', async () => {

@@ -164,7 +164,7 @@ describe('an account', () => {
   });
 
   // The second is what the oldest servers offer: no news by itself, and no word on what changed.
-  for (const capability of ['', 'IMAP4rev1 UIDPLUS NAMESPACE']) {
+  for (const capability of ['', 'IMAP4rev1 NAMESPACE']) {
     test(`sees at each look what changed in any folder (${capability || 'all extensions'})`, async () => {
       await restartWith(capability ? `imap_capability = ${capability}` : '');
       const engine = startEngine();
@@ -198,6 +198,19 @@ describe('an account', () => {
       assert.ok(engine.folder('Family').includes('one starred'));
       assert.equal(engine.fetched.length, fetched);
       await inMailbox(other, to!.path, () => other.messageDelete('*'));
+
+      // What another program has marked as deleted is hidden here, stays on the server, and can be taken back.
+      const mark = (isDeleted: boolean) =>
+        inMailbox(other, from!.path, () =>
+          isDeleted ? other.messageFlagsAdd('*', ['\\Deleted']) : other.messageFlagsRemove('*', ['\\Deleted']),
+        );
+      await mark(true);
+      await look();
+      await look();
+      assert.deepEqual(engine.folder('Projects/New'), []);
+      await mark(false);
+      await look();
+      assert.deepEqual(engine.folder('Projects/New'), ['three unread']);
 
       // Under the old name now lies another folder, whose messages have the same numbers.
       await other.mailboxDelete('Projects/New');
