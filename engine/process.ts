@@ -18,7 +18,7 @@ import { createEngine, type RunningEngine } from './engine.ts';
 import { createParsers } from './mime/parsers.ts';
 import { openQueueDatabase } from './outbound/queueDatabase.ts';
 import { startCheckpoints } from './store/checkpoints.ts';
-import { isDamage, openStore, StoreRefused, suspectDamage, type OpenedStore } from './store/storeFile.ts';
+import { isDamage, openStore, StoreRefused, suspectDamage } from './store/storeFile.ts';
 
 /** Shorter than the main process waits before it ends the engine by force. */
 const FAREWELL_MS = 1500;
@@ -79,14 +79,14 @@ function takeKey(payload: Buffer): string {
 }
 
 function start(path: string, keyHex: string, script: URL): RunningEngine {
-  const { db, isReplacement } = open(path, keyHex);
+  const { db, isReplacement } = opened(() => openStore(path, keyHex));
   const send = (event: object) => void process.stdout.write(encodeJsonFrame(event));
   if (isReplacement) {
     const text = `The mail stored on this computer could not be read and was moved aside. ${MAIL_STORE_REBUILDING_NEEDLE}…`;
     send(engineNotice(text));
   }
   try {
-    const queue = openQueueDatabase(queuePath(path), keyHex);
+    const queue = opened(() => openQueueDatabase(queuePath(path), keyHex));
     if (queue.isReplacement) {
       const text = 'Changes and drafts that waited for a connection could not all be read. Their file was moved aside.';
       send(engineNotice(text));
@@ -115,9 +115,9 @@ function leaveDamaged(path: string): never {
   return leave(1, 'the mail on this computer is damaged; the next start examines it');
 }
 
-function open(path: string, keyHex: string): OpenedStore {
+function opened<File>(open: () => File): File {
   try {
-    return openStore(path, keyHex);
+    return open();
   } catch (error) {
     if (!(error instanceof StoreRefused)) throw error;
     switch (error.reason) {

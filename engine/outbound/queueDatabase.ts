@@ -3,11 +3,12 @@
  * and what is known of each send. It lies beside the mail store, under the same key, and a rebuilt store leaves it alone.
  */
 import type { Database } from 'better-sqlite3-multiple-ciphers';
+import { bringUpToDate, latestLayout, layoutOf, type Layout } from '../store/layout.ts';
 import { openKeyed, type KeyedDatabase } from '../store/open.ts';
-import { isDamage, isWhole, putAside, rescue } from '../store/storeFile.ts';
+import { isDamage, isWhole, putAside, rescue, StoreRefused } from '../store/storeFile.ts';
 
 const TABLES = `
-  CREATE TABLE IF NOT EXISTS change (
+  CREATE TABLE change (
     op_id INTEGER PRIMARY KEY AUTOINCREMENT,
     account_id TEXT NOT NULL,
     message_id TEXT NOT NULL,
@@ -17,8 +18,8 @@ const TABLES = `
     status TEXT NOT NULL DEFAULT 'waiting',
     error TEXT
   );
-  CREATE INDEX IF NOT EXISTS change_by_account ON change (account_id, status, op_id);
-  CREATE TABLE IF NOT EXISTS draft (
+  CREATE INDEX change_by_account ON change (account_id, status, op_id);
+  CREATE TABLE draft (
     account_id TEXT NOT NULL,
     draft_id TEXT NOT NULL,
     rfc822 BLOB,
@@ -28,7 +29,7 @@ const TABLES = `
     from_identity TEXT,
     PRIMARY KEY (account_id, draft_id)
   );
-  CREATE TABLE IF NOT EXISTS submission (
+  CREATE TABLE submission (
     account_id TEXT NOT NULL,
     draft_id TEXT NOT NULL,
     state TEXT NOT NULL,
@@ -40,13 +41,13 @@ const TABLES = `
     sent_append_ref TEXT,
     PRIMARY KEY (account_id, draft_id)
   );
-  CREATE TABLE IF NOT EXISTS spent_intent (digest TEXT PRIMARY KEY, spent_ms INTEGER NOT NULL);
-  CREATE TABLE IF NOT EXISTS snooze (
+  CREATE TABLE spent_intent (digest TEXT PRIMARY KEY, spent_ms INTEGER NOT NULL);
+  CREATE TABLE snooze (
     message_id TEXT PRIMARY KEY,
     account_id TEXT NOT NULL,
     wake_ms INTEGER NOT NULL
   );
-  CREATE TABLE IF NOT EXISTS imported (
+  CREATE TABLE imported (
     uid INTEGER PRIMARY KEY AUTOINCREMENT,
     account_id TEXT NOT NULL,
     digest TEXT NOT NULL,
@@ -58,14 +59,27 @@ const TABLES = `
     UNIQUE (account_id, digest)
   );
   -- Apart, so that a changed flag does not write a whole message again.
-  CREATE TABLE IF NOT EXISTS imported_source (uid INTEGER PRIMARY KEY, rfc822 BLOB NOT NULL);
+  CREATE TABLE imported_source (uid INTEGER PRIMARY KEY, rfc822 BLOB NOT NULL);
 `;
 
+/** `store/layout.ts` tells how a table is changed. */
+const LAYOUT: Layout = {
+  tables: TABLES,
+  steps: {
+    // Drafts have a sender of their own, and mail can be imported. Files of before the first number may have both.
+    1(db) {
+      const hasSender = db.prepare(`SELECT 1 FROM pragma_table_info('draft') WHERE name = 'from_identity'`).get();
+      if (!hasSender) db.exec('ALTER TABLE draft ADD COLUMN from_identity TEXT');
+      db.exec(`CREATE TABLE IF NOT EXISTS imported (uid INTEGER PRIMARY KEY AUTOINCREMENT, account_id TEXT NOT NULL,
+          digest TEXT NOT NULL, path TEXT NOT NULL, is_read INTEGER NOT NULL, is_starred INTEGER NOT NULL,
+          is_draft INTEGER NOT NULL, received_ms INTEGER NOT NULL, UNIQUE (account_id, digest));
+        CREATE TABLE IF NOT EXISTS imported_source (uid INTEGER PRIMARY KEY, rfc822 BLOB NOT NULL)`);
+    },
+  },
+};
+
 /** The first keeps a number that was given once from being given again. */
-const TABLE_NAMES = [
-  'sqlite_sequence',
-  ...Array.from(TABLES.matchAll(/CREATE TABLE IF NOT EXISTS (\w+)/g), ([, name]) => name!),
-];
+const TABLE_NAMES = ['sqlite_sequence', ...Array.from(TABLES.matchAll(/CREATE TABLE (\w+)/g), ([, name]) => name!)];
 
 export interface OpenedQueue {
   db: KeyedDatabase;
@@ -80,7 +94,10 @@ export function openQueueDatabase(path: string, keyHex: string): OpenedQueue {
     prepare(db);
     if (isWhole(db)) return { db, isReplacement: false };
   } catch (error) {
-    if (!isDamage(error)) throw error;
+    if (!isDamage(error)) {
+      db?.close();
+      throw error;
+    }
   }
   db?.close();
   const aside = putAside(path);
@@ -93,10 +110,8 @@ export function openQueueDatabase(path: string, keyHex: string): OpenedQueue {
 function prepare(db: KeyedDatabase): void {
   // A draft or the record of a send must be on the disk before anyone is told so.
   db.pragma('synchronous=FULL');
-  db.exec(TABLES);
-  // A queue from before drafts had a sender of their own.
-  const hasSender = db.prepare(`SELECT 1 FROM pragma_table_info('draft') WHERE name = 'from_identity'`).get();
-  if (!hasSender) db.exec('ALTER TABLE draft ADD COLUMN from_identity TEXT');
+  if (layoutOf(db) > latestLayout(LAYOUT)) throw new StoreRefused('too_new', `queue ${layoutOf(db)}`);
+  bringUpToDate(db, LAYOUT);
 }
 
 /** An account was removed, or goes on under another id. */

@@ -1,13 +1,12 @@
 /**
  * The tables of the store. The main process reads `thread`, `message`, `thread_label`, `thread_counts`,
  * `thread_search`, `account_folder`, `account_folder_meta` and `send_submission`; their columns are a contract with
- * it, and a change to one is a new `SCHEMA_VERSION`. The rest is the engine's own.
+ * it, and a change to one is a new `SCHEMA_VERSION`, which the step of that change writes into `schema_meta`. The rest
+ * is the engine's own. `layout.ts` tells how a table is changed.
  */
+import type { Layout } from './layout.ts';
 
 export const SCHEMA_VERSION = 13;
-
-/** Counts the layouts of the engine's own tables within one schema version. Kept as SQLite's `user_version`. */
-export const ENGINE_LAYOUT = 2;
 
 export const SCHEMA = `
   CREATE TABLE schema_meta (id INTEGER PRIMARY KEY, version INTEGER NOT NULL);
@@ -208,3 +207,16 @@ export const SCHEMA = `
   ) WITHOUT ROWID;
   CREATE INDEX contact_address_by_contact ON contact_address (account_id, contact_id);
 `;
+
+export const STORE_LAYOUT: Layout = {
+  tables: `${SCHEMA}
+    INSERT INTO schema_meta (id, version) VALUES (1, ${SCHEMA_VERSION});
+    -- Fewer and larger pieces of the search index: less is written twice.
+    INSERT INTO thread_search (thread_search, rank) VALUES ('hashsize', 4000000), ('automerge', 16);`,
+  steps: {
+    // All Mail is counted too.
+    2: `INSERT OR REPLACE INTO thread_counts (account_id, folder, total, unread)
+      SELECT account_id, 'view/all', count(*), sum(unread_count > 0) FROM thread
+      WHERE thread_id IN (SELECT thread_id FROM thread_label WHERE folder NOT IN ('trash', 'spam')) GROUP BY account_id`,
+  },
+};

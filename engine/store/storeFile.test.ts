@@ -9,8 +9,9 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import Database from 'better-sqlite3-multiple-ciphers';
 import { afterEach, beforeEach, test } from 'vitest';
 import { disagreements } from './disagreements.ts';
+import { latestLayout } from './layout.ts';
 import { openKeyed } from './open.ts';
-import { ENGINE_LAYOUT, SCHEMA } from './schema.ts';
+import { SCHEMA, STORE_LAYOUT } from './schema.ts';
 import { openStore, StoreRefused, suspectDamage } from './storeFile.ts';
 
 const KEY = 'ab'.repeat(32);
@@ -93,12 +94,12 @@ const found: { name: string; before: () => void; outcome: unknown }[] = [
   {
     name: 'a newer store is left alone',
     before: () => (makeStore(), withStore((db) => db.exec('UPDATE schema_meta SET version = 14'))),
-    outcome: `too_new schema 14.${ENGINE_LAYOUT}`,
+    outcome: `too_new schema 14.${latestLayout(STORE_LAYOUT)}`,
   },
   {
-    name: 'an older store makes room',
-    before: () => (makeStore(), withStore((db) => db.exec('UPDATE schema_meta SET version = 12'))),
-    outcome: replaced(true),
+    name: 'a file with tables of somebody else makes room',
+    before: () => withStore((db) => db.exec('CREATE TABLE thread (id)')),
+    outcome: replaced(false),
   },
 ];
 
@@ -127,7 +128,7 @@ test('a place that cannot be reached is a trouble that passes', () => {
 test('a plain store is encrypted in place, in the format of SQLCipher 4', () => {
   const plain = new Database(path);
   plain.pragma('journal_mode = WAL');
-  plain.exec(`${SCHEMA} INSERT INTO schema_meta VALUES (1, 13); PRAGMA user_version = ${ENGINE_LAYOUT};
+  plain.exec(`${SCHEMA} INSERT INTO schema_meta VALUES (1, 13); PRAGMA user_version = ${latestLayout(STORE_LAYOUT)};
     INSERT INTO account_settings VALUES ('acc:me', '{"signature_html":"Regards"}')`);
   plain.close();
   assert.deepEqual(open(), same);

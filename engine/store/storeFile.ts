@@ -17,8 +17,9 @@ import {
 } from 'node:fs';
 // oxlint-disable-next-line import/default -- its types hide the default export
 import Database from 'better-sqlite3-multiple-ciphers';
+import { bringUpToDate, latestLayout, layoutOf } from './layout.ts';
 import { applyKey, keyMark, openKeyed, type KeyedDatabase } from './open.ts';
-import { ENGINE_LAYOUT, SCHEMA, SCHEMA_VERSION } from './schema.ts';
+import { SCHEMA_VERSION, STORE_LAYOUT } from './schema.ts';
 
 export type StoreRefusal = 'key_refused' | 'too_new' | 'unavailable';
 
@@ -73,18 +74,17 @@ function passingCause(error: unknown): string {
   return `(${cause}): ${cause === 'cantopen' ? 'unable to open database file' : message}`;
 }
 
-/** Nothing, when the store is damaged or of a layout that can no longer be read. */
+/** Nothing, when the store is damaged or not one of ours. */
 function openUsable(path: string, keyHex: string): KeyedDatabase | undefined {
   let db: KeyedDatabase | undefined;
   try {
     db = openKeyed(path, keyHex);
     const version = storedVersion(db);
-    const layout = db.pragma('user_version', { simple: true }) as number;
-    if (version === undefined) return create(db);
-    if (version > SCHEMA_VERSION || (version === SCHEMA_VERSION && layout > ENGINE_LAYOUT)) {
+    const layout = layoutOf(db);
+    if (version > SCHEMA_VERSION || layout > latestLayout(STORE_LAYOUT)) {
       throw new StoreRefused('too_new', `schema ${version}.${layout}`);
     }
-    if (version === SCHEMA_VERSION && layout === ENGINE_LAYOUT && isWhole(db)) return tuned(db);
+    if (isWhole(db) && bringUpToDate(db, STORE_LAYOUT)) return tuned(db);
     db.close();
     return undefined;
   } catch (error) {
@@ -100,25 +100,10 @@ export function isDamage(error: unknown): boolean {
   return code === 'SQLITE_NOTADB' || code.startsWith('SQLITE_CORRUPT');
 }
 
-function storedVersion(db: KeyedDatabase): number | undefined {
-  if (!db.prepare(`SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = 'schema_meta'`).get()) return undefined;
-  return (db.prepare('SELECT version FROM schema_meta WHERE id = 1').get() as { version: number } | undefined)?.version;
-}
-
-/** Refuses a file that holds tables of somebody else. */
-function create(db: KeyedDatabase): KeyedDatabase | undefined {
-  if (db.prepare('SELECT 1 FROM sqlite_master').get()) {
-    db.close();
-    return undefined;
-  }
-  db.transaction(() => {
-    db.exec(SCHEMA);
-    db.prepare('INSERT INTO schema_meta (id, version) VALUES (1, ?)').run(SCHEMA_VERSION);
-    db.pragma(`user_version = ${ENGINE_LAYOUT}`);
-    // Fewer and larger pieces of the search index: less is written twice.
-    db.exec(`INSERT INTO thread_search (thread_search, rank) VALUES ('hashsize', 4000000), ('automerge', 16)`);
-  }).immediate();
-  return tuned(db);
+/** Zero before the store is made. */
+function storedVersion(db: KeyedDatabase): number {
+  if (!db.prepare(`SELECT 1 FROM sqlite_schema WHERE name = 'schema_meta'`).get()) return 0;
+  return (db.prepare('SELECT version FROM schema_meta WHERE id = 1').pluck().get() as number | undefined) ?? 0;
 }
 
 function tuned(db: KeyedDatabase): KeyedDatabase {
