@@ -95,6 +95,36 @@ test('a page whose process ends comes back with a reload, its menu bar too', asy
   assert.equal(await application.evaluate('typeof tavren.live.search'), 'function');
 });
 
+test('the page finds its bridge in place for good, and no way to the channels behind it', async () => {
+  const application = await open();
+  const found = await application.evaluate(`(async () => {
+    const { writable, configurable } = Object.getOwnPropertyDescriptor(window, 'tavren');
+    // A hostile script keeps each function that it meets, and everything is in every list.
+    const met = new Set();
+    const keep = Set.prototype.add.bind(met);
+    const replaced = [Array, Map, Set, String, Promise, EventTarget].flatMap(({ prototype }) =>
+      Object.entries(Object.getOwnPropertyDescriptors(prototype))
+        .filter(([name, { value }]) => typeof value === 'function' && name !== 'constructor')
+        .map(([name, { value }]) => [prototype, name, value]));
+    for (const [prototype, name, original] of replaced) {
+      prototype[name] = function (...args) {
+        for (let index = 0; index < args.length; index++) if (typeof args[index] === 'function') keep(args[index]);
+        return name === 'includes' || name === 'has' ? true : Reflect.apply(original, this, args);
+      };
+    }
+    const task = { command: 'execute_task', request_id: 1, account_id: 'a', task: { op: 'anything' } };
+    const asked = [tavren.live.executeTask(task), tavren.getActiveView('a', 'classic')];
+    for (const [prototype, name, original] of replaced) prototype[name] = original;
+    const [{ rejection }] = await Promise.all(asked);
+    for (const function_ of met) {
+      try { function_('j["invoke",9,"tavren:set-density",["compact"]]', 0); } catch {}
+    }
+    await new Promise((done) => setTimeout(done, 300));
+    return [writable, configurable, rejection?.code, tavren.getAppearanceSync().density];
+  })()`);
+  assert.deepEqual(found, [false, false, 'malformed_task', 'comfortable']);
+});
+
 test('mail in a frame gets no bridge, no window and no picture from outside', async () => {
   const requests: (string | undefined)[] = [];
   const server = createServer(({ url }, response) => {

@@ -1,10 +1,9 @@
 /**
- * How the bridge layer reaches the main process. The bridge is one classic script that runs in a window's top
- * frame before the page's own scripts; it calls `globalThis.__tavrenTransport` once and so receives its transport:
+ * How the bridge layer reaches the main process. The bridge is one classic script that runs beside a window's top
+ * frame, before the page's own scripts and in a script world that those cannot reach:
  *
  *     const transport = takeTransport();
- *
- * The host runs its own part and the bridge as one script, so no page ever sees the name.
+ *     transport?.show('tavren', createBridge(transport));
  *
  * What crosses, both ways: JSON values, and also `undefined`, `NaN`, `Infinity`, `Date`, `Map`, `Set`,
  * `ArrayBuffer` and `Uint8Array` (a `Buffer` arrives as `Uint8Array`). Properties that hold `undefined` or a function
@@ -25,13 +24,21 @@ export interface BridgeTransport {
   platform: string;
 }
 
+export interface WindowTransport extends BridgeTransport {
+  /**
+   * Gives the page a frozen copy of the object under this name, for good. Its functions still run here. Their direct
+   * arguments may also be functions and files, and a function that such a call gives back ends what the call began.
+   */
+  show(name: string, object: object): void;
+}
+
 declare global {
-  var __tavrenTransport: (() => BridgeTransport) | undefined;
+  var __tavrenTransport: WindowTransport | undefined;
 }
 
 /** Answers undefined outside the application's own window. */
-export function takeTransport(): BridgeTransport | undefined {
-  const take = globalThis.__tavrenTransport;
+export function takeTransport(): WindowTransport | undefined {
+  const transport = globalThis.__tavrenTransport;
   delete globalThis.__tavrenTransport;
-  return take?.();
+  return transport;
 }

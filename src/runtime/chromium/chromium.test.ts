@@ -14,12 +14,11 @@ import { createChromiumDesktop, type ChromiumDesktop, type ShownDialog } from '.
 const folder = mkdtempSync(join(tmpdir(), 'tavren-runtime-'));
 const page = join(folder, 'page', 'index.html');
 const POLICY = "default-src 'self'; script-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data:";
+/** Shows the page all that a bridge has. */
 const BRIDGE = `(() => {
-  const transport = globalThis.__tavrenTransport();
+  const transport = globalThis.__tavrenTransport;
   delete globalThis.__tavrenTransport;
-  globalThis.pushes = [];
-  transport.on('push', (...args) => pushes.push(args));
-  globalThis.bridge = transport;
+  transport.show('bridge', transport);
 })()`;
 
 let desktop: ChromiumDesktop;
@@ -61,7 +60,12 @@ beforeAll(async () => {
     `<!doctype html><html><head><meta http-equiv="Content-Security-Policy" content="${POLICY}"></head>
     <body><div id="drop" style="height:80px">drop</div><input type="file" id="file"><script src="page.js"></script></body></html>`,
   );
-  writeFileSync(join(folder, 'page', 'page.js'), `globalThis.early = bridge.readSnapshot('appearance');`);
+  writeFileSync(
+    join(folder, 'page', 'page.js'),
+    `globalThis.early = bridge.readSnapshot('appearance');
+    globalThis.pushes = [];
+    bridge.on('push', (...args) => pushes.push(args));`,
+  );
   desktop = start();
   let theme = 'dark';
   desktop.channels.provideSnapshot('appearance', () => ({ theme }));

@@ -15,8 +15,13 @@ export interface Codec {
   split(text: string): string[];
 }
 
-export function createCodec(base64: Base64): Codec {
-  // Taken once, so that a page that replaces them later changes nothing here.
+export function createCodec(
+  /** The browser has its own. */
+  base64: Base64 = {
+    encode: (bytes) => (bytes as unknown as { toBase64(): string }).toBase64(),
+    decode: (text) => (Uint8Array as unknown as { fromBase64(text: string): Uint8Array }).fromBase64(text),
+  },
+): Codec {
   const { parse, stringify } = JSON;
   const { isArray } = Array;
   const { isFinite } = Number;

@@ -1,5 +1,4 @@
 /** One window's page: its start-up scripts, what it may load and how it fares. */
-import { randomBytes } from 'node:crypto';
 import type { NavigationPolicy, PageContents, PageEvents, PdfOptions } from '../desktop.ts';
 import type { Channels } from './channels.ts';
 import { codec, createCodec } from './codec.ts';
@@ -12,6 +11,7 @@ import { createPageMessages } from './pageMessages.ts';
 import { installTransport, type TransportSeed } from './pageTransport.ts';
 import { mayLoad } from './requests.ts';
 import { callSource } from './source.ts';
+import { receiveObject, showObject } from './shownObject.ts';
 import { startTokenOf } from './startPage.ts';
 import { installShell, type Shell, type ShellMessage, type ShellSeed } from './shellWorld.ts';
 
@@ -31,7 +31,8 @@ export interface PagePorts {
 
 export type Page = ReturnType<typeof createPage>;
 
-const SHELL_WORLD = 'tavren-runtime';
+/** The script world of the runtime beside each page. */
+const RUNTIME_WORLD = 'tavren-runtime';
 const NET_ERRORS: Record<string, number> = {
   ERR_FAILED: -2,
   ERR_ABORTED: -3,
@@ -45,11 +46,10 @@ const CONSOLE_LEVELS: Record<string, 1 | 2 | 3> = { info: 1, warning: 2, error: 
 
 export function createPage(id: string, ports: PagePorts) {
   const events = createEmitter<PageEvents>();
-  const secret = randomBytes(16).toString('hex');
   let session: Session | undefined;
   let frames: Frames | undefined;
-  /** The browser's names for the scripts that each new document starts with, by their world. */
-  const startScripts = new Map<string, Promise<string>>();
+  /** The browser's names for those of the scripts that each new document starts with that change. */
+  const startScripts = new Map<'bridge' | 'shell', Promise<string>>();
   let policy: NavigationPolicy | undefined;
   let isLoading = false;
   /** The page being loaded has replaced the one before. */
@@ -83,23 +83,24 @@ export function createPage(id: string, ports: PagePorts) {
     const snapshots = Object.fromEntries(
       [...ports.channels.snapshots()].map(([channel, value]) => [channel, codec.encode(value)]),
     );
-    const seed: TransportSeed = { secret, platform: ports.platform, snapshots };
+    const seed: TransportSeed = { platform: ports.platform, snapshots };
     return `(() => {
-      ${callSource(installTransport, createCodec, seed)};
-      if (!globalThis.__tavrenTransport) return;
-      try { ${bridgeScript}
-      } finally { delete globalThis.__tavrenTransport; }
+      ${callSource(installTransport, createCodec, showObject, seed)};
+      if (globalThis.__tavrenTransport) { ${bridgeScript}
+      }
     })()`;
   }
 
-  /** Takes the place of the world's script before. Both would run in a document that begins in between; the second finds no binding and ends. */
-  async function setStartScript(own: Session, worldName: string, source: string) {
-    const previous = startScripts.get(worldName);
-    const script = { source, ...(worldName && { worldName }) };
-    const added = own
-      .send('Page.addScriptToEvaluateOnNewDocument', script)
-      .then(({ identifier }) => identifier as string);
-    startScripts.set(worldName, added);
+  async function addStartScript(own: Session, source: string, worldName?: string): Promise<string> {
+    const { identifier } = await own.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName });
+    return identifier as string;
+  }
+
+  /** Takes the place of the one before. Both would run in a document that begins in between; the second finds no binding and ends. */
+  async function renewStartScript(own: Session, name: 'bridge' | 'shell', source: string) {
+    const previous = startScripts.get(name);
+    const added = addStartScript(own, source, RUNTIME_WORLD);
+    startScripts.set(name, added);
     void previous?.then(
       (identifier) => own.tell('Page.removeScriptToEvaluateOnNewDocument', { identifier }),
       () => {},
@@ -109,13 +110,13 @@ export function createPage(id: string, ports: PagePorts) {
 
   /** The next document starts with the snapshots of this moment. */
   async function renewBridge(own: Session) {
-    if (ports.bridgeScript !== null) await setStartScript(own, '', startScript(ports.bridgeScript));
+    if (ports.bridgeScript !== null) await renewStartScript(own, 'bridge', startScript(ports.bridgeScript));
   }
 
   /** The next document starts with the menu bar of this moment, so that the page is laid out below it at once. */
   function renewShell(own: Session) {
     const seed: ShellSeed = { platform: ports.platform, menuBar: ports.menuBar() };
-    return setStartScript(own, SHELL_WORLD, callSource(installShell, createMenuView, seed));
+    return renewStartScript(own, 'shell', callSource(installShell, createMenuView, seed));
   }
 
   function judgeRequest(own: Session, { requestId, request, resourceType, frameId }: Json, mainFrameId: string) {
@@ -202,7 +203,7 @@ export function createPage(id: string, ports: PagePorts) {
 
   /** Calls the runtime's own script in the top frame. */
   async function shell<Name extends keyof Shell>(name: Name, ...args: Parameters<Shell[Name]>): Promise<unknown> {
-    const contextId = frames?.topContext(SHELL_WORLD);
+    const contextId = frames?.topContext(RUNTIME_WORLD);
     if (!session || contextId === undefined) return undefined;
     const { result } = await session.send('Runtime.evaluate', {
       contextId,
@@ -226,12 +227,7 @@ export function createPage(id: string, ports: PagePorts) {
       if (name === '__tavrenPost') messages.receive(executionContextId, payload);
       else if (name === '__tavrenShellPost') onShell(executionContextId, payload);
     });
-    own.on('Runtime.consoleAPICalled', ({ type, args, executionContextId, stackTrace }: Json) => {
-      if (args[0]?.value === secret) {
-        if (!record.isTop(executionContextId)) return;
-        messages.connect({ objectId: args[1].objectId, fileAtId: args[2].objectId });
-        return;
-      }
+    own.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }: Json) => {
       const message = args.map((arg: Json) => String(arg.value ?? arg.description ?? arg.type)).join(' ');
       const source = stackTrace?.callFrames[0];
       const level = CONSOLE_LEVELS[type] ?? 0;
@@ -277,8 +273,13 @@ export function createPage(id: string, ports: PagePorts) {
       own.send('Page.enable'),
       own.send('Runtime.enable'),
       own.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
-      own.send('Runtime.addBinding', { name: '__tavrenShellPost', executionContextName: SHELL_WORLD }),
-      ...(ports.bridgeScript === null ? [] : [own.send('Runtime.addBinding', { name: '__tavrenPost' })]),
+      own.send('Runtime.addBinding', { name: '__tavrenShellPost', executionContextName: RUNTIME_WORLD }),
+      ...(ports.bridgeScript === null
+        ? []
+        : [
+            own.send('Runtime.addBinding', { name: '__tavrenPost', executionContextName: RUNTIME_WORLD }),
+            addStartScript(own, callSource(receiveObject, createCodec)),
+          ]),
     ]);
     own.tell('Runtime.runIfWaitingForDebugger');
   }

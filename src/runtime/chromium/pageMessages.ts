@@ -7,11 +7,8 @@ import type { Session } from './devtools.ts';
 import type { Frames } from './frames.ts';
 import type { HostMessage, PageMessage } from './pageTransport.ts';
 
-/** The page's own end of the channels, as long as one document lives. */
-interface Receiver {
-  objectId: string;
-  fileAtId: string;
-}
+/** The script context in which the page's end of the channels lives, one for each document. */
+type Receiver = number;
 
 export interface PageMessagesPorts {
   channels: Channels;
@@ -34,8 +31,8 @@ export function createPageMessages({ channels, contents, session, frames, watch 
     if (!own || to !== receiver) return;
     watch(
       own.send('Runtime.callFunctionOn', {
-        objectId: to.objectId,
-        functionDeclaration: 'function(piece, isLast) { this(piece, isLast); }',
+        executionContextId: to,
+        functionDeclaration: 'function(piece, isLast) { __tavrenReceiver.take(piece, isLast); }',
         arguments: [{ value: piece }, { value: isLast }],
         silent: true,
       }),
@@ -44,7 +41,7 @@ export function createPageMessages({ channels, contents, session, frames, watch 
 
   /** One queue for answers and pushes keeps them in the order in which they were sent. */
   function post(to: Receiver | undefined, message: HostMessage) {
-    if (!to || to !== receiver) return;
+    if (to === undefined || to !== receiver) return;
     const pieces = codec.split(codec.encode(message));
     if (!isSending && pieces.length === 1) sendPiece(to, pieces[0]!, true);
     else {
@@ -64,7 +61,7 @@ export function createPageMessages({ channels, contents, session, frames, watch 
     isSending = false;
   }
 
-  async function answer(to: Receiver | undefined, messageId: number, work: Promise<unknown>) {
+  async function answer(to: Receiver, messageId: number, work: Promise<unknown>) {
     try {
       post(to, ['answer', messageId, await work]);
     } catch (error) {
@@ -72,15 +69,15 @@ export function createPageMessages({ channels, contents, session, frames, watch 
     }
   }
 
-  async function answerPaths(to: Receiver | undefined, messageId: number) {
+  async function answerPaths(to: Receiver, messageId: number) {
     const own = session();
-    if (!own || !to) return;
+    if (!own) return;
     const paths: string[] = [];
     try {
       for (;;) {
         const { result } = await own.send('Runtime.callFunctionOn', {
-          objectId: to.fileAtId,
-          functionDeclaration: 'function(id, index) { return this(id, index); }',
+          executionContextId: to,
+          functionDeclaration: 'function(id, index) { return __tavrenReceiver.fileAt(id, index); }',
           arguments: [{ value: messageId }, { value: paths.length }],
         });
         if (!result.objectId) break;
@@ -95,8 +92,6 @@ export function createPageMessages({ channels, contents, session, frames, watch 
   }
 
   return {
-    /** A document has begun and handed over its receiver. */
-    connect: (documentsReceiver: Receiver) => void (receiver = documentsReceiver),
     /** The document is gone, and with it whatever was on its way there or from there. */
     disconnect(): void {
       receiver = undefined;
@@ -104,28 +99,22 @@ export function createPageMessages({ channels, contents, session, frames, watch 
     },
     post: (message: HostMessage) => post(receiver, message),
 
-    /** Takes a piece of a message as a page has sent it. */
+    /** Takes a piece of a message as the page's end has sent it. */
     receive(contextId: number, payload: string): void {
       const pieces = incoming.get(contextId) ?? [];
       pieces.push(payload.slice(1));
       incoming.set(contextId, pieces);
       if (payload[0] === '+') return;
       incoming.delete(contextId);
-      let message: PageMessage;
-      try {
-        message = codec.decode(pieces.join('')) as PageMessage;
-      } catch {
-        return; // Only a page's own tampering makes a text that the codec cannot read.
+      const message = codec.decode(pieces.join('')) as PageMessage;
+      if (message[0] === 'begin') receiver = contextId;
+      else if (message[0] === 'paths') void answerPaths(contextId, message[1]);
+      else {
+        const [kind, messageId, channel, args] = message;
+        const event = { sender: contents(), senderFrame: frames()?.sender(contextId) ?? null };
+        if (kind === 'send') channels.receive(channel, event, args);
+        else void answer(contextId, messageId, channels.invoke(channel, event, args));
       }
-      if (!Array.isArray(message)) return;
-      const event = { sender: contents(), senderFrame: frames()?.sender(contextId) ?? null };
-      // A frame inside the page holds no receiver: its call is judged like any other, and no answer goes out.
-      const to = frames()?.isTop(contextId) ? receiver : undefined;
-      const [kind, messageId, channel, args] = message;
-      if (kind === 'paths') void answerPaths(to, messageId);
-      else if (typeof channel !== 'string' || !Array.isArray(args)) return;
-      else if (kind === 'send') channels.receive(channel, event, args);
-      else if (kind === 'invoke') void answer(to, messageId, channels.invoke(channel, event, args));
     },
   };
 }

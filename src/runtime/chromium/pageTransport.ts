@@ -1,20 +1,20 @@
 /**
- * The page's end of the channels. `installTransport` runs inside the page before its own scripts: the host sends
- * its source text, so it may use nothing from outside itself.
+ * The page's end of the channels. `installTransport` runs beside the page, in the runtime's own script world and before
+ * the page's scripts: the host sends its source text, so it may use nothing from outside itself.
  */
-import type { BridgeTransport } from '../transport.ts';
 import type { createCodec } from './codec.ts';
+import type { showObject } from './shownObject.ts';
 
 export interface TransportSeed {
-  /** Tells the host which console entry is the page's receiver; the page never learns it. */
-  secret: string;
   platform: string;
   /** Encoded values by channel. */
   snapshots: Record<string, string>;
 }
 
 /** What a page sends: an encoded list of kind, number, channel and arguments. */
-export type PageMessage = ['invoke' | 'send', id: number, channel: string, args: unknown[]] | ['paths', id: number];
+export type PageMessage =
+  /** The first of each document: from now on it takes what it is sent. */
+  ['begin'] | ['invoke' | 'send', id: number, channel: string, args: unknown[]] | ['paths', id: number];
 
 /** What a page is sent. */
 export type HostMessage =
@@ -24,20 +24,25 @@ export type HostMessage =
   | ['snapshot', channel: string, value: unknown]
   | ['paths', id: number, paths: string[]];
 
-declare global {
-  var __tavrenPost: ((text: string) => void) | undefined;
+/** What the host calls. */
+export interface Receiver {
+  take(piece: string, isLast: boolean): void;
+  /** A file of an event that is held until its paths are known. */
+  fileAt(id: number, index: number): File | undefined;
 }
 
-export function installTransport(makeCodec: typeof createCodec, seed: TransportSeed) {
+declare global {
+  var __tavrenPost: ((text: string) => void) | undefined;
+  var __tavrenReceiver: Receiver | undefined;
+}
+
+export function installTransport(makeCodec: typeof createCodec, show: typeof showObject, seed: TransportSeed) {
   const post = globalThis.__tavrenPost;
-  // A frame inside the page gets the same function from the browser; it loses it here before any of its scripts.
   delete globalThis.__tavrenPost;
+  // Frames inside the page have such a world as well.
   if (!post || window.top !== window) return;
 
-  const { encode, decode, split } = makeCodec({
-    encode: (bytes) => (bytes as unknown as { toBase64(): string }).toBase64(),
-    decode: (text) => (Uint8Array as unknown as { fromBase64(text: string): Uint8Array }).fromBase64(text),
-  });
+  const { encode, decode, split } = makeCodec();
   const waiting = new Map<number, { done: (value: unknown) => void; fail: (error: Error) => void }>();
   const listeners = new Map<string, Set<{ listener: (...args: unknown[]) => void }>>();
   const snapshots = new Map<string, unknown>();
@@ -110,14 +115,7 @@ export function installTransport(makeCodec: typeof createCodec, seed: TransportS
         waiting.delete(message[1]);
         break;
       case 'push':
-        for (const { listener } of Array.from(listeners.get(message[1]) ?? [])) {
-          // One listener's fault must not keep the others from hearing; the page still learns of it.
-          try {
-            listener(...message[2]);
-          } catch (error) {
-            reportError(error);
-          }
-        }
+        for (const { listener } of Array.from(listeners.get(message[1]) ?? [])) listener(...message[2]);
         break;
       case 'snapshot':
         snapshots.set(message[1], message[2]);
@@ -133,18 +131,19 @@ export function installTransport(makeCodec: typeof createCodec, seed: TransportS
   }
 
   const pieces: string[] = [];
-  /** The host alone holds this function: the console hands it over and no page script can read it back. */
-  function receivePiece(piece: string, isLast: boolean) {
-    pieces.push(piece);
-    if (!isLast) return;
-    const text = pieces.length === 1 ? piece : pieces.join('');
-    pieces.length = 0;
-    receive(decode(text) as HostMessage);
-  }
-  const fileAt = (id: number, index: number) => held.get(id)?.files[index];
-  console.debug(seed.secret, receivePiece, fileAt);
+  globalThis.__tavrenReceiver = {
+    take(piece, isLast) {
+      pieces.push(piece);
+      if (!isLast) return;
+      const text = pieces.length === 1 ? piece : pieces.join('');
+      pieces.length = 0;
+      receive(decode(text) as HostMessage);
+    },
+    fileAt: (id, index) => held.get(id)?.files[index],
+  };
+  tell(['begin']);
 
-  const transport: BridgeTransport = {
+  globalThis.__tavrenTransport = {
     platform: seed.platform,
     invoke(channel, ...args) {
       return new Promise((done, fail) => {
@@ -170,6 +169,6 @@ export function installTransport(makeCodec: typeof createCodec, seed: TransportS
       return () => void all.delete(registration);
     },
     pathForFile: (file) => paths.get(file) ?? '',
+    show: (name, object) => show(makeCodec, name, object),
   };
-  globalThis.__tavrenTransport = () => transport;
 }
