@@ -72,6 +72,26 @@ test('mail links from the start, a second start and the system open composers in
   await fake.desktop.quit();
 });
 
+for (const [name, ...args] of [
+  ['second-instance', ['node', 'main.js']],
+  ['open-url', 'mailto:ann@example.org'],
+  ['activate'],
+] as const) {
+  test(`the main window comes back at ${name}, also while another one is open`, async () => {
+    const fake = createFakeDesktop({ userData: newFolder() });
+    await bootstrap(fake.desktop, launch());
+    await fake.desktop.createWindow({ title: 'New message', backgroundColor: '#FBFAFC', bridge: true });
+    await fake.windows[0]?.close();
+    await fake.emit(name, ...(args as never));
+    await fake.emit(name, ...(args as never));
+    assert.deepEqual(
+      fake.windows.map(({ options }) => options.title),
+      ['Tavren Mail', 'New message', 'Tavren Mail'],
+    );
+    await fake.desktop.quit();
+  });
+}
+
 test('starts without an engine program, and says so to the window', async () => {
   const userData = newFolder();
   const fake = createFakeDesktop({ userData });

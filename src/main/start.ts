@@ -176,7 +176,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
 
   const mailto = createMailtoHandOff({
     page: () => mainWindow.current()?.contents ?? null,
-    focusWindow: () => mainWindow.focus(),
+    focusWindow: () => mainWindow.show(),
   });
   const links = createExternalLinks({
     openExternal: (url) => desktop.shell.openExternal(url),
@@ -229,7 +229,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       takeLinks(argv);
       desktop.on('open-url', mailto.handleMailtoUrl);
       desktop.on('second-instance', (otherArgv) => {
-        mainWindow.focus();
+        mainWindow.show();
         takeLinks(otherArgv);
       });
       desktop.on('window-all-closed', () => {
@@ -238,7 +238,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     },
 
     /** macOS keeps the application running without a window. */
-    reopenOnReturn: () => void desktop.on('activate', () => void mainWindow.open()),
+    reopenOnReturn: () => void desktop.on('activate', mainWindow.show),
 
     guardPages(): void {
       installIpcSenderGuard(

@@ -137,6 +137,8 @@ export interface WindowOptions {
   hidden?: boolean;
   /** Pages without it get no bridge at all. */
   bridge: boolean;
+  /** The one with the menu bar. It comes up first at the next start, where it stood and as it looked. */
+  isMain?: boolean;
 }
 
 export interface WindowEvents {
@@ -165,7 +167,7 @@ export interface AppWindow {
   isMinimized(): boolean;
   bounds(): Rectangle;
   setTitle(title: string): void;
-  /** For the next start: the window then opens in this colour, until its page has painted. */
+  /** For the next start: the main window then opens in this colour, until its page has painted. */
   setBackgroundColor(color: string): void;
   on<Name extends keyof WindowEvents>(name: Name, listener: (...args: WindowEvents[Name]) => void): Unsubscribe;
 }
@@ -253,7 +255,7 @@ export interface MenuItemTemplate {
 }
 
 export interface Menus {
-  /** The menu bar of every main window, with its keyboard shortcuts. */
+  /** The menu bar of the main window; its keyboard shortcuts work in every window. */
   setApplicationMenu(template: MenuItemTemplate[]): void;
   popup(items: MenuItemTemplate[], window: AppWindow, at: { x: number; y: number }): void;
 }

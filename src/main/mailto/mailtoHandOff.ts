@@ -19,6 +19,7 @@ export function openMailtoUrl(url: string, { send, focusWindow }: MailtoPorts): 
 export interface MailtoHandOffPorts {
   /** The main window's page, or null while there is none. */
   page(): (ContractPushes & Pick<PageContents, 'isDestroyed'>) | null;
+  /** Also brings back a window that was closed. */
   focusWindow(): void;
 }
 
@@ -33,6 +34,7 @@ export function createMailtoHandOff({ page, focusWindow }: MailtoHandOffPorts) {
     const target = page();
     if (!isWindowReady || !target || target.isDestroyed()) {
       pendingMailtoUrls.push(url);
+      focusWindow();
       return;
     }
     openMailtoUrl(url, { focusWindow, send: (channel, draft) => target.send(channel, draft) });

@@ -11,7 +11,7 @@ const APP_NAME = 'Tavren Mail';
 export interface AppMenuPorts {
   desktop: Pick<Desktop, 'dialogs' | 'isPackaged' | 'menus' | 'platform'>;
   version: string;
-  mainWindow: { current(): AppWindow | null; focus(): void };
+  mainWindow: { current(): AppWindow | null; show(): void };
   openPage(url: string): unknown;
   diagnostics: { offerDiagnosticsBundle(): Promise<void>; revealLogsFolder(): Promise<void> };
   /** Null while automatic updates are off. */
@@ -31,7 +31,7 @@ export function installAppMenu(ports: AppMenuPorts): void {
     checkForUpdates,
     ...buildAppMenuRendererActions({
       getPage: () => mainWindow.current()?.contents ?? null,
-      focusWindow: () => mainWindow.focus(),
+      focusWindow: () => mainWindow.show(),
     }),
     support: () => openPage(PRODUCT_LINKS.support),
     releaseNotes: () => openPage(RELEASE_NOTES_URL),

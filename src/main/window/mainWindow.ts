@@ -32,6 +32,7 @@ export function createMainWindow(ports: MainWindowPorts) {
   const { desktop, settings } = ports;
   let mainWindow: AppWindow | null = null;
   let opening: Promise<void> | undefined;
+  let hasOpened = false;
 
   function windowOptions(): WindowOptions {
     const bounds = validateWindowBounds(settings.get(BOUNDS_KEY, null), desktop.displays());
@@ -42,6 +43,7 @@ export function createMainWindow(ports: MainWindowPorts) {
       backgroundColor: WINDOW_BACKGROUND[ports.theme()],
       titleBar: desktop.platform === 'darwin' ? 'inset' : 'native',
       bridge: true,
+      isMain: true,
     };
   }
 
@@ -99,17 +101,22 @@ export function createMainWindow(ports: MainWindowPorts) {
     loading.catch(() => {});
   }
 
+  /** Does nothing while the window is open or about to be. */
+  async function open(): Promise<void> {
+    if (mainWindow) return;
+    opening ??= createWindow().finally(() => (opening = undefined));
+    await opening;
+    hasOpened = true;
+  }
+
   return {
     current: () => mainWindow,
-    /** Opens the window unless it is open or about to be. */
-    async open(): Promise<void> {
-      if (mainWindow) return;
-      opening ??= createWindow().finally(() => (opening = undefined));
-      await opening;
-    },
-    focus(): void {
+    open,
+    /** To the front, and back if it was closed. During the start it comes by itself. */
+    show(): void {
       mainWindow?.show();
       mainWindow?.focus();
+      if (hasOpened) open().catch((error: unknown) => console.error('[tavren-mail][window] it did not open', error));
     },
   };
 }

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { createServer } from 'node:http';
-import { mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { createSocket } from 'node:dgram';
 import { tmpdir } from 'node:os';
@@ -20,6 +20,7 @@ const BRIDGE = `(() => {
   delete globalThis.__tavrenTransport;
   transport.show('bridge', transport);
 })()`;
+const MENU_BAR_HEIGHT = `document.documentElement.style.getPropertyValue('--runtime-menu-height')`;
 
 let desktop: ChromiumDesktop;
 let window: AppWindow;
@@ -48,7 +49,7 @@ function start() {
 }
 
 async function openWindow(): Promise<AppWindow> {
-  const opened = await desktop.createWindow({ title: 'Test', backgroundColor: '#09090B', bridge: true });
+  const opened = await desktop.createWindow({ title: 'Test', backgroundColor: '#09090B', bridge: true, isMain: true });
   await opened.loadFile(page, { from: 'test' });
   return opened;
 }
@@ -242,8 +243,7 @@ test('a menu shortcut works where the page leaves the key alone, and the bar tak
   desktop.menus.setApplicationMenu([
     { label: 'File', submenu: [item('New', 'CmdOrCtrl+N'), item('Print', 'CmdOrCtrl+P')] },
   ]);
-  const height = `document.documentElement.style.getPropertyValue('--runtime-menu-height')`;
-  await until('the bar is there', async () => (await window.contents.runScript(height)) === '30px');
+  await until('the bar is there', async () => (await window.contents.runScript(MENU_BAR_HEIGHT)) === '30px');
   await window.contents
     .runScript(`document.addEventListener('keydown', (event) => event.key === 'p' && event.preventDefault());
     document.dispatchEvent(new KeyboardEvent('keydown', { key: 'n', ctrlKey: true, bubbles: true }))`);
@@ -253,6 +253,17 @@ test('a menu shortcut works where the page leaves the key alone, and the bar tak
   for (const keys of ['F10', 'Down', 'Enter']) await driver.press(keys);
   await until('two were chosen', () => chosen.length >= 2);
   assert.deepEqual([chosen, desktop.windows().length], [['New', 'Print'], 1]);
+});
+
+test('another window has no menu bar, and the next start still knows the main one', async () => {
+  const place = () => readFileSync(join(folder, 'data', 'windows', 'first-window.json'), 'utf8');
+  const before = place();
+  const other = await desktop.createWindow({ title: 'Other', backgroundColor: '#fff', bridge: true });
+  await other.loadFile(page);
+  other.setBackgroundColor('#eee');
+  assert.equal(await other.contents.runScript(MENU_BAR_HEIGHT), '');
+  assert.equal(place(), before);
+  other.close();
 });
 
 test('a page knows the paths of files that the user dropped or chose', async () => {

@@ -220,7 +220,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   async function createWindow(windowOptions: WindowOptions) {
     if (windowOptions.hidden && !isHeadless) return createUnseenWindow(windowOptions);
     const window = await (await open()).createWindow(windowOptions);
-    if (windowOptions.bridge && !windowOptions.hidden) firstPlace.follow(window, windowOptions);
+    if (windowOptions.isMain) firstPlace.follow(window, windowOptions);
     return window;
   }
 

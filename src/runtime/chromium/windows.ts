@@ -203,7 +203,7 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
     const page = createPage(targetId, {
       ...ports,
       bridgeScript: options.bridge ? ports.bridgeScript : null,
-      menuBar: () => (options.bridge && !isHidden ? ports.menuBar() : null),
+      menuBar: () => (options.isMain ? ports.menuBar() : null),
       onShell,
     });
 
