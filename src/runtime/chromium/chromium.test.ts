@@ -354,6 +354,22 @@ test('a page whose process ends is reported and comes back with a reload', async
   fragile.close();
 });
 
+test('only the application reloads a page, also while it loads', async () => {
+  const stubborn = await openWindow();
+  const happened: string[] = [];
+  stubborn.contents.on('load-started', () => happened.push('load-started'));
+  await stubborn.contents.runScript('globalThis.mark = 1');
+  desktop.drive(stubborn).reload();
+  await delay(300);
+  assert.deepEqual([await stubborn.contents.runScript('mark'), stubborn.contents.isLoading()], [1, false]);
+  assert.deepEqual(happened, []);
+  // Pressed while the next page is on its way, the key would leave the window with the one before.
+  stubborn.contents.once('load-started', () => void setImmediate(() => desktop.drive(stubborn).reload()));
+  await stubborn.loadFile(page, { page: 'next' });
+  assert.equal(await stubborn.contents.runScript('location.search'), '?page=next');
+  stubborn.close();
+});
+
 test('quitting runs its steps in order and ends the browser; local storage is there after the next start', async () => {
   await window.contents.runScript(`localStorage.setItem('draft', 'unsent')`);
   const other = await openWindow();

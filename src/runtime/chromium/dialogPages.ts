@@ -183,7 +183,7 @@ export function drawMessageBox(view: MessageBoxView) {
       const isOnButton = document.activeElement instanceof HTMLButtonElement;
       if (event.key === 'Escape') answer(view.cancelId);
       else if (event.key === 'Enter' && !isOnButton) answer(view.defaultId);
-      else if (event.ctrlKey || event.metaKey || event.altKey || /^F\d/.test(event.key)) {
+      else if (event.ctrlKey || event.metaKey || event.altKey || /^(F\d|Browser)/.test(event.key)) {
         if (!(event.key.toLowerCase() === 'c' || event.key === 'F4')) event.preventDefault();
       }
       return undefined;
@@ -386,7 +386,7 @@ export function drawFileBox(view: FileBoxView) {
       const next = chosen.size === 0 ? 0 : Math.max(0, Math.min(shown.length - 1, last + step));
       pick(next, event);
       list.children[next]?.scrollIntoView({ block: 'nearest' });
-    } else if (event.ctrlKey || event.metaKey || event.altKey || /^F\d/.test(event.key)) {
+    } else if (event.ctrlKey || event.metaKey || event.altKey || /^(F\d|Browser)/.test(event.key)) {
       if (!['a', 'c', 'v', 'x', 'z', 'f4'].includes(event.key.toLowerCase())) event.preventDefault();
     } else if (isInList && event.key.length === 1) {
       // Typing goes to the first name that begins so.

@@ -156,6 +156,8 @@ export function createDialogs(ports: DialogPorts): Dialogs & { isOpen(): boolean
         bounds: { ...size, ...(position ? { left: position.x, top: position.y } : {}) },
       });
       const draw = (source: string) => evaluate(session, source);
+      // A reload key that the dialog did not see empties it, and nobody could answer any more.
+      session.on('Page.frameNavigated', () => closed.resolve(cancelAnswer));
       await draw(callSource(prepareDialog, DIALOG_STYLE + style, isDark, DEAF_MS));
       const dialog: OpenDialog = {
         session,

@@ -13,6 +13,8 @@ export interface WindowDriver {
   chooseFiles(selector: string, paths: string[]): Promise<void>;
   /** Ends the page's process, as a fault in the browser would. */
   crash(): void;
+  /** The browser's own reload, as by a key that the page never sees. */
+  reload(): void;
 }
 
 const KEY_CODES: Record<string, [key: string, code: number]> = {
@@ -105,5 +107,6 @@ export function createDriver(session: Session, platform: NodeJS.Platform): Windo
       await session.send('DOM.setFileInputFiles', { files: paths, objectId: await find(selector) });
     },
     crash: () => session.tell('Page.crash'),
+    reload: () => session.tell('Page.reload'),
   };
 }

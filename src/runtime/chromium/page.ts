@@ -54,8 +54,9 @@ export function createPage(id: string, ports: PagePorts) {
   let isLoading = false;
   /** The page being loaded has replaced the one before. */
   let hasCommitted = false;
+  /** The browser's last navigation is a reload. The application itself asks for the page anew instead. */
+  let isReload = false;
   let hasCrashed = false;
-  let isReviving = false;
   /** Set while the host itself ends the page's process. */
   let onProcessEnded: (() => void) | undefined;
   let showsDark: boolean | undefined;
@@ -121,22 +122,36 @@ export function createPage(id: string, ports: PagePorts) {
 
   function judgeRequest(own: Session, { requestId, request, resourceType, frameId }: Json, mainFrameId: string) {
     const url: string = request.url;
-    let isAllowed: boolean;
     const isPageLoad = resourceType === 'Document' && frameId === mainFrameId;
-    if (isPageLoad) {
-      // Before the application has asked for a page there is only the start page.
-      isAllowed = ownUrl === '' || url === withoutHash(ownUrl) || (policy?.mayNavigate(url) ?? false);
-      if (!isAllowed) policy?.refused(url);
-    } else {
-      isAllowed = mayLoad(url, { pageUrl: ownUrl, developmentOrigin: ports.developmentOrigin });
+    const isAllowed = isPageLoad
+      ? mayReplacePage(url)
+      : mayLoad(url, { pageUrl: ownUrl, developmentOrigin: ports.developmentOrigin });
+    if (isAllowed) {
+      if (isPageLoad && ownUrl) startLoading();
+      own.tell('Fetch.continueRequest', { requestId });
+      return;
     }
-    if (isAllowed) own.tell('Fetch.continueRequest', { requestId });
     // An aborted document leaves the old one in place; any other reason would show the browser's error page.
-    else
-      own.tell('Fetch.failRequest', {
-        requestId,
-        errorReason: resourceType === 'Document' ? 'Aborted' : 'BlockedByClient',
-      });
+    const errorReason = resourceType === 'Document' ? 'Aborted' : 'BlockedByClient';
+    own.tell('Fetch.failRequest', { requestId, errorReason });
+    // It took the place of a page that was about to come.
+    if (isPageLoad && isLoading && !hasCommitted) navigate(own).catch(ignoreGone);
+  }
+
+  function mayReplacePage(url: string): boolean {
+    // In the place of a crashed page the browser offers a reload, by which nothing more is lost.
+    if (isReload && !hasCrashed) return false;
+    // Before the application has asked for a page there is only the start page.
+    const isAllowed = ownUrl === '' || url === withoutHash(ownUrl) || (policy?.mayNavigate(url) ?? false);
+    if (!isAllowed) policy?.refused(url);
+    return isAllowed;
+  }
+
+  function startLoading() {
+    if (isLoading && !hasCommitted) return;
+    isLoading = true;
+    hasCommitted = false;
+    events.emit('load-started');
   }
 
   function failLoad(description: string) {
@@ -242,17 +257,13 @@ export function createPage(id: string, ports: PagePorts) {
     own.on('Page.javascriptDialogOpening', ({ type }) =>
       own.tell('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' }),
     );
-    own.on('Page.frameStartedLoading', ({ frameId }) => {
-      if (frameId !== targetId || isReviving || !ownUrl) return;
-      // The browser offers a reload of its own in the place of a crashed page.
-      hasCrashed = false;
-      isLoading = true;
-      hasCommitted = false;
-      events.emit('load-started');
+    own.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
+      if (frameId === targetId) isReload = navigationType.startsWith('reload');
     });
     own.on('Page.frameNavigated', ({ frame }: Json) => {
       if (frame.id !== targetId) return;
       hasCommitted = true;
+      hasCrashed = false;
       messages.disconnect();
       if (frame.unreachableUrl) {
         if (isLoading) failLoad('net::ERR_FAILED');
@@ -347,7 +358,7 @@ export function createPage(id: string, ports: PagePorts) {
 
   /** Only a navigation brings a new process, and without one the browser answers nothing else. */
   async function revive(own: Session) {
-    isReviving = true;
+    isLoading = false;
     const loaded = new Promise<void>((done) => {
       const end = own.on('Page.loadEventFired', () => {
         end();
@@ -356,8 +367,11 @@ export function createPage(id: string, ports: PagePorts) {
     });
     await own.send('Page.navigate', { url: 'about:blank' });
     await loaded;
-    isReviving = false;
-    hasCrashed = false;
+  }
+
+  async function navigate(own: Session) {
+    const { errorText } = await own.send('Page.navigate', { url: ownUrl });
+    if (errorText && errorText !== 'net::ERR_ABORTED') failLoad(errorText);
   }
 
   async function load(url: string): Promise<void> {
@@ -374,8 +388,8 @@ export function createPage(id: string, ports: PagePorts) {
       events.once('destroyed', () => reject(new Error('The page closed while it loaded'))),
     ];
     try {
-      const { errorText } = await own.send('Page.navigate', { url });
-      if (errorText && errorText !== 'net::ERR_ABORTED') failLoad(errorText);
+      startLoading();
+      await navigate(own);
       await promise;
     } finally {
       for (const end of ends) end();
