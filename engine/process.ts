@@ -13,7 +13,7 @@ import {
   STORE_UNAVAILABLE_STDERR_NEEDLE,
 } from '../src/engine/exits.ts';
 import { encodeJsonFrame, FrameDecoder } from '../src/engine/frames.ts';
-import { engineNotice, MAIL_STORE_REBUILDING_NEEDLE } from '../src/engine/notices.ts';
+import { engineNotice, MAIL_STORE_REBUILDING_NEEDLE, offlineQueueUnusableMessage } from '../src/engine/notices.ts';
 import { createEngine, type RunningEngine } from './engine.ts';
 import { createParsers } from './mime/parsers.ts';
 import { openQueueDatabase } from './outbound/queueDatabase.ts';
@@ -87,10 +87,7 @@ function start(path: string, keyHex: string, script: URL): RunningEngine {
   }
   try {
     const queue = opened(() => openQueueDatabase(queuePath(path), keyHex));
-    if (queue.isReplacement) {
-      const text = 'Changes and drafts that waited for a connection could not all be read. Their file was moved aside.';
-      send(engineNotice(text));
-    }
+    if (queue.isReplacement) send(engineNotice(offlineQueueUnusableMessage()));
     return createEngine({
       database: db,
       queue: queue.db,

@@ -15,6 +15,9 @@ export const ENGINE_RECOVERED_MARKER = '[engine-recovered]';
 /** The engine has moved an unusable store aside and fills a new one. */
 export const MAIL_STORE_REBUILDING_NEEDLE = 'Rebuilding your mailbox from the server';
 
+/** Begins the engine's word that some of the changes and drafts which waited for a connection are lost. */
+export const OFFLINE_QUEUE_UNUSABLE = 'offline op queue was unusable';
+
 const MAX_DETAIL_CHARS = 240;
 
 export function engineNotice(message: string): EventOf<'error'> {
@@ -72,6 +75,10 @@ export function storeUnavailableMessage(cause: string): string {
   return `${STORE_UNAVAILABLE_MARKER} Mailbox temporarily unavailable (${cause}).`;
 }
 
+export function offlineQueueUnusableMessage(): string {
+  return `${OFFLINE_QUEUE_UNUSABLE}: its file was moved aside, and what could be read of it was kept`;
+}
+
 export function engineRecoveredMessage(): string {
   return `${ENGINE_RECOVERED_MARKER} The mail engine is back, and the previous notice no longer applies.`;
 }
@@ -83,6 +90,9 @@ export const isStoreUnavailableMessage = (message: string) => message.includes(S
 export const isEngineStoppedMessage = (message: string) => message.includes(ENGINE_STOPPED_MARKER);
 export const isEngineRecoveredMessage = (message: string) => message.includes(ENGINE_RECOVERED_MARKER);
 export const isMailboxRebuildingEvent = (message: string) => message.includes(MAIL_STORE_REBUILDING_NEEDLE);
+/** Whether something is lost on this computer. The engine says so once, however long it goes on running. */
+export const isLossMessage = (message: string) =>
+  isMailboxRebuildingEvent(message) || message.startsWith(OFFLINE_QUEUE_UNUSABLE);
 
 /** A notice that only its own retraction withdraws, which names the same key. Keys hold no "]". */
 export const NOTICE_KEY_MARKER = '[notice-key:';

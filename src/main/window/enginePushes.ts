@@ -1,6 +1,7 @@
 /** The two ways on which engine events reach the main window. There is no third. */
 import { type ContractPushes, IPC } from '../../../bridge/channels.ts';
 import type { EngineEvent } from '../../engine/events.ts';
+import { isLossMessage } from '../../engine/notices.ts';
 import type { AppWindow, PageContents, Unsubscribe } from '../../runtime/desktop.ts';
 import { mayLeaveMainProcess, wireEnginePublisherWithReload } from '../engine/publisher.ts';
 import type { EngineEventSource } from '../engine/publisher.ts';
@@ -16,7 +17,13 @@ export type EnginePushes = ReturnType<typeof createEnginePushes>;
 export function createEnginePushes({ engine, mainWindow }: EnginePushPorts) {
   let enginePublisherUnsub: Unsubscribe = () => {};
   const syncReports = createSyncReports(Date.now);
-  const stopObserving = engine.onEvent(syncReports.observe);
+  let hasPage = false;
+  /** What was lost while no page was there to say so: mostly the engine starts before the window does. */
+  let untoldLosses: EngineEvent[] = [];
+  const stopObserving = engine.onEvent((event) => {
+    syncReports.observe(event);
+    if (!hasPage && event.event === 'error' && isLossMessage(event.message)) untoldLosses.push(event);
+  });
 
   function send(page: ContractPushes & Pick<PageContents, 'isDestroyed'>, event: EngineEvent): void {
     if (mayLeaveMainProcess(event) && !page.isDestroyed()) page.send(IPC.engineEvent, event);
@@ -27,9 +34,12 @@ export function createEnginePushes({ engine, mainWindow }: EnginePushPorts) {
     publishTo({ contents }: AppWindow): Unsubscribe {
       const stopEvents = wireEnginePublisherWithReload(engine, contents, (event) => send(contents, event));
       const stopReports = contents.on('load-finished', () => {
-        for (const report of syncReports.all()) send(contents, report);
+        hasPage = true;
+        for (const report of [...untoldLosses, ...syncReports.all()]) send(contents, report);
+        untoldLosses = [];
       });
       return (enginePublisherUnsub = () => {
+        hasPage = false;
         stopEvents();
         stopReports();
       });

@@ -10,6 +10,7 @@ import {
   keyedNoticeMessage,
   keyedRetractionMessage,
   MAIL_STORE_REBUILDING_NEEDLE,
+  offlineQueueUnusableMessage,
   sidecarUnavailableMessage,
   storeTooNewMessage,
   storeUnavailableMessage,
@@ -43,8 +44,11 @@ const notices: [message: string, kind: string, fatal: boolean, label: string][] 
   [rebuilding, 'rebuilding', false, 'Rebuilding your mailbox from the server…'],
   [replaying, 'replaying', false, 'Restoring mailboxes'],
   ['wake_account: unknown account acc-z', 'error', false, 'A request didn’t go through'],
+  [offlineQueueUnusableMessage(), 'error', false, 'Changes you made offline were lost'],
   ['lost: push teardown incomplete', 'error', false, 'Tavren Mail reported a problem'],
 ];
+
+const explained = new Set(['A request didn’t go through', 'Changes you made offline were lost']);
 
 test('each notice is told by its mark, which is never shown', () => {
   for (const [message, kind, fatal, label] of notices) {
@@ -53,7 +57,7 @@ test('each notice is told by its mark, which is never shown', () => {
     const notice = store.getNotice()!;
     assert.deepEqual([notice.kind, notice.fatal, notice.label], [kind, fatal, label]);
     assert.doesNotMatch(notice.message, /\[/);
-    assert.equal(notice.detail, label === 'A request didn’t go through' ? message : null);
+    assert.equal(notice.detail, explained.has(label) ? message : null);
   }
 });
 

@@ -12,6 +12,7 @@ import {
   isStoreUnavailableMessage,
   NOTICE_KEY_MARKER,
   NOTICE_RETRACT_MARKER,
+  OFFLINE_QUEUE_UNUSABLE,
   SIDECAR_UNAVAILABLE_MARKER,
   STORE_KEY_UNAVAILABLE_MARKER,
   STORE_TOO_NEW_MARKER,
@@ -55,9 +56,9 @@ export interface RoutineErrorExplanation {
   tone?: 'warning' | 'info';
 }
 
-const ROUTINE_ERRORS: [begins: RegExp, explanation: RoutineErrorExplanation][] = [
+const ROUTINE_ERRORS: [beginnings: string[], explanation: RoutineErrorExplanation][] = [
   [
-    /^push teardown incomplete/,
+    ['push teardown incomplete'],
     {
       label: 'Live updates weren’t fully switched off',
       message: 'Your mail isn’t affected. What was left running expires on its own.',
@@ -65,15 +66,21 @@ const ROUTINE_ERRORS: [begins: RegExp, explanation: RoutineErrorExplanation][] =
     },
   ],
   [
-    /^offline op queue was unusable/,
+    [OFFLINE_QUEUE_UNUSABLE],
     {
       label: 'Changes you made offline were lost',
-      message: 'The changes that were waiting to be sent could not be recovered. Your mail itself is safe.',
+      message:
+        'Some changes and drafts that were waiting for a connection could not be recovered. Your mail itself is safe.',
       actionHint: 'Please redo those changes.',
     },
   ],
   [
-    /^(reconnect: unknown account |wake_account: unknown (or inactive )?account |malformed command:)/,
+    [
+      'reconnect: unknown account ',
+      'wake_account: unknown account ',
+      'wake_account: unknown or inactive account ',
+      'malformed command:',
+    ],
     {
       label: 'A request didn’t go through',
       message: 'Nothing was changed.',
@@ -84,7 +91,7 @@ const ROUTINE_ERRORS: [begins: RegExp, explanation: RoutineErrorExplanation][] =
 ];
 
 export function explainRoutineEngineError(raw: string): RoutineErrorExplanation | null {
-  return ROUTINE_ERRORS.find(([begins]) => begins.test(raw))?.[1] ?? null;
+  return ROUTINE_ERRORS.find(([beginnings]) => beginnings.some((words) => raw.startsWith(words)))?.[1] ?? null;
 }
 
 type NoticeLook = Pick<EngineHealthNotice, 'kind' | 'label'> &

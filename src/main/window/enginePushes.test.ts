@@ -1,0 +1,43 @@
+import assert from 'node:assert/strict';
+import { test } from 'vitest';
+import type { EngineEvent } from '../../engine/events.ts';
+import { engineNotice, offlineQueueUnusableMessage, storeUnavailableMessage } from '../../engine/notices.ts';
+import type { AppWindow } from '../../runtime/desktop.ts';
+import { superviseFakes } from '../engine/fakeEngine.ts';
+import { createEnginePushes } from './enginePushes.ts';
+
+function windowOf(told: EngineEvent[]) {
+  const loads = new Set<() => void>();
+  const contents = {
+    isDestroyed: () => false,
+    send: (_channel: string, event: EngineEvent) => told.push(event),
+    on(_name: string, listener: () => void) {
+      loads.add(listener);
+      return () => loads.delete(listener);
+    },
+  };
+  return { window: { contents } as unknown as AppWindow, load: () => loads.forEach((listener) => listener()) };
+}
+
+test('what was lost while no page was there is told to the next one, once', () => {
+  const { supervisor, latest } = superviseFakes();
+  const { publishTo } = createEnginePushes({ engine: supervisor, mainWindow: () => null });
+  supervisor.start();
+  const lost = engineNotice(offlineQueueUnusableMessage());
+  latest().say(lost);
+  latest().say(engineNotice(storeUnavailableMessage('locked')));
+
+  const told: EngineEvent[] = [];
+  const first = windowOf(told);
+  const close = publishTo(first.window);
+  first.load();
+  first.load();
+  assert.deepEqual(told, [lost]);
+
+  close();
+  latest().say(lost);
+  const second = windowOf(told);
+  publishTo(second.window);
+  second.load();
+  assert.deepEqual(told, [lost, lost]);
+});
