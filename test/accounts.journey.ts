@@ -4,7 +4,7 @@ import { X509Certificate } from 'node:crypto';
 import { copyFileSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
-import { afterAll, afterEach, beforeAll, beforeEach, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, test, vi } from 'vitest';
 import { Application } from '../tools/application.ts';
 import { buildApplication } from '../tools/build.ts';
 import { fillInMailbox } from '../tools/mailboxForm.ts';
@@ -119,7 +119,10 @@ test('a mailbox is back after a restart and after its engine was killed', async 
   await untilStored(DELIVERED);
   await application.quit();
   await deliver('while-closed');
+  // Such a start fails where there is no mail to read.
+  vi.stubEnv('TAVREN_REQUIRE_LIVE_SOURCE', '1');
   await open();
+  vi.unstubAllEnvs();
   await untilStored(DELIVERED + 1);
 
   process.kill(enginePid(userData)!, 'SIGKILL');

@@ -51,7 +51,7 @@ export interface SearchRequest {
 
 export interface LiveHybridSearchResult {
   headers: ThreadHeader[];
-  /** Says which part of the search at the provider is missing; the local results stand all the same. */
+  /** Says what the search left out, here or at the provider; the results stand all the same. */
   serverWarning?: string;
 }
 

@@ -35,6 +35,12 @@ function beginningOf(text: string): string {
   return text.slice(0, end > 0 ? end : MAX_QUERY_CHARS);
 }
 
+/** For whoever shows the results: the conditions behind the beginning were not looked at. */
+export function searchLengthWarning(text: string): string | undefined {
+  if (text.trim().length <= MAX_QUERY_CHARS) return undefined;
+  return `This search is too long: only its first ${MAX_QUERY_CHARS.toLocaleString('en')} characters were looked for.`;
+}
+
 export interface SearchToken {
   text: string;
   negated: boolean;

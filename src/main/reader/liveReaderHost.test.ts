@@ -168,6 +168,14 @@ test('search answers with what is here, whatever the provider does', async () =>
 
   let asked = 0;
   host.setServerSearch({ serverSearch: async () => (asked++, []) });
+  const long = { ...request, query: `${'budget '.repeat(150)}from:nobody` };
+  for (const scope of [{}, { localOnly: true }, { folder: 'inbox' }]) {
+    assert.match(
+      (await host.searchForUi({ ...long, ...scope })).serverWarning ?? '',
+      /only its first 1,000 characters/,
+    );
+  }
+  asked = 0;
   assert.equal(ids((await host.searchForUi({ ...request, localOnly: true })).headers), 'budget budget-old');
   assert.equal(asked, 0);
   await host.searchForUi(request);

@@ -17,6 +17,7 @@ import {
   type ThreadIdsMatchingResult,
 } from '../../data/readerPort.ts';
 import type { ListUnfiledSendsResult, SendSubmissionRecord, UnfiledSendPhase } from '../../data/sendJournal.ts';
+import { searchLengthWarning } from '../../data/search/searchQuery.ts';
 import { DatabaseReader } from '../../data/store/databaseReader.ts';
 import { DatabaseNotInitialisedError, type DatabaseReaderOptions } from '../../data/store/storeConnection.ts';
 import {
@@ -30,7 +31,7 @@ import {
 import type { AccountId } from '../../engine/accounts.ts';
 import type { MessageModel, ThreadHeader } from '../../engine/mail.ts';
 import { mergeLocalHeadersWithServer, type ServerSearchDeps, type ServerSearchFn } from '../search/providerSearch.ts';
-import { DEFAULT_READER_FOLDER, type EngineDataConfig } from './readerConfig.ts';
+import { DEFAULT_READER_FOLDER, requireLiveSource, type EngineDataConfig } from './readerConfig.ts';
 import { createReaderPortFromReader } from './readerPort.ts';
 
 export interface LiveReaderHostDeps extends ServerSearchDeps {
@@ -92,9 +93,8 @@ export class LiveReaderHost {
     this.#serverSearch = { serverSearch, serverSearchDialect, serverSearchTimeoutMs };
     this.#source = config ?? { dbPath: this.#daemonDbPath, accountId: '', folder: DEFAULT_READER_FOLDER };
 
-    const mustBeLive = env['TAVREN_REQUIRE_LIVE_SOURCE'] === '1';
     if (config) this.#open(config);
-    if (!mustBeLive || this.#live) return;
+    if (!requireLiveSource(env) || this.#live) return;
     throw new LiveSourceRequiredError(
       config ? `reader open failed: ${this.#openError?.message}` : 'no engine DB config advertised',
     );
@@ -186,6 +186,12 @@ export class LiveReaderHost {
 
   /** Searches at the provider too, where the whole of one account is meant. */
   async searchForUi(request: SearchRequest): Promise<LiveHybridSearchResult> {
+    const { headers, serverWarning } = await this.#searchHereAndThere(request);
+    const warnings = [searchLengthWarning(request.query), serverWarning].filter((warning) => warning !== undefined);
+    return { headers, ...(warnings.length > 0 && { serverWarning: warnings.join(' ') }) };
+  }
+
+  async #searchHereAndThere(request: SearchRequest): Promise<LiveHybridSearchResult> {
     const { accountId, accountIds = [], folder, query, limit = DEFAULT_SEARCH_LIMIT, localOnly } = request;
     const port = this.#port(accountId);
     if (accountIds.length > 1 || folder) return { headers: await port.searchScoped(request) };

@@ -9,7 +9,7 @@ import { createProviderServerSearch } from '../search/providerSearch.ts';
 import { registerEngineReadChannels, registerReaderChannels } from './channels.ts';
 import { engineListSnoozed } from './engineReads.ts';
 import { LiveReaderHost } from './liveReaderHost.ts';
-import { resolveEngineDataConfig } from './readerConfig.ts';
+import { requireLiveSource, resolveEngineDataConfig, resolveReaderConfig } from './readerConfig.ts';
 
 export interface MailReaderPorts {
   /** Names another store in development. */
@@ -23,31 +23,45 @@ export type MailReader = ReturnType<typeof createMailReader>;
 export function createMailReader({ env, engine, accounts }: MailReaderPorts) {
   const { supervisor, storeKey, storePath } = engine;
   const runningEngine = () => (supervisor.status().phase === 'running' ? supervisor : undefined);
-  // A store that nobody named is opened at the first read, when the engine has made it.
-  const host = new LiveReaderHost({
-    env,
-    config: resolveEngineDataConfig(env, existsSync),
-    daemonDbPath: storePath,
-    firstAccountId: () => accounts.native.list()[0]?.account_id ?? accounts.standalone.list()[0]?.accountId,
-    readerOptions: { keyring: storeKey },
-    isEngineKnownAccount: accounts.isWritable,
-    listSnoozed: (accountId) => engineListSnoozed(supervisor, accountId),
-  });
-  host.setServerSearch({ serverSearch: createProviderServerSearch(runningEngine) });
-  const ensureThreadBodies = createEnsureThreadBodiesHandler({
-    readThread: (threadId) => host.getThreadMessages(threadId),
-    isEngineAccount: accounts.isWritable,
-    port: runningEngine,
-    nextId: () => supervisor.nextRequestId(),
-  });
+  const accountIds = () => [
+    ...accounts.native.list().map(({ account_id }) => account_id),
+    ...accounts.standalone.list().map(({ accountId }) => accountId),
+  ];
+  let host: LiveReaderHost | undefined;
+
+  function createHost(): LiveReaderHost {
+    const envConfig = resolveEngineDataConfig(env, existsSync);
+    const created = new LiveReaderHost({
+      env,
+      // A store that nobody named is opened at the first read, when the engine has made it, unless it must be there now.
+      config: requireLiveSource(env)
+        ? resolveReaderConfig({ envConfig, accountIds: accountIds(), daemonDbPath: storePath, fileExists: existsSync })
+        : envConfig,
+      daemonDbPath: storePath,
+      firstAccountId: () => accountIds()[0],
+      readerOptions: { keyring: storeKey },
+      isEngineKnownAccount: accounts.isWritable,
+      listSnoozed: (accountId) => engineListSnoozed(supervisor, accountId),
+    });
+    created.setServerSearch({ serverSearch: createProviderServerSearch(runningEngine) });
+    return created;
+  }
 
   return {
     /** The engine has begun a new store. */
-    reopen: () => host.reopen(),
-    close: () => host.close(),
+    reopen: () => host?.reopen(),
+    close: () => host?.close(),
+    /** Comes after the engine's start, which fetches the store's key. */
     registerChannels(channels: Channels): void {
-      registerReaderChannels(channels, host);
+      const reader = (host = createHost());
+      registerReaderChannels(channels, reader);
       registerEngineReadChannels(channels, runningEngine);
+      const ensureThreadBodies = createEnsureThreadBodiesHandler({
+        readThread: (threadId) => reader.getThreadMessages(threadId),
+        isEngineAccount: accounts.isWritable,
+        port: runningEngine,
+        nextId: () => supervisor.nextRequestId(),
+      });
       registerThreadBodiesChannel(channels, ensureThreadBodies);
     },
   };
