@@ -126,7 +126,7 @@ test('all mail comes from a server that was busy, and all but one message where 
     mailbox.refusal = (uid) => uid === brokenUid;
     await fill();
     assert.deepEqual(
-      [...known.keys()].sort(),
+      [...known.keys()].sort((a, b) => a - b),
       mailbox.uids.filter((uid) => uid !== brokenUid),
     );
   }
