@@ -90,10 +90,6 @@ export const isStoreUnavailableMessage = (message: string) => message.includes(S
 export const isEngineStoppedMessage = (message: string) => message.includes(ENGINE_STOPPED_MARKER);
 export const isEngineRecoveredMessage = (message: string) => message.includes(ENGINE_RECOVERED_MARKER);
 export const isMailboxRebuildingEvent = (message: string) => message.includes(MAIL_STORE_REBUILDING_NEEDLE);
-/** Whether something is lost on this computer. The engine says so once, however long it goes on running. */
-export const isLossMessage = (message: string) =>
-  isMailboxRebuildingEvent(message) || message.startsWith(OFFLINE_QUEUE_UNUSABLE);
-
 /** A notice that only its own retraction withdraws, which names the same key. Keys hold no "]". */
 export const NOTICE_KEY_MARKER = '[notice-key:';
 export const NOTICE_RETRACT_MARKER = '[notice-retract:';
@@ -101,3 +97,16 @@ export const ACCOUNTS_REPLAYING_NOTICE_KEY = 'accounts-replaying';
 
 export const keyedNoticeMessage = (key: string, sentence: string) => `${NOTICE_KEY_MARKER}${key}] ${sentence}`;
 export const keyedRetractionMessage = (key: string) => `${NOTICE_RETRACT_MARKER}${key}]`;
+
+/** Ends with `keyedRetractionMessage(mailboxFullKey(accountId))`. */
+export const mailboxFullMessage = (accountId: string, email: string) =>
+  keyedNoticeMessage(
+    mailboxFullKey(accountId),
+    `The mailbox ${email} is full. Until there is room, new drafts and the copies of sent messages are on this computer only.`,
+  );
+export const mailboxFullKey = (accountId: string) => `mailbox-full ${accountId.replaceAll(']', '')}`;
+
+/** Whether the engine says it once, however long it goes on running: what is lost here, and what it will retract. */
+export const isSaidOnce = (message: string) =>
+  isMailboxRebuildingEvent(message) ||
+  [OFFLINE_QUEUE_UNUSABLE, NOTICE_KEY_MARKER, NOTICE_RETRACT_MARKER].some((beginning) => message.startsWith(beginning));

@@ -19,7 +19,7 @@ function windowOf(told: EngineEvent[]) {
   return { window: { contents } as unknown as AppWindow, load: () => loads.forEach((listener) => listener()) };
 }
 
-test('what was lost while no page was there is told to the next one, once', () => {
+test('what was said once while no page was there is told to the next one', () => {
   const { supervisor, latest } = superviseFakes();
   const { publishTo } = createEnginePushes({ engine: supervisor, mainWindow: () => null });
   supervisor.start();

@@ -1,7 +1,7 @@
 /** The two ways on which engine events reach the main window. There is no third. */
 import { type ContractPushes, IPC } from '../../../bridge/channels.ts';
 import type { EngineEvent } from '../../engine/events.ts';
-import { isLossMessage } from '../../engine/notices.ts';
+import { isSaidOnce } from '../../engine/notices.ts';
 import type { AppWindow, PageContents, Unsubscribe } from '../../runtime/desktop.ts';
 import { mayLeaveMainProcess, wireEnginePublisherWithReload } from '../engine/publisher.ts';
 import type { EngineEventSource } from '../engine/publisher.ts';
@@ -18,11 +18,11 @@ export function createEnginePushes({ engine, mainWindow }: EnginePushPorts) {
   let enginePublisherUnsub: Unsubscribe = () => {};
   const syncReports = createSyncReports(Date.now);
   let hasPage = false;
-  /** What was lost while no page was there to say so: mostly the engine starts before the window does. */
-  let untoldLosses: EngineEvent[] = [];
+  /** What was said once while no page was there to hear it: mostly the engine starts before the window does. */
+  let untold: EngineEvent[] = [];
   const stopObserving = engine.onEvent((event) => {
     syncReports.observe(event);
-    if (!hasPage && event.event === 'error' && isLossMessage(event.message)) untoldLosses.push(event);
+    if (!hasPage && event.event === 'error' && isSaidOnce(event.message)) untold.push(event);
   });
 
   function send(page: ContractPushes & Pick<PageContents, 'isDestroyed'>, event: EngineEvent): void {
@@ -35,8 +35,8 @@ export function createEnginePushes({ engine, mainWindow }: EnginePushPorts) {
       const stopEvents = wireEnginePublisherWithReload(engine, contents, (event) => send(contents, event));
       const stopReports = contents.on('load-finished', () => {
         hasPage = true;
-        for (const report of [...untoldLosses, ...syncReports.all()]) send(contents, report);
-        untoldLosses = [];
+        for (const report of [...untold, ...syncReports.all()]) send(contents, report);
+        untold = [];
       });
       return (enginePublisherUnsub = () => {
         hasPage = false;
