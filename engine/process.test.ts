@@ -3,7 +3,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, test } from 'vitest';
-import { isMailboxRebuildingEvent, offlineQueueUnusableMessage } from '../src/engine/notices.ts';
+import { isMailboxRebuildingEvent, offlineQueueDamagedMessage } from '../src/engine/notices.ts';
 import { EngineProcess } from '../tools/engineProcess.ts';
 import { openKeyed } from './store/open.ts';
 
@@ -71,7 +71,7 @@ test('damage in the file of drafts and sends ends one run of the engine, and wha
   await next.ask({ command: 'list_accounts' });
   await next.stop();
   const notices = next.events.map((event) => event.event === 'error' && event.message);
-  assert.equal(notices[0], offlineQueueUnusableMessage());
+  assert.equal(notices[0], offlineQueueDamagedMessage(false));
   const rescued = openKeyed(queuePath, KEY);
   assert.equal(String(rescued.prepare('SELECT rfc822 FROM draft').pluck().get()), 'Subject: kept');
   rescued.close();

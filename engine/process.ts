@@ -13,7 +13,7 @@ import {
   STORE_UNAVAILABLE_STDERR_NEEDLE,
 } from '../src/engine/exits.ts';
 import { encodeJsonFrame, FrameDecoder } from '../src/engine/frames.ts';
-import { engineNotice, MAIL_STORE_REBUILDING_NEEDLE, offlineQueueUnusableMessage } from '../src/engine/notices.ts';
+import { engineNotice, MAIL_STORE_REBUILDING_NEEDLE, offlineQueueDamagedMessage } from '../src/engine/notices.ts';
 import { createEngine, type RunningEngine } from './engine.ts';
 import { createParsers } from './mime/parsers.ts';
 import { openQueueDatabase } from './outbound/queueDatabase.ts';
@@ -87,7 +87,7 @@ function start(path: string, keyHex: string, script: URL): RunningEngine {
   }
   try {
     const queue = opened(() => openQueueDatabase(queuePath(path), keyHex));
-    if (queue.isReplacement) send(engineNotice(offlineQueueUnusableMessage()));
+    if (queue.isReplacement) send(engineNotice(offlineQueueDamagedMessage(queue.isSaved)));
     return createEngine({
       database: db,
       queue: queue.db,

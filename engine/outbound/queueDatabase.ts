@@ -3,9 +3,7 @@
  * and what is known of each send. It lies beside the mail store, under the same key, and a rebuilt store leaves it alone.
  */
 import type { Database } from 'better-sqlite3-multiple-ciphers';
-import { bringUpToDate, latestLayout, layoutOf, type Layout } from '../store/layout.ts';
-import { openKeyed, type KeyedDatabase } from '../store/open.ts';
-import { isDamage, isWhole, putAside, rescue, StoreRefused } from '../store/storeFile.ts';
+import { openFile, type FileKind, type OpenedFile } from '../store/storeFile.ts';
 
 const TABLES = `
   CREATE TABLE change (
@@ -62,56 +60,32 @@ const TABLES = `
   CREATE TABLE imported_source (uid INTEGER PRIMARY KEY, rfc822 BLOB NOT NULL);
 `;
 
-/** `store/layout.ts` tells how a table is changed. */
-const LAYOUT: Layout = {
-  tables: TABLES,
-  steps: {
-    // Drafts have a sender of their own, and mail can be imported. Files of before the first number may have both.
-    1(db) {
-      const hasSender = db.prepare(`SELECT 1 FROM pragma_table_info('draft') WHERE name = 'from_identity'`).get();
-      if (!hasSender) db.exec('ALTER TABLE draft ADD COLUMN from_identity TEXT');
-      db.exec(`CREATE TABLE IF NOT EXISTS imported (uid INTEGER PRIMARY KEY AUTOINCREMENT, account_id TEXT NOT NULL,
-          digest TEXT NOT NULL, path TEXT NOT NULL, is_read INTEGER NOT NULL, is_starred INTEGER NOT NULL,
-          is_draft INTEGER NOT NULL, received_ms INTEGER NOT NULL, UNIQUE (account_id, digest));
-        CREATE TABLE IF NOT EXISTS imported_source (uid INTEGER PRIMARY KEY, rfc822 BLOB NOT NULL)`);
+const QUEUE: FileKind = {
+  // `store/layout.ts` tells how a table is changed.
+  layout: {
+    tables: TABLES,
+    steps: {
+      // Drafts have a sender of their own, and mail can be imported. Files of before the first number may have both.
+      1(db) {
+        const hasSender = db.prepare(`SELECT 1 FROM pragma_table_info('draft') WHERE name = 'from_identity'`).get();
+        if (!hasSender) db.exec('ALTER TABLE draft ADD COLUMN from_identity TEXT');
+        db.exec(`CREATE TABLE IF NOT EXISTS imported (uid INTEGER PRIMARY KEY AUTOINCREMENT, account_id TEXT NOT NULL,
+            digest TEXT NOT NULL, path TEXT NOT NULL, is_read INTEGER NOT NULL, is_starred INTEGER NOT NULL,
+            is_draft INTEGER NOT NULL, received_ms INTEGER NOT NULL, UNIQUE (account_id, digest));
+          CREATE TABLE IF NOT EXISTS imported_source (uid INTEGER PRIMARY KEY, rfc822 BLOB NOT NULL)`);
+      },
     },
   },
+  asideSuffix: '.unusable-',
+  // The first keeps a number that was given once from being given again.
+  irreplaceable: ['sqlite_sequence', ...Array.from(TABLES.matchAll(/CREATE TABLE (\w+)/g), ([, name]) => name!)],
 };
 
-/** The first keeps a number that was given once from being given again. */
-const TABLE_NAMES = ['sqlite_sequence', ...Array.from(TABLES.matchAll(/CREATE TABLE (\w+)/g), ([, name]) => name!)];
-
-export interface OpenedQueue {
-  db: KeyedDatabase;
-  /** The file of before was damaged and was put aside; what could be read of it is here. */
-  isReplacement: boolean;
-}
-
-export function openQueueDatabase(path: string, keyHex: string): OpenedQueue {
-  let db: KeyedDatabase | undefined;
-  try {
-    db = openKeyed(path, keyHex);
-    prepare(db);
-    if (isWhole(db)) return { db, isReplacement: false };
-  } catch (error) {
-    if (!isDamage(error)) {
-      db?.close();
-      throw error;
-    }
-  }
-  db?.close();
-  const aside = putAside(path);
-  db = openKeyed(path, keyHex);
-  prepare(db);
-  rescue(db, TABLE_NAMES, aside, keyHex);
-  return { db, isReplacement: true };
-}
-
-function prepare(db: KeyedDatabase): void {
+export function openQueueDatabase(path: string, keyHex: string): OpenedFile {
+  const opened = openFile(path, keyHex, QUEUE);
   // A draft or the record of a send must be on the disk before anyone is told so.
-  db.pragma('synchronous=FULL');
-  if (layoutOf(db) > latestLayout(LAYOUT)) throw new StoreRefused('too_new', `queue ${layoutOf(db)}`);
-  bringUpToDate(db, LAYOUT);
+  opened.db.pragma('synchronous=FULL');
+  return opened;
 }
 
 /** An account was removed, or goes on under another id. */

@@ -64,12 +64,12 @@ const found: { name: string; before: () => void; outcome: unknown }[] = [
   {
     name: 'a damaged first page under the right key makes room',
     before: () => (makeStore(), change((bytes) => void bytes.fill(7, 200, 400))),
-    outcome: replaced(false),
+    outcome: replaced(true),
   },
   {
     name: 'a first page that was overwritten whole makes room too',
     before: () => (makeStore(), change((bytes) => void bytes.copy(bytes, 0, PAGE * 3, PAGE * 4))),
-    outcome: replaced(false),
+    outcome: replaced(true),
   },
   {
     name: 'a file that is no store makes room',

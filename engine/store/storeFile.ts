@@ -1,8 +1,8 @@
 /**
- * Finds out what lies at the store's path and makes a usable store of it. No file that the right key would open is
- * ever deleted or put aside; one that no key can open any more makes room for a new store.
+ * Finds out what lies at the path of one of the engine's two databases, the store or the queue beside it, and makes a
+ * usable one of it. No file that the right key would open is ever deleted or put aside; a damaged one makes room once
+ * everything that only it holds has been saved.
  */
-import { createHmac, pbkdf2Sync } from 'node:crypto';
 import {
   closeSync,
   copyFileSync,
@@ -10,15 +10,21 @@ import {
   fstatSync,
   fsyncSync,
   openSync,
+  readdirSync,
   readSync,
   renameSync,
   rmSync,
+  statSync,
+  utimesSync,
   writeSync,
 } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 // oxlint-disable-next-line import/default -- its types hide the default export
 import Database from 'better-sqlite3-multiple-ciphers';
-import { bringUpToDate, latestLayout, layoutOf } from './layout.ts';
-import { applyKey, keyMark, openKeyed, type KeyedDatabase } from './open.ts';
+import { bringUpToDate, latestLayout, layoutOf, type Layout } from './layout.ts';
+import { applyKey, openKeyed, type KeyedDatabase } from './open.ts';
+import { isLostToEveryKey } from './pages.ts';
+import { salvage } from './salvage.ts';
 import { SCHEMA_VERSION, STORE_LAYOUT } from './schema.ts';
 
 export type StoreRefusal = 'key_refused' | 'too_new' | 'unavailable';
@@ -33,32 +39,66 @@ export class StoreRefused extends Error {
   }
 }
 
-export interface OpenedStore {
+export interface FileKind {
+  layout: Layout;
+  /** Follows the name of a damaged file, with a number behind it. Whoever erases all mail finds it by that. */
+  asideSuffix: '.corrupt-' | '.unusable-';
+  /** Tables with rows that nobody else has. */
+  irreplaceable: string[];
+}
+
+export interface OpenedFile {
   db: KeyedDatabase;
-  /** The store of before could not be used and was put aside. */
+  /** The file of before was damaged and was put aside. Told once, whatever happened in between. */
   isReplacement: boolean;
+  /** All that only it held has been saved. */
+  isSaved: boolean;
 }
 
 const PLAIN_HEADER = Buffer.from('SQLite format 3\0');
-const PAGE_BYTES = 4096;
-const HMAC_BYTES = 64;
-const SALT_BYTES = 16;
-const SAMPLED_PAGES = 64;
-/** Encrypted pages hold nearly every byte value; text, zeros and most damage do not come near. */
-const LEAST_BYTE_VALUES = 200;
 const SIDE_FILES = ['', '-wal', '-shm'];
-/** Mail comes again from the server; this does not. */
-const TYPED_BY_THE_USER = ['account_settings', 'send_submission', 'contact', 'contact_address'];
+/** What a new file is called while it is made. */
+const UNFINISHED_SUFFIX = '.encmig-new';
+/** Time enough to ask somebody for help. */
+const KEPT_ASIDE_MS = 30 * 86_400_000;
+/** A replacement carries one of these as its `application_id` until it has been told. */
+const SAVED = 1;
+const PARTLY_SAVED = 2;
 
-export function openStore(path: string, keyHex: string): OpenedStore {
+const STORE: FileKind = {
+  layout: STORE_LAYOUT,
+  asideSuffix: '.corrupt-',
+  // Mail comes again from the server; what the user typed does not.
+  irreplaceable: ['account_settings', 'send_submission', 'contact', 'contact_address'],
+};
+
+export function openStore(path: string, keyHex: string): OpenedFile {
+  const opened = openFile(path, keyHex, STORE);
+  const { db } = opened;
+  // A power cut may take the last changes but never a part of one, and the server still has them.
+  db.pragma('synchronous = NORMAL');
+  // Only for the case that the thread which does this cannot.
+  db.pragma('wal_autocheckpoint = 64000');
+  db.pragma('journal_size_limit = 16000000');
+  db.pragma('cache_size = -24000');
+  return opened;
+}
+
+export function openFile(path: string, keyHex: string, kind: FileKind): OpenedFile {
   try {
-    encryptPlainStore(path, keyHex);
-    const usable = openUsable(path, keyHex);
-    if (usable) return { db: usable, isReplacement: false };
-    const aside = putAside(path);
-    const db = openUsable(path, keyHex)!;
-    rescue(db, TYPED_BY_THE_USER, aside, keyHex);
-    return { db, isReplacement: true };
+    // A crash came between the two.
+    if (!existsSync(path) && existsSync(path + UNFINISHED_SUFFIX)) swapIn(path, kind);
+    encryptPlainFile(path, keyHex);
+    let db = openUsable(path, keyHex, kind);
+    if (!db) {
+      buildReplacement(path, keyHex, kind);
+      swapIn(path, kind);
+      db = openUsable(path, keyHex, kind)!;
+    }
+    deleteOldAsides(path, kind);
+    const told = db.pragma('application_id', { simple: true }) as number;
+    if (told !== 0) db.pragma('application_id = 0');
+    return { db, isReplacement: told !== 0, isSaved: told !== PARTLY_SAVED };
   } catch (error) {
     if (error instanceof StoreRefused) throw error;
     throw new StoreRefused('unavailable', passingCause(error));
@@ -74,17 +114,17 @@ function passingCause(error: unknown): string {
   return `(${cause}): ${cause === 'cantopen' ? 'unable to open database file' : message}`;
 }
 
-/** Nothing, when the store is damaged or not one of ours. */
-function openUsable(path: string, keyHex: string): KeyedDatabase | undefined {
+/** Nothing, when the file is damaged or not one of ours. */
+function openUsable(path: string, keyHex: string, { layout }: FileKind): KeyedDatabase | undefined {
   let db: KeyedDatabase | undefined;
   try {
     db = openKeyed(path, keyHex);
     const version = storedVersion(db);
-    const layout = layoutOf(db);
-    if (version > SCHEMA_VERSION || layout > latestLayout(STORE_LAYOUT)) {
-      throw new StoreRefused('too_new', `schema ${version}.${layout}`);
+    const number = layoutOf(db);
+    if (version > SCHEMA_VERSION || number > latestLayout(layout)) {
+      throw new StoreRefused('too_new', `schema ${version}.${number}`);
     }
-    if (isWhole(db) && bringUpToDate(db, STORE_LAYOUT)) return tuned(db);
+    if (isWhole(db) && bringUpToDate(db, layout)) return db;
     db.close();
     return undefined;
   } catch (error) {
@@ -100,20 +140,10 @@ export function isDamage(error: unknown): boolean {
   return code === 'SQLITE_NOTADB' || code.startsWith('SQLITE_CORRUPT');
 }
 
-/** Zero before the store is made. */
+/** Zero where there is none: the queue has no readers but the engine. */
 function storedVersion(db: KeyedDatabase): number {
   if (!db.prepare(`SELECT 1 FROM sqlite_schema WHERE name = 'schema_meta'`).get()) return 0;
   return (db.prepare('SELECT version FROM schema_meta WHERE id = 1').pluck().get() as number | undefined) ?? 0;
-}
-
-function tuned(db: KeyedDatabase): KeyedDatabase {
-  // A power cut may take the last changes but never a part of one, and the server still has them.
-  db.pragma('synchronous = NORMAL');
-  // Only for the case that the thread which does this cannot.
-  db.pragma('wal_autocheckpoint = 64000');
-  db.pragma('journal_size_limit = 16000000');
-  db.pragma('cache_size = -24000');
-  return db;
 }
 
 const suspicion = (path: string) => `${path}.damaged`;
@@ -124,85 +154,60 @@ export function suspectDamage(path: string): void {
 }
 
 /** Looks at every page if there is a suspicion, and ends it where it was unfounded. */
-export function isWhole(db: KeyedDatabase): boolean {
+function isWhole(db: KeyedDatabase): boolean {
   if (!existsSync(suspicion(db.name))) return true;
   if (db.pragma('quick_check(1)', { simple: true }) !== 'ok') return false;
   rmSync(suspicion(db.name));
   return true;
 }
 
-/**
- * A wrong key and a damaged first page look the same to SQLite. Each page carries a code that only the right key can
- * have made, so a single sound page proves the key and thereby the damage.
- */
-function isLostToEveryKey(path: string, keyHex: string): boolean {
-  const file = openSync(path, 'r');
+/** The damaged file stays where it is meanwhile. A replacement that was not finished is made anew. */
+function buildReplacement(path: string, keyHex: string, { layout, irreplaceable }: FileKind): void {
+  const newPath = path + UNFINISHED_SUFFIX;
+  rmSync(newPath, { force: true });
+  const db = new Database(newPath);
   try {
-    const pages = Math.floor(fstatSync(file).size / PAGE_BYTES);
-    const read = (number: number) => {
-      const page = Buffer.alloc(PAGE_BYTES);
-      readSync(file, page, 0, PAGE_BYTES, (number - 1) * PAGE_BYTES);
-      return page;
-    };
-    if (pages === 0) return true;
-    const first = read(1);
-    const salts = [first.subarray(0, SALT_BYTES), keyMark(keyHex)];
-    if (salts[0]!.equals(salts[1]!) || new Set(first).size < LEAST_BYTE_VALUES) return true;
-    const sampled = Array.from({ length: SAMPLED_PAGES }, (_, n) => 1 + Math.floor((n * pages) / SAMPLED_PAGES));
-    return salts.some((salt) => [...new Set(sampled)].some((number) => isGenuine(read(number), number, keyHex, salt)));
+    applyKey(db, keyHex, 'key');
+    db.pragma('journal_mode = OFF');
+    bringUpToDate(db, layout);
+    db.transaction(() => {
+      const isSaved = salvage(db, irreplaceable, path, keyHex);
+      db.pragma(`application_id = ${isSaved ? SAVED : PARTLY_SAVED}`);
+    })();
   } finally {
-    closeSync(file);
+    db.close();
   }
 }
 
-function isGenuine(page: Buffer, number: number, keyHex: string, salt: Buffer): boolean {
-  const hmacSalt = salt.map((byte) => byte ^ 0x3a);
-  const hmacKey = pbkdf2Sync(Buffer.from(keyHex, 'hex'), hmacSalt, 2, 32, 'sha512');
-  const pageNumber = Buffer.alloc(4);
-  pageNumber.writeUInt32LE(number);
-  const content = page.subarray(number === 1 ? SALT_BYTES : 0, PAGE_BYTES - HMAC_BYTES);
-  const code = createHmac('sha512', hmacKey).update(content).update(pageNumber).digest();
-  return code.equals(page.subarray(PAGE_BYTES - HMAC_BYTES));
-}
-
-/** Makes room for a new database, and answers where the old one lies now. */
-export function putAside(path: string): string {
+/** The damaged file goes aside first: where it is missing, its replacement is finished and waits. */
+function swapIn(path: string, { asideSuffix }: FileKind): void {
   let number = 1;
-  while (existsSync(`${path}.corrupt-${number}`)) number++;
-  const aside = `${path}.corrupt-${number}`;
-  for (const side of SIDE_FILES) if (existsSync(path + side)) renameSync(path + side, aside + side);
+  while (existsSync(path + asideSuffix + number)) number++;
+  // Its log may still have to follow it.
+  if (!existsSync(path) && number > 1) number--;
+  for (const side of SIDE_FILES) {
+    if (!existsSync(path + side)) continue;
+    const aside = path + asideSuffix + number + side;
+    renameSync(path + side, aside);
+    // From now on its age counts.
+    utimesSync(aside, new Date(), new Date());
+  }
   rmSync(suspicion(path), { force: true });
-  return aside;
+  renameSync(path + UNFINISHED_SUFFIX, path);
 }
 
-/** Copies from a database that was put aside what can still be read of it. */
-export function rescue(db: KeyedDatabase, tables: string[], aside: string, keyHex: string): void {
-  let old: KeyedDatabase | undefined;
-  try {
-    const source = (old = openKeyed(aside, keyHex));
-    db.transaction(() => tables.forEach((table) => copyReadableRows(source, db, table)))();
-  } catch {
-    // Nothing of it can be read.
-  } finally {
-    old?.close();
+/** What only they held has been saved, so they need not stay for ever. */
+function deleteOldAsides(path: string, { asideSuffix }: FileKind): void {
+  const folder = dirname(path);
+  const asides = readdirSync(folder).filter((name) => name.startsWith(basename(path) + asideSuffix));
+  for (const aside of asides.map((name) => join(folder, name))) {
+    if (Date.now() - statSync(aside).mtimeMs > KEPT_ASIDE_MS) rmSync(aside);
   }
 }
 
-function copyReadableRows(from: KeyedDatabase, to: KeyedDatabase, table: string): void {
-  try {
-    const rows = from.prepare(`SELECT * FROM ${table}`);
-    const names = rows.columns().map(({ name }) => name);
-    const values = names.map(() => '?');
-    const insert = to.prepare(`INSERT OR IGNORE INTO ${table} (${names.join()}) VALUES (${values.join()})`);
-    for (const row of rows.raw().iterate()) insert.run(row);
-  } catch {
-    // From the damage on, the table is lost.
-  }
-}
-
-/** Works on a copy and swaps it in, so that a crash at any moment leaves one whole store. */
-function encryptPlainStore(path: string, keyHex: string): void {
-  const copy = `${path}.encrypting`;
+/** Works on a copy and swaps it in, so that a crash at any moment leaves one whole file. */
+function encryptPlainFile(path: string, keyHex: string): void {
+  const copy = path + UNFINISHED_SUFFIX;
   if (existsSync(copy)) shred(copy);
   if (!isPlain(path)) return;
   const plain = new Database(path);

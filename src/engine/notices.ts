@@ -17,6 +17,8 @@ export const MAIL_STORE_REBUILDING_NEEDLE = 'Rebuilding your mailbox from the se
 
 /** Begins the engine's word that some of the changes and drafts which waited for a connection are lost. */
 export const OFFLINE_QUEUE_UNUSABLE = 'offline op queue was unusable';
+const OFFLINE_QUEUE_SAVED =
+  'The file with your drafts and with changes that wait for a connection was damaged. All of them were saved.';
 
 const MAX_DETAIL_CHARS = 240;
 
@@ -75,8 +77,10 @@ export function storeUnavailableMessage(cause: string): string {
   return `${STORE_UNAVAILABLE_MARKER} Mailbox temporarily unavailable (${cause}).`;
 }
 
-export function offlineQueueUnusableMessage(): string {
-  return `${OFFLINE_QUEUE_UNUSABLE}: its file was moved aside, and what could be read of it was kept`;
+export function offlineQueueDamagedMessage(isSaved: boolean): string {
+  return isSaved
+    ? OFFLINE_QUEUE_SAVED
+    : `${OFFLINE_QUEUE_UNUSABLE}: its file was moved aside, and what could be read of it was kept`;
 }
 
 export function engineRecoveredMessage(): string {
@@ -109,4 +113,6 @@ export const mailboxFullKey = (accountId: string) => `mailbox-full ${accountId.r
 /** Whether the engine says it once, however long it goes on running: what is lost here, and what it will retract. */
 export const isSaidOnce = (message: string) =>
   isMailboxRebuildingEvent(message) ||
-  [OFFLINE_QUEUE_UNUSABLE, NOTICE_KEY_MARKER, NOTICE_RETRACT_MARKER].some((beginning) => message.startsWith(beginning));
+  [OFFLINE_QUEUE_UNUSABLE, OFFLINE_QUEUE_SAVED, NOTICE_KEY_MARKER, NOTICE_RETRACT_MARKER].some((beginning) =>
+    message.startsWith(beginning),
+  );

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import type { EngineEvent } from '../../engine/events.ts';
-import { engineNotice, offlineQueueUnusableMessage, storeUnavailableMessage } from '../../engine/notices.ts';
+import { engineNotice, offlineQueueDamagedMessage, storeUnavailableMessage } from '../../engine/notices.ts';
 import type { AppWindow } from '../../runtime/desktop.ts';
 import { superviseFakes } from '../engine/fakeEngine.ts';
 import { createEnginePushes } from './enginePushes.ts';
@@ -23,7 +23,7 @@ test('what was said once while no page was there is told to the next one', () =>
   const { supervisor, latest } = superviseFakes();
   const { publishTo } = createEnginePushes({ engine: supervisor, mainWindow: () => null });
   supervisor.start();
-  const lost = engineNotice(offlineQueueUnusableMessage());
+  const lost = engineNotice(offlineQueueDamagedMessage(false));
   latest().say(lost);
   latest().say(engineNotice(storeUnavailableMessage('locked')));
 

@@ -10,7 +10,7 @@ import {
   keyedNoticeMessage,
   keyedRetractionMessage,
   MAIL_STORE_REBUILDING_NEEDLE,
-  offlineQueueUnusableMessage,
+  offlineQueueDamagedMessage,
   sidecarUnavailableMessage,
   storeTooNewMessage,
   storeUnavailableMessage,
@@ -44,7 +44,7 @@ const notices: [message: string, kind: string, fatal: boolean, label: string][] 
   [rebuilding, 'rebuilding', false, 'Rebuilding your mailbox from the server…'],
   [replaying, 'replaying', false, 'Restoring mailboxes'],
   ['wake_account: unknown account acc-z', 'error', false, 'A request didn’t go through'],
-  [offlineQueueUnusableMessage(), 'error', false, 'Changes you made offline were lost'],
+  [offlineQueueDamagedMessage(false), 'error', false, 'Changes you made offline were lost'],
   ['lost: push teardown incomplete', 'error', false, 'Tavren Mail reported a problem'],
 ];
 
