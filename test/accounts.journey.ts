@@ -149,12 +149,22 @@ test('mail from a file comes in once however often the import is begun, and goes
   await application.untilAsked(/./);
   await application.act({ do: 'chooseInDialog', paths: [file] });
   await application.untilShown('old.mbox');
-  await application.goTo('Import into Imported folder');
-  await application.press('Enter');
-  await application.until(`document.querySelector('[role=progressbar]')?.ariaValueNow >= 20`, { withinMs: 60_000 });
+  const importPast = async (percent: number) => {
+    await application.goTo('Import into Imported folder');
+    await application.press('Enter');
+    await application.until(`document.querySelector('[role=progressbar]')?.ariaValueNow >= ${percent}`, {
+      withinMs: 60_000,
+    });
+  };
+  await importPast(20);
   await application.goTo('Cancel import');
   await application.press('Enter');
   await application.untilShown('The import was cancelled.');
+
+  await importPast(40);
+  process.kill(enginePid(userData)!, 'SIGKILL');
+  await application.untilShown('The mail engine stopped before the import was complete.');
+  await application.until(`tavren.accounts.list().then(({ engineRead }) => engineRead === 'ok')`);
 
   await application.goTo('Import into Imported folder');
   await application.press('Enter');

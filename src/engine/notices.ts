@@ -92,6 +92,11 @@ export const isSidecarUnavailableMessage = (message: string) => message.includes
 export const isStoreTooNewMessage = (message: string) => message.includes(STORE_TOO_NEW_MARKER);
 export const isStoreUnavailableMessage = (message: string) => message.includes(STORE_UNAVAILABLE_MARKER);
 export const isEngineStoppedMessage = (message: string) => message.includes(ENGINE_STOPPED_MARKER);
+/** Whether the engine has stopped for good, whatever the cause. */
+export const isEngineGoneMessage = (message: string) =>
+  [isEngineStoppedMessage, isStoreKeyUnavailableMessage, isSidecarUnavailableMessage, isStoreTooNewMessage].some(
+    (recognises) => recognises(message),
+  );
 export const isEngineRecoveredMessage = (message: string) => message.includes(ENGINE_RECOVERED_MARKER);
 export const isMailboxRebuildingEvent = (message: string) => message.includes(MAIL_STORE_REBUILDING_NEEDLE);
 /** A notice that only its own retraction withdraws, which names the same key. Keys hold no "]". */

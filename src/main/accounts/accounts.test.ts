@@ -170,12 +170,36 @@ test('an authority that cannot be trusted is refused before anything is stored o
 });
 
 test('a refused password that cannot be taken back is owned up to', async () => {
-  const { accounts, cipher, store } = open({ test: wrongPassword }, [accountOf('bob')]);
-  const adding = accounts.add(ada);
-  cipher.isAvailable = false;
-  const answer = await adding;
-  assert.match(answer.ok ? '' : answer.error, /refused \(The refused sign-in is still on this device: /);
+  const { accounts, cipher, store } = open(
+    {
+      get add() {
+        cipher.isAvailable = false;
+        return refused('store busy') as AccountsTaskResult;
+      },
+    },
+    [accountOf('bob')],
+  );
+  const answer = await accounts.add(ada);
+  assert.match(answer.ok ? '' : answer.error, /^store busy \(The refused sign-in is still on this device: /);
   assert.equal(store.has(ada.account_id), true);
+});
+
+test('nothing is kept while the servers are asked, and a mailbox that goes meanwhile stays away', async () => {
+  const kept: unknown[] = [];
+  const { accounts, store } = open(
+    {
+      get test() {
+        kept.push(store.get(ada.account_id)?.imap.password);
+        store.remove(ada.account_id);
+        return { ok: true, error: null };
+      },
+    },
+    [],
+  );
+  assert.deepEqual(await accounts.add(ada), added);
+  const answer = await accounts.update(mistyped);
+  assert.match(answer.ok ? '' : answer.error, /^No mailbox with that id/);
+  assert.deepEqual([kept, store.list()], [[undefined, 'good'], []]);
 });
 
 test('a test tells what each server said and stores nothing', async () => {

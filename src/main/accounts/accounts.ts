@@ -1,6 +1,6 @@
 /**
- * Adds, changes and tests mailboxes with a password. None is kept that its servers refuse: whatever fails on the way
- * leaves the store as it was.
+ * Adds, changes and tests mailboxes with a password. None is kept before its servers have accepted it, however the
+ * program ends meanwhile; what fails after that leaves the store as it was.
  */
 import type { AddAccountResult, SyncNowResult, TestAccountResult } from '../../../bridge/accounts.ts';
 import type { AccountConfig, AccountId } from '../../engine/accounts.ts';
@@ -11,13 +11,15 @@ import type { AccountCredentialStore, ParsedAccount } from './credentialStore.ts
 import type { AccountInventory, EngineInventoryPort } from './inventory.ts';
 
 export interface AccountsPorts {
-  store: Pick<AccountCredentialStore, 'add' | 'get' | 'remove' | 'parseForProbe' | 'retentionOf'>;
+  store: Pick<AccountCredentialStore, 'add' | 'get' | 'remove' | 'parseForProbe' | 'retentionOf' | 'writeRefusal'>;
   engine: Pick<AccountsEnginePort, 'addAccount' | 'testAccount'>;
   commands: Pick<EngineInventoryPort, 'available' | 'sendCommand'>;
   inventory: Pick<AccountInventory, 'knownIds'>;
 }
 
 export type Accounts = ReturnType<typeof createAccounts>;
+
+const NOT_CONNECTED = 'No mailbox with that id is connected — nothing was changed.';
 
 const refuse = (error: string) => ({ ok: false as const, error });
 
@@ -52,39 +54,28 @@ export function createAccounts({ store, engine, commands, inventory }: AccountsP
     return refuse(remains === null ? error : `${error} (The refused sign-in is still on this device: ${remains})`);
   }
 
+  async function save(input: unknown, { isNew }: { isNew: boolean }): Promise<AddAccountResult> {
+    const judged = judge(input);
+    if (!judged.ok) return judged;
+    const { config } = judged;
+    const unwritable = store.writeRefusal();
+    if (unwritable !== null) return refuse(unwritable);
+    if (!isNew && !store.get(config.account_id)) return refuse(NOT_CONNECTED);
+
+    const probed = await probe(config);
+    if (!probed.ok) return refuse(probeRejectMessage(probed));
+    // Also somebody who adds a mailbox may have it already, and one that is edited may have been removed meanwhile.
+    const prior = store.get(config.account_id);
+    if (!isNew && !prior) return refuse(NOT_CONNECTED);
+    const stored = store.add(config);
+    if (!stored.ok) return stored;
+    const refusal = await tellEngine(config);
+    return refusal === null ? { ok: true, summary: summaryOf(config) } : rollBack(config, prior, refusal);
+  }
+
   return {
-    async add(input: unknown): Promise<AddAccountResult> {
-      const judged = judge(input);
-      if (!judged.ok) return judged;
-      const { config } = judged;
-      // Somebody may set up a mailbox again that works: a mistyped password must not replace the good one.
-      const prior = store.get(config.account_id);
-      const stored = store.add(config);
-      if (!stored.ok) return stored;
-
-      const probed = await probe(config);
-      if (!probed.ok) return rollBack(config, prior, probeRejectMessage(probed));
-      const refusal = await tellEngine(config);
-      return refusal === null ? { ok: true, summary: summaryOf(config) } : rollBack(config, prior, refusal);
-    },
-
-    async update(input: unknown): Promise<AddAccountResult> {
-      const judged = judge(input);
-      if (!judged.ok) return judged;
-      const { config } = judged;
-      const prior = store.get(config.account_id);
-      if (!prior) {
-        const unreadable = store.retentionOf(config.account_id);
-        return refuse(unreadable ?? 'No mailbox with that id is connected — nothing was changed.');
-      }
-
-      const probed = await probe(config);
-      if (!probed.ok) return refuse(probeRejectMessage(probed));
-      const stored = store.add(config);
-      if (!stored.ok) return stored;
-      const refusal = await tellEngine(config);
-      return refusal === null ? { ok: true, summary: summaryOf(config) } : rollBack(config, prior, refusal);
-    },
+    add: (input: unknown) => save(input, { isNew: true }),
+    update: (input: unknown) => save(input, { isNew: false }),
 
     /** Asks the servers and keeps nothing. */
     async test(input: unknown): Promise<TestAccountResult> {

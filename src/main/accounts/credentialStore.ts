@@ -51,10 +51,15 @@ export class AccountCredentialStore {
   add(value: unknown): VaultWriteOutcome {
     const parsed = this.parseForProbe(value);
     if (!parsed.ok) return parsed;
-    if (!this.#cipher.isEncryptionAvailable()) {
-      return { ok: false, error: `Nothing was stored: ${NO_ENCRYPTION}.` };
-    }
+    const refusal = this.writeRefusal();
+    if (refusal !== null) return { ok: false, error: refusal };
     return this.#vault.upsert(parsed.config.account_id, parsed.config);
+  }
+
+  /** Why no account can be kept now; null when one can. */
+  writeRefusal(): string | null {
+    if (!this.#cipher.isEncryptionAvailable()) return `Nothing was stored: ${NO_ENCRYPTION}.`;
+    return this.#vault.writeRefusal(this.#vault.readState());
   }
 
   /** With its passwords: for the engine alone. */

@@ -95,6 +95,7 @@ function open({ accounts = [accountOf('ada')], settings = new MemoryStore() } = 
       },
     },
     isPlatformVisible: () => sources.isVisible,
+    isBeingRemoved: (id) => id === 'acc:gone',
     exclusions: {
       list: () => Object.fromEntries(hidden),
       has: (id) => hidden.has(id),
@@ -120,6 +121,12 @@ function open({ accounts = [accountOf('ada')], settings = new MemoryStore() } = 
       (await inventory.list()).accounts.find(({ account_id }) => account_id === id)?.last_synced_at_ms,
   };
 }
+
+test('a removed mailbox does not come back because the engine still holds it', async () => {
+  const { list, sources } = open();
+  sources.engine = [row('acc:gone'), row('acc:eve')];
+  assert.deepEqual(await list(), ['acc:ada, acc:eve, platform:7', 'ok', 'ok']);
+});
 
 test('a source that fails takes no row of another with it and is never read as empty', async () => {
   const { inventory, list, sources, standalone } = open();

@@ -97,6 +97,8 @@ export interface AccountInventoryPorts {
   /** Whether the user wants to see the cloud's mailboxes; asked at each list. */
   isPlatformVisible?(): unknown;
   exclusions?: PlatformExclusions;
+  /** Whether the account was removed and only the engine may still hold it. */
+  isBeingRemoved?(accountId: AccountId): boolean;
   /** Forgets what else is kept about a mailbox of the cloud once it is hidden. */
   onExcluded?(platformId: AccountId): void;
   engineListMs?: number;
@@ -104,7 +106,7 @@ export interface AccountInventoryPorts {
 }
 
 export function createAccountInventory(ports: AccountInventoryPorts): AccountInventory {
-  const { store, standalone, engine, platform, exclusions, onExcluded } = ports;
+  const { store, standalone, engine, platform, exclusions, onExcluded, isBeingRemoved = () => false } = ports;
   const { lastSynced: stored, now = Date.now, engineListMs = ENGINE_LIST_MS } = ports;
   const syncTimes = createSyncTimes({ stored, now });
   let lastPlatformRows: AccountRow[] = [];
@@ -179,7 +181,10 @@ export function createAccountInventory(ports: AccountInventoryPorts): AccountInv
         if (rows && onDevice) {
           releaseStranded(new Set([...nativeIds, ...[...onDevice, ...rows].map((row) => row.account_id)]));
         }
-        fromEngine = (rows ?? []).filter((row) => isVisible || !isPlatformShapedAccountId(row.account_id));
+        fromEngine = (rows ?? []).filter(
+          ({ account_id: accountId }) =>
+            !isBeingRemoved(accountId) && (isVisible || !isPlatformShapedAccountId(accountId)),
+        );
       }
 
       let fromPlatform: AccountRow[] = [];

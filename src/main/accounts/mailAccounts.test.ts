@@ -103,7 +103,7 @@ test('a mailbox is checked, kept, given to every new engine, and removed without
     await until('the engine has ended', () => supervisor.status().pid === undefined);
     const halfway = (await call(IPC.accountsRemove, ID)) as { ok: boolean; error: string };
     assert.equal(halfway.ok, false);
-    assert.match(halfway.error, /still on this device.* deleted when the mail engine starts again/);
+    assert.match(halfway.error, /still on this device, and is deleted as soon as the mail engine can do it \(/);
     assert.deepEqual(await call(IPC.accountsList), { accounts: [] });
     events.length = 0;
     supervisor.start();

@@ -4,7 +4,7 @@ import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import type { Desktop } from '../../runtime/desktop.ts';
 import type { Channels } from '../channels/channels.ts';
-import { buildAccountsEnginePort } from '../engine/ports.ts';
+import { type AccountsEnginePort, buildAccountsEnginePort } from '../engine/ports.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
 import { activeViewKey } from '../settings/appearanceStore.ts';
 import type { PersistentStore } from '../settings/persistentStore.ts';
@@ -44,32 +44,44 @@ export function createMailAccounts({ desktop, settings, supervisor, publish }: M
   const standalone = new StandaloneAccountStore(settings);
   const railMap = new RailMapStore(userData);
   const commands = buildEngineInventoryPort(supervisor);
-  const engine = buildAccountsEnginePort(commands, commands.nextRequestId);
+  const enginePort = buildAccountsEnginePort(commands, commands.nextRequestId);
+  const pending = createPendingRemovals(settings);
   const prefs = new AccountPrefsStore(settings);
   const inventory = createAccountInventory({
     store: native,
     standalone,
     engine: commands,
     lastSynced: new LastSyncedStore(settings),
+    isBeingRemoved: pending.has,
   });
   const isWritable = (accountId: unknown) => isWritableEngineAccount(accountId, { native, standalone });
 
-  const accounts = createAccounts({ store: native, engine, commands, inventory });
   const removal = createAccountRemoval({
     store: native,
-    engine,
+    engine: enginePort,
     inventory,
     standalone,
     purger: {
       purge: (accountId) => purgeAccountArtifacts(accountId, { identities: standalone, log: warn }),
     },
-    pending: createPendingRemovals(settings),
+    pending,
     forgetSettings(accountId) {
       prefs.setDisplayName(accountId, '');
       settings.delete(activeViewKey(accountId));
     },
+    reportRemoved: (accountId) =>
+      publish({ event: 'account_state', account_id: accountId, state: { state: 'removed' } }),
     reportIssue: (message) => warn(`[tavren-mail][accounts-remove] ${message}`),
   });
+  const engine: AccountsEnginePort = {
+    ...enginePort,
+    async addAccount(config) {
+      const verdict = await enginePort.addAccount(config);
+      if (verdict.ok) removal.keep(config.account_id);
+      return verdict;
+    },
+  };
+  const accounts = createAccounts({ store: native, engine, commands, inventory });
   const replayAccounts = createAccountReplay({
     store: native,
     standalone,
@@ -111,7 +123,10 @@ export function createMailAccounts({ desktop, settings, supervisor, publish }: M
         routes,
         changeMailboxSettings: createMailboxSettingsHandler({ port: commands, hasAccount: isWritable }),
         mailImport: {
-          engine: buildImportEnginePort(commands, (line) => console.error(line)),
+          engine: buildImportEnginePort(
+            { ...commands, ended: () => supervisor.ended() },
+            { publish, logError: (line) => console.error(line) },
+          ),
           showOpenDialog: (options) => desktop.dialogs.showOpenDialog(options, desktop.windows()[0]),
         },
       });

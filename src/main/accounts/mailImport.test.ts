@@ -12,30 +12,53 @@ import { buildImportEnginePort, createMailImport } from './mailImport.ts';
 function open({ isRunning = true, answer }: { isRunning?: boolean; answer?: object | Error } = {}) {
   const sent: ClientCommand[] = [];
   const log: string[] = [];
+  const published: EngineEvent[] = [];
+  const end = Promise.withResolvers<void>();
   const engine = buildImportEnginePort(
     {
       available: () => isRunning,
       nextRequestId: () => 7,
+      ended: () => end.promise,
       async sendCommand(command) {
         sent.push(command);
         if (answer instanceof Error) throw answer;
         return answer ? ({ request_id: 7, ...answer } as EngineEvent) : new Promise(() => {});
       },
     },
-    (line) => log.push(line),
+    { publish: (event) => published.push(event), logError: (line) => log.push(line) },
   );
-  return { ...createMailImport({ engine }), sent, log };
+  return { ...createMailImport({ engine }), sent, log, published, endEngine: end.resolve };
 }
 
-test('a start is accepted before the engine says anything, and a lost one leaves a trace', async () => {
+/** What comes after the answer to a start has come by then. */
+async function settle(): Promise<void> {
+  await turn();
+  await turn();
+}
+
+test('a start is accepted before the engine says anything, and ends with the engine at the latest', async () => {
+  const ended = {
+    event: 'task_result',
+    request_id: 7,
+    ok: false,
+    error:
+      'The mail engine stopped before the import was complete. Import the same mail again to go on where it stopped.',
+  };
   const silent = open();
   assert.deepEqual(silent.startImport('acc:ada', '/mail/old box'), { accepted: true, requestId: 7 });
   assert.deepEqual(silent.sent, [
     { command: 'start_import', request_id: 7, account_id: 'acc:ada', source: '/mail/old box' },
   ]);
+  await settle();
+  assert.deepEqual(silent.published, []);
+  silent.endEngine();
+  await settle();
+  assert.deepEqual(silent.published, [ended]);
+
   const lost = open({ answer: new Error('engine stopped') });
   assert.deepEqual(lost.startImport('acc:ada', '/mail'), { accepted: true, requestId: 7 });
-  await turn();
+  await settle();
+  assert.deepEqual(lost.published, [ended]);
   assert.deepEqual(lost.log, [
     '[accountsIpc] start_import request_id=7 was ACCEPTED to the renderer but never reached the engine: engine stopped',
   ]);

@@ -5,6 +5,7 @@ import type { CancelImportResult, ImportSourceSelection, StartImportResult } fro
 import { IPC } from '../../../bridge/channels.ts';
 import { isFilledText } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
+import type { EngineEvent } from '../../engine/events.ts';
 import type { Dialogs } from '../../runtime/desktop.ts';
 import { failureText } from '../../shared/failureText.ts';
 import type { Channels } from '../channels/channels.ts';
@@ -19,15 +20,32 @@ export interface ImportEnginePort {
   cancelImport(request: { requestId: number; accountId: AccountId }): Promise<CancelImportResult>;
 }
 
-export function buildImportEnginePort(
-  engine: Omit<EngineInventoryPort, 'onEvent'>,
-  logError: (line: string) => void,
-): ImportEnginePort {
+export interface ImportEngine extends Omit<EngineInventoryPort, 'onEvent'> {
+  /** Resolves once the engine's process that is there now, if any, has gone. */
+  ended(): Promise<void>;
+}
+
+export interface ImportReports {
+  /** Shows an event of our own to the window. */
+  publish(event: EngineEvent): void;
+  logError(line: string): void;
+}
+
+const ENGINE_ENDED =
+  'The mail engine stopped before the import was complete. Import the same mail again to go on where it stopped.';
+
+export function buildImportEnginePort(engine: ImportEngine, { publish, logError }: ImportReports): ImportEnginePort {
+  /** Says what the engine can't say any more. The page begins to listen once it has the answer to its start. */
+  const reportEnd = (requestId: number) =>
+    void setImmediate(publish, { event: 'task_result', request_id: requestId, ok: false, error: ENGINE_ENDED });
+
   return {
     available: () => engine.available(),
     nextRequestId: () => engine.nextRequestId(),
     dispatchStartImport({ requestId, accountId, source }) {
       let isHandedOver = false;
+      // Of an import that has ended by then, nobody waits for the end any more.
+      void engine.ended().then(() => reportEnd(requestId));
       engine
         .sendCommand({ command: 'start_import', request_id: requestId, account_id: accountId, source })
         .catch((error: unknown) => {
@@ -37,6 +55,7 @@ export function buildImportEnginePort(
           logError(
             `[accountsIpc] start_import request_id=${requestId} was ACCEPTED to the renderer but never reached the engine: ${detail}`,
           );
+          reportEnd(requestId);
         });
       setImmediate(() => (isHandedOver = true));
     },

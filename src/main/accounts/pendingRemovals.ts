@@ -11,6 +11,7 @@ export function createPendingRemovals(settings: PersistentStore) {
   const list = () => textsOf(settings.get(SETTINGS_KEY, []));
   return {
     list,
+    has: (accountId: AccountId) => list().includes(accountId),
     add: (accountId: AccountId) => settings.set(SETTINGS_KEY, [...new Set([...list(), accountId])]),
     delete(accountId: AccountId): void {
       const others = list().filter((id) => id !== accountId);

@@ -11,8 +11,11 @@ import { StandaloneAccountStore } from './standaloneStore.ts';
 
 const ada = accountOf('ada');
 const ID = ada.account_id;
-const MAIL_LEFT = 'The mail of this mailbox is still on this device. It is deleted when the mail engine starts again.';
 const refused = (error: string) => ({ ok: false, error });
+const mailLeft = (why: string) =>
+  refused(
+    `The mailbox was removed. Its mail is still on this device, and is deleted as soon as the mail engine can do it (${why}).`,
+  );
 const says = (error: string) => refused(error) as AccountsTaskResult;
 
 interface Setting {
@@ -42,7 +45,7 @@ function open({ engine: verdict, revocation = 200, tokenStoreFails, indexFails, 
   const issues: string[] = [];
   const log: string[] = [];
   const settings = new MemoryStore();
-  const { remove, finishPending } = createAccountRemoval({
+  const removal = createAccountRemoval({
     store,
     engine,
     standalone,
@@ -82,12 +85,12 @@ function open({ engine: verdict, revocation = 200, tokenStoreFails, indexFails, 
     },
     pending: createPendingRemovals(settings),
     forgetSettings: (accountId) => settings.delete(`view of ${accountId}`),
+    reportRemoved: (accountId) => asked.push(`take ${accountId} off the screen`),
     reportIssue: (message) => issues.push(message),
   });
   settings.set(`view of ${ID}`, 'compact');
   return {
-    remove,
-    finishPending,
+    ...removal,
     settings,
     verdicts,
     store,
@@ -102,7 +105,9 @@ function open({ engine: verdict, revocation = 200, tokenStoreFails, indexFails, 
   };
 }
 
-const EVERYTHING = [`remove ${ID}`, `forget ${ID}`, `release ${ID}`, `prune ${ID}`];
+const UNCONFIRMED = [`remove ${ID}`, `take ${ID} off the screen`];
+const REST = [`forget ${ID}`, `release ${ID}`, `prune ${ID}`];
+const EVERYTHING = [...UNCONFIRMED, ...REST];
 
 const cases: { name: string; setting?: Setting; answer: object; asked?: string[]; issue?: RegExp }[] = [
   { name: 'removes everything', answer: { ok: true } },
@@ -114,14 +119,14 @@ const cases: { name: string; setting?: Setting; answer: object; asked?: string[]
   {
     name: 'an engine that refuses keeps what hangs on it',
     setting: { engine: says('unknown account: acc:bob') },
-    answer: refused(`unknown account: acc:bob (${MAIL_LEFT})`),
-    asked: [`remove ${ID}`],
+    answer: mailLeft('unknown account: acc:bob'),
+    asked: UNCONFIRMED,
   },
   {
     name: 'an engine that cannot be asked does not save the secrets',
     setting: { engine: new Error('engine stopped') },
-    answer: refused(`engine stopped (${MAIL_LEFT})`),
-    asked: [`remove ${ID}`],
+    answer: mailLeft('engine stopped'),
+    asked: UNCONFIRMED,
   },
   {
     name: 'a provider that does not revoke is reported aside',
@@ -139,7 +144,7 @@ const cases: { name: string; setting?: Setting; answer: object; asked?: string[]
     name: 'a search index that stays is a failure',
     setting: { indexFails: true },
     answer: refused('The mailbox was removed, but its local search index was not erased: database is locked'),
-    asked: EVERYTHING.slice(0, 3),
+    asked: EVERYTHING.slice(0, 4),
     issue: /search index/,
   },
 ];
@@ -159,23 +164,48 @@ for (const { name, setting, answer, asked = EVERYTHING, issue } of cases) {
   });
 }
 
-test('a removal that the engine did not hear of ends with the next engine, unless the mailbox is back', async () => {
+test('a removal that the engine did not hear of ends with the next engine', async () => {
   const noted = [`view of ${ID}`, 'accounts.pendingRemovals'];
-  const present = ({ settings }: ReturnType<typeof open>) => noted.filter((key) => settings.get(key, null) !== null);
-  for (const isBack of [false, true]) {
-    const opened = open({ engine: new Error('engine stopped') });
-    await opened.remove(ID);
-    await opened.finishPending();
-    assert.deepEqual(present(opened), noted);
-    assert.match(opened.issues.join(), /its mail is still on this device — engine stopped/);
+  const opened = open({ engine: new Error('engine stopped') });
+  const present = () => noted.filter((key) => opened.settings.get(key, null) !== null);
+  await opened.remove(ID);
+  await opened.finishPending();
+  assert.deepEqual(present(), noted);
+  assert.match(opened.issues.join(), /its mail is still on this device — engine stopped/);
 
-    opened.asked.length = 0;
-    opened.verdicts.remove = { ok: true, error: null };
-    if (isBack) opened.store.add(ada);
-    await opened.finishPending();
-    assert.deepEqual(opened.asked, isBack ? [] : EVERYTHING);
-    assert.deepEqual(present(opened), isBack ? noted.slice(0, 1) : []);
-  }
+  opened.asked.length = 0;
+  opened.verdicts.remove = { ok: true, error: null };
+  await opened.finishPending();
+  assert.deepEqual([opened.asked, present()], [[`remove ${ID}`, ...REST], []]);
+});
+
+test('the mail of a mailbox that was removed and set up again stays, whatever happens to the file of mailboxes', async () => {
+  const opened = open({ engine: new Error('engine stopped') });
+  await opened.remove(ID);
+  opened.verdicts.remove = { ok: true, error: null };
+  opened.asked.length = 0;
+
+  // The program ended before the engine had taken the mailbox.
+  opened.store.add(ada);
+  await opened.finishPending();
+  const { key } = opened.cipher;
+  opened.cipher.key = 'another';
+  await opened.finishPending();
+  opened.cipher.key = key;
+
+  opened.keep(ID);
+  opened.store.clear();
+  await opened.finishPending();
+  assert.deepEqual(opened.asked, []);
+
+  // An answer to an earlier addition that comes late brings nothing back.
+  opened.verdicts.remove = new Error('engine stopped');
+  await opened.remove(ID);
+  opened.keep(ID);
+  opened.verdicts.remove = { ok: true, error: null };
+  opened.asked.length = 0;
+  await opened.finishPending();
+  assert.deepEqual(opened.asked, [`remove ${ID}`, ...REST]);
 });
 
 test('a removal that leaves a credential behind is a failure', async () => {

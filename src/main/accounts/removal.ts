@@ -15,7 +15,7 @@ import { type AccountArtifactPurger, purgeLeftArtifactsBehind } from './purge.ts
 import { type StandaloneAccountStore, standaloneAccountsAsSummaries } from './standaloneStore.ts';
 
 export interface RemovalPorts {
-  store: Pick<AccountCredentialStore, 'has' | 'remove' | 'retentionOf'>;
+  store: Pick<AccountCredentialStore, 'remove' | 'retentionOf'>;
   engine: Pick<AccountsEnginePort, 'removeAccount'>;
   inventory: Pick<AccountInventory, 'platformRowEmail' | 'forgetLastSynced'>;
   standalone: Pick<StandaloneAccountStore, 'list'>;
@@ -30,16 +30,19 @@ export interface RemovalPorts {
   pending: PendingRemovals;
   /** Deletes what the settings keep under the account's id. */
   forgetSettings(accountId: AccountId): void;
+  /** Takes the mailbox off the screen. */
+  reportRemoved(accountId: AccountId): void;
   reportIssue(message: string): void;
 }
 
-const MAIL_LEFT = 'The mail of this mailbox is still on this device. It is deleted when the mail engine starts again.';
+const MAIL_LEFT =
+  'The mailbox was removed. Its mail is still on this device, and is deleted as soon as the mail engine can do it';
 
 const refuse = (error: string) => ({ ok: false, error });
 
 export function createAccountRemoval(ports: RemovalPorts) {
-  const { store, engine, inventory, standalone, purger, pruner, exclusions, pending, forgetSettings, reportIssue } =
-    ports;
+  const { store, engine, inventory, standalone, purger, pruner, exclusions } = ports;
+  const { pending, forgetSettings, reportRemoved, reportIssue } = ports;
 
   /** Hides the mailbox in the cloud whose place an account on this device takes. */
   async function switchToDevice(platformId: AccountId, onDeviceId: unknown): Promise<string | null> {
@@ -124,12 +127,12 @@ export function createAccountRemoval(ports: RemovalPorts) {
     }
   }
 
+  /** Whether the account may have been set up again since then, also where its file cannot be read. */
+  const isPerhapsBack = (accountId: AccountId) =>
+    store.retentionOf(accountId) !== null || standalone.list().some((record) => record.accountId === accountId);
+
   async function finish(accountId: AccountId): Promise<void> {
-    // Set up again since then, it is an account like any other.
-    if (store.has(accountId) || standalone.list().some((record) => record.accountId === accountId)) {
-      pending.delete(accountId);
-      return;
-    }
+    if (isPerhapsBack(accountId)) return;
     const refusal = await removeFromEngine(accountId);
     if (refusal === null) await forgetRest(accountId);
     else reportIssue(`${accountId}: its mail is still on this device — ${refusal}`);
@@ -151,13 +154,22 @@ export function createAccountRemoval(ports: RemovalPorts) {
       }
       changeSettings(accountId, () => pending.add(accountId));
       const refusal = await removeFromEngine(accountId);
-      if (refusal !== null) return refuse(`${refusal} (${MAIL_LEFT})`);
+      // The engine says so only of an account that it held, and only once it has done its work.
+      if (!isPerhapsBack(accountId)) reportRemoved(accountId);
+      if (refusal !== null) return refuse(`${MAIL_LEFT} (${refusal}).`);
 
       const indexLeft = await forgetRest(accountId);
       if (signInLeft !== null) {
         return refuse(`The mailbox was removed, but its sign-in may still be on this device: ${signInLeft}`);
       }
       return indexLeft === null ? { ok: true } : refuse(indexLeft);
+    },
+
+    /** The engine has taken the account: if it was removed before, its mail stays now. */
+    keep(accountId: AccountId): void {
+      if (pending.has(accountId) && isPerhapsBack(accountId)) {
+        changeSettings(accountId, () => pending.delete(accountId));
+      }
     },
 
     /** Ends what earlier removals had to leave, now that an engine runs. */

@@ -269,6 +269,37 @@ test('an edit starts from the stored servers, or says why it can’t', async () 
   assert.deepEqual(heard, ['acc:a', 'closed']);
   cleanup();
 
+  // Whoever is faster than the list loses nothing, and saves nothing without what it brings.
+  const proxy = { kind: 'socks5', host: 'proxy.example', port: 1080 };
+  const listing = later<unknown>();
+  open({ ...answers, [IPC.accountsList]: listing.answer }, { editAccount });
+  type('Your name (optional)', '');
+  type('App password', PASSWORD);
+  type('Port', '587', 1);
+  press('Save changes');
+  await settle();
+  assert.equal(sent.length, 1);
+  await listing.arrive({ accounts: [{ ...row, server_config: { imap: server, smtp: server }, trust: { proxy } }] });
+  await settle();
+  assert.deepEqual(sent[1], {
+    ...row,
+    display_name: null,
+    imap: stored,
+    smtp: { ...stored, port: 587 },
+    trust: { proxy },
+  });
+  cleanup();
+
+  const choosing = later<unknown>();
+  open({ ...answers, [IPC.accountsList]: choosing.answer }, { editAccount });
+  type('Mail provider', 'fastmail');
+  await choosing.arrive({ accounts: [{ ...row, server_config: { imap: server, smtp: server } }] });
+  assert.deepEqual(
+    [field('Server').value, field('Port').value, field('Username').value],
+    ['imap.fastmail.com', '993', 'ann'],
+  );
+  cleanup();
+
   for (const [list, reason] of [
     [() => ({ accounts: [] }), 'this mailbox is not in the account list'],
     [() => ({ accounts: [row] }), 'this mailbox has no stored server settings'],

@@ -64,7 +64,7 @@ export function ImapForm(props: ImapFormProps) {
       editAccount,
     ),
   );
-  const { form, stored, work, outcome, isAttempted, prefillFault, savedAccountId } = useSyncExternalStore(
+  const { form, stored, work, outcome, isAttempted, isReading, prefillFault, savedAccountId } = useSyncExternalStore(
     setup.subscribe,
     setup.snapshot,
   );
@@ -100,7 +100,7 @@ export function ImapForm(props: ImapFormProps) {
 
   const goOn = (work: () => Promise<void>) => {
     void work();
-    if (isComplete || !formRef.current) return;
+    if (isComplete || isReading || !formRef.current) return;
     // The address may yet fill in everything else.
     goToField(formRef.current, faults.email ? ['email'] : (Object.keys(faults) as FieldName[]));
   };

@@ -3,6 +3,7 @@
  * A form that breaks a rule gives none, so nothing half-finished is ever sent.
  */
 import type { AccountRow } from '../../../bridge/accounts.ts';
+import { isRecord } from '../../../bridge/values.ts';
 import {
   accountIdForEmail,
   type AccountConfig,
@@ -140,6 +141,25 @@ export function formOfAccount({ email, display_name, server_config, trust }: Acc
     imap: { ...filled.imap, username: imap.username },
     smtp: { ...filled.smtp, username: smtp.username },
   };
+}
+
+/**
+ * Puts what is stored of an account into a form that the user may have changed since it was opened. What they typed
+ * stays, and a provider that they chose keeps its servers.
+ */
+export function fillInStored(form: AccountForm, opened: AccountForm, stored: AccountForm): AccountForm {
+  const filled = withoutLoss(form, opened, stored);
+  return form.presetId === opened.presetId ? filled : withServersOf(filled, form);
+}
+
+function withoutLoss<Fields extends object>(typed: Fields, opened: Fields, stored: Fields): Fields {
+  const merged = { ...stored };
+  for (const name of Object.keys({ ...stored, ...typed }) as (keyof Fields)[]) {
+    const [now, before, next] = [typed[name], opened[name], stored[name]];
+    if (isRecord(now) && isRecord(before) && isRecord(next)) merged[name] = withoutLoss(now, before, next);
+    else if (now !== before) merged[name] = now;
+  }
+  return merged;
 }
 
 const proxyFieldsOf = ({ kind, host, port, username = '', password = '' }: ProxyWire): ProxyFields => ({

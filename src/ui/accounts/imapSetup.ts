@@ -13,6 +13,7 @@ import {
   BLANK_FORM,
   type AccountForm,
   type FieldName,
+  fillInStored,
   formOfAccount,
   type StoredAccount,
 } from './accountForm.ts';
@@ -48,6 +49,8 @@ export interface ImapSetupState {
   outcome: ServerOutcome | null;
   /** Faults stand beside their fields only once the user has tried to go on. */
   isAttempted: boolean;
+  /** What is stored of the edited account is still on its way into the form. */
+  isReading: boolean;
   /** Why the stored servers of an edited account are not in the form. */
   prefillFault: string | null;
   /** Given once the mailbox is kept. */
@@ -73,6 +76,7 @@ export function createImapSetup(ports: ImapSetupPorts, form: AccountForm, edited
     work: 'idle',
     outcome: null,
     isAttempted: false,
+    isReading: edited !== undefined,
     prefillFault: null,
     savedAccountId: null,
   });
@@ -80,21 +84,21 @@ export function createImapSetup(ports: ImapSetupPorts, form: AccountForm, edited
   /** What the form still waits for. An answer to anything else comes too late. */
   let current: object | null = null;
   let endWatch = () => {};
+  /** Tells, once the stored account has been read, whether the form is still open. */
+  let reading = Promise.resolve(true);
 
-  async function prefill({ accountId }: EditedAccount): Promise<void> {
-    const asked = (current = {});
+  async function prefill({ accountId }: EditedAccount, isOpen: () => boolean): Promise<boolean> {
     const result = await readStoredForm(accountId);
-    if (current !== asked) return;
-    current = null;
-    if (typeof result === 'string') {
-      update({ prefillFault: result });
-      return;
+    if (!isOpen()) return false;
+    if (typeof result === 'string') update({ isReading: false, prefillFault: result });
+    else {
+      update({
+        isReading: false,
+        form: fillInStored(snapshot().form, form, result.form),
+        stored: { accountId, trust: result.trust },
+      });
     }
-    const { password } = snapshot().form.imap;
-    update({
-      form: { ...result.form, imap: { ...result.form.imap, password } },
-      stored: { accountId, trust: result.trust },
-    });
+    return true;
   }
 
   async function readStoredForm(accountId: AccountId) {
@@ -141,8 +145,10 @@ export function createImapSetup(ports: ImapSetupPorts, form: AccountForm, edited
     subscribe,
     /** Begins when the form appears; the returned function ends it, and no answer reaches the form after that. */
     open(): () => void {
-      if (edited) void prefill(edited);
+      let isOpen = true;
+      if (edited) reading = prefill(edited, () => isOpen);
       return () => {
+        isOpen = false;
         current = null;
         endWatch();
       };
@@ -161,6 +167,7 @@ export function createImapSetup(ports: ImapSetupPorts, form: AccountForm, edited
     },
 
     async test(): Promise<void> {
+      if (snapshot().isReading && !(await reading)) return;
       const config = configToSend();
       if (!config) return;
       const asked = (current = {});
@@ -188,6 +195,8 @@ export function createImapSetup(ports: ImapSetupPorts, form: AccountForm, edited
     },
 
     async save(): Promise<void> {
+      // Without what is stored, such as a proxy, something else would be saved than the user sees.
+      if (snapshot().isReading && !(await reading)) return;
       const config = configToSend();
       if (!config) return;
       const asked = (current = {});

@@ -8,6 +8,7 @@ import { IconButton } from '../design/Button.tsx';
 import { Card } from '../design/ListRow.tsx';
 import { Menu, type MenuEntry } from '../design/Menu.tsx';
 import { ProgressBar } from '../design/ProgressBar.tsx';
+import { Spinner } from '../design/Spinner.tsx';
 import { deviceNoun } from '../deviceNoun.ts';
 import { toasts } from '../toast/toasts.ts';
 import { AccountAvatar } from './AccountAvatar.tsx';
@@ -27,6 +28,7 @@ export interface AccountCardProps extends Pick<
 export function AccountCard({ account, health, onEditAccount, refreshAccounts, renameAccount }: AccountCardProps) {
   const { accountId, displayName, email, source, hasOwnServers } = account;
   const [dialog, setDialog] = useState<'rename' | 'import' | 'remove' | null>(null);
+  const [isRemoving, setRemoving] = useState(false);
   const stored = useStoredConversations(accountId, health, dialog);
   const isLocal = source === 'local';
   const close = () => setDialog(null);
@@ -59,17 +61,22 @@ export function AccountCard({ account, health, onEditAccount, refreshAccounts, r
         </div>
         <div className="tavren-account-actions">
           {/* Signing in again stands below then, and does the same. */}
-          {health?.kind !== 'auth_expired' && (
+          {health?.kind !== 'auth_expired' && !isRemoving && (
             <AccountEditButton {...account} onEdit={onEditAccount} onSwitched={() => void refreshAccounts()} />
           )}
           <Menu
             align="end"
-            entries={entries}
+            entries={isRemoving ? [{ label: 'Removing…', isDisabled: true, onSelect: () => {} }] : entries}
             trigger={<IconButton icon="more" size="small" label={`More for ${displayName}`} />}
           />
         </div>
         <div className="tavren-account-state">
-          {health ? (
+          {isRemoving ? (
+            <p className="tavren-status-line" role="status">
+              <Spinner />
+              Removing…
+            </p>
+          ) : health ? (
             <AccountStatusLine
               account={account}
               health={health}
@@ -81,12 +88,14 @@ export function AccountCard({ account, health, onEditAccount, refreshAccounts, r
               {isLocal ? classifyShellFreshness(null, 0).label : 'Connected in Tavren · read-only'}
             </p>
           )}
-          {health?.kind === 'syncing' && <SyncProgress health={health} />}
+          {health?.kind === 'syncing' && !isRemoving && <SyncProgress health={health} />}
         </div>
       </div>
       {dialog === 'rename' && <RenameAccount account={account} onRename={renameAccount} onClose={close} />}
       {dialog === 'import' && <ImportIntoAccount account={account} onClose={close} />}
-      {dialog === 'remove' && <RemoveAccount account={account} onClose={close} />}
+      {dialog === 'remove' && (
+        <RemoveAccount account={account} isRemoving={isRemoving} onRemoving={setRemoving} onClose={close} />
+      )}
     </Card>
   );
 }

@@ -1,5 +1,6 @@
 /** What the menu of a mailbox opens: a new name, mail from files, and the question before it is removed. */
-import { useRef, useState, type FormEvent } from 'react';
+import { useEffect, useRef, useState, type FormEvent } from 'react';
+import type { AccountId } from '../../engine/accounts.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { ImportMail } from '../accounts/ImportMail.tsx';
 import { makeImportRunner } from '../accounts/importRunner.ts';
@@ -9,6 +10,7 @@ import { Button } from '../design/Button.tsx';
 import { Dialog } from '../design/Dialog.tsx';
 import { TextField } from '../design/Field.tsx';
 import { deviceNoun } from '../deviceNoun.ts';
+import { toasts } from '../toast/toasts.ts';
 import type { AccountSummary } from './accountRecord.ts';
 import type { UseAccounts } from './accountsHub.ts';
 
@@ -78,25 +80,38 @@ export function ImportIntoAccount({ account, onClose }: AccountDialogProps) {
   );
 }
 
-export function RemoveAccount({ account: { accountId, displayName }, onClose }: AccountDialogProps) {
-  const [isBusy, setBusy] = useState(false);
+export interface RemoveAccountProps extends AccountDialogProps {
+  /** A removal that has begun goes on when its dialog is closed. */
+  isRemoving: boolean;
+  onRemoving(isRemoving: boolean): void;
+}
+
+export function RemoveAccount({
+  account: { accountId, displayName },
+  isRemoving,
+  onRemoving,
+  onClose,
+}: RemoveAccountProps) {
   const [fault, setFault] = useState<string | null>(null);
   const cancelRef = useRef<HTMLButtonElement>(null);
+  const isOpenRef = useRef(true);
+  useEffect(() => {
+    isOpenRef.current = true;
+    return () => {
+      isOpenRef.current = false;
+    };
+  }, []);
 
   const remove = async () => {
-    setBusy(true);
     setFault(null);
-    try {
-      const { ok, error } = await getBridge().accounts.remove(accountId);
-      if (ok) {
-        onClose();
-        return;
-      }
-      setFault(error || COULD_NOT_REMOVE);
-    } catch (error) {
-      setFault(failureText(error, COULD_NOT_REMOVE));
-    }
-    setBusy(false);
+    onRemoving(true);
+    const refusal = await askToRemove(accountId);
+    onRemoving(false);
+    // The dialog goes with its mailbox, also where something of it is left.
+    if (!isOpenRef.current) {
+      if (refusal !== null) toasts.danger(`${displayName}: ${refusal}`, { durationMs: 15_000 });
+    } else if (refusal === null) onClose();
+    else setFault(refusal);
   };
 
   return (
@@ -110,10 +125,10 @@ export function RemoveAccount({ account: { accountId, displayName }, onClose }: 
       actions={
         <>
           <Button ref={cancelRef} onClick={onClose}>
-            Cancel
+            {isRemoving ? 'Close' : 'Cancel'}
           </Button>
-          <Button look="danger" isBusy={isBusy} onClick={() => void remove()}>
-            {isBusy ? 'Removing…' : 'Remove'}
+          <Button look="danger" isBusy={isRemoving} onClick={() => void remove()}>
+            {isRemoving ? 'Removing…' : 'Remove'}
           </Button>
         </>
       }
@@ -124,3 +139,13 @@ export function RemoveAccount({ account: { accountId, displayName }, onClose }: 
 }
 
 const COULD_NOT_REMOVE = "Couldn't remove this account from this device.";
+
+/** Answers what went wrong. */
+async function askToRemove(accountId: AccountId): Promise<string | null> {
+  try {
+    const { ok, error } = await getBridge().accounts.remove(accountId);
+    return ok ? null : error || COULD_NOT_REMOVE;
+  } catch (error) {
+    return failureText(error, COULD_NOT_REMOVE);
+  }
+}

@@ -1,7 +1,7 @@
 /** The health of every account, built up from the engine's events in the order in which they come. */
 import type { AccountId } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
-import { isEngineStoppedMessage } from '../../engine/notices.ts';
+import { isEngineGoneMessage } from '../../engine/notices.ts';
 import {
   classifySyncState,
   EMPTY_STICKY,
@@ -60,7 +60,7 @@ export function createHealthLedger() {
         record(toAccountHealth(accountId, classified, now));
       } else if (event.event === 'account_state' && event.state.state === 'removed') {
         forget(event.account_id);
-      } else if (event.event === 'error' && isEngineStoppedMessage(event.message)) {
+      } else if (event.event === 'error' && isEngineGoneMessage(event.message)) {
         // Nobody synchronises any more. What was wrong before still is.
         for (const health of statuses.values()) {
           if (isBrokenHealth(health)) continue;

@@ -4,11 +4,20 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, test } from 'vitest';
 import { IPC } from '../../../bridge/channels.ts';
 import type { EngineEvent, SyncState } from '../../engine/events.ts';
-import { engineStoppedMessage } from '../../engine/notices.ts';
+import {
+  engineStoppedMessage,
+  sidecarUnavailableMessage,
+  storeKeyUnavailableMessage,
+  storeTooNewMessage,
+} from '../../engine/notices.ts';
 import { installTestBridge } from '../testBridge.ts';
+import { toasts } from '../toast/toasts.ts';
 import { Shell } from './Shell.tsx';
 
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  toasts.clear();
+});
 
 const row = (name: string) => ({
   account_id: name,
@@ -17,16 +26,17 @@ const row = (name: string) => ({
   source: 'local',
 });
 
-async function openShell(names: string[]) {
+async function openShell(names: string[], removal: Promise<object> = Promise.resolve({ ok: true })) {
   let rows = names.map(row);
   const { push } = installTestBridge({
     [IPC.accountsList]: () => ({ accounts: rows }),
     [IPC.accountsGetDisplayNameOverrides]: () => ({}),
     [IPC.countThreads]: () => 7,
-    [IPC.accountsRemove](name: string) {
+    async [IPC.accountsRemove](name: string) {
+      const answer = await removal;
       rows = rows.filter(({ account_id }) => account_id !== name);
       push(IPC.engineEvent, { event: 'account_state', account_id: name, state: { state: 'removed' } });
-      return { ok: true };
+      return answer;
     },
   });
   render(<Shell platform="linux" />);
@@ -52,22 +62,49 @@ test('the notice of a fault leads to the mailbox that has it', async () => {
 
 test('no mailbox looks connected once the engine has stopped for good', async () => {
   const { emit, report } = await openShell(['ada', 'bob', 'cleo']);
-  report('ada', { state: 'idle' });
   report('bob', { state: 'error', message: 'authentication failed' });
-  emit({ event: 'error', message: engineStoppedMessage(9) });
-  assert.deepEqual(healths(), ['unconfirmed', 'auth_expired']);
+  for (const message of [
+    engineStoppedMessage(9),
+    storeKeyUnavailableMessage('key-missing'),
+    sidecarUnavailableMessage('missing', ''),
+    storeTooNewMessage(),
+  ]) {
+    report('ada', { state: 'idle' });
+    assert.deepEqual(healths(), ['connected', 'auth_expired']);
+    emit({ event: 'error', message });
+    assert.deepEqual(healths(), ['unconfirmed', 'auth_expired']);
+  }
+});
+
+const settle = () => act(() => new Promise((done) => setTimeout(done, 5)));
+
+async function remove(name: string) {
+  fireEvent.keyDown(screen.getByLabelText(`More for ${name}`), { key: 'Enter' });
+  fireEvent.click(await screen.findByText('Remove…'));
+  fireEvent.click(await screen.findByText('Remove'));
+  await settle();
+}
+
+test('a slow removal is shown as one when its dialog is closed, and what it leaves is told without its mailbox', async () => {
+  const removal = Promise.withResolvers<object>();
+  const { report } = await openShell(['ada', 'bob'], removal.promise);
   report('ada', { state: 'idle' });
-  assert.deepEqual(healths(), ['connected', 'auth_expired']);
+  await remove('ada');
+  fireEvent.click(screen.getByText('Close'));
+  assert.equal(screen.getByRole('status').textContent, 'Removing…');
+  assert.deepEqual([healths(), focused()], [[], 'More for ada']);
+
+  removal.resolve({ ok: false, error: 'Its mail is still here.' });
+  await settle();
+  assert.deepEqual(
+    toasts.snapshot().map(({ message }) => message),
+    ['ada: Its mail is still here.'],
+  );
+  assert.equal(screen.queryByText('ada'), null);
 });
 
 test('the keyboard stays with the list when a mailbox is removed, and with what follows the last one', async () => {
   await openShell(['ada', 'bob']);
-  const remove = async (name: string) => {
-    fireEvent.keyDown(screen.getByLabelText(`More for ${name}`), { key: 'Enter' });
-    fireEvent.click(await screen.findByText('Remove…'));
-    fireEvent.click(await screen.findByText('Remove'));
-    await act(() => new Promise((done) => setTimeout(done, 5)));
-  };
   await remove('ada');
   assert.equal(focused(), 'Mailboxes');
   await remove('bob');
