@@ -1,7 +1,7 @@
 /** The window from the first start to the last: what a user does with it, what it survives and what it refuses. */
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -30,7 +30,8 @@ beforeAll(() => buildApplication({ isPackaged: false }));
 beforeEach(() => void (userData = mkdtempSync(join(tmpdir(), 'tavren-window-'))));
 afterEach(async () => {
   await Promise.all(opened.splice(0).map((application) => application.quit()));
-  rmSync(userData, { recursive: true, force: true });
+  // A browser that could not show a window still writes while it ends.
+  rmSync(userData, { recursive: true, force: true, maxRetries: 10 });
 });
 
 test('the menu bar works by keyboard, and the copied diagnostics hold the logs', async () => {
@@ -157,16 +158,34 @@ test('mail in a frame gets no bridge, no window and no picture from outside', as
   }
 });
 
-test('a packaged start refuses a debugger before it touches anything', async () => {
+test('a packaged start refuses a debugger and obeys no foreign code in its environment before it touches anything', async () => {
   const { main } = await buildApplication({ isPackaged: true });
   const launcher = join(main, '..', '..', '..', 'tavren-mail');
-  const start = (...args: string[]) => {
-    const env = { PATH: process.env['PATH'], HOME: userData, XDG_DATA_HOME: join(userData, 'data') };
+  const start = (args: string[], variables: NodeJS.ProcessEnv = {}) => {
+    const env = { PATH: process.env['PATH'], HOME: userData, XDG_DATA_HOME: join(userData, 'data'), ...variables };
     const { status, stderr } = spawnSync(launcher, args, { env, encoding: 'utf8' });
     return { status, stderr };
   };
-  const { status, stderr } = start('--inspect=0.0.0.0:9229');
-  assert.match(stderr, /^Tavren Mail does not start with --inspect: [^\n]+\n$/);
-  assert.equal(status, 1);
-  assert.equal(existsSync(join(userData, 'data')), false);
+  const debugged = start(['--inspect=0.0.0.0:9229']);
+  assert.match(debugged.stderr, /^Tavren Mail does not start with --inspect: [^\n]+\n$/);
+  assert.equal(debugged.status, 1);
+
+  const mark = join(userData, 'foreign code ran');
+  const script = join(userData, 'foreign.cjs');
+  writeFileSync(script, `require('node:fs').writeFileSync(${JSON.stringify(mark)}, '')`);
+  const injected = start([], { NODE_OPTIONS: `--require ${script}` });
+  assert.match(injected.stderr, /^Tavren Mail does not start while the environment sets NODE_OPTIONS: [^\n]+\n$/);
+  assert.deepEqual([injected.status, existsSync(mark), existsSync(join(userData, 'data'))], [1, false, false]);
+
+  const programs = join(userData, 'programs');
+  mkdirSync(programs);
+  for (const name of ['dirname', 'chromium']) {
+    writeFileSync(join(programs, name), `#!/bin/sh\ntouch '${mark}'\n`, { mode: 0o755 });
+  }
+  // Node.js ends at once with a configuration that it cannot read.
+  const OPENSSL_CONF = join(userData, 'openssl.cnf');
+  writeFileSync(OPENSSL_CONF, 'nodejs_conf = missing');
+  const misled = start([], { PATH: `${programs}:${process.env['PATH']}`, OPENSSL_CONF, DISPLAY: ':no-such-display' });
+  assert.match(misled.stderr, /^The browser [^\n]+ did not start/);
+  assert.equal(existsSync(mark), false);
 });

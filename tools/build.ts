@@ -6,6 +6,7 @@ import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFi
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import { build, type BuildOptions } from 'esbuild';
+import { launchRefusal } from '../src/main/launch/launchPolicy.ts';
 import { root } from './steps.ts';
 
 const require = createRequire(import.meta.url);
@@ -97,8 +98,27 @@ function shipRuntime(app: string): void {
     `${JSON.stringify({ name, productName, version, type: 'module', tavrenBuild }, null, 2)}\n`,
   );
   const launcher = join(packaged, 'tavren-mail');
-  writeFileSync(launcher, '#!/bin/sh\nhere=$(dirname "$0")\nexec "$here/node" "$here/app/main/main.js" "$@"\n');
+  writeFileSync(launcher, packagedLauncher());
   chmodSync(launcher, 0o755);
+}
+
+/** Decides what Node.js and the packages would obey before the program's own launch policy has judged it. */
+function packagedLauncher(): string {
+  const env = { NODE_OPTIONS: '' };
+  const refusal = launchRefusal({ isPackaged: true, env, argv: [], hasSwitch: () => false });
+  return `#!/bin/sh
+if [ "\${NODE_OPTIONS+set}" ]; then
+  echo '${refusal}' >&2
+  exit 1
+fi
+# Each names a file from which foreign code would be loaded.
+unset OPENSSL_CONF NODE_COMPILE_CACHE NAPI_RS_NATIVE_LIBRARY_PATH
+# The program runs the system's own programs. What the user opens from it still finds the user's.
+export TAVREN_USER_PATH="$PATH"
+export PATH=/usr/local/bin:/usr/bin:/bin:/snap/bin
+here=$(dirname "$0")
+exec "$here/node" "$here/app/main/main.js" "$@"
+`;
 }
 
 /** Copies a package with what it depends on and the machine code for this platform. */

@@ -293,7 +293,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     })());
 
   const downloads = join(homedir(), 'Downloads');
-  const systemPorts = { platform, run: runProgram };
+  const systemPorts = { platform, env, run: runProgram };
 
   return {
     host: {

@@ -36,3 +36,23 @@ export function runProgram(program: string, args: string[], options: RunOptions 
     child.on('close', (exitCode) => done({ exitCode, output, errorText }));
   });
 }
+
+/** Whoever refuses has done so by then; what still runs is at work for the user. */
+const REFUSED_WITHIN_MS = 2000;
+
+/**
+ * Starts a program that the user goes on to work with, also after this process has ended. Gives its exit code if it
+ * ends at once, null while it runs, and rejects when there is no such program.
+ */
+export function startProgram(program: string, args: string[], env: NodeJS.ProcessEnv): Promise<number | null> {
+  return new Promise((done, fail) => {
+    const child = spawn(program, args, { stdio: 'ignore', detached: true, env });
+    const timer = setTimeout(() => done(null), REFUSED_WITHIN_MS);
+    child.unref();
+    child.on('error', fail);
+    child.on('exit', (exitCode) => {
+      clearTimeout(timer);
+      done(exitCode);
+    });
+  });
+}

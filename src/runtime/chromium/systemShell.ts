@@ -3,10 +3,11 @@ import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { ProtocolClients, SystemShell } from '../desktop.ts';
-import type { RunProgram } from './programs.ts';
+import { startProgram, type RunProgram } from './programs.ts';
 
 export interface SystemPorts {
   platform: NodeJS.Platform;
+  env: NodeJS.ProcessEnv;
   run: RunProgram;
 }
 
@@ -19,14 +20,21 @@ export function openerFor(platform: NodeJS.Platform, target: string): [program: 
   return ['xdg-open', [target]];
 }
 
-export function createSystemShell({ platform, run }: SystemPorts): SystemShell {
-  /** The refusal as text, or the empty string. */
+export function createSystemShell({ platform, env, run }: SystemPorts): SystemShell {
+  // The packaged program's launcher narrows the search path; the user's own applications need all of it.
+  const userEnv = { ...env, PATH: env['TAVREN_USER_PATH'] ?? env['PATH'] };
+
+  /** The refusal as text, or the empty string. Some openers run until the application that they started ends. */
   async function open(target: string): Promise<string> {
-    const { exitCode, errorText } = await run(...openerFor(platform, target), { timeoutMs: OPEN_TIMEOUT_MS });
-    // Explorer ends with 1 even when it has opened the thing.
-    if (exitCode === 0 || (platform === 'win32' && exitCode === 1)) return '';
-    // Before they give up, such programs tell of everything that they tried.
-    return errorText.trim().split('\n').at(-1) || 'The system knows no application for it';
+    const [program, args] = openerFor(platform, target);
+    try {
+      const exitCode = await startProgram(program, args, userEnv);
+      // Explorer ends with 1 even when it has opened the thing.
+      const isOpen = exitCode === null || exitCode === 0 || (platform === 'win32' && exitCode === 1);
+      return isOpen ? '' : 'The system knows no application for it';
+    } catch {
+      return `The program "${program}", which opens links and files, is missing`;
+    }
   }
 
   return {
@@ -63,7 +71,10 @@ export function createSystemShell({ platform, run }: SystemPorts): SystemShell {
 }
 
 /** Only Linux lets a program that is not installed by the system's own means become the one for a scheme. */
-export function createProtocolClients({ platform, run }: SystemPorts, desktopFile: string): ProtocolClients {
+export function createProtocolClients(
+  { platform, run }: Omit<SystemPorts, 'env'>,
+  desktopFile: string,
+): ProtocolClients {
   const settings = (...args: string[]) => run('xdg-settings', args, { timeoutMs: OPEN_TIMEOUT_MS });
   async function isDefaultFor(scheme: string) {
     if (platform !== 'linux') return false;
