@@ -363,7 +363,7 @@ export interface Desktop {
   readonly keychain: Keychain;
   readonly appearance: SystemAppearance;
   readonly protocolClients: ProtocolClients;
-  /** False when another instance holds it; that instance then gets 'second-instance'. */
+  /** False when another instance holds it; that instance then gets 'second-instance'. Waits for one that is quitting. */
   requestSingleInstanceLock(): Promise<boolean>;
   whenReady(): Promise<void>;
   displays(): Display[];
@@ -373,6 +373,8 @@ export interface Desktop {
     name: Name,
     listener: (...args: DesktopEvents[Name]) => void | Promise<void>,
   ): Unsubscribe;
+  /** Starts the application again as soon as this process has ended, for which the caller cares. Rejects if it cannot. */
+  relaunch(): Promise<void>;
   /** Runs the 'before-quit' listeners in order, awaits them, closes every window and ends the process. */
   quit(): Promise<void>;
   /** Ends the process at once. */

@@ -15,7 +15,7 @@ import { createMenus } from './menus.ts';
 import { createNotifications } from './notifications.ts';
 import { grantPermissions, refusePermissions } from './permissions.ts';
 import { watchPower } from './power.ts';
-import { runProgram } from './programs.ts';
+import { runProgram, startAgain } from './programs.ts';
 import type { ShellMessage } from './shellWorld.ts';
 import { lockInstance, socketPath, type InstanceLock } from './singleInstance.ts';
 import { createProtocolClients, createSystemShell } from './systemShell.ts';
@@ -250,6 +250,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
 
   function quit() {
     quitting ??= (async () => {
+      lock?.leave();
       let exitCode = 0;
       for (const listener of events.listeners('before-quit')) {
         try {
@@ -359,6 +360,10 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       const end = events.on(name, listener);
       if (name === 'second-instance') for (const argv of earlyStarts.splice(0)) events.emit('second-instance', argv);
       return end;
+    },
+    async relaunch() {
+      await startAgain();
+      lock?.leave();
     },
     quit,
     exit(code) {

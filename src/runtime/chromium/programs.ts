@@ -1,5 +1,6 @@
 /** Starts other programs with their arguments as a list, never through a shell. */
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 
 export interface Outcome {
   /** Null when the program could not be started or was ended. */
@@ -55,4 +56,12 @@ export function startProgram(program: string, args: string[], env: NodeJS.Proces
       done(exitCode);
     });
   });
+}
+
+/** Starts this application anew, without the links and files that it was given. Rejects when the system refuses. */
+export async function startAgain(): Promise<void> {
+  const script = process.argv.slice(1, 2);
+  const next = spawn(process.execPath, [...process.execArgv, ...script], { stdio: 'ignore', detached: true });
+  await once(next, 'spawn');
+  next.unref();
 }

@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
-import { chownSync, mkdtempSync, rmSync } from 'node:fs';
+import { chownSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { test } from 'vitest';
+import { until } from '../../../tools/until.ts';
 import { lockInstance, socketPath } from './singleInstance.ts';
 
 const LOCKER = `
@@ -41,6 +43,50 @@ test('the second start hands over its arguments, and a crashed instance makes ro
   late.child.kill();
   locks.find(Boolean)?.release();
   rmSync(folder, { recursive: true, force: true });
+});
+
+test('a start while another instance is quitting waits for its end, then starts', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'tavren-lock-'));
+  const path = socketPath(folder, 'linux');
+  const heard: string[][] = [];
+  const take = () => lockInstance(path, ['again'], (argv) => void heard.push(argv));
+  const quitting = await take();
+  quitting?.leave();
+  const order: string[] = [];
+  const next = take().then((lock) => {
+    order.push('started');
+    return lock;
+  });
+  await delay(100);
+  order.push('ended');
+  quitting?.release();
+  const lock = await next;
+  assert.deepEqual([order, heard, Boolean(lock)], [['ended', 'started'], [], true]);
+  lock?.release();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+test('a relaunch starts the application once more, without its arguments', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'tavren-relaunch-'));
+  const starts = join(folder, 'starts');
+  const program = join(folder, 'program.mjs');
+  writeFileSync(
+    program,
+    `import { appendFileSync } from 'node:fs';
+    import { createChromiumDesktop } from ${JSON.stringify(join(import.meta.dirname, 'chromium.ts'))};
+    const argv = process.argv.slice(2);
+    const desktop = createChromiumDesktop({ appName: 'Test', userDataDir: ${JSON.stringify(folder)}, argv });
+    const isFirst = await desktop.requestSingleInstanceLock();
+    appendFileSync(${JSON.stringify(starts)}, JSON.stringify([isFirst, ...argv]) + '\\n');
+    if (argv.length > 0) await desktop.relaunch();
+    desktop.exit(0);`,
+  );
+  const first = spawn(process.execPath, [program, 'mailto:ada@example.com'], { stdio: 'inherit' });
+  await new Promise((done) => first.once('exit', done));
+  const read = () => readFileSync(starts, 'utf8').trim().split('\n');
+  await until('it has started again', () => read().length === 2);
+  assert.deepEqual(read(), ['[true,"mailto:ada@example.com"]', '[true]']);
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
 });
 
 test.skipIf(process.getuid?.() !== 0)('nothing is handed over in a folder that another user has made', async () => {

@@ -1,7 +1,7 @@
 /** Keeps one instance per user-data folder: the first listens on a socket there, later ones hand over and end. */
 import { createHash } from 'node:crypto';
 import { linkSync, lstatSync, mkdirSync, renameSync, rmSync } from 'node:fs';
-import { connect, createServer, type Server } from 'node:net';
+import { connect, createServer, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 
@@ -36,23 +36,39 @@ function removeStale(path: string, stale: string | undefined) {
   rmSync(aside, { force: true });
 }
 
-function listen(path: string, onArguments: (argv: string[]) => void): Promise<Server | undefined> {
+const TAKEN = 'taken\n';
+/** Whoever hears this may start as soon as the connection closes. */
+const LEAVING = 'leaving\n';
+
+function parseArguments(text: string): string[] | undefined {
+  try {
+    const argv: unknown = JSON.parse(text);
+    return Array.isArray(argv) && argv.every((arg) => typeof arg === 'string') ? argv : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function listen(path: string, onArguments: (argv: string[]) => void): Promise<InstanceLock | undefined> {
+  let isLeaving = false;
+  const waiting = new Set<Socket>();
   const server = createServer((socket) => {
     let text = '';
     socket.setEncoding('utf8');
     socket.on('error', () => {});
+    socket.on('close', () => waiting.delete(socket));
     socket.on('data', (chunk: string) => {
       text += chunk;
       if (text.length > LARGEST_MESSAGE) return void socket.destroy();
       if (!text.endsWith('\n')) return;
-      try {
-        const argv: unknown = JSON.parse(text);
-        if (!Array.isArray(argv) || !argv.every((arg) => typeof arg === 'string')) return void socket.destroy();
-        socket.end('taken\n');
-        onArguments(argv);
-      } catch {
-        socket.destroy();
+      if (isLeaving) {
+        waiting.add(socket);
+        return void socket.write(LEAVING);
       }
+      const argv = parseArguments(text);
+      if (!argv) return void socket.destroy();
+      socket.end(TAKEN);
+      onArguments(argv);
     });
   });
   return new Promise((done, fail) => {
@@ -61,12 +77,19 @@ function listen(path: string, onArguments: (argv: string[]) => void): Promise<Se
     );
     server.listen(path, () => {
       server.unref();
-      done(server);
+      done({
+        leave: () => void (isLeaving = true),
+        release() {
+          server.close();
+          for (const socket of waiting) socket.destroy();
+        },
+      });
     });
   });
 }
 
-function handOver(path: string, argv: string[]): Promise<'taken' | 'nobody'> {
+/** 'nobody' found a socket without a process, 'gone' a process that has ended or let go meanwhile. */
+function handOver(path: string, argv: string[]): Promise<'taken' | 'gone' | 'nobody'> {
   return new Promise((done, fail) => {
     const socket = connect(path, () => socket.write(`${JSON.stringify(argv)}\n`));
     socket.setTimeout(ANSWER_TIMEOUT_MS, () => {
@@ -74,12 +97,17 @@ function handOver(path: string, argv: string[]): Promise<'taken' | 'nobody'> {
       // It holds the socket, so it runs; it is only too busy to answer.
       done('taken');
     });
-    socket.on('data', () => done('taken'));
+    socket.setEncoding('utf8');
+    socket.on('data', (answer: string) => {
+      if (answer === TAKEN) done('taken');
+      else socket.setTimeout(0);
+    });
     socket.on('error', (error: NodeJS.ErrnoException) => {
-      if (['ECONNREFUSED', 'ENOENT', 'ECONNRESET', 'EPIPE'].includes(error.code ?? '')) done('nobody');
+      if (['ECONNREFUSED', 'ENOENT'].includes(error.code ?? '')) done('nobody');
+      else if (['ECONNRESET', 'EPIPE'].includes(error.code ?? '')) done('gone');
       else fail(error);
     });
-    socket.on('close', () => done('taken'));
+    socket.on('close', () => done('gone'));
   });
 }
 
@@ -95,10 +123,12 @@ function prepareFolder(folder: string) {
 }
 
 export interface InstanceLock {
+  /** This instance is about to end: from now on other starts wait for that, and then start. */
+  leave(): void;
   release(): void;
 }
 
-/** Undefined when another instance runs; it has got the arguments then. */
+/** Undefined when another instance runs on; it has got the arguments then. */
 export async function lockInstance(
   path: string,
   argv: string[],
@@ -106,11 +136,12 @@ export async function lockInstance(
 ): Promise<InstanceLock | undefined> {
   if (!path.startsWith('\\\\')) prepareFolder(dirname(path));
   for (let attempt = 0; attempt < 20; attempt++) {
-    const server = await listen(path, onSecondStart);
-    if (server) return { release: () => void server.close() };
+    const lock = await listen(path, onSecondStart);
+    if (lock) return lock;
     const found = identity(path);
-    if ((await handOver(path, argv)) === 'taken') return undefined;
-    removeStale(path, found);
+    const answer = await handOver(path, argv);
+    if (answer === 'taken') return undefined;
+    if (answer === 'nobody') removeStale(path, found);
   }
   throw new Error(`Another start of the application keeps replacing ${path}`);
 }
