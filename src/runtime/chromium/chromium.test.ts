@@ -7,8 +7,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, beforeAll, test } from 'vitest';
+import { processesOf } from '../../../tools/processes.ts';
 import { until } from '../../../tools/until.ts';
-import type { AppWindow } from '../desktop.ts';
+import type { AppWindow, MessageBoxOptions } from '../desktop.ts';
 import { createChromiumDesktop, type ChromiumDesktop, type ShownDialog } from './chromium.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'tavren-runtime-'));
@@ -352,6 +353,28 @@ test('a page whose process ends is reported and comes back with a reload', async
   await assert.rejects(fragile.loadFile(join(folder, 'page', 'missing.html')));
   assert.deepEqual(await failed, { code: -6, description: 'ERR_FILE_NOT_FOUND', isMainFrame: true });
   fragile.close();
+});
+
+test('when the browser crashes, a new one shows the windows again, and an open question is answered with no', async () => {
+  const question: MessageBoxOptions = {
+    type: 'question',
+    message: 'Erase?',
+    buttons: ['Cancel', 'Erase'],
+    cancelId: 0,
+  };
+  const answer = desktop.dialogs.showMessageBox(question, window);
+  await nextDialog();
+  const finished = new Promise<void>((done) => window.contents.once('load-finished', done));
+  const browser = processesOf(join(folder, 'data')).find((line) => !line.includes('--type='));
+  process.kill(Number.parseInt(browser!, 10), 'SIGKILL');
+  assert.equal((await answer).response, 0);
+  await finished;
+  assert.deepEqual(await window.contents.runScript(`bridge.invoke('echo', location.pathname)`), [page]);
+  assert.deepEqual([desktop.windows().includes(window), exits], [true, []]);
+
+  const next = desktop.dialogs.showMessageBox(question, window);
+  await (await nextDialog()).click('Erase');
+  assert.equal((await next).response, 1);
 });
 
 test('only the application reloads a page, also while it loads', async () => {

@@ -3,13 +3,14 @@ import { existsSync, mkdirSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { AppWindow, Desktop, DesktopEvents, MenuRole, PermissionRequest, WindowOptions } from '../desktop.ts';
-import { CannotShowWindowsError, findBrowser, hasDisplay, isProgram, startBrowser, type Browser } from './browser.ts';
+import { CannotShowWindowsError, findBrowser, hasDisplay, isProgram, startBrowser } from './browser.ts';
 import { createChannels } from './channels.ts';
 import { createDialogs, type ShownDialog } from './dialogs.ts';
 import { evaluate, ignoreGone, type Session } from './devtools.ts';
 import { createDriver, type WindowDriver } from './driver.ts';
 import { createEmitter } from './emitter.ts';
 import { createFirstPlace } from './firstPlace.ts';
+import { createHosts } from './hosts.ts';
 import { createKeychain, openKeychain, takeKeychain } from './keychain.ts';
 import { createMenus } from './menus.ts';
 import { createNotifications } from './notifications.ts';
@@ -20,7 +21,7 @@ import type { ShellMessage } from './shellWorld.ts';
 import { lockInstance, socketPath, type InstanceLock } from './singleInstance.ts';
 import { createProtocolClients, createSystemShell } from './systemShell.ts';
 import { createUnseenWindows } from './unseenWindows.ts';
-import { createWindows, type Windows } from './windows.ts';
+import { createWindows } from './windows.ts';
 
 export { CannotShowWindowsError } from './browser.ts';
 export type { ShownDialog } from './dialogs.ts';
@@ -56,12 +57,6 @@ export interface ChromiumDesktop extends Desktop {
   drive(window: AppWindow): WindowDriver;
 }
 
-interface Running {
-  isUnseen: boolean;
-  browser: Browser;
-  windows: Windows;
-}
-
 export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop {
   const { appName, userDataDir, isPackaged } = options;
   const platform = options.platform ?? process.platform;
@@ -81,17 +76,14 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   let keychain = createKeychain('unavailable');
   let permissionPolicy: ((request: PermissionRequest) => boolean) | undefined;
   let lock: InstanceLock | undefined;
-  const running = new Set<Running>();
-  const starting = new Map<boolean, Promise<Running>>();
   let quitting: Promise<void> | undefined;
   let isActive = false;
 
   const channels = createChannels((channel, value) => {
     for (const window of windows()) pageOf(window)?.sendSnapshot(channel, value);
   });
-  const windows = () => [...running].flatMap((one) => one.windows.all());
-  const shown = () => [...running].find((one) => one.isUnseen === isHeadless);
-  const hostOf = (window: AppWindow) => [...running].find((one) => one.windows.pageOf(window))?.windows;
+  const windows = () => hosts.all().flatMap((one) => one.windows.all());
+  const hostOf = (window: AppWindow) => hosts.all().find((one) => one.windows.pageOf(window))?.windows;
   const pageOf = (window: AppWindow) => hostOf(window)?.pageOf(window);
   const firstPlace = createFirstPlace(join(userDataDir, 'windows'), appName);
 
@@ -116,7 +108,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
         window.contents.reload();
         break;
       case 'toggleDevTools':
-        hostOf(window)?.browser.tell('Target.openDevTools', { targetId: window.contents.id });
+        hostOf(window)?.openDevTools(window);
         break;
       case 'minimize':
         hostOf(window)?.minimize(window);
@@ -156,64 +148,58 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     }, 50);
   }
 
-  async function start(isUnseen: boolean): Promise<Running> {
-    if (!isUnseen && !hasDisplay(platform, env)) {
-      throw new CannotShowWindowsError(`${appName} needs a display: please start it from a graphical desktop session.`);
-    }
-    const browser = await startBrowser({
-      program: findBrowser({ platform, env, isPackaged, exists: isProgram }),
-      profileFolder: join(userDataDir, isUnseen === isHeadless ? 'windows' : 'unseen-windows'),
-      isHeadless: isUnseen,
-      windowClass: slug,
-      developmentOrigin: options.developmentOrigin,
-      firstWindow: firstPlace.switches(),
-    });
-    await refusePermissions(browser.connection.browser);
-    const created = await createWindows(browser, {
-      channels,
-      platform,
-      isHeadless: isUnseen,
-      bridgeScript: options.bridgeScript,
-      developmentOrigin: options.developmentOrigin,
-      menuBar: menus.bar,
-      onShell,
-      onFocusChanged,
-      onBackgroundColor: firstPlace.recolor,
-      onAllClosed() {
-        if (!quitting) events.emit('window-all-closed');
-      },
-      onDocument: (url) => {
-        grantPermissions(browser.connection.browser, url, permissionPolicy).catch(ignoreGone);
-      },
-    });
-    const spare = created.spare();
-    if (spare) setAppearance(await readAppearance(spare.session));
-    const started = { isUnseen, browser, windows: created };
-    running.add(started);
-    void browser.exited.then((isOrderly) => {
-      // After a crash of the whole browser the next window starts a new one.
-      running.delete(started);
-      starting.delete(isUnseen);
-      if (isOrderly && isUnseen === isHeadless) void quit();
-    });
-    return started;
-  }
-
-  /** The browser that shows windows, or one without a display for pages that nobody is to see. */
-  function host(isUnseen = isHeadless): Promise<Running> {
-    if (quitting && !starting.has(isUnseen)) return Promise.reject(new Error('The application is quitting'));
-    const known = starting.get(isUnseen);
-    if (known) return known;
-    const started = start(isUnseen);
-    starting.set(isUnseen, started);
-    // One that did not start may do so the next time.
-    started.catch(() => starting.delete(isUnseen));
-    return started;
-  }
-  const open = async () => (await host()).windows;
+  const hosts = createHosts({
+    isHeadless,
+    isQuitting: () => quitting !== undefined,
+    async launch(isUnseen) {
+      if (!isUnseen && !hasDisplay(platform, env)) {
+        throw new CannotShowWindowsError(
+          `${appName} needs a display: please start it from a graphical desktop session.`,
+        );
+      }
+      const browser = await startBrowser({
+        program: findBrowser({ platform, env, isPackaged, exists: isProgram }),
+        profileFolder: join(userDataDir, isUnseen === isHeadless ? 'windows' : 'unseen-windows'),
+        isHeadless: isUnseen,
+        windowClass: slug,
+        developmentOrigin: options.developmentOrigin,
+        firstWindow: firstPlace.switches(),
+      });
+      await refusePermissions(browser.connection.browser);
+      return browser;
+    },
+    async createWindows(browser, isUnseen) {
+      const created = await createWindows(browser, {
+        channels,
+        platform,
+        isHeadless: isUnseen,
+        bridgeScript: options.bridgeScript,
+        developmentOrigin: options.developmentOrigin,
+        menuBar: menus.bar,
+        onShell,
+        onFocusChanged,
+        onBackgroundColor: firstPlace.recolor,
+        onAllClosed() {
+          if (!quitting) events.emit('window-all-closed');
+        },
+        onDocument(url) {
+          grantPermissions(created.browser, url, permissionPolicy).catch(ignoreGone);
+        },
+      });
+      const spare = created.spare();
+      if (spare) setAppearance(await readAppearance(spare.session));
+      return created;
+    },
+    onQuit: () => void quit(),
+    onLost(error) {
+      console.error(error instanceof CannotShowWindowsError ? error.message : error);
+      void quit(1);
+    },
+  });
+  const open = async () => (await hosts.get()).windows;
 
   const createUnseenWindow = createUnseenWindows(async () => {
-    const { browser, windows: own } = await host(true);
+    const { browser, windows: own } = await hosts.get(true);
     return { createWindow: own.createWindow, end: browser.end };
   });
 
@@ -248,10 +234,9 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     },
   });
 
-  function quit() {
+  function quit(exitCode = 0) {
     quitting ??= (async () => {
       lock?.leave();
-      let exitCode = 0;
       for (const listener of events.listeners('before-quit')) {
         try {
           await listener();
@@ -263,8 +248,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       }
       stopPower();
       for (const signal of SIGNALS) process.off(signal, onSignal);
-      await Promise.allSettled(starting.values());
-      await Promise.all([...running].map(({ browser }) => browser.end()));
+      await hosts.end();
       lock?.release();
       exitProcess(exitCode);
     })();
@@ -290,7 +274,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     (readying ??= (async () => {
       mkdirSync(userDataDir, { recursive: true, mode: 0o700 });
       const opening = openKeychain({ platform, env, service: appName, keyFile: options.keyFile });
-      await Promise.all([takeKeychain(opening, (opened) => (keychain = opened)), host()]);
+      await Promise.all([takeKeychain(opening, (opened) => (keychain = opened)), open()]);
     })());
 
   const downloads = join(homedir(), 'Downloads');
@@ -300,7 +284,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     host: {
       name: 'chromium',
       get version() {
-        return shown()?.browser.version ?? '';
+        return hosts.shown()?.browser.version ?? '';
       },
     },
     platform,
@@ -353,7 +337,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       if (isPackaged || !session) throw new Error('This window cannot be driven');
       return createDriver(session, platform);
     },
-    displays: () => shown()?.windows.displays() ?? [],
+    displays: () => hosts.shown()?.windows.displays() ?? [],
     createWindow,
     windows,
     on(name, listener) {
@@ -365,7 +349,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       await startAgain();
       lock?.leave();
     },
-    quit,
+    quit: () => quit(),
     exit(code) {
       // The browser ends by itself when its pipe closes.
       exitProcess(code);

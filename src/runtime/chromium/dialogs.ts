@@ -142,6 +142,7 @@ export function createDialogs(ports: DialogPorts): Dialogs & { isOpen(): boolean
       if (event.targetId === targetId) closed.resolve(cancelAnswer);
     });
     void cancelled.then(() => closed.resolve(cancelAnswer));
+    void windows.ended().then(() => closed.resolve(cancelAnswer));
     // The window below stays visible and takes no input; who turns to it finds the dialog in front again.
     const below = parent && windows.pageOf(parent)?.session();
     const stopFocus = parent?.on('focus', () => browser.tell('Target.activateTarget', { targetId }));

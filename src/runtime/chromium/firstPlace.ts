@@ -5,7 +5,8 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AppWindow, Rectangle, WindowOptions } from '../desktop.ts';
-import { DEFAULT_SIZE, firstWindowSwitches } from './windows.ts';
+import { firstWindowSwitches } from './targets.ts';
+import { DEFAULT_SIZE } from './windows.ts';
 
 interface FirstPlace {
   bounds?: Rectangle;

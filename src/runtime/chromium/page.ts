@@ -63,6 +63,8 @@ export function createPage(id: string, ports: PagePorts) {
   let isDestroyed = false;
   /** The address that the application itself asked for: the one navigation that no policy judges. */
   let ownUrl = '';
+  /** Until the application asks for a page, there is only the start page. */
+  let isStartPage = true;
 
   const liveness = createLiveness({
     onHung: () => void events.emit('unresponsive'),
@@ -127,7 +129,7 @@ export function createPage(id: string, ports: PagePorts) {
       ? mayReplacePage(url)
       : mayLoad(url, { pageUrl: ownUrl, developmentOrigin: ports.developmentOrigin });
     if (isAllowed) {
-      if (isPageLoad && ownUrl) startLoading();
+      if (isPageLoad && !isStartPage) startLoading();
       own.tell('Fetch.continueRequest', { requestId });
       return;
     }
@@ -141,8 +143,7 @@ export function createPage(id: string, ports: PagePorts) {
   function mayReplacePage(url: string): boolean {
     // In the place of a crashed page the browser offers a reload, by which nothing more is lost.
     if (isReload && !hasCrashed) return false;
-    // Before the application has asked for a page there is only the start page.
-    const isAllowed = ownUrl === '' || url === withoutHash(ownUrl) || (policy?.mayNavigate(url) ?? false);
+    const isAllowed = isStartPage || url === withoutHash(ownUrl) || (policy?.mayNavigate(url) ?? false);
     if (!isAllowed) policy?.refused(url);
     return isAllowed;
   }
@@ -233,6 +234,8 @@ export function createPage(id: string, ports: PagePorts) {
 
   async function attach(own: Session, targetId: string) {
     session = own;
+    isStartPage = true;
+    hasCrashed = false;
     messages.disconnect();
     startScripts.clear();
     const record = trackFrames(own, targetId);
@@ -375,12 +378,13 @@ export function createPage(id: string, ports: PagePorts) {
   }
 
   async function load(url: string): Promise<void> {
-    const own = live();
     ownUrl = url;
+    const own = live();
     if (liveness.isHung()) await endHungProcess(own);
     if (hasCrashed) await revive(own);
     await renewBridge(own);
     await renewShell(own);
+    isStartPage = false;
     const { promise, resolve, reject } = Promise.withResolvers<void>();
     const ends = [
       events.once('load-finished', resolve),
@@ -418,6 +422,15 @@ export function createPage(id: string, ports: PagePorts) {
       messages.disconnect();
       if (onProcessEnded) onProcessEnded();
       else events.emit('process-gone', { reason, exitCode });
+    },
+    /** The browser has ended; the page is attached to another one and then resumed. */
+    detach() {
+      messages.disconnect();
+      onProcessEnded?.();
+      if (ownUrl) startLoading();
+    },
+    resume() {
+      if (ownUrl) contents.reload();
     },
     destroy() {
       if (isDestroyed) return;

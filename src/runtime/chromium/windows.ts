@@ -1,13 +1,13 @@
-/** The application's windows: how they open in the browser, where they stand and what becomes of them. */
+/** The application's windows: where they stand, what becomes of them, and how they outlive the browser that shows them. */
 import { randomUUID } from 'node:crypto';
 import { pathToFileURL } from 'node:url';
-import type { AppWindow, Display, Rectangle, WindowEvents, WindowOptions } from '../desktop.ts';
-import { CannotShowWindowsError, type Browser } from './browser.ts';
-import { ignoreGone, type Json, type Session } from './devtools.ts';
+import type { AppWindow, Rectangle, WindowEvents, WindowOptions } from '../desktop.ts';
+import type { Browser } from './browser.ts';
+import { ignoreGone } from './devtools.ts';
 import { createEmitter } from './emitter.ts';
 import { createPage, type Page, type PagePorts } from './page.ts';
 import type { ShellMessage } from './shellWorld.ts';
-import { startFile, startPage, startTokenOf, type StartLook } from './startPage.ts';
+import { createTargets, type Place, type Target } from './targets.ts';
 
 export interface WindowPorts extends Omit<PagePorts, 'bridgeScript' | 'onShell'> {
   bridgeScript: string;
@@ -18,21 +18,19 @@ export interface WindowPorts extends Omit<PagePorts, 'bridgeScript' | 'onShell'>
   onAllClosed(): void;
 }
 
-/** An open page target with the browser window around it. */
-export interface Target {
-  session: Session;
-  targetId: string;
-  windowId: number | undefined;
+interface OpenWindow {
+  window: AppWindow;
+  page: Page;
+  isHidden: boolean;
+  target(): Target | undefined;
+  /** Shows it in the present browser, as it stood in the one before. */
+  reopen(): Promise<void>;
+  /** The browser that showed it has ended. */
+  detach(): void;
+  close(): void;
+  minimize(): void;
 }
 
-interface Place extends StartLook {
-  size: { width: number; height: number };
-  position?: { x: number; y: number } | undefined;
-  /** Where the start page of a window lies whose own page comes from a file. */
-  startFolder?: string;
-}
-
-const OPEN_TIMEOUT_MS = 15_000;
 export const DEFAULT_SIZE = { width: 1280, height: 800 };
 
 const sameBounds = (a: Rectangle, b: Rectangle) =>
@@ -44,133 +42,42 @@ const isReachable = (area: Rectangle, { x, y, width, height }: Rectangle) =>
   Math.min(area.y + area.height, y + height) - Math.max(area.y, y) > height / 2 &&
   y >= area.y;
 
-const placeSwitches = ({ size, position }: Place) => [
-  `--window-size=${size.width},${size.height}`,
-  ...(position ? [`--window-position=${position.x},${position.y}`] : []),
-];
-
-export const FIRST_WINDOW = 'first-window';
-
-/** The switches with which the browser brings up its first window, so that no second start is needed for it. */
-export function firstWindowSwitches(profileFolder: string, place: Place): string[] {
-  return [`--app=${startFile(profileFolder, FIRST_WINDOW, place)}`, ...placeSwitches(place)];
-}
-
 export type Windows = Awaited<ReturnType<typeof createWindows>>;
 
 export async function createWindows(browser: Browser, ports: WindowPorts) {
-  const { connection } = browser;
-  const opening = new Map<string, (target: Target) => void>();
-  const open = new Map<string, { window: AppWindow; page: Page; close(): void; minimize(): void }>();
-  let displays: Display[] = [];
-  let spare: Target | undefined;
-  const firstAttached = Promise.withResolvers<void>();
-
-  connection.browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }: Json) => {
-    const session = connection.session(sessionId);
-    const target = { session, targetId: targetInfo.targetId as string, windowId: undefined };
-    const token = startTokenOf(targetInfo.url) ?? '';
-    const claim = opening.get(token);
-    opening.delete(token);
-    if (claim) return claim(target);
-    if (token === FIRST_WINDOW && !spare) {
-      spare = target;
-      return firstAttached.resolve();
-    }
-    // Nobody asked for it: a page or a shortcut of the browser did. It is still paused and has requested nothing.
-    connection.browser.tell('Target.closeTarget', { targetId: targetInfo.targetId });
-    // The page that opened it stands still for as long as it is paused.
-    session.tell('Runtime.runIfWaitingForDebugger');
-  });
-  connection.browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
-    open.get(targetId)?.page.processGone(status, errorCode);
-  });
-  connection.browser.on('Target.targetDestroyed', ({ targetId }) => open.get(targetId)?.close());
-  void browser.exited.then(() => {
-    for (const { close } of open.values()) close();
-  });
-
-  const pagesOnly = [{ type: 'page' }];
-  await connection.browser.send('Target.setDiscoverTargets', { discover: true, filter: pagesOnly });
-  await connection.browser.send('Target.setAutoAttach', {
-    autoAttach: true,
-    waitForDebuggerOnStart: true,
-    flatten: true,
-    filter: pagesOnly,
-  });
-
-  async function readDisplays(session: Session) {
-    const { screenInfos } = await session.send('Emulation.getScreenInfos');
-    displays = screenInfos.map((info: Json) => ({
-      bounds: { x: info.left, y: info.top, width: info.width, height: info.height },
-      workArea: { x: info.availLeft, y: info.availTop, width: info.availWidth, height: info.availHeight },
-    }));
-  }
-
-  /** The target that shows the address given to `ask`, once it has attached. */
-  async function nextTarget(place: Place, ask: (url: string) => Promise<unknown>): Promise<Target> {
-    const token = randomUUID();
-    const { promise, resolve, reject } = Promise.withResolvers<Target>();
-    const timer = setTimeout(() => reject(new Error('The browser opened no window')), OPEN_TIMEOUT_MS);
-    opening.set(token, resolve);
-    try {
-      await ask(place.startFolder ? startFile(place.startFolder, token, place) : startPage(token, place));
-      return await promise;
-    } finally {
-      clearTimeout(timer);
-      opening.delete(token);
-    }
-  }
-
-  /** Opens a visible window that shows nothing yet. */
-  async function openTarget(place: Place): Promise<Target> {
-    const ready = spare?.session.isClosed ? undefined : spare;
-    spare = undefined;
-    const target =
-      ready ??
-      (await nextTarget(place, async (url) => {
-        if (!ports.isHeadless) return browser.openAppWindow([`--app=${url}`, ...placeSwitches(place)]);
-        const { x: left, y: top } = place.position ?? {};
-        return connection.browser.send('Target.createTarget', { url, newWindow: true, ...place.size, left, top });
-      }));
-    const { windowId } = await connection.browser.send('Browser.getWindowForTarget', { targetId: target.targetId });
-    return { ...target, windowId };
-  }
-
-  /** A page without a window; the browser can make one as soon as it has shown any window. */
-  function openHiddenTarget(place: Place): Promise<Target> {
-    return nextTarget(place, async (url) => {
-      const hidden = ports.isHeadless ? {} : { hidden: true, background: true };
-      const { targetId } = await connection.browser.send('Target.createTarget', { url, ...hidden });
-      // Unlike a window's page it does not attach by itself.
-      if (!ports.isHeadless) await connection.browser.send('Target.attachToTarget', { targetId, flatten: true });
+  const open = new Set<OpenWindow>();
+  const entryOf = (window: AppWindow) => [...open].find((one) => one.window === window);
+  const showing = (targetId: string) => [...open].find((one) => one.target()?.targetId === targetId);
+  const connect = (to: Browser) =>
+    createTargets(to, {
+      isHeadless: ports.isHeadless,
+      onCrashed: (targetId, reason, exitCode) => showing(targetId)?.page.processGone(reason, exitCode),
+      onClosed: (targetId) => showing(targetId)?.close(),
     });
-  }
+  let targets = await connect(browser);
 
   /** The browser or the desktop draws the frame: it has no inset title bar, so `titleBar` changes nothing here. */
   async function createWindow(options: WindowOptions): Promise<AppWindow> {
     const events = createEmitter<WindowEvents>();
     const { bounds: wanted, title, backgroundColor } = options;
     const size = wanted ?? options.size ?? DEFAULT_SIZE;
-    const place = { size, position: wanted, title, backgroundColor };
     const isHidden = Boolean(options.hidden);
-    const startFolder = browser.profileFolder;
-    const target = await (isHidden ? openHiddenTarget(place) : openTarget({ ...place, startFolder }));
-    const { targetId, windowId } = target;
+    let target: Target | undefined;
     let bounds: Rectangle = { x: wanted?.x ?? 0, y: wanted?.y ?? 0, width: size.width, height: size.height };
     let reported = bounds;
     let isFocused = false;
     let isMinimized = false;
     let isDestroyed = false;
 
-    const setBounds = (change: object) =>
-      windowId === undefined
-        ? Promise.resolve()
-        : connection.browser.send('Browser.setWindowBounds', { windowId, bounds: change });
+    async function setBounds(change: object) {
+      const windowId = target?.windowId;
+      if (windowId !== undefined) await targets.browser.send('Browser.setWindowBounds', { windowId, bounds: change });
+    }
 
     async function readBounds() {
+      const windowId = target?.windowId;
       if (windowId === undefined) return;
-      const { bounds: now } = await connection.browser.send('Browser.getWindowBounds', { windowId });
+      const { bounds: now } = await targets.browser.send('Browser.getWindowBounds', { windowId });
       isMinimized = now.windowState === 'minimized';
       if (!isMinimized) bounds = { x: now.left, y: now.top, width: now.width, height: now.height };
     }
@@ -183,7 +90,7 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
         await setBounds({ width: Math.max(bounds.width, minWidth), height: Math.max(bounds.height, minHeight) });
         await readBounds();
       }
-      await readDisplays(target.session);
+      if (target) await targets.readDisplays(target.session);
       if (isDestroyed || sameBounds(bounds, reported)) return;
       reported = bounds;
       events.emit('bounds-changed', bounds);
@@ -200,7 +107,7 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
       } else ports.onShell(window, message);
     }
 
-    const page = createPage(targetId, {
+    const page = createPage(randomUUID(), {
       ...ports,
       bridgeScript: options.bridge ? ports.bridgeScript : null,
       menuBar: () => (options.isMain ? ports.menuBar() : null),
@@ -225,9 +132,12 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
       },
       focus() {
         window.show();
-        if (!isHidden) connection.browser.tell('Target.activateTarget', { targetId });
+        if (!isHidden) targets.browser.tell('Target.activateTarget', { targetId: target?.targetId });
       },
-      close: () => connection.browser.tell('Target.closeTarget', { targetId }),
+      close() {
+        if (!target || target.session.isClosed) entry.close();
+        else targets.browser.tell('Target.closeTarget', { targetId: target.targetId });
+      },
       isDestroyed: () => isDestroyed,
       isFocused: () => isFocused,
       isVisible: () => !isHidden && !isDestroyed && !isMinimized,
@@ -240,66 +150,103 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
       on: events.on,
     };
 
-    open.set(targetId, {
+    /** Puts the window where it belongs and gives it its page. */
+    async function appear(position: { x: number; y: number } | undefined) {
+      const { width, height } = bounds;
+      const place = { size: { width, height }, position, title, backgroundColor };
+      const startFolder = targets.profileFolder;
+      target = await (isHidden ? targets.openHiddenTarget(place) : targets.openTarget({ ...place, startFolder }));
+      await page.attach(target.session, target.targetId);
+      await setBounds({ width, height, ...(position ? { left: position.x, top: position.y } : {}) });
+      await readBounds();
+      const displays = targets.displays();
+      if (!displays.some(({ workArea }) => isReachable(workArea, bounds))) {
+        // It stood on a display that is gone.
+        const area = displays[0]?.workArea ?? bounds;
+        const left = Math.round(area.x + Math.max(0, area.width - bounds.width) / 2);
+        const top = Math.round(area.y + Math.max(0, area.height - bounds.height) / 2);
+        await setBounds({ left, top });
+        await readBounds();
+      }
+      reported = bounds;
+    }
+
+    function loseFocus() {
+      if (!isFocused) return;
+      isFocused = false;
+      ports.onFocusChanged();
+    }
+
+    const entry: OpenWindow = {
       window,
       page,
+      isHidden,
+      target: () => target,
+      async reopen() {
+        await appear(bounds);
+        page.resume();
+      },
+      detach() {
+        loseFocus();
+        page.detach();
+      },
       minimize: () => void setBounds({ windowState: 'minimized' }).then(readBounds).catch(ignoreGone),
       close() {
         if (isDestroyed) return;
         isDestroyed = true;
-        open.delete(targetId);
+        open.delete(entry);
         page.destroy();
-        if (isFocused) {
-          isFocused = false;
-          ports.onFocusChanged();
-        }
+        loseFocus();
         events.emit('closed');
-        if (!isHidden && !allWindows().some((other) => other.isVisible() || other.isMinimized())) ports.onAllClosed();
+        if (!isHidden && !hasVisible()) ports.onAllClosed();
       },
-    });
-    await page.attach(target.session, targetId);
-    if (wanted) await setBounds({ left: wanted.x, top: wanted.y, width: wanted.width, height: wanted.height });
-    else await setBounds({ width: size.width, height: size.height });
-    await readBounds();
-    if (!displays.some(({ workArea }) => isReachable(workArea, bounds))) {
-      // It stood on a display that is gone.
-      const { x, y, width, height } = displays[0]?.workArea ?? bounds;
-      const left = Math.round(x + Math.max(0, width - bounds.width) / 2);
-      const top = Math.round(y + Math.max(0, height - bounds.height) / 2);
-      await setBounds({ left, top });
-      await readBounds();
+    };
+    open.add(entry);
+    try {
+      await appear(wanted);
+    } catch (error) {
+      // Its owner never gets it, so no later browser may show it.
+      open.delete(entry);
+      page.destroy();
+      throw error;
     }
-    reported = bounds;
     return window;
   }
 
-  const allWindows = () => [...open.values()].map(({ window }) => window);
-
-  if (!ports.isHeadless) {
-    await Promise.race([firstAttached.promise, browser.exited]);
-    if (!spare) {
-      throw new CannotShowWindowsError(
-        'The browser, which draws the windows, ended before it had opened one: please check that it opens by itself, then start again.',
-      );
-    }
-    await readDisplays(spare.session);
-  } else {
-    const size = { width: 1920, height: 1080 };
-    displays = [{ bounds: { x: 0, y: 0, ...size }, workArea: { x: 0, y: 0, ...size } }];
-  }
+  /** Also when they are minimized. */
+  const hasVisible = () => [...open].some((one) => !one.isHidden);
 
   return {
-    browser: connection.browser,
-    createWindow,
-    openTarget,
-    openHiddenTarget,
-    all: allWindows,
-    pageOf: (window: AppWindow) => open.get(window.contents.id)?.page,
-    displays: () => displays,
-    minimize(window: AppWindow) {
-      open.get(window.contents.id)?.minimize();
+    get browser() {
+      return targets.browser;
     },
-    /** The window that the browser opened and nobody has taken yet. */
-    spare: () => spare,
+    /** Settles when the present browser has ended. */
+    ended: () => targets.ended,
+    createWindow,
+    openTarget: (place: Place) => targets.openTarget(place),
+    openHiddenTarget: (place: Place) => targets.openHiddenTarget(place),
+    all: () => [...open].map(({ window }) => window),
+    hasVisible,
+    pageOf: (window: AppWindow) => entryOf(window)?.page,
+    displays: () => targets.displays(),
+    minimize: (window: AppWindow) => entryOf(window)?.minimize(),
+    openDevTools(window: AppWindow) {
+      targets.browser.tell('Target.openDevTools', { targetId: entryOf(window)?.target()?.targetId });
+    },
+    spare: () => targets.spare(),
+    /** The browser has ended and another one is to take its place; whoever uses a hidden window begins anew. */
+    detach() {
+      for (const one of open) {
+        if (one.isHidden) one.close();
+        else one.detach();
+      }
+    },
+    async moveTo(next: Browser) {
+      targets = await connect(next);
+      for (const one of open) await one.reopen();
+    },
+    closeAll() {
+      for (const one of open) one.close();
+    },
   };
 }

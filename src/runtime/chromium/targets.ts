@@ -1,0 +1,152 @@
+/** What one browser has open: its pages attach here, are told apart and go to whoever asked for them. */
+import { randomUUID } from 'node:crypto';
+import type { Display } from '../desktop.ts';
+import { CannotShowWindowsError, type Browser } from './browser.ts';
+import type { Json, Session } from './devtools.ts';
+import { startFile, startPage, startTokenOf, type StartLook } from './startPage.ts';
+
+/** An open page with the browser window around it. */
+export interface Target {
+  session: Session;
+  targetId: string;
+  windowId: number | undefined;
+}
+
+export interface Place extends StartLook {
+  size: { width: number; height: number };
+  position?: { x: number; y: number } | undefined;
+  /** Where the start page of a window lies whose own page comes from a file. */
+  startFolder?: string;
+}
+
+export interface TargetPorts {
+  isHeadless: boolean;
+  onCrashed(targetId: string, reason: string, exitCode: number): void;
+  onClosed(targetId: string): void;
+}
+
+const OPEN_TIMEOUT_MS = 15_000;
+const FIRST_WINDOW = 'first-window';
+
+const placeSwitches = ({ size, position }: Place) => [
+  `--window-size=${size.width},${size.height}`,
+  ...(position ? [`--window-position=${position.x},${position.y}`] : []),
+];
+
+/** The switches with which the browser brings up its first window, so that no second start is needed for it. */
+export function firstWindowSwitches(profileFolder: string, place: Place): string[] {
+  return [`--app=${startFile(profileFolder, FIRST_WINDOW, place)}`, ...placeSwitches(place)];
+}
+
+export type Targets = Awaited<ReturnType<typeof createTargets>>;
+
+export async function createTargets(browser: Browser, ports: TargetPorts) {
+  const { connection } = browser;
+  const opening = new Map<string, (target: Target) => void>();
+  let displays: Display[] = [];
+  let spare: Target | undefined;
+  const firstAttached = Promise.withResolvers<void>();
+
+  connection.browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }: Json) => {
+    const session = connection.session(sessionId);
+    const target = { session, targetId: targetInfo.targetId as string, windowId: undefined };
+    const token = startTokenOf(targetInfo.url) ?? '';
+    const claim = opening.get(token);
+    opening.delete(token);
+    if (claim) return claim(target);
+    if (token === FIRST_WINDOW && !spare) {
+      spare = target;
+      return firstAttached.resolve();
+    }
+    // Nobody asked for it: a page or a shortcut of the browser did. It is still paused and has requested nothing.
+    connection.browser.tell('Target.closeTarget', { targetId: targetInfo.targetId });
+    // The page that opened it stands still for as long as it is paused.
+    session.tell('Runtime.runIfWaitingForDebugger');
+  });
+  connection.browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
+    ports.onCrashed(targetId, status, errorCode);
+  });
+  connection.browser.on('Target.targetDestroyed', ({ targetId }) => ports.onClosed(targetId));
+
+  const pagesOnly = [{ type: 'page' }];
+  await connection.browser.send('Target.setDiscoverTargets', { discover: true, filter: pagesOnly });
+  await connection.browser.send('Target.setAutoAttach', {
+    autoAttach: true,
+    waitForDebuggerOnStart: true,
+    flatten: true,
+    filter: pagesOnly,
+  });
+
+  async function readDisplays(session: Session) {
+    const { screenInfos } = await session.send('Emulation.getScreenInfos');
+    displays = screenInfos.map((info: Json) => ({
+      bounds: { x: info.left, y: info.top, width: info.width, height: info.height },
+      workArea: { x: info.availLeft, y: info.availTop, width: info.availWidth, height: info.availHeight },
+    }));
+  }
+
+  /** The target that shows the address given to `ask`, once it has attached. */
+  async function nextTarget(place: Place, ask: (url: string) => Promise<unknown>): Promise<Target> {
+    const token = randomUUID();
+    const { promise, resolve, reject } = Promise.withResolvers<Target>();
+    const timer = setTimeout(() => reject(new Error('The browser opened no window')), OPEN_TIMEOUT_MS);
+    opening.set(token, resolve);
+    try {
+      await ask(place.startFolder ? startFile(place.startFolder, token, place) : startPage(token, place));
+      return await promise;
+    } finally {
+      clearTimeout(timer);
+      opening.delete(token);
+    }
+  }
+
+  /** Opens a visible window that shows nothing yet. */
+  async function openTarget(place: Place): Promise<Target> {
+    const ready = spare?.session.isClosed ? undefined : spare;
+    spare = undefined;
+    const target =
+      ready ??
+      (await nextTarget(place, async (url) => {
+        if (!ports.isHeadless) return browser.openAppWindow([`--app=${url}`, ...placeSwitches(place)]);
+        const { x: left, y: top } = place.position ?? {};
+        return connection.browser.send('Target.createTarget', { url, newWindow: true, ...place.size, left, top });
+      }));
+    const { windowId } = await connection.browser.send('Browser.getWindowForTarget', { targetId: target.targetId });
+    return { ...target, windowId };
+  }
+
+  /** A page without a window; the browser can make one as soon as it has shown any window. */
+  function openHiddenTarget(place: Place): Promise<Target> {
+    return nextTarget(place, async (url) => {
+      const hidden = ports.isHeadless ? {} : { hidden: true, background: true };
+      const { targetId } = await connection.browser.send('Target.createTarget', { url, ...hidden });
+      // Unlike a window's page it does not attach by itself.
+      if (!ports.isHeadless) await connection.browser.send('Target.attachToTarget', { targetId, flatten: true });
+    });
+  }
+
+  if (!ports.isHeadless) {
+    await Promise.race([firstAttached.promise, browser.exited]);
+    if (!spare) {
+      throw new CannotShowWindowsError(
+        'The browser, which draws the windows, ended before it had opened one: please check that it opens by itself, then start again.',
+      );
+    }
+    await readDisplays(spare.session);
+  } else {
+    const size = { width: 1920, height: 1080 };
+    displays = [{ bounds: { x: 0, y: 0, ...size }, workArea: { x: 0, y: 0, ...size } }];
+  }
+
+  return {
+    browser: connection.browser,
+    profileFolder: browser.profileFolder,
+    ended: browser.exited,
+    openTarget,
+    openHiddenTarget,
+    readDisplays,
+    displays: () => displays,
+    /** The window that the browser opened and nobody has taken yet. */
+    spare: () => spare,
+  };
+}
