@@ -65,6 +65,6 @@ try {
   const { bootstrap } = await import('./start.ts');
   await bootstrap(desktop, { programFolder, page, argv: argv.slice(2) });
 } catch (error) {
-  console.error(error instanceof host.CannotShowWindowsError ? error.message : error);
+  desktop.sayWhy(error);
   desktop.exit(1);
 }

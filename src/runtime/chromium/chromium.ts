@@ -1,7 +1,7 @@
 /** The desktop on the system's Chromium: this file puts the host's parts together. */
 import { existsSync, mkdirSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { delimiter, join } from 'node:path';
 import type { AppWindow, Desktop, DesktopEvents, MenuRole, PermissionRequest, WindowOptions } from '../desktop.ts';
 import { CannotShowWindowsError, findBrowser, hasDisplay, isProgram, startBrowser } from './browser.ts';
 import { createChannels } from './channels.ts';
@@ -12,18 +12,18 @@ import { createEmitter } from './emitter.ts';
 import { createFirstPlace } from './firstPlace.ts';
 import { createHosts } from './hosts.ts';
 import { createKeychain, openKeychain, takeKeychain } from './keychain.ts';
+import { lastWords } from './lastWords.ts';
 import { createMenus } from './menus.ts';
 import { createNotifications } from './notifications.ts';
 import { grantPermissions, refusePermissions } from './permissions.ts';
 import { watchPower } from './power.ts';
-import { runProgram, startAgain } from './programs.ts';
+import { runProgram, startAgain, startProgram } from './programs.ts';
 import type { ShellMessage } from './shellWorld.ts';
 import { lockInstance, socketPath, type InstanceLock } from './singleInstance.ts';
 import { createProtocolClients, createSystemShell } from './systemShell.ts';
 import { createUnseenWindows } from './unseenWindows.ts';
 import { createWindows } from './windows.ts';
 
-export { CannotShowWindowsError } from './browser.ts';
 export type { ShownDialog } from './dialogs.ts';
 export type { WindowDriver } from './driver.ts';
 
@@ -53,6 +53,8 @@ export interface ChromiumOptions {
 export interface ChromiumDesktop extends Desktop {
   /** Opens the browser while the rest of the program still loads, unless another instance runs. */
   startEarly(): void;
+  /** Tells the user why the application cannot go on. */
+  sayWhy(reason: unknown): void;
   /** Works a window as a user would. Refused in a packaged build. */
   drive(window: AppWindow): WindowDriver;
 }
@@ -192,10 +194,19 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     },
     onQuit: () => void quit(),
     onLost(error) {
-      console.error(error instanceof CannotShowWindowsError ? error.message : error);
+      sayWhy(error);
       void quit(1);
     },
   });
+
+  function sayWhy(reason: unknown) {
+    const isKnown = reason instanceof CannotShowWindowsError;
+    console.error(isKnown ? reason.message : reason);
+    if (!isKnown || isHeadless || !hasDisplay(platform, env)) return;
+    const searched = (env['PATH'] ?? '').split(delimiter).filter(Boolean);
+    const words = lastWords(appName, reason.message, { platform, searched, isProgram });
+    startProgram(words.program, words.args, { ...env, ...words.env }).catch(() => {});
+  }
   const open = async () => (await hosts.get()).windows;
 
   const createUnseenWindow = createUnseenWindows(async () => {
@@ -330,6 +341,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
         .then((isFirst) => (isFirst ? getReady() : undefined))
         .catch(() => {});
     },
+    sayWhy,
     requestSingleInstanceLock: requestLock,
     whenReady: getReady,
     drive(window) {

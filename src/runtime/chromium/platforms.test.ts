@@ -3,6 +3,7 @@ import { test } from 'vitest';
 import { formatAccelerator, matches, parseAccelerator } from './accelerators.ts';
 import { findBrowser } from './browser.ts';
 import { systemFileDialog, type FileRequest } from './fileDialogs.ts';
+import { lastWords } from './lastWords.ts';
 import { mayLoad } from './requests.ts';
 import { openerFor } from './systemShell.ts';
 
@@ -76,6 +77,10 @@ test('names and addresses reach other programs as arguments or data, never as pa
   const cancelled = { exitCode: 1, output: '', errorText: 'execution error: User canceled. (-128)' };
   assert.deepEqual([command('linux', '/bin/zenity')?.read(cancelled), mac?.read(cancelled)], [null, null]);
   assert.throws(() => command('linux', '/bin/zenity')?.read({ exitCode: null, output: '', errorText: 'no display' }));
+  for (const platform of ['darwin', 'win32', 'linux'] as const) {
+    const { args } = lastWords('Mail', hostile, { platform, searched: [], isProgram: () => false });
+    assert.ok(args.every((arg) => !arg.includes('rm -rf') || [hostile, JSON.stringify(hostile)].includes(arg)));
+  }
   assert.deepEqual(openerFor('win32', 'https://a.example/?a=1&calc'), [
     'explorer.exe',
     ['https://a.example/?a=1&calc'],

@@ -1,0 +1,52 @@
+/** Says why there are no windows. Whoever clicked an icon reads no terminal, and the browser cannot be asked. */
+import { join } from 'node:path';
+
+export interface LastWordsPlace {
+  platform: NodeJS.Platform;
+  /** The folders of PATH. */
+  searched: string[];
+  isProgram: (path: string) => boolean;
+}
+
+const MAC_SCRIPT = `function run([title, message]) {
+  const app = Application.currentApplication();
+  app.includeStandardAdditions = true;
+  app.displayAlert(title, { message, as: 'critical' });
+}`;
+
+const WINDOWS_SCRIPT = `Add-Type -AssemblyName System.Windows.Forms
+$words = $env:TAVREN_REQUEST | ConvertFrom-Json
+[void][System.Windows.Forms.MessageBox]::Show($words.message, $words.title, 'OK', 'Error')`;
+
+const NOTIFY = [
+  '--dest',
+  'org.freedesktop.Notifications',
+  '--object-path',
+  '/org/freedesktop/Notifications',
+  '--method',
+  'org.freedesktop.Notifications.Notify',
+];
+
+/** The program of the system that shows a sentence. */
+export function lastWords(
+  title: string,
+  message: string,
+  { platform, searched, isProgram }: LastWordsPlace,
+): { program: string; args: string[]; env?: NodeJS.ProcessEnv } {
+  if (platform === 'darwin') {
+    return { program: 'osascript', args: ['-l', 'JavaScript', '-e', MAC_SCRIPT, title, message] };
+  }
+  if (platform === 'win32') {
+    const env = { TAVREN_REQUEST: JSON.stringify({ title, message }) };
+    return { program: 'powershell.exe', args: ['-NoProfile', '-STA', '-Command', WINDOWS_SCRIPT], env };
+  }
+  const has = (name: string) => searched.some((folder) => isProgram(join(folder, name)));
+  if (has('zenity')) {
+    return { program: 'zenity', args: ['--error', '--no-markup', `--title=${title}`, `--text=${message}`] };
+  }
+  if (has('kdialog')) return { program: 'kdialog', args: ['--title', title, '--error', message] };
+  // A notification that stays until it is closed.
+  const [name, text] = [JSON.stringify(title), JSON.stringify(message)];
+  const details = [name, '0', '"dialog-error"', name, text, '[]', "{'urgency': <byte 2>}", '0'];
+  return { program: 'gdbus', args: ['call', '--session', ...NOTIFY, ...details] };
+}
