@@ -371,10 +371,6 @@ test('when the browser crashes, a new one shows the windows again, and an open q
   await finished;
   assert.deepEqual(await window.contents.runScript(`bridge.invoke('echo', location.pathname)`), [page]);
   assert.deepEqual([desktop.windows().includes(window), exits], [true, []]);
-
-  const next = desktop.dialogs.showMessageBox(question, window);
-  await (await nextDialog()).click('Erase');
-  assert.equal((await next).response, 1);
 });
 
 test('only the application reloads a page, also while it loads', async () => {

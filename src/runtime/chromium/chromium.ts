@@ -184,6 +184,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
         onAllClosed() {
           if (!quitting) events.emit('window-all-closed');
         },
+        onReturn: () => void events.emit('activate'),
         onDocument(url) {
           grantPermissions(created.browser, url, permissionPolicy).catch(ignoreGone);
         },

@@ -23,6 +23,8 @@ export interface TargetPorts {
   isHeadless: boolean;
   onCrashed(targetId: string, reason: string, exitCode: number): void;
   onClosed(targetId: string): void;
+  /** The user, and no page, made the browser open a window of its own; it never shows. */
+  onUnasked(): void;
 }
 
 const OPEN_TIMEOUT_MS = 15_000;
@@ -62,6 +64,7 @@ export async function createTargets(browser: Browser, ports: TargetPorts) {
     connection.browser.tell('Target.closeTarget', { targetId: targetInfo.targetId });
     // The page that opened it stands still for as long as it is paused.
     session.tell('Runtime.runIfWaitingForDebugger');
+    if (!targetInfo.openerId) ports.onUnasked();
   });
   connection.browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
     ports.onCrashed(targetId, status, errorCode);

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import type { AppWindow, WindowOptions } from '../desktop.ts';
 import type { Browser } from './browser.ts';
+import { createEmitter } from './emitter.ts';
 import { createUnseenWindows } from './unseenWindows.ts';
 import { createWindows, type WindowPorts } from './windows.ts';
 
@@ -9,6 +10,22 @@ test('a browser that ends before it shows a window fails the start instead of ho
   const browser = { on: () => () => {}, send: async () => ({}), tell: () => {} };
   const ended = { connection: { browser }, exited: Promise.resolve(false) } as unknown as Browser;
   await assert.rejects(createWindows(ended, { isHeadless: false } as WindowPorts), /please check that it opens/);
+});
+
+test('a window that the user makes the browser open brings the application back, one that a page opens does not', async () => {
+  const events = createEmitter<Record<string, [params: object]>>();
+  const told: string[] = [];
+  const session = { on: events.on, send: async () => ({}), tell: (method: string) => void told.push(method) };
+  const browser = { connection: { browser: session, session: () => session }, exited: new Promise(() => {}) };
+  let returns = 0;
+  const ports = { isHeadless: true, onReturn: () => (returns += 1) } as unknown as WindowPorts;
+  await createWindows(browser as unknown as Browser, ports);
+  for (const opener of [{}, { openerId: 'page' }]) {
+    const targetInfo = { targetId: 'new', url: 'chrome://newtab/', ...opener };
+    events.emit('Target.attachedToTarget', { sessionId: 'new', targetInfo });
+  }
+  assert.equal(returns, 1);
+  assert.equal(told.filter((method) => method === 'Target.closeTarget').length, 2);
 });
 
 test('an unseen window opens also while the browser of the one before still ends, and after a failure', async () => {

@@ -16,6 +16,8 @@ export interface WindowPorts extends Omit<PagePorts, 'bridgeScript' | 'onShell'>
   onFocusChanged(): void;
   onBackgroundColor(window: AppWindow, color: string): void;
   onAllClosed(): void;
+  /** The user came back while no window was open. */
+  onReturn(): void;
 }
 
 interface OpenWindow {
@@ -53,6 +55,10 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
       isHeadless: ports.isHeadless,
       onCrashed: (targetId, reason, exitCode) => showing(targetId)?.page.processGone(reason, exitCode),
       onClosed: (targetId) => showing(targetId)?.close(),
+      // That is how the browser takes a click on its icon in the dock.
+      onUnasked() {
+        if (!hasVisible()) ports.onReturn();
+      },
     });
   let targets = await connect(browser);
 
