@@ -13,7 +13,7 @@ const ownNode = join(root, 'node_modules', 'node', 'bin', process.platform === '
 const NEEDS = {
   start: ['chromium'],
   try: ['chromium', 'dovecot'],
-  test: ['chromium', 'dovecot', 'keyring'],
+  test: ['chromium', 'dovecot', 'keyring', 'screen'],
   bench: ['chromium', 'dovecot', 'indexers'],
   check: [],
   build: [],
@@ -41,6 +41,12 @@ const PROGRAMS = {
     names: ['gnome-keyring-daemon'],
     packages: ['gnome-keyring', 'dbus'],
     what: 'GNOME Keyring, against which the tests keep secrets',
+  },
+  screen: {
+    names: ['Xvfb', 'xdotool'],
+    all: true,
+    packages: ['xvfb', 'xdotool'],
+    what: "Xvfb and xdotool, with which the tests work the system's own dialogs",
   },
   indexers: {
     names: ['mbsync', 'notmuch'],

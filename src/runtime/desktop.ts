@@ -101,9 +101,6 @@ export interface PageContents {
   runScript(expression: string): Promise<unknown>;
   /** The visible page as PNG. */
   capturePage(): Promise<Buffer>;
-  printToPdf(options?: PdfOptions): Promise<Buffer>;
-  /** Opens the operating system's print dialog for this page. */
-  print(): Promise<{ ok: true } | { ok: false; reason: string }>;
   edit(command: 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll'): void;
   replaceMisspelling(word: string): void;
   /** Decides every navigation of the page; a refused one never leaves the window and is only reported. */
@@ -118,12 +115,6 @@ export interface NavigationPolicy {
   refused(url: string): void;
 }
 
-export interface PdfOptions {
-  landscape?: boolean;
-  printBackground?: boolean;
-  pageSize?: 'A4' | 'Letter';
-}
-
 export interface WindowOptions {
   title: string;
   bounds?: Rectangle;
@@ -133,8 +124,6 @@ export interface WindowOptions {
   backgroundColor: string;
   /** macOS: the page draws its own title bar around the window's buttons. */
   titleBar?: 'native' | 'inset';
-  /** A window that never becomes visible: for printing and rendering. */
-  hidden?: boolean;
   /** Pages without it get no bridge at all. */
   bridge: boolean;
   /** The one with the menu bar. It comes up first at the next start, where it stood and as it looked. */
@@ -260,6 +249,22 @@ export interface Menus {
   popup(items: MenuItemTemplate[], window: AppWindow, at: { x: number; y: number }): void;
 }
 
+// ---------------------------------------------------------------------------------------- printing
+
+/** Without a display there is no dialog. */
+export type PrintResult = { ok: true } | { ok: false; reason: 'canceled' | 'no_display' };
+
+/**
+ * Prints HTML documents of any size that the program made. They never appear in a window, run no script, load nothing
+ * but `data:` addresses and leave nothing on the disk. Backgrounds are printed; margins are those of the document.
+ */
+export interface Printing {
+  /** Opens the operating system's print dialog and answers what the user chose; the printer works on by itself. */
+  print(html: string): Promise<PrintResult>;
+  /** On the paper that the document's own page rules name, else on that of the user's country. */
+  toPdf(html: string): Promise<Buffer>;
+}
+
 // -------------------------------------------------------------------------------- the system around
 
 export interface NotificationOptions {
@@ -357,6 +362,7 @@ export interface Desktop {
   readonly session: WebSession;
   readonly dialogs: Dialogs;
   readonly menus: Menus;
+  readonly printing: Printing;
   readonly notifications: Notifications;
   readonly clipboard: Clipboard;
   readonly shell: SystemShell;

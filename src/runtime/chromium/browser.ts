@@ -1,6 +1,18 @@
 /** Finds the Chromium that draws the windows, starts it on a pair of pipes and ends it with this process. */
 import { spawn } from 'node:child_process';
-import { accessSync, chmodSync, constants, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  accessSync,
+  chmodSync,
+  constants,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { createConnection, type Connection } from './devtools.ts';
@@ -181,6 +193,27 @@ function browserEnvironment(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   return { ...env, LC_ALL: '', LC_CTYPE: 'C.UTF-8', LANG: LC_ALL || LANG };
 }
 
+/**
+ * On Linux the browser leaves what it has printed among the system's temporary files. There it gets a folder of its own,
+ * which goes with it, or with the next start after a crash. The profile has only a link to it: the browser also puts a
+ * socket there, whose path must be short.
+ */
+function removeTempFolder(link: string) {
+  try {
+    rmSync(readlinkSync(link), { recursive: true, force: true });
+    rmSync(link);
+  } catch {
+    // There is none.
+  }
+}
+
+function makeTempFolder(link: string): string {
+  removeTempFolder(link);
+  const folder = mkdtempSync(join(tmpdir(), 'tavren-'));
+  symlinkSync(folder, link);
+  return folder;
+}
+
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const { program, profileFolder, isHeadless } = options;
   prepareProfile(profileFolder);
@@ -191,7 +224,9 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
     ...(isHeadless ? ['--headless=new'] : []),
   ];
-  const env = browserEnvironment(process.env);
+  const env = { ...browserEnvironment(process.env) };
+  const tempLink = join(profileFolder, 'temp');
+  if (process.platform === 'linux') env['TMPDIR'] = makeTempFolder(tempLink);
   const first = isHeadless ? ['--no-startup-window'] : options.firstWindow;
   const child = spawn(
     program,
@@ -216,6 +251,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       done(false);
     });
   });
+  void exited.then(() => removeTempFolder(tempLink));
   const connection = createConnection(child.stdio[3] as Writable, child.stdio[4] as Readable);
   let version: { product: string };
   try {

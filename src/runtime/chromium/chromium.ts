@@ -17,11 +17,12 @@ import { createMenus } from './menus.ts';
 import { createNotifications } from './notifications.ts';
 import { grantPermissions, refusePermissions } from './permissions.ts';
 import { watchPower } from './power.ts';
+import { createPrinting } from './printing.ts';
 import { runProgram, startAgain, startProgram } from './programs.ts';
 import type { ShellMessage } from './shellWorld.ts';
 import { lockInstance, socketPath, type InstanceLock } from './singleInstance.ts';
 import { createProtocolClients, createSystemShell } from './systemShell.ts';
-import { createUnseenWindows } from './unseenWindows.ts';
+import { createUnseenBrowser } from './unseenBrowser.ts';
 import { createWindows } from './windows.ts';
 
 export type { ShownDialog } from './dialogs.ts';
@@ -210,13 +211,19 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   }
   const open = async () => (await hosts.get()).windows;
 
-  const createUnseenWindow = createUnseenWindows(async () => {
+  const useUnseenBrowser = createUnseenBrowser(async () => {
     const { browser, windows: own } = await hosts.get(true);
-    return { createWindow: own.createWindow, end: browser.end };
+    return { windows: own, end: browser.end };
+  });
+
+  const printing = createPrinting({
+    isHeadless,
+    open,
+    useUnseen: async (job) => (isHeadless ? job(await open()) : useUnseenBrowser((unseen) => job(unseen.windows))),
+    focused: () => windows().find((window) => window.isFocused()),
   });
 
   async function createWindow(windowOptions: WindowOptions) {
-    if (windowOptions.hidden && !isHeadless) return createUnseenWindow(windowOptions);
     const window = await (await open()).createWindow(windowOptions);
     if (windowOptions.isMain) firstPlace.follow(window, windowOptions);
     return window;
@@ -314,6 +321,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     },
     dialogs,
     menus: menus.menus,
+    printing,
     notifications: createNotifications({ senderName: slug, platform, isHeadless, open, run: runProgram }),
     clipboard: {
       async writeText(text) {

@@ -139,8 +139,9 @@ export function createConnection(toBrowser: Writable, fromBrowser: Readable) {
 }
 
 /** The value of an expression in a page, awaited and as JSON. What it throws rejects. */
-export async function evaluate(session: Session, expression: string): Promise<unknown> {
-  const answer = await session.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true });
+export async function evaluate(session: Session, expression: string, contextId?: number): Promise<unknown> {
+  const call = { expression, contextId, awaitPromise: true, returnByValue: true };
+  const answer = await session.send('Runtime.evaluate', call);
   const { result, exceptionDetails: fault } = answer;
   if (fault) throw new Error(fault.exception?.description ?? fault.text);
   return result.value as unknown;

@@ -13,7 +13,6 @@ export function createLiveness({ onHung, onAnswering }: LivenessPorts) {
   let owedAnswers = 0;
   let timer: NodeJS.Timeout | undefined;
   let isHung = false;
-  let isHeld = false;
 
   function settle(): void {
     owedAnswers--;
@@ -34,20 +33,10 @@ export function createLiveness({ onHung, onAnswering }: LivenessPorts) {
     watch(answer: Promise<unknown>): void {
       owedAnswers++;
       timer ??= setTimeout(() => {
-        if (isHeld) return;
         isHung = true;
         onHung();
       }, HUNG_AFTER_MS).unref();
       answer.then(settle, settle);
-    },
-    /** For work that holds the page still, as the operating system's print dialog does. */
-    async whileHeld<Value>(work: () => Promise<Value>): Promise<Value> {
-      isHeld = true;
-      try {
-        return await work();
-      } finally {
-        isHeld = false;
-      }
     },
     end: () => clearTimeout(timer),
   };

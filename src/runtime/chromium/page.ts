@@ -1,5 +1,5 @@
 /** One window's page: its start-up scripts, what it may load and how it fares. */
-import type { NavigationPolicy, PageContents, PageEvents, PdfOptions } from '../desktop.ts';
+import type { NavigationPolicy, PageContents, PageEvents } from '../desktop.ts';
 import type { Channels } from './channels.ts';
 import { codec, createCodec } from './codec.ts';
 import { evaluate, ignoreGone, type Json, type Session } from './devtools.ts';
@@ -21,7 +21,6 @@ export interface PagePorts {
   /** The bridge layer's source; null for a page without it. */
   bridgeScript: string | null;
   developmentOrigin: string | undefined;
-  isHeadless: boolean;
   menuBar(): ShellSeed['menuBar'];
   /** The shell's signals that concern the window or the desktop. */
   onShell(message: ShellMessage): void;
@@ -319,22 +318,6 @@ export function createPage(id: string, ports: PagePorts) {
     async capturePage() {
       const { data } = await live().send('Page.captureScreenshot', { format: 'png' });
       return Buffer.from(data as string, 'base64');
-    },
-    async printToPdf({ landscape = false, printBackground = true, pageSize = 'A4' }: PdfOptions = {}) {
-      const [paperWidth, paperHeight] = pageSize === 'A4' ? [8.27, 11.69] : [8.5, 11];
-      const options = { landscape, printBackground, paperWidth, paperHeight };
-      const { data } = await live().send('Page.printToPDF', options);
-      return Buffer.from(data as string, 'base64');
-    },
-    async print() {
-      if (ports.isHeadless) return { ok: false, reason: 'no_display' };
-      const print = { expression: 'window.print()', userGesture: true };
-      try {
-        await liveness.whileHeld(() => live().send('Runtime.evaluate', print));
-        return { ok: true };
-      } catch (error) {
-        return { ok: false, reason: (error as Error).message };
-      }
     },
     edit(command) {
       const key = { type: 'rawKeyDown', commands: [command] };

@@ -5,11 +5,15 @@ import { CannotShowWindowsError, type Browser } from './browser.ts';
 import type { Json, Session } from './devtools.ts';
 import { startFile, startPage, startTokenOf, type StartLook } from './startPage.ts';
 
-/** An open page with the browser window around it. */
+/** An open page. */
 export interface Target {
   session: Session;
   targetId: string;
-  windowId: number | undefined;
+}
+
+export interface WindowTarget extends Target {
+  /** The browser's window around it. */
+  windowId: number;
 }
 
 export interface Place extends StartLook {
@@ -51,7 +55,7 @@ export async function createTargets(browser: Browser, ports: TargetPorts) {
 
   connection.browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }: Json) => {
     const session = connection.session(sessionId);
-    const target = { session, targetId: targetInfo.targetId as string, windowId: undefined };
+    const target = { session, targetId: targetInfo.targetId as string };
     const token = startTokenOf(targetInfo.url) ?? '';
     const claim = opening.get(token);
     opening.delete(token);
@@ -104,7 +108,7 @@ export async function createTargets(browser: Browser, ports: TargetPorts) {
   }
 
   /** Opens a visible window that shows nothing yet. */
-  async function openTarget(place: Place): Promise<Target> {
+  async function openTarget(place: Place): Promise<WindowTarget> {
     const ready = spare?.session.isClosed ? undefined : spare;
     spare = undefined;
     const target =
@@ -121,11 +125,31 @@ export async function createTargets(browser: Browser, ports: TargetPorts) {
   /** A page without a window; the browser can make one as soon as it has shown any window. */
   function openHiddenTarget(place: Place): Promise<Target> {
     return nextTarget(place, async (url) => {
-      const hidden = ports.isHeadless ? {} : { hidden: true, background: true };
+      const hidden = { hidden: true, background: true };
       const { targetId } = await connection.browser.send('Target.createTarget', { url, ...hidden });
       // Unlike a window's page it does not attach by itself.
-      if (!ports.isHeadless) await connection.browser.send('Target.attachToTarget', { targetId, flatten: true });
+      await connection.browser.send('Target.attachToTarget', { targetId, flatten: true });
     });
+  }
+
+  /** A page in a session of its own, of which the browser keeps neither address nor title nor content. */
+  async function openPrivateTarget({ width, height }: Place['size'], over = displays[0]!.workArea) {
+    const { browserContextId } = await connection.browser.send('Target.createBrowserContext', {
+      disposeOnDetach: true,
+    });
+    const close = () => connection.browser.tell('Target.disposeBrowserContext', { browserContextId });
+    const left = Math.round(over.x + (over.width - width) / 2);
+    const top = Math.round(over.y + (over.height - height) / 2);
+    const shape = { newWindow: true, background: true, width, height, left, top };
+    try {
+      const target = await nextTarget({ title: '', backgroundColor: '#fff', size: { width, height } }, (url) =>
+        connection.browser.send('Target.createTarget', { url, browserContextId, ...shape }),
+      );
+      return { ...target, close };
+    } catch (error) {
+      close();
+      throw error;
+    }
   }
 
   if (!ports.isHeadless) {
@@ -147,6 +171,7 @@ export async function createTargets(browser: Browser, ports: TargetPorts) {
     ended: browser.exited,
     openTarget,
     openHiddenTarget,
+    openPrivateTarget,
     readDisplays,
     displays: () => displays,
     /** The window that the browser opened and nobody has taken yet. */

@@ -1,9 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
-import type { AppWindow, WindowOptions } from '../desktop.ts';
 import type { Browser } from './browser.ts';
 import { createEmitter } from './emitter.ts';
-import { createUnseenWindows } from './unseenWindows.ts';
+import { createUnseenBrowser } from './unseenBrowser.ts';
 import { createWindows, type WindowPorts } from './windows.ts';
 
 test('a browser that ends before it shows a window fails the start instead of holding it up', async () => {
@@ -28,20 +27,13 @@ test('a window that the user makes the browser open brings the application back,
   assert.equal(told.filter((method) => method === 'Target.closeTarget').length, 2);
 });
 
-test('an unseen window opens also while the browser of the one before still ends, and after a failure', async () => {
+test('an unseen browser serves several jobs at once, ends with the last, and starts again once it has ended', async () => {
   const happened: string[] = [];
   let isRunning = false;
-  const closers: (() => void)[] = [];
-  const createWindow = createUnseenWindows(async () => {
+  const useBrowser = createUnseenBrowser(async () => {
     if (!isRunning) happened.push('start');
     isRunning = true;
     return {
-      async createWindow({ title }) {
-        await new Promise(setImmediate);
-        if (!isRunning || title === 'broken') throw new Error('no window');
-        happened.push(title);
-        return { on: (_name: string, listener: () => void) => closers.push(listener) } as unknown as AppWindow;
-      },
       async end() {
         await new Promise(setImmediate);
         isRunning = false;
@@ -49,15 +41,17 @@ test('an unseen window opens also while the browser of the one before still ends
       },
     };
   });
-  const open = (title: string) => createWindow({ title } as WindowOptions);
+  const job = (name: string) =>
+    useBrowser(async () => {
+      await new Promise(setImmediate);
+      if (!isRunning || name === 'broken') throw new Error('no page');
+      happened.push(name);
+    });
 
-  await open('first');
-  closers.pop()!();
-  const second = open('second');
-  const broken = open('broken');
-  await Promise.all([second, assert.rejects(broken, /no window/)]);
-  closers.pop()!();
-  await assert.rejects(open('broken'), /no window/);
-  await open('last');
-  assert.deepEqual(happened, ['start', 'first', 'end', 'start', 'second', 'end', 'start', 'end', 'start', 'last']);
+  await job('first');
+  await Promise.all([job('second'), assert.rejects(job('broken'), /no page/), job('third')]);
+  await assert.rejects(job('broken'), /no page/);
+  await job('last');
+  const rounds = [['first'], ['second', 'third'], [], ['last']];
+  assert.deepEqual(happened, rounds.flatMap((names) => ['start', ...names, 'end']).slice(0, -1));
 });

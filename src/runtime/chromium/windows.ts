@@ -7,9 +7,10 @@ import { ignoreGone } from './devtools.ts';
 import { createEmitter } from './emitter.ts';
 import { createPage, type Page, type PagePorts } from './page.ts';
 import type { ShellMessage } from './shellWorld.ts';
-import { createTargets, type Place, type Target } from './targets.ts';
+import { createTargets, type Place, type WindowTarget } from './targets.ts';
 
 export interface WindowPorts extends Omit<PagePorts, 'bridgeScript' | 'onShell'> {
+  isHeadless: boolean;
   bridgeScript: string;
   /** Signals that a window passes on: a menu choice, a key press, the system's appearance. */
   onShell(window: AppWindow, message: ShellMessage): void;
@@ -23,8 +24,7 @@ export interface WindowPorts extends Omit<PagePorts, 'bridgeScript' | 'onShell'>
 interface OpenWindow {
   window: AppWindow;
   page: Page;
-  isHidden: boolean;
-  target(): Target | undefined;
+  target(): WindowTarget | undefined;
   /** Shows it in the present browser, as it stood in the one before. */
   reopen(): Promise<void>;
   /** The browser that showed it has ended. */
@@ -67,8 +67,7 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
     const events = createEmitter<WindowEvents>();
     const { bounds: wanted, title, backgroundColor } = options;
     const size = wanted ?? options.size ?? DEFAULT_SIZE;
-    const isHidden = Boolean(options.hidden);
-    let target: Target | undefined;
+    let target: WindowTarget | undefined;
     let bounds: Rectangle = { x: wanted?.x ?? 0, y: wanted?.y ?? 0, width: size.width, height: size.height };
     let reported = bounds;
     let isFocused = false;
@@ -106,7 +105,7 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
       if (message.kind === 'moved') afterMove().catch(ignoreGone);
       else if (message.kind === 'visible') readBounds().catch(ignoreGone);
       else if (message.kind === 'focus') {
-        if (message.isFocused === isFocused || isHidden) return;
+        if (message.isFocused === isFocused) return;
         isFocused = message.isFocused;
         events.emit(isFocused ? 'focus' : 'blur');
         ports.onFocusChanged();
@@ -129,7 +128,7 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
       },
       async loadUrl(url) {
         const { protocol, origin } = new URL(url);
-        const isAllowed = ['file:', 'data:', 'about:'].includes(protocol) || origin === ports.developmentOrigin;
+        const isAllowed = ['file:', 'about:'].includes(protocol) || origin === ports.developmentOrigin;
         if (!isAllowed) throw new Error(`A window may not load ${origin}`);
         await page.load(url);
       },
@@ -138,7 +137,7 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
       },
       focus() {
         window.show();
-        if (!isHidden) targets.browser.tell('Target.activateTarget', { targetId: target?.targetId });
+        targets.browser.tell('Target.activateTarget', { targetId: target?.targetId });
       },
       close() {
         if (!target || target.session.isClosed) entry.close();
@@ -146,7 +145,7 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
       },
       isDestroyed: () => isDestroyed,
       isFocused: () => isFocused,
-      isVisible: () => !isHidden && !isDestroyed && !isMinimized,
+      isVisible: () => !isDestroyed && !isMinimized,
       isMinimized: () => isMinimized,
       bounds: () => bounds,
       setTitle(text) {
@@ -161,7 +160,7 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
       const { width, height } = bounds;
       const place = { size: { width, height }, position, title, backgroundColor };
       const startFolder = targets.profileFolder;
-      target = await (isHidden ? targets.openHiddenTarget(place) : targets.openTarget({ ...place, startFolder }));
+      target = await targets.openTarget({ ...place, startFolder });
       await page.attach(target.session, target.targetId);
       await setBounds({ width, height, ...(position ? { left: position.x, top: position.y } : {}) });
       await readBounds();
@@ -186,7 +185,6 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
     const entry: OpenWindow = {
       window,
       page,
-      isHidden,
       target: () => target,
       async reopen() {
         await appear(bounds);
@@ -204,7 +202,7 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
         page.destroy();
         loseFocus();
         events.emit('closed');
-        if (!isHidden && !hasVisible()) ports.onAllClosed();
+        if (!hasVisible()) ports.onAllClosed();
       },
     };
     open.add(entry);
@@ -220,7 +218,7 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
   }
 
   /** Also when they are minimized. */
-  const hasVisible = () => [...open].some((one) => !one.isHidden);
+  const hasVisible = () => open.size > 0;
 
   return {
     get browser() {
@@ -231,6 +229,7 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
     createWindow,
     openTarget: (place: Place) => targets.openTarget(place),
     openHiddenTarget: (place: Place) => targets.openHiddenTarget(place),
+    openPrivateTarget: (size: Place['size'], over?: Rectangle) => targets.openPrivateTarget(size, over),
     all: () => [...open].map(({ window }) => window),
     hasVisible,
     pageOf: (window: AppWindow) => entryOf(window)?.page,
@@ -240,12 +239,9 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
       targets.browser.tell('Target.openDevTools', { targetId: entryOf(window)?.target()?.targetId });
     },
     spare: () => targets.spare(),
-    /** The browser has ended and another one is to take its place; whoever uses a hidden window begins anew. */
+    /** The browser has ended and another one is to take its place. */
     detach() {
-      for (const one of open) {
-        if (one.isHidden) one.close();
-        else one.detach();
-      }
+      for (const one of open) one.detach();
     },
     async moveTo(next: Browser) {
       targets = await connect(next);
