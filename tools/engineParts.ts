@@ -2,7 +2,7 @@
 import { join } from 'node:path';
 import { mkdtempSync } from 'node:fs';
 import { createAccountFamily } from '../engine/commands/accounts.ts';
-import { parseMessage } from '../engine/mime/parseMessage.ts';
+import { parseAll } from '../engine/mime/parsers.ts';
 import { createMailStore } from '../engine/store/mailStore.ts';
 import { openKeyed, type KeyedDatabase } from '../engine/store/open.ts';
 import { SCHEMA } from '../engine/store/schema.ts';
@@ -21,7 +21,7 @@ export function startEngineParts(db: KeyedDatabase) {
   const store = createMailStore({
     db,
     now: Date.now,
-    parse: (messages) => Promise.all(messages.map(parseMessage)),
+    parse: parseAll,
     onContactsLearned: () => {},
   });
   const ports = {

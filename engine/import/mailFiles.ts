@@ -5,6 +5,7 @@
 import { createReadStream } from 'node:fs';
 import { lstat, open, readdir, readFile, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { readDate } from '../mime/dates.ts';
 import type { MessageFlags } from '../types.ts';
 import { readMbox, unquote, type MboxEntry } from './mbox.ts';
 
@@ -146,11 +147,10 @@ function describe(
   const isBlank = !source || source.subarray(0, SNIFFED_BYTES).toString('latin1').trim() === '';
   const message = isBlank ? null : withCrlf(source);
   const date = message && /^date:(.{0,200})/im.exec(headerOf(message))?.[1];
-  const sentMs = Date.parse((date ?? '').replace(/\([^)]*\)/g, ' '));
   return {
     source: message,
     flags: flags ?? (message ? stateOf(message).flags : { isRead: true, isStarred: false, isDraft: false }),
-    receivedMs: Number.isNaN(sentMs) ? arrivedMs : sentMs,
+    receivedMs: (date && readDate(date)) || arrivedMs,
     readBytes,
   };
 }
@@ -186,9 +186,6 @@ function stateOf(source: Buffer): { flags: MessageFlags; isDeleted: boolean } {
   };
 }
 
-function dateIn(fromLine: string): number | undefined {
-  const ms = Date.parse(/\b(?:Sun|Mon|Tue|Wed|Thu|Fri|Sat),? .*$/.exec(fromLine)?.[0] ?? '');
-  return Number.isNaN(ms) ? undefined : ms;
-}
+const dateIn = (fromLine: string) => readDate(/\b(?:Sun|Mon|Tue|Wed|Thu|Fri|Sat),? .*$/.exec(fromLine)?.[0]);
 
 export const nameOf = (file: MailFile) => basename(file.path);

@@ -1,8 +1,12 @@
 /** Reads one message into what the store keeps of it. Whatever arrives, something comes out. */
 import { createHash } from 'node:crypto';
-import PostalMime, { decodeWords, type Address, type Email } from 'postal-mime';
+import { addressParser } from 'postal-mime';
 import type { AttachmentRef, EmailAddress, MessageImportance } from '../../src/engine/mail.ts';
+import { readBody, type Body } from './bodyText.ts';
+import { readDate } from './dates.ts';
+import { decodeWords, fieldOf, fieldText, readHeader, type HeaderField } from './header.ts';
 import { htmlText } from './htmlText.ts';
+import { charsetOf, splitParts } from './mimeParts.ts';
 import { unspacedWords } from './unspacedWords.ts';
 
 export interface ParsedBody {
@@ -46,99 +50,67 @@ export interface MessageSource {
   source: Uint8Array;
 }
 
-// Far above any real message; what lies beyond would only make the reader slow.
-const MAX_BODY_CHARS = 10_000_000;
+// Two of them and all else that is known of a message fit one answer to the main process.
+const MAX_BODY_CHARS = 8_000_000;
 const MAX_SEARCH_CHARS = 500_000;
 const MAX_ADDRESSES = 1000;
 const MAX_REFERENCES = 50;
 const MAX_FIELD_CHARS = 20_000;
 const SNIPPET_CHARS = 200;
-/** An endless header names its sender and subject near its beginning. */
-const MAX_HEADER_START = 64 * 1024;
-/** How much of a message is shown as it stands when its parts cannot be told apart. */
+/** How much of a message is shown that no parser can bear. */
 const MAX_RAW_BYTES = 256 * 1024;
-const LAST_DAY_MS = Date.UTC(9999, 11, 31);
 
 const IDENTITY_FIELDS =
   'from sender reply-to to cc subject date message-id content-type content-transfer-encoding'.split(' ');
 
-export async function parseMessage({ source, part }: MessageSource): Promise<ParsedMessage> {
-  const bytes = Buffer.from(source.buffer, source.byteOffset, source.byteLength);
+export function parseMessage({ source, part }: MessageSource): ParsedMessage {
+  const bytes = bufferOf(source);
   const bodyAt = part === 'header' ? bytes.length : startOfBody(bytes);
-  const header = bytes.subarray(0, bodyAt);
-  const { email, partNumbers } = await readMime(part === 'header' ? header : bytes, header);
-  return {
-    headerDigest: digest(header.toString('latin1').trimEnd()),
-    ...headerFields(email),
-    body: part === 'header' ? null : readBody(email, partNumbers, bytes.subarray(bodyAt)),
-  };
+  const { fields, root } = splitParts(bytes);
+  const charset = charsetOf(root);
+  const headers = describeHeader(bytes.subarray(0, bodyAt), fields, readPeople(fields, charset), charset);
+  if (part === 'header') return { ...headers, body: null };
+  const fingerprint = identify(fields, bytes.subarray(bodyAt));
+  return { ...headers, body: describeBody(readBody(root), fingerprint) };
 }
+
+const bufferOf = ({ buffer, byteOffset, byteLength }: Uint8Array) => Buffer.from(buffer, byteOffset, byteLength);
 
 function startOfBody(bytes: Buffer): number {
   const ends = ['\r\n\r\n', '\n\n'].map((end) => bytes.indexOf(end)).filter((at) => at >= 0);
   return ends.length ? Math.min(...ends) : bytes.length;
 }
 
-interface MimeNode {
-  childNodes: MimeNode[];
-  contentType: { parsed: { value: string } };
-  contentDisposition: { parsed: { value: string } };
-}
+type People = Pick<ParsedMessage, 'from' | 'to' | 'cc' | 'bcc' | 'replyTo'>;
 
-/** The parser stops at absurd nesting, part counts and headers; then the message is kept as plain text. */
-async function readMime(bytes: Buffer, header: Buffer): Promise<{ email: Email; partNumbers: string[] }> {
-  const parser = new PostalMime({ forceRfc822Attachments: true });
-  try {
-    const email = await parser.parse(bytes);
-    return { email, partNumbers: attachmentPartNumbers((parser as unknown as { root: MimeNode }).root) };
-  } catch {
-    const email = await PostalMime.parse(firstLines(header)).catch(() => ({ headers: [], attachments: [] }) as never);
-    const text = bytes.subarray(header.length, header.length + MAX_RAW_BYTES).toString('utf8');
-    return { email: { ...email, text, attachments: [] }, partNumbers: [] };
-  }
-}
-
-function firstLines(header: Buffer): Buffer {
-  const start = header.subarray(0, MAX_HEADER_START);
-  return Buffer.concat([start.subarray(0, start.lastIndexOf('\n') + 1), Buffer.from('\r\n')]);
-}
-
-/** Numbers each attachment as IMAP does ("2", "1.3"), so that it can be fetched alone later. */
-function attachmentPartNumbers(root: MimeNode): string[] {
-  const numbers: string[] = [];
-  const visit = (node: MimeNode, number: string) => {
-    node.childNodes.forEach((child, index) => visit(child, number ? `${number}.${index + 1}` : `${index + 1}`));
-    if (node.childNodes.length || /^multipart\//i.test(node.contentType.parsed.value)) return;
-    const isText = ['text/plain', 'text/html'].includes(node.contentType.parsed.value);
-    if (!isText || node.contentDisposition.parsed.value === 'attachment') numbers.push(number || '1');
-  };
-  visit(root, '');
-  return numbers;
-}
-
-type HeaderFields = Omit<ParsedMessage, 'headerDigest' | 'body'>;
-
-function headerFields(email: Email): HeaderFields {
+function describeHeader(
+  header: Buffer,
+  fields: HeaderField[],
+  people: People,
+  charset?: string,
+): Omit<ParsedMessage, 'body'> {
   const text = (name: string) => {
-    const value = field(email, name);
+    const value = fieldOf(fields, name, charset);
     return value === undefined ? null : clean(value).slice(0, MAX_FIELD_CHARS);
   };
-  const inReplyTo = messageIds(field(email, 'in-reply-to'));
-  const follows = [...new Set([...messageIds(field(email, 'references')), ...inReplyTo])];
-  const subject = field(email, 'subject');
+  const { from, to, cc, bcc, replyTo } = people;
+  const addresses = new Set([from, ...to, ...cc, ...bcc, replyTo].map((person) => person?.email.toLowerCase()));
+  // Old programs name the person whom they answer, and some name themselves. That would join all mail of that person.
+  const messageIds = (name: string) =>
+    readMessageIds(fieldOf(fields, name)).filter((id) => !addresses.has(id.slice(1, -1).toLowerCase()));
+  const inReplyTo = messageIds('in-reply-to');
+  const follows = [...new Set([...messageIds('references'), ...inReplyTo])];
+  const subject = fieldOf(fields, 'subject', charset);
   return {
-    messageId: messageIds(field(email, 'message-id'))[0] ?? null,
+    headerDigest: createHash('sha256').update(header.toString('latin1').trimEnd()).digest('hex'),
+    messageId: messageIds('message-id')[0] ?? null,
     inReplyTo: inReplyTo[0] ?? null,
     // The first names the conversation, the last ones what was answered.
     follows: follows.length > MAX_REFERENCES ? [follows[0]!, ...follows.slice(1 - MAX_REFERENCES)] : follows,
     subject: subject === undefined ? null : oneLine(decodeWords(subject)).slice(0, MAX_FIELD_CHARS),
-    from: addresses([email.from ?? email.sender])[0] ?? { display_name: null, email: '' },
-    to: addresses(email.to),
-    cc: addresses(email.cc),
-    bcc: addresses(email.bcc),
-    replyTo: addresses(email.replyTo)[0] ?? null,
-    dateMs: readDate(field(email, 'date')),
-    importance: readImportance(field(email, 'importance') ?? field(email, 'x-priority') ?? ''),
+    ...people,
+    dateMs: readDate(fieldOf(fields, 'date')),
+    importance: readImportance(fieldOf(fields, 'importance') ?? fieldOf(fields, 'x-priority') ?? ''),
     listId: readListId(text('list-id')),
     listUnsubscribe: text('list-unsubscribe'),
     listUnsubscribePost: text('list-unsubscribe-post'),
@@ -146,11 +118,9 @@ function headerFields(email: Email): HeaderFields {
   };
 }
 
-const field = (email: Email, name: string) => email.headers.find(({ key }) => key === name)?.value;
-
-function readBody(email: Email, partNumbers: string[], bytes: Buffer): ParsedBody {
-  const html = clean(email.html ?? '').slice(0, MAX_BODY_CHARS);
-  const text = clean(email.text ?? '').slice(0, MAX_BODY_CHARS);
+function describeBody(body: Body, fingerprint: string): ParsedBody {
+  const html = clean(body.html).slice(0, MAX_BODY_CHARS);
+  const text = clean(body.text).slice(0, MAX_BODY_CHARS);
   const fromHtml = html ? htmlText(html) : '';
   // Many text parts only say that the message is HTML.
   const isTextComplete = text.length > 0 && text.length * 2 >= fromHtml.length;
@@ -160,20 +130,20 @@ function readBody(email: Email, partNumbers: string[], bytes: Buffer): ParsedBod
   const attachments: AttachmentRef[] = [];
   // Gathered once: a message may have thousands of parts, and a text of nothing but such names.
   const shownIds = new Set(Array.from(html.matchAll(/cid:([^\s"'<>)]+)/g), ([, id]) => id));
-  email.attachments.forEach((part, index) => {
-    const contentId = part.contentId ? clean(part.contentId) : null;
+  for (const file of body.files) {
+    const contentId = file.contentId === null ? null : clean(file.contentId);
     const isShown = contentId !== null && shownIds.has(contentId.replace(/^<|>$/g, ''));
-    const isInline = isShown || (contentId !== null && part.disposition !== 'attachment');
+    const isInline = isShown || (contentId !== null && file.disposition !== 'attachment');
     (isInline ? inlineAttachments : attachments).push({
-      attachment_id: partNumbers[index] ?? `${index + 1}`,
-      filename: oneLine(part.filename ?? '').slice(0, 255) || unnamed(part.mimeType),
-      mime_type: clean(part.mimeType || 'application/octet-stream').slice(0, 255),
-      size_bytes: typeof part.content === 'string' ? part.content.length : part.content.byteLength,
+      attachment_id: file.id,
+      filename: oneLine(file.filename ?? '').slice(0, 255) || unnamed(file.type),
+      mime_type: clean(file.type).slice(0, 255),
+      size_bytes: file.sizeBytes,
       content_id: contentId,
     });
-  });
+  }
   return {
-    fingerprint: fingerprint(email, bytes),
+    fingerprint,
     html: html || null,
     text: text || (html ? null : ''),
     searchText: isTextComplete && !unspaced ? null : `${words}\n${unspaced}`.trim() || null,
@@ -186,12 +156,13 @@ function readBody(email: Email, partNumbers: string[], bytes: Buffer): ParsedBod
 const unnamed = (mimeType: string) => (mimeType === 'message/rfc822' ? 'message.eml' : 'attachment');
 
 /** Servers add fields and refold the others, but leave what the sender wrote and everything below it alone. */
-function fingerprint(email: Email, body: Buffer): string {
+function identify(fields: HeaderField[], body: Buffer): string {
   const hash = createHash('sha256');
-  for (const name of IDENTITY_FIELDS) hash.update(`${(field(email, name) ?? '').replace(/\s+/g, ' ')}\n`);
+  for (const name of IDENTITY_FIELDS) hash.update(`${(fieldOf(fields, name) ?? '').replace(/\s+/g, ' ')}\n`);
   let end = body.length;
   while (end > 0 && (body[end - 1] === 0x0a || body[end - 1] === 0x0d)) end--;
-  return `${sortableTime(readDate(field(email, 'date')) ?? 0)}-${hash.update(body.subarray(0, end)).digest('base64url')}`;
+  hash.update(body.subarray(0, end));
+  return `${sortableTime(readDate(fieldOf(fields, 'date')) ?? 0)}-${hash.digest('base64url')}`;
 }
 
 /** Seconds in eight characters that sort as the times do. */
@@ -220,28 +191,45 @@ const oneLine = (text: string) =>
     .replace(/[\s\u0000-\u001f\u007f]+/g, ' ')
     .trim();
 
-const digest = (text: string) => createHash('sha256').update(text).digest('hex');
-
-function messageIds(value = ''): string[] {
+function readMessageIds(value = ''): string[] {
   const bracketed = value.match(/<[^<>\s]{3,}>/g) ?? [];
-  const bare = bracketed.length ? [] : value.split(/\s+/).filter((word) => /^[^<>@]+@[^<>@]+$/.test(word));
-  return [...bracketed, ...bare.map((id) => `<${id}>`)].map(clean).filter((id) => id.length <= 1000);
+  const words = value.trim().split(/[\s,]+/);
+  const isListOfIds = bracketed.length === 0 && words.every((word) => /^[^<>@]+@[^<>@]+$/.test(word));
+  const ids = isListOfIds ? words.map((id) => `<${id}>`) : bracketed;
+  // Beside words, an address is rather that of a person ("Ann <ann@far.example> wrote"); ids have digits in them.
+  const hasWords = /[a-z]/i.test(value.replace(/<[^<>]*>|\([^()]*\)/g, '')) && !isListOfIds;
+  return ids.map(clean).filter((id) => id.length <= 1000 && (!hasWords || /\d.*@/.test(id)));
 }
 
-function addresses(list: (Address | undefined)[] = []): EmailAddress[] {
-  return list
-    .flatMap((entry) => entry?.group ?? entry ?? [])
+function readPeople(fields: HeaderField[], charset?: string): People {
+  const read = (name: string) => {
+    const values = fields.filter((field) => field.name === name).map(({ value }) => fieldText(value, charset));
+    return readAddresses(values.join(', '));
+  };
+  return {
+    from: read('from')[0] ?? read('sender')[0] ?? { display_name: null, email: '' },
+    to: read('to'),
+    cc: read('cc'),
+    bcc: read('bcc'),
+    replyTo: read('reply-to')[0] ?? null,
+  };
+}
+
+/** Encoded words become quoted ones first: what is in them may look like the marks between addresses. */
+function readAddresses(value: string): EmailAddress[] {
+  const plain = value.replace(/"(?:[^"\\]|\\.)*"|(?:=\?[\w*-]+\?[bq]\?[^?]*\?=\s*)+/gi, (name) => {
+    if (!name.includes('=?')) return name;
+    const text = decodeWords(name.startsWith('"') ? name.slice(1, -1) : name);
+    return `"${text.replace(/["\\]/g, '\\$&')}" `;
+  });
+  return addressParser(plain)
+    .flatMap((entry) => entry.group ?? entry)
     .slice(0, MAX_ADDRESSES)
     .map(({ name, address }) => ({
       display_name: oneLine(name).slice(0, 500) || null,
       email: oneLine(address ?? '').slice(0, 500),
     }))
     .filter(({ display_name, email }) => email || display_name);
-}
-
-function readDate(value = ''): number | null {
-  const ms = Date.parse(value.slice(0, 200).replace(/\([^)]*\)/g, ' '));
-  return ms >= 0 && ms <= LAST_DAY_MS ? ms : null;
 }
 
 function readImportance(value: string): MessageImportance {
@@ -253,34 +241,17 @@ function readListId(value: string | null): string | null {
   return value === null ? null : (/<([^<>]*)>/.exec(value)?.[1] ?? value).trim() || null;
 }
 
-/** The least that can be said of a message, read without any parser. */
+/** The least that can be said of a message: neither its parts nor its lists of addresses are looked at. */
 export function outlineOf({ source, part }: MessageSource): ParsedMessage {
-  const bytes = Buffer.from(source.buffer, source.byteOffset, source.byteLength);
-  const header = bytes.subarray(0, startOfBody(bytes));
-  const lines = header
-    .subarray(0, MAX_RAW_BYTES)
-    .toString('utf8')
-    .split(/\r?\n(?![ \t])/);
-  const headers = lines.flatMap((line) => {
-    const colon = line.indexOf(':');
-    return colon < 1 ? [] : [{ key: line.slice(0, colon).toLowerCase(), value: line.slice(colon + 1).trim() }];
-  });
-  const from = headers.find(({ key }) => key === 'from')?.value ?? '';
-  const sender = /[^\s<>]+@[^\s<>]+/.exec(from.slice(0, 1000))?.[0] ?? '';
-  const text = bytes
-    .subarray(header.length, header.length + MAX_RAW_BYTES)
-    .toString('utf8')
-    .trim();
-  const email = {
-    headers,
-    headerLines: [],
-    attachments: [],
-    from: { name: '', address: sender },
-    text,
-  } as unknown as Email;
-  return {
-    headerDigest: digest(header.toString('latin1').trimEnd()),
-    ...headerFields(email),
-    body: part === 'header' ? null : readBody(email, [], bytes.subarray(header.length)),
-  };
+  const bytes = bufferOf(source);
+  const bodyAt = startOfBody(bytes);
+  const { fields } = readHeader(bytes.subarray(0, Math.min(bodyAt, MAX_RAW_BYTES)), 0);
+  const email = /[^\s<>]+@[^\s<>]+/.exec((fieldOf(fields, 'from') ?? '').slice(0, 1000))?.[0] ?? '';
+  const people = { from: { display_name: null, email }, to: [], cc: [], bcc: [], replyTo: null };
+  const headers = describeHeader(bytes.subarray(0, bodyAt), fields, people);
+  if (part === 'header') return { ...headers, body: null };
+  const body = bytes.subarray(bodyAt);
+  const text = body.toString('utf8', 0, MAX_RAW_BYTES).trim();
+  const fingerprint = identify(fields, body);
+  return { ...headers, body: describeBody({ html: '', text, files: [] }, fingerprint) };
 }

@@ -84,9 +84,12 @@ export function serveParsing(): void {
   });
 }
 
-/** One after the other: together they would all hold their attachments at once. */
 export async function parseAll(messages: MessageSource[]): Promise<ParsedMessage[]> {
-  const parsed: ParsedMessage[] = [];
-  for (const message of messages) parsed.push(await parseMessage(message).catch(() => outlineOf(message)));
-  return parsed;
+  return messages.map((message) => {
+    try {
+      return parseMessage(message);
+    } catch {
+      return outlineOf(message);
+    }
+  });
 }

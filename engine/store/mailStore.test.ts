@@ -205,6 +205,26 @@ test('a header alone is a conversation already, and its body makes it searchable
   assert.deepEqual([searchLocal(sql, 'brulee OR NOT "', null, 5), disagreements(db)], [[], []]);
 });
 
+test('a subject that only the text tells how to read is right once that is here', async () => {
+  const { store } = openMailbox();
+  const source = Buffer.concat([
+    Buffer.from('From: ann@far.example\r\nSubject: '),
+    Buffer.from([0xf0, 0xd2, 0xc9, 0xd7, 0xc5, 0xd4]),
+    Buffer.from('\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n'),
+    Buffer.from('--b\r\nContent-Type: text/plain; charset=koi8-r\r\n\r\nhi\r\n--b--\r\n'),
+  ]).toString('latin1');
+  const encoded = (part: IncomingMessage['part'], end?: number) => ({
+    ...incoming(1, '', part),
+    source: Buffer.from(source.slice(0, end), 'latin1'),
+  });
+  await store.ingest(INBOX, '1', [encoded('header', source.indexOf('\r\n\r\n') + 4)]);
+  const { updated } = await store.ingest(INBOX, '1', [encoded('whole')]);
+  assert.deepEqual(
+    updated.map(({ subject }) => subject),
+    ['Привет'],
+  );
+});
+
 test('finds words in languages that write no spaces', async () => {
   const { store, sql } = openMailbox();
   const source = Buffer.from(letter({ id: '1', subject: '東京都の会議', text: '明日の天気はどうですか' }));

@@ -121,12 +121,7 @@ export function createMessages({ sql, place, folderKey, now }: MessagePorts) {
       +flags.isDraft,
       parsed.importance,
       labelsJson([folderKey(mailboxId)]),
-      parsed.subject,
-      JSON.stringify(parsed.from),
-      JSON.stringify(parsed.to),
-      JSON.stringify(parsed.cc),
-      JSON.stringify(parsed.bcc),
-      parsed.replyTo && JSON.stringify(parsed.replyTo),
+      ...subjectAndPeople(parsed),
       parsed.inReplyTo,
       parsed.messageId,
       parsed.listUnsubscribe,
@@ -193,6 +188,11 @@ export function createMessages({ sql, place, folderKey, now }: MessagePorts) {
       }
       if (known) {
         complete(known.message_row, body!);
+        // Some headers can only be read in the character set that the text below them names.
+        sql(
+          `UPDATE message SET subject = ?, from_json = ?, to_json = ?, cc_json = ?, bcc_json = ?, reply_to_json = ?
+           WHERE row_id = ?`,
+        ).run(...subjectAndPeople(parsed), known.message_row);
         putCopy(mailboxId, uid, known.message_row, flags, true);
         settle(known.message_row, touched);
         touched.texts.add(threadOf(known.message_row));
@@ -207,6 +207,12 @@ export function createMessages({ sql, place, folderKey, now }: MessagePorts) {
 
 /** The number under which a copy waits that the server has moved without telling its new one. */
 export const awaitedUid = (messageRow: number) => -messageRow;
+
+const subjectAndPeople = ({ subject, from, to, cc, bcc, replyTo }: ParsedMessage) => [
+  subject,
+  ...[from, to, cc, bcc].map((people) => JSON.stringify(people)),
+  replyTo && JSON.stringify(replyTo),
+];
 
 const labelsJson = (keys: string[]) => JSON.stringify(sortFolders(keys).map(roleOfFolderKey));
 
