@@ -119,6 +119,24 @@ for (const { name, answers, kind, reason, before, messages, wire } of cases) {
   });
 }
 
+test('says why a name with foreign letters cannot travel', async () => {
+  const refuse = (socket: Socket, line: string) =>
+    say(line.includes('bo@') ? '250 yes' : '501 bad address syntax')(socket);
+  const send = (recipients: string[]) =>
+    withServer({ RCPT: refuse }, (port) =>
+      handOver(
+        createTransport({ host: '127.0.0.1', port, ignoreTLS: true }),
+        { ...OUTGOING, recipients },
+        { host: '127.0.0.1', beforeFirstByte: () => {}, giveUp: new AbortController().signal },
+      ),
+    );
+  const why = /takes no letters beyond A to Z in the name before the "@" \(.*bad address syntax\)$/;
+  const partly = await send(['bo@two.test', 'jürgen@two.test']);
+  assert.match(partly.kind === 'accepted' ? partly.refused[0]!.reply : '', why);
+  const wholly = await send(['jürgen@two.test']);
+  assert.match(wholly.kind === 'not_sent' ? wholly.reason : '', why);
+});
+
 test('names the recipients that the server refused', async () => {
   const result = await withServer({ RCPT: refuseCy }, (port) =>
     handOver(createTransport({ host: '127.0.0.1', port, ignoreTLS: true }), OUTGOING, {

@@ -36,7 +36,12 @@ interface SmtpError extends Error {
   response?: string;
   responseCode?: number;
   recipient?: string;
+  rejected?: string[];
 }
+
+/** Domains are in ASCII already. A name travels as it is, and only over servers that have learned to take such names. */
+const INTERNATIONAL = /[^\0-\u007f]/;
+const NAME_REFUSED = 'the mail server takes no letters beyond A to Z in the name before the "@"';
 
 export async function handOver(
   transport: Transporter,
@@ -94,8 +99,11 @@ export async function handOver(
     if (error.code === 'EMESSAGE' && !error.responseCode) {
       return { kind: 'not_sent', reason: 'the message is larger than the mail server takes' };
     }
-    const reason = abandon.signal.aborted ? timedOut(host) : toServerFailure(error, host);
-    return { kind: 'not_sent', reason: reason.message };
+    if (abandon.signal.aborted) return { kind: 'not_sent', reason: timedOut(host).message };
+    const refused = error.command === 'MAIL FROM' ? [sender] : (error.rejected ?? []);
+    const international = refused.find((address) => INTERNATIONAL.test(address));
+    const { message } = toServerFailure(error, host);
+    return { kind: 'not_sent', reason: international ? `${international}: ${NAME_REFUSED} (${message})` : message };
   } finally {
     source.destroy();
     giveUp.removeEventListener('abort', onGiveUp);
@@ -111,8 +119,9 @@ function isAnswerToMessage({ code, command, responseCode = 0 }: SmtpError): bool
 /** One line of the server's own words, which say best why it refused. */
 function replyOf(error: SmtpError): string {
   const text = error.response ?? 'refused';
-  return text
+  const words = text
     .replace(/[\p{C}\s]+/gu, ' ')
     .trim()
     .slice(0, 300);
+  return INTERNATIONAL.test(error.recipient ?? '') ? `${NAME_REFUSED} (${words})` : words;
 }

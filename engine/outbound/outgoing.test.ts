@@ -18,6 +18,16 @@ test('addresses everyone in To, Cc and Bcc once, and takes out only the hidden r
   });
 });
 
+test('names international domains as mail servers know them', () => {
+  const source = (domain: string) => `${FROM}To: Zoë <bo@${domain}>, jürgen@${domain}\r\nSubject: at@müller\r\n\r\n`;
+  const read = readOutgoing(Buffer.from(source('müller.test')));
+  const ascii = 'xn--mller-kva.test';
+  assert.deepEqual(read.ok && [read.outgoing.recipients, read.outgoing.wire.toString()], [
+    [`bo@${ascii}`, `jürgen@${ascii}`],
+    source(ascii),
+  ]);
+});
+
 test('adds the sender and the id that a writer left out, and takes nothing but an address for a sender', () => {
   const complete = (message: string, sender: string) =>
     completed(Buffer.from(message), sender, 'draft-id.d1@').toString();

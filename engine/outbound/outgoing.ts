@@ -1,4 +1,5 @@
 /** Reads from a finished message to whom it goes, and takes out what no recipient may see. */
+import { domainToASCII } from 'node:url';
 import addressparser from 'nodemailer/lib/addressparser';
 
 export interface Outgoing {
@@ -6,7 +7,7 @@ export interface Outgoing {
   recipients: string[];
   /** With its angle brackets, as the header has it; empty when the message has none. */
   messageIdHeader: string;
-  /** What goes over the wire: the message without its hidden recipients, else byte for byte. */
+  /** What goes over the wire: the message without its hidden recipients and with domains in ASCII, else byte for byte. */
   wire: Buffer;
 }
 
@@ -19,6 +20,7 @@ interface HeaderField {
   raw: string;
 }
 
+const ADDRESS_FIELDS = new Set(['from', 'sender', 'reply-to', 'to', 'cc']);
 const HIDDEN_FIELDS = new Set(['bcc', 'resent-bcc']);
 /** Twice one of these would let the user confirm one list while the mail goes to another. */
 const SINGLE_FIELDS = ['from', 'to', 'cc', 'bcc', 'message-id'];
@@ -42,7 +44,9 @@ export function readOutgoing(message: Buffer): ReadOutgoingResult {
   if (!sender) return refused('it has no sender');
   if (unique.length === 0) return refused('no recipients');
 
-  const visible = fields.filter(({ name }) => !HIDDEN_FIELDS.has(name)).map(({ raw }) => raw);
+  const visible = fields
+    .filter(({ name }) => !HIDDEN_FIELDS.has(name))
+    .map(({ name, raw }) => (ADDRESS_FIELDS.has(name) ? withAsciiDomains(raw) : raw));
   const wire = Buffer.concat([Buffer.from(visible.join(''), 'latin1'), message.subarray(bodyStart)]);
   return { ok: true, outgoing: { sender, recipients: unique, messageIdHeader: valueOf('message-id').trim(), wire } };
 }
@@ -82,8 +86,18 @@ function parseFields(head: string): HeaderField[] | undefined {
   return fields.every((field) => field !== undefined) ? fields : undefined;
 }
 
+/** Mail servers know a domain by its ASCII form alone. What is no domain stays as it is. */
+const toAscii = (domain: string) => domainToASCII(domain) || domain;
+
+const withAsciiDomains = (raw: string) =>
+  raw.replace(/(?<=@)[^\s@<>(),:;"]*[\u0080-\u00ff][^\s@<>(),:;"]*/g, (domain) =>
+    Buffer.from(toAscii(Buffer.from(domain, 'latin1').toString('utf8'))).toString('latin1'),
+  );
+
 function addressesOf(value: string): string[] | undefined {
-  const addresses = addressparser(value, { flatten: true }).map(({ address }) => address);
+  const addresses = addressparser(value, { flatten: true }).map(({ address }) =>
+    address.replace(/(?<=@)[^@]*[^\0-\u007f][^@]*$/, toAscii),
+  );
   return addresses.every((address) => /^[^\s<>@]+@[^\s<>@]+$/.test(address)) ? addresses : undefined;
 }
 
