@@ -9,6 +9,7 @@ import type { AccountConfig } from '../src/engine/accounts.ts';
 import type { Command, CommandName } from '../src/engine/commands.ts';
 import type { EngineEvent } from '../src/engine/events.ts';
 import type { MessageModel, ThreadHeader, WellKnownRole } from '../src/engine/mail.ts';
+import type { LargeBody } from './mime/largeBody.ts';
 
 // ------------------------------------------------------------------------------------------- store
 
@@ -55,6 +56,8 @@ export interface IncomingMessage {
   /** The whole message, or its header block alone while the body is still to come. */
   part: 'whole' | 'header';
   source: Uint8Array;
+  /** With it, the source holds the first bytes of a whole message. */
+  large?: LargeBody;
 }
 
 /** How far a mailbox has been read. Kept with the mail, so an interrupted synchronisation goes on where it stopped. */
@@ -112,6 +115,7 @@ export interface MailStore {
   /** Where it lies on the server. A uid below zero stands for one that the server has not told us yet. */
   copies(messageId: string): ServerCopy[];
   message(messageId: string): MessageModel | undefined;
+  /** Oldest first. Texts for which one answer has no room are null, the oldest before others; `message` has each of them. */
   thread(threadId: string): MessageModel[];
   threadHeader(threadId: string): ThreadHeader | undefined;
   /** Newest first; without a folder, all of the account. */

@@ -7,7 +7,10 @@ import type { EventOf } from '../../src/engine/events.ts';
 import { openNewStore, startEngineParts } from '../../tools/engineParts.ts';
 import type { MailServer } from '../../tools/mailServer.ts';
 import { sampleAccount, startSampleMailbox } from '../../tools/sampleMailbox.ts';
+import { parseAll } from '../mime/parsers.ts';
+import { incomingMessages, type FetchedMessage } from '../server/fetchedMessages.ts';
 import { connectImap, inMailbox } from '../server/imapClient.ts';
+import { fetchLarge, fetchUsual } from '../server/wholeMessages.ts';
 import { ServerFailure, type AccountSession, type ServerFailureKind } from '../types.ts';
 import { createReadingFamily } from './reading.ts';
 
@@ -60,4 +63,50 @@ test('finds on the server what has not come yet, fetches what is opened, and say
     message: /^not_found: /,
   });
   client.close();
+});
+
+test('a large message is read without its files, and is the same as its whole copy', async () => {
+  const config = sampleAccount(server);
+  const base64 = Buffer.alloc(9_000_000, 'kites').toString('base64').replace(/.{76}/g, '$&\r\n');
+  const source = [
+    'From: bo@x.example',
+    'Date: Mon, 7 Jan 2030 12:00:00 +0000',
+    'Message-ID: <large1@x.example>',
+    'Subject: Large',
+    'Content-Type: multipart/mixed; boundary=b',
+    '',
+    '--b',
+    'Content-Type: text/plain; charset=utf-8',
+    'Content-Transfer-Encoding: quoted-printable',
+    '',
+    'Gr=C3=BC=C3=9Fe',
+    '--b',
+    'Content-Type: application/pdf; name="=?utf-8?q?f=C3=BCr.pdf?="',
+    'Content-Disposition: attachment',
+    'Content-Transfer-Encoding: base64',
+    '',
+    base64,
+    '--b--',
+    '',
+  ].join('\r\n');
+  await server.deliver(config.email, source);
+  const client = await connectImap(config);
+  const received = client.stats().received;
+  const rows: FetchedMessage[] = [];
+  await inMailbox(client, 'INBOX', async () => {
+    const [uid] = (await client.search({ header: { 'message-id': '<large1@x.example>' } }, { uid: true })) || [];
+    const large: number[] = [];
+    await fetchUsual(client, [uid!], { take: async () => assert.fail(), onLarge: (found) => large.push(found) });
+    assert.deepEqual(large, [uid]);
+    rows.push((await fetchLarge(client, uid!))!);
+  });
+  assert.ok(client.stats().received - received < 2_000_000);
+  client.close();
+  const [fetched] = await parseAll(incomingMessages(rows, 'whole', 0));
+  const [whole] = await parseAll([{ part: 'whole', source: Buffer.from(source) }]);
+  assert.deepEqual({ ...fetched, headerDigest: '' }, { ...whole, headerDigest: '' });
+  assert.equal(fetched!.body!.text!.trim(), 'Grüße');
+  assert.deepEqual(fetched!.body!.attachments, [
+    { attachment_id: '2', filename: 'für.pdf', mime_type: 'application/pdf', size_bytes: 9_000_000, content_id: null },
+  ]);
 });

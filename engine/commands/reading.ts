@@ -4,7 +4,8 @@ import type { SearchMeta } from '../../src/engine/events.ts';
 import type { MessageModel } from '../../src/engine/mail.ts';
 import { SNOOZED_PREFIX } from '../../src/engine/tasks.ts';
 import { INBOX } from '../server/accountReader.ts';
-import { incomingMessages, messageQuery } from '../server/fetchedMessages.ts';
+import { incomingMessages, messageQuery, type FetchedMessage } from '../server/fetchedMessages.ts';
+import { fetchLarge, fetchUsual } from '../server/wholeMessages.ts';
 import { searchLocal } from '../store/search.ts';
 import { createSql } from '../store/statements.ts';
 import { ServerFailure, type CommandFamily, type Engine, type IncomingMessage, type MailboxRef } from '../types.ts';
@@ -13,7 +14,8 @@ const MAX_SERVER_HITS = 200;
 const DEFAULT_HITS = 50;
 const MAX_HITS = 1000;
 
-const isMissing = ({ body_html, body_text }: MessageModel) => body_html === null && body_text === null;
+/** Its text may also be left out for its length. */
+const isMissing = ({ body_rev }: MessageModel) => !body_rev;
 
 export function createReadingFamily({ store, database, accounts, publish, now }: Engine): CommandFamily {
   const sql = createSql(database);
@@ -38,8 +40,15 @@ export function createReadingFamily({ store, database, accounts, publish, now }:
       if (known !== undefined && known !== uidValidity) {
         throw new ServerFailure('not_found', 'not_found: the server has renumbered the folder; it is being read again');
       }
-      const rows = await client.fetchAll(uids.join(','), messageQuery(part), { uid: true });
-      publish(await store.ingest(mailbox, uidValidity, incomingMessages(rows, part, now())));
+      const take = async (rows: FetchedMessage[]) =>
+        publish(await store.ingest(mailbox, uidValidity, incomingMessages(rows, part, now())));
+      if (part === 'header') return take(await client.fetchAll(uids.join(','), messageQuery(part), { uid: true }));
+      const large: number[] = [];
+      await fetchUsual(client, uids, { take, onLarge: (uid) => large.push(uid) });
+      for (const uid of large) {
+        const row = await fetchLarge(client, uid);
+        if (row) await take([row]);
+      }
     });
   }
 

@@ -32,8 +32,7 @@ interface Forms {
 export const MAX_TEXT_BYTES = 8 * 1024 * 1024;
 
 export function readBody(root: MimePart): Body {
-  const usual = sortParts(root, true);
-  const { texts, files } = usual.texts.length > 0 ? usual : sortParts(root, false);
+  const { texts, files } = sortParts(root);
   const found = files.map(describeFile);
   const all = texts.map(({ plain, html }) => ({
     plain: plain.length > 0 ? plain.map((part) => takeFiles(part, found)).join('\n') : undefined,
@@ -51,8 +50,22 @@ export function readBody(root: MimePart): Body {
   };
 }
 
+/** The parts whose content is shown. */
+export const textParts = (root: MimePart): MimePart[] =>
+  sortParts(root).texts.flatMap(({ plain, html }) => [...plain, ...html]);
+
+interface SortedParts {
+  texts: Forms[];
+  files: MimePart[];
+}
+
 /** A text with a file's name is a file, unless the message has no other text. */
-function sortParts(root: MimePart, hasText: boolean): { texts: Forms[]; files: MimePart[] } {
+function sortParts(root: MimePart): SortedParts {
+  const usual = sortPartsOf(root, true);
+  return usual.texts.length > 0 ? usual : sortPartsOf(root, false);
+}
+
+function sortPartsOf(root: MimePart, hasText: boolean): SortedParts {
   const texts: Forms[] = [];
   const files: MimePart[] = [];
   const begin = () => {
@@ -73,7 +86,7 @@ function sortParts(root: MimePart, hasText: boolean): { texts: Forms[]; files: M
     if (isShown) (alternatives ?? begin)()[part.type === 'text/html' ? 'html' : 'plain'].push(part);
     // What else is among alternatives, and no file, is one more form of the same text, for programs of its kind.
     const isOtherForm = isText && part.filename === null && alternatives !== undefined;
-    const isCut = part.encodedBytes > MAX_TEXT_BYTES;
+    const isCut = part.encodedBytes > (part.content ? MAX_TEXT_BYTES : 0);
     if (isShown ? isCut || (part.filename !== null && !alternatives) : !isOtherForm) files.push(part);
   }
   visit(root);
@@ -119,11 +132,11 @@ const describeFile = (part: MimePart): AttachedFile => ({
 });
 
 function decodedSize({ content, encodedBytes, encoding }: MimePart): number {
-  if (encoding !== 'base64') {
-    return content ? decodeTransfer(Buffer.from(content), encoding).bytes.length : encodedBytes;
-  }
+  const whole = content && content.length >= encodedBytes ? content : undefined;
+  if (encoding !== 'base64') return whole ? decodeTransfer(Buffer.from(whole), encoding).bytes.length : encodedBytes;
   // Without the content, lines of the usual length are assumed.
-  return Math.floor(((content ? countLetters(content) : (encodedBytes * 76) / 78) * 3) / 4);
+  const letters = whole ? countLetters(whole) : encodedBytes - 2 * Math.floor(encodedBytes / 78);
+  return Math.floor((letters * 3) / 4);
 }
 
 function countLetters(content: Uint8Array): number {

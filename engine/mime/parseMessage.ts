@@ -6,11 +6,12 @@ import { readBody, type Body } from './bodyText.ts';
 import { readDate } from './dates.ts';
 import { decodeWords, fieldOf, fieldText, readHeader, type HeaderField } from './header.ts';
 import { htmlText } from './htmlText.ts';
+import { identityOfBody, type LargeBody } from './largeBody.ts';
 import { charsetOf, splitParts } from './mimeParts.ts';
 import { unspacedWords } from './unspacedWords.ts';
 
 export interface ParsedBody {
-  /** What makes two copies one message: the sender's header fields and every byte below them. */
+  /** What makes two copies one message: the sender's header fields and what lies below them. */
   fingerprint: string;
   /** Null when the sender wrote none; an empty message has an empty text. */
   html: string | null;
@@ -48,6 +49,8 @@ export interface ParsedMessage {
 export interface MessageSource {
   part: 'whole' | 'header';
   source: Uint8Array;
+  /** With it, the source holds the first bytes of a whole message. */
+  large?: LargeBody;
 }
 
 // Two of them and all else that is known of a message fit one answer to the main process.
@@ -63,14 +66,15 @@ const MAX_RAW_BYTES = 256 * 1024;
 const IDENTITY_FIELDS =
   'from sender reply-to to cc subject date message-id content-type content-transfer-encoding'.split(' ');
 
-export function parseMessage({ source, part }: MessageSource): ParsedMessage {
+export function parseMessage({ source, part, large }: MessageSource): ParsedMessage {
   const bytes = bufferOf(source);
   const bodyAt = part === 'header' ? bytes.length : startOfBody(bytes);
-  const { fields, root } = splitParts(bytes);
+  const { fields, root: found } = splitParts(bytes);
+  const root = large?.root ?? found;
   const charset = charsetOf(root);
   const headers = describeHeader(bytes.subarray(0, bodyAt), fields, readPeople(fields, charset), charset);
   if (part === 'header') return { ...headers, body: null };
-  const fingerprint = identify(fields, bytes.subarray(bodyAt));
+  const fingerprint = identify(fields, identityOfBody(bytes, bodyAt, large));
   return { ...headers, body: describeBody(readBody(root), fingerprint) };
 }
 
@@ -156,12 +160,10 @@ function describeBody(body: Body, fingerprint: string): ParsedBody {
 const unnamed = (mimeType: string) => (mimeType === 'message/rfc822' ? 'message.eml' : 'attachment');
 
 /** Servers add fields and refold the others, but leave what the sender wrote and everything below it alone. */
-function identify(fields: HeaderField[], body: Buffer): string {
+function identify(fields: HeaderField[], body: (Uint8Array | string)[]): string {
   const hash = createHash('sha256');
   for (const name of IDENTITY_FIELDS) hash.update(`${(fieldOf(fields, name) ?? '').replace(/\s+/g, ' ')}\n`);
-  let end = body.length;
-  while (end > 0 && (body[end - 1] === 0x0a || body[end - 1] === 0x0d)) end--;
-  hash.update(body.subarray(0, end));
+  for (const piece of body) hash.update(piece);
   return `${sortableTime(readDate(fieldOf(fields, 'date')) ?? 0)}-${hash.digest('base64url')}`;
 }
 
@@ -182,8 +184,16 @@ function snippet(text: string): string {
   return short.length <= SNIPPET_CHARS ? short : `${short.slice(0, SNIPPET_CHARS).toWellFormed().trimEnd()}…`;
 }
 
-/** SQLite ends a text at a NUL, and half a character pair is no text at all. */
-const clean = (text: string) => text.replaceAll('\0', '').toWellFormed();
+/**
+ * SQLite ends a text at a NUL, and half a character pair is no text at all. The other control characters show nothing and
+ * take six times their room on the way to the main process.
+ */
+const clean = (text: string) =>
+  text
+    .replaceAll('\0', '')
+    // oxlint-disable-next-line no-control-regex
+    .replace(/[\u0001-\u0007\u000b\u000e-\u001f]/g, ' ')
+    .toWellFormed();
 
 const oneLine = (text: string) =>
   clean(text)
@@ -242,7 +252,7 @@ function readListId(value: string | null): string | null {
 }
 
 /** The least that can be said of a message: neither its parts nor its lists of addresses are looked at. */
-export function outlineOf({ source, part }: MessageSource): ParsedMessage {
+export function outlineOf({ source, part, large }: MessageSource): ParsedMessage {
   const bytes = bufferOf(source);
   const bodyAt = startOfBody(bytes);
   const { fields } = readHeader(bytes.subarray(0, Math.min(bodyAt, MAX_RAW_BYTES)), 0);
@@ -250,8 +260,7 @@ export function outlineOf({ source, part }: MessageSource): ParsedMessage {
   const people = { from: { display_name: null, email }, to: [], cc: [], bcc: [], replyTo: null };
   const headers = describeHeader(bytes.subarray(0, bodyAt), fields, people);
   if (part === 'header') return { ...headers, body: null };
-  const body = bytes.subarray(bodyAt);
-  const text = body.toString('utf8', 0, MAX_RAW_BYTES).trim();
-  const fingerprint = identify(fields, body);
+  const text = bytes.toString('utf8', bodyAt, bodyAt + MAX_RAW_BYTES).trim();
+  const fingerprint = identify(fields, identityOfBody(bytes, bodyAt, large));
   return { ...headers, body: describeBody({ html: '', text, files: [] }, fingerprint) };
 }

@@ -60,7 +60,7 @@ describe.concurrent('an account whose server', () => {
     { does: 'says nothing', lie: () => undefined, says: /^offline: 127\.0\.0\.1 did not answer in time/ },
     {
       does: 'hangs up in every message',
-      lie: (line, socket) => (/BODY\[\] /.test(line) ? hangUp(line, socket) : line),
+      lie: (line, socket) => (/BODY\[\]<0> \{\d\d/.test(line) ? hangUp(line, socket) : line),
       says: /^offline: /,
     },
     {

@@ -1,8 +1,11 @@
 /** What is asked of a server for each message, and what the store takes of its answer. */
 import type { FetchMessageObject, FetchQueryObject } from 'imapflow';
+import type { LargeBody } from '../mime/largeBody.ts';
 import type { IncomingMessage, MessageFlags } from '../types.ts';
 
 type Part = IncomingMessage['part'];
+
+export type FetchedMessage = FetchMessageObject & { large?: LargeBody };
 
 export const messageQuery = (part: Part): FetchQueryObject => ({
   uid: true,
@@ -16,7 +19,7 @@ export const messageQuery = (part: Part): FetchQueryObject => ({
 export const isDeleted = ({ flags }: FetchMessageObject): boolean => flags?.has('\\Deleted') ?? false;
 
 /** Messages that are marked as deleted, or of which the server gave nothing, are left out. */
-export function incomingMessages(rows: FetchMessageObject[], part: Part, nowMs: number): IncomingMessage[] {
+export function incomingMessages(rows: FetchedMessage[], part: Part, nowMs: number): IncomingMessage[] {
   return rows.flatMap((row) => {
     const source = part === 'whole' ? row.source : row.headers;
     if (!source || isDeleted(row)) return [];
@@ -29,6 +32,7 @@ export function incomingMessages(rows: FetchMessageObject[], part: Part, nowMs: 
         sizeBytes: row.size ?? source.length,
         part,
         source,
+        ...(row.large && { large: row.large }),
       },
     ];
   });

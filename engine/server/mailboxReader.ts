@@ -2,20 +2,18 @@
  * Brings one mailbox at a time into the store: first its newest headers, then every message, then only what changed.
  * Each step can break off at any moment; the next one sees in the store what is still missing.
  */
-import type { FetchMessageObject, ImapFlow, SearchObject } from 'imapflow';
+import type { ImapFlow, SearchObject } from 'imapflow';
 import { type Engine, type IncomingMessage, type MailboxProgress, type MailboxRef } from '../types.ts';
 import { isServerError, toServerFailure } from './failures.ts';
-import { flagsOf, incomingMessages, isDeleted, messageQuery } from './fetchedMessages.ts';
+import { flagsOf, incomingMessages, isDeleted, messageQuery, type FetchedMessage } from './fetchedMessages.ts';
 import { inMailbox, openMailbox } from './imapClient.ts';
 import { search, toSequenceSet } from './mailboxCommands.ts';
+import { fetchLarge, fetchUsual } from './wholeMessages.ts';
 
 /** A list of conversations is readable when it fills a window several times over. */
 const READABLE_CONVERSATIONS = 200;
 const READABLE_MESSAGES = 1000;
 
-/** One answer of the server is stored in pieces of this size, so that a large mailbox needs little memory. */
-const PIECE_BYTES = 2 * 1024 * 1024;
-const PIECE_MESSAGES = 200;
 const PIECES_AT_ONCE = 2;
 const LARGEST_REQUEST = 1000;
 
@@ -26,7 +24,7 @@ const MOST_ATTEMPTS = 2;
 
 /** Takes whole messages into the store while the next ones are fetched. */
 interface Intake {
-  take(uidValidity: bigint, rows: FetchMessageObject[]): Promise<void>;
+  take(uidValidity: bigint, rows: FetchedMessage[]): Promise<void>;
   allStored(): Promise<unknown>;
 }
 
@@ -229,7 +227,7 @@ export function createMailboxReader(
     /** Pieces on their way, oldest first. */
     const storing: Promise<void>[] = [];
     return {
-      async take(uidValidity: bigint, rows: FetchMessageObject[]): Promise<void> {
+      async take(uidValidity: bigint, rows: FetchedMessage[]): Promise<void> {
         const stored = ingest(path, uidValidity, rows, 'whole').then(() => onStored(rows.length));
         // Whoever awaits it later sees the failure.
         stored.catch(() => {});
@@ -248,14 +246,17 @@ export function createMailboxReader(
     const attemptsAt = (uid: number) => attempts.get(attemptKey(path, uid)) ?? 0;
     const suspects = uids.filter((uid) => attemptsAt(uid) > 0);
     const waiting = uids.filter((uid) => attemptsAt(uid) === 0);
-    while (waiting.length > 0 || suspects.length > 0) {
-      const isSuspect = waiting.length === 0;
-      const request = isSuspect ? suspects.splice(0, 1) : waiting.splice(0, LARGEST_REQUEST);
+    const large: number[] = [];
+    while (waiting.length + large.length + suspects.length > 0) {
+      const queue = [waiting, large].find(({ length }) => length > 0) ?? suspects;
+      const isSuspect = queue === suspects;
+      const request = queue.splice(0, queue === waiting ? LARGEST_REQUEST : 1);
       if (isSuspect && attemptsAt(request[0]!) > MOST_ATTEMPTS) continue;
       const arrived = new Set<number>();
       try {
         if (isSuspect && attemptsAt(request[0]!) === MOST_ATTEMPTS) await fetchHeaders(client, path, request);
-        else await stream(client, request, arrived, intake);
+        else if (queue === large) await requestLarge(client, request[0]!, intake);
+        else await requestUsual(client, request, arrived, large, intake);
       } catch (error) {
         const { kind } = toServerFailure(error, '');
         const stuck = request.find((uid) => !arrived.has(uid));
@@ -292,31 +293,23 @@ export function createMailboxReader(
     return true;
   }
 
-  /** Stores the answer in pieces while it arrives: one is parsed while the one before it is written. */
-  async function stream(client: ImapFlow, uids: number[], arrived: Set<number>, intake: Intake): Promise<void> {
+  /** One piece is parsed while the one before it is written. */
+  async function requestUsual(client: ImapFlow, uids: number[], arrived: Set<number>, large: number[], intake: Intake) {
     const { uidValidity } = openMailbox(client);
-    let piece: FetchMessageObject[] = [];
-    let pieceBytes = 0;
-    const storePiece = async () => {
-      const rows = piece;
-      piece = [];
-      pieceBytes = 0;
-      await intake.take(uidValidity, rows);
-    };
-    try {
-      for await (const row of client.fetch(toSequenceSet(uids), messageQuery('whole'), { uid: true })) {
-        if (!row.source) continue;
-        arrived.add(row.uid);
-        piece.push(row);
-        pieceBytes += row.source.length;
-        if (pieceBytes >= PIECE_BYTES || piece.length >= PIECE_MESSAGES) await storePiece();
-      }
-    } finally {
-      if (piece.length > 0) await storePiece();
-    }
+    await fetchUsual(client, uids, {
+      take: (rows) => intake.take(uidValidity, rows),
+      onLarge: (uid) => large.push(uid),
+      onArrived: (uid) => arrived.add(uid),
+    });
   }
 
-  async function ingest(path: string, uidValidity: bigint, rows: FetchMessageObject[], part: IncomingMessage['part']) {
+  async function requestLarge(client: ImapFlow, uid: number, intake: Intake) {
+    const { uidValidity } = openMailbox(client);
+    const row = await fetchLarge(client, uid);
+    if (row) await intake.take(uidValidity, [row]);
+  }
+
+  async function ingest(path: string, uidValidity: bigint, rows: FetchedMessage[], part: IncomingMessage['part']) {
     const delta = await store.ingest(refOf(path), String(uidValidity), incomingMessages(rows, part, now()));
     publish(delta);
     return delta;

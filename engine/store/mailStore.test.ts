@@ -225,6 +225,23 @@ test('a subject that only the text tells how to read is right once that is here'
   );
 });
 
+test('a conversation that fits no answer leaves out its oldest texts, and each of them can be read alone', async () => {
+  const { store } = openMailbox();
+  const long = (id: string, after?: string) => letter({ id, ...(after && { after }), text: id.repeat(7_000_000) });
+  const { added } = await store.ingest(INBOX, '1', [
+    incoming(1, long('1')),
+    incoming(2, long('2', '1')),
+    incoming(3, long('3', '1')),
+  ]);
+  const messages = store.thread(added[0]!.thread_id);
+  const beginning = (text: string | null | undefined) => text?.slice(0, 1) ?? null;
+  assert.deepEqual(
+    messages.map(({ body_text }) => beginning(body_text)),
+    [null, '2', '3'],
+  );
+  assert.equal(beginning(store.message(messages[0]!.message_id)?.body_text), '1');
+});
+
 test('finds words in languages that write no spaces', async () => {
   const { store, sql } = openMailbox();
   const source = Buffer.from(letter({ id: '1', subject: '東京都の会議', text: '明日の天気はどうですか' }));

@@ -46,6 +46,9 @@ const TABLES_BY_ACCOUNT =
 /** The engine answers others between two slices. */
 const REMOVED_AT_ONCE = 500;
 
+/** Of one conversation at a time. A quarter of an answer to the main process, where some characters take more room. */
+const MAX_TEXT_BYTES = 16 * 1024 * 1024;
+
 /** Mailboxes of our own stand between the Inbox with its like and the folders that the user has made. */
 const LOCAL_FOLDER_ORDER = 50;
 
@@ -227,7 +230,9 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
     },
 
     async ingest(mailbox, uidValidity, messages) {
-      const parsed = await parse(messages.map(({ source, part }) => ({ source, part })));
+      const parsed = await parse(
+        messages.map(({ source, part, large }) => ({ source, part, ...(large && { large }) })),
+      );
       const met: Encounter[] = [];
       const delta = change(mailbox.accountId, (touched) => {
         const { mailbox_id: id, uid_validity: known } = ensureMailbox(mailbox);
@@ -360,8 +365,15 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
     },
 
     thread(threadId) {
-      const rows = sql(`SELECT ${MESSAGE_COLUMNS} FROM message WHERE thread_id = ? ORDER BY date_ms, row_id`);
-      return (rows.all(threadId) as MessageModelRow[]).map(messageModel);
+      // How long a text is stands in its row; a text that is left out is never read.
+      const rows = sql(
+        `SELECT ${MESSAGE_COLUMNS.replace(/body_(?:html|text)/g, 'iif(newer_bytes = 0 OR newer_bytes + own_bytes <= @limit, $&, NULL) AS $&')}
+         FROM (SELECT *, sum(own_bytes) OVER (ORDER BY date_ms DESC, row_id DESC) - own_bytes AS newer_bytes
+           FROM (SELECT row_id, coalesce(octet_length(body_html), 0) + coalesce(octet_length(body_text), 0) AS own_bytes
+             FROM message WHERE thread_id = @threadId) JOIN message USING (row_id))
+         ORDER BY date_ms, row_id`,
+      );
+      return (rows.all({ threadId, limit: MAX_TEXT_BYTES }) as MessageModelRow[]).map(messageModel);
     },
 
     threadHeader(threadId) {

@@ -120,6 +120,7 @@ interface Replies {
   account_probe_result: { ok: boolean; legs: ProbeLeg[]; error?: string };
   accounts: { accounts: AccountSummary[] };
   thread_headers: { headers: ThreadHeader[] };
+  /** Texts for which there is no room are null; `fetch_message` answers with each of them. */
   messages: { messages: MessageModel[] };
   message_result: { message: MessageModel | null };
   search_results: { headers: ThreadHeader[]; meta?: SearchMeta };

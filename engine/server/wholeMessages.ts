@@ -1,0 +1,107 @@
+/** Fetches whole messages in pieces that need little memory. Of a large one come its texts; its files stay on the server. */
+import type { ImapFlow, MessageStructureObject } from 'imapflow';
+import { MAX_TEXT_BYTES, textParts } from '../mime/bodyText.ts';
+import { decodeWords } from '../mime/header.ts';
+import { EDGE_BYTES, LARGEST_WHOLE_BYTES } from '../mime/largeBody.ts';
+import { splitParts, typeOf, type MimePart } from '../mime/mimeParts.ts';
+import { messageQuery, type FetchedMessage } from './fetchedMessages.ts';
+import { toSequenceSet } from './mailboxCommands.ts';
+
+const PIECE_BYTES = 2 * 1024 * 1024;
+const PIECE_MESSAGES = 200;
+
+/** The header and the beginning of what lies below it. */
+const START_BYTES = 256 * 1024;
+/** More than the part that is compared: line ends are cut off first. */
+const END_BYTES = EDGE_BYTES + 1024;
+const MAX_TEXTS = 100;
+const MAX_TEXTS_BYTES = 2 * MAX_TEXT_BYTES;
+
+export interface Takers {
+  /** Gets the messages in pieces while others are on their way. */
+  take(rows: FetchedMessage[]): Promise<void>;
+  /** Gets each message that has to be fetched by `fetchLarge`, after this. */
+  onLarge(uid: number): void;
+  onArrived?(uid: number): void;
+}
+
+export async function fetchUsual(client: ImapFlow, uids: number[], { take, onLarge, onArrived }: Takers) {
+  let piece: FetchedMessage[] = [];
+  let pieceBytes = 0;
+  const takePiece = async () => {
+    const rows = piece;
+    piece = [];
+    pieceBytes = 0;
+    await take(rows);
+  };
+  const query = { ...messageQuery('whole'), source: { start: 0, maxLength: LARGEST_WHOLE_BYTES } };
+  try {
+    for await (const row of client.fetch(toSequenceSet(uids), query, { uid: true })) {
+      if (!row.source) continue;
+      onArrived?.(row.uid);
+      if (row.source.length >= LARGEST_WHOLE_BYTES) {
+        onLarge(row.uid);
+        continue;
+      }
+      piece.push(row);
+      pieceBytes += row.source.length;
+      if (pieceBytes >= PIECE_BYTES || piece.length >= PIECE_MESSAGES) await takePiece();
+    }
+  } finally {
+    if (piece.length > 0) await takePiece();
+  }
+}
+
+/** Nothing when the server no longer has it. */
+export async function fetchLarge(client: ImapFlow, uid: number): Promise<FetchedMessage | undefined> {
+  const query = { ...messageQuery('whole'), bodyStructure: true, source: { start: 0, maxLength: START_BYTES } };
+  const row = await client.fetchOne(`${uid}`, query, { uid: true });
+  if (!row || !row.source) return undefined;
+  const sizeBytes = row.size ?? row.source.length;
+  const root = row.bodyStructure ? partOf(row.bodyStructure) : undefined;
+  // A message whose parts the server cannot tell apart is shown as far as its beginning goes.
+  if (!root || (root.type.startsWith('multipart/') && root.parts.length === 0)) {
+    return { ...row, large: { root: splitParts(row.source).root, end: Buffer.alloc(0), sizeBytes } };
+  }
+  const texts = shownTexts(root);
+  const rest = await client.fetchOne(
+    `${uid}`,
+    {
+      uid: true,
+      source: { start: Math.max(0, sizeBytes - END_BYTES), maxLength: END_BYTES },
+      bodyParts: texts.map(({ number }) => ({ key: number, start: 0, maxLength: MAX_TEXT_BYTES })),
+    },
+    { uid: true },
+  );
+  if (!rest) return undefined;
+  for (const part of texts) {
+    const content = rest.bodyParts?.get(part.number);
+    if (content) part.content = content;
+  }
+  return { ...row, large: { root, end: rest.source ?? Buffer.alloc(0), sizeBytes } };
+}
+
+function shownTexts(root: MimePart): MimePart[] {
+  let bytes = 0;
+  return textParts(root)
+    .slice(0, MAX_TEXTS)
+    .filter(({ encodedBytes }) => (bytes += Math.min(encodedBytes, MAX_TEXT_BYTES)) <= MAX_TEXTS_BYTES);
+}
+
+function partOf(node: MessageStructureObject): MimePart {
+  const params = node.parameters ?? {};
+  const filename = node.dispositionParameters?.['filename'] ?? params['name'];
+  // What lies in a forwarded message belongs to that.
+  const parts = node.type.startsWith('multipart/') ? (node.childNodes ?? []).map(partOf) : [];
+  return {
+    number: node.part ?? (parts.length > 0 ? '' : '1'),
+    type: typeOf(node.type, 'text/plain'),
+    params,
+    disposition: node.disposition ?? '',
+    filename: filename === undefined ? null : decodeWords(filename),
+    contentId: node.id || null,
+    encoding: node.encoding ?? '',
+    parts,
+    encodedBytes: node.size ?? 0,
+  };
+}
