@@ -1,7 +1,6 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
-import { setTimeout as sleep } from 'node:timers/promises';
-import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { afterEach, test } from 'vitest';
 import type { SyncState } from '../../engine/events.ts';
 import { classifySyncState, EMPTY_STICKY, toAccountHealth } from '../accountStatus/accountHealth.ts';
@@ -122,10 +121,13 @@ test('the account menu is worked with the keyboard, and offers no step that lead
     return focused()?.match(/ada|bob|Add/)?.[0];
   });
   assert.deepEqual(steps, ['ada', 'Add', 'ada', 'Add', 'ada', 'bob']);
-  const choose = (item: Element) => act(async () => (fireEvent.click(item), sleep(5)));
-  await choose(document.activeElement!);
+  /** A step begins once the menu has closed. */
+  const choose = async (item: Element, ...expected: string[]) => {
+    fireEvent.click(item);
+    await waitFor(() => assert.deepEqual(chosen, expected));
+  };
+  await choose(document.activeElement!, 'bob');
   assert.ok(!screen.queryByRole('menu'));
   await open();
-  await choose(screen.getByText('Connect in Settings › AI'));
-  assert.deepEqual(chosen, ['bob', 'ai']);
+  await choose(screen.getByText('Connect in Settings › AI'), 'bob', 'ai');
 });
