@@ -10,6 +10,7 @@ import type { Command, CommandName } from '../src/engine/commands.ts';
 import type { EngineEvent } from '../src/engine/events.ts';
 import type { MessageModel, ThreadHeader, WellKnownRole } from '../src/engine/mail.ts';
 import type { LargeBody } from './mime/largeBody.ts';
+import type { MessageTask } from '../src/engine/tasks.ts';
 
 // ------------------------------------------------------------------------------------------- store
 
@@ -18,6 +19,12 @@ import type { LargeBody } from './mime/largeBody.ts';
  * folder that lists their mail, unless they have one of their own.
  */
 export const LOCAL_MAILBOX_PREFIX = 'local:';
+
+/**
+ * Numbers up to this one are our own too: a mailbox of the server has them for what it shows before the server has it. No
+ * synchronisation takes those copies away.
+ */
+export const LAST_OWN_UID = -(2 ** 40);
 
 /** A mailbox as the server names it. */
 export interface MailboxRef {
@@ -106,13 +113,21 @@ export interface MailStore {
   removeCopies(mailbox: MailboxRef, uids: number[]): Delta;
   /** After a move on the server. A copy whose new uid is unknown is found again by the next synchronisation. */
   moveCopies(from: MailboxRef, to: MailboxRef, uidValidity: string | null, uids: Map<number, number | null>): Delta;
+  /** After the server has put a message, named by its id, into one more mailbox. */
+  addCopies(mailbox: MailboxRef, uidValidity: string | null, uids: Iterable<readonly [string, number | null]>): Delta;
+  /** From now on messages show as they will be once these tasks are done, whatever the server says meanwhile. */
+  followWishes(tasksFor: (messageId: string) => readonly MessageTask[]): void;
+  /** The tasks for these messages have changed. */
+  showWishes(accountId: string, messageIds: Iterable<string>): Delta;
+  /** The messages that do not show as the server says. */
+  wished(): { messageId: string; accountId: string }[];
   /** Hides a message from its folders under a key of our own (a snooze), or shows it there again. */
   setLocalFolder(messageId: string, key: string | null): Delta;
   /** Messages that stand under such a key, for example all whose key begins with "snoozed:". */
   localFolders(accountId: string, keyPrefix: string): { messageId: string; key: string }[];
 
   accountOf(messageId: string): string | undefined;
-  /** Where it lies on the server. A uid below zero stands for one that the server has not told us yet. */
+  /** Where it lies on the server, as far as that has been told. A uid below zero stands for one that the server has not told us yet. */
   copies(messageId: string): ServerCopy[];
   message(messageId: string): MessageModel | undefined;
   /** Oldest first. Texts for which one answer has no room are null, the oldest before others; `message` has each of them. */
@@ -171,8 +186,8 @@ export interface AccountSession {
   withImap<T>(work: (client: ImapFlow) => Promise<T>, path?: string): Promise<T>;
   /** The mailbox that has this role, created where the server lacks it. */
   pathOfRole(role: MailboxRole): Promise<string>;
-  /** Looks at a mailbox, or at all, now. */
-  synchronise(path?: string): Promise<void>;
+  /** Looks at a mailbox, or at all, now. Answers whether all could be read. */
+  synchronise(path?: string): Promise<boolean>;
   stop(): Promise<void>;
 }
 

@@ -60,7 +60,7 @@ export function createImportedMail({
   const deleteSource = queue.prepare('DELETE FROM imported_source WHERE uid = ?');
   const copies = database.prepare<[string, string], LocalCopy>(
     `SELECT path, uid, copy.is_read, copy.is_starred, copy.is_draft FROM message
-     JOIN copy ON message_row = row_id JOIN mailbox USING (mailbox_id)
+     JOIN known_copy AS copy ON message_row = row_id JOIN mailbox USING (mailbox_id)
      WHERE message_id = ? AND message.account_id = ? ORDER BY mailbox_id, uid`,
   );
 

@@ -6,6 +6,7 @@ import type { ImapFlow } from 'imapflow';
 import { test } from 'vitest';
 import type { EngineEvent } from '../../src/engine/events.ts';
 import { archive } from '../../src/engine/tasks.ts';
+import { until } from '../../tools/until.ts';
 import { parseAll } from '../mime/parsers.ts';
 import { createMailStore } from '../store/mailStore.ts';
 import { openStore } from '../store/storeFile.ts';
@@ -21,13 +22,18 @@ test('a message that was moved here while others deleted it is gone, and the use
   const store = createMailStore({ db: openStore(join(folder, 'mail'), KEY).db, parse: parseAll, now: Date.now });
   const { db: queue } = openQueueDatabase(join(folder, 'queue'), KEY);
   const events: string[] = [];
+  let wakeUp = () => {};
   const changes = createChangeQueue({
-    store,
-    queue,
-    accounts: { get: () => undefined },
-    publish() {},
-    emit: ({ event }: EngineEvent) => void events.push(event),
-  } as unknown as Engine);
+    engine: {
+      store,
+      queue,
+      accounts: { get: () => undefined },
+      publish() {},
+      emit: ({ event }: EngineEvent) => void events.push(event),
+    } as unknown as Engine,
+    attempts: { run: (_session, _name, work) => work(), rest() {} },
+    wake: () => wakeUp(),
+  });
 
   store.saveFolders(
     ACCOUNT,
@@ -47,9 +53,11 @@ test('a message that was moved here while others deleted it is gone, and the use
   const session: Partial<AccountSession> = {
     config: { account_id: ACCOUNT } as AccountSession['config'],
     withImap: async (work) => work(client),
-    synchronise: async () => {},
+    synchronise: async () => Boolean(store.removeCopies({ accountId: ACCOUNT, path: 'inbox' }, [1])),
   };
-  await changes.carryOut(session as AccountSession);
+  wakeUp = () => void changes.carryOut(session as AccountSession);
+  wakeUp();
+  await until('nothing waits', () => !changes.hasWork(ACCOUNT));
   assert.deepEqual([store.message(id), events], [undefined, ['offline_op_failed']]);
   queue.close();
   store.close();

@@ -1,246 +1,273 @@
 /**
- * Changes to messages, in the order in which the user made them. With a connection each is answered when the server
- * has done it. Without one it shows in the store at once and waits here, across restarts, until the account is online.
+ * Changes to messages, in the order in which the user made them. Each shows at once, whatever the server says meanwhile,
+ * and waits here, across restarts, until the server has done it. With a connection it is answered then.
  */
-import type { OfflineOpFailure } from '../../src/engine/events.ts';
-import type { FlagTask, MailTaskOp, MessageTask } from '../../src/engine/tasks.ts';
-import type { AccountSession, Engine, ServerCopy } from '../types.ts';
-import {
-  copyToMove,
-  createMessageChanges,
-  isFinal,
-  knownPath,
-  MESSAGE_GONE,
-  showFlag,
-  type MessageChange,
-  type Target,
-} from './messageChanges.ts';
+import type { MailTaskOp, MessageTask } from '../../src/engine/tasks.ts';
+import { ServerFailure, type AccountSession, type Engine } from '../types.ts';
+import { isAnswer, type Attempts } from './attempts.ts';
+import { createMessageChanges, MESSAGE_GONE, type Failures } from './messageChanges.ts';
 import { DONE, refuse, textOf, type Verdict } from './verdict.ts';
+import { createWaitingChanges, type Asker, type NewChange, type WaitingChange } from './waitingChanges.ts';
 
 /** How long the user's program waits for the server before the change counts as waiting. */
 const PATIENCE_MS = 20_000;
-const BATCH_SIZE = 300;
+/** Nobody else is answered while so many changes are written and shown. */
+const AT_ONCE = 100;
+/** What is tried again after a pause. */
+const REFUSED = 'refused changes';
+const LOST = 'lost messages';
+const FIRST_PAUSE_MS = 10_000;
+/** How often all folders are looked through for a message: another program may move it while we look. */
+const MOST_LOOKS = { gone: 2, moving: 10 };
+/** What a look counts that could not read every folder. It may be in one that is busy. */
+const PARTIAL_LOOK = 1 / 4;
 
-interface ChangeRow {
-  op_id: number;
-  account_id: string;
-  message_id: string;
-  task_json: string;
-  target_json: string;
-  is_shown: 0 | 1;
-  error: string | null;
+export interface ChangeQueuePorts {
+  engine: Engine;
+  attempts: Pick<Attempts, 'run' | 'rest'>;
+  /** There is something to carry out. */
+  wake(accountId: string): void;
 }
 
-/** With what is needed to take the change back in the store: the flag of before, or the copy that was moved. */
-type StoredTarget = Target & { before?: boolean; moved?: { copy: ServerCopy; path: string } };
+export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) {
+  const { store } = engine;
+  const waiting = createWaitingChanges(engine.queue);
+  const arriving: (NewChange & { fail(error: unknown): void })[] = [];
+  /** Messages whose next change a server has refused for the moment, with what it said, by account. */
+  const refused = new Map<string, Map<string, ServerFailure>>();
+  const lost = new Set<WaitingChange>();
+  const seeking = new Set<string>();
+  let isStopped = false;
 
-export function createChangeQueue(engine: Engine) {
-  const { store, queue: db } = engine;
-  const waiting = new Map<number, (verdict: Verdict) => void>();
-  const insert = db.prepare('INSERT INTO change (account_id, message_id, task_json, target_json) VALUES (?, ?, ?, ?)');
-  const next = db.prepare<[string], ChangeRow>(
-    `SELECT * FROM change WHERE account_id = ? AND status = 'waiting' ORDER BY op_id LIMIT ${BATCH_SIZE}`,
-  );
-  const byId = db.prepare<[number], ChangeRow>(`SELECT * FROM change WHERE op_id = ? AND status = 'waiting'`);
-  const markShown = db.prepare('UPDATE change SET is_shown = 1, target_json = ? WHERE op_id = ?');
-  const remove = db.prepare('DELETE FROM change WHERE op_id = ?');
-  const fail = db.prepare(`UPDATE change SET status = 'failed', error = ? WHERE op_id = ?`);
-  const failed = db.prepare<[], ChangeRow>(`SELECT * FROM change WHERE status = 'failed' ORDER BY op_id`);
-  const dismiss = db.prepare(`DELETE FROM change WHERE op_id = ? AND account_id = ? AND status = 'failed'`);
+  const refusedOf = (accountId: string) => {
+    const known = refused.get(accountId) ?? new Map<string, ServerFailure>();
+    refused.set(accountId, known);
+    return known;
+  };
 
-  function answer(opId: number, verdict: Verdict): boolean {
-    const settle = waiting.get(opId);
-    waiting.delete(opId);
-    settle?.(verdict);
-    return settle !== undefined;
-  }
-
-  /** The change shows in the store, and whoever asked for it is told that it is safe here. */
-  function postpone(row: ChangeRow): void {
+  /** Lets messages show as the changes that wait for them will leave them. */
+  function show(accountId: string, messageIds: Iterable<string>): void {
     try {
-      if (!row.is_shown) show(row);
+      engine.publish(store.showWishes(accountId, new Set(messageIds)));
     } catch (error) {
-      // On a full disk, for example. The change itself is safe, and the server will get it.
+      // On a full disk, for example. The changes themselves are safe, and the server will get them.
       engine.log(`a waiting change could not be shown: ${error instanceof Error ? error.name : 'error'}`);
     }
-    answer(row.op_id, DONE);
   }
 
-  /** Changes the store as the server will be changed. Labels wait for the server: only it can copy a message. */
-  function show({ op_id, account_id, message_id, ...row }: ChangeRow): void {
-    const task = JSON.parse(row.task_json) as MessageTask;
-    const target = JSON.parse(row.target_json) as StoredTarget;
-    const copies = store.copies(message_id);
-    const destination = task.op === 'archive' ? 'archive' : task.op === 'move' ? task.to : undefined;
-    if (destination !== undefined) {
-      const path = knownPath(store, account_id, destination);
-      const origin = task.op === 'move' && task.from ? knownPath(store, account_id, task.from) : undefined;
-      const copy = path === undefined ? undefined : copyToMove(store, account_id, copies, path, origin);
-      if (path !== undefined && typeof copy === 'object') target.moved = { copy, path };
-    }
-    // Noted first: a move that only the store knew of would pass for one that the server has done.
-    markShown.run(JSON.stringify({ ...target, copies: copies.length > 0 ? copies : target.copies }), op_id);
-    if (target.moved) {
-      const { copy, path } = target.moved;
-      const [from, to] = [copy.path, path].map((one) => ({ accountId: account_id, path: one }));
-      engine.publish(store.moveCopies(from!, to!, null, new Map([[copy.uid, null]])));
-    }
-    if (task.op === 'set_unread' || task.op === 'set_starred') showFlagOn(account_id, message_id, task);
+  /** After a start messages show as they did, but a crash may have come between a change and its show. */
+  function showRestored(): void {
+    const messages = [...store.wished(), ...waiting.messages()];
+    const showNext = () => {
+      if (isStopped || messages.length === 0) return;
+      showAll(messages.splice(0, AT_ONCE));
+      setImmediate(showNext);
+    };
+    showNext();
   }
 
-  function showFlagOn(accountId: string, messageId: string, task: FlagTask): void {
-    for (const { path, uid } of store.copies(messageId)) {
-      engine.publish(showFlag(store, accountId, path, [{ messageId, uid }], task));
+  function showAll(messages: { accountId: string; messageId: string }[]): void {
+    for (const accountId of new Set(messages.map((one) => one.accountId))) {
+      const ofAccount = messages.filter((one) => one.accountId === accountId);
+      show(
+        accountId,
+        ofAccount.map(({ messageId }) => messageId),
+      );
     }
   }
 
-  function takeBack({ account_id, message_id, is_shown, ...row }: ChangeRow, error: string): void {
-    if (!is_shown) return;
-    const task = JSON.parse(row.task_json) as MessageTask;
-    const { before, moved } = JSON.parse(row.target_json) as StoredTarget;
-    if (task.op === 'set_unread') showFlagOn(account_id, message_id, { ...task, unread: before ?? false });
-    if (task.op === 'set_starred') showFlagOn(account_id, message_id, { ...task, starred: before ?? false });
-    const now = moved && store.copies(message_id).find(({ path }) => path === moved.path);
-    if (!moved || !now) return;
-    if (error === MESSAGE_GONE) {
-      // It is not where it was either. A copy with a number of the server's own has been met in the new place.
-      if (now.uid < 0) engine.publish(store.removeCopies({ accountId: account_id, path: now.path }, [now.uid]));
+  function takeArrived(): void {
+    const changes = arriving.splice(0, AT_ONCE);
+    if (arriving.length > 0) setImmediate(takeArrived);
+    try {
+      waiting.add(changes);
+    } catch (error) {
+      for (const { fail } of changes) fail(error);
       return;
     }
-    const [from, to] = [moved.path, moved.copy.path].map((path) => ({ accountId: account_id, path }));
-    const uids = new Map([[now.uid, moved.copy.uid > 0 ? moved.copy.uid : null]]);
-    engine.publish(store.moveCopies(from!, to!, moved.copy.uidValidity, uids));
+    showAll(changes);
+    for (const { accountId, messageId, asker } of changes) {
+      const isOnline = engine.accounts.get(accountId)?.isOnline();
+      if (isOnline) wake(accountId);
+      if (!isOnline || refusedOf(accountId).has(messageId)) asker?.tell(DONE);
+    }
   }
 
-  function finish(opId: number, error: string | undefined): void {
-    // Read again: while the server worked, the change may have been shown and answered, or its account removed.
-    const row = byId.get(opId);
-    if (!row) return;
-    if (error === undefined) {
-      remove.run(row.op_id);
-      answer(row.op_id, DONE);
-      return;
+  /** Whoever asked for these is told that they are safe here. */
+  function postpone(changes: WaitingChange[]): void {
+    for (const change of changes) {
+      change.wasTried = true;
+      change.asker?.tell(DONE);
     }
-    takeBack(row, error);
-    if (!row.is_shown && answer(row.op_id, refuse(error))) {
-      remove.run(row.op_id);
-      return;
-    }
-    fail.run(error, row.op_id);
-    engine.emit({ event: 'offline_op_failed', ...toFailure({ ...row, error }) });
   }
+
+  /** Does with each change what its failure asks for; one without is done. Those that have to wait set their message aside. */
+  function settle(accountId: string, batch: WaitingChange[], unfinished: Failures, aside: Set<string>): void {
+    // While the server worked, the account may have been removed.
+    const changes = batch.filter(waiting.has);
+    const failures: { change: WaitingChange; error: string }[] = [];
+    const done: WaitingChange[] = [];
+    for (const change of changes) {
+      const failure = unfinished.get(change.opId);
+      if (!failure) done.push(change);
+      else if (failure.kind === 'busy' || failure.kind === 'full') {
+        refusedOf(accountId).set(change.messageId, failure);
+        aside.add(change.messageId);
+        postpone(waiting.forMessage(change.messageId));
+      } else if (failure.kind === 'not_found' && change.looks < mostLooks(change, failure)) {
+        change.wasTried = true;
+        lost.add(change);
+        aside.add(change.messageId);
+      } else {
+        // With a message that is gone, all that was to happen to it is.
+        const vain = failure === MESSAGE_GONE ? waiting.forMessage(change.messageId) : [change];
+        failures.push(...vain.map((one) => ({ change: one, error: failure.message })));
+      }
+    }
+    // Whoever still waits for the answer is told; of all others the user finds a list.
+    const untold = failures.filter(({ change }) => !change.asker?.isWaiting);
+    waiting.remove([...done, ...failures.filter((one) => !untold.includes(one)).map(({ change }) => change)]);
+    waiting.fail(untold);
+    const settled = [...done, ...failures.map(({ change }) => change)];
+    for (const change of settled) lost.delete(change);
+    show(
+      accountId,
+      settled.map(({ messageId }) => messageId),
+    );
+    for (const { asker } of done) asker?.tell(DONE);
+    for (const { change, error } of failures) change.asker?.tell(refuse(error));
+    for (const { change, error } of untold) announce(change, error);
+    // What the server has, it says best itself.
+    if (failures.length > 0)
+      void engine.accounts
+        .get(accountId)
+        ?.synchronise()
+        .catch(() => {});
+  }
+
+  const mostLooks = ({ messageId }: WaitingChange, failure: ServerFailure) =>
+    failure === MESSAGE_GONE && store.copies(messageId).length > 0 ? MOST_LOOKS.moving : MOST_LOOKS.gone;
+
+  function announce({ opId, accountId, messageId, task }: WaitingChange, error: string): void {
+    engine.emit({
+      event: 'offline_op_failed',
+      op_id: opId,
+      account_id: accountId,
+      kind: task.op,
+      message_id: messageId,
+      status: 'failed',
+      error,
+    });
+  }
+
+  /** Carries out all that waits, except for the messages that are set aside. Rejects when the server cannot be asked. */
+  async function sweep(session: AccountSession, aside: Set<string>): Promise<void> {
+    const accountId = session.config.account_id;
+    const changes = createMessageChanges({ store, session, publish: engine.publish });
+    const attempt = async (batch: WaitingChange[]): Promise<void> => {
+      try {
+        settle(accountId, batch, await changes.carryOut(batch[0]!.task, batch), aside);
+      } catch (error) {
+        if (mayPass(error)) throw error;
+        // A mistake of ours at one message must not keep the others from the server for ever.
+        if (batch.length > 1) for (const change of batch) await attempt([change]);
+        else {
+          const failure = new ServerFailure('refused', textOf(error));
+          settle(accountId, batch, new Map([[batch[0]!.opId, failure]]), aside);
+        }
+      }
+    };
+    try {
+      for (let batch = waiting.nextBatch(accountId, aside); batch.length > 0;) {
+        await attempt(batch);
+        batch = waiting.nextBatch(accountId, aside);
+      }
+    } catch (error) {
+      postpone(waiting.of(accountId));
+      throw error;
+    }
+  }
+
+  /** Looks through all folders for messages that are not where they were, and tries their changes again. */
+  async function seek(session: AccountSession): Promise<void> {
+    const accountId = session.config.account_id;
+    const sought = [...lost].filter((change) => change.accountId === accountId);
+    if (sought.length === 0 || seeking.has(accountId)) return;
+    seeking.add(accountId);
+    let isWhole = false;
+    await attempts.run(session, LOST, async () => {
+      isWhole = await session.synchronise();
+      for (const change of sought) {
+        change.looks += isWhole ? 1 : PARTIAL_LOOK;
+        lost.delete(change);
+      }
+      if (!isWhole) throw new ServerFailure('busy', 'temporarily unavailable: some folders could not be read');
+    });
+    seeking.delete(accountId);
+    if (isWhole) wake(accountId);
+  }
+
+  store.followWishes((messageId) => waiting.forMessage(messageId).map(({ task }) => task));
+  showRestored();
 
   return {
     /** Settles when the server has done it, has refused it, or cannot be asked now. */
     async add(accountId: string, task: MessageTask): Promise<Verdict> {
-      const message = store.message(task.message_id);
-      if (message?.account_id !== accountId) return refuse('not_found: this message is not on this device');
-      const before =
-        task.op === 'set_unread' ? !message.is_read : task.op === 'set_starred' ? message.is_starred : undefined;
-      const target: StoredTarget = {
-        messageIdHeader: message.message_id_header ?? '',
-        copies: store.copies(task.message_id),
-        before,
-      };
-      const { lastInsertRowid } = insert.run(accountId, task.message_id, JSON.stringify(task), JSON.stringify(target));
-      const opId = Number(lastInsertRowid);
-      const postponeNow = () => {
-        const row = byId.get(opId);
-        if (row) postpone(row);
-        else answer(opId, refuse('not_found: this account was removed'));
-      };
-      return new Promise((settle) => {
-        const timer = setTimeout(postponeNow, PATIENCE_MS);
-        waiting.set(opId, (verdict) => (clearTimeout(timer), settle(verdict)));
-        if (!engine.accounts.get(accountId)?.isOnline()) postponeNow();
+      const messageId = task.message_id;
+      if (store.accountOf(messageId) !== accountId) return refuse('not_found: this message is not on this device');
+      return new Promise((settle, fail) => {
+        const asker: Asker = {
+          isWaiting: true,
+          tell(verdict) {
+            asker.isWaiting = false;
+            clearTimeout(timer);
+            settle(verdict);
+          },
+        };
+        const timer = setTimeout(() => asker.tell(DONE), PATIENCE_MS);
+        const places = store.copies(messageId);
+        if (arriving.push({ accountId, messageId, task, places, asker, fail }) === 1) setImmediate(takeArrived);
       });
     },
 
     /** Does what waits for this account. Rejects with `ServerFailure` when the server cannot be asked. */
     async carryOut(session: AccountSession): Promise<void> {
       const accountId = session.config.account_id;
-      const changes = createMessageChanges({ store, session, publish: engine.publish });
-      for (;;) {
-        const rows = next.all(accountId);
-        const batch = sameTask(rows);
-        const [first] = batch;
-        if (!first) return;
-        const task = JSON.parse(first.task_json) as MessageTask;
-        const carryOut = async (some: ChangeRow[]) => {
-          const refusals = await changes.carryOut(task, some.map(toChange));
-          for (const { op_id } of some) finish(op_id, refusals.get(op_id));
-        };
-        try {
-          await carryOut(batch);
-        } catch (error) {
-          if (!isFinal(error)) {
-            for (const { op_id } of rows) {
-              const row = byId.get(op_id);
-              if (row) postpone(row);
-            }
-            throw error;
-          }
-          // One message that the server refuses must not take the others with it.
-          for (const row of batch) {
-            if (!byId.get(row.op_id)) continue;
-            await (batch.length > 1 ? carryOut([row]) : Promise.reject(error)).catch((reason: unknown) => {
-              if (!isFinal(reason)) throw reason;
-              finish(row.op_id, textOf(reason));
-            });
-          }
-        }
+      const those = refusedOf(accountId);
+      if (those.size > 0) {
+        await attempts.run(session, REFUSED, async () => {
+          those.clear();
+          await sweep(session, new Set());
+          const reasons = [...those.values()];
+          const worst = reasons.find(({ kind }) => kind === 'full') ?? reasons[0];
+          if (worst) throw worst;
+        });
       }
+      await sweep(session, new Set(those.keys()));
+      if (those.size > 0) attempts.rest(accountId, REFUSED, FIRST_PAUSE_MS);
+      void seek(session);
     },
 
     /** Lists a failure of something that has no message of its own, such as a draft that the server does not take. */
     announce(accountId: string, op: MailTaskOp, error: string): void {
-      const { lastInsertRowid } = insert.run(accountId, '', JSON.stringify({ op }), '{}');
-      const opId = Number(lastInsertRowid);
-      fail.run(error, opId);
-      engine.emit({
-        event: 'offline_op_failed',
-        op_id: opId,
-        account_id: accountId,
-        kind: op,
-        message_id: '',
-        status: 'failed',
-        error,
-      });
+      engine.emit({ event: 'offline_op_failed', ...waiting.addFailure(accountId, op, error) });
     },
 
-    hasWork: (accountId: string): boolean => next.get(accountId) !== undefined,
-    failures: (): OfflineOpFailure[] => failed.all().map(toFailure),
-    dismiss: (accountId: string, opId: number): boolean => dismiss.run(opId, accountId).changes > 0,
+    moveAccount(from: string, to: string | undefined): void {
+      for (const { asker } of waiting.moveAccount(from, to)) asker?.tell(refuse('not_found: this account was removed'));
+    },
+    stop(): void {
+      while (arriving.length > 0) takeArrived();
+      isStopped = true;
+    },
+    hasWork: (accountId: string): boolean => waiting.of(accountId).length > 0,
+    failures: waiting.failures,
+    dismiss: waiting.dismiss,
   };
 }
 
-const toChange = ({ op_id, message_id, target_json, is_shown }: ChangeRow): MessageChange => ({
-  opId: op_id,
-  isShown: is_shown === 1,
-  messageId: message_id,
-  target: JSON.parse(target_json) as Target,
-});
-
-const toFailure = ({ op_id, account_id, message_id, task_json, error }: ChangeRow): OfflineOpFailure => ({
-  op_id,
-  account_id,
-  kind: (JSON.parse(task_json) as MessageTask).op,
-  message_id,
-  status: 'failed',
-  error: error ?? '',
-});
-
-/**
- * What one command can do: the same change to different messages. It may overtake changes to other messages, never an
- * earlier one to its own.
- */
-function sameTask(rows: ChangeRow[]): ChangeRow[] {
-  const essence = ({ task_json }: ChangeRow) => JSON.stringify({ ...JSON.parse(task_json), message_id: undefined });
-  const wanted = rows[0] && essence(rows[0]);
-  const seen = new Set<string>();
-  return rows.filter((row) => {
-    const isFirst = !seen.has(row.message_id);
-    seen.add(row.message_id);
-    return isFirst && essence(row) === wanted;
-  });
+/** No connection, a password to renew, a full or broken disk: the change is not to blame. */
+function mayPass(error: unknown): boolean {
+  if (error instanceof ServerFailure) return !isAnswer(error);
+  return String((error as { code?: unknown } | undefined)?.code).startsWith('SQLITE');
 }

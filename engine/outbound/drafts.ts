@@ -101,7 +101,10 @@ export function createDrafts(engine: Engine, announce: Announce) {
       return uid ? { path, uidValidity, uid } : undefined;
     }, path);
     settle.run(draft.sha256, JSON.stringify(copy ? [copy] : old), account_id, draft_id);
-    if (!copy) return session.synchronise(path);
+    if (!copy) {
+      await session.synchronise(path);
+      return;
+    }
     // In this order the conversation changes in the user's list, and does not leave it for a moment.
     await ingest(account_id, copy, source, true);
     hide(account_id, old);

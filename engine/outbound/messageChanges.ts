@@ -1,4 +1,8 @@
-/** Carries out changes to messages on an IMAP server, many in one command where the user changed many at once. */
+/**
+ * Carries out changes to messages on an IMAP server, many in one command where the user changed many at once. A change is
+ * done when the server has every copy of the message as the user wants it; where a copy is not where it was said to be,
+ * nothing is guessed: the folders have to be looked at again.
+ */
 import type { ImapFlow } from 'imapflow';
 import { folderKey, isWellKnownRole, type FolderRole } from '../../src/engine/mail.ts';
 import type { FlagTask, MessageTask } from '../../src/engine/tasks.ts';
@@ -7,37 +11,45 @@ import {
   copyMessages,
   deleteMessages,
   moveMessages,
+  readFlags,
   removeFlags,
   search,
+  toSequenceSet,
+  type CopyAnswer,
 } from '../server/mailboxCommands.ts';
-import { ServerFailure, type AccountSession, type Delta, type MailStore, type ServerCopy } from '../types.ts';
-
-/** Where a message was when the user changed it: enough to find it again, even if the store has been rebuilt. */
-export interface Target {
-  messageIdHeader: string;
-  copies: ServerCopy[];
-}
+import { folderToLeave } from '../store/wishes.ts';
+import {
+  LAST_OWN_UID,
+  ServerFailure,
+  type AccountSession,
+  type Delta,
+  type MailStore,
+  type ServerCopy,
+} from '../types.ts';
+import { isAnswer } from './attempts.ts';
 
 export interface MessageChange {
   opId: number;
   messageId: string;
-  target: Target;
-  /** The store shows the change already, so it no longer tells where the message lies on the server. */
-  isShown: boolean;
+  /** Where it was when the user changed it: for a store that does not know it yet. */
+  places: ServerCopy[];
+  /** An earlier try may have done it, or a part of it, without an answer. */
+  wasTried: boolean;
 }
 
-/** Why some of the changes can never be done. All others are. */
-type Refusals = Map<number, string>;
+/** Why changes are not done. All others are. */
+export type Failures = Map<number, ServerFailure>;
 
-export const MESSAGE_GONE = 'not_found: the message is no longer on the server';
-const ONLY_FOLDER = 'refused: this is the only folder that holds the message';
+/** The message is not where it was last seen. */
+export const MESSAGE_GONE = new ServerFailure('not_found', 'not_found: the message is no longer on the server');
+const NOT_KEPT = new ServerFailure('refused', 'refused: the mail server did not keep this change');
+const NOT_THERE_YET = new ServerFailure('busy', 'temporarily unavailable: the message is not on the server yet');
+const ONLY_FOLDER = new ServerFailure('refused', 'refused: this is the only folder that holds the message');
 
-/** Which copy a move takes when the message lies in several mailboxes and the sender named none. */
-const MOVED_FIRST = ['inbox', 'spam', 'trash', 'archive'];
-const MOVED_LAST = ['all', 'drafts', 'sent'];
-
-interface Located extends MessageChange {
-  uid: number;
+/** A change with the copies that it concerns. They are read from the store once: others work on it meanwhile. */
+interface Placed {
+  change: MessageChange;
+  copies: ServerCopy[];
 }
 
 export interface MessageChangePorts {
@@ -49,18 +61,20 @@ export interface MessageChangePorts {
 export function createMessageChanges({ store, session, publish }: MessageChangePorts) {
   const accountId = session.config.account_id;
   const at = (path: string) => ({ accountId, path });
-  const keyOf = (path: string) => store.folders(accountId).find((folder) => folder.path === path)?.key ?? path;
-  const copiesOf = ({ messageId, target, isShown }: MessageChange) => {
-    const known = isShown ? [] : store.copies(messageId);
-    return known.length > 0 ? known : target.copies;
-  };
+
+  /** What a message shows that only lies here, such as a draft on its way, is no copy to change. */
+  function locate(changes: MessageChange[]): Placed[] {
+    return changes.map((change) => {
+      const known = store.copies(change.messageId);
+      return { change, copies: (known.length > 0 ? known : change.places).filter(({ uid }) => uid > LAST_OWN_UID) };
+    });
+  }
 
   async function pathOf(role: FolderRole): Promise<string> {
-    const known = knownPath(store, accountId, role);
-    if (known !== undefined) return known;
     const key = folderKey(role);
-    if (!isWellKnownRole(key)) return key;
-    return session.pathOfRole(key === 'all' ? 'archive' : key);
+    const known = store.folders(accountId).find((folder) => folder.key === key)?.path;
+    if (known !== undefined) return known;
+    return isWellKnownRole(key) ? session.pathOfRole(key === 'all' ? 'archive' : key) : key;
   }
 
   /** Brings what was put into a mailbox into the store. One that has never been read is read by a look at all. */
@@ -69,237 +83,250 @@ export function createMessageChanges({ store, session, publish }: MessageChangeP
     void session.synchronise(isKnown ? path : undefined).catch(() => {});
   }
 
-  /** Runs work in each mailbox that holds one of the copies. What is nowhere to be found is reported as gone. */
-  async function inEachMailbox(
-    changes: { change: MessageChange; copies: ServerCopy[] }[],
-    work: (client: ImapFlow, path: string, found: Located[]) => Promise<void>,
-    whereElse?: string,
-  ): Promise<Refusals> {
-    const found = new Set<number>();
-    const paths = new Set(changes.flatMap(({ copies }) => copies.map(({ path }) => path)));
-    for (const path of paths) {
-      const here = changes.flatMap(({ change, copies }) => {
-        const copy = copies.find((one) => one.path === path);
-        return copy ? [{ change, copy }] : [];
-      });
+  /**
+   * Opens a mailbox and works there on the messages of which every copy is where the store says. Answers those with which
+   * it went well. What the server says to one message does not stop the others.
+   */
+  async function workIn(
+    path: string,
+    placed: Placed[],
+    failures: Failures,
+    work: (client: ImapFlow, there: Placed[], uids: number[]) => Promise<void>,
+  ): Promise<Placed[]> {
+    if (placed.length === 0) return [];
+    let there: Placed[] = [];
+    try {
       await session.withImap(async (client) => {
-        const located = await locate(client, here);
-        for (const { opId } of located) found.add(opId);
-        if (located.length > 0) await work(client, path, located);
+        const uidValidity = client.mailbox ? String(client.mailbox.uidValidity) : '';
+        const isNumbered = (copy: ServerCopy) => copy.uid > 0 && copy.uidValidity === uidValidity;
+        const numbered = placed.flatMap(({ copies }) => copies.filter(isNumbered).map(({ uid }) => uid));
+        const present = new Set(numbered.length > 0 ? await search(client, { uid: toSequenceSet(numbered) }) : []);
+        there = placed.filter(({ copies }) => copies.every((copy) => isNumbered(copy) && present.has(copy.uid)));
+        if (there.length > 0) await work(client, there, there.flatMap(uidsOf));
       }, path);
+      return there.filter(({ change }) => !failures.has(change.opId));
+    } catch (error) {
+      if (!isAnswer(error)) throw error;
+      if ((error as ServerFailure).kind === 'refused' && placed.length > 1) {
+        const done: Placed[] = [];
+        for (const one of placed) done.push(...(await workIn(path, [one], failures, work)));
+        return done;
+      }
+      for (const { change } of placed) failures.set(change.opId, error as ServerFailure);
+      return [];
     }
-    const missing = changes.filter(({ change }) => !found.has(change.opId)).map(({ change }) => change);
-    if (missing.length > 0 && whereElse !== undefined) {
-      // A move that was cut off before its answer has already happened.
-      await session.withImap(async (client) => {
-        for (const change of missing) if (await findByHeader(client, change)) found.add(change.opId);
-      }, whereElse);
-    }
-    return new Map(missing.filter(({ opId }) => !found.has(opId)).map(({ opId }) => [opId, MESSAGE_GONE]));
   }
 
-  async function setFlag(changes: MessageChange[], task: FlagTask): Promise<Refusals> {
-    const flag = task.op === 'set_unread' ? '\\Seen' : '\\Flagged';
+  async function setFlag(placed: Placed[], task: FlagTask, failures: Failures): Promise<Placed[]> {
     const isSet = task.op === 'set_unread' ? !task.unread : task.starred;
-    const all = changes.map((change) => ({ change, copies: copiesOf(change) }));
-    return inEachMailbox(all, async (client, path, found) => {
-      await changeFlags(client, found, isSet ? [flag] : [], isSet ? [] : [flag]);
-      publish(showFlag(store, accountId, path, found, task));
-    });
+    const [flag, name] =
+      task.op === 'set_unread' ? (['\\Seen', 'isRead'] as const) : (['\\Flagged', 'isStarred'] as const);
+    const undone = new Set<MessageChange>();
+    for (const path of new Set(placed.flatMap(({ copies }) => copies.map((copy) => copy.path)))) {
+      const here = within(path, placed);
+      const done = await workIn(path, here, failures, async (client, there, uids) => {
+        await (isSet ? addFlags : removeFlags)(client, uids, [flag]);
+        const flags = await readFlags(client, uids);
+        publish(store.setFlags(at(path), flags));
+        for (const { change, copies } of there) {
+          const now = copies.map(({ uid }) => flags.get(uid));
+          if (now.includes(undefined)) failures.set(change.opId, MESSAGE_GONE);
+          else if (now.some((one) => one![name] !== isSet)) failures.set(change.opId, NOT_KEPT);
+        }
+      });
+      const doneHere = new Set(done.map(({ change }) => change));
+      for (const { change } of here) if (!doneHere.has(change)) undone.add(change);
+    }
+    return placed.filter(({ change }) => !undone.has(change));
   }
 
-  async function move(changes: MessageChange[], to: FolderRole, from?: FolderRole): Promise<Refusals> {
+  async function move(placed: Placed[], to: FolderRole, failures: Failures, from?: FolderRole): Promise<Placed[]> {
     const destination = await pathOf(to);
     const origin = from === undefined ? undefined : await pathOf(from);
-    const moved = changes.flatMap((change) => {
-      const copy = copyToMove(store, accountId, copiesOf(change), destination, origin);
-      return copy === 'there already' ? [] : [{ change, copies: copy ? [copy] : [] }];
-    });
-    // The store has moved these already, and their new numbers are still to be learned.
-    let hasUnknownNumbers = moved.some(({ change }) => change.isShown);
-    const refusals = await inEachMailbox(
-      moved,
-      async (client, path, found) => {
-        if (to === 'spam') await changeFlags(client, found, ['$Junk'], ['$NotJunk']);
-        else if (keyOf(path) === 'spam' && to !== 'trash') await changeFlags(client, found, ['$NotJunk'], ['$Junk']);
-        const uids = found.map(({ uid }) => uid);
-        const { uidValidity, uidMap } = await moveMessages(client, uids, destination);
-        hasUnknownNumbers ||= uidMap.size === 0;
-        const unshown = found.filter(({ isShown }) => !isShown);
-        const newUids = new Map(unshown.map(({ uid }) => [uid, uidMap.get(uid) ?? null]));
-        publish(store.moveCopies(at(path), at(destination), uidValidity, newUids));
-        // Those have their copy in the new place already; a look in between may have found the old one.
-        const shown = found.filter(({ isShown }) => isShown).map(({ uid }) => uid);
-        if (shown.length > 0) publish(store.removeCopies(at(path), shown));
-      },
-      destination,
+    const keys = new Map(store.folders(accountId).map(({ path, key }) => [path, key]));
+    const keyOf = (path: string) => keys.get(path) ?? path;
+
+    const arrived = new Set(
+      (await workIn(destination, within(destination, placed), failures, async () => {})).map(({ change }) => change),
     );
-    if (hasUnknownNumbers) lookAt(destination);
-    return refusals;
+    const done: Placed[] = [];
+    const leaving = new Map<string, Placed[]>();
+    for (const one of placed) {
+      const isThere = one.copies.some(({ path }) => path === destination);
+      // It was to be there and is not.
+      if (isThere && !arrived.has(one.change)) continue;
+      const places = one.copies.map(({ path }) => ({ path, key: keyOf(path) }));
+      const path = folderToLeave(places, destination, origin);
+      if (path === undefined) done.push(one);
+      else leaving.set(path, [...(leaving.get(path) ?? []), one]);
+    }
+    for (const [path, those] of leaving) {
+      const here = within(path, those);
+      const [doubled, single] = [true, false].map((is) => here.filter(({ change }) => arrived.has(change) === is));
+      const removed = await workIn(path, doubled!, failures, async (client, _there, uids) => {
+        await deleteMessages(client, uids);
+        publish(store.removeCopies(at(path), uids));
+      });
+      const moved = await workIn(path, single!, failures, async (client, there, uids) => {
+        if (to === 'spam') await markJunk(client, uids, true);
+        else if (keyOf(path) === 'spam' && to !== 'trash') await markJunk(client, uids, false);
+        const left = arrive(client, destination, there, await moveMessages(client, uids, destination), failures);
+        publish(store.removeCopies(at(path), left.flatMap(uidsOf)));
+      });
+      done.push(...removed, ...moved);
+    }
+    return done;
   }
 
-  async function addLabel(changes: MessageChange[], label: FolderRole): Promise<Refusals> {
-    // A message in Spam or Trash is nowhere else, so these two are places and not labels.
-    if (label === 'spam' || label === 'trash') return move(changes, label);
+  /** Notes where messages lie now. One that was gone at the last moment has no new number among the others. */
+  function arrive(
+    { capabilities }: ImapFlow,
+    path: string,
+    placed: Placed[],
+    { uidValidity, uidMap }: CopyAnswer,
+    failures: Failures,
+  ): Placed[] {
+    const isNew = ({ copies }: Placed) => !capabilities.has('UIDPLUS') || copies.every(({ uid }) => uidMap.has(uid));
+    const arrived = placed.filter(isNew);
+    for (const one of placed) if (!isNew(one)) failures.set(one.change.opId, MESSAGE_GONE);
+    const numbers = arrived.flatMap(({ change, copies }) =>
+      copies.map(({ uid }) => [change.messageId, uidMap.get(uid) ?? null] as const),
+    );
+    publish(store.addCopies(at(path), uidValidity, numbers));
+    if (uidMap.size === 0 || arrived.some(({ change }) => !store.accountOf(change.messageId))) lookAt(path);
+    return arrived;
+  }
+
+  async function addLabel(placed: Placed[], label: FolderRole, failures: Failures): Promise<Placed[]> {
     const destination = await pathOf(label);
-    const unlabelled = changes.filter((change) => copiesOf(change).every(({ path }) => path !== destination));
-    if (unlabelled.length === 0) return new Map();
-    // The store may not know yet what an earlier attempt has copied.
-    const present = new Set<number>();
-    await session.withImap(async (client) => {
-      for (const change of unlabelled) if (await findByHeader(client, change)) present.add(change.opId);
-    }, destination);
-    const missing = unlabelled
-      .filter(({ opId }) => !present.has(opId))
-      .map((change) => ({ change, copies: copiesOf(change).slice(0, 1) }));
-    const refusals = await inEachMailbox(missing, async (client, _path, found) => {
-      await copyMessages(
-        client,
-        found.map(({ uid }) => uid),
-        destination,
-      );
-    });
-    lookAt(destination);
-    return refusals;
+    const labelled = within(destination, placed);
+    const done = await workIn(destination, labelled, failures, async () => {});
+    const bare = placed.filter(({ copies }) => copies.every(({ path }) => path !== destination));
+    for (const path of new Set(bare.map(({ copies }) => copies[0]!.path))) {
+      const first = bare
+        .filter(({ copies }) => copies[0]!.path === path)
+        .map(({ change, copies }) => ({ change, copies: copies.slice(0, 1) }));
+      const copied = await workIn(path, first, failures, async (client, there, uids) => {
+        arrive(client, destination, there, await copyMessages(client, uids, destination), failures);
+      });
+      done.push(...copied);
+    }
+    return done;
   }
 
-  async function removeLabel(changes: MessageChange[], label: FolderRole): Promise<Refusals> {
+  async function removeLabel(placed: Placed[], label: FolderRole, failures: Failures): Promise<Placed[]> {
     const path = await pathOf(label);
-    const labelled = changes.flatMap((change) => {
-      const copies = copiesOf(change).filter((copy) => copy.path === path);
-      return copies.length > 0 ? [{ change, copies }] : [];
-    });
+    const labelled = within(path, placed);
+    const isLabelled = new Set(labelled.map(({ change }) => change));
+    const done = placed.filter(({ change }) => !isLabelled.has(change));
     if (label === 'spam') {
       // The flag goes; the move to the Inbox that follows takes the message out of the junk mailbox.
-      return inEachMailbox(labelled, (client, _path, found) => changeFlags(client, found, ['$NotJunk'], ['$Junk']));
+      return [...done, ...(await workIn(path, labelled, failures, (client, _, uids) => markJunk(client, uids, false)))];
     }
-    const single: MessageChange[] = [];
-    const double: typeof labelled = [];
-    for (const entry of labelled) {
-      if (await liesElsewhere(entry.change, path)) double.push(entry);
-      else single.push(entry.change);
+    // The last copy is the message itself: it loses its folder, never its existence. So the server has to have another.
+    const otherPath = ({ copies }: Placed) => copies.find((copy) => copy.path !== path)?.path;
+    const several = placed.filter((one) => isLabelled.has(one.change) && otherPath(one) !== undefined);
+    for (const other of new Set(several.map((one) => otherPath(one)!))) {
+      const those = several.filter((one) => otherPath(one) === other);
+      const kept = await workIn(other, within(other, those), failures, async () => {});
+      const isKept = new Set(kept.map(({ change }) => change));
+      const doubled = labelled.filter(({ change }) => isKept.has(change));
+      const removed = await workIn(path, doubled, failures, async (client, _there, uids) => {
+        await deleteMessages(client, uids);
+        publish(store.removeCopies(at(path), uids));
+      });
+      done.push(...removed);
     }
-    const refusals = await inEachMailbox(double, async (client, _path, found) => {
-      const uids = found.map(({ uid }) => uid);
-      await deleteMessages(client, uids);
-      publish(store.removeCopies(at(path), uids));
-    });
-    // The last copy is the message itself: it loses its folder, never its existence.
-    if (single.length === 0) return refusals;
-    const isArchive = (await pathOf('archive')) === path;
-    const kept = isArchive
-      ? new Map(single.map(({ opId }) => [opId, ONLY_FOLDER]))
-      : await move(single, 'archive', label);
-    return new Map([...refusals, ...kept]);
+    const single = placed.filter((one) => isLabelled.has(one.change) && otherPath(one) === undefined);
+    if (single.length === 0) return done;
+    if ((await pathOf('archive')) !== path) return [...done, ...(await move(single, 'archive', failures, label))];
+    for (const { change } of single) failures.set(change.opId, ONLY_FOLDER);
+    return done;
   }
 
-  /** Asks the server, because the store may not know yet that another program deleted the other copy. */
-  async function liesElsewhere(change: MessageChange, path: string): Promise<boolean> {
-    const other = copiesOf(change).find((copy) => copy.path !== path);
-    if (!other) return false;
-    return session.withImap(async (client) => {
-      const located = await locate(client, [{ change, copy: other }]);
-      return located.length > 0;
-    }, other.path);
+  /** Answers the changes that are done. */
+  function run(task: MessageTask, placed: Placed[], failures: Failures): Promise<Placed[]> {
+    switch (task.op) {
+      case 'set_unread':
+      case 'set_starred':
+        return setFlag(placed, task, failures);
+      case 'archive':
+        return move(placed, 'archive', failures);
+      case 'move':
+        return move(placed, task.to, failures, task.from);
+      case 'add_label':
+        // A message in Spam or Trash is nowhere else, so these two are places and not labels.
+        if (task.label === 'spam' || task.label === 'trash') return move(placed, task.label, failures);
+        return addLabel(placed, task.label, failures);
+      case 'remove_label':
+        return removeLabel(placed, task.label, failures);
+    }
+  }
+
+  /** Learns what the server has not told: the numbers of copies, and what a try without an answer has copied. */
+  async function lookFirst(task: MessageTask, changes: MessageChange[]): Promise<void> {
+    const unnumbered = locate(changes).flatMap(({ copies }) => copies.filter(({ uid }) => uid < 0));
+    const paths = new Set(unnumbered.map(({ path }) => path));
+    const target = targetOf(task);
+    if (target !== undefined && changes.some(({ wasTried }) => wasTried)) {
+      const isMoved = task.op !== 'add_label' && (await session.withImap(async (one) => one.capabilities.has('MOVE')));
+      if (!isMoved) paths.add(await pathOf(target));
+    }
+    for (const path of paths) {
+      await session.synchronise(path);
+      if (!store.progress(at(path))?.isComplete) continue;
+      // What has no number even now is not there.
+      const missed = unnumbered.filter((copy) => copy.path === path).map(({ uid }) => uid);
+      if (missed.length > 0) publish(store.removeCopies(at(path), missed));
+    }
   }
 
   return {
-    /** Does the same task for several messages. Rejects with `ServerFailure` when the server did not do it. */
-    carryOut(task: MessageTask, changes: MessageChange[]): Promise<Refusals> {
-      switch (task.op) {
-        case 'set_unread':
-        case 'set_starred':
-          return setFlag(changes, task);
-        case 'archive':
-          return move(changes, 'archive');
-        case 'move':
-          return move(changes, task.to, task.from);
-        case 'add_label':
-          return addLabel(changes, task.label);
-        case 'remove_label':
-          return removeLabel(changes, task.label);
+    /** Does the same task for several messages, and says of each that is not done why. Rejects when the server cannot be asked. */
+    async carryOut(task: MessageTask, changes: MessageChange[]): Promise<Failures> {
+      const failures: Failures = new Map();
+      const done = new Set<number>();
+      try {
+        await lookFirst(task, changes);
+        const placed = locate(changes);
+        for (const { change, copies } of placed) {
+          const isHere = store.copies(change.messageId).length > 0;
+          if (isHere && copies.every(({ uid }) => uid < 0)) failures.set(change.opId, NOT_THERE_YET);
+        }
+        const known = placed.filter(({ change, copies }) => copies.length > 0 && !failures.has(change.opId));
+        if (known.length > 0) for (const { change } of await run(task, known, failures)) done.add(change.opId);
+      } catch (error) {
+        // What the server said to a question that concerns them all.
+        if (!isAnswer(error)) throw error;
+        for (const { opId } of changes) if (!failures.has(opId)) failures.set(opId, error as ServerFailure);
       }
+      for (const { opId } of changes) if (!done.has(opId) && !failures.has(opId)) failures.set(opId, MESSAGE_GONE);
+      return failures;
     },
   };
 }
 
-export function showFlag(
-  store: MailStore,
-  accountId: string,
-  path: string,
-  found: { messageId: string; uid: number }[],
-  task: FlagTask,
-): Delta {
-  const isDraft = store.folders(accountId).some((folder) => folder.path === path && folder.key === 'drafts');
-  const flags = found.flatMap(({ messageId, uid }) => {
-    const message = store.message(messageId);
-    if (!message) return [];
-    const isRead = task.op === 'set_unread' ? !task.unread : message.is_read;
-    const isStarred = task.op === 'set_starred' ? task.starred : message.is_starred;
-    return [[uid, { isRead, isStarred, isDraft }] as const];
-  });
-  return store.setFlags({ accountId, path }, new Map(flags));
+/** Each with its copies in one mailbox: some messages arrive twice. */
+const within = (path: string, placed: Placed[]): Placed[] =>
+  placed
+    .map(({ change, copies }) => ({ change, copies: copies.filter((copy) => copy.path === path) }))
+    .filter(({ copies }) => copies.length > 0);
+
+/** The folder into which a task puts messages. */
+function targetOf(task: MessageTask): FolderRole | undefined {
+  if (task.op === 'archive') return 'archive';
+  if (task.op === 'move') return task.to;
+  return task.op === 'add_label' ? task.label : undefined;
 }
 
-/** The mailbox that stands for this role or label, as far as it is known without asking. */
-export function knownPath(store: MailStore, accountId: string, role: FolderRole): string | undefined {
-  const key = folderKey(role);
-  return store.folders(accountId).find((folder) => folder.key === key)?.path;
-}
+const uidsOf = ({ copies }: Pick<Placed, 'copies'>): number[] => copies.map(({ uid }) => uid);
 
-export function copyToMove(
-  store: MailStore,
-  accountId: string,
-  copies: ServerCopy[],
-  destination: string,
-  origin: string | undefined,
-): ServerCopy | 'there already' | undefined {
-  const folders = store.folders(accountId);
-  const keyOf = (path: string) => folders.find((folder) => folder.path === path)?.key ?? path;
-  const movable = copies.filter(({ path }) => path !== destination);
-  const named = movable.find(({ path }) => path === origin);
-  if (named) return named;
-  const rank = ({ path }: ServerCopy) => {
-    const key = keyOf(path);
-    if (MOVED_LAST.includes(key)) return 100 + MOVED_LAST.indexOf(key);
-    return MOVED_FIRST.includes(key) ? MOVED_FIRST.indexOf(key) : 50;
-  };
-  const first = movable.toSorted((a, b) => rank(a) - rank(b))[0];
-  // With a copy in the right place, the sent copy of a message to oneself stays where it is.
-  if (copies.length > movable.length && (!first || rank(first) >= 100)) return 'there already';
-  return first;
-}
-
-async function locate(client: ImapFlow, wanted: { change: MessageChange; copy: ServerCopy }[]): Promise<Located[]> {
-  const uidValidity = client.mailbox ? String(client.mailbox.uidValidity) : '';
-  const numbered = wanted.filter(({ copy }) => copy.uid > 0 && copy.uidValidity === uidValidity);
-  const present = new Set(
-    numbered.length > 0 ? await search(client, { uid: numbered.map(({ copy }) => copy.uid).join(',') }) : [],
-  );
-  const located: Located[] = [];
-  for (const { change, copy } of wanted) {
-    const isKnown = copy.uidValidity === uidValidity && present.has(copy.uid);
-    const uid = isKnown ? copy.uid : await findByHeader(client, change);
-    if (uid) located.push({ ...change, uid });
-  }
-  return located;
-}
-
-async function findByHeader(client: ImapFlow, { target }: MessageChange): Promise<number | undefined> {
-  if (!target.messageIdHeader) return undefined;
-  return (await search(client, { header: { 'message-id': target.messageIdHeader } })).at(-1);
-}
-
-async function changeFlags(client: ImapFlow, found: Located[], add: string[], remove: string[]): Promise<void> {
-  const uids = found.map(({ uid }) => uid);
-  for (const [change, flags] of [
-    [addFlags, add],
-    [removeFlags, remove],
-  ] as const) {
-    if (flags.length === 0) continue;
-    await change(client, uids, flags).catch((error: unknown) => {
+async function markJunk(client: ImapFlow, uids: number[], isJunk: boolean): Promise<void> {
+  const [add, remove] = isJunk ? (['$Junk', '$NotJunk'] as const) : (['$NotJunk', '$Junk'] as const);
+  for (const change of [() => addFlags(client, uids, [add]), () => removeFlags(client, uids, [remove])]) {
+    await change().catch((error: unknown) => {
       // Some mailboxes keep no keywords.
-      if (!isFinal(error) || !flags.every((flag) => flag.startsWith('$'))) throw error;
+      if (!(error instanceof ServerFailure && error.kind === 'refused')) throw error;
     });
   }
 }

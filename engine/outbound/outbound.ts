@@ -3,6 +3,7 @@ import type { MailTask, MailTaskWire } from '../../src/engine/tasks.ts';
 import { folderKey } from '../../src/engine/mail.ts';
 import { createImportedMail, isLocalPath } from '../import/importedMail.ts';
 import type { AccountSession, Engine } from '../types.ts';
+import { createAttempts } from './attempts.ts';
 import { createChangeQueue } from './changeQueue.ts';
 import { createDrafts } from './drafts.ts';
 import { createFolderChanges } from './folderChanges.ts';
@@ -24,11 +25,13 @@ type FolderTask = Extract<MailTaskWire, { op: 'empty_trash' | 'create_folder' | 
 
 export function createOutbound(engine: Engine) {
   const imported = createImportedMail(engine);
-  const changes = createChangeQueue(engine);
+  const lanes = new Map<string, { changes: Lane; copies: Lane }>();
+  const wake = (accountId: string) => void lanes.get(accountId)?.changes.start();
+  const attempts = createAttempts(engine, wake);
+  const changes = createChangeQueue({ engine, attempts, wake });
   const drafts = createDrafts(engine, changes.announce);
   const journal = createJournal(engine.queue, engine.database);
   journal.reconcile();
-  const lanes = new Map<string, { changes: Lane; copies: Lane }>();
   const workOn = async (accountId: string) => lanes.get(accountId)?.copies.start();
   const sending = createSending({ engine, drafts, journal, workOn });
   const folders = createFolderChanges(engine);
@@ -67,15 +70,16 @@ export function createOutbound(engine: Engine) {
     });
   }
   const stopAttending = engine.accounts.onStarted(attend);
-  const stopFollowing = engine.accounts.onMoved((from, to) => moveAccount(engine.queue, from, to));
+  const stopFollowing = engine.accounts.onMoved((from, to) => {
+    moveAccount(engine.queue, from, to);
+    changes.moveAccount(from, to);
+  });
 
   async function change(accountId: string, task: Parameters<typeof changes.add>[1]): Promise<Verdict> {
     const local = imported.change(accountId, task);
     if (local === 'done') return DONE;
     if (typeof local === 'object') return refuse(local.refusal);
-    const answer = changes.add(accountId, task);
-    void lanes.get(accountId)?.changes.start();
-    return answer;
+    return changes.add(accountId, task);
   }
 
   async function changeFolder(accountId: string, task: FolderTask): Promise<Verdict> {
@@ -166,6 +170,8 @@ export function createOutbound(engine: Engine) {
       stopAttending();
       stopFollowing();
       snoozes.stop();
+      attempts.stop();
+      changes.stop();
       const stopLanes = () => [...lanes.values()].flatMap((lane) => [lane.changes.stop(), lane.copies.stop()]);
       const ended = sending.idle().then(() => Promise.all(stopLanes()));
       await Promise.race([ended, new Promise((done) => setTimeout(done, STOP_WITHIN_MS).unref())]);

@@ -51,7 +51,8 @@ export function createAccountReader(engine: Engine, config: AccountConfig, { bul
 
   const isUnfinished = ({ path }: DiscoveredFolder) => !store.progress({ accountId, path })?.isComplete;
 
-  async function lookAtAll(client: ImapFlow): Promise<void> {
+  /** Answers whether every folder could be read. */
+  async function lookAtAll(client: ImapFlow): Promise<boolean> {
     await lookAtInbox(client);
     const listed = await discoverFolders(client);
     const changed = inFetchOrder(folders).filter((folder) => {
@@ -89,6 +90,7 @@ export function createAccountReader(engine: Engine, config: AccountConfig, { bul
     }
     await readQuota(client);
     report(skipped === 0 ? { state: 'idle' } : { state: 'idle', message: `${skipped} folders could not be read` });
+    return skipped === 0;
   }
 
   async function bringUpToDate(client: ImapFlow, folder: DiscoveredFolder, onStored: (count: number) => void) {

@@ -116,7 +116,7 @@ export function toServerFailure(error: unknown, host: string): ServerFailure {
     return tlsFailure(host, 'the server speaks no TLS that can be used');
   }
   if (fault.tlsFailed) return startTlsRejected(host);
-  if (fault.mailboxMissing || fault.serverResponseCode === 'NONEXISTENT') {
+  if (fault.mailboxMissing || ['NONEXISTENT', 'TRYCREATE'].includes(fault.serverResponseCode ?? '')) {
     return fail('not_found', 'not_found: the server has no such folder');
   }
   if (code !== undefined) return fail('offline', `offline: ${host}: ${NETWORK_FAULTS[code]}`);

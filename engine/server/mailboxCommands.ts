@@ -3,8 +3,9 @@
  * expunge everything that anyone has marked as deleted, and there the mark has to do.
  */
 import type { ImapFlow, SearchObject } from 'imapflow';
-import { ServerFailure } from '../types.ts';
+import { ServerFailure, type MessageFlags } from '../types.ts';
 import { toServerFailure } from './failures.ts';
+import { flagsOf, isDeleted } from './fetchedMessages.ts';
 import { takeRefusal } from './imapClient.ts';
 
 export interface CopyAnswer {
@@ -40,6 +41,12 @@ export async function addFlags(client: ImapFlow, uids: number[], flags: string[]
 
 export async function removeFlags(client: ImapFlow, uids: number[], flags: string[]): Promise<void> {
   await ask(client, () => client.messageFlagsRemove(toSequenceSet(uids), flags, BY_UID));
+}
+
+/** The flags of these messages, as far as they are there and not marked as deleted. */
+export async function readFlags(client: ImapFlow, uids: number[]): Promise<Map<number, MessageFlags>> {
+  const rows = await client.fetchAll(toSequenceSet(uids), { uid: true, flags: true }, BY_UID);
+  return new Map(rows.filter((row) => !isDeleted(row)).map((row) => [row.uid, flagsOf(row)]));
 }
 
 export async function copyMessages(client: ImapFlow, uids: number[], destination: string): Promise<CopyAnswer> {

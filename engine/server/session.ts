@@ -63,7 +63,7 @@ export function createSession(engine: Engine, config: AccountConfig, isActiveAtF
   let failure: ServerFailure | undefined;
   let failures = 0;
   let isLeaving = false;
-  let looks: { resolve(): void; reject(error: unknown): void }[] = [];
+  let looks: { resolve(isWhole: boolean): void; reject(error: unknown): void }[] = [];
 
   const report = (state: SyncState) => {
     if (!stopping.signal.aborted) emit({ event: 'sync_status', account_id: accountId, state });
@@ -173,15 +173,16 @@ export function createSession(engine: Engine, config: AccountConfig, isActiveAtF
       const startedAt = now();
       const waiting = looks;
       looks = [];
+      let isWhole = false;
       try {
-        await reader.lookAtAll(client);
+        isWhole = await reader.lookAtAll(client);
         returnToInbox();
       } catch (error) {
         looks.push(...waiting);
         throw error;
       }
       failures = 0;
-      for (const { resolve } of waiting) resolve();
+      for (const { resolve } of waiting) resolve(isWhole);
       await look.wait(Math.max(isActive ? LOOK_MS.active : LOOK_MS.inactive, (now() - startedAt) * LOOK_SHARE));
     }
   }
@@ -223,12 +224,12 @@ export function createSession(engine: Engine, config: AccountConfig, isActiveAtF
     async synchronise(path) {
       if (path !== undefined) {
         await withImap((client) => reader.look(client, path), path);
-        return;
+        return true;
       }
-      const done = new Promise<void>((resolve, reject) => looks.push({ resolve, reject }));
+      const done = new Promise<boolean>((resolve, reject) => looks.push({ resolve, reject }));
       look.raise();
       retry.wake();
-      await done;
+      return done;
     },
 
     networkChanged() {

@@ -4,6 +4,8 @@ import type { KeyedDatabase } from './open.ts';
 const CHECKS: Record<string, string> = {
   'a message without a copy': 'SELECT 1 FROM message WHERE row_id NOT IN (SELECT message_row FROM copy)',
   'a copy without its message': 'SELECT 1 FROM copy WHERE message_row NOT IN (SELECT row_id FROM message)',
+  'flags that are not those of the copies': `SELECT row_id, is_read, is_starred FROM message
+    EXCEPT SELECT message_row, min(is_read), max(is_starred) FROM copy GROUP BY message_row`,
   'a message without its thread': 'SELECT 1 FROM message WHERE thread_id NOT IN (SELECT thread_id FROM thread)',
   'wrong totals in a thread': `SELECT 1 FROM thread WHERE (message_count, unread_count, last_message_at_ms) <> (
     SELECT count(*), sum(NOT is_read), max(date_ms) FROM message WHERE message.thread_id = thread.thread_id)`,

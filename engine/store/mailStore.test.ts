@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { afterEach, test } from 'vitest';
 import { parseAll } from '../mime/parsers.ts';
 import { unspacedWords } from '../mime/unspacedWords.ts';
+import { archive, move, setStarred, type MessageTask } from '../../src/engine/tasks.ts';
 import type { IncomingMessage, MessageFlags } from '../types.ts';
 import { queryContacts } from './contacts.ts';
 import { disagreements } from './disagreements.ts';
@@ -311,13 +312,28 @@ test('counts, membership and search agree after any sequence of changes', async 
   let seed = 7;
   const random = (below: number) => (seed = (seed * 48_271) % 2_147_483_647) % below;
   const mailboxes = [INBOX, SENT, PAPERS];
+  const wishes = new Map<string, MessageTask[]>();
+  store.followWishes((messageId) => wishes.get(messageId) ?? []);
   let nextUid = 1;
   for (let step = 0; step < 400; step++) {
     const mailbox = mailboxes[random(3)]!;
     const known = [...store.knownUids(mailbox).keys()];
     const uids = known.filter(() => random(4) === 0);
     const flags = { isRead: random(2) === 0, isStarred: random(5) === 0, isDraft: false };
-    switch (random(8)) {
+    switch (random(9)) {
+      case 8: {
+        const messages = store.threadsOf(mailbox, uids).flatMap(({ thread_id }) => store.thread(thread_id));
+        for (const { message_id: id } of messages) {
+          const tasks = [archive(id), move(id, 'inbox'), move(id, { custom: 'Papers' }), setStarred(id, true)];
+          const added = { op: 'add_label' as const, message_id: id, label: { custom: 'Papers' } };
+          wishes.set(id, random(3) ? [...(wishes.get(id) ?? []), [...tasks, added][random(5)]!] : []);
+        }
+        store.showWishes(
+          ME,
+          messages.map(({ message_id }) => message_id),
+        );
+        break;
+      }
       case 0:
         store.removeCopies(mailbox, uids);
         break;

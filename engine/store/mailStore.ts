@@ -6,6 +6,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import type { MessageSource, ParsedMessage } from '../mime/parseMessage.ts';
 import { isWellKnownRole } from '../../src/engine/mail.ts';
+import type { MessageTask } from '../../src/engine/tasks.ts';
 import { LOCAL_MAILBOX_PREFIX, type Delta, type DiscoveredFolder, type MailboxRef, type MailStore } from '../types.ts';
 import { encounters, learnContacts, type Encounter } from './contacts.ts';
 import { createConversations, threadHeader, type ThreadHeaderRow, type Touched } from './conversations.ts';
@@ -43,6 +44,8 @@ const TABLES_BY_ACCOUNT =
     ' ',
   );
 
+type KnownCopyRow = CopyRow & { message_row: number; has_body: number };
+
 /** The engine answers others between two slices. */
 const REMOVED_AT_ONCE = 500;
 
@@ -56,7 +59,16 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
   const sql = createSql(db);
   const { place, refileAll } = createConversations(sql);
   const folderKeys = new Map<number, string>();
-  const { take, settle, putCopy } = createMessages({ sql, place, folderKey, now });
+  let tasksFor: (messageId: string) => readonly MessageTask[] = () => [];
+  const { take, settle, putCopy } = createMessages({
+    sql,
+    place,
+    folderKey,
+    pathOf,
+    mailboxOf: (accountId, path) => ensureMailbox({ accountId, path }).mailbox_id,
+    tasksFor: (messageId) => tasksFor(messageId),
+    now,
+  });
 
   function change(accountId: string, work: (touched: Touched) => void): Delta {
     const touched: Touched = { texts: new Set(), states: new Set() };
@@ -102,22 +114,53 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
     return key;
   }
 
-  const rowsOf = (mailboxId: number) =>
-    (sql('SELECT DISTINCT message_row FROM copy WHERE mailbox_id = ?').all(mailboxId) as { message_row: number }[]).map(
-      ({ message_row }) => message_row,
+  function pathOf(accountId: string, key: string): string | undefined {
+    const row = sql('SELECT scope_key FROM account_folder WHERE account_id = ? AND role = ? ORDER BY sort_order').get(
+      accountId,
+      key,
     );
+    return (row as { scope_key: string } | undefined)?.scope_key;
+  }
+
+  /** The messages that lie or show in a mailbox. */
+  const rowsOf = (mailboxId: number) =>
+    sql(`SELECT message_row FROM known_copy WHERE mailbox_id = @mailboxId
+         UNION SELECT message_row FROM wished_copy WHERE mailbox_id = @mailboxId`)
+      .pluck()
+      .all({ mailboxId }) as number[];
 
   function rowOfUid(mailboxId: number, uid: number): number | undefined {
-    const row = sql('SELECT message_row FROM copy WHERE mailbox_id = ? AND uid = ?').get(mailboxId, uid);
+    const row = sql('SELECT message_row FROM known_copy WHERE mailbox_id = ? AND uid = ?').get(mailboxId, uid);
     return (row as { message_row: number } | undefined)?.message_row;
   }
 
+  /** Takes copies that the server has put into a mailbox, with their numbers there as far as it has told them. */
+  function arrivalsIn(mailbox: MailboxRef, uidValidity: string | null, touched: Touched) {
+    const { mailbox_id: id, uid_validity: known } = ensureMailbox(mailbox);
+    if (known === null && uidValidity !== null) {
+      sql('UPDATE mailbox SET uid_validity = ? WHERE mailbox_id = ?').run(uidValidity, id);
+    }
+    // Numbers of another generation of the mailbox would name other messages.
+    const isSameGeneration = uidValidity !== null && (known ?? uidValidity) === uidValidity;
+    return (copy: Omit<KnownCopyRow, 'mailbox_id'>, newUid: number | null) => {
+      const { message_row: row } = copy;
+      const flags = { isRead: !!copy.is_read, isStarred: !!copy.is_starred, isDraft: !!copy.is_draft };
+      const uid = isSameGeneration && newUid !== null ? newUid : awaitedUid(row);
+      // Another connection may have met it there before the answer came. Without a Message-ID it passed for a message of
+      // its own.
+      const met = rowOfUid(id, uid);
+      putCopy(id, uid, row, flags, copy.has_body !== 0);
+      settle(row, touched);
+      if (met !== undefined && met !== row) settle(met, touched);
+    };
+  }
+
   const dropCopy = (mailboxId: number, uid: number) =>
-    sql('DELETE FROM copy WHERE mailbox_id = ? AND uid = ?').run(mailboxId, uid);
+    sql('DELETE FROM known_copy WHERE mailbox_id = ? AND uid = ?').run(mailboxId, uid);
 
   function forget(mailboxId: number, touched: Touched) {
     const rows = rowsOf(mailboxId);
-    sql('DELETE FROM copy WHERE mailbox_id = ?').run(mailboxId);
+    sql('DELETE FROM known_copy WHERE mailbox_id = ?').run(mailboxId);
     for (const row of rows) settle(row, touched);
   }
 
@@ -129,13 +172,17 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
     }[];
     for (const { row_id: rowId, thread_id: threadId } of threads) {
       sql('DELETE FROM thread_search WHERE rowid = ?').run(rowId);
-      sql('DELETE FROM copy WHERE message_row IN (SELECT row_id FROM message WHERE thread_id = ?)').run(threadId);
+      for (const table of ['known_copy', 'wished_copy']) {
+        sql(`DELETE FROM ${table} WHERE message_row IN (SELECT row_id FROM message WHERE thread_id = ?)`).run(threadId);
+      }
       for (const table of ['message', 'thread_label', 'thread']) {
         sql(`DELETE FROM ${table} WHERE thread_id = ?`).run(threadId);
       }
     }
     if (threads.length < limit) {
-      sql('DELETE FROM copy WHERE mailbox_id IN (SELECT mailbox_id FROM mailbox WHERE account_id = ?)').run(accountId);
+      sql('DELETE FROM known_copy WHERE mailbox_id IN (SELECT mailbox_id FROM mailbox WHERE account_id = ?)').run(
+        accountId,
+      );
       for (const table of TABLES_BY_ACCOUNT) sql(`DELETE FROM ${table} WHERE account_id = ?`).run(accountId);
     }
     return threads.map(({ thread_id: threadId }) => threadId);
@@ -214,7 +261,7 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
         ).run(uidValidity, uidNext, highestModseq, +isComplete, id);
         if (uidNext <= before) return;
         // What was moved here and has not been met among the new messages is somewhere else by now.
-        const lost = sql('DELETE FROM copy WHERE mailbox_id = ? AND uid < 0 RETURNING message_row').all(id);
+        const lost = sql('DELETE FROM known_copy WHERE mailbox_id = ? AND uid < 0 RETURNING message_row').all(id);
         for (const { message_row: row } of lost as { message_row: number }[]) settle(row, touched);
       });
     },
@@ -223,9 +270,11 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
       return change(mailbox.accountId, (touched) => {
         const row = findMailbox(mailbox);
         if (!row) return;
+        // What the user wants may still show in it, so it is not deleted itself.
+        sql(
+          'UPDATE mailbox SET uid_validity = NULL, uid_next = 0, highest_modseq = NULL, is_complete = 0 WHERE mailbox_id = ?',
+        ).run(row.mailbox_id);
         forget(row.mailbox_id, touched);
-        sql('DELETE FROM mailbox WHERE mailbox_id = ?').run(row.mailbox_id);
-        folderKeys.delete(row.mailbox_id);
       });
     },
 
@@ -259,7 +308,7 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
       const id = findMailbox(mailbox)?.mailbox_id ?? -1;
       const among = uids ? 'uid IN (SELECT value FROM json_each(?))' : 'uid > 0';
       const rows = sql(
-        `SELECT uid, is_read, is_starred, is_draft, has_body FROM copy WHERE mailbox_id = ? AND ${among}`,
+        `SELECT uid, is_read, is_starred, is_draft, has_body FROM known_copy WHERE mailbox_id = ? AND ${among}`,
       )
         .raw()
         .all(id, ...(uids ? [JSON.stringify(uids)] : [])) as [number, number, number, number, number][];
@@ -277,7 +326,7 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
         if (id === undefined) return;
         for (const [uid, { isRead, isStarred, isDraft }] of flags) {
           const changed = sql(
-            `UPDATE copy SET is_read = @isRead, is_starred = @isStarred, is_draft = @isDraft
+            `UPDATE known_copy SET is_read = @isRead, is_starred = @isStarred, is_draft = @isDraft
              WHERE mailbox_id = @id AND uid = @uid AND (is_read, is_starred, is_draft) <> (@isRead, @isStarred, @isDraft)
              RETURNING message_row`,
           ).get({ id, uid, isRead: +isRead, isStarred: +isStarred, isDraft: +isDraft }) as
@@ -302,40 +351,67 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
       return change(from.accountId, (touched) => {
         const source = findMailbox(from);
         if (!source) return;
-        const target = ensureMailbox(to);
-        if (target.uid_validity === null && uidValidity !== null) {
-          sql('UPDATE mailbox SET uid_validity = ? WHERE mailbox_id = ?').run(uidValidity, target.mailbox_id);
-        }
-        // Numbers of another generation of the mailbox would name other messages.
-        const isSameGeneration = uidValidity !== null && (target.uid_validity ?? uidValidity) === uidValidity;
+        const arrive = arrivalsIn(to, uidValidity, touched);
         for (const [uid, newUid] of uids) {
-          const copy = sql('SELECT * FROM copy WHERE mailbox_id = ? AND uid = ?').get(source.mailbox_id, uid) as
-            | (CopyRow & { message_row: number; has_body: number })
+          const copy = sql('SELECT * FROM known_copy WHERE mailbox_id = ? AND uid = ?').get(source.mailbox_id, uid) as
+            | KnownCopyRow
             | undefined;
           if (!copy) continue;
-          const { message_row: row } = copy;
           dropCopy(source.mailbox_id, uid);
-          const flags = { isRead: !!copy.is_read, isStarred: !!copy.is_starred, isDraft: !!copy.is_draft };
-          const knownUid = isSameGeneration && newUid !== null ? newUid : awaitedUid(row);
-          // Another connection may have met it there before the answer to the move came. Without a Message-ID it passed
-          // for a message of its own.
-          const met = rowOfUid(target.mailbox_id, knownUid);
-          putCopy(target.mailbox_id, knownUid, row, flags, copy.has_body !== 0);
-          settle(row, touched);
-          if (met !== undefined && met !== row) settle(met, touched);
+          arrive(copy, newUid);
+        }
+      });
+    },
+
+    addCopies(mailbox, uidValidity, uids) {
+      return change(mailbox.accountId, (touched) => {
+        const arrive = arrivalsIn(mailbox, uidValidity, touched);
+        for (const [messageId, uid] of uids) {
+          // Another connection may have seen already that the first copy is gone.
+          const copy = sql(
+            `SELECT row_id AS message_row, coalesce(known.is_read, message.is_read) AS is_read,
+               coalesce(known.is_starred, message.is_starred) AS is_starred,
+               coalesce(known.is_draft, message.is_draft) AS is_draft, fingerprint IS NOT NULL AS has_body
+             FROM message LEFT JOIN known_copy AS known ON message_row = row_id WHERE message_id = ? AND account_id = ?`,
+          ).get(messageId, mailbox.accountId) as Omit<KnownCopyRow, 'mailbox_id'> | undefined;
+          if (copy) arrive(copy, uid);
         }
       });
     },
 
     setLocalFolder(messageId, key) {
-      const row = sql('SELECT row_id, account_id FROM message WHERE message_id = ?').get(messageId) as
-        | { row_id: number; account_id: string }
+      const row = sql('SELECT row_id, account_id, thread_id FROM message WHERE message_id = ?').get(messageId) as
+        | { row_id: number; account_id: string; thread_id: string }
         | undefined;
       return change(row?.account_id ?? '', (touched) => {
         if (!row) return;
         sql('UPDATE message SET local_folder = ? WHERE row_id = ?').run(key, row.row_id);
         settle(row.row_id, touched);
+        touched.states.add(row.thread_id);
       });
+    },
+
+    followWishes(source) {
+      tasksFor = source;
+    },
+
+    showWishes(accountId, messageIds) {
+      return change(accountId, (touched) => {
+        for (const messageId of messageIds) {
+          const row = sql('SELECT row_id FROM message WHERE message_id = ? AND account_id = ?').get(
+            messageId,
+            accountId,
+          );
+          if (row) settle((row as { row_id: number }).row_id, touched);
+        }
+      });
+    },
+
+    wished() {
+      return sql(
+        `SELECT DISTINCT message_id AS messageId, account_id AS accountId FROM wished_copy
+         JOIN message ON row_id = message_row`,
+      ).all() as ReturnType<MailStore['wished']>;
     },
 
     localFolders(accountId, keyPrefix) {
@@ -354,7 +430,7 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
     copies(messageId) {
       return sql(
         `SELECT path, coalesce(uid_validity, '') AS uidValidity, uid FROM message
-         JOIN copy ON message_row = row_id JOIN mailbox USING (mailbox_id)
+         JOIN known_copy ON message_row = row_id JOIN mailbox USING (mailbox_id)
          WHERE message_id = ? AND ${IS_ON_SERVER('path')} ORDER BY mailbox_id, uid`,
       ).all(messageId) as ReturnType<MailStore['copies']>;
     },
@@ -398,7 +474,7 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
     threadsOf(mailbox, uids) {
       const rows = sql(
         `SELECT thread.* FROM json_each(?) AS wanted
-         JOIN copy ON mailbox_id = ? AND uid = wanted.value
+         JOIN known_copy ON mailbox_id = ? AND uid = wanted.value
          JOIN message ON message.row_id = message_row JOIN thread USING (thread_id) ORDER BY wanted.key`,
       ).all(JSON.stringify(uids), findMailbox(mailbox)?.mailbox_id ?? -1) as ThreadHeaderRow[];
       return [...new Map(rows.map((row) => [row.thread_id, row])).values()].map(threadHeader);

@@ -8,16 +8,23 @@ import {
   type MessageImportance,
   type MessageModel,
 } from '../../src/engine/mail.ts';
+import type { MessageTask } from '../../src/engine/tasks.ts';
 import { sortableTime, type ParsedBody, type ParsedMessage } from '../mime/parseMessage.ts';
 import type { IncomingMessage, MessageFlags } from '../types.ts';
 import { sortFolders, type createConversations, type Touched } from './conversations.ts';
 import type { Sql } from './statements.ts';
+import { withWishes } from './wishes.ts';
 
 interface MessagePorts {
   sql: Sql;
   place: ReturnType<typeof createConversations>['place'];
   /** Under which key a mailbox is listed and counted. */
   folderKey(mailboxId: number): string;
+  /** The mailbox that is listed under a key. */
+  pathOf(accountId: string, key: string): string | undefined;
+  mailboxOf(accountId: string, path: string): number;
+  /** What the user has changed and the server has not done yet, by message. */
+  tasksFor(messageId: string): readonly MessageTask[];
   now(): number;
 }
 
@@ -31,20 +38,53 @@ export interface CopyRow {
 /** A message dated later than a day after its arrival has a wrong clock behind it, or a wrong intention. */
 const DAY_MS = 86_400_000;
 
-export function createMessages({ sql, place, folderKey, now }: MessagePorts) {
+export function createMessages({ sql, place, folderKey, pathOf, mailboxOf, tasksFor, now }: MessagePorts) {
   function putCopy(mailboxId: number, uid: number, messageRow: number, flags: MessageFlags, hasBody: boolean) {
     sql(
-      `INSERT OR REPLACE INTO copy (mailbox_id, uid, message_row, is_read, is_starred, is_draft, has_body)
+      `INSERT OR REPLACE INTO known_copy (mailbox_id, uid, message_row, is_read, is_starred, is_draft, has_body)
        VALUES (?, ?, ?, ?, ?, ?, ?)`,
     ).run(mailboxId, uid, messageRow, +flags.isRead, +flags.isStarred, +flags.isDraft, +hasBody);
   }
 
+  /** Shows a message as the user wants it while the server has yet to do that, and as it is afterwards. */
+  function layOver(messageRow: number, accountId: string, tasks: readonly MessageTask[]) {
+    const read = (from: string) =>
+      (
+        sql(
+          `SELECT path, mailbox_id, is_read, is_starred, is_draft FROM ${from} JOIN mailbox USING (mailbox_id)
+           WHERE message_row = ?`,
+        ).all(messageRow) as (CopyRow & { path: string })[]
+      ).map((copy) => ({
+        path: copy.path,
+        key: folderKey(copy.mailbox_id),
+        isRead: !!copy.is_read,
+        isStarred: !!copy.is_starred,
+        isDraft: !!copy.is_draft,
+      }));
+    const known = read('known_copy');
+    // On its way to another folder a message may be in none for a moment.
+    const places = known.length || !tasks.length ? known : read('wished_copy');
+    sql('DELETE FROM wished_copy WHERE message_row = ?').run(messageRow);
+    if (!tasks.length) return;
+    for (const { path, isRead, isStarred, isDraft } of withWishes(places, tasks, (key) => pathOf(accountId, key))) {
+      sql(
+        `INSERT INTO wished_copy (message_row, mailbox_id, is_read, is_starred, is_draft) VALUES (?, ?, ?, ?, ?)
+         ON CONFLICT DO UPDATE SET is_read = min(is_read, excluded.is_read),
+           is_starred = max(is_starred, excluded.is_starred), is_draft = max(is_draft, excluded.is_draft)`,
+      ).run(messageRow, mailboxOf(accountId, path), +isRead, +isStarred, +isDraft);
+    }
+  }
+
   /** Takes flags and folders of a message from its copies. Without any copy the message is gone. */
   function settle(messageRow: number, touched: Touched) {
-    const message = sql('SELECT thread_id, local_folder FROM message WHERE row_id = ?').get(messageRow) as
-      | { thread_id: string; local_folder: string | null }
-      | undefined;
+    const message = sql('SELECT message_id, account_id, thread_id, local_folder FROM message WHERE row_id = ?').get(
+      messageRow,
+    ) as { message_id: string; account_id: string; thread_id: string; local_folder: string | null } | undefined;
     if (!message) return;
+    const tasks = tasksFor(message.message_id);
+    if (tasks.length || sql('SELECT 1 FROM wished_copy WHERE message_row = ?').get(messageRow)) {
+      layOver(messageRow, message.account_id, tasks);
+    }
     const copies = sql('SELECT mailbox_id, is_read, is_starred, is_draft FROM copy WHERE message_row = ?').all(
       messageRow,
     ) as CopyRow[];
@@ -54,31 +94,37 @@ export function createMessages({ sql, place, folderKey, now }: MessagePorts) {
       return;
     }
     const keys = message.local_folder === null ? copies.map((copy) => folderKey(copy.mailbox_id)) : [];
-    sql('UPDATE message SET is_read = ?, is_starred = ?, is_draft = ?, labels_json = ? WHERE row_id = ?').run(
-      // One's own copy in Sent is always read; the one in the Inbox tells whether the user has seen the message.
-      +copies.every((copy) => copy.is_read),
-      +copies.some((copy) => copy.is_starred),
-      +copies.some((copy) => copy.is_draft),
-      labelsJson(keys),
+    const { changes } = sql(
+      `UPDATE message SET is_read = @isRead, is_starred = @isStarred, is_draft = @isDraft, labels_json = @labels
+       WHERE row_id = @messageRow
+         AND (is_read, is_starred, is_draft, labels_json) IS NOT (@isRead, @isStarred, @isDraft, @labels)`,
+    ).run({
       messageRow,
-    );
-    touched.states.add(message.thread_id);
+      // One's own copy in Sent is always read; the one in the Inbox tells whether the user has seen the message.
+      isRead: +copies.every((copy) => copy.is_read),
+      isStarred: +copies.some((copy) => copy.is_starred),
+      isDraft: +copies.some((copy) => copy.is_draft),
+      labels: labelsJson(keys),
+    });
+    if (changes > 0) touched.states.add(message.thread_id);
   }
 
   /**
    * The message of which this is another copy. Everything that the sender wrote must be the same: a message that
-   * only carries the Message-ID of another must never take its place.
+   * only carries the Message-ID of another must never take its place. Without one, the time has to be the same too.
    */
-  function findTwin(accountId: string, mailboxId: number, { messageId }: ParsedMessage, { fingerprint }: ParsedBody) {
-    const rows = sql('SELECT row_id FROM message WHERE fingerprint = ? AND account_id = ? ORDER BY row_id').all(
-      fingerprint,
-      accountId,
-    ) as { row_id: number }[];
-    return rows.find(({ row_id: row }) => messageId !== null || isAwaited(mailboxId, row))?.row_id;
+  function findTwin(inMailbox: number, accountId: string, incoming: IncomingMessage, parsed: ParsedMessage) {
+    const rows = sql(
+      'SELECT row_id, date_ms FROM message WHERE fingerprint = ? AND account_id = ? ORDER BY row_id',
+    ).all(parsed.body?.fingerprint, accountId) as { row_id: number; date_ms: number }[];
+    const dateMs = dateOf(incoming, parsed);
+    return rows.find((row) => parsed.messageId !== null || row.date_ms === dateMs || isAwaited(inMailbox, row.row_id))
+      ?.row_id;
   }
 
   const isAwaited = (mailboxId: number, messageRow: number) =>
-    sql('SELECT 1 FROM copy WHERE mailbox_id = ? AND uid = ?').get(mailboxId, awaitedUid(messageRow)) !== undefined;
+    sql('SELECT 1 FROM known_copy WHERE mailbox_id = ? AND uid = ?').get(mailboxId, awaitedUid(messageRow)) !==
+    undefined;
 
   /**
    * Ids follow from the message, so that one that is forgotten and found again is the same to everybody. They begin
@@ -94,6 +140,11 @@ export function createMessages({ sql, place, folderKey, now }: MessagePorts) {
     }
   }
 
+  function dateOf(incoming: IncomingMessage, { dateMs }: ParsedMessage): number {
+    const receivedMs = incoming.receivedMs >= 0 && incoming.receivedMs < now() + DAY_MS ? incoming.receivedMs : now();
+    return dateMs !== null && dateMs <= receivedMs + DAY_MS ? dateMs : receivedMs;
+  }
+
   function insert(
     mailboxId: number,
     accountId: string,
@@ -102,17 +153,17 @@ export function createMessages({ sql, place, folderKey, now }: MessagePorts) {
     touched: Touched,
   ) {
     const { flags } = incoming;
-    const receivedMs = incoming.receivedMs >= 0 && incoming.receivedMs < now() + DAY_MS ? incoming.receivedMs : now();
-    const dateMs = parsed.dateMs !== null && parsed.dateMs <= receivedMs + DAY_MS ? parsed.dateMs : receivedMs;
+    const dateMs = dateOf(incoming, parsed);
     const ids = [...(parsed.messageId ? [parsed.messageId] : []), ...parsed.follows];
     const threadId = place(accountId, freeId('thread', accountId, dateMs, parsed.headerDigest), ids, touched);
+    const messageId = freeId('message', accountId, dateMs, parsed.headerDigest);
     const { lastInsertRowid } = sql(
       `INSERT INTO message (message_id, thread_id, account_id, date_ms, is_read, is_starred, is_draft, importance,
          labels_json, subject, from_json, to_json, cc_json, bcc_json, reply_to_json, in_reply_to, message_id_header,
          list_unsubscribe, list_unsubscribe_post, authentication_results, list_id)
        VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
     ).run(
-      freeId('message', accountId, dateMs, parsed.headerDigest),
+      messageId,
       threadId,
       accountId,
       dateMs,
@@ -131,7 +182,7 @@ export function createMessages({ sql, place, folderKey, now }: MessagePorts) {
     );
     const messageRow = Number(lastInsertRowid);
     if (parsed.body) complete(messageRow, parsed.body);
-    return messageRow;
+    return { messageRow, messageId };
   }
 
   function complete(messageRow: number, body: ParsedBody) {
@@ -148,7 +199,7 @@ export function createMessages({ sql, place, folderKey, now }: MessagePorts) {
       body.html,
       messageRow,
     );
-    sql('UPDATE copy SET has_body = 1 WHERE message_row = ?').run(messageRow);
+    sql('UPDATE known_copy SET has_body = 1 WHERE message_row = ?').run(messageRow);
   }
 
   const threadOf = (messageRow: number) =>
@@ -168,7 +219,7 @@ export function createMessages({ sql, place, folderKey, now }: MessagePorts) {
     ): boolean {
       const { uid, flags } = incoming;
       const { body } = parsed;
-      const known = sql('SELECT message_row, has_body FROM copy WHERE mailbox_id = ? AND uid = ?').get(
+      const known = sql('SELECT message_row, has_body FROM known_copy WHERE mailbox_id = ? AND uid = ?').get(
         mailboxId,
         uid,
       ) as { message_row: number; has_body: number } | undefined;
@@ -177,9 +228,9 @@ export function createMessages({ sql, place, folderKey, now }: MessagePorts) {
         settle(known.message_row, touched);
         return false;
       }
-      const twin = body ? findTwin(accountId, mailboxId, parsed, body) : undefined;
+      const twin = body ? findTwin(mailboxId, accountId, incoming, parsed) : undefined;
       if (twin !== undefined) {
-        sql('DELETE FROM copy WHERE mailbox_id = ? AND uid = ?').run(mailboxId, awaitedUid(twin));
+        sql('DELETE FROM known_copy WHERE mailbox_id = ? AND uid = ?').run(mailboxId, awaitedUid(twin));
         putCopy(mailboxId, uid, twin, flags, true);
         settle(twin, touched);
         // Only the header was here, and nobody could tell yet whose copy it is.
@@ -198,8 +249,10 @@ export function createMessages({ sql, place, folderKey, now }: MessagePorts) {
         touched.texts.add(threadOf(known.message_row));
         return false;
       }
-      const messageRow = insert(mailboxId, accountId, incoming, parsed, touched);
+      const { messageRow, messageId } = insert(mailboxId, accountId, incoming, parsed, touched);
       putCopy(mailboxId, uid, messageRow, flags, body !== null);
+      // It is back, in a new store for example, and what the user wanted of it still waits.
+      if (tasksFor(messageId).length) settle(messageRow, touched);
       return true;
     },
   };

@@ -158,8 +158,8 @@ export const SCHEMA = `
     UNIQUE (account_id, path)
   );
 
-  -- Where on the server each message lies. A uid below zero stands for one that the server has not told us yet.
-  CREATE TABLE copy (
+  -- Where each message lies, as its server has said. A uid below zero stands for one that it has not told us yet.
+  CREATE TABLE known_copy (
     mailbox_id INTEGER NOT NULL,
     uid INTEGER NOT NULL,
     message_row INTEGER NOT NULL,
@@ -169,7 +169,22 @@ export const SCHEMA = `
     has_body INTEGER NOT NULL,
     PRIMARY KEY (mailbox_id, uid)
   ) WITHOUT ROWID;
-  CREATE INDEX copy_by_message ON copy (message_row);
+  CREATE INDEX copy_by_message ON known_copy (message_row);
+  -- Where a message shows instead while a change of the user's waits for the server.
+  CREATE TABLE wished_copy (
+    message_row INTEGER NOT NULL,
+    mailbox_id INTEGER NOT NULL,
+    is_read INTEGER NOT NULL,
+    is_starred INTEGER NOT NULL,
+    is_draft INTEGER NOT NULL,
+    PRIMARY KEY (message_row, mailbox_id)
+  ) WITHOUT ROWID;
+  -- What the user sees. Flags, folders and counts follow from it.
+  CREATE VIEW copy AS
+    SELECT mailbox_id, uid, message_row, is_read, is_starred, is_draft, has_body FROM known_copy
+      WHERE NOT EXISTS (SELECT 1 FROM wished_copy AS wished WHERE wished.message_row = known_copy.message_row)
+    UNION ALL
+    SELECT mailbox_id, -message_row, message_row, is_read, is_starred, is_draft, 1 FROM wished_copy;
 
   -- Every Message-ID that a conversation holds or mentions, so that a parent that arrives late finds it.
   CREATE TABLE mentioned (
@@ -218,5 +233,16 @@ export const STORE_LAYOUT: Layout = {
     2: `INSERT OR REPLACE INTO thread_counts (account_id, folder, total, unread)
       SELECT account_id, 'view/all', count(*), sum(unread_count > 0) FROM thread
       WHERE thread_id IN (SELECT thread_id FROM thread_label WHERE folder NOT IN ('trash', 'spam')) GROUP BY account_id`,
+    // What the user wants and what the server says are kept apart. Changes that waited are mixed into the latter, so
+    // that every flag and folder is compared once more.
+    3: `ALTER TABLE copy RENAME TO known_copy;
+      CREATE TABLE wished_copy (message_row INTEGER NOT NULL, mailbox_id INTEGER NOT NULL, is_read INTEGER NOT NULL,
+        is_starred INTEGER NOT NULL, is_draft INTEGER NOT NULL, PRIMARY KEY (message_row, mailbox_id)) WITHOUT ROWID;
+      CREATE VIEW copy AS
+        SELECT mailbox_id, uid, message_row, is_read, is_starred, is_draft, has_body FROM known_copy
+          WHERE NOT EXISTS (SELECT 1 FROM wished_copy AS wished WHERE wished.message_row = known_copy.message_row)
+        UNION ALL
+        SELECT mailbox_id, -message_row, message_row, is_read, is_starred, is_draft, 1 FROM wished_copy;
+      UPDATE mailbox SET highest_modseq = NULL`,
   },
 };

@@ -1,0 +1,177 @@
+/** What becomes of a change when something comes in between: a crash, a broken line, a busy server, another program. */
+import assert from 'node:assert/strict';
+import { afterAll, describe, test } from 'vitest';
+import { archive, move, setStarred, setUnread, type MailTaskWire } from '../../src/engine/tasks.ts';
+import { startCommandRelay, type CommandFate, type CommandRelay } from '../../tools/commandRelay.ts';
+import { MailTrial, OFFLINE } from '../../tools/mailTrial.ts';
+import { until } from '../../tools/until.ts';
+
+const trial = new MailTrial();
+const done = { ok: true, error: null };
+/** The least that a server can offer: it cannot move, expunge single messages or tell the numbers of copies. */
+const OLD = 'IMAP4rev1 NAMESPACE';
+
+let relay: CommandRelay | undefined;
+afterAll(() => relay?.close());
+
+async function beginWithRelay(capabilities?: string) {
+  await relay?.close();
+  relay = await startCommandRelay(trial.server);
+  await trial.begin({ imap: { port: relay.port } }, capabilities);
+  return relay;
+}
+
+const failures = () => trial.engine.events.filter(({ event }) => event === 'offline_op_failed');
+
+async function untilOnServer(subject: string, expected: Record<string, string>) {
+  let found: Record<string, string> = {};
+  const isSo = async () => JSON.stringify((found = await trial.onServer(subject))) === JSON.stringify(expected);
+  await until('', isSo, 20_000).catch(() => assert.deepEqual(found, expected, subject));
+  assert.deepEqual(failures(), []);
+}
+
+describe.each([
+  { server: 'a server with all extensions', capability: '' },
+  { server: 'the oldest of servers', capability: OLD },
+])('on $server', ({ capability }) => {
+  test.each(['a crash', 'a broken line'])(
+    'an archiving that %s cut off can be followed and undone',
+    async (accident) => {
+      const { port } = await beginWithRelay(capability);
+      const [starred, undone] = [await trial.receive('Starred'), await trial.receive('Undone')];
+      await trial.look();
+      relay!.decide = (command) => (/^UID (MOVE|COPY)/.test(command) ? 'do, and lose the answer' : undefined);
+      for (const id of [starred, undone]) void trial.run(archive(id)).catch(() => {});
+      await until('one is in the archive', async () => 'Archive' in (await trial.onServer('Starred')));
+      relay!.decide = () => undefined;
+      if (accident === 'a crash') await trial.start({ imap: { port } });
+      assert.deepEqual(await trial.run(setStarred(starred, true)), done);
+      assert.deepEqual(await trial.run(move(undone, 'inbox')), done);
+      await untilOnServer('Starred', { Archive: '\\Flagged' });
+      await untilOnServer('Undone', { INBOX: '' });
+      assert.deepEqual([trial.inStore('Starred'), trial.inStore('Undone')], ['["archive"]', '["inbox"]']);
+    },
+  );
+});
+
+test('a waiting change follows its message, wherever another program has put it, with an id or without', async () => {
+  await trial.begin();
+  const meanwhile: Record<string, () => Promise<unknown>> = {
+    Left: async () => {},
+    Filed: () => trial.moveElsewhere('Filed', 'Filed', 'Trash'),
+    // The user's other program has done the same already.
+    Archived: () => trial.moveElsewhere('Archived', 'Archived', 'Archive'),
+    Renamed: () => trial.imap.mailboxRename('Renamed', 'Renamed anew'),
+  };
+  const ids: string[] = [];
+  for (const name of Object.keys(meanwhile)) {
+    for (const path of [name, `${name} anew`]) await trial.imap.mailboxDelete(path).catch(() => {});
+    await trial.imap.mailboxCreate(name);
+    for (const fields of ['', `Message-ID: <${name}@two.test>\r\n`]) {
+      const subject = `${name}${fields && ' with an id'}`;
+      await trial.imap.append(name, `From: Bob <bob@two.test>\r\nSubject: ${subject}\r\n${fields}\r\nHello\r\n`);
+      ids.push(await trial.idOf(subject));
+    }
+  }
+  await trial.start(OFFLINE);
+  for (const id of ids) {
+    for (const task of [setUnread(id, false), archive(id), setStarred(id, true)]) {
+      assert.deepEqual(await trial.run(task), done);
+    }
+  }
+  for (const act of Object.values(meanwhile)) await act();
+  await trial.start();
+  for (const name of Object.keys(meanwhile)) {
+    for (const subject of [name, `${name} with an id`]) {
+      await untilOnServer(subject, { Archive: '\\Flagged \\Seen' });
+      await until('the store agrees', () => trial.inStore(subject) === '["archive"]');
+    }
+  }
+});
+
+test('what shows offline is what the server has afterwards', async () => {
+  await trial.begin();
+  await trial.imap.mailboxCreate('Label').catch(() => {});
+  const label = { custom: 'Label' };
+  const plans: Record<string, (id: string) => MailTaskWire[]> = {
+    Labelled: (id) => [{ op: 'add_label', message_id: id, label }],
+    'Labelled and archived': (id) => [{ op: 'add_label', message_id: id, label }, archive(id)],
+    'Label taken away': (id) => [move(id, label), { op: 'remove_label', message_id: id, label }],
+    'To spam and back': (id) => [
+      move(id, 'spam'),
+      { op: 'remove_label', message_id: id, label: 'spam' },
+      move(id, 'inbox'),
+    ],
+    'Thrown away unread': (id) => [setUnread(id, false), move(id, 'trash'), setUnread(id, true)],
+  };
+  const ids = new Map<string, string>();
+  for (const subject of Object.keys(plans)) ids.set(subject, await trial.receive(subject));
+  await trial.look();
+  await trial.start(OFFLINE);
+  for (const [subject, plan] of Object.entries(plans)) {
+    for (const task of plan(ids.get(subject)!)) assert.deepEqual(await trial.run(task), done);
+  }
+  const shown = () => Object.keys(plans).map((subject) => [subject, trial.inStore(subject)]);
+  const offline = shown();
+  await trial.start();
+  await untilOnServer('Labelled', { INBOX: '', Label: '' });
+  await untilOnServer('Labelled and archived', { Archive: '', Label: '' });
+  await untilOnServer('Label taken away', { Archive: '' });
+  await untilOnServer('To spam and back', { INBOX: '$NotJunk' });
+  await untilOnServer('Thrown away unread', { Trash: '' });
+  await trial.look();
+  assert.deepEqual(shown(), offline);
+});
+
+test('a change reaches every copy of a message that was delivered twice', async () => {
+  await trial.begin();
+  const fields = 'Message-ID: <twice@two.test>\n';
+  const id = await trial.receive('Twice', fields);
+  await trial.receive('Twice', fields);
+  await trial.look();
+  assert.deepEqual(await trial.run(setUnread(id, false)), done);
+  assert.deepEqual(await trial.onServer('Twice'), { INBOX: '\\Seen + \\Seen' });
+  assert.deepEqual(await trial.run(archive(id)), done);
+  assert.deepEqual(await trial.onServer('Twice'), { Archive: '\\Seen + \\Seen' });
+});
+
+test('a busy server gets a change a little later over the same line; one that refuses leaves all as it was', async () => {
+  const relay = await beginWithRelay();
+  const [later, refused] = [await trial.receive('Later'), await trial.receive('Refused')];
+  await trial.look();
+  const answerAll =
+    (refusal: string) =>
+    (command: string): CommandFate =>
+      /^UID (STORE|MOVE)/.test(command) ? { refusal } : undefined;
+  relay.decide = answerAll('[CANNOT] Not in this house');
+  assert.equal((await trial.run(setStarred(refused, true))).error, 'provider rejected the request: Not in this house');
+  assert.equal((await trial.run(archive(refused))).ok, false);
+  assert.equal(trial.inStore('Refused'), '["inbox"]');
+
+  relay.decide = answerAll('[INUSE] Somebody is at it');
+  assert.deepEqual(await trial.run(archive(later)), done);
+  assert.deepEqual([trial.inStore('Later'), await trial.onServer('Later')], ['["archive"]', { INBOX: '' }]);
+  let logins = 0;
+  relay.decide = (command) => {
+    if (/^(LOGIN|AUTHENTICATE)/.test(command)) logins++;
+    return undefined;
+  };
+  await untilOnServer('Later', { Archive: '' });
+  assert.equal(logins, 0);
+});
+
+test('what another program has made of a message shows when a waiting change to it fails', async () => {
+  const relay = await beginWithRelay();
+  const id = await trial.receive('Phone');
+  await trial.look();
+  await trial.start(OFFLINE);
+  assert.deepEqual(await trial.run(setStarred(id, true)), done);
+  await trial.inMailbox('INBOX', () => trial.imap.messageFlagsAdd('1:*', ['\\Seen']));
+  await trial.moveElsewhere('Phone', 'INBOX', 'Archive');
+  relay.decide = (command) => (command.startsWith('UID STORE') ? { refusal: '[CANNOT] No stars here' } : undefined);
+  await trial.start({ imap: { port: relay.port } });
+  await until('the failure is told', () => failures().length === 1);
+  const read = () => trial.readStore(`SELECT is_read, is_starred, labels_json FROM message WHERE subject = 'Phone'`);
+  await until('the store agrees', () => trial.inStore('Phone') === '["archive"]');
+  assert.deepEqual(read(), [{ is_read: 1, is_starred: 0, labels_json: '["archive"]' }]);
+});

@@ -1,0 +1,151 @@
+/** The changes that wait for a server, in the order in which the user made them: here, and on the disk for the next start. */
+import type { Database } from 'better-sqlite3-multiple-ciphers';
+import type { OfflineOpFailure } from '../../src/engine/events.ts';
+import type { MailTaskOp, MessageTask } from '../../src/engine/tasks.ts';
+import type { ServerCopy } from '../types.ts';
+import type { Verdict } from './verdict.ts';
+
+/** What one command to a server takes. */
+const BATCH_SIZE = 300;
+
+export interface WaitingChange {
+  opId: number;
+  accountId: string;
+  messageId: string;
+  task: MessageTask;
+  /** Where the message was when the user changed it, in case the store has to be built anew. */
+  places: ServerCopy[];
+  /** An earlier try may have done it, or a part of it, without an answer. */
+  wasTried: boolean;
+  /** How often all folders were looked through for it in vain. */
+  looks: number;
+  /** Whoever made the change, and may still wait to hear what became of it. */
+  asker?: Asker;
+}
+
+export interface Asker {
+  isWaiting: boolean;
+  tell(verdict: Verdict): void;
+}
+
+export type NewChange = Pick<WaitingChange, 'accountId' | 'messageId' | 'task' | 'places' | 'asker'>;
+
+interface ChangeRow {
+  op_id: number;
+  account_id: string;
+  message_id: string;
+  task_json: string;
+  target_json: string;
+  error: string | null;
+}
+
+export function createWaitingChanges(db: Database) {
+  const insert = db.prepare('INSERT INTO change (account_id, message_id, task_json, target_json) VALUES (?, ?, ?, ?)');
+  const waiting = db.prepare<[], ChangeRow>(`SELECT * FROM change WHERE status = 'waiting' ORDER BY op_id`);
+  const remove = db.prepare('DELETE FROM change WHERE op_id = ?');
+  const fail = db.prepare(`UPDATE change SET status = 'failed', error = ? WHERE op_id = ?`);
+  const failed = db.prepare<[], ChangeRow>(`SELECT * FROM change WHERE status = 'failed' ORDER BY op_id`);
+  const dismiss = db.prepare(`DELETE FROM change WHERE op_id = ? AND account_id = ? AND status = 'failed'`);
+  const byAccount = new Map<string, Map<number, WaitingChange>>();
+  const byMessage = new Map<string, WaitingChange[]>();
+
+  function keep(change: WaitingChange): void {
+    const ofAccount = byAccount.get(change.accountId) ?? new Map<number, WaitingChange>();
+    byAccount.set(change.accountId, ofAccount.set(change.opId, change));
+    byMessage.set(change.messageId, [...(byMessage.get(change.messageId) ?? []), change]);
+  }
+
+  function leave(change: WaitingChange): void {
+    byAccount.get(change.accountId)?.delete(change.opId);
+    const left = (byMessage.get(change.messageId) ?? []).filter((one) => one !== change);
+    if (left.length > 0) byMessage.set(change.messageId, left);
+    else byMessage.delete(change.messageId);
+  }
+
+  for (const row of waiting.all()) {
+    const { copies = [] } = JSON.parse(row.target_json) as { copies?: ServerCopy[] };
+    keep({
+      opId: row.op_id,
+      accountId: row.account_id,
+      messageId: row.message_id,
+      task: JSON.parse(row.task_json) as MessageTask,
+      places: copies,
+      wasTried: true,
+      looks: 0,
+    });
+  }
+
+  return {
+    /** An account was removed, or goes on under another id; on the disk that is done. Answers the changes that are gone. */
+    moveAccount(from: string, to: string | undefined): WaitingChange[] {
+      const moved = [...(byAccount.get(from)?.values() ?? [])];
+      for (const change of moved) leave(change);
+      if (to === undefined) return moved;
+      for (const change of moved) keep(Object.assign(change, { accountId: to }));
+      return [];
+    },
+
+    /** They are safe when this returns. */
+    add: db.transaction((changes: NewChange[]) => {
+      const added = changes.map((change): WaitingChange => {
+        const { accountId, messageId, task, places } = change;
+        const values = [accountId, messageId, JSON.stringify(task), JSON.stringify({ copies: places })];
+        return { ...change, opId: Number(insert.run(...values).lastInsertRowid), wasTried: false, looks: 0 };
+      });
+      for (const change of added) keep(change);
+    }),
+
+    /** They are done, or have failed and are told to whoever still waits for them. */
+    remove: db.transaction((changes: WaitingChange[]) => {
+      for (const { opId } of changes) remove.run(opId);
+      for (const change of changes) leave(change);
+    }),
+
+    /** Lists them as failed until the user has taken note. */
+    fail: db.transaction((changes: { change: WaitingChange; error: string }[]) => {
+      for (const { change, error } of changes) fail.run(error, change.opId);
+      for (const { change } of changes) leave(change);
+    }),
+
+    /** Lists a failure of something that has no message of its own. */
+    addFailure(accountId: string, op: MailTaskOp, error: string): OfflineOpFailure {
+      const opId = Number(insert.run(accountId, '', JSON.stringify({ op }), '{}').lastInsertRowid);
+      fail.run(error, opId);
+      return { op_id: opId, account_id: accountId, kind: op, message_id: '', status: 'failed', error };
+    },
+
+    has: ({ accountId, opId }: WaitingChange): boolean => byAccount.get(accountId)?.has(opId) ?? false,
+    of: (accountId: string): WaitingChange[] => [...(byAccount.get(accountId)?.values() ?? [])],
+    forMessage: (messageId: string): WaitingChange[] => byMessage.get(messageId) ?? [],
+    messages: (): { accountId: string; messageId: string }[] => [...byMessage.values()].map(([change]) => change!),
+
+    /**
+     * What one command can do: the same change to different messages. It may overtake changes to other messages, never an
+     * earlier one to its own. Messages that are set aside have to wait.
+     */
+    nextBatch(accountId: string, aside: ReadonlySet<string>): WaitingChange[] {
+      const batch: WaitingChange[] = [];
+      const passed = new Set(aside);
+      let wanted: string | undefined;
+      for (const change of byAccount.get(accountId)?.values() ?? []) {
+        if (passed.has(change.messageId)) continue;
+        passed.add(change.messageId);
+        const essence = JSON.stringify({ ...change.task, message_id: undefined });
+        wanted ??= essence;
+        if (essence === wanted && batch.push(change) === BATCH_SIZE) break;
+      }
+      return batch;
+    },
+
+    failures: (): OfflineOpFailure[] =>
+      failed.all().map(({ op_id, account_id, message_id, task_json, error }) => ({
+        op_id,
+        account_id,
+        kind: (JSON.parse(task_json) as MessageTask).op,
+        message_id,
+        status: 'failed',
+        error: error ?? '',
+      })),
+    dismiss: (accountId: string, opId: number): boolean => dismiss.run(opId, accountId).changes > 0,
+  };
+}

@@ -1,0 +1,84 @@
+/**
+ * What the user has changed and the server has not done yet. It lies over what the server says of a message and is never
+ * mixed into it: when a change is done, or has failed, it only leaves this layer.
+ */
+import { folderKey } from '../../src/engine/mail.ts';
+import type { MessageTask } from '../../src/engine/tasks.ts';
+import { LOCAL_MAILBOX_PREFIX } from '../types.ts';
+
+/** A folder in which a message lies, or shows. */
+export interface Place {
+  path: string;
+  /** Under which the folder is listed: a well-known role, or its path. */
+  key: string;
+}
+
+export interface Shown extends Place {
+  isRead: boolean;
+  isStarred: boolean;
+  isDraft: boolean;
+}
+
+/** Which folder a move leaves when the message lies in several and the sender named none. */
+const LEFT_FIRST = ['inbox', 'spam', 'trash', 'archive'];
+const LEFT_LAST = ['all', 'drafts', 'sent'];
+
+/** The folder that a move takes the message out of. None, when it is where it should be. */
+export function folderToLeave(places: Place[], destination: string, origin: string | undefined): string | undefined {
+  const others = places.filter(({ path }) => path !== destination && !path.startsWith(LOCAL_MAILBOX_PREFIX));
+  if (others.some(({ path }) => path === origin)) return origin;
+  const rank = ({ key }: Place) => {
+    if (LEFT_LAST.includes(key)) return 100 + LEFT_LAST.indexOf(key);
+    return LEFT_FIRST.includes(key) ? LEFT_FIRST.indexOf(key) : 50;
+  };
+  const first = others.toSorted((one, other) => rank(one) - rank(other))[0];
+  const isThere = places.some(({ path }) => path === destination);
+  // With a copy in the right place, the sent copy of a message to oneself stays where it is.
+  return first && isThere && rank(first) >= 100 ? undefined : first?.path;
+}
+
+/** Where and how a message shows once these tasks are done. `pathOf` knows the folders that there are. */
+export function withWishes(
+  places: Shown[],
+  tasks: readonly MessageTask[],
+  pathOf: (key: string) => string | undefined,
+): Shown[] {
+  return tasks.reduce((shown, task) => withWish(shown, task, pathOf), places);
+}
+
+function withWish(places: Shown[], task: MessageTask, pathOf: (key: string) => string | undefined): Shown[] {
+  const move = (key: string, fromKey?: string): Shown[] => {
+    const destination = pathOf(key);
+    if (destination === undefined) return places;
+    const left = folderToLeave(places, destination, fromKey === undefined ? undefined : pathOf(fromKey));
+    const moved = places.find(({ path }) => path === left);
+    if (!moved) return places;
+    const others = places.filter(({ path }) => path !== left);
+    return others.some(({ path }) => path === destination) ? others : [...others, { ...moved, path: destination, key }];
+  };
+  switch (task.op) {
+    case 'set_unread':
+      return places.map((place) => ({ ...place, isRead: !task.unread }));
+    case 'set_starred':
+      return places.map((place) => ({ ...place, isStarred: task.starred }));
+    case 'archive':
+      return move('archive');
+    case 'move':
+      return move(folderKey(task.to), task.from === undefined ? undefined : folderKey(task.from));
+    case 'add_label': {
+      const key = folderKey(task.label);
+      // A message in Spam or Trash is nowhere else, so these two are places and not labels.
+      if (key === 'spam' || key === 'trash') return move(key);
+      const path = pathOf(key);
+      const isThere = places.some((place) => place.path === path);
+      return path === undefined || isThere || !places[0] ? places : [...places, { ...places[0], path, key }];
+    }
+    case 'remove_label': {
+      const key = folderKey(task.label);
+      // The move to the Inbox that follows takes it out of there.
+      if (key === 'spam') return places;
+      const others = places.filter((place) => place.key !== key);
+      return others.length > 0 || places.length === 0 ? others : move('archive', key);
+    }
+  }
+}
