@@ -121,6 +121,8 @@ export interface MailStore {
   showWishes(accountId: string, messageIds: Iterable<string>): Delta;
   /** The messages that do not show as the server says. */
   wished(): { messageId: string; accountId: string }[];
+  /** Lets one copy of a mailbox stand for older versions of it that still lie there, so that they are shown no more. */
+  supersede(mailbox: MailboxRef, uid: number, olderUids: number[]): Delta;
   /** Hides a message from its folders under a key of our own (a snooze), or shows it there again. */
   setLocalFolder(messageId: string, key: string | null): Delta;
   /** Messages that stand under such a key, for example all whose key begins with "snoozed:". */
@@ -181,9 +183,10 @@ export interface AccountSession {
   onOnline(listener: () => Promise<void>): () => void;
   /**
    * Runs work on a signed-in connection apart from the one that watches for new mail. Rejects with `ServerFailure`.
-   * With a path, the mailbox is open and locked during the work.
+   * With a path, the mailbox is open and locked during the work. Long work has a connection to itself, where the server
+   * gives one.
    */
-  withImap<T>(work: (client: ImapFlow) => Promise<T>, path?: string): Promise<T>;
+  withImap<T>(work: (client: ImapFlow) => Promise<T>, path?: string, isLong?: boolean): Promise<T>;
   /** The mailbox that has this role, created where the server lacks it. */
   pathOfRole(role: MailboxRole): Promise<string>;
   /** Looks at a mailbox, or at all, now. Answers whether all could be read. */

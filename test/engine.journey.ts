@@ -188,6 +188,8 @@ test('mail of every folder arrives, changes reach the server, and a killed engin
     send('sent'),
   ];
   for (const task of tasks) assert.equal(await computer.run(task), 'done', task.op);
+  // A draft follows when its writer has paused.
+  await until('the draft is there', async () => (await onServer()).some(({ subject }) => subject === 'kept'));
   const seen = await onServer();
   const placesOf = (subject: string) =>
     seen.filter((message) => message.subject === subject).map(({ place }) => place.replace(/ \d+$/, ''));

@@ -47,14 +47,19 @@ test.for([
   assert.deepEqual(seen.triedAfter, triedAfter);
 });
 
-test('a full mailbox is said once, and no longer when there is room', async () => {
-  const { start, told } = setUp((tries) => (tries < 4 ? full : undefined));
+test('a full mailbox is said once, and no longer when there is room, or no such account', async () => {
+  const { attempts, start, told } = setUp((tries) => (tries === 4 ? undefined : full));
   await start();
   await vi.advanceTimersByTimeAsync(60 * SECOND);
   assert.equal(told.length, 1);
   assert.match(told[0]!, /^\[notice-key:mailbox-full a\] The mailbox alice@one.test is full\./);
   await vi.advanceTimersByTimeAsync(60 * SECOND);
-  assert.deepEqual(told.slice(1), ['[notice-retract:mailbox-full a]']);
+  const retraction = '[notice-retract:mailbox-full a]';
+  assert.deepEqual(told.slice(1), [retraction]);
+
+  await start();
+  attempts.forgetAccount('a');
+  assert.deepEqual(told.slice(1), [retraction, told[0], retraction]);
 });
 
 test('what is being written rests until its writer pauses, but not for ever', async () => {

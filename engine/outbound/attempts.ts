@@ -29,7 +29,7 @@ export function createAttempts(
   { accounts, now, emit, log }: Pick<Engine, 'accounts' | 'now' | 'emit' | 'log'>,
   wake: (accountId: string) => void,
 ) {
-  const resting = new Map<string, { timer: NodeJS.Timeout; sinceMs: number }>();
+  const resting = new Map<string, { accountId: string; timer: NodeJS.Timeout; sinceMs: number }>();
   const failed = new Map<string, Failed>();
   const keyOf = (accountId: string, name: string) => `${accountId}\0${name}`;
   const isFull = (accountId: string) =>
@@ -59,7 +59,23 @@ export function createAttempts(
       wake(accountId);
     };
     const timer = setTimeout(end, Math.min(ms, sinceMs + longestMs - now())).unref();
-    resting.set(key, { timer, sinceMs });
+    resting.set(key, { accountId, timer, sinceMs });
+  }
+
+  /** What only waits for its writer may begin now. */
+  function endRests(accountId: string): void {
+    for (const [key, piece] of resting) {
+      if (piece.accountId !== accountId || failed.has(key)) continue;
+      clearTimeout(piece.timer);
+      resting.delete(key);
+    }
+  }
+
+  /** There is nothing left to do under this name. */
+  function forget(accountId: string, name: string): void {
+    clearTimeout(resting.get(keyOf(accountId, name))?.timer);
+    resting.delete(keyOf(accountId, name));
+    note(accountId, name, undefined);
   }
 
   return {
@@ -87,14 +103,24 @@ export function createAttempts(
       }
     },
 
-    /** There is nothing left to do under this name. */
-    forget(accountId: string, name: string): void {
-      clearTimeout(resting.get(keyOf(accountId, name))?.timer);
-      resting.delete(keyOf(accountId, name));
-      note(accountId, name, undefined);
+    forget,
+
+    /** It is removed, or goes on under another id. */
+    forgetAccount(accountId: string): void {
+      for (const key of [...resting.keys(), ...failed.keys()]) {
+        const [owner, name] = key.split('\0') as [string, string];
+        if (owner === accountId) forget(accountId, name);
+      }
     },
 
+    endRests,
+
+    /** What only waits for its writer is not left for the next start. */
     stop(): void {
+      for (const accountId of new Set([...resting.values()].map((piece) => piece.accountId))) {
+        endRests(accountId);
+        wake(accountId);
+      }
       for (const { timer } of resting.values()) clearTimeout(timer);
     },
   };

@@ -1,178 +1,275 @@
-/** Keeps the exact bytes of each draft here, and one copy of it in the server's Drafts folder. */
-import { createHash } from 'node:crypto';
-import type { ImapFlow } from 'imapflow';
+/**
+ * Keeps the exact bytes of each draft here, and one copy of it in the server's Drafts folder. A draft can always be seen:
+ * until the server has its latest version, the folder shows the one that is here.
+ */
+import { isDeepStrictEqual } from 'node:util';
 import type { MailTaskOp } from '../../src/engine/tasks.ts';
-import { ask, deleteMessages, search } from '../server/mailboxCommands.ts';
-import type { AccountSession, Engine, ServerCopy } from '../types.ts';
-import { isFinal } from './messageChanges.ts';
-import { textOf } from './verdict.ts';
+import { ServerFailure, type AccountSession, type Engine, type ServerCopy } from '../types.ts';
+import { isAnswer, type Attempts } from './attempts.ts';
+import { sha256Hex } from './digest.ts';
+import { findDraft, putDraft, removeDrafts, stampsOf, type DraftCopy } from './draftsFolder.ts';
+import type { WaitingCopies } from './waitingCopies.ts';
 
 export interface StoredDraft {
-  account_id: string;
-  draft_id: string;
-  /** Null once the user has thrown the draft away and its copy on the server is still to go. */
-  rfc822: Buffer | null;
-  sha256: string | null;
+  rfc822: Buffer;
   /** The address to send as, where the message itself names none; null for the mailbox's own. */
   from_identity: string | null;
+}
+
+/** All but the message itself, which may be large. */
+interface DraftRow {
+  account_id: string;
+  draft_id: string;
+  /** Null once the user has thrown the draft away and its copies on the server are still to go. */
+  sha256: string | null;
   uploaded_sha256: string | null;
+  refused_sha256: string | null;
+  /** What the server has, with the version of `uploaded_sha256` last. */
   copies_json: string;
 }
 
-/** Far from the numbers by which the store itself marks copies whose place is not known yet. */
-const FIRST_LOCAL_UID = 2 ** 40;
+/** A version on its way to the server, or one of which nobody knows whether it arrived. */
+interface UploadRow {
+  upload_id: number;
+  account_id: string;
+  draft_id: string;
+  sha256: string;
+  /** The last moment at which its line is known to have stood. */
+  lost_ms: number;
+}
+
+/** What is known of the sends of a draft. */
+interface DraftSends {
+  isUnderWay(accountId: string, draftId: string): boolean;
+  isUnsettled(accountId: string, draftId: string): boolean;
+}
+
+export interface DraftPorts {
+  engine: Engine;
+  waitingCopies: WaitingCopies;
+  attempts: Attempts;
+  /** Lists a change that failed for good where the user sees it. */
+  announce(accountId: string, kind: MailTaskOp, error: string): void;
+}
 
 export type Drafts = ReturnType<typeof createDrafts>;
 
-export const sha256Hex = (bytes: Uint8Array): string => createHash('sha256').update(bytes).digest('hex');
+/** A draft goes to the server when its writer has paused for so long, a large one later, or has gone on for six times that. */
+const REST_MS = 5000;
+const RESTING_BYTES_PER_MS = 100;
+const MOST_RESTS = 6;
 
-/** What every message that the composer writes for this draft has in its Message-ID. */
-export const draftStamp = (draftId: string): string => `tavren-draft-id.${draftId}@`;
+/** What a broken line had taken in, it may still deliver for a while. */
+export const DELIVERY_MS = 15_000;
+const LOOKED_FOR_MS = 60 * 60_000;
 
-/** Lists a change that failed for good where the user sees it. */
-export type Announce = (accountId: string, kind: MailTaskOp, error: string) => void;
+const copiesOf = (draft: DraftRow | undefined) => JSON.parse(draft?.copies_json ?? '[]') as DraftCopy[];
+const versionName = ({ draft_id, sha256 }: DraftRow) => `${draft_id} ${sha256}`;
+const uploadName = (draftId: string) => `draft ${draftId}`;
+const isWaiting = ({ sha256, uploaded_sha256 }: DraftRow) => sha256 !== null && sha256 !== uploaded_sha256;
 
-export function createDrafts(engine: Engine, announce: Announce) {
-  const { store, queue: db } = engine;
-  const one = db.prepare<[string, string], StoredDraft>('SELECT * FROM draft WHERE account_id = ? AND draft_id = ?');
+/** The copies on the server that are to go: all of a discarded draft, else the older ones once the latest is there. */
+function outdated(draft: DraftRow): DraftCopy[] {
+  if (isWaiting(draft)) return [];
+  return draft.sha256 === null ? copiesOf(draft) : copiesOf(draft).slice(0, -1);
+}
+
+export function createDrafts({ engine, waitingCopies, attempts, announce }: DraftPorts) {
+  const { store, database, queue: db, publish, now } = engine;
+  const startedMs = now();
+  const stored = db.prepare<[string, string], StoredDraft>(
+    'SELECT rfc822, from_identity FROM draft WHERE account_id = ? AND draft_id = ? AND rfc822 IS NOT NULL',
+  );
+  const columns = 'account_id, draft_id, sha256, uploaded_sha256, refused_sha256, copies_json';
+  const one = db.prepare<[string, string], DraftRow>(
+    `SELECT ${columns} FROM draft WHERE account_id = ? AND draft_id = ?`,
+  );
+  const all = db.prepare<[string], DraftRow>(`SELECT ${columns} FROM draft WHERE account_id = ? ORDER BY rowid`);
   const save = db.prepare(
-    `INSERT INTO draft (account_id, draft_id, rfc822, sha256, from_identity) VALUES (?, ?, ?, ?, ?)
+    `INSERT INTO draft (account_id, draft_id, rfc822, sha256, from_identity, copies_json) VALUES (?, ?, ?, ?, ?, ?)
      ON CONFLICT DO UPDATE SET rfc822 = excluded.rfc822, sha256 = excluded.sha256,
-       from_identity = excluded.from_identity`,
+       from_identity = excluded.from_identity, copies_json = excluded.copies_json`,
   );
   const discard = db.prepare(
-    `INSERT INTO draft (account_id, draft_id) VALUES (?, ?)
-     ON CONFLICT DO UPDATE SET rfc822 = NULL, sha256 = NULL, uploaded_sha256 = NULL`,
+    `INSERT INTO draft (account_id, draft_id, copies_json) VALUES (?, ?, ?)
+     ON CONFLICT DO UPDATE SET rfc822 = NULL, sha256 = NULL, uploaded_sha256 = NULL, refused_sha256 = NULL,
+       copies_json = excluded.copies_json`,
   );
-  const unsettled = db.prepare<[string], StoredDraft>(
-    'SELECT * FROM draft WHERE account_id = ? AND (rfc822 IS NULL OR sha256 IS NOT uploaded_sha256) ORDER BY rowid',
+  const update = db.prepare<DraftRow>(
+    `UPDATE draft SET uploaded_sha256 = @uploaded_sha256, refused_sha256 = @refused_sha256, copies_json = @copies_json
+     WHERE account_id = @account_id AND draft_id = @draft_id`,
   );
-  const settle = db.prepare(
-    'UPDATE draft SET uploaded_sha256 = ?, copies_json = ? WHERE account_id = ? AND draft_id = ?',
+  const forget = db.prepare('DELETE FROM draft WHERE account_id = ? AND draft_id = ?');
+  const uploads = db.prepare<[string], UploadRow>('SELECT * FROM upload WHERE account_id = ? ORDER BY upload_id');
+  const beginUpload = db.prepare('INSERT INTO upload (account_id, draft_id, sha256, lost_ms) VALUES (?, ?, ?, ?)');
+  const loseUpload = db.prepare('UPDATE upload SET lost_ms = ? WHERE upload_id = ?');
+  const endUpload = db.prepare('DELETE FROM upload WHERE upload_id = ?');
+  const stamped = database.prepare<[string, string, string, string, string, string], ServerCopy>(
+    `SELECT path, coalesce(uid_validity, '') AS uidValidity, uid FROM mailbox
+     JOIN known_copy USING (mailbox_id) JOIN message ON row_id = message_row
+     WHERE mailbox.account_id = ? AND path = ? AND uid > 0
+       AND (substr(message_id_header, 1, length(?)) = ? OR substr(message_id_header, 1, length(?)) = ?)`,
   );
-  const forget = db.prepare('DELETE FROM draft WHERE account_id = ? AND draft_id = ? AND rfc822 IS NULL');
 
-  const draftsPath = (accountId: string) => store.folders(accountId).find(({ key }) => key === 'drafts')?.path;
-
-  /** Shows a draft in the store before the server has it. */
-  async function showLocally({ account_id, draft_id, rfc822, ...draft }: StoredDraft): Promise<void> {
-    const path = draftsPath(account_id);
-    if (path === undefined || !rfc822) return;
-    // Below zero stands for a number that the server has yet to give.
-    const uid = -(FIRST_LOCAL_UID + Number.parseInt(sha256Hex(rfc822).slice(0, 8), 16));
-    const uidValidity = store.progress({ accountId: account_id, path })?.uidValidity ?? '0';
-    const copies = JSON.parse(draft.copies_json) as ServerCopy[];
-    if (copies.some((copy) => copy.uid === uid)) return;
-    // Server copies stay noted: they are still to be deleted there.
-    const real = copies.filter((copy) => copy.uid > 0);
-    settle.run(draft.uploaded_sha256, JSON.stringify([...real, { path, uidValidity, uid }]), account_id, draft_id);
-    await ingest(account_id, { path, uidValidity, uid }, rfc822, true);
-    hide(account_id, copies);
+  /** The copies on the server, with all that the user has before his eyes: what he does now is meant for those too. */
+  function seenCopies(accountId: string, draftId: string): DraftCopy[] {
+    const known = copiesOf(one.get(accountId, draftId));
+    const path = store.folders(accountId).find(({ key }) => key === 'drafts')?.path ?? '';
+    const [first, second] = stampsOf(draftId);
+    const foreign = stamped
+      .all(accountId, path, first, first, second, second)
+      .filter(({ uid, uidValidity }) => !known.some((copy) => copy.uid === uid && copy.uidValidity === uidValidity))
+      .map((copy) => ({ ...copy, isForeign: true }));
+    return [...foreign, ...known];
   }
 
-  /** Shows a copy at once. Should that fail, the next synchronisation finds it on the server. */
-  async function ingest(accountId: string, copy: ServerCopy, source: Buffer, isDraft: boolean): Promise<void> {
-    const flags = { isRead: true, isStarred: false, isDraft };
-    const message = { uid: copy.uid, flags, receivedMs: engine.now(), sizeBytes: source.length, source };
-    try {
-      const mailbox = { accountId, path: copy.path };
-      engine.publish(await store.ingest(mailbox, copy.uidValidity, [{ ...message, part: 'whole' }]));
-    } catch (error) {
-      engine.log(`a saved message could not be shown: ${error instanceof Error ? error.name : 'error'}`);
-    }
-  }
+  const toWaitingCopy = (draft: DraftRow) => ({
+    name: versionName(draft),
+    source: () => stored.get(draft.account_id, draft.draft_id)!.rfc822,
+    older: copiesOf(draft),
+  });
+
+  const show = (accountId: string): Promise<void> =>
+    waitingCopies.show(accountId, 'drafts', () => all.all(accountId).filter(isWaiting).map(toWaitingCopy));
 
   function hide(accountId: string, copies: ServerCopy[]): void {
-    for (const { path, uid } of copies) engine.publish(store.removeCopies({ accountId, path }, [uid]));
+    for (const { path, uid } of copies) publish(store.removeCopies({ accountId, path }, [uid]));
   }
 
-  const copiesOf = (accountId: string, draftId: string): ServerCopy[] =>
-    JSON.parse(one.get(accountId, draftId)?.copies_json ?? '[]') as ServerCopy[];
+  const ageOf = ({ lost_ms }: UploadRow) => now() - Math.max(lost_ms, startedMs);
+  /** Uploads that were looked for in vain when they should have arrived. */
+  const missed = new Set<number>();
+  const isArriving = (accountId: string, draftId: string): boolean =>
+    uploads.all(accountId).some((one) => one.draft_id === draftId && !missed.has(one.upload_id));
 
-  async function upload(session: AccountSession, draft: StoredDraft, source: Buffer): Promise<void> {
+  /** The server has a version. That may be an old one by now, or one of a draft that is here no more. */
+  async function noteArrival(
+    { upload_id, account_id, draft_id, sha256 }: Omit<UploadRow, 'lost_ms'>,
+    copy: ServerCopy,
+  ) {
+    const latest = db.transaction(() => {
+      endUpload.run(upload_id);
+      const draft = one.get(account_id, draft_id);
+      if (draft?.sha256 === sha256) {
+        const copies_json = JSON.stringify([...copiesOf(draft), copy]);
+        update.run({ ...draft, uploaded_sha256: sha256, refused_sha256: null, copies_json });
+        return draft;
+      }
+      const copies_json = JSON.stringify([copy, ...copiesOf(draft)]);
+      if (draft) update.run({ ...draft, copies_json });
+      else discard.run(account_id, draft_id, copies_json);
+      return undefined;
+    })();
+    if (latest) await waitingCopies.settle(account_id, versionName(latest), copy);
+  }
+
+  async function upload(session: AccountSession, draft: DraftRow, sha256: string): Promise<void> {
     const { account_id, draft_id } = draft;
-    const path = await session.pathOfRole('drafts');
-    const old = copiesOf(account_id, draft_id);
-    const copy = await session.withImap(async (client) => {
-      const uidValidity = client.mailbox ? String(client.mailbox.uidValidity) : '';
-      const { uid } = await ask(client, () => client.append(path, source, ['\\Draft', '\\Seen']));
-      // Only now that the new copy is there, and known, may the old ones go.
-      if (uid) await deleteCopies(client, path, draft_id, old, uid);
-      return uid ? { path, uidValidity, uid } : undefined;
-    }, path);
-    settle.run(draft.sha256, JSON.stringify(copy ? [copy] : old), account_id, draft_id);
-    if (!copy) {
-      await session.synchronise(path);
-      return;
+    const { rfc822 } = stored.get(account_id, draft_id)!;
+    let upload_id = 0;
+    try {
+      const version = { draftId: draft_id, sha256, known: copiesOf(draft) };
+      const copy = await putDraft(session, rfc822, version, () => {
+        upload_id = Number(beginUpload.run(account_id, draft_id, sha256, now()).lastInsertRowid);
+      });
+      await noteArrival({ upload_id, account_id, draft_id, sha256 }, copy);
+    } catch (error) {
+      if (isAnswer(error)) endUpload.run(upload_id);
+      else loseUpload.run(now(), upload_id);
+      const current = one.get(account_id, draft_id);
+      // Sent or thrown away meanwhile: there is nothing to try again.
+      if (!current?.sha256) return;
+      if (!(error instanceof ServerFailure) || error.kind !== 'refused') throw error;
+      update.run({ ...current, refused_sha256: sha256 });
+      // Once for a draft, and not for each of its versions.
+      if (draft.refused_sha256 === null) announce(account_id, 'save_draft', error.message);
     }
-    // In this order the conversation changes in the user's list, and does not leave it for a moment.
-    await ingest(account_id, copy, source, true);
-    hide(account_id, old);
   }
 
-  async function deleteFromServer(session: AccountSession, draftId: string, copies: ServerCopy[]): Promise<void> {
-    const path = await session.pathOfRole('drafts');
-    const deleted = await session.withImap((client) => deleteCopies(client, path, draftId, copies), path);
-    hide(session.config.account_id, [...copies, ...deleted]);
+  /** Looks for a version of which nobody knows whether it arrived. */
+  async function lookFor(session: AccountSession, lost: UploadRow, name: string): Promise<void> {
+    const { account_id, draft_id, sha256 } = lost;
+    const known = copiesOf(one.get(account_id, draft_id));
+    const ageMs = ageOf(lost);
+    const copy = await findDraft(session, { draftId: draft_id, sha256, known });
+    if (copy) return noteArrival(lost, copy);
+    if (ageMs > LOOKED_FOR_MS) return void endUpload.run(lost.upload_id);
+    if (ageMs >= DELIVERY_MS) missed.add(lost.upload_id);
+    attempts.rest(account_id, name, ageMs < DELIVERY_MS ? DELIVERY_MS - ageMs : ageMs * 2);
   }
+
+  async function remove(session: AccountSession, copies: DraftCopy[]): Promise<void> {
+    if (copies.length > 0) await removeDrafts(session, copies);
+    hide(session.config.account_id, copies);
+  }
+
+  async function removeOutdated(session: AccountSession, draft: DraftRow): Promise<void> {
+    const { account_id, draft_id } = draft;
+    const old = outdated(draft);
+    await remove(session, old);
+    const current = one.get(account_id, draft_id);
+    if (!current) return;
+    const left = copiesOf(current).filter((copy) => !old.some((gone) => isDeepStrictEqual(gone, copy)));
+    if (current.sha256 === null && left.length === 0) forget.run(account_id, draft_id);
+    else update.run({ ...current, copies_json: JSON.stringify(left) });
+  }
+
+  const needsUpload = (draft: DraftRow) => isWaiting(draft) && draft.sha256 !== draft.refused_sha256;
+  const hasLeftovers = (draft: DraftRow) => draft.sha256 === null || outdated(draft).length > 0;
 
   return {
-    get: (accountId: string, draftId: string): StoredDraft | undefined => one.get(accountId, draftId),
+    get: (accountId: string, draftId: string): StoredDraft | undefined => stored.get(accountId, draftId),
+    show,
 
     /** The draft is safe when this returns. */
     async save(accountId: string, draftId: string, source: Buffer, fromIdentity: string | undefined): Promise<void> {
-      save.run(accountId, draftId, source, sha256Hex(source), fromIdentity ?? null);
-      if (!engine.accounts.get(accountId)?.isOnline()) await showLocally(one.get(accountId, draftId)!);
+      const before = one.get(accountId, draftId);
+      const sha256 = sha256Hex(source);
+      // The same words again replace nothing that was written elsewhere meanwhile.
+      const copies = before?.sha256 === sha256 ? copiesOf(before) : seenCopies(accountId, draftId);
+      save.run(accountId, draftId, source, sha256, fromIdentity ?? null, JSON.stringify(copies));
+      await show(accountId);
+      const restMs = REST_MS + source.length / RESTING_BYTES_PER_MS;
+      attempts.rest(accountId, uploadName(draftId), restMs, restMs * MOST_RESTS);
     },
 
-    discard(accountId: string, draftId: string): void {
-      const copies = copiesOf(accountId, draftId);
-      discard.run(accountId, draftId);
+    /** It was sent: the record of the send keeps its bytes, and looks after its copies on the server. */
+    release(accountId: string, draftId: string): DraftCopy[] {
+      const copies = copiesOf(one.get(accountId, draftId));
+      forget.run(accountId, draftId);
+      attempts.forget(accountId, uploadName(draftId));
+      return copies;
+    },
+
+    async discard(accountId: string, draftId: string): Promise<void> {
+      const copies = seenCopies(accountId, draftId).map(({ path, uidValidity, uid }) => ({ path, uidValidity, uid }));
+      discard.run(accountId, draftId, JSON.stringify(copies));
+      attempts.forget(accountId, uploadName(draftId));
       hide(accountId, copies);
+      await show(accountId);
     },
 
-    /** Brings the server's Drafts folder to what is here. `isBusy` names drafts that are being sent right now. */
-    async synchronise(session: AccountSession, isBusy: (draftId: string) => boolean): Promise<void> {
+    /** Brings the server's Drafts folder to what is here. */
+    async synchronise(session: AccountSession, sends: DraftSends): Promise<void> {
       const accountId = session.config.account_id;
-      for (const draft of unsettled.all(accountId)) {
-        const { draft_id, rfc822, sha256 } = draft;
-        if (isBusy(draft_id)) continue;
-        try {
-          if (rfc822) await upload(session, draft, rfc822);
-          else await deleteFromServer(session, draft_id, copiesOf(accountId, draft_id));
-        } catch (error) {
-          if (!isFinal(error)) throw error;
-          // Asked again only for other bytes; these are still here, and the user is told.
-          settle.run(sha256, draft.copies_json, accountId, draft_id);
-          announce(accountId, rfc822 ? 'save_draft' : 'discard_draft', textOf(error));
+      await show(accountId);
+      for (const lost of uploads.all(accountId)) {
+        const name = `upload ${lost.upload_id}`;
+        await attempts.run(session, name, () => lookFor(session, lost, name));
+      }
+      for (const { draft_id: draftId } of all.all(accountId)) {
+        if (isArriving(accountId, draftId) || sends.isUnderWay(accountId, draftId)) continue;
+        const draft = one.get(accountId, draftId);
+        if (draft && needsUpload(draft)) {
+          await attempts.run(session, uploadName(draftId), () => upload(session, draft, draft.sha256!));
         }
-        // One that was thrown away during its upload has a new copy, which is still to be deleted.
-        if (!rfc822) forget.run(accountId, draft_id);
+        const current = one.get(accountId, draftId);
+        // What is left of a letter goes when the letter itself is in Sent.
+        if (!current || !hasLeftovers(current) || sends.isUnsettled(accountId, draftId)) continue;
+        await attempts.run(session, `copies ${draftId}`, () => removeOutdated(session, current));
       }
     },
 
-    deleteFromServer,
-    hasWork: (accountId: string): boolean => unsettled.get(accountId) !== undefined,
-    ingest,
+    remove,
   };
-}
-
-/** Deletes the copies of one draft, found by their numbers and by the draft's id, except the one to keep. */
-async function deleteCopies(
-  client: ImapFlow,
-  path: string,
-  draftId: string,
-  copies: ServerCopy[],
-  keepUid?: number,
-): Promise<ServerCopy[]> {
-  const uidValidity = client.mailbox ? String(client.mailbox.uidValidity) : '';
-  // The composer's messages carry the stamp, answers to invitations the id alone.
-  const named = [draftStamp(draftId), `<${draftId}@`].map((text) => ({ header: { 'message-id': text } }));
-  const stamped = await search(client, { or: named });
-  const known = copies
-    .filter((copy) => copy.uid > 0 && copy.path === path && copy.uidValidity === uidValidity)
-    .map(({ uid }) => uid);
-  const uids = [...new Set([...stamped, ...known])].filter((uid) => uid !== keepUid);
-  if (uids.length > 0) await deleteMessages(client, uids);
-  return uids.map((uid) => ({ path, uidValidity, uid }));
 }

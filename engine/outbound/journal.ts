@@ -9,6 +9,8 @@ export type SubmissionState =
   /** The server was given the message, and its answer is not known. Only the user can settle this. */
   | 'handed_over'
   | 'accepted'
+  /** Accepted, and the copy for Sent is on its way, or nobody knows whether it arrived. */
+  | 'filing'
   /** Accepted, but the server refused the copy for Sent. */
   | 'filing_failed'
   /** In Sent, while the draft's copy is still in Drafts. */
@@ -27,6 +29,10 @@ export interface Submission {
   /** The draft's copies on the server, to be deleted after filing. */
   copies_json: string;
   sent_append_ref: string | null;
+}
+
+export interface UnfinishedSend extends Pick<Submission, 'draft_id' | 'state'> {
+  has_message: 0 | 1;
 }
 
 interface JournalRow {
@@ -49,10 +55,13 @@ export function createJournal(queue: Database, store: Database) {
   const one = queue.prepare<[string, string], Submission>(
     'SELECT * FROM submission WHERE account_id = ? AND draft_id = ?',
   );
+  const stateOf = queue
+    .prepare<[string, string], SubmissionState>('SELECT state FROM submission WHERE account_id = ? AND draft_id = ?')
+    .pluck();
   const all = queue.prepare<[], Submission>('SELECT * FROM submission');
-  const accepted = queue.prepare<[string], Submission>(
-    `SELECT * FROM submission WHERE account_id = ? AND state IN ('accepted', 'filing_failed', 'filed')
-     ORDER BY submitted_at_ms, draft_id`,
+  const accepted = queue.prepare<[string], UnfinishedSend>(
+    `SELECT draft_id, state, rfc822 IS NOT NULL AS has_message FROM submission
+     WHERE account_id = ? AND state NOT IN ('handed_over', 'done') ORDER BY submitted_at_ms, draft_id`,
   );
   const insert = queue.prepare<Submission>(
     `INSERT INTO submission VALUES (@account_id, @draft_id, @state, @sha256, @message_id_header, @submitted_at_ms,
@@ -61,6 +70,9 @@ export function createJournal(queue: Database, store: Database) {
   const update = queue.prepare<Submission>(
     `UPDATE submission SET state = @state, rfc822 = @rfc822, copies_json = @copies_json,
        sent_append_ref = @sent_append_ref WHERE account_id = @account_id AND draft_id = @draft_id`,
+  );
+  const setState = queue.prepare<[SubmissionState, string, string]>(
+    'UPDATE submission SET state = ? WHERE account_id = ? AND draft_id = ?',
   );
   const remove = queue.prepare('DELETE FROM submission WHERE account_id = ? AND draft_id = ?');
 
@@ -79,8 +91,10 @@ export function createJournal(queue: Database, store: Database) {
 
   return {
     get: (accountId: string, draftId: string): Submission | undefined => one.get(accountId, draftId),
+    /** Without the message, which may be large. */
+    stateOf: (accountId: string, draftId: string): SubmissionState | undefined => stateOf.get(accountId, draftId),
     /** Sends that went out and are not yet in order, oldest first. */
-    unfinished: (accountId: string): Submission[] => accepted.all(accountId),
+    unfinished: (accountId: string): UnfinishedSend[] => accepted.all(accountId),
 
     /** Must have returned before the server gets the first byte. */
     begin(submission: Submission): void {
@@ -97,6 +111,9 @@ export function createJournal(queue: Database, store: Database) {
       update.run(submission);
       show(submission);
     },
+    /** For what only this program has to know. */
+    setState: (accountId: string, draftId: string, state: SubmissionState) =>
+      void setState.run(state, accountId, draftId),
     /** The server did not take the message, so there was no send. */
     withdraw(accountId: string, draftId: string): void {
       remove.run(accountId, draftId);
@@ -122,7 +139,7 @@ const keyOf = ({ account_id, draft_id }: { account_id: string; draft_id: string 
 
 function toJournalRow({ state, ...submission }: Submission): JournalRow {
   const { draft_id, account_id, message_id_header, submitted_at_ms, sent_append_ref } = submission;
-  const isRetained = state === 'accepted' || state === 'filing_failed' || state === 'filed';
+  const isRetained = state !== 'handed_over' && state !== 'done';
   return {
     draft_id,
     account_id,

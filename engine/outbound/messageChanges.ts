@@ -290,8 +290,11 @@ export function createMessageChanges({ store, session, publish }: MessageChangeP
         await lookFirst(task, changes);
         const placed = locate(changes);
         for (const { change, copies } of placed) {
-          const isHere = store.copies(change.messageId).length > 0;
-          if (isHere && copies.every(({ uid }) => uid < 0)) failures.set(change.opId, NOT_THERE_YET);
+          const known = store.copies(change.messageId);
+          // Beside a draft on its way an older version may be there, which is not the one to change.
+          const isOnItsWay = known.some(({ uid }) => uid <= LAST_OWN_UID);
+          if (isOnItsWay || (known.length > 0 && copies.every(({ uid }) => uid < 0)))
+            failures.set(change.opId, NOT_THERE_YET);
         }
         const known = placed.filter(({ change, copies }) => copies.length > 0 && !failures.has(change.opId));
         if (known.length > 0) for (const { change } of await run(task, known, failures)) done.add(change.opId);

@@ -2,16 +2,18 @@
 import type { MailTask, MailTaskWire } from '../../src/engine/tasks.ts';
 import { folderKey } from '../../src/engine/mail.ts';
 import { createImportedMail, isLocalPath } from '../import/importedMail.ts';
-import type { AccountSession, Engine } from '../types.ts';
+import { LAST_OWN_UID, type AccountSession, type Engine } from '../types.ts';
 import { createAttempts } from './attempts.ts';
 import { createChangeQueue } from './changeQueue.ts';
 import { createDrafts } from './drafts.ts';
+import { createFiling } from './filing.ts';
 import { createFolderChanges } from './folderChanges.ts';
 import { createJournal } from './journal.ts';
 import { createLane, type Lane } from './lane.ts';
 import { moveAccount } from './queueDatabase.ts';
 import { createSending } from './sending.ts';
 import { createSnoozes, wakeTimeOf } from './snoozes.ts';
+import { createWaitingCopies } from './waitingCopies.ts';
 import { DONE, refuse, textOf, type Verdict } from './verdict.ts';
 
 /** The whole engine has a second and a half to end. */
@@ -27,13 +29,18 @@ export function createOutbound(engine: Engine) {
   const imported = createImportedMail(engine);
   const lanes = new Map<string, { changes: Lane; copies: Lane }>();
   const wake = (accountId: string) => void lanes.get(accountId)?.changes.start();
-  const attempts = createAttempts(engine, wake);
+  const workOn = async (accountId: string) => lanes.get(accountId)?.copies.start();
+  const attempts = createAttempts(engine, (accountId) => {
+    wake(accountId);
+    void workOn(accountId);
+  });
   const changes = createChangeQueue({ engine, attempts, wake });
-  const drafts = createDrafts(engine, changes.announce);
+  const waitingCopies = createWaitingCopies(engine);
+  const drafts = createDrafts({ engine, waitingCopies, attempts, announce: changes.announce });
   const journal = createJournal(engine.queue, engine.database);
   journal.reconcile();
-  const workOn = async (accountId: string) => lanes.get(accountId)?.copies.start();
-  const sending = createSending({ engine, drafts, journal, workOn });
+  const filing = createFiling({ engine, drafts, journal, waitingCopies, attempts });
+  const sending = createSending({ engine, drafts, journal, filing, workOn });
   const folders = createFolderChanges(engine);
   const snoozes = createSnoozes(engine, (accountId, messageId) => {
     // Where that cannot be noted, the message shows in the folder that it never left on the server.
@@ -58,12 +65,14 @@ export function createOutbound(engine: Engine) {
     const copiesLane = createLane(
       async () => {
         await formerEnded;
-        await sending.finish(session);
-        await drafts.synchronise(session, (draftId) => sending.isUnderWay(accountId, draftId));
+        await filing.finish(session);
+        await drafts.synchronise(session, sending);
       },
-      () => isCurrent() && session.isOnline() && (drafts.hasWork(accountId) || sending.hasWork(accountId)),
+      () => isCurrent() && session.isOnline(),
     );
     lanes.set(accountId, { changes: changesLane, copies: copiesLane });
+    // After a crash, or in a new store, what waits for the server has to be shown again.
+    void copiesLane.start();
     session.onOnline(async () => {
       await changesLane.start();
       void copiesLane.start();
@@ -73,12 +82,18 @@ export function createOutbound(engine: Engine) {
   const stopFollowing = engine.accounts.onMoved((from, to) => {
     moveAccount(engine.queue, from, to);
     changes.moveAccount(from, to);
+    attempts.forgetAccount(from);
   });
 
   async function change(accountId: string, task: Parameters<typeof changes.add>[1]): Promise<Verdict> {
     const local = imported.change(accountId, task);
     if (local === 'done') return DONE;
     if (typeof local === 'object') return refuse(local.refusal);
+    // A draft that the server has not got yet is brought there first, or an older version of it would be changed.
+    if (engine.store.copies(task.message_id).some(({ uid }) => uid <= LAST_OWN_UID)) {
+      attempts.endRests(accountId);
+      void workOn(accountId);
+    }
     return changes.add(accountId, task);
   }
 
@@ -107,16 +122,15 @@ export function createOutbound(engine: Engine) {
     // A late save of a message that went out must not bring it back as a draft.
     if (sending.wasSent(accountId, draftId, source)) return DONE;
     await drafts.save(accountId, draftId, source, from_identity);
-    void workOn(accountId);
     return DONE;
   }
 
-  function discardDraft(accountId: string, draftId: string): Verdict {
+  async function discardDraft(accountId: string, draftId: string): Promise<Verdict> {
     if (!DRAFT_ID.test(draftId)) return refuse('refused: this cannot be the id of a draft');
     if (sending.isUnsettled(accountId, draftId)) {
       return refuse('refused: a send of this draft is not confirmed or not filed yet, so its copy stays');
     }
-    drafts.discard(accountId, draftId);
+    await drafts.discard(accountId, draftId);
     void workOn(accountId);
     return DONE;
   }

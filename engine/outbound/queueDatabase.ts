@@ -25,7 +25,16 @@ const TABLES = `
     uploaded_sha256 TEXT,
     copies_json TEXT NOT NULL DEFAULT '[]',
     from_identity TEXT,
+    refused_sha256 TEXT,
     PRIMARY KEY (account_id, draft_id)
+  );
+  -- Versions of drafts on their way to the server. One without an answer may have arrived, or may still.
+  CREATE TABLE upload (
+    upload_id INTEGER PRIMARY KEY AUTOINCREMENT,
+    account_id TEXT NOT NULL,
+    draft_id TEXT NOT NULL,
+    sha256 TEXT NOT NULL,
+    lost_ms INTEGER NOT NULL
   );
   CREATE TABLE submission (
     account_id TEXT NOT NULL,
@@ -74,6 +83,9 @@ const QUEUE: FileKind = {
             is_draft INTEGER NOT NULL, received_ms INTEGER NOT NULL, UNIQUE (account_id, digest));
           CREATE TABLE IF NOT EXISTS imported_source (uid INTEGER PRIMARY KEY, rfc822 BLOB NOT NULL)`);
       },
+      2: `ALTER TABLE draft ADD COLUMN refused_sha256 TEXT;
+      CREATE TABLE upload (upload_id INTEGER PRIMARY KEY AUTOINCREMENT, account_id TEXT NOT NULL, draft_id TEXT NOT NULL,
+        sha256 TEXT NOT NULL, lost_ms INTEGER NOT NULL)`,
     },
   },
   asideSuffix: '.unusable-',
@@ -91,7 +103,7 @@ export function openQueueDatabase(path: string, keyHex: string): OpenedFile {
 /** An account was removed, or goes on under another id. */
 export function moveAccount(db: Database, from: string, to: string | undefined): void {
   db.transaction(() => {
-    for (const table of ['change', 'draft', 'submission', 'snooze']) {
+    for (const table of ['change', 'draft', 'upload', 'submission', 'snooze']) {
       if (to !== undefined)
         db.prepare(`UPDATE OR REPLACE ${table} SET account_id = ? WHERE account_id = ?`).run(to, from);
       else db.prepare(`DELETE FROM ${table} WHERE account_id = ?`).run(from);

@@ -2,19 +2,23 @@
  * Sends a draft exactly once. The rule that carries everything: the record of a send is on the disk before the server
  * gets the first byte, and nothing whose record is there is ever sent again, whatever happened in between.
  */
-import { ask, search } from '../server/mailboxCommands.ts';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { createSmtpTransport } from '../server/smtp.ts';
-import type { AccountSession, Engine, ServerCopy } from '../types.ts';
-import { draftStamp, sha256Hex, type Drafts } from './drafts.ts';
+import type { AccountSession, Engine } from '../types.ts';
+import { sha256Hex } from './digest.ts';
+import type { Drafts } from './drafts.ts';
+import { draftStamp } from './draftsFolder.ts';
+import type { Filing } from './filing.ts';
 import { handOver, type RefusedRecipient } from './handover.ts';
 import type { Journal, Submission } from './journal.ts';
-import { isFinal } from './messageChanges.ts';
 import { completed, readOutgoing } from './outgoing.ts';
 import { DONE, refuse, type Verdict } from './verdict.ts';
 
 /** The main process waits 30 seconds for an answer. A message that the server has begun to take goes on after them. */
 const CONNECT_WITHIN_MS = 24_000;
 const ANSWER_WITHIN_MS = 28_000;
+/** The letter is sent by then, whatever its copy still needs. */
+const FILING_PATIENCE_MS = 2000;
 /** A confirmation lives for a minute; a day covers every clock that was set. */
 const INTENT_MEMORY_MS = 24 * 60 * 60 * 1000;
 
@@ -30,19 +34,19 @@ export interface SendingPorts {
   engine: Engine;
   drafts: Drafts;
   journal: Journal;
+  filing: Filing;
   /** Starts the account's remaining work; settles when it has been tried. */
   workOn(accountId: string): Promise<void>;
 }
 
 export type Sending = ReturnType<typeof createSending>;
 
-export function createSending({ engine, drafts, journal, workOn }: SendingPorts) {
+export function createSending({ engine, drafts, journal, filing, workOn }: SendingPorts) {
   const { queue } = engine;
   const underWay = new Map<string, Promise<unknown>>();
   const keyOf = (accountId: string, draftId: string) => `${accountId}\0${draftId}`;
   const forgetOldIntents = queue.prepare('DELETE FROM spent_intent WHERE spent_ms < ?');
   const spendIntent = queue.prepare('INSERT OR IGNORE INTO spent_intent VALUES (?, ?)');
-  const forgetDraft = queue.prepare('DELETE FROM draft WHERE account_id = ? AND draft_id = ?');
 
   /** Why this draft may not be sent, judged by what is known of earlier sends. */
   function earlierSend({ accountId, draftId }: SendRequest): string | undefined {
@@ -89,22 +93,24 @@ export function createSending({ engine, drafts, journal, workOn }: SendingPorts)
     try {
       queue.transaction(() => {
         // From here on the record keeps the bytes; the draft is no longer one that could be sent.
-        const copies = drafts.get(accountId, draftId)?.copies_json ?? '[]';
-        journal.record({ ...submission, state: 'accepted', copies_json: copies });
-        forgetDraft.run(accountId, draftId);
+        const copies_json = JSON.stringify(drafts.release(accountId, draftId));
+        journal.record({ ...submission, state: 'accepted', copies_json });
       })();
     } catch {
       return refuse('post_send_bookkeeping: the message was sent, but that could not be recorded');
     }
     warn(request, result.refused.map(refusedLine));
     underWay.delete(keyOf(accountId, draftId));
-    await workOn(accountId);
-    const filed = journal.get(accountId, draftId);
-    if (filed?.state === 'filing_failed') {
+    // In this order the letter goes from Drafts to Sent, and does not leave the list for a moment.
+    await filing.show(accountId);
+    await drafts.show(accountId);
+    const copied = workOn(accountId).then(() => {
+      if (journal.stateOf(accountId, draftId) !== 'filing_failed') return;
       warn({ accountId, draftId, requestId }, [
         'message WAS SENT; post-send bookkeeping failed: the mail server did not take the copy for Sent',
       ]);
-    }
+    });
+    await Promise.race([copied, sleep(FILING_PATIENCE_MS, undefined, { ref: false })]);
     return DONE;
   }
 
@@ -114,39 +120,12 @@ export function createSending({ engine, drafts, journal, workOn }: SendingPorts)
     engine.emit({ event: 'send_warnings', account_id: accountId, request_id: requestId, warnings });
   }
 
-  /** Puts the copy into Sent, unless the server has done so itself or an earlier attempt got that far. */
-  async function file(session: AccountSession, submission: Submission): Promise<Submission> {
-    const path = await session.pathOfRole('sent');
-    const { message_id_header, rfc822, submitted_at_ms } = submission;
-    const copy = await session.withImap(async (client) => {
-      const uidValidity = client.mailbox ? String(client.mailbox.uidValidity) : '';
-      const [found] = await search(client, { header: { 'message-id': message_id_header } });
-      if (found !== undefined) return { path, uidValidity, uid: found, isNew: false };
-      if (!rfc822) return undefined;
-      const sentAt = new Date(submitted_at_ms);
-      const { uid } = await ask(client, () => client.append(path, rfc822, ['\\Seen'], sentAt));
-      return { path, uidValidity, uid: uid ?? 0, isNew: true };
-    }, path);
-    if (!copy) return { ...submission, state: 'filing_failed' };
-    if (copy.isNew && copy.uid && rfc822) void drafts.ingest(submission.account_id, copy, rfc822, false);
-    else void session.synchronise(path).catch(() => {});
-    return { ...submission, state: 'filed', sent_append_ref: `${copy.uidValidity}/${copy.uid} ${path}` };
-  }
-
-  async function purge(session: AccountSession, submission: Submission): Promise<Submission> {
-    const { account_id, draft_id, copies_json } = submission;
-    // A draft saved under this id after the send is another text, and the user's.
-    const isReused = drafts.get(account_id, draft_id) !== undefined;
-    if (!isReused) await drafts.deleteFromServer(session, draft_id, JSON.parse(copies_json) as ServerCopy[]);
-    return { ...submission, state: 'done', rfc822: null, copies_json: '[]' };
-  }
-
   return {
     isUnderWay: (accountId: string, draftId: string): boolean => underWay.has(keyOf(accountId, draftId)),
 
     /** Whether the draft's copy may still be the only trace of a message that went out. */
     isUnsettled(accountId: string, draftId: string): boolean {
-      const state = journal.get(accountId, draftId)?.state;
+      const state = journal.stateOf(accountId, draftId);
       return underWay.has(keyOf(accountId, draftId)) || (state !== undefined && state !== 'filed' && state !== 'done');
     },
 
@@ -176,7 +155,7 @@ export function createSending({ engine, drafts, journal, workOn }: SendingPorts)
         .catch((error: unknown) => {
           engine.log(`a send broke off: ${error instanceof Error ? error.name : 'error'}`);
           // Without a record, the server has not got a single byte.
-          const isStarted = journal.get(accountId, draftId) !== undefined;
+          const isStarted = journal.stateOf(accountId, draftId) !== undefined;
           return refuse(`${isStarted ? 'post_transport_uncertain' : 'pre_transport'}: an internal error broke it off`);
         })
         .finally(() => {
@@ -188,33 +167,15 @@ export function createSending({ engine, drafts, journal, workOn }: SendingPorts)
       let timer: NodeJS.Timeout | undefined;
       const late = new Promise<Verdict>((settle) => {
         timer = setTimeout(() => {
-          const state = journal.get(accountId, draftId)?.state ?? 'handed_over';
-          const isOpen = state === 'handed_over';
+          const isOpen = (journal.stateOf(accountId, draftId) ?? 'handed_over') === 'handed_over';
           settle(isOpen ? refuse('post_transport_uncertain: the mail server is still taking the message') : DONE);
         }, ANSWER_WITHIN_MS);
       });
       return Promise.race([sent, late]).finally(() => clearTimeout(timer));
     },
 
-    /** Files what the server accepted and clears the drafts of what is filed. Each step may be repeated. */
-    async finish(session: AccountSession): Promise<void> {
-      for (const submission of journal.unfinished(session.config.account_id)) {
-        let current = submission;
-        try {
-          if (current.state !== 'filed') journal.record((current = await file(session, current)));
-          if (current.state === 'filed') journal.record(await purge(session, current));
-        } catch (error) {
-          if (!isFinal(error)) throw error;
-          if (current.state !== 'filed') journal.record({ ...current, state: 'filing_failed' });
-          engine.log(`a sent message could not be put in order: ${error instanceof Error ? error.name : 'error'}`);
-        }
-      }
-    },
-
     /** Settles when no message is on its way to a server. */
     idle: (): Promise<unknown> => Promise.all(underWay.values()),
-
-    hasWork: (accountId: string): boolean => journal.unfinished(accountId).length > 0,
   };
 }
 

@@ -115,8 +115,11 @@ export function openMailbox(client: ImapFlow) {
 }
 
 export async function inMailbox<T>(client: ImapFlow, path: string, work: () => Promise<T>): Promise<T> {
+  const before = client.mailbox;
   const lock = await client.getMailboxLock(path);
   try {
+    // In a mailbox that was open already, a search finds nothing of what has come since the last command.
+    if (before && client.mailbox === before) await client.noop();
     return await work();
   } finally {
     lock.release();

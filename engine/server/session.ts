@@ -50,6 +50,7 @@ export function createSession(engine: Engine, config: AccountConfig, isActiveAtF
   const { host } = config.imap;
   const bulk = createLine(() => connectImap(config), CLOSE_UNUSED_MS);
   const changes = createLine(() => connectImap(config), CLOSE_UNUSED_MS);
+  const long = createLine(() => connectImap(config), CLOSE_UNUSED_MS);
   const onlineListeners = new Set<() => Promise<void>>();
   const retry = createSignal();
   const look = createSignal();
@@ -135,6 +136,7 @@ export function createSession(engine: Engine, config: AccountConfig, isActiveAtF
       client.close();
       bulk.close();
       changes.close();
+      long.close();
       inbox.raise();
       look.raise();
       // What was under way may still be writing to the store.
@@ -192,15 +194,25 @@ export function createSession(engine: Engine, config: AccountConfig, isActiveAtF
     looks = [];
   }
 
-  async function withImap<T>(work: (client: ImapFlow) => Promise<T>, path?: string): Promise<T> {
+  async function withImap<T>(work: (client: ImapFlow) => Promise<T>, path?: string, isLong = false): Promise<T> {
     // While a lost connection is being wound up, another would stand in the way of the next one that watches.
     if (!watcher?.usable) await attempt;
     if (!watcher?.usable) throw failure ?? new ServerFailure('offline', `offline: ${host} is not connected`);
+    let hasBegun = false;
+    const use = (client: ImapFlow) => {
+      hasBegun = true;
+      return path === undefined ? work(client) : inMailbox(client, path, () => work(client));
+    };
     try {
-      return await changes.use(
-        (client) => (path === undefined ? work(client) : inMailbox(client, path, () => work(client))),
-        watcher,
-      );
+      if (isLong) {
+        try {
+          return await long.use(use);
+        } catch (error) {
+          // Servers refuse one connection too many in different ways; then the others have to wait.
+          if (hasBegun) throw error;
+        }
+      }
+      return await changes.use(use, watcher);
     } catch (error) {
       throw isServerError(error) ? toServerFailure(error, host) : error;
     } finally {

@@ -7,7 +7,14 @@ import type { Database } from 'better-sqlite3-multiple-ciphers';
 import type { MessageSource, ParsedMessage } from '../mime/parseMessage.ts';
 import { isWellKnownRole } from '../../src/engine/mail.ts';
 import type { MessageTask } from '../../src/engine/tasks.ts';
-import { LOCAL_MAILBOX_PREFIX, type Delta, type DiscoveredFolder, type MailboxRef, type MailStore } from '../types.ts';
+import {
+  LAST_OWN_UID,
+  LOCAL_MAILBOX_PREFIX,
+  type Delta,
+  type DiscoveredFolder,
+  type MailboxRef,
+  type MailStore,
+} from '../types.ts';
 import { encounters, learnContacts, type Encounter } from './contacts.ts';
 import { createConversations, threadHeader, type ThreadHeaderRow, type Touched } from './conversations.ts';
 import {
@@ -261,7 +268,9 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
         ).run(uidValidity, uidNext, highestModseq, +isComplete, id);
         if (uidNext <= before) return;
         // What was moved here and has not been met among the new messages is somewhere else by now.
-        const lost = sql('DELETE FROM known_copy WHERE mailbox_id = ? AND uid < 0 RETURNING message_row').all(id);
+        const lost = sql(
+          `DELETE FROM known_copy WHERE mailbox_id = ? AND uid < 0 AND uid > ${LAST_OWN_UID} RETURNING message_row`,
+        ).all(id);
         for (const { message_row: row } of lost as { message_row: number }[]) settle(row, touched);
       });
     },
@@ -375,6 +384,25 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
              FROM message LEFT JOIN known_copy AS known ON message_row = row_id WHERE message_id = ? AND account_id = ?`,
           ).get(messageId, mailbox.accountId) as Omit<KnownCopyRow, 'mailbox_id'> | undefined;
           if (copy) arrive(copy, uid);
+        }
+      });
+    },
+
+    supersede(mailbox, uid, olderUids) {
+      return change(mailbox.accountId, (touched) => {
+        const id = findMailbox(mailbox)?.mailbox_id;
+        const row = id === undefined ? undefined : rowOfUid(id, uid);
+        if (id === undefined || row === undefined) return;
+        for (const older of olderUids) {
+          const before = rowOfUid(id, older);
+          if (before === undefined || before === row) continue;
+          // Its own text is wanted no more.
+          sql('UPDATE known_copy SET message_row = ?, has_body = 1 WHERE mailbox_id = ? AND uid = ?').run(
+            row,
+            id,
+            older,
+          );
+          for (const changed of [before, row]) settle(changed, touched);
         }
       });
     },

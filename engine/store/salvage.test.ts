@@ -16,7 +16,16 @@ afterAll(() => rmSync(root, { recursive: true }));
 
 /** Every eighth row is long and goes on in further pages. */
 const CONTENT: Record<string, (row: number) => (string | number | Buffer)[]> = {
-  draft: (row) => ['acc:me', `draft-${row}`, randomBytes(row % 8 ? 900 : 9000), 'sha', 'sha', '[]', 'me@home.example'],
+  draft: (row) => [
+    'acc:me',
+    `draft-${row}`,
+    randomBytes(row % 8 ? 900 : 9000),
+    'sha',
+    'sha',
+    '[]',
+    'me@home.example',
+    '',
+  ],
   change: (row) => [row, 'acc:me', `m-${row}`, '{"op":"archive"}', '{}', 0, 'waiting', ''],
   imported_source: (row) => [row, randomBytes(row % 8 ? 2500 : 9000)],
 };

@@ -1,0 +1,83 @@
+/** The server's Drafts folder: puts versions of drafts there, finds them again and takes them away. */
+import type { ImapFlow } from 'imapflow';
+import { openMailbox } from '../server/imapClient.ts';
+import { ask, deleteMessages, moveMessages, search } from '../server/mailboxCommands.ts';
+import type { AccountSession, ServerCopy } from '../types.ts';
+import { sha256Hex } from './digest.ts';
+
+export interface DraftCopy extends ServerCopy {
+  /** Another device or program wrote it. The user may miss those words, so they go to the Trash. */
+  isForeign?: boolean;
+}
+
+export interface DraftVersion {
+  draftId: string;
+  sha256: string;
+  /** Copies of which it is known which version they are. */
+  known: ServerCopy[];
+}
+
+/** What is larger would hold up everything else on its way to the server. */
+export const LONG_BYTES = 256 * 1024;
+
+/** What every message that the composer writes for this draft has in its Message-ID. */
+export const draftStamp = (draftId: string): string => `tavren-draft-id.${draftId}@`;
+
+/** How Message-IDs of a draft begin: those of the composer, and those of answers to invitations. */
+export const stampsOf = (draftId: string) => [`<${draftStamp(draftId)}`, `<${draftId}@tavren-`] as const;
+
+export const generationOf = (client: ImapFlow): string => String(openMailbox(client).uidValidity);
+
+/** `onBegin` runs before the server gets the first byte. */
+export async function putDraft(
+  session: AccountSession,
+  source: Buffer,
+  version: DraftVersion,
+  onBegin: () => void,
+): Promise<ServerCopy> {
+  const path = await session.pathOfRole('drafts');
+  const put = async (client: ImapFlow) => {
+    onBegin();
+    const answer = await ask(client, () => client.append(path, source, ['\\Draft', '\\Seen']));
+    // Without UIDPLUS the library guesses, and may name what another program has put there in the same moment.
+    const isTold = client.capabilities.has('UIDPLUS');
+    const uid = isTold ? answer.uid : await findVersion(client, version, true).catch(() => undefined);
+    return { path, uidValidity: generationOf(client), uid: uid ?? 0 };
+  };
+  return session.withImap(put, path, source.length > LONG_BYTES);
+}
+
+export async function findDraft(session: AccountSession, version: DraftVersion): Promise<ServerCopy | undefined> {
+  const path = await session.pathOfRole('drafts');
+  return session.withImap(async (client) => {
+    const uid = await findVersion(client, version, false);
+    return uid === undefined ? undefined : { path, uidValidity: generationOf(client), uid };
+  }, path);
+}
+
+async function findVersion(client: ImapFlow, { draftId, sha256, known }: DraftVersion, isThere: boolean) {
+  const stamped = await search(client, { or: stampsOf(draftId).map((text) => ({ header: { 'message-id': text } })) });
+  const unknown = stamped.filter((uid) => known.every((copy) => copy.uid !== uid));
+  if (isThere && unknown.length === 1) return unknown[0];
+  // Another device may have put its own version there.
+  for (const uid of unknown.toReversed()) {
+    const row = await client.fetchOne(`${uid}`, { source: true }, { uid: true });
+    if (row && row.source && sha256Hex(row.source) === sha256) return uid;
+  }
+  return undefined;
+}
+
+export async function removeDrafts(session: AccountSession, copies: DraftCopy[]): Promise<void> {
+  const path = await session.pathOfRole('drafts');
+  const trash = copies.some(({ isForeign }) => isForeign) ? await session.pathOfRole('trash') : '';
+  await session.withImap(async (client) => {
+    const uidValidity = generationOf(client);
+    const here = copies.filter((copy) => copy.path === path && copy.uidValidity === uidValidity && copy.uid > 0);
+    const there = here.length > 0 ? await search(client, { uid: here.map(({ uid }) => uid).join() }) : [];
+    const isForeign = (uid: number) => here.some((copy) => copy.uid === uid && copy.isForeign);
+    const own = there.filter((uid) => !isForeign(uid));
+    const foreign = there.filter(isForeign);
+    if (own.length > 0) await deleteMessages(client, own);
+    if (foreign.length > 0) await moveMessages(client, foreign, trash);
+  }, path);
+}
