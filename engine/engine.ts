@@ -11,6 +11,7 @@ import { answerUnsupported, createProviderRulesFamily } from './commands/unsuppo
 import { createImportFamily } from './import/import.ts';
 import type { Parsers } from './mime/parsers.ts';
 import { within } from './server/imapClient.ts';
+import type { Checkpoints } from './store/checkpoints.ts';
 import { createMailStore } from './store/mailStore.ts';
 import type { KeyedDatabase } from './store/open.ts';
 import { isDamage } from './store/storeFile.ts';
@@ -23,8 +24,7 @@ export interface EnginePorts {
   send(event: EngineEvent): void;
   log(line: string): void;
   now(): number;
-  /** Ends what works on the store beside the engine. */
-  stopCheckpoints(): Promise<void>;
+  checkpoints: Checkpoints;
   /** The store cannot be relied on any more. */
   onDamage(): void;
 }
@@ -43,7 +43,7 @@ const UNHURRIED = new Set<CommandName>(['start_import']);
 const CONTACTS_PAUSE_MS = 2000;
 
 export function createEngine(ports: EnginePorts): RunningEngine {
-  const { database, queue, parsers, send, log, now, onDamage, stopCheckpoints } = ports;
+  const { database, queue, parsers, send, log, now, onDamage, checkpoints } = ports;
   const learned = new Map<string, NodeJS.Timeout>();
   const store = createMailStore({
     db: database,
@@ -68,6 +68,7 @@ export function createEngine(ports: EnginePorts): RunningEngine {
       if (added.length + updated.length + removed.length === 0) return;
       send({ event: 'delta', account_id: accountId, added, updated, removed });
     },
+    checkpoints,
     now,
     log,
   };
@@ -108,7 +109,7 @@ export function createEngine(ports: EnginePorts): RunningEngine {
       for (const timer of learned.values()) clearTimeout(timer);
       // In reverse order: what sends and queues ends before the connections that it uses.
       for (const family of families.toReversed()) await family.stop?.();
-      await Promise.all([parsers.stop(), stopCheckpoints()]);
+      await Promise.all([parsers.stop(), checkpoints.stop()]);
       queue.close();
       store.close();
     },

@@ -92,7 +92,7 @@ function start(path: string, keyHex: string, script: URL): RunningEngine {
       database: db,
       queue: queue.db,
       parsers: createParsers(script),
-      stopCheckpoints: startCheckpoints(db, keyHex, script),
+      checkpoints: startCheckpoints(db, keyHex, script),
       send,
       log: (line) => console.error(line),
       now: Date.now,

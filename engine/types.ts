@@ -11,6 +11,8 @@ import type { EngineEvent } from '../src/engine/events.ts';
 import type { MessageModel, ThreadHeader, WellKnownRole } from '../src/engine/mail.ts';
 import type { LargeBody } from './mime/largeBody.ts';
 import type { MessageTask } from '../src/engine/tasks.ts';
+import type { AccountMail } from './store/accountMail.ts';
+import type { Checkpoints } from './store/checkpoints.ts';
 
 // ------------------------------------------------------------------------------------------- store
 
@@ -140,8 +142,8 @@ export interface MailStore {
   /** The conversations of these messages of a mailbox, each once, in the order of the uids. */
   threadsOf(mailbox: MailboxRef, uids: number[]): ThreadHeader[];
 
-  removeAccount(accountId: string): Promise<Delta>;
-  rekeyAccount(from: string, to: string): void;
+  /** What concerns all mail of an account takes many transactions. */
+  readonly accountMail: AccountMail;
   close(): void;
 }
 
@@ -200,7 +202,7 @@ export interface Accounts {
   /** Calls back for each account that runs already, and for each later one before it connects for the first time. */
   onStarted(listener: (session: AccountSession) => void): () => void;
   /** Calls back after an account was removed, or got another id, so that what others keep under the old id follows. */
-  onMoved(listener: (from: string, to: string | undefined) => void): () => void;
+  onMoved(listener: (from: string, to: string | undefined) => Promise<void> | void): () => void;
 }
 
 // ---------------------------------------------------------------------------------------- commands
@@ -216,6 +218,8 @@ export interface Engine {
   emit(event: EngineEvent): void;
   /** Emits the change as a `delta`; an empty one says nothing. */
   publish(delta: Delta): void;
+  /** The copying of the store's log into its file. */
+  checkpoints: Pick<Checkpoints, 'run' | 'settled'>;
   now(): number;
   /** One line on the error output. Fixed texts only: no mail, address, secret or protocol line. */
   log(line: string): void;

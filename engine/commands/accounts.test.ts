@@ -1,23 +1,33 @@
 import assert from 'node:assert/strict';
 import { test, vi } from 'vitest';
 import type { AccountConfig } from '../../src/engine/accounts.ts';
-import type { Engine, MailStore } from '../types.ts';
+import type { AccountChange, AccountMail } from '../store/accountMail.ts';
+import type { Engine } from '../types.ts';
 import { createAccountFamily } from './accounts.ts';
 
-const startFamily = (store: Partial<MailStore>) =>
-  createAccountFamily({ store, emit() {}, log() {}, now: Date.now } as unknown as Engine);
+const startFamily = (accountMail: Partial<AccountMail>) => {
+  const store = { accountMail: { noted: () => [], ...accountMail } };
+  const checkpoints = { run: async () => {}, settled: async () => {} };
+  return createAccountFamily({
+    store,
+    checkpoints,
+    emit() {},
+    publish() {},
+    log() {},
+    now: Date.now,
+  } as unknown as Engine);
+};
+const away = { host: '127.0.0.1', port: 1, security: 'tls', username: 'ann', password: 'secret' } as const;
+const config: AccountConfig = { account_id: 'acc:old', email: 'a@b', display_name: null, imap: away, smtp: away };
+const diskIsFull = () => {
+  throw Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' });
+};
 
 test('an account goes on under its own id when its mail cannot be moved, or is there already', async () => {
-  const { accounts, family } = startFamily({
-    rekeyAccount() {
-      throw new Error('database or disk is full');
-    },
-  });
+  const { accounts, family } = startFamily({ note: diskIsFull });
   const moves: string[] = [];
-  accounts.onMoved((from, to) => moves.push(`${from} to ${to}`));
+  accounts.onMoved((from, to) => void moves.push(`${from} to ${to}`));
   const { add_account: add, rekey_account: rekey } = family.handlers as Required<typeof family.handlers>;
-  const away = { host: '127.0.0.1', port: 1, security: 'tls', username: 'ann', password: 'secret' } as const;
-  const config: AccountConfig = { account_id: 'acc:old', email: 'a@b', display_name: null, imap: away, smtp: away };
   await add({ command: 'add_account', request_id: 1, config });
   const move = (to: string) =>
     rekey({ command: 'rekey_account', request_id: 2, from_account_id: 'acc:old', to_account_id: to });
@@ -28,12 +38,36 @@ test('an account goes on under its own id when its mail cannot be moved, or is t
   await family.stop!();
 });
 
-test('a removal that takes long says so in time, and blames no server', async () => {
+test('a removal that has to wait for room on the disk is answered, because it ends for certain', async () => {
   vi.useFakeTimers();
-  const { family } = startFamily({ removeAccount: () => new Promise(() => {}) });
+  const noted: AccountChange[] = [];
+  const { family } = startFamily({
+    note: (accountId, newId) => void noted.push({ accountId, newId, stage: 'noted' }),
+    noted: () => noted,
+    carryOut: diskIsFull,
+  });
   const answer = family.handlers.remove_account!({ command: 'remove_account', request_id: 1, account_id: 'acc:a' });
   await vi.advanceTimersByTimeAsync(28_000);
   vi.useRealTimers();
-  const error = 'There is so much mail that deleting it takes a while.';
-  assert.deepEqual(await answer, { event: 'task_result', request_id: 1, ok: false, error });
+  assert.deepEqual(await answer, { event: 'task_result', request_id: 1, ok: true, error: null });
+  await family.stop!();
+});
+
+test('what an earlier run of the engine began with an account ends before the account runs', async () => {
+  const steps: string[] = [];
+  const change: AccountChange = { accountId: config.account_id, newId: 'acc:new', stage: 'moving' };
+  const { accounts, family } = startFamily({
+    noted: () => [change],
+    *carryOut() {
+      yield [];
+      steps.push('mail is moved');
+    },
+    end: () => void (change.stage = 'moved'),
+    *tidy() {},
+  });
+  accounts.onMoved((from, to) => void steps.push(`${from} is ${to}`));
+  accounts.onStarted(() => void steps.push('account runs'));
+  await family.handlers.add_account!({ command: 'add_account', request_id: 1, config });
+  assert.deepEqual(steps, ['mail is moved', 'acc:old is acc:new', 'account runs']);
+  await family.stop!();
 });

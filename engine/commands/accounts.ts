@@ -7,24 +7,49 @@ import { probeImap, within } from '../server/imapClient.ts';
 import { createSession, type RunningSession } from '../server/session.ts';
 import { probeSmtp } from '../server/smtp.ts';
 import type { Accounts, AccountSession, CommandFamily, Engine } from '../types.ts';
+import { createAccountChanges } from './accountChanges.ts';
 import { taskResult } from './taskResult.ts';
 
 /** Every request is answered within 30 seconds. What takes longer goes on. */
 const ANSWER_MS = 25_000;
+/** What else a removal may have waited for. */
+const NOTED_ANSWER_MS = 20_000;
 
 export function createAccountFamily(engine: Engine): { accounts: Accounts; family: CommandFamily } {
-  const { store, emit, publish } = engine;
+  const { store, emit } = engine;
   const sessions = new Map<string, RunningSession>();
   const startListeners = new Set<(session: AccountSession) => void>();
-  const moveListeners = new Set<(from: string, to: string | undefined) => void>();
+  const moveListeners = new Set<(from: string, to: string | undefined) => Promise<void> | void>();
   let isActive = true;
 
-  let latestChange: Promise<unknown> = Promise.resolve();
-  /** Accounts change one after another: two changes to one at once would leave a session that nobody can stop. */
-  function inTurn<Answer>(change: () => Promise<Answer>): Promise<Answer> {
-    const turn = latestChange.then(change);
-    latestChange = turn.catch(() => {});
+  const changes = createAccountChanges(engine, async (from, to) => {
+    for (const listener of moveListeners) await listener(from, to);
+    if (to === undefined) emit({ event: 'account_state', account_id: from, state: { state: 'removed' } });
+  });
+
+  const turns = new Map<string, Promise<unknown>>();
+  /**
+   * Changes to an account come one after another: two at once would leave a session that nobody can stop. What an
+   * earlier one has begun ends first.
+   */
+  function inTurn<Answer>(accountIds: string[], change: () => Promise<Answer>): Promise<Answer> {
+    const turn = Promise.all(accountIds.map((id) => turns.get(id) ?? Promise.resolve()))
+      .then(() => changes.finish(accountIds))
+      .then(change);
+    const ended = turn.catch(() => {});
+    for (const id of accountIds) turns.set(id, ended);
     return turn;
+  }
+
+  /** Whatever is noted ends for certain, so after a while it is answered before its end. */
+  function answerNoted(
+    requestId: number,
+    work: (onNoted: () => void) => Promise<void>,
+  ): Promise<EventOf<'task_result'>> {
+    return new Promise((resolve, reject) => {
+      const answer = () => resolve(taskResult(requestId));
+      work(() => setTimeout(answer, NOTED_ANSWER_MS).unref()).then(answer, reject);
+    });
   }
 
   async function stop(accountId: string): Promise<void> {
@@ -44,7 +69,7 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
       async add_account({ request_id, config }) {
         const fault = configFault(config);
         if (fault) return taskResult(request_id, fault);
-        return inTurn(async () => {
+        return inTurn([config.account_id], async () => {
           const isKnown = sessions.has(config.account_id);
           await stop(config.account_id);
           start(config);
@@ -74,37 +99,35 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
         };
       },
 
-      remove_account({ request_id, account_id }) {
-        const removal = inTurn(async () => {
-          await stop(account_id);
-          publish(await store.removeAccount(account_id));
-          for (const listener of moveListeners) listener(account_id, undefined);
-          emit({ event: 'account_state', account_id, state: { state: 'removed' } });
-          return taskResult(request_id);
-        });
-        const late = new Promise<EventOf<'task_result'>>((resolve) => {
-          const answer = taskResult(request_id, 'There is so much mail that deleting it takes a while.');
-          setTimeout(resolve, ANSWER_MS, answer).unref();
-        });
-        return Promise.race([removal, late]);
-      },
+      remove_account: ({ request_id, account_id }) =>
+        answerNoted(request_id, (onNoted) =>
+          inTurn([account_id], async () => {
+            await stop(account_id);
+            store.accountMail.note(account_id, null);
+            onNoted();
+            await changes.finish([account_id]);
+            changes.tidy();
+          }),
+        ),
 
-      rekey_account: ({ request_id, from_account_id, to_account_id }) =>
-        inTurn(async () => {
-          if (from_account_id === to_account_id) return taskResult(request_id);
-          const [source, target] = [from_account_id, to_account_id].map((id) => sessions.get(id)?.config);
-          await Promise.all([stop(from_account_id), stop(to_account_id)]);
-          try {
-            store.rekeyAccount(from_account_id, to_account_id);
-            for (const listener of moveListeners) listener(from_account_id, to_account_id);
-          } catch (error) {
-            if (source) start(source);
-            throw error;
-          } finally {
+      rekey_account: ({ request_id, from_account_id: from, to_account_id: to }) =>
+        answerNoted(request_id, (onNoted) =>
+          inTurn([from, to], async () => {
+            if (from === to) return;
+            const [source, target] = [from, to].map((id) => sessions.get(id)?.config);
+            await Promise.all([stop(from), stop(to)]);
+            try {
+              store.accountMail.note(from, to);
+            } catch (error) {
+              for (const config of [source, target]) if (config) start(config);
+              throw error;
+            }
+            onNoted();
+            await changes.finish([from, to]);
+            changes.tidy();
             if (target) start(target);
-          }
-          return taskResult(request_id);
-        }),
+          }),
+        ),
 
       list_accounts: ({ request_id }) => ({
         event: 'accounts',
@@ -142,11 +165,20 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
         return undefined;
       },
     },
-    stop: () =>
-      inTurn(async () => {
-        await Promise.all([...sessions.keys()].map(stop));
-      }),
+    async stop() {
+      await changes.stop();
+      await Promise.all(turns.values());
+      await Promise.all([...sessions.keys()].map(stop));
+    },
   };
+
+  // Begun by an engine of before. The other parts of this one are there when it goes on.
+  const begun = store.accountMail.noted();
+  for (const { accountId, newId } of begun) {
+    const accountIds = newId === null ? [accountId] : [accountId, newId];
+    inTurn(accountIds, async () => {}).then(changes.tidy, changes.report);
+  }
+
   return {
     accounts: {
       get: (accountId) => sessions.get(accountId),

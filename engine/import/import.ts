@@ -2,6 +2,7 @@
  * Imports mail from files into an account's folder "Imported". One run an account; it can be cancelled at any moment,
  * and a later run of the same source passes over what is here already.
  */
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { EventOf } from '../../src/engine/events.ts';
 import { taskResult } from '../commands/taskResult.ts';
 import type { CommandFamily, Engine } from '../types.ts';
@@ -32,24 +33,28 @@ export function createImportFamily(engine: Engine): CommandFamily {
   /** What runs beside the imports, one after the other. */
   let background: Promise<void> = Promise.resolve();
 
-  const inBackground = (work: () => Promise<void> | void) => {
-    background = background
+  const inBackground = (work: () => Promise<void>) =>
+    (background = background
       .then(work)
-      .catch((error: unknown) => engine.log(`imported mail was not brought up to date: ${(error as Error).name}`));
-  };
+      .catch((error: unknown) => engine.log(`imported mail was not brought up to date: ${(error as Error).name}`)));
   const restore = (accountId: string) => inBackground(() => imported.restore(accountId, stopping.signal));
-  const stopRestoring = accounts.onStarted(({ config }) => restore(config.account_id));
-  const stopFollowing = accounts.onMoved((from, to) => {
-    imported.moveAccount(from, to);
+  const stopRestoring = accounts.onStarted(({ config }) => void restore(config.account_id));
+  async function removeRest(accountId: string): Promise<void> {
+    for (const removed of engine.store.accountMail.remove(accountId)) {
+      publish({ accountId, added: [], updated: [], removed });
+      await nextTurn();
+    }
+  }
+  const stopFollowing = accounts.onMoved(async (from, to) => {
     const current = runs.get(from);
     current?.cancelling.abort();
-    inBackground(async () => {
+    await inBackground(async () => {
       await current?.ended;
+      await imported.moveAccount(from, to);
       // What was on its way into the store has come in after the account went.
-      imported.moveAccount(from, to);
-      if (!accounts.get(from)) publish(await engine.store.removeAccount(from));
+      await removeRest(from);
     });
-    if (to !== undefined) restore(to);
+    if (to !== undefined) void restore(to);
   });
 
   async function run(accountId: string, source: string, requestId: number, signal: AbortSignal): Promise<void> {

@@ -3,6 +3,7 @@
  * rebuilt store nor a deleted import file may lose them. In the store it stands in mailboxes of our own.
  */
 import { createHash } from 'node:crypto';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { folderKey, isWellKnownRole } from '../../src/engine/mail.ts';
 import type { FlagTask, MessageTask } from '../../src/engine/tasks.ts';
 import { LOCAL_MAILBOX_PREFIX, type Engine, type MessageFlags } from '../types.ts';
@@ -12,6 +13,8 @@ export const IMPORTED_PATH = `${LOCAL_MAILBOX_PREFIX}imported`;
 /** Our numbers are never given twice, so there is one generation of them. */
 const GENERATION = '1';
 const RESTORED_AT_ONCE = 200;
+/** Each is a write to the disk, and a message may be large. */
+const REMOVED_AT_ONCE = 20;
 
 export const isLocalPath = (path: string) => path.startsWith(LOCAL_MAILBOX_PREFIX);
 
@@ -80,14 +83,16 @@ export function createImportedMail({
     }
   }
 
+  const deleteRows = queue.transaction((uids: number[]) => {
+    for (const uid of uids) {
+      deleteRow.run(uid);
+      deleteSource.run(uid);
+    }
+  });
+
   function remove(accountId: string, path: string, uids: number[]): void {
     publish(store.removeCopies({ accountId, path }, uids));
-    queue.transaction(() => {
-      for (const uid of uids) {
-        deleteRow.run(uid);
-        deleteSource.run(uid);
-      }
-    })();
+    deleteRows(uids);
   }
 
   function showFlags(accountId: string, here: LocalCopy[], task: FlagTask): void {
@@ -197,15 +202,15 @@ export function createImportedMail({
     },
 
     /** The account was removed, or goes on under another id. */
-    moveAccount(from: string, to: string | undefined): void {
-      queue.transaction(() => {
-        if (to !== undefined)
-          queue.prepare('UPDATE OR IGNORE imported SET account_id = ? WHERE account_id = ?').run(to, from);
-        queue
-          .prepare('DELETE FROM imported_source WHERE uid IN (SELECT uid FROM imported WHERE account_id = ?)')
-          .run(from);
-        queue.prepare('DELETE FROM imported WHERE account_id = ?').run(from);
-      })();
+    async moveAccount(from: string, to: string | undefined): Promise<void> {
+      if (to !== undefined) {
+        queue.prepare('UPDATE OR IGNORE imported SET account_id = ? WHERE account_id = ?').run(to, from);
+      }
+      const next = queue.prepare('SELECT uid FROM imported WHERE account_id = ? LIMIT ?').pluck();
+      for (let uids = next.all(from, REMOVED_AT_ONCE); uids.length > 0; uids = next.all(from, REMOVED_AT_ONCE)) {
+        deleteRows(uids as number[]);
+        await nextTurn();
+      }
       // Until then the pages of deleted mail stand in the file.
       if (to === undefined) queue.pragma('wal_checkpoint(TRUNCATE)');
     },

@@ -4,7 +4,8 @@
  * To change a table, of the store in `schema.ts` or of the queue in `outbound/queueDatabase.ts`:
  * 1. Write it there as a new file shall have it. An added column stands last in its table.
  * 2. Add a step with the next number, which does the same to the files that people have.
- * A step that has been published stays as it is for good.
+ * A step that has been published stays as it is for good. Rows saved from a damaged file go into the tables of today
+ * without the steps, so an added column has a default that is right for them.
  */
 import type { KeyedDatabase } from './open.ts';
 

@@ -2,7 +2,6 @@
  * The only writer of mail. Each call is one transaction: it changes messages and their copies, then brings every
  * conversation that it touched up to date.
  */
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import type { MessageSource, ParsedMessage } from '../mime/parseMessage.ts';
 import { isWellKnownRole } from '../../src/engine/mail.ts';
@@ -15,6 +14,7 @@ import {
   type MailboxRef,
   type MailStore,
 } from '../types.ts';
+import { createAccountMail } from './accountMail.ts';
 import { encounters, learnContacts, type Encounter } from './contacts.ts';
 import { createConversations, threadHeader, type ThreadHeaderRow, type Touched } from './conversations.ts';
 import {
@@ -46,15 +46,7 @@ interface MailboxRow {
   is_complete: number;
 }
 
-const TABLES_BY_ACCOUNT =
-  'thread message thread_label thread_counts account_folder account_folder_meta mailbox mentioned send_submission account_settings contact contact_address'.split(
-    ' ',
-  );
-
 type KnownCopyRow = CopyRow & { message_row: number; has_body: number };
-
-/** The engine answers others between two slices. */
-const REMOVED_AT_ONCE = 500;
 
 /** Of one conversation at a time. A quarter of an answer to the main process, where some characters take more room. */
 const MAX_TEXT_BYTES = 16 * 1024 * 1024;
@@ -169,30 +161,6 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
     const rows = rowsOf(mailboxId);
     sql('DELETE FROM known_copy WHERE mailbox_id = ?').run(mailboxId);
     for (const row of rows) settle(row, touched);
-  }
-
-  /** Up to so many conversations; what is left of the account goes with its last ones. */
-  function removeConversations(accountId: string, limit: number): string[] {
-    const threads = sql('SELECT row_id, thread_id FROM thread WHERE account_id = ? LIMIT ?').all(accountId, limit) as {
-      row_id: number;
-      thread_id: string;
-    }[];
-    for (const { row_id: rowId, thread_id: threadId } of threads) {
-      sql('DELETE FROM thread_search WHERE rowid = ?').run(rowId);
-      for (const table of ['known_copy', 'wished_copy']) {
-        sql(`DELETE FROM ${table} WHERE message_row IN (SELECT row_id FROM message WHERE thread_id = ?)`).run(threadId);
-      }
-      for (const table of ['message', 'thread_label', 'thread']) {
-        sql(`DELETE FROM ${table} WHERE thread_id = ?`).run(threadId);
-      }
-    }
-    if (threads.length < limit) {
-      sql('DELETE FROM known_copy WHERE mailbox_id IN (SELECT mailbox_id FROM mailbox WHERE account_id = ?)').run(
-        accountId,
-      );
-      for (const table of TABLES_BY_ACCOUNT) sql(`DELETE FROM ${table} WHERE account_id = ?`).run(accountId);
-    }
-    return threads.map(({ thread_id: threadId }) => threadId);
   }
 
   return {
@@ -508,37 +476,7 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
       return [...new Map(rows.map((row) => [row.thread_id, row])).values()].map(threadHeader);
     },
 
-    async removeAccount(accountId) {
-      const removed: string[] = [];
-      const removeNext = db.transaction(() => removeConversations(accountId, REMOVED_AT_ONCE));
-      for (let count = REMOVED_AT_ONCE; count === REMOVED_AT_ONCE; await nextTurn()) {
-        const threadIds = removeNext.immediate();
-        removed.push(...threadIds);
-        count = threadIds.length;
-      }
-      folderKeys.clear();
-      // Until then the search index keeps the words of deleted mail, and the file its pages.
-      db.exec(`INSERT INTO thread_search (thread_search) VALUES ('optimize')`);
-      db.pragma('wal_checkpoint(TRUNCATE)');
-      return { accountId, added: [], updated: [], removed };
-    },
-
-    rekeyAccount(from, to) {
-      if (from === to) return;
-      const countThreads = (accountId: string) =>
-        (sql('SELECT count(*) AS count FROM thread WHERE account_id = ?').get(accountId) as { count: number }).count;
-      db.transaction(() => {
-        // One of the two has only begun to collect its mail, and that comes again: the new id, or the old one where an
-        // earlier call has moved the mail and its answer got lost.
-        const isMoved = countThreads(from) < countThreads(to);
-        removeConversations(isMoved ? from : to, Number.MAX_SAFE_INTEGER);
-        if (isMoved) return;
-        for (const table of TABLES_BY_ACCOUNT) {
-          sql(`UPDATE ${table} SET account_id = ? WHERE account_id = ?`).run(to, from);
-        }
-      }).immediate();
-      folderKeys.clear();
-    },
+    accountMail: createAccountMail(db, sql, () => folderKeys.clear()),
 
     close() {
       db.close();

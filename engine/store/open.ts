@@ -35,4 +35,6 @@ export function applyKey(db: KeyedDatabase, keyHex: string, how: 'key' | 'rekey'
   // SQLite's temporary files are not encrypted, and large changes would leave whole messages in them.
   db.pragma('temp_store=MEMORY');
   db.pragma(`${how}="x'${keyHex}${keyMark(keyHex).toString('hex')}'"`);
+  // A new file can give its room back later. Afterwards it is too late to say so.
+  if (db.pragma('page_count', { simple: true }) === 0) db.pragma('auto_vacuum = INCREMENTAL');
 }

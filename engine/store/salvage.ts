@@ -63,7 +63,7 @@ export function salvage(to: KeyedDatabase, tables: string[], path: string, keyHe
     }
     if (isWhole) return true;
 
-    // What nothing leads to any more is known by its look. Nothing deleted comes back: an encrypted database clears it.
+    // What nothing leads to any more is known by its look. Deleted rows do not come back: they were cleared.
     for (let number = 2; number <= pages.count; number++) {
       if (seen.has(number)) continue;
       for (const row of unlessNonsense(() => contentOf(pages, number))?.rows ?? []) {

@@ -197,6 +197,9 @@ export const SCHEMA = `
 
   CREATE TABLE write_probe (id INTEGER PRIMARY KEY, at_ms INTEGER NOT NULL);
 
+  -- Accounts that are going away, or on under another id. Their mail takes a while.
+  CREATE TABLE account_change (account_id TEXT PRIMARY KEY, new_id TEXT, stage TEXT NOT NULL);
+
   CREATE TABLE account_settings (account_id TEXT PRIMARY KEY, settings_json TEXT NOT NULL);
 
   CREATE TABLE contact (
@@ -244,5 +247,7 @@ export const STORE_LAYOUT: Layout = {
         UNION ALL
         SELECT mailbox_id, -message_row, message_row, is_read, is_starred, is_draft, 1 FROM wished_copy;
       UPDATE mailbox SET highest_modseq = NULL`,
+    // Removed and renamed accounts are noted.
+    4: 'CREATE TABLE account_change (account_id TEXT PRIMARY KEY, new_id TEXT, stage TEXT NOT NULL)',
   },
 };

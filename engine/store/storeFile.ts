@@ -61,6 +61,8 @@ const SIDE_FILES = ['', '-wal', '-shm'];
 const UNFINISHED_SUFFIX = '.encmig-new';
 /** Time enough to ask somebody for help. */
 const KEPT_ASIDE_MS = 30 * 86_400_000;
+/** 100 MB. */
+const QUICKLY_WRITTEN_PAGES = 25_000;
 /** A replacement carries one of these as its `application_id` until it has been told. */
 const SAVED = 1;
 const PARTLY_SAVED = 2;
@@ -81,7 +83,28 @@ export function openStore(path: string, keyHex: string): OpenedFile {
   db.pragma('wal_autocheckpoint = 64000');
   db.pragma('journal_size_limit = 16000000');
   db.pragma('cache_size = -24000');
+  // Freed pages are not written once more to clear them: those of removed mail leave the file.
+  db.pragma('secure_delete = FAST');
+  shrinkEarlierFile(db);
   return opened;
+}
+
+/**
+ * A file of version 0.1 cannot give its room back in small pieces. It is written anew, after which it can, once more
+ * than half of it is empty and the rest takes no longer than a moment.
+ */
+function shrinkEarlierFile(db: KeyedDatabase): void {
+  const [kind, pages, free] = ['auto_vacuum', 'page_count', 'freelist_count'].map(
+    (name) => db.pragma(name, { simple: true }) as number,
+  );
+  if (kind !== 0 || free! < pages! / 2 || pages! - free! > QUICKLY_WRITTEN_PAGES) return;
+  try {
+    db.pragma('auto_vacuum = INCREMENTAL');
+    db.exec('VACUUM');
+  } catch (error) {
+    // Too full a disk, or a reader in the way: a later start finds it better.
+    if (isDamage(error)) throw error;
+  }
 }
 
 export function openFile(path: string, keyHex: string, kind: FileKind): OpenedFile {

@@ -1,6 +1,6 @@
 /** The mail engine on a local server with 20,000 messages, beside the programs that people use for the same work. */
 import { spawnSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -10,7 +10,8 @@ import { EngineProcess } from '../engineProcess.ts';
 import type { MailServer } from '../mailServer.ts';
 import { SAMPLE_OWNER } from '../sampleMail.ts';
 import { sampleAccount, startSampleMailbox } from '../sampleMailbox.ts';
-import { figure, timed, type Figure } from './figure.ts';
+import { until } from '../until.ts';
+import { figure, percentile, timed, type Figure } from './figure.ts';
 
 const MESSAGES = 20_000;
 const READABLE_CONVERSATIONS = 200;
@@ -55,17 +56,36 @@ export async function benchEngine(): Promise<Figure[]> {
     });
     await sleep(200);
     clearInterval(watch);
+    const mailbox = join(folder!, 'store.sqlite');
+    const fullBytes = statSync(mailbox).size;
+    const from = config.account_id;
+    const moved = await accountChange(engine, { command: 'rekey_account', from_account_id: from, to_account_id: 'b' });
+    const removed = await accountChange(engine, { command: 'remove_account', account_id: 'b' });
+    await until('the file is small again', () => statSync(mailbox).size < fullBytes / 10, 60_000);
     await engine.stop();
     return [
       figure('first 200 conversations of the inbox readable', readableMs / 1000, 's', 2),
       figure('20,000 messages stored and searchable', everythingMs / 1000, 's', others / 3000),
       figure('a delivered message is in the store', arrival / 1000, 's', 1),
       figure('memory of the engine at its highest', highestBytes / 1e6, 'MB', 300),
+      figure('20,000 messages put under another id', moved.seconds, 's', 20),
+      figure('20,000 messages removed', removed.seconds, 's', 20),
+      figure('an answer meanwhile (99 of 100)', percentile([...moved.answersMs, ...removed.answersMs], 0.99), 'ms', 50),
     ];
   } finally {
     await server.remove();
     rmSync(folder!, { recursive: true, force: true });
   }
+}
+
+/** How long it takes, and how long others wait for the engine meanwhile. */
+async function accountChange(engine: EngineProcess, command: Parameters<EngineProcess['ask']>[0]) {
+  const answersMs: number[] = [];
+  const look = () => timed(() => engine.ask({ command: 'list_accounts' }));
+  const watch = setInterval(() => void look().then((ms) => answersMs.push(ms)), 10);
+  const ms = await timed(() => engine.ask(command));
+  clearInterval(watch);
+  return { seconds: ms / 1000, answersMs };
 }
 
 const isIdle = (event: EngineEvent) => event.event === 'sync_status' && event.state.state === 'idle';

@@ -1,0 +1,191 @@
+/**
+ * Takes all mail of an account away, or puts it under another id. There can be years of it, so the work comes in slices:
+ * each step of an iteration is one short transaction, and in between there is time for everybody else. It is noted
+ * first and stays noted until its end: what was interrupted goes on when it is begun again.
+ */
+import { countedKeys } from './conversations.ts';
+import type { KeyedDatabase } from './open.ts';
+import type { Sql } from './statements.ts';
+
+/** An account goes away, or goes on under another id. */
+export interface AccountChange {
+  accountId: string;
+  newId: string | null;
+  /** "moved": its mail is where it belongs, and only the file is still to be tidied. */
+  stage: 'noted' | 'moving' | 'moved';
+}
+
+const SLICE_MS = 15;
+const MESSAGES_AT_ONCE = 20;
+const ROWS_AT_ONCE = 100;
+const PAGES_AT_ONCE = 16;
+
+const FOLDER_TABLES = ['account_folder', 'account_folder_meta'];
+const TABLES_BESIDE = ['send_submission', 'account_settings', 'contact', 'contact_address'];
+
+interface ThreadRow {
+  row_id: number;
+  thread_id: string;
+  unread_count: number;
+}
+
+/** `work` does a little at a time, and answers whether there is more. */
+function* inSlices(db: KeyedDatabase, work: () => boolean): Generator<void> {
+  let workMs = SLICE_MS / 4;
+  const slice = db.transaction(() => {
+    const endMs = performance.now() + workMs;
+    while (work()) if (performance.now() >= endMs) return true;
+    return false;
+  });
+  for (let startedMs = performance.now(); slice.immediate(); startedMs = performance.now()) {
+    // How long it takes to write a slice down at its end depends on the machine, and on what else it does.
+    const tookMs = performance.now() - startedMs;
+    workMs = Math.min(SLICE_MS, Math.max(1, (workMs * SLICE_MS) / tookMs));
+    yield;
+  }
+}
+
+/** Makes the file as small as what is in it. */
+export function freeRoom(db: KeyedDatabase): Generator<void> {
+  const countFree = () => db.pragma('freelist_count', { simple: true }) as number;
+  return inSlices(db, () => {
+    const before = countFree();
+    db.pragma(`incremental_vacuum(${PAGES_AT_ONCE})`);
+    return countFree() < before;
+  });
+}
+
+export type AccountMail = ReturnType<typeof createAccountMail>;
+
+/** Calls back when mailboxes have gone or changed their account. */
+export function createAccountMail(db: KeyedDatabase, sql: Sql, onMailboxesChanged: () => void) {
+  const setStage = (accountId: string, stage: AccountChange['stage']) =>
+    sql('UPDATE account_change SET stage = ? WHERE account_id = ?').run(stage, accountId);
+
+  const countThreads = (accountId: string) =>
+    sql('SELECT count(*) FROM thread WHERE account_id = ?').pluck().get(accountId) as number;
+
+  const nextThread = (accountId: string) =>
+    sql('SELECT row_id, thread_id, unread_count FROM thread WHERE account_id = ? LIMIT 1').get(accountId) as
+      | ThreadRow
+      | undefined;
+
+  const nextMessages = (accountId: string, threadId: string) =>
+    sql('SELECT row_id FROM message WHERE thread_id = ? AND account_id = ? LIMIT ?')
+      .pluck()
+      .all(threadId, accountId, MESSAGES_AT_ONCE) as number[];
+
+  function removeNext(accountId: string, removed: string[]): boolean {
+    const removeRows = (table: string) =>
+      sql(`DELETE FROM ${table} WHERE account_id = ? LIMIT ${ROWS_AT_ONCE}`).run(accountId).changes > 0;
+    const thread = nextThread(accountId);
+    // The numbers of mailboxes are given again, so they go when no copy is left.
+    if (!thread) return ['thread_counts', 'mentioned', ...FOLDER_TABLES, ...TABLES_BESIDE, 'mailbox'].some(removeRows);
+    const messages = nextMessages(accountId, thread.thread_id);
+    for (const row of messages) {
+      for (const table of ['known_copy', 'wished_copy']) sql(`DELETE FROM ${table} WHERE message_row = ?`).run(row);
+      sql('DELETE FROM message WHERE row_id = ?').run(row);
+    }
+    if (messages.length === MESSAGES_AT_ONCE) return true;
+    for (const table of ['thread_label', 'mentioned', 'thread']) {
+      sql(`DELETE FROM ${table} WHERE thread_id = ?`).run(thread.thread_id);
+    }
+    sql('DELETE FROM thread_search WHERE rowid = ?').run(thread.row_id);
+    removed.push(thread.thread_id);
+    return true;
+  }
+
+  /** Gives the conversations that went with each slice. */
+  function* remove(accountId: string): Generator<string[]> {
+    let removed: string[] = [];
+    for (const _ of inSlices(db, () => removeNext(accountId, removed))) {
+      yield removed;
+      removed = [];
+    }
+    onMailboxesChanged();
+    yield removed;
+  }
+
+  const moveRows = (table: string, from: string, to: string) =>
+    sql(`UPDATE OR REPLACE ${table} SET account_id = ? WHERE account_id = ? LIMIT ${ROWS_AT_ONCE}`).run(to, from)
+      .changes > 0;
+
+  function moveNext(from: string, to: string): boolean {
+    const thread = nextThread(from);
+    if (!thread) return ['mentioned', ...TABLES_BESIDE].some((table) => moveRows(table, from, to));
+    const messages = nextMessages(from, thread.thread_id);
+    for (const row of messages) sql('UPDATE message SET account_id = ? WHERE row_id = ?').run(to, row);
+    if (messages.length === MESSAGES_AT_ONCE) return true;
+    for (const table of ['thread_label', 'mentioned', 'thread']) {
+      sql(`UPDATE ${table} SET account_id = ? WHERE thread_id = ?`).run(to, thread.thread_id);
+    }
+    const folders = sql('SELECT folder FROM thread_label WHERE thread_id = ?')
+      .pluck()
+      .all(thread.thread_id) as string[];
+    for (const folder of countedKeys(folders)) {
+      const isUnread = thread.unread_count > 0 ? 1 : 0;
+      for (const [accountId, one] of [
+        [from, -1],
+        [to, 1],
+      ] as const) {
+        sql(
+          `INSERT INTO thread_counts (account_id, folder, total, unread) VALUES (?, ?, ?, ?)
+           ON CONFLICT DO UPDATE SET total = total + excluded.total, unread = unread + excluded.unread`,
+        ).run(accountId, folder, one, one * isUnread);
+      }
+    }
+    return true;
+  }
+
+  function* move(from: string, to: string, isBegun: boolean): Generator<string[]> {
+    if (!isBegun) {
+      // One of the two has only begun to collect its mail, and that comes again: the new id, or the old one where an
+      // earlier call has moved the mail and its answer got lost.
+      if (countThreads(from) < countThreads(to)) return yield* remove(from);
+      yield* remove(to);
+      db.transaction(() => {
+        // Something may have come in between.
+        for (const _ of remove(to));
+        for (const table of ['mailbox', ...FOLDER_TABLES]) while (moveRows(table, from, to));
+        setStage(from, 'moving');
+      }).immediate();
+      onMailboxesChanged();
+    }
+    for (const _ of inSlices(db, () => moveNext(from, to))) yield [];
+    sql('DELETE FROM thread_counts WHERE account_id = ?').run(from);
+  }
+
+  return {
+    note(accountId: string, newId: string | null): void {
+      sql(`INSERT OR REPLACE INTO account_change (account_id, new_id, stage) VALUES (?, ?, 'noted')`).run(
+        accountId,
+        newId,
+      );
+    },
+
+    noted: () =>
+      sql('SELECT account_id AS accountId, new_id AS newId, stage FROM account_change').all() as AccountChange[],
+
+    remove,
+
+    carryOut: ({ accountId, newId, stage }: AccountChange): Generator<string[]> =>
+      newId === null ? remove(accountId) : move(accountId, newId, stage === 'moving'),
+
+    end(accountId: string): void {
+      setStage(accountId, 'moved');
+    },
+
+    /** Until then the search index keeps words of removed mail, and the file its room. */
+    *tidy(): Generator<void> {
+      const countChanges = () => sql('SELECT total_changes()').pluck().get() as number;
+      yield* inSlices(db, () => {
+        const before = countChanges();
+        sql(`INSERT INTO thread_search (thread_search, rank) VALUES ('merge', ${-PAGES_AT_ONCE})`).run();
+        // The order itself counts as one.
+        return countChanges() - before > 1;
+      });
+      yield* freeRoom(db);
+      sql(`DELETE FROM account_change WHERE stage = 'moved'`).run();
+    },
+  };
+}
