@@ -89,10 +89,8 @@ export function createAccountChanges(
       }
     },
 
-    /** Nobody waits for this. */
-    tidy(): void {
-      afterOthers(tidy).catch(report);
-    },
+    /** Until then the files hold traces of removed mail. */
+    tidy: () => afterOthers(tidy).catch(report),
 
     async stop(): Promise<void> {
       stopping.abort(new Error('the mail engine is stopping'));

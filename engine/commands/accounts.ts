@@ -24,7 +24,6 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
 
   const changes = createAccountChanges(engine, async (from, to) => {
     for (const listener of moveListeners) await listener(from, to);
-    if (to === undefined) emit({ event: 'account_state', account_id: from, state: { state: 'removed' } });
   });
 
   const turns = new Map<string, Promise<unknown>>();
@@ -106,7 +105,8 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
             store.accountMail.note(account_id, null);
             onNoted();
             await changes.finish([account_id]);
-            changes.tidy();
+            await changes.tidy();
+            emit({ event: 'account_state', account_id, state: { state: 'removed' } });
           }),
         ),
 
@@ -124,7 +124,7 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
             }
             onNoted();
             await changes.finish([from, to]);
-            changes.tidy();
+            void changes.tidy();
             if (target) start(target);
           }),
         ),

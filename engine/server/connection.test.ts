@@ -59,7 +59,7 @@ async function probe({ host = '127.0.0.1', trust, security = 'starttls', passwor
     smtp: { ...login, port: server.smtpPort, security: 'starttls' },
     trust,
   };
-  const { family } = createAccountFamily({} as Engine);
+  const { family } = createAccountFamily({ store: { accountMail: { noted: () => [] } } } as unknown as Engine);
   const answer = await family.handlers.test_account!({ command: 'test_account', request_id: 7, config });
   return answer as EventOf<'account_probe_result'>;
 }

@@ -171,8 +171,11 @@ export function createAccountMail(db: KeyedDatabase, sql: Sql, onMailboxesChange
     carryOut: ({ accountId, newId, stage }: AccountChange): Generator<string[]> =>
       newId === null ? remove(accountId) : move(accountId, newId, stage === 'moving'),
 
+    /** What is left to tidy needs no name. */
     end(accountId: string): void {
-      setStage(accountId, 'moved');
+      sql(
+        `UPDATE OR REPLACE account_change SET account_id = '', new_id = NULL, stage = 'moved' WHERE account_id = ?`,
+      ).run(accountId);
     },
 
     /** Until then the search index keeps words of removed mail, and the file its room. */

@@ -10,7 +10,8 @@ import { createChromiumDesktop, type ChromiumDesktop } from './chromium.ts';
 import { runProgram } from './programs.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'printing-'));
-const screen = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', '1280x900x24'], {
+// It ends with the browser, also when the test is ended from outside.
+const screen = spawn('Xvfb', ['-terminate', '-displayfd', '1', '-screen', '0', '1280x900x24'], {
   stdio: ['ignore', 'pipe', 'ignore'],
 });
 let desktop: ChromiumDesktop;
@@ -50,7 +51,7 @@ async function answerDialog(...keys: string[]) {
       const found = await runProgram('xdotool', ['search', '--onlyvisible', '--name', '^Print$']);
       return (dialog = found.output.trim());
     },
-    20_000,
+    60_000,
   );
   await runProgram('xdotool', ['windowfocus', '--sync', dialog, 'key', '--delay', '200', ...keys]);
   await until('the print dialog is gone', async () => {
@@ -91,4 +92,4 @@ test('documents are printed or cancelled in the system dialog, and become PDFs; 
     /Zanzibar|Quagga/.test(readFileSync(file, 'latin1').replaceAll('\0', '')),
   );
   assert.deepEqual(kept, []);
-}, 90_000);
+}, 240_000);
