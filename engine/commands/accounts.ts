@@ -106,6 +106,7 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
             onNoted();
             await changes.finish([account_id]);
             await changes.tidy();
+            // Who hears this may end the program at once.
             emit({ event: 'account_state', account_id, state: { state: 'removed' } });
           }),
         ),

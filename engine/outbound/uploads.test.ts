@@ -129,7 +129,7 @@ async function openMail(
       const found = await atServer(async (imap, path) => {
         const messages = openMailbox(imap).exists > 0 ? await imap.fetchAll('1:*', { source: true }) : [];
         // One that was deleted in this moment has no source.
-        const texts = messages.flatMap(({ source }) => source?.toString() ?? []);
+        const texts = messages.flatMap(({ source }) => source?.toString() || []);
         return texts.map((text) => {
           const [, subject, body] = /Subject: (.*)\r\n[^]*\r\n\r\n([^]*)/.exec(text)!;
           return `${path}/${subject} ${body!.trim()}`;

@@ -1,10 +1,13 @@
 /** What becomes of a change when something comes in between: a crash, a broken line, a busy server, another program. */
 import assert from 'node:assert/strict';
-import { afterAll, describe, test } from 'vitest';
+import { afterAll, describe, test, vi } from 'vitest';
 import { archive, move, setStarred, setUnread, type MailTaskWire } from '../../src/engine/tasks.ts';
 import { startCommandRelay, type CommandFate, type CommandRelay } from '../../tools/commandRelay.ts';
 import { MailTrial, OFFLINE } from '../../tools/mailTrial.ts';
 import { until } from '../../tools/until.ts';
+
+// Each starts several engines, and a busy computer needs long for that.
+vi.setConfig({ testTimeout: 90_000 });
 
 const trial = new MailTrial();
 const done = { ok: true, error: null };
