@@ -2,6 +2,8 @@ import assert from 'node:assert/strict';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+// oxlint-disable-next-line import/default -- its types hide the default export
+import Database from 'better-sqlite3-multiple-ciphers';
 import type { ImapFlow } from 'imapflow';
 import { test } from 'vitest';
 import type { EngineEvent } from '../../src/engine/events.ts';
@@ -9,10 +11,12 @@ import { archive } from '../../src/engine/tasks.ts';
 import { until } from '../../tools/until.ts';
 import { parseAll } from '../mime/parsers.ts';
 import { createMailStore } from '../store/mailStore.ts';
+import { applyKey } from '../store/open.ts';
 import { openStore } from '../store/storeFile.ts';
 import type { AccountSession, Engine } from '../types.ts';
 import { createChangeQueue } from './changeQueue.ts';
 import { openQueueDatabase } from './queueDatabase.ts';
+import { createWaitingChanges } from './waitingChanges.ts';
 
 const KEY = 'ab'.repeat(32);
 const ACCOUNT = 'acc:a';
@@ -61,5 +65,33 @@ test('a message that was moved here while others deleted it is gone, and the use
   assert.deepEqual([store.message(id), events], [undefined, ['offline_op_failed']]);
   queue.close();
   store.close();
+  rmSync(folder, { recursive: true });
+});
+
+test('what could not be written down at the last moment is as it was, here as on the disk', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'change-queue-'));
+  const { db } = openQueueDatabase(join(folder, 'queue'), KEY);
+  const waiting = createWaitingChanges(db);
+  const change = (messageId: string) => ({ accountId: ACCOUNT, messageId, task: archive(messageId), places: [] });
+  const here = () => waiting.of(ACCOUNT).map(({ messageId }) => messageId);
+  const onDisk = () =>
+    createWaitingChanges(db)
+      .of(ACCOUNT)
+      .map(({ messageId }) => messageId);
+  waiting.add([change('first')]);
+
+  // Somebody reads: all can be prepared, and only the end of a transaction fails, as on a full disk.
+  db.pragma('journal_mode = DELETE');
+  db.pragma('busy_timeout = 0');
+  const reader = new Database(join(folder, 'queue'));
+  applyKey(reader, KEY, 'key');
+  reader.exec('BEGIN; SELECT * FROM change');
+  const [first] = waiting.of(ACCOUNT);
+  assert.throws(() => waiting.add([change('second')]), /locked/);
+  assert.throws(() => waiting.remove([first!]), /locked/);
+  assert.throws(() => waiting.fail([{ change: first!, error: 'refused' }]), /locked/);
+  reader.close();
+  assert.deepEqual([here(), onDisk()], [['first'], ['first']]);
+  db.close();
   rmSync(folder, { recursive: true });
 });

@@ -62,6 +62,9 @@ export function createWaitingChanges(db: Database) {
     else byMessage.delete(change.messageId);
   }
 
+  /** What the disk has no room for shows only when it is written down at the end: what is here follows it, never leads. */
+  const writeDown = db.transaction((work: () => void) => work());
+
   for (const row of waiting.all()) {
     const { copies = [] } = JSON.parse(row.target_json) as { copies?: ServerCopy[] };
     keep({
@@ -86,26 +89,30 @@ export function createWaitingChanges(db: Database) {
     },
 
     /** They are safe when this returns. */
-    add: db.transaction((changes: NewChange[]) => {
-      const added = changes.map((change): WaitingChange => {
-        const { accountId, messageId, task, places } = change;
-        const values = [accountId, messageId, JSON.stringify(task), JSON.stringify({ copies: places })];
-        return { ...change, opId: Number(insert.run(...values).lastInsertRowid), wasTried: false, looks: 0 };
+    add(changes: NewChange[]): void {
+      const added: WaitingChange[] = [];
+      writeDown(() => {
+        for (const change of changes) {
+          const { accountId, messageId, task, places } = change;
+          const values = [accountId, messageId, JSON.stringify(task), JSON.stringify({ copies: places })];
+          const opId = Number(insert.run(...values).lastInsertRowid);
+          added.push({ ...change, opId, wasTried: false, looks: 0 });
+        }
       });
       for (const change of added) keep(change);
-    }),
+    },
 
     /** They are done, or have failed and are told to whoever still waits for them. */
-    remove: db.transaction((changes: WaitingChange[]) => {
-      for (const { opId } of changes) remove.run(opId);
+    remove(changes: WaitingChange[]): void {
+      writeDown(() => changes.forEach(({ opId }) => remove.run(opId)));
       for (const change of changes) leave(change);
-    }),
+    },
 
     /** Lists them as failed until the user has taken note. */
-    fail: db.transaction((changes: { change: WaitingChange; error: string }[]) => {
-      for (const { change, error } of changes) fail.run(error, change.opId);
+    fail(changes: { change: WaitingChange; error: string }[]): void {
+      writeDown(() => changes.forEach(({ change, error }) => fail.run(error, change.opId)));
       for (const { change } of changes) leave(change);
-    }),
+    },
 
     /** Lists a failure of something that has no message of its own. */
     addFailure(accountId: string, op: MailTaskOp, error: string): OfflineOpFailure {
