@@ -22,7 +22,7 @@ const FOLDERS = ['Drafts', 'Sent', 'Trash'];
 
 let server: MailServer;
 /** Each test has a mailbox to itself. */
-const users = ['ann', 'ben', 'cleo', 'dan', 'eve', 'finn', 'gil'];
+const users = ['ann', 'ben', 'cleo', 'dan', 'eve', 'finn', 'gil', 'hal'];
 
 beforeAll(async () => {
   server = await startMailServer({
@@ -141,6 +141,14 @@ async function openMail(
     writeElsewhere: (folder: string, name: string, body = 'Text') =>
       atServer((imap, path) => path === folder && imap.append(path, messageText(name, body))),
 
+    /** Another program deletes a folder and makes it anew. */
+    makeAnew: (folder: string) =>
+      atServer(async (imap, path) => {
+        if (path !== folder) return;
+        await imap.mailboxDelete(path);
+        await imap.mailboxCreate(path);
+      }),
+
     /** What was tried to put there. */
     uploads: () => relay.uploads.map(nameOf).sort(),
     notices: () => engine.events.flatMap((event) => (event.event === 'error' ? [event.message] : [])),
@@ -184,6 +192,17 @@ describe.concurrent('uploads', { timeout }, () => {
       mail.notices().join('\n'),
       /^\[notice-key:(.*)\] The mailbox me@one.test is full.*\n\[notice-retract:\1\]$/,
     );
+  });
+
+  test('a draft that the server does not take stays visible, even when its folder is made anew', async (context) => {
+    const mail = await openMail(context, { 'Drafts/refused': [{ refusal: '[CANNOT] No drafts here' }] });
+    await mail.save('refused');
+    await until('it was refused', () => mail.uploads().length === 1);
+    await mail.makeAnew('Drafts');
+    await mail.writeElsewhere('Drafts', 'other');
+    await mail.look();
+    await until('the new folder was read', () => mail.seen().includes('Drafts/other Text'));
+    assert.deepEqual(mail.seen(), ['Drafts/other Text', 'Drafts/refused Text']);
   });
 
   test.for([{ after: 'a broken line' }, { after: 'a crash' }])(

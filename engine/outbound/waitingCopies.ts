@@ -26,11 +26,10 @@ export function createWaitingCopies({
   now,
   log,
 }: Pick<Engine, 'store' | 'database' | 'publish' | 'now' | 'log'>) {
-  const ownUids = database
-    .prepare<[string, string], number>(
-      `SELECT uid FROM known_copy JOIN mailbox USING (mailbox_id) WHERE account_id = ? AND path = ? AND uid <= ${LAST_OWN_UID}`,
-    )
-    .pluck();
+  const ownCopies = database.prepare<[string, number], { path: string; uid: number }>(
+    `SELECT path, uid FROM known_copy JOIN mailbox USING (mailbox_id)
+     WHERE account_id = ? AND is_draft = ? AND uid <= ${LAST_OWN_UID}`,
+  );
   let latestTurn: Promise<void> = Promise.resolve();
 
   /** One after another, or an older version would come after the newer one and stay. */
@@ -57,16 +56,22 @@ export function createWaitingCopies({
         if (path === undefined) return;
         const mailbox = { accountId, path };
         const uidValidity = store.progress(mailbox)?.uidValidity ?? '0';
-        const shown = new Set(ownUids.all(accountId, path));
+        const shown = ownCopies.all(accountId, +(role === 'drafts'));
+        const kept = new Set<number>();
         for (const { name, source, older } of waiting()) {
           const uid = uidOf(name);
-          if (!shown.delete(uid)) await ingest(mailbox, uidValidity, uid, source(), role === 'drafts');
+          kept.add(uid);
+          if (!shown.some((copy) => copy.uid === uid && copy.path === path))
+            await ingest(mailbox, uidValidity, uid, source(), role === 'drafts');
           const hidden = older.filter((copy) => copy.path === path && copy.uidValidity === uidValidity);
           const uids = hidden.map((copy) => copy.uid);
           if (uids.length > 0) publish(store.supersede(mailbox, uid, uids));
         }
-        // Last, so that a conversation does not leave the list for a moment.
-        if (shown.size > 0) publish(store.removeCopies(mailbox, [...shown]));
+        // Last, so that a conversation does not leave the list for a moment. Another folder may have had this role before.
+        for (const copy of shown) {
+          if (copy.path === path && kept.has(copy.uid)) continue;
+          publish(store.removeCopies({ accountId, path: copy.path }, [copy.uid]));
+        }
       }),
 
     /** The server has it, under a number that it may not have told: then it is zero. */

@@ -157,9 +157,10 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
   const dropCopy = (mailboxId: number, uid: number) =>
     sql('DELETE FROM known_copy WHERE mailbox_id = ? AND uid = ?').run(mailboxId, uid);
 
+  /** Forgets what the server has said of a mailbox. */
   function forget(mailboxId: number, touched: Touched) {
     const rows = rowsOf(mailboxId);
-    sql('DELETE FROM known_copy WHERE mailbox_id = ?').run(mailboxId);
+    sql(`DELETE FROM known_copy WHERE mailbox_id = ? AND uid > ${LAST_OWN_UID}`).run(mailboxId);
     for (const row of rows) settle(row, touched);
   }
 
