@@ -133,7 +133,11 @@ export function createDrafts({ engine, waitingCopies, attempts, announce }: Draf
     waitingCopies.show(accountId, 'drafts', () => all.all(accountId).filter(isWaiting).map(toWaitingCopy));
 
   function hide(accountId: string, copies: ServerCopy[]): void {
-    for (const { path, uid } of copies) publish(store.removeCopies({ accountId, path }, [uid]));
+    for (const { path, uidValidity, uid } of copies) {
+      const mailbox = { accountId, path };
+      // In a renumbered folder another message may have this number.
+      if (store.progress(mailbox)?.uidValidity === uidValidity) publish(store.removeCopies(mailbox, [uid]));
+    }
   }
 
   const ageOf = ({ lost_ms }: UploadRow) => now() - Math.max(lost_ms, startedMs);

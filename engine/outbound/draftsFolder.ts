@@ -1,7 +1,7 @@
 /** The server's Drafts folder: puts versions of drafts there, finds them again and takes them away. */
 import type { ImapFlow } from 'imapflow';
 import { openMailbox } from '../server/imapClient.ts';
-import { ask, deleteMessages, moveMessages, search } from '../server/mailboxCommands.ts';
+import { ask, deleteMessages, moveMessages, search, toSequenceSet } from '../server/mailboxCommands.ts';
 import type { AccountSession, ServerCopy } from '../types.ts';
 import { sha256Hex } from './digest.ts';
 
@@ -57,7 +57,8 @@ export async function findDraft(session: AccountSession, version: DraftVersion):
 
 async function findVersion(client: ImapFlow, { draftId, sha256, known }: DraftVersion, isThere: boolean) {
   const stamped = await search(client, { or: stampsOf(draftId).map((text) => ({ header: { 'message-id': text } })) });
-  const unknown = stamped.filter((uid) => known.every((copy) => copy.uid !== uid));
+  const uidValidity = generationOf(client);
+  const unknown = stamped.filter((uid) => known.every((copy) => copy.uid !== uid || copy.uidValidity !== uidValidity));
   if (isThere && unknown.length === 1) return unknown[0];
   // Another device may have put its own version there.
   for (const uid of unknown.toReversed()) {
@@ -73,11 +74,12 @@ export async function removeDrafts(session: AccountSession, copies: DraftCopy[])
   await session.withImap(async (client) => {
     const uidValidity = generationOf(client);
     const here = copies.filter((copy) => copy.path === path && copy.uidValidity === uidValidity && copy.uid > 0);
-    const there = here.length > 0 ? await search(client, { uid: here.map(({ uid }) => uid).join() }) : [];
-    const isForeign = (uid: number) => here.some((copy) => copy.uid === uid && copy.isForeign);
-    const own = there.filter((uid) => !isForeign(uid));
-    const foreign = there.filter(isForeign);
-    if (own.length > 0) await deleteMessages(client, own);
-    if (foreign.length > 0) await moveMessages(client, foreign, trash);
+    const [own, foreign] = [false, true].map((is) =>
+      here.filter((copy) => !!copy.isForeign === is).map(({ uid }) => uid),
+    );
+    // Also those that an earlier try has marked as deleted, and no more.
+    if (own!.length > 0) await deleteMessages(client, own!);
+    const left = foreign!.length > 0 ? await search(client, { uid: toSequenceSet(foreign!) }) : [];
+    if (left.length > 0) await moveMessages(client, left, trash);
   }, path);
 }

@@ -195,14 +195,24 @@ describe.concurrent('uploads', { timeout }, () => {
   });
 
   test('a draft that the server does not take stays visible, even when its folder is made anew', async (context) => {
-    const mail = await openMail(context, { 'Drafts/refused': [{ refusal: '[CANNOT] No drafts here' }] });
-    await mail.save('refused');
-    await until('it was refused', () => mail.uploads().length === 1);
+    const mail = await openMail(context, { 'Drafts/refused': ['take', { refusal: '[CANNOT] No drafts here' }] });
+    await mail.save('refused', 'First');
+    await until('it is there', async () => (await mail.stored()).length === 1);
+    await mail.save('refused', 'Second');
+    await until('it was refused', () => mail.uploads().length === 2);
     await mail.makeAnew('Drafts');
+    // It gets the number that the first version had.
     await mail.writeElsewhere('Drafts', 'other');
     await mail.look();
     await until('the new folder was read', () => mail.seen().includes('Drafts/other Text'));
-    assert.deepEqual(mail.seen(), ['Drafts/other Text', 'Drafts/refused Text']);
+    assert.deepEqual(mail.seen(), ['Drafts/other Text', 'Drafts/refused Second']);
+
+    // The connection over which it was refused had the former folder open.
+    await mail.save('refused', 'Third');
+    const all = ['Drafts/other Text', 'Drafts/refused Third'];
+    await until('it is taken', async () => isSame(await mail.stored(), all));
+    await mail.look();
+    assert.deepEqual(mail.seen(), all);
   });
 
   test.for([{ after: 'a broken line' }, { after: 'a crash' }])(

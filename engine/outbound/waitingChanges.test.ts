@@ -92,6 +92,38 @@ test('a waiting change follows its message, wherever another program has put it,
   }
 });
 
+test('a change reaches its message in a folder that another program has just renamed or made anew', async () => {
+  await trial.begin();
+  const meanwhile: Record<string, (put: () => Promise<unknown>) => Promise<unknown>> = {
+    Renamed: () => trial.imap.mailboxRename('Renamed', 'Renamed anew'),
+    Anew: async (put) => {
+      await trial.imap.mailboxDelete('Anew');
+      await trial.imap.mailboxCreate('Anew');
+      await put();
+    },
+  };
+  for (const [name, act] of Object.entries(meanwhile)) {
+    for (const path of [name, `${name} anew`]) await trial.imap.mailboxDelete(path).catch(() => {});
+    await trial.imap.mailboxCreate(name);
+    const text = `From: Bob <bob@two.test>\r\nSubject: ${name}\r\nMessage-ID: <${name}@two.test>\r\n\r\nHello\r\n`;
+    const put = () => trial.imap.append(name, text);
+    await put();
+    const id = await trial.idOf(name);
+    assert.deepEqual(await trial.run(setUnread(id, false)), done);
+    await act(put);
+    assert.deepEqual(await trial.run(setStarred(id, true)), done);
+    await until(
+      'it has its star',
+      async () =>
+        Object.values(await trial.onServer(name))
+          .join()
+          .includes('Flagged'),
+      20_000,
+    );
+    assert.deepEqual(failures(), []);
+  }
+});
+
 test('what shows offline is what the server has afterwards', async () => {
   await trial.begin();
   await trial.imap.mailboxCreate('Label').catch(() => {});
@@ -177,4 +209,20 @@ test('what another program has made of a message shows when a waiting change to 
   const read = () => trial.readStore(`SELECT is_read, is_starred, labels_json FROM message WHERE subject = 'Phone'`);
   await until('the store agrees', () => trial.inStore('Phone') === '["archive"]');
   assert.deepEqual(read(), [{ is_read: 1, is_starred: 0, labels_json: '["archive"]' }]);
+});
+
+test('a draft whose deletion was cut off in the middle leaves nothing on the server', async () => {
+  const relay = await beginWithRelay();
+  const rfc822 = 'From: alice@localhost\r\nMessage-ID: <tavren-draft-id.cut@localhost>\r\n\r\nHello\r\n';
+  assert.deepEqual(await trial.run({ op: 'save_draft', draft_id: 'cut', rfc822 }), done);
+  const count = async () => {
+    const status = await trial.imap.status('Drafts', { messages: true });
+    return status && status.messages;
+  };
+  await until('it is there', async () => (await count()) === 1, 20_000);
+  let cuts = 0;
+  relay.decide = (command) => (command.startsWith('UID EXPUNGE') && cuts++ === 0 ? 'lose' : undefined);
+  assert.deepEqual(await trial.run({ op: 'discard_draft', draft_id: 'cut' }), done);
+  await until('it is gone', async () => (await count()) === 0, 20_000);
+  assert.equal(cuts, 2);
 });

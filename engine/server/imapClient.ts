@@ -4,7 +4,7 @@ import { ImapFlow } from 'imapflow';
 import type { AccountConfig } from '../../src/engine/accounts.ts';
 import { ServerFailure } from '../types.ts';
 import { beginTls, CONNECT_TIMEOUT_MS, openSocket } from './connection.ts';
-import { timedOut, toServerFailure } from './failures.ts';
+import { isServerError, timedOut, toServerFailure } from './failures.ts';
 
 /** Everything from the first packet to the server's yes. Requests are answered within 30 seconds, so it is less. */
 const SIGN_IN_TIMEOUT_MS = 22_000;
@@ -117,13 +117,31 @@ export function openMailbox(client: ImapFlow) {
 export async function inMailbox<T>(client: ImapFlow, path: string, work: () => Promise<T>): Promise<T> {
   const before = client.mailbox;
   const lock = await client.getMailboxLock(path);
+  const wasOpen = before !== false && client.mailbox === before;
   try {
     // In a mailbox that was open already, a search finds nothing of what has come since the last command.
-    if (before && client.mailbox === before) await client.noop();
+    if (wasOpen) await client.noop();
     return await work();
+  } catch (error) {
+    if (wasOpen && client.usable && isRefusal(error)) await assertSameMailbox(client, path);
+    throw error;
   } finally {
     lock.release();
   }
+}
+
+const isRefusal = (error: unknown) =>
+  isServerError(error) && ['refused', 'busy'].includes(toServerFailure(error, '').kind);
+
+/**
+ * Once another program has renamed a mailbox or made it anew, a connection that had it open is refused everything there.
+ * That says nothing about what was asked.
+ */
+async function assertSameMailbox(client: ImapFlow, path: string): Promise<void> {
+  const { uidValidity } = openMailbox(client);
+  await client.mailboxOpen(path);
+  if (openMailbox(client).uidValidity === uidValidity) return;
+  throw new ServerFailure('busy', 'temporarily unavailable: another program has just changed this folder');
 }
 
 /** Whether the server still answers. */
