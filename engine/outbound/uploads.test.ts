@@ -22,7 +22,7 @@ const FOLDERS = ['Drafts', 'Sent', 'Trash'];
 
 let server: MailServer;
 /** Each test has a mailbox to itself. */
-const users = ['ann', 'ben', 'cleo', 'dan', 'eve', 'finn', 'gil', 'hal'];
+const users = ['ann', 'ben', 'cleo', 'dan', 'eve', 'finn', 'gil', 'hal', 'ida'];
 
 beforeAll(async () => {
   server = await startMailServer({
@@ -213,6 +213,20 @@ describe.concurrent('uploads', { timeout }, () => {
     await until('it is taken', async () => isSame(await mail.stored(), all));
     await mail.look();
     assert.deepEqual(mail.seen(), all);
+  });
+
+  test('a letter leaves Drafts when it is sent, also while the server has no room for its copy', async (context) => {
+    const mail = await openMail(context, { 'Sent/note': [{ refusal: '[OVERQUOTA] Quota exceeded' }] });
+    await mail.save('note');
+    await until('the draft is there', async () => isSame(await mail.stored(), ['Drafts/note Text']));
+    await mail.look();
+    await mail.send('note');
+    const sent = ['Sent/note Text'];
+    assert.deepEqual([mail.seen(), await mail.stored()], [sent, ['Drafts/note Text']]);
+    await mail.look();
+    assert.deepEqual(mail.seen(), sent);
+    await until('it is in its place', async () => isSame(await mail.stored(), sent));
+    await until('the store agrees', () => isSame(mail.seen(), sent));
   });
 
   test.for([{ after: 'a broken line' }, { after: 'a crash' }])(

@@ -10,7 +10,7 @@ import {
 } from '../../src/engine/mail.ts';
 import type { MessageTask } from '../../src/engine/tasks.ts';
 import { sortableTime, type ParsedBody, type ParsedMessage } from '../mime/parseMessage.ts';
-import type { IncomingMessage, MessageFlags } from '../types.ts';
+import { LAST_OWN_UID, type IncomingMessage, type MessageFlags } from '../types.ts';
 import { sortFolders, type createConversations, type Touched } from './conversations.ts';
 import type { Sql } from './statements.ts';
 import { withWishes } from './wishes.ts';
@@ -48,24 +48,28 @@ export function createMessages({ sql, place, folderKey, pathOf, mailboxOf, tasks
 
   /** Shows a message as the user wants it while the server has yet to do that, and as it is afterwards. */
   function layOver(messageRow: number, accountId: string, tasks: readonly MessageTask[]) {
-    const read = (from: string) =>
+    const read = (from: string, uid: string) =>
       (
         sql(
-          `SELECT path, mailbox_id, is_read, is_starred, is_draft FROM ${from} JOIN mailbox USING (mailbox_id)
-           WHERE message_row = ?`,
-        ).all(messageRow) as (CopyRow & { path: string })[]
+          `SELECT path, mailbox_id, ${uid} AS uid, is_read, is_starred, is_draft FROM ${from}
+           JOIN mailbox USING (mailbox_id) WHERE message_row = ?`,
+        ).all(messageRow) as (CopyRow & { path: string; uid: number })[]
       ).map((copy) => ({
         path: copy.path,
         key: folderKey(copy.mailbox_id),
+        isWaiting: copy.uid <= LAST_OWN_UID,
         isRead: !!copy.is_read,
         isStarred: !!copy.is_starred,
         isDraft: !!copy.is_draft,
       }));
-    const known = read('known_copy');
+    const known = read('known_copy', 'uid');
+    // A letter that was sent is no draft any more, even if the server still has it as one.
+    const isSent = known.some(({ isWaiting, isDraft }) => isWaiting && !isDraft);
+    const current = isSent ? known.filter(({ isDraft }) => !isDraft) : known;
     // On its way to another folder a message may be in none for a moment.
-    const places = known.length || !tasks.length ? known : read('wished_copy');
+    const places = known.length || !tasks.length ? current : read('wished_copy', '0');
     sql('DELETE FROM wished_copy WHERE message_row = ?').run(messageRow);
-    if (!tasks.length) return;
+    if (!tasks.length && current.length === known.length) return;
     for (const { path, isRead, isStarred, isDraft } of withWishes(places, tasks, (key) => pathOf(accountId, key))) {
       sql(
         `INSERT INTO wished_copy (message_row, mailbox_id, is_read, is_starred, is_draft) VALUES (?, ?, ?, ?, ?)
@@ -82,7 +86,11 @@ export function createMessages({ sql, place, folderKey, pathOf, mailboxOf, tasks
     ) as { message_id: string; account_id: string; thread_id: string; local_folder: string | null } | undefined;
     if (!message) return;
     const tasks = tasksFor(message.message_id);
-    if (tasks.length || sql('SELECT 1 FROM wished_copy WHERE message_row = ?').get(messageRow)) {
+    const differs = sql(
+      `SELECT 1 FROM wished_copy WHERE message_row = @messageRow
+       UNION ALL SELECT 1 FROM known_copy WHERE message_row = @messageRow AND uid <= ${LAST_OWN_UID}`,
+    );
+    if (tasks.length || differs.get({ messageRow })) {
       layOver(messageRow, message.account_id, tasks);
     }
     const copies = sql('SELECT mailbox_id, is_read, is_starred, is_draft FROM copy WHERE message_row = ?').all(
