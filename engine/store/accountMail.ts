@@ -110,6 +110,20 @@ export function createAccountMail(db: KeyedDatabase, sql: Sql, onMailboxesChange
     sql(`UPDATE OR REPLACE ${table} SET account_id = ? WHERE account_id = ? LIMIT ${ROWS_AT_ONCE}`).run(to, from)
       .changes > 0;
 
+  /** What does not come again with the mail. What the heir has itself stays as it is. */
+  const handOver = db.transaction((accountId: string, heir: string) => {
+    const typed = `SELECT contact_id FROM contact WHERE account_id = @accountId
+      AND (source <> 'learned-from-mail' OR is_deleted)`;
+    for (const rows of [
+      `contact_address SET account_id = @heir WHERE contact_id IN (${typed})`,
+      `contact SET account_id = @heir WHERE contact_id IN (${typed})`,
+      'account_settings SET account_id = @heir WHERE true',
+      'send_submission SET account_id = @heir WHERE true',
+    ]) {
+      sql(`UPDATE OR IGNORE ${rows} AND account_id = @accountId`).run({ accountId, heir });
+    }
+  });
+
   function moveNext(from: string, to: string): boolean {
     const thread = nextThread(from);
     if (!thread) return ['mentioned', ...TABLES_BESIDE].some((table) => moveRows(table, from, to));
@@ -141,8 +155,10 @@ export function createAccountMail(db: KeyedDatabase, sql: Sql, onMailboxesChange
     if (!isBegun) {
       // One of the two has only begun to collect its mail, and that comes again: the new id, or the old one where an
       // earlier call has moved the mail and its answer got lost.
-      if (countThreads(from) < countThreads(to)) return yield* remove(from);
-      yield* remove(to);
+      const [younger, older] = countThreads(from) < countThreads(to) ? ([from, to] as const) : ([to, from] as const);
+      handOver(younger, older);
+      yield* remove(younger);
+      if (younger === from) return;
       db.transaction(() => {
         // Something may have come in between.
         for (const _ of remove(to));

@@ -7,7 +7,7 @@ import { parseAll } from '../mime/parsers.ts';
 import { unspacedWords } from '../mime/unspacedWords.ts';
 import { archive, move, setStarred, type MessageTask } from '../../src/engine/tasks.ts';
 import type { IncomingMessage, MailStore, MessageFlags } from '../types.ts';
-import { queryContacts } from './contacts.ts';
+import { queryContacts, saveContact } from './contacts.ts';
 import { disagreements } from './disagreements.ts';
 import { createMailStore } from './mailStore.ts';
 import { searchLocal } from './search.ts';
@@ -397,6 +397,36 @@ test('mail that was moved to another id stays there when it is moved again', asy
   carryOut(store, ME, newId);
   const counts = [ME, newId].map((accountId) => store.threadHeaders(accountId, 'inbox', 10, 0).length);
   assert.deepEqual([counts, disagreements(db)], [[0, 3], []]);
+});
+
+test('what the user typed goes along to another id, wherever more mail lies', async () => {
+  const { store, sql } = openMailbox();
+  const newId = 'acc:new@home.example';
+  const type = (accountId: string, name: string) => {
+    const contact = { account_id: accountId, contact_id: name, display_name: name, emails: [`${name}@x.example`] };
+    assert.equal(saveContact(sql, contact), undefined);
+    sql(`INSERT OR REPLACE INTO account_settings VALUES (?, ?)`).run(accountId, JSON.stringify({ signature: name }));
+  };
+  const typed = () => [
+    queryContacts(sql, '', 9)
+      .map((one) => `${one.account_id} ${one.email}`)
+      .sort(),
+    sql('SELECT * FROM account_settings').raw().all(),
+  ];
+  type(ME, 'ann');
+  carryOut(store, ME, newId);
+  const moved = [[`${newId} ann@x.example`], [[newId, '{"signature":"ann"}']]];
+  assert.deepEqual(typed(), moved);
+  // Its answer got lost.
+  carryOut(store, ME, newId);
+  assert.deepEqual(typed(), moved);
+
+  // Somebody still writes under the old id, while the new one has the mail.
+  type(ME, 'ben');
+  await store.ingest({ accountId: newId, path: 'INBOX' }, '1', [incoming(1, letter({ id: '1' }))]);
+  carryOut(store, ME, newId);
+  const [contacts, settings] = typed();
+  assert.deepEqual([contacts!.includes(`${newId} ben@x.example`), settings], [true, moved[1]]);
 });
 
 test('a removed account leaves none of its words in the search index that others share', async () => {
