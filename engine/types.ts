@@ -123,6 +123,8 @@ export interface MailStore {
   showWishes(accountId: string, messageIds: Iterable<string>): Delta;
   /** The messages that do not show as the server says. */
   wished(): { messageId: string; accountId: string }[];
+  /** The copies in a mailbox that the user sees elsewhere: a change waits for the server, or the message is snoozed. */
+  shownElsewhere(mailbox: MailboxRef): number[];
   /** Lets one copy of a mailbox stand for older versions of it that still lie there, so that they are shown no more. */
   supersede(mailbox: MailboxRef, uid: number, olderUids: number[]): Delta;
   /** Hides a message from its folders under a key of our own (a snooze), or shows it there again. */

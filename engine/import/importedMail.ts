@@ -191,7 +191,8 @@ export function createImportedMail({
 
     emptyTrash(accountId: string): void {
       const path = `${LOCAL_MAILBOX_PREFIX}trash`;
-      const uids = [...store.knownUids({ accountId, path }).keys()];
+      const spared = store.shownElsewhere({ accountId, path });
+      const uids = [...store.knownUids({ accountId, path }).keys()].filter((uid) => !spared.includes(uid));
       if (uids.length > 0) remove(accountId, path, uids);
     },
 

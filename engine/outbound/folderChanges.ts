@@ -96,9 +96,14 @@ export function createFolderChanges({ store, publish }: Pick<Engine, 'store' | '
     async emptyTrash(session: AccountSession): Promise<Verdict> {
       const accountId = session.config.account_id;
       const path = await session.pathOfRole('trash');
+      const trash = { accountId, path };
+      // What the user sees elsewhere is told by the numbers that it has here now.
+      await session.synchronise(path);
       await session.withImap(async (client) => {
-        await emptyMailbox(client);
-        publish(store.removeCopies({ accountId, path }, [...store.knownUids({ accountId, path }).keys()]));
+        const spared = store.shownElsewhere(trash);
+        await emptyMailbox(client, spared);
+        const gone = [...store.knownUids(trash).keys()].filter((uid) => !spared.includes(uid));
+        publish(store.removeCopies(trash, gone));
       }, path);
       return DONE;
     },

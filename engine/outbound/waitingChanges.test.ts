@@ -1,7 +1,7 @@
 /** What becomes of a change when something comes in between: a crash, a broken line, a busy server, another program. */
 import assert from 'node:assert/strict';
 import { afterAll, describe, test, vi } from 'vitest';
-import { archive, move, setStarred, setUnread, type MailTaskWire } from '../../src/engine/tasks.ts';
+import { archive, move, setStarred, setUnread, snooze, type MailTaskWire } from '../../src/engine/tasks.ts';
 import { startCommandRelay, type CommandFate, type CommandRelay } from '../../tools/commandRelay.ts';
 import { MailTrial, OFFLINE } from '../../tools/mailTrial.ts';
 import { until } from '../../tools/until.ts';
@@ -209,6 +209,26 @@ test('what another program has made of a message shows when a waiting change to 
   const read = () => trial.readStore(`SELECT is_read, is_starred, labels_json FROM message WHERE subject = 'Phone'`);
   await until('the store agrees', () => trial.inStore('Phone') === '["archive"]');
   assert.deepEqual(read(), [{ is_read: 1, is_starred: 0, labels_json: '["archive"]' }]);
+});
+
+test('emptying the Trash spares what the user sees elsewhere, though the server still has it there', async () => {
+  const relay = await beginWithRelay();
+  const names = ['Old', 'Rescued', 'New', 'Snoozed'];
+  const ids: string[] = [];
+  for (const name of names) ids.push(await trial.receive(name));
+  await trial.look();
+  for (const id of ids) assert.deepEqual(await trial.run(move(id, 'trash')), done);
+  relay.decide = (command) => (command.startsWith('UID MOVE') ? { refusal: '[INUSE] Somebody is at it' } : undefined);
+  assert.deepEqual(await trial.run(move(ids[1]!, 'inbox')), done);
+  assert.deepEqual(await trial.run(snooze(ids[3]!, new Date(Date.now() + 3_600_000))), done);
+  assert.deepEqual(await trial.run({ op: 'empty_trash' }), done);
+  const left = ['', '["inbox"]', '', '[]'];
+  assert.deepEqual(names.map(trial.inStore, trial), left);
+  relay.decide = () => undefined;
+  await untilOnServer('Rescued', { INBOX: '' });
+  await untilOnServer('Snoozed', { Trash: '' });
+  assert.deepEqual([await trial.onServer('Old'), await trial.onServer('New')], [{}, {}]);
+  assert.deepEqual(names.map(trial.inStore, trial), left);
 });
 
 test('a draft whose deletion was cut off in the middle leaves nothing on the server', async () => {

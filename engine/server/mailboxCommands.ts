@@ -68,10 +68,21 @@ export async function deleteMessages(client: ImapFlow, uids: number[]): Promise<
   await ask(client, () => client.messageDelete(toSequenceSet(uids), BY_UID));
 }
 
-/** Deletes all that lies in the open mailbox, what is marked as deleted included. What arrives meanwhile stays. */
-export async function emptyMailbox(client: ImapFlow): Promise<void> {
+/**
+ * Deletes all that lies in the open mailbox, except for a few: also what is marked as deleted, and what the store does not
+ * know. What arrives meanwhile stays.
+ */
+export async function emptyMailbox(client: ImapFlow, spared: number[]): Promise<void> {
   const uids = await ask(client, () => client.search({ all: true }, BY_UID));
-  if (uids.length > 0) await ask(client, () => client.messageDelete(`${uids[0]}:${uids.at(-1)}`, BY_UID));
+  const last = uids.at(-1);
+  if (last === undefined) return;
+  const ranges: string[] = [];
+  let first = uids[0]!;
+  for (const next of [...spared.filter((uid) => uid >= first && uid <= last).toSorted((a, b) => a - b), last + 1]) {
+    if (next > first) ranges.push(`${first}:${next - 1}`);
+    first = next + 1;
+  }
+  if (ranges.length > 0) await ask(client, () => client.messageDelete(ranges.join(), BY_UID));
 }
 
 /** Closing expunges what anyone has marked as deleted, unless the mailbox was opened for reading only. */
