@@ -31,7 +31,7 @@ export function createFakeStore(...accounts: AccountConfig[]) {
   return { dir, cipher, store };
 }
 
-type Verdict = AccountsTaskResult | Error;
+export type Verdict = AccountsTaskResult | Promise<AccountsTaskResult> | Error;
 const ACCEPTED: Verdict = { ok: true, error: null };
 
 /** An engine that says what the test wants, also later; an error stands for one that could not be asked. */

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { readdirSync } from 'node:fs';
-import { test } from 'vitest';
+import { test, vi } from 'vitest';
 import type { AccountsTaskResult } from '../engine/ports.ts';
 import { MemoryStore } from '../settings/persistentStore.ts';
-import { accountOf, createFakeEngine, createFakeStore } from './fakeAccounts.ts';
+import { accountOf, createFakeEngine, createFakeStore, type Verdict } from './fakeAccounts.ts';
 import { createPendingRemovals } from './pendingRemovals.ts';
 import { purgeAccountArtifacts, type RevokeRequest } from './purge.ts';
 import { createAccountRemoval } from './removal.ts';
@@ -30,7 +30,7 @@ interface Setting {
 /** Ada's mailbox with a password and a sign-in, and a note of everything that is done to it. */
 function open({ engine: verdict, revocation = 200, tokenStoreFails, indexFails, cloudAddress = null }: Setting = {}) {
   const { store, cipher, dir } = createFakeStore(ada);
-  const verdicts: Record<string, AccountsTaskResult | Error> = verdict ? { remove: verdict } : {};
+  const verdicts: Record<string, Verdict> = verdict ? { remove: verdict } : {};
   const { engine, asked } = createFakeEngine(verdicts);
   const standalone = new StandaloneAccountStore(new MemoryStore());
   standalone.put({
@@ -177,6 +177,16 @@ test('a removal that the engine did not hear of ends with the next engine', asyn
   opened.verdicts.remove = { ok: true, error: null };
   await opened.finishPending();
   assert.deepEqual([opened.asked, present()], [[`remove ${ID}`, ...REST], []]);
+});
+
+test('a removal during which the engine dies is answered as soon as the next one has ended it', async () => {
+  const opened = open();
+  opened.verdicts.remove = new Promise(() => {});
+  const answer = opened.remove(ID);
+  await vi.waitFor(() => assert.deepEqual(opened.asked, [`remove ${ID}`]));
+  opened.verdicts.remove = { ok: true, error: null };
+  await opened.finishPending();
+  assert.deepEqual(await answer, { ok: true });
 });
 
 test('the mail of a mailbox that was removed and set up again stays, whatever happens to the file of mailboxes', async () => {

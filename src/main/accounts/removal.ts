@@ -43,6 +43,8 @@ const refuse = (error: string) => ({ ok: false, error });
 export function createAccountRemoval(ports: RemovalPorts) {
   const { store, engine, inventory, standalone, purger, pruner, exclusions } = ports;
   const { pending, forgetSettings, reportRemoved, reportIssue } = ports;
+  /** Removals under way. Where their engine dies, the next one ends them, and no answer comes from the first. */
+  const endedLater = new Map<AccountId, () => void>();
 
   /** Hides the mailbox in the cloud whose place an account on this device takes. */
   async function switchToDevice(platformId: AccountId, onDeviceId: unknown): Promise<string | null> {
@@ -134,8 +136,10 @@ export function createAccountRemoval(ports: RemovalPorts) {
   async function finish(accountId: AccountId): Promise<void> {
     if (isPerhapsBack(accountId)) return;
     const refusal = await removeFromEngine(accountId);
-    if (refusal === null) await forgetRest(accountId);
-    else reportIssue(`${accountId}: its mail is still on this device — ${refusal}`);
+    if (refusal === null) {
+      await forgetRest(accountId);
+      endedLater.get(accountId)?.();
+    } else reportIssue(`${accountId}: its mail is still on this device — ${refusal}`);
   }
 
   return {
@@ -153,7 +157,9 @@ export function createAccountRemoval(ports: RemovalPorts) {
         return refuse(`The mailbox was not removed, because its password may still be on this device: ${passwordLeft}`);
       }
       changeSettings(accountId, () => pending.add(accountId));
-      const refusal = await removeFromEngine(accountId);
+      const later = new Promise<null>((resolve) => endedLater.set(accountId, () => resolve(null)));
+      const refusal = await Promise.race([removeFromEngine(accountId), later]);
+      endedLater.delete(accountId);
       // The engine says so only of an account that it held, and only once it has done its work.
       if (!isPerhapsBack(accountId)) reportRemoved(accountId);
       if (refusal !== null) return refuse(`${MAIL_LEFT} (${refusal}).`);
