@@ -248,6 +248,17 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
       void seek(session);
     },
 
+    /** Nothing more is to happen to these messages: the user has deleted them for good. */
+    abandon(accountId: string, messageIds: string[]): void {
+      const vain = messageIds.flatMap(waiting.forMessage);
+      if (vain.length === 0) return;
+      waiting.remove(vain);
+      for (const messageId of messageIds) refusedOf(accountId).delete(messageId);
+      for (const change of vain) lost.delete(change);
+      show(accountId, messageIds);
+      for (const { asker } of vain) asker?.tell(DONE);
+    },
+
     /** Lists a failure of something that has no message of its own, such as a draft that the server does not take. */
     announce(accountId: string, op: MailTaskOp, error: string): void {
       engine.emit({ event: 'offline_op_failed', ...waiting.addFailure(accountId, op, error) });

@@ -1,8 +1,8 @@
-/** Creates, renames and deletes folders, and empties the Trash. All of it needs a connection: none of it can be guessed. */
+/** Creates, renames and deletes folders. All of it needs a connection: none of it can be guessed. */
 import type { ImapFlow } from 'imapflow';
 import { isWellKnownRole } from '../../src/engine/mail.ts';
 import { archivesByLabel, describeFolders } from '../server/folders.ts';
-import { ask, deleteMailbox, emptyMailbox, moveMessages, renameMailbox, search } from '../server/mailboxCommands.ts';
+import { ask, deleteMailbox, moveMessages, renameMailbox, search } from '../server/mailboxCommands.ts';
 import type { AccountSession, DiscoveredFolder, Engine } from '../types.ts';
 import { DONE, refuse, type Verdict } from './verdict.ts';
 
@@ -91,21 +91,6 @@ export function createFolderChanges({ store, publish }: Pick<Engine, 'store' | '
         await readTree(client, accountId);
         return DONE;
       });
-    },
-
-    async emptyTrash(session: AccountSession): Promise<Verdict> {
-      const accountId = session.config.account_id;
-      const path = await session.pathOfRole('trash');
-      const trash = { accountId, path };
-      // What the user sees elsewhere is told by the numbers that it has here now.
-      await session.synchronise(path);
-      await session.withImap(async (client) => {
-        const spared = store.shownElsewhere(trash);
-        await emptyMailbox(client, spared);
-        const gone = [...store.knownUids(trash).keys()].filter((uid) => !spared.includes(uid));
-        publish(store.removeCopies(trash, gone));
-      }, path);
-      return DONE;
     },
   };
 }

@@ -1,4 +1,5 @@
 /** Everything that the user changes and sends. Read this first: it joins the parts and answers each task. */
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { MailTask, MailTaskWire } from '../../src/engine/tasks.ts';
 import { folderKey } from '../../src/engine/mail.ts';
 import { createImportedMail, isLocalPath } from '../import/importedMail.ts';
@@ -13,9 +14,12 @@ import { createLane, type Lane } from './lane.ts';
 import { moveAccount } from './queueDatabase.ts';
 import { createSending } from './sending.ts';
 import { createSnoozes, wakeTimeOf } from './snoozes.ts';
+import { createTrash } from './trash.ts';
 import { createWaitingCopies } from './waitingCopies.ts';
 import { DONE, refuse, textOf, type Verdict } from './verdict.ts';
 
+/** How long a change to a folder waits for those to its messages. */
+const CHANGES_FIRST_MS = 10_000;
 /** The whole engine has a second and a half to end. */
 const STOP_WITHIN_MS = 1000;
 
@@ -42,6 +46,7 @@ export function createOutbound(engine: Engine) {
   const filing = createFiling({ engine, drafts, journal, waitingCopies, attempts });
   const sending = createSending({ engine, drafts, journal, filing, workOn });
   const folders = createFolderChanges(engine);
+  const trash = createTrash({ engine, abandonChanges: changes.abandon });
   const snoozes = createSnoozes(engine, (accountId, messageId) => {
     // Where that cannot be noted, the message shows in the folder that it never left on the server.
     change(accountId, { op: 'move', message_id: messageId, to: 'inbox' }).catch(() => {});
@@ -101,10 +106,12 @@ export function createOutbound(engine: Engine) {
     const session = engine.accounts.get(accountId);
     if (!session) return refuse('offline: this account is not running');
     if ('key' in task && isLocalPath(task.key)) return refuse('refused: the folder of imported mail stays as it is');
+    // What the user sees in a folder should be what the server has there.
+    await Promise.race([lanes.get(accountId)?.changes.start(), sleep(CHANGES_FIRST_MS, undefined, { ref: false })]);
     switch (task.op) {
       case 'empty_trash':
         imported.emptyTrash(accountId);
-        return folders.emptyTrash(session);
+        return trash.empty(session);
       case 'create_folder':
         return folders.create(session, task.name, task.parent);
       case 'rename_folder':

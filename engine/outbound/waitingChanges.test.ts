@@ -195,6 +195,30 @@ test('a busy server gets a change a little later over the same line; one that re
   assert.equal(logins, 0);
 });
 
+test.each([
+  { server: 'a busy server', capability: '', refusal: '[INUSE] Somebody is at it' },
+  { server: 'a full mailbox on an old server', capability: 'IMAP4rev1 NAMESPACE UIDPLUS', refusal: '[OVERQUOTA] Full' },
+])('on $server the Trash is emptied of what the user sees in it, and of nothing else', async (one) => {
+  const relay = await beginWithRelay(one.capability);
+  const ids = new Map<string, string>();
+  for (const subject of ['Rescued', 'Rubbish', 'Late', 'Kept']) ids.set(subject, await trial.receive(subject));
+  const put = async (subject: string, folder: 'inbox' | 'trash') =>
+    assert.deepEqual(await trial.run(move(ids.get(subject)!, folder)), done);
+  await put('Rescued', 'trash');
+  await put('Rubbish', 'trash');
+  relay.decide = (command) => (/^UID (MOVE|COPY)/.test(command) ? { refusal: one.refusal } : undefined);
+  await put('Rescued', 'inbox');
+  await put('Late', 'trash');
+  assert.deepEqual(await trial.run({ op: 'empty_trash' }), done);
+  const shown = () => [...ids.keys()].map(trial.inStore.bind(trial));
+  assert.deepEqual(shown(), ['["inbox"]', '', '', '["inbox"]']);
+  relay.decide = () => undefined;
+  await untilOnServer('Rescued', { INBOX: '' });
+  for (const subject of ['Rubbish', 'Late']) await untilOnServer(subject, {});
+  await untilOnServer('Kept', { INBOX: '' });
+  assert.deepEqual(shown(), ['["inbox"]', '', '', '["inbox"]']);
+});
+
 test('what another program has made of a message shows when a waiting change to it fails', async () => {
   const relay = await beginWithRelay();
   const id = await trial.receive('Phone');

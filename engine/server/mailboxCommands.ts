@@ -70,12 +70,12 @@ export async function deleteMessages(client: ImapFlow, uids: number[]): Promise<
 
 /**
  * Deletes all that lies in the open mailbox, except for a few: also what is marked as deleted, and what the store does not
- * know. What arrives meanwhile stays.
+ * know. What arrives meanwhile stays: the answer is the last number that was there.
  */
-export async function emptyMailbox(client: ImapFlow, spared: number[]): Promise<void> {
+export async function emptyMailbox(client: ImapFlow, spared: number[]): Promise<number> {
   const uids = await ask(client, () => client.search({ all: true }, BY_UID));
   const last = uids.at(-1);
-  if (last === undefined) return;
+  if (last === undefined) return 0;
   const ranges: string[] = [];
   let first = uids[0]!;
   for (const next of [...spared.filter((uid) => uid >= first && uid <= last).toSorted((a, b) => a - b), last + 1]) {
@@ -83,6 +83,7 @@ export async function emptyMailbox(client: ImapFlow, spared: number[]): Promise<
     first = next + 1;
   }
   if (ranges.length > 0) await ask(client, () => client.messageDelete(ranges.join(), BY_UID));
+  return last;
 }
 
 /** Closing expunges what anyone has marked as deleted, unless the mailbox was opened for reading only. */

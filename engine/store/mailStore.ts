@@ -414,7 +414,7 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
     shownElsewhere(mailbox) {
       return sql(
         `SELECT uid FROM known_copy AS known JOIN message ON row_id = message_row
-         WHERE mailbox_id = ? AND uid > 0 AND (local_folder IS NOT NULL OR (
+         WHERE mailbox_id = ? AND (local_folder IS NOT NULL OR (
            EXISTS (SELECT 1 FROM wished_copy WHERE message_row = row_id)
            AND mailbox_id NOT IN (SELECT mailbox_id FROM wished_copy WHERE message_row = row_id)))`,
       )
