@@ -52,7 +52,14 @@ export function buildEngineInventoryPort(supervisor: EngineSupervisor): EngineIn
     available: () => supervisor.status().phase === 'running',
     nextRequestId: () => supervisor.nextRequestId(),
     onEvent: (listener) => supervisor.onEvent(listener),
-    sendCommand: (command) => supervisor.sendCommand(command),
+    async sendCommand(command) {
+      try {
+        return await supervisor.sendCommand(command);
+      } catch (cause) {
+        // The supervisor's words are for its log. These stand in dialogs.
+        throw new Error('The mail engine did not answer', { cause });
+      }
+    },
   };
 }
 
