@@ -125,7 +125,7 @@ export function createDrafts({ engine, waitingCopies, attempts, announce }: Draf
 
   const toWaitingCopy = (draft: DraftRow) => ({
     name: versionName(draft),
-    source: () => stored.get(draft.account_id, draft.draft_id)!.rfc822,
+    source: () => stored.get(draft.account_id, draft.draft_id)?.rfc822,
     older: copiesOf(draft),
   });
 

@@ -58,7 +58,7 @@ export function createFiling({ engine, drafts, journal, waitingCopies, attempts 
         .filter(({ state, has_message }) => state !== 'filed' && has_message)
         .map(({ draft_id: draftId }) => ({
           name: nameOf(draftId),
-          source: () => journal.get(accountId, draftId)!.rfc822!,
+          source: () => journal.get(accountId, draftId)?.rfc822,
           older: [],
         })),
     );

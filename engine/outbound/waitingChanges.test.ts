@@ -219,6 +219,28 @@ test.each([
   assert.deepEqual(shown(), ['["inbox"]', '', '', '["inbox"]']);
 });
 
+test('an older version of a draft leaves the server, also when the line breaks between its mark and its end', async () => {
+  const relay = await beginWithRelay();
+  const inDrafts = () =>
+    trial.inMailbox('Drafts', async () => {
+      const rows = await trial.imap.fetchAll('1:*', { source: true }).catch(() => []);
+      return rows.map(({ source }) => /\w+\s*$/.exec(String(source))![0].trim());
+    });
+  const write = async (text: string, expected: string[]) => {
+    const head = 'Subject: Draft\r\nMessage-ID: <tavren-draft-id.d@one.test>\r\n\r\n';
+    assert.deepEqual(await trial.run({ op: 'save_draft', draft_id: 'd', rfc822: head + text }), done);
+    await until(`there is ${expected.join()}`, async () => (await inDrafts()).join() === expected.join(), 30_000);
+  };
+  await write('old', ['old']);
+  relay.decide = (command) => (command.startsWith('UID EXPUNGE') ? 'lose' : undefined);
+  await write('new', ['old', 'new']);
+  await until('the old one is marked', () =>
+    trial.inMailbox('Drafts', async () => ((await trial.imap.search({ deleted: true })) || []).length > 0),
+  );
+  relay.decide = () => undefined;
+  await write('new', ['new']);
+});
+
 test('what another program has made of a message shows when a waiting change to it fails', async () => {
   const relay = await beginWithRelay();
   const id = await trial.receive('Phone');

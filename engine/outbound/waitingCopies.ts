@@ -9,7 +9,8 @@ type Role = 'drafts' | 'sent';
 
 export interface WaitingCopy {
   name: string;
-  source(): Buffer;
+  /** Nothing once it waits no more: others are shown before it, and that takes time. */
+  source(): Buffer | null | undefined;
   /** Older versions on the server, which are not to be seen beside it. */
   older: ServerCopy[];
 }
@@ -61,8 +62,11 @@ export function createWaitingCopies({
         for (const { name, source, older } of waiting()) {
           const uid = uidOf(name);
           kept.add(uid);
-          if (!shown.some((copy) => copy.uid === uid && copy.path === path))
-            await ingest(mailbox, uidValidity, uid, source(), role === 'drafts');
+          if (!shown.some((copy) => copy.uid === uid && copy.path === path)) {
+            const text = source();
+            if (!text) continue;
+            await ingest(mailbox, uidValidity, uid, text, role === 'drafts');
+          }
           const hidden = older.filter((copy) => copy.path === path && copy.uidValidity === uidValidity);
           const uids = hidden.map((copy) => copy.uid);
           if (uids.length > 0) publish(store.supersede(mailbox, uid, uids));
