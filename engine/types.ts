@@ -191,6 +191,8 @@ export interface AccountSession {
    * gives one.
    */
   withImap<T>(work: (client: ImapFlow) => Promise<T>, path?: string, isLong?: boolean): Promise<T>;
+  /** Takes over the flags of messages in a mailbox that is open and locked, and answers those that are there. */
+  takeFlags(client: ImapFlow, path: string, uids: number[]): Promise<Map<number, MessageFlags>>;
   /** The mailbox that has this role, created where the server lacks it. */
   pathOfRole(role: MailboxRole): Promise<string>;
   /** Looks at a mailbox, or at all, now. Answers whether all could be read. */

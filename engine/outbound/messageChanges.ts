@@ -11,7 +11,6 @@ import {
   copyMessages,
   deleteMessages,
   moveMessages,
-  readFlags,
   removeFlags,
   search,
   toSequenceSet,
@@ -126,8 +125,7 @@ export function createMessageChanges({ store, session, publish }: MessageChangeP
       const here = within(path, placed);
       const done = await workIn(path, here, failures, async (client, there, uids) => {
         await (isSet ? addFlags : removeFlags)(client, uids, [flag]);
-        const flags = await readFlags(client, uids);
-        publish(store.setFlags(at(path), flags));
+        const flags = await session.takeFlags(client, path, uids);
         for (const { change, copies } of there) {
           const now = copies.map(({ uid }) => flags.get(uid));
           if (now.includes(undefined)) failures.set(change.opId, MESSAGE_GONE);

@@ -141,6 +141,7 @@ export function createAccountReader(engine: Engine, config: AccountConfig, { bul
     lookAtInbox,
     lookAtAll,
     look: mailboxes.look,
+    takeFlags: mailboxes.takeFlags,
     /** Tells readers of the store why there are no folders yet. */
     noteFailure(failure: ServerFailure) {
       try {

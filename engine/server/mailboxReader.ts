@@ -7,7 +7,7 @@ import { type Engine, type IncomingMessage, type MailboxProgress, type MailboxRe
 import { isServerError, toServerFailure } from './failures.ts';
 import { flagsOf, incomingMessages, isDeleted, messageQuery, type FetchedMessage } from './fetchedMessages.ts';
 import { inMailbox, openMailbox } from './imapClient.ts';
-import { search, toSequenceSet } from './mailboxCommands.ts';
+import { readFlags, search, toSequenceSet } from './mailboxCommands.ts';
 import { fetchLarge, fetchUsual } from './wholeMessages.ts';
 
 /** A list of conversations is readable when it fills a window several times over. */
@@ -57,17 +57,28 @@ export function createMailboxReader(
    * Several connections may look at one mailbox, but not at once: the slower one would bring back what the other has just
    * replaced.
    */
-  function inTurn(path: string, work: () => Promise<void>): Promise<void> {
+  function inTurn<T>(path: string, work: () => Promise<T>): Promise<T> {
     const turn = (latestTurn.get(path) ?? Promise.resolve()).then(work);
     latestTurn.set(
       path,
-      turn.catch(() => {}),
+      turn.then(
+        () => {},
+        () => {},
+      ),
     );
     return turn;
   }
 
   /** Takes over what changed since the last look. The mailbox is open and locked. */
   const look = (client: ImapFlow, path: string) => inTurn(path, () => takeChanges(client, path));
+
+  /** Takes over the flags of some messages, and answers them. The mailbox is open and locked. */
+  const takeFlags = (client: ImapFlow, path: string, uids: number[]) =>
+    inTurn(path, async () => {
+      const flags = await readFlags(client, uids);
+      publish(store.setFlags(refOf(path), flags));
+      return flags;
+    });
 
   async function takeChanges(client: ImapFlow, path: string): Promise<void> {
     const ref = refOf(path);
@@ -317,6 +328,7 @@ export function createMailboxReader(
 
   return {
     look,
+    takeFlags,
     fetchNewestHeaders,
     fillBacklog,
     blameMessage,

@@ -231,6 +231,8 @@ export function createSession(engine: Engine, config: AccountConfig, isActiveAtF
     },
     withImap,
 
+    takeFlags: reader.takeFlags,
+
     pathOfRole: async (role) => reader.pathOf(role) ?? withImap((client) => reader.findOrMake(client, role)),
 
     async synchronise(path) {
