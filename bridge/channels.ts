@@ -34,6 +34,12 @@ import type {
   ViewKind,
 } from './appearance.ts';
 import type {
+  AttachmentContentRequest,
+  AttachmentContentResult,
+  OpenAttachmentRequest,
+  OpenAttachmentResult,
+} from './attachments.ts';
+import type {
   ComposerPopoutOpenResult,
   MailtoComposeSeed,
   MailtoDefaultClientState,
@@ -77,6 +83,7 @@ import type {
   ThreadIdsMatchingResult,
   ViewCounts,
 } from './reader.ts';
+import type { FetchRemoteImageResult, UnsubscribeOneClickResult } from './remote.ts';
 import type {
   CalendarResponse,
   ConfirmIntentRequest,
@@ -84,7 +91,14 @@ import type {
   SendDraftRequest,
   SendDraftResult,
 } from './sending.ts';
-import type { AppInfo, CrashReportingState, SemanticSearchState, SettingsPatch, SettingsState } from './settings.ts';
+import type {
+  AppInfo,
+  CrashReportingState,
+  SemanticSearchState,
+  SettingsPatch,
+  SettingsSetResult,
+  SettingsState,
+} from './settings.ts';
 
 export const AUTH_IPC = {
   tavrenAuthState: 'tavren:authState',
@@ -361,12 +375,12 @@ interface MessageCalls {
     [request: { accountId?: AccountId; folder?: string; limit?: number; cursor?: string }],
     unknown
   >;
-  [IPC.engineDownloadAttachment]: Call<[request: unknown], unknown>;
-  [IPC.fetchAttachmentContent]: Call<[request: unknown], unknown>;
+  [IPC.engineDownloadAttachment]: Call<[request: OpenAttachmentRequest], OpenAttachmentResult>;
+  [IPC.fetchAttachmentContent]: Call<[request: AttachmentContentRequest], AttachmentContentResult>;
   [IPC.startAttachmentDrag]: Call<[request: unknown], unknown>;
   [IPC.endAttachmentDrag]: Call<[token: string], void>;
-  [IPC.fetchRemoteImage]: Call<[url: string], unknown>;
-  [IPC.unsubscribeOneClickPost]: Call<[url: string], unknown>;
+  [IPC.fetchRemoteImage]: Call<[url: string], FetchRemoteImageResult>;
+  [IPC.unsubscribeOneClickPost]: Call<[url: string], UnsubscribeOneClickResult>;
   /** False for an address that may not leave the application; nothing was opened then. */
   [IPC.openExternal]: Call<[url: string], boolean>;
 }
@@ -419,7 +433,7 @@ interface AuthCalls {
 
 interface SettingsCalls {
   [IPC.settingsGetAll]: Call<[], SettingsState>;
-  [IPC.settingsSet]: Call<[patch: SettingsPatch], SettingsState>;
+  [IPC.settingsSet]: Call<[patch: SettingsPatch], SettingsSetResult>;
   [IPC.settingsGetAppInfo]: Call<[], AppInfo>;
   [IPC.settingsPruneIdentities]: Call<[accountIds: AccountId[], identityAddresses: string[]], SettingsState>;
   [IPC.clearCrashReports]: Call<[], { removed: number; canceled: boolean }>;

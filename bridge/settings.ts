@@ -1,8 +1,21 @@
 /** What the settings pages read and change. */
 
-/** One entry a setting. The main process judges every field of a patch and answers what it has stored. */
-export type SettingsState = Record<string, unknown>;
+import type { SettingsState } from '../src/shared/settings/settingsState.ts';
+
+export type * from '../src/shared/settings/settingsState.ts';
+
+/** The main process judges every field of a patch and answers what it has stored. */
 export type SettingsPatch = Partial<SettingsState>;
+
+/** Whether programs on this computer can really reach the mail as the setting says. */
+export type AgentAccessOutcome =
+  /** The runtime has yet to start and reads the settings then. */
+  { state: 'deferred' } | { state: 'applied'; listeningPort: number | null } | { state: 'failed'; error: string };
+
+export interface SettingsSetResult extends SettingsState {
+  /** Only after a change of `agentAccess`: whether the interface is as the setting says. */
+  agentAccessRuntime?: AgentAccessOutcome;
+}
 
 /** What this build is and runs on. */
 export interface AppInfo {

@@ -3,6 +3,7 @@ import { awaitedRequestId, type ClientCommand, type CommandName } from '../src/e
 import type { EngineEvent } from '../src/engine/events.ts';
 import { createAccountFamily } from './commands/accounts.ts';
 import { createContactsFamily } from './commands/contacts.ts';
+import { createFilesFamily } from './commands/files.ts';
 import { createReadingFamily } from './commands/reading.ts';
 import { createSettingsFamily } from './commands/settings.ts';
 import { taskResult } from './commands/taskResult.ts';
@@ -80,6 +81,7 @@ export function createEngine(ports: EnginePorts): RunningEngine {
     accountFamily,
     createOutboundFamily(engine),
     createReadingFamily(engine),
+    createFilesFamily(engine),
     createSettingsFamily(engine),
     createContactsFamily(engine),
     createImportFamily(engine),

@@ -35,6 +35,17 @@ async function open(): Promise<void> {
   await application.ready();
 }
 
+/** A start with a mailbox shows its mail first. */
+async function openMailboxes(): Promise<void> {
+  await open();
+  await application.until(`!!document.querySelector('.tavren-account-trigger')`);
+  await application.evaluate(`document.querySelector('.tavren-account-trigger').focus()`);
+  await application.press('Enter');
+  await application.until(`!!document.activeElement.closest('[role=menu]')`);
+  await application.goTo('Manage mailboxes', 'ArrowDown');
+  await application.press('Enter');
+}
+
 /** Without the form, for what comes after it. */
 async function openWithMailbox(): Promise<void> {
   await open();
@@ -121,7 +132,7 @@ test('a mailbox is back after a restart and after its engine was killed', async 
   await deliver('while-closed');
   // Such a start fails where there is no mail to read.
   vi.stubEnv('TAVREN_REQUIRE_LIVE_SOURCE', '1');
-  await open();
+  await openMailboxes();
   vi.unstubAllEnvs();
   await untilStored(DELIVERED + 1);
 
@@ -186,7 +197,7 @@ test('mail from a file comes in once however often the import is begun, and goes
     [],
   );
 
-  await open();
+  await openMailboxes();
   await untilHealth('connected');
   await chooseInMenu('Remove…');
   await application.goTo('Remove');

@@ -1,6 +1,6 @@
 /**
- * `node tools/pictures.ts` draws the pictures in `docs/` anew: how a mailbox is added and looked after, each step in
- * both themes, on a throw-away mail server.
+ * `node tools/pictures.ts` draws the pictures in `docs/` anew: how a mailbox is added and looked after, and
+ * mail is read, each in both themes, on a throw-away mail server.
  */
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -8,6 +8,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { Application } from './application.ts';
 import { buildApplication } from './build.ts';
+import { designedLetter } from './letters.ts';
 import { fillInMailbox } from './mailboxForm.ts';
 import { SAMPLE_OWNER } from './sampleMail.ts';
 import { sampleAccount, startSampleMailbox } from './sampleMailbox.ts';
@@ -50,6 +51,17 @@ try {
   await application.press('Enter');
   await application.untilShown('Connected');
   await draw('mailboxes');
+  await server.deliver(SAMPLE_OWNER.email, designedLetter());
+  await application.goTo('Open mail');
+  await application.press('Enter');
+  await application.untilShown('Tidewater Letter');
+  await application.evaluate(`document.querySelector('[role=listbox]').focus()`);
+  await application.press('Home', 'Enter');
+  await application.untilShown('1 tracker blocked');
+  // The marks of the keyboard would stand in the picture.
+  await application.act({ do: 'click', selector: '.reading-subject' });
+  await draw('conversation');
+  await application.press('Escape');
   await server.stop();
   await application.untilShown('Working offline', { withinMs: 60_000 });
   await draw('working-offline');

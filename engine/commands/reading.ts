@@ -1,5 +1,4 @@
 /** Answers what is asked about stored mail, and fetches the bodies that are still missing. */
-import type { ImapFlow } from 'imapflow';
 import type { SearchMeta } from '../../src/engine/events.ts';
 import type { MessageModel } from '../../src/engine/mail.ts';
 import { SNOOZED_PREFIX } from '../../src/engine/tasks.ts';
@@ -8,6 +7,7 @@ import { incomingMessages, messageQuery, type FetchedMessage } from '../server/f
 import { fetchLarge, fetchUsual } from '../server/wholeMessages.ts';
 import { searchLocal } from '../store/search.ts';
 import { createSql } from '../store/statements.ts';
+import { createServerWork } from './serverWork.ts';
 import { ServerFailure, type CommandFamily, type Engine, type IncomingMessage, type MailboxRef } from '../types.ts';
 
 const MAX_SERVER_HITS = 200;
@@ -19,18 +19,7 @@ const isMissing = ({ body_rev }: MessageModel) => !body_rev;
 
 export function createReadingFamily({ store, database, accounts, publish, now }: Engine): CommandFamily {
   const sql = createSql(database);
-
-  /** Works in a mailbox of the server. To a reader, a server that lets nobody in is as good as away. */
-  async function onServer<T>({ accountId, path }: MailboxRef, work: (client: ImapFlow) => Promise<T>): Promise<T> {
-    const session = accounts.get(accountId);
-    if (!session) throw new ServerFailure('offline', 'offline: the account is not connected');
-    try {
-      return await session.withImap(work, path);
-    } catch (error) {
-      if (!(error instanceof ServerFailure) || !['tls', 'throttled'].includes(error.kind)) throw error;
-      throw new ServerFailure('offline', `offline: ${error.message}`);
-    }
-  }
+  const onServer = createServerWork(accounts);
 
   /** Takes messages of one mailbox from the server into the store. */
   async function fetchMessages(mailbox: MailboxRef, uids: number[], part: IncomingMessage['part']): Promise<void> {

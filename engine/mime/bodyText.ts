@@ -3,7 +3,7 @@ import libmime from 'libmime';
 import { decodeText } from './charsets.ts';
 import { htmlText } from './htmlText.ts';
 import type { MimePart } from './mimeParts.ts';
-import { decodeTransfer, findUuencoded } from './transferEncodings.ts';
+import { decodeTransfer, findUuencoded, uudecode } from './transferEncodings.ts';
 
 export interface AttachedFile {
   /** The number of its part; for a file that stands within a text, the text's number and its place there: "1~2". */
@@ -121,6 +121,21 @@ function takeFiles(part: MimePart, files: AttachedFile[]): string {
   });
   return text;
 }
+
+/** The bytes of a file as its sender had them, by its `id`. Nothing when it is not among these parts. */
+export function readFile(root: MimePart, id: string): Buffer | undefined {
+  const [number, place] = id.split('~') as [string, string?];
+  const part = partOf(root, number);
+  if (!part?.content) return undefined;
+  if (place === undefined) return decodeTransfer(Buffer.from(part.content), part.encoding).bytes;
+  const within = findUuencoded(textOf(part)).files[Number(place) - 1];
+  return within && uudecode(within.lines);
+}
+
+export const partOf = (part: MimePart, number: string): MimePart | undefined =>
+  part.parts.length === 0 && part.number === number
+    ? part
+    : part.parts.map((child) => partOf(child, number)).find((found) => found !== undefined);
 
 const describeFile = (part: MimePart): AttachedFile => ({
   id: part.number,

@@ -48,7 +48,7 @@ export function findUuencoded(text: string): { text: string; files: UuencodedFil
 
 const lengthOf = (line: string) => line.charCodeAt(0) - 32;
 
-function uudecode(lines: string[]): Buffer {
+export function uudecode(lines: string[]): Buffer {
   const decoded = lines.map((line) => {
     const bytes = Buffer.alloc(48);
     for (let group = 0; group * 3 < lengthOf(line); group++) {

@@ -1,11 +1,12 @@
 /** Fetches whole messages in pieces that need little memory. Of a large one come its texts; its files stay on the server. */
 import type { ImapFlow, MessageStructureObject } from 'imapflow';
-import { MAX_TEXT_BYTES, textParts } from '../mime/bodyText.ts';
+import { MAX_TEXT_BYTES, partOf, textParts } from '../mime/bodyText.ts';
 import { decodeWords } from '../mime/header.ts';
 import { EDGE_BYTES, LARGEST_WHOLE_BYTES } from '../mime/largeBody.ts';
 import { splitParts, typeOf, type MimePart } from '../mime/mimeParts.ts';
 import { messageQuery, type FetchedMessage } from './fetchedMessages.ts';
 import { toSequenceSet } from './mailboxCommands.ts';
+import { ServerFailure } from '../types.ts';
 
 const PIECE_BYTES = 2 * 1024 * 1024;
 const PIECE_MESSAGES = 200;
@@ -14,6 +15,8 @@ const PIECE_MESSAGES = 200;
 const START_BYTES = 256 * 1024;
 /** More than the part that is compared: line ends are cut off first. */
 const END_BYTES = EDGE_BYTES + 1024;
+/** What one answer to the main process has room for, encoded as it travels. */
+const MAX_FILE_BYTES = 44 * 1024 * 1024;
 const MAX_TEXTS = 100;
 const MAX_TEXTS_BYTES = 2 * MAX_TEXT_BYTES;
 
@@ -58,7 +61,7 @@ export async function fetchLarge(client: ImapFlow, uid: number): Promise<Fetched
   const row = await client.fetchOne(`${uid}`, query, { uid: true });
   if (!row || !row.source) return undefined;
   const sizeBytes = row.size ?? row.source.length;
-  const root = row.bodyStructure ? partOf(row.bodyStructure) : undefined;
+  const root = row.bodyStructure ? toPart(row.bodyStructure) : undefined;
   // A message whose parts the server cannot tell apart is shown as far as its beginning goes.
   if (!root || (root.type.startsWith('multipart/') && root.parts.length === 0)) {
     return { ...row, large: { root: splitParts(row.source).root, end: Buffer.alloc(0), sizeBytes } };
@@ -81,6 +84,29 @@ export async function fetchLarge(client: ImapFlow, uid: number): Promise<Fetched
   return { ...row, large: { root, end: rest.source ?? Buffer.alloc(0), sizeBytes } };
 }
 
+/** The parts of a message with their content; of a large one, that of the wanted part alone. */
+export async function fetchParts(client: ImapFlow, uid: number, wanted: string): Promise<MimePart | undefined> {
+  const row = await client.fetchOne(`${uid}`, { size: true, bodyStructure: true }, { uid: true });
+  if (!row) return undefined;
+  const root = (row.size ?? 0) >= LARGEST_WHOLE_BYTES && row.bodyStructure ? toPart(row.bodyStructure) : undefined;
+  const part = root && partOf(root, wanted);
+  // Where the server tells the parts apart in another way than we do, only the whole message helps.
+  if (!part) return splitParts(await fetchSource(client, uid, MAX_FILE_BYTES)).root;
+  if (part.encodedBytes > MAX_FILE_BYTES) throw new ServerFailure('refused', 'too_large');
+  const rest = await client.fetchOne(`${uid}`, { bodyParts: [wanted] }, { uid: true });
+  const content = rest && rest.bodyParts?.get(wanted);
+  if (content) part.content = content;
+  return root;
+}
+
+/** A message as it lies on the server. */
+export async function fetchSource(client: ImapFlow, uid: number, maxBytes: number): Promise<Buffer> {
+  const row = await client.fetchOne(`${uid}`, { source: { start: 0, maxLength: maxBytes + 1 } }, { uid: true });
+  if (!row || !row.source) throw new ServerFailure('not_found', 'not_found');
+  if (row.source.length > maxBytes) throw new ServerFailure('refused', 'too_large');
+  return row.source;
+}
+
 function shownTexts(root: MimePart): MimePart[] {
   let bytes = 0;
   return textParts(root)
@@ -88,11 +114,11 @@ function shownTexts(root: MimePart): MimePart[] {
     .filter(({ encodedBytes }) => (bytes += Math.min(encodedBytes, MAX_TEXT_BYTES)) <= MAX_TEXTS_BYTES);
 }
 
-function partOf(node: MessageStructureObject): MimePart {
+function toPart(node: MessageStructureObject): MimePart {
   const params = node.parameters ?? {};
   const filename = node.dispositionParameters?.['filename'] ?? params['name'];
   // What lies in a forwarded message belongs to that.
-  const parts = node.type.startsWith('multipart/') ? (node.childNodes ?? []).map(partOf) : [];
+  const parts = node.type.startsWith('multipart/') ? (node.childNodes ?? []).map(toPart) : [];
   return {
     number: node.part ?? (parts.length > 0 ? '' : '1'),
     type: typeOf(node.type, 'text/plain'),

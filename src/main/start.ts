@@ -5,6 +5,7 @@
 import { dirname } from 'node:path';
 import type { Desktop } from '../runtime/desktop.ts';
 import { createMailAccounts } from './accounts/mailAccounts.ts';
+import { createMessageFiles } from './attachments/messageFiles.ts';
 import { createAppActivityTracker, reportAppActivity } from './activity/appActivity.ts';
 import { findClientPackageJson, readAppVersion } from './build/buildConfig.ts';
 import type { Channels } from './channels/channels.ts';
@@ -21,10 +22,18 @@ import { createDefaultMailClient } from './mailto/defaultMailClient.ts';
 import { createMailtoHandOff, mailtoUrlsIn } from './mailto/mailtoHandOff.ts';
 import { installAppMenu } from './menu/installMenu.ts';
 import { createNetworkWatch, readNetworkFingerprint } from './network/networkWatch.ts';
+import { registerPictureChannels } from './pictures/channels.ts';
 import { createMailReader } from './reader/mailReader.ts';
 import { AppearanceStore } from './settings/appearanceStore.ts';
-import { createAppearanceBroadcast, registerAppearanceChannels } from './settings/channels.ts';
+import {
+  createAppearanceBroadcast,
+  registerAppearanceChannels,
+  registerSettingsChannels,
+} from './settings/channels.ts';
 import { buildPersistentStore } from './settings/persistentStore.ts';
+import { SettingsStore } from './settings/settingsStore.ts';
+import { registerUnsubscribeIpc } from './unsubscribe/oneClick.ts';
+import { createAbortableBox } from './window/abortableBox.ts';
 import { createEnginePushes } from './window/enginePushes.ts';
 import { createExternalLinks, registerExternalLinkChannels } from './window/externalLinks.ts';
 import { createMainWindow } from './window/mainWindow.ts';
@@ -58,6 +67,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
     { name: 'engine channels', run: app.registerEngineIpc },
     { name: 'account channels', run: app.registerAccountsIpc },
     { name: 'reader channels', run: app.registerReaderIpc },
+    { name: 'files of messages', run: app.registerFilesIpc },
     { name: 'export, sending and erase channels' },
     { name: 'embedding store and model' },
     { name: 'assistant and calendar channels' },
@@ -71,8 +81,8 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
     { name: 'control plane hooks' },
   ];
   const start: Step[] = [
-    { name: 'sweep of opened attachments' },
     { name: 'main log', run: app.startLogs },
+    { name: 'sweep of opened attachments', run: () => app.files.sweep('start') },
     { name: 'crash reporter and pruning' },
     { name: 'quit', run: () => desktop.on('before-quit', quit) },
     { name: 'second starts and mail links', run: app.listenToSystem },
@@ -106,7 +116,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
   const stop: Step[] = [
     { name: 'network watch', run: () => app.networkWatch.stop() },
     { name: 'crash-dump pruning' },
-    { name: 'sweep of opened attachments' },
+    { name: 'sweep of opened attachments', run: () => app.files.sweep('quit') },
     { name: 'last pruning of crash dumps' },
     { name: 'live runtime', run: () => stopInOrder(stopLiveRuntime) },
     { name: 'main log', run: () => app.stopLogs() },
@@ -195,6 +205,13 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     onPageGone: mailto.windowGone,
   });
 
+  const files = createMessageFiles({
+    desktop,
+    engine,
+    accounts,
+    showBox: createAbortableBox(desktop.dialogs, () => mainWindow.current()),
+  });
+
   const networkWatch = createNetworkWatch({
     fingerprint: readNetworkFingerprint,
     onChanged: () => {
@@ -203,6 +220,15 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       });
     },
   });
+  const appInfo = () => ({
+    name: 'Tavren Mail',
+    version,
+    platform: desktop.platform,
+    arch: process.arch,
+    isPackaged: desktop.isPackaged,
+    host: desktop.host,
+    nodeVersion: process.versions.node,
+  });
   const uiState = createUiStateStore();
   let stopLogs = () => {};
 
@@ -210,6 +236,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     appActivity,
     engine,
     enginePushes,
+    files,
     mainWindow,
     networkWatch,
     reader,
@@ -252,7 +279,10 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     registerIpc(): void {
       registerAppearanceChannels(channels, appearance, broadcastAppearance);
       desktop.appearance.onChanged(broadcastAppearance);
+      registerSettingsChannels(channels, new SettingsStore(settings), appInfo);
       registerExternalLinkChannels(channels, links);
+      registerPictureChannels(channels, desktop.paths.userData);
+      registerUnsubscribeIpc(channels);
       registerMailtoChannels(channels, createDefaultMailClient(settings, desktop.protocolClients));
       registerDiagnosticsChannels(channels, uiState);
     },
@@ -260,6 +290,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     registerEngineIpc: () => engine.registerChannels(channels),
     registerAccountsIpc: () => accounts.registerChannels(channels),
     registerReaderIpc: () => reader.registerChannels(channels),
+    registerFilesIpc: () => files.registerChannels(channels),
     logLocalRuleErrors: () => void attachLocalRuleErrorLog(engine.supervisor, warn),
 
     installMenu(): void {

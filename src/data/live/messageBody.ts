@@ -21,22 +21,55 @@ const LIVE_REFRESH_MS = 150;
 
 type MessagesReader = Pick<ThreadBodyReaderSeam, 'getThreadMessages'>;
 
+/** Conversations that are likely to be opened soon, or again. */
+const KEPT_CONVERSATIONS = 12;
+
+export type MessageBodyStore = ReturnType<typeof createMessageBodyStore>;
+export type MessageBodyPool = ReturnType<typeof createMessageBodyPool>;
+
+/** Keeps the messages of some conversations, so that one of them opens with what it had and is read again meanwhile. */
+export function createMessageBodyPool(reader: MessagesReader) {
+  const bodies = new Map<string, MessageBodyStore>();
+  return {
+    of(threadId: string): MessageBodyStore {
+      const body = bodies.get(threadId) ?? createMessageBodyStore(reader, threadId);
+      bodies.delete(threadId);
+      bodies.set(threadId, body);
+      for (const oldest of bodies.keys()) {
+        if (bodies.size <= KEPT_CONVERSATIONS) break;
+        bodies.delete(oldest);
+      }
+      return body;
+    },
+    /** Reads it before anybody opens it. */
+    async readAhead(threadId: string): Promise<MessageModel[]> {
+      const body = this.of(threadId);
+      if (body.snapshot().loading) await body.refresh();
+      return body.snapshot().messages;
+    },
+  };
+}
+
 export function createMessageBodyStore(reader: MessagesReader, threadId: string) {
   const { snapshot, subscribe, set } = createStore(LOADING);
   let started = 0;
   let answered = 0;
   let readNonce: number | undefined;
+  let isReading = false;
 
   async function read(): Promise<void> {
     const turn = ++started;
     let body: MessageBody;
+    isReading = true;
     try {
       body = { messages: await reader.getThreadMessages(threadId), loading: false, error: null };
     } catch (error) {
+      if (turn === started) isReading = false;
       // What is open stays open when only its refresh failed.
       if (snapshot().messages.length > 0) return;
       body = { ...NOTHING_OPEN, error: error instanceof Error ? error : new Error(String(error)) };
     }
+    if (turn === started) isReading = false;
     // Answers may overtake each other.
     if (turn < answered) return;
     answered = turn;
@@ -46,9 +79,10 @@ export function createMessageBodyStore(reader: MessagesReader, threadId: string)
   return {
     snapshot,
     subscribe,
-    /** Reads once for each number: a new one says that a body has arrived since. */
+    refresh: read,
+    /** A new number says that a body has arrived since: then a read that is under way does not do. */
     load(nonce: number): void {
-      if (nonce === readNonce) return;
+      if (nonce === readNonce && isReading) return;
       readNonce = nonce;
       void read();
     },
@@ -86,15 +120,16 @@ const subscribeToNothing = () => () => {};
 const nothingOpen = () => NOTHING_OPEN;
 
 export function useMessageBody(
-  reader: MessagesReader,
+  source: MessagesReader | MessageBodyPool,
   threadId: string | null,
   reloadNonce = 0,
   { subscribeEvents, liveRefreshMs = LIVE_REFRESH_MS }: MessageBodyOptions = {},
 ): MessageBody {
-  const body = useMemo(
-    () => (threadId === null ? undefined : createMessageBodyStore(reader, threadId)),
-    [reader, threadId],
-  );
+  const body = useMemo(() => {
+    if (threadId === null) return undefined;
+    return 'of' in source ? source.of(threadId) : createMessageBodyStore(source, threadId);
+  }, [source, threadId]);
+
   useEffect(() => body?.load(reloadNonce), [body, reloadNonce]);
   useEffect(
     () => (subscribeEvents ? body?.follow(subscribeEvents, liveRefreshMs) : undefined),

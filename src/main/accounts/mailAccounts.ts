@@ -3,6 +3,7 @@ import type { AccountRoutes } from '../../../bridge/reader.ts';
 import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import type { Desktop } from '../../runtime/desktop.ts';
+import { clearAttachmentCacheAccount } from '../attachments/attachmentCache.ts';
 import type { Channels } from '../channels/channels.ts';
 import { type AccountsEnginePort, buildAccountsEnginePort } from '../engine/ports.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
@@ -68,6 +69,7 @@ export function createMailAccounts({ desktop, settings, supervisor, publish }: M
     forgetSettings(accountId) {
       prefs.setDisplayName(accountId, '');
       settings.delete(activeViewKey(accountId));
+      clearAttachmentCacheAccount(userData, accountId);
     },
     reportRemoved: (accountId) =>
       publish({ event: 'account_state', account_id: accountId, state: { state: 'removed' } }),

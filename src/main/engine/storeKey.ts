@@ -2,7 +2,7 @@
  * Keeps the one key under which all mail on this computer is encrypted. The operating system's keychain guards it; it
  * leaves this module only as the engine's first frame and as the key of a database connection.
  */
-import { randomBytes as systemRandomBytes } from 'node:crypto';
+import { createCipheriv, createDecipheriv, hkdfSync, randomBytes as systemRandomBytes } from 'node:crypto';
 import { closeSync, openSync, readFileSync, readSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { encodeJsonFrame } from '../../engine/frames.ts';
@@ -48,6 +48,16 @@ export interface StoreKeySource {
   /** A buffer of the caller's own, to be cleared after its write. */
   bootstrapFrame(): Uint8Array;
 }
+
+/** `open` throws for whatever the same key has not sealed. */
+export interface Seal {
+  seal(bytes: Uint8Array): Uint8Array;
+  open(sealed: Uint8Array): Uint8Array;
+}
+
+const SEAL_CIPHER = 'aes-256-gcm';
+const NONCE_BYTES = 12;
+const TAG_BYTES = 16;
 
 export type DbFileState = 'absent' | 'empty' | 'plaintext' | 'encrypted';
 
@@ -117,6 +127,25 @@ export class StoreKeyCustodian implements StoreKeySource, StoreKeyring {
 
   fileState(path: string): DbFileState {
     return dbFileState(path, this.#files);
+  }
+
+  /** Encrypts small files that hold mail too. `purpose` gives each kind a key of its own. */
+  sealFor(purpose: string): Seal {
+    const key = () => Buffer.from(hkdfSync('sha256', this.#heldKey(), '', purpose, STORE_KEY_BYTES));
+    return {
+      seal: (bytes) => {
+        const nonce = systemRandomBytes(NONCE_BYTES);
+        const cipher = createCipheriv(SEAL_CIPHER, key(), nonce);
+        const sealed = [cipher.update(bytes), cipher.final()];
+        return Buffer.concat([nonce, cipher.getAuthTag(), ...sealed]);
+      },
+      open: (sealed) => {
+        const textAt = NONCE_BYTES + TAG_BYTES;
+        const decipher = createDecipheriv(SEAL_CIPHER, key(), sealed.subarray(0, NONCE_BYTES));
+        decipher.setAuthTag(sealed.subarray(NONCE_BYTES, textAt));
+        return Buffer.concat([decipher.update(sealed.subarray(textAt)), decipher.final()]);
+      },
+    };
   }
 
   #heldKey(): Buffer {

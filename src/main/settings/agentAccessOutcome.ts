@@ -1,4 +1,5 @@
 /** Tells whoever changed the settings of agent access what became of the change. */
+import type { AgentAccessOutcome } from '../../../bridge/settings.ts';
 
 /** What the runtime for agents says of itself. */
 export interface AgentAccessStatus {
@@ -7,10 +8,6 @@ export interface AgentAccessStatus {
   listeningPort: number | null;
   collisionMessage: string | null;
 }
-
-export type AgentAccessOutcome =
-  /** The runtime has yet to start and reads the settings then. */
-  { state: 'deferred' } | { state: 'applied'; listeningPort: number | null } | { state: 'failed'; error: string };
 
 const NOT_LISTENING = 'Agent access is saved as on, but Tavren Mail could not start listening for agents.';
 

@@ -1,12 +1,15 @@
-/** What pages may ask of the appearance, and how they hear of its changes. */
+/** What pages may ask of the appearance and the settings, and how they hear of changes. */
 import { VIEW_KINDS } from '../../../bridge/appearance.ts';
 import type { ResolvedAppearance } from '../../../bridge/appearance.ts';
 import { type ContractPushes, IPC } from '../../../bridge/channels.ts';
-import { isNonEmptyText, isOneOf } from '../../../bridge/values.ts';
+import type { AppInfo } from '../../../bridge/settings.ts';
+import { isNonEmptyText, isOneOf, isRecord } from '../../../bridge/values.ts';
 import type { AppWindow } from '../../runtime/desktop.ts';
 import type { Channels } from '../channels/channels.ts';
 import { WINDOW_BACKGROUND } from '../window/mainWindow.ts';
+import { reconcileAgentAccessAfterWrite, type AgentAccessStatus } from './agentAccessOutcome.ts';
 import type { AppearanceStore } from './appearanceStore.ts';
+import type { SettingsStore } from './settingsStore.ts';
 
 /** Tells every open window, and every page that loads later, how things look now. */
 export function createAppearanceBroadcast(
@@ -56,4 +59,31 @@ export function registerAppearanceChannels(
     if (!isNonEmptyText(accountId)) throw new Error('invalid_request');
     appearance.setActiveView(accountId, view);
   });
+}
+
+/** What runs by a setting and must follow it at once. A service that has not started reads the setting then. */
+export interface SettingsFollowers {
+  agentAccess?(): Promise<AgentAccessStatus> | null;
+}
+
+export function registerSettingsChannels(
+  channels: Channels,
+  settings: SettingsStore,
+  appInfo: () => AppInfo,
+  { agentAccess }: SettingsFollowers = {},
+): void {
+  channels.handle(IPC.settingsGetAll, () => settings.getAll());
+  channels.handle(IPC.settingsSet, async (_event, patch) => {
+    const stored = settings.setPartial(patch);
+    if (!isRecord(patch) || !('agentAccess' in patch)) return stored;
+    const agentAccessRuntime = await reconcileAgentAccessAfterWrite(agentAccess?.() ?? null);
+    if (agentAccessRuntime.state === 'failed') {
+      console.warn(`[tavren-mail][agent-access] sync failed: ${agentAccessRuntime.error}`);
+    }
+    return { ...stored, agentAccessRuntime };
+  });
+  channels.handle(IPC.settingsPruneIdentities, (_event, accountIds, addresses) =>
+    settings.pruneForAccounts(accountIds, addresses),
+  );
+  channels.handle(IPC.settingsGetAppInfo, appInfo);
 }

@@ -17,6 +17,8 @@ export interface AccountsViewProps extends Pick<
 > {
   onAddAccount(): void;
   onEditAccount(accountId: AccountId): void;
+  /** Absent where there is no mail to go to. */
+  onOpenMail?: (() => void) | undefined;
 }
 
 const rowId = (accountId: AccountId) => `mailbox-${accountId}`;
@@ -59,7 +61,14 @@ export function AccountsView(props: AccountsViewProps) {
   }
   return (
     <div className="tavren-accounts">
-      <h1 tabIndex={-1}>Mailboxes</h1>
+      <header className="tavren-accounts-head">
+        <h1 tabIndex={-1}>Mailboxes</h1>
+        {props.onOpenMail && (
+          <Button icon="mail" onClick={props.onOpenMail}>
+            Open mail
+          </Button>
+        )}
+      </header>
       <ListWarning loadState={accountsLoadState} onRetry={refreshAccounts} />
       <ul>
         {accounts.map((account) => (

@@ -33,6 +33,7 @@ import {
 } from '../../../bridge/channels.ts';
 import type { SemanticSearchState } from '../../../bridge/settings.ts';
 import { isOneOf } from '../../../bridge/values.ts';
+import { SETTINGS_DEFAULTS } from '../../shared/settings/settingsFields.ts';
 
 type Answers = { [Channel in RequestChannel]?: (...args: ArgumentsOf<Channel>) => AnswerOf<Channel> };
 
@@ -207,7 +208,7 @@ function settingsAnswers(): Answers {
   };
 
   return {
-    [IPC.settingsGetAll]: () => ({ semanticSearch }),
+    [IPC.settingsGetAll]: () => ({ ...SETTINGS_DEFAULTS, semanticSearch }),
     [IPC.semanticSearchStatus]: searchState,
     [IPC.semanticSearchEnable]: turnSearch(true),
     [IPC.semanticSearchDisable]: turnSearch(false),

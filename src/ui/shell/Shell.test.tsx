@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, test } from 'vitest';
 import { IPC } from '../../../bridge/channels.ts';
 import type { EngineEvent, SyncState } from '../../engine/events.ts';
@@ -40,6 +40,9 @@ async function openShell(names: string[], removal: Promise<object> = Promise.res
     },
   });
   render(<Shell platform="linux" />);
+  await waitFor(() => assert.ok(screen.queryByLabelText(/^Account: /)));
+  fireEvent.click(screen.getByLabelText(/^Account: /));
+  fireEvent.click(await screen.findByText('Manage mailboxes'));
   await screen.findByText('Mailboxes');
   const emit = (event: EngineEvent) => act(() => push(IPC.engineEvent, event));
   return {

@@ -1,5 +1,6 @@
 /** The main window's frame: the title bar, the notices below it, and the mailboxes, with the dialog that adds one. */
 import { useEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { AccountSetupOverlay } from '../accounts/AccountSetupOverlay.tsx';
 import type { EditedAccount } from '../accounts/accountSetup.ts';
 import { AccountHealthBanner, buildBannerModel } from '../accountStatus/accountStatus.ts';
@@ -9,6 +10,7 @@ import { AccountsView, pointOutAccount } from '../accountsHub/AccountsView.tsx';
 import { EngineHealthBanner } from '../engineHealth/EngineHealthBanner.tsx';
 import { ErrorBoundary } from '../ErrorBoundary.tsx';
 import { useClock } from '../useClock.ts';
+import { MailboxView } from '../mailbox/MailboxView.tsx';
 import { deriveConnectionStatus } from './connectionStatus.ts';
 import { ShellConnectionStatusProvider } from './ShellAccountMenu.tsx';
 import { TitleBar } from './TitleBar.tsx';
@@ -24,6 +26,8 @@ export function Shell({ platform }: { platform: string }) {
   const hub = useAccounts();
   const { accounts, activeAccountId, accountStatuses, accountsLoadState } = hub;
   const [setup, setSetup] = useState<{ edited?: EditedAccount } | null>(null);
+  /** Until the user goes somewhere, the window shows mail where there is a mailbox. */
+  const [place, setPlace] = useState<'mail' | 'accounts'>();
   const mainRef = useRef<HTMLElement>(null);
   const now = useClock();
 
@@ -33,6 +37,8 @@ export function Shell({ platform }: { platform: string }) {
     if (edited) setSetup({ edited });
   };
   const openAccounts = () => {
+    // The list has to be there before something in it is pointed out.
+    flushSync(() => setPlace('accounts'));
     const ailing = buildBannerModel(accounts, accountStatuses);
     if (ailing) pointOutAccount(ailing.accountId);
     else focusStartOf(mainRef.current);
@@ -60,6 +66,9 @@ export function Shell({ platform }: { platform: string }) {
     now,
   });
   const active = accounts.find(({ accountId }) => accountId === activeAccountId);
+  const [hadAccounts, setHadAccounts] = useState<boolean>();
+  if (hadAccounts === undefined && accountsLoadState.kind === 'ready') setHadAccounts(accounts.length > 0);
+  const showsMail = active !== undefined && (place ?? (hadAccounts ? 'mail' : 'accounts')) === 'mail';
 
   return (
     <div className="tavren-app">
@@ -75,6 +84,7 @@ export function Shell({ platform }: { platform: string }) {
           userInitials={accountInitials(active?.displayName ?? '')}
           onSelectAccount={hub.setActiveAccount}
           onAddAccount={addAccount}
+          onOpenAccounts={openAccounts}
         />
       </ShellConnectionStatusProvider>
       <AccountHealthBanner
@@ -86,7 +96,23 @@ export function Shell({ platform }: { platform: string }) {
       <EngineHealthBanner />
       <main ref={mainRef} className="tavren-main">
         <ErrorBoundary label="Mailbox">
-          <AccountsView {...hub} onAddAccount={addAccount} onEditAccount={editAccount} />
+          {showsMail ? (
+            <MailboxView
+              account={active}
+              selfAddresses={accounts.flatMap(({ email, sendAsIdentities }) => [
+                email,
+                ...sendAsIdentities.map(({ address }) => address),
+              ])}
+              onOpenAccountSettings={openAccounts}
+            />
+          ) : (
+            <AccountsView
+              {...hub}
+              onAddAccount={addAccount}
+              onEditAccount={editAccount}
+              onOpenMail={active && (() => setPlace('mail'))}
+            />
+          )}
         </ErrorBoundary>
       </main>
       {setup && (

@@ -43,6 +43,7 @@ export interface ShellAccountMenuProps {
   fallbackInitials: string;
   onSelectAccount(accountId: AccountId): void;
   onAddAccount?(): void;
+  onOpenAccounts?(): void;
   onOpenSettings?(): void;
   accountStatuses: AccountStatusesInput;
   /** In milliseconds. */
@@ -144,7 +145,8 @@ interface AccountMenuItemsProps extends ShellAccountMenuProps {
 }
 
 function AccountMenuItems({ menuRef, onChoose, ...props }: AccountMenuItemsProps) {
-  const { accounts, activeAccountId, accountStatuses, onSelectAccount, onAddAccount, onOpenSettings } = props;
+  const { accounts, activeAccountId, accountStatuses, onSelectAccount, onAddAccount, onOpenAccounts, onOpenSettings } =
+    props;
   const clock = useClock();
   const now = props.now ?? clock;
   const firstPrimary = accounts.find(({ kind }) => kind === 'Primary');
@@ -183,6 +185,9 @@ function AccountMenuItems({ menuRef, onChoose, ...props }: AccountMenuItemsProps
       ))}
       {accounts.length > 0 && (onAddAccount || onOpenSettings) && <hr className="tavren-menu-separator" />}
       {onAddAccount && <PlainItem icon="add" label="Add account" onClick={() => onChoose(onAddAccount)} />}
+      {accounts.length > 0 && onOpenAccounts && (
+        <PlainItem icon="account" label="Manage mailboxes" onClick={() => onChoose(onOpenAccounts)} />
+      )}
       {onOpenSettings && (
         <PlainItem icon="settings" label={`Settings (${modKeyHere()},)`} onClick={() => onChoose(onOpenSettings)} />
       )}

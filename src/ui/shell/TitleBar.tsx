@@ -29,6 +29,7 @@ export interface TitleBarProps {
   userInitials: string;
   onSelectAccount(accountId: AccountId): void;
   onAddAccount?(): void;
+  onOpenAccounts?(): void;
   onOpenSettings?(): void;
   onOpenOutbox?(): void;
   /** Sends that wait or are under way. */

@@ -1,0 +1,106 @@
+/** Brings the files of a message, and the message as it travelled, from the server or from what was imported. */
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { ImapFlow } from 'imapflow';
+import { createImportedMail } from '../import/importedMail.ts';
+import { readFile } from '../mime/bodyText.ts';
+import { splitParts } from '../mime/mimeParts.ts';
+import { fetchParts, fetchSource } from '../server/wholeMessages.ts';
+import { ServerFailure, type CommandFamily, type Engine } from '../types.ts';
+import { createServerWork } from './serverWork.ts';
+
+const MAX_RAW_BYTES = 25 * 1024 * 1024;
+/** Every request is answered within 30 seconds. A file that takes longer still comes, for whoever asks again. */
+const ANSWER_MS = 20_000;
+const KEPT_MS = 60_000;
+const ON_ITS_WAY = 'it is still on its way from the mail server; try again in a moment';
+
+const notFound = () => new ServerFailure('not_found', 'not_found');
+
+export function createFilesFamily(engine: Engine): CommandFamily {
+  const { store, accounts } = engine;
+  const imported = createImportedMail(engine);
+  const onServer = createServerWork(accounts);
+  const arriving = new Map<string, Promise<Buffer>>();
+
+  /** Where the server has it, that copy holds; what was only imported lies here. */
+  async function read(
+    accountId: string,
+    messageId: string,
+    fromServer: (client: ImapFlow, uid: number) => Promise<Buffer>,
+    fromSource: (source: Buffer) => Buffer,
+  ): Promise<Buffer> {
+    if (store.accountOf(messageId) !== accountId) throw notFound();
+    const source = imported.source(accountId, messageId);
+    if (source) return fromSource(source);
+    const copy = store.copies(messageId).find(({ uid }) => uid > 0);
+    if (!copy) throw notFound();
+    const work = (client: ImapFlow) => {
+      // Its number would name another message.
+      if (!client.mailbox || String(client.mailbox.uidValidity) !== copy.uidValidity) throw notFound();
+      return fromServer(client, copy.uid);
+    };
+    return onServer({ accountId, path: copy.path }, work, true);
+  }
+
+  function fileOf(accountId: string, messageId: string, attachmentId: string): Promise<Buffer> {
+    const pick = (root: Parameters<typeof readFile>[0] | undefined) => {
+      const bytes = root && readFile(root, attachmentId);
+      if (!bytes) throw notFound();
+      return bytes;
+    };
+    const [part] = attachmentId.split('~') as [string];
+    return read(
+      accountId,
+      messageId,
+      async (client, uid) => pick(await fetchParts(client, uid, part)),
+      (source) => pick(splitParts(source).root),
+    );
+  }
+
+  async function answer(name: string, fetch: () => Promise<Buffer>) {
+    const coming = arriving.get(name) ?? fetch();
+    arriving.set(name, coming);
+    const forget = () => {
+      if (arriving.get(name) === coming) arriving.delete(name);
+    };
+    try {
+      const bytes = await Promise.race([coming, sleep(ANSWER_MS, undefined, { ref: false })]);
+      if (bytes) {
+        forget();
+        return { ok: true, data_base64: bytes.toString('base64'), size_bytes: bytes.length };
+      }
+      coming.catch(() => {}).finally(() => setTimeout(forget, KEPT_MS).unref());
+      return { ok: false, data_base64: '', size_bytes: 0, error: ON_ITS_WAY };
+    } catch (error) {
+      forget();
+      if (!(error instanceof ServerFailure)) throw error;
+      return { ok: false, data_base64: '', size_bytes: 0, error: error.message };
+    }
+  }
+
+  return {
+    handlers: {
+      fetch_attachment: async ({ request_id, account_id, message_id, attachment_id }) => ({
+        event: 'attachment_result',
+        request_id,
+        ...(await answer(JSON.stringify([account_id, message_id, attachment_id]), () =>
+          fileOf(account_id, message_id, attachment_id),
+        )),
+      }),
+
+      export_raw_message: async ({ request_id, account_id, message_id }) => ({
+        event: 'raw_message_result',
+        request_id,
+        source: 'provider',
+        ...(await answer(JSON.stringify([account_id, message_id]), () =>
+          read(
+            account_id,
+            message_id,
+            (client, uid) => fetchSource(client, uid, MAX_RAW_BYTES),
+            (source) => source,
+          ),
+        )),
+      }),
+    },
+  };
+}

@@ -1,0 +1,16 @@
+import type { ImapFlow } from 'imapflow';
+import { ServerFailure, type Accounts, type MailboxRef } from '../types.ts';
+
+/** Works in a mailbox of the server for a reader, to whom a server that lets nobody in is as good as away. */
+export const createServerWork =
+  (accounts: Accounts) =>
+  async <T>({ accountId, path }: MailboxRef, work: (client: ImapFlow) => Promise<T>, isLong = false): Promise<T> => {
+    const session = accounts.get(accountId);
+    if (!session) throw new ServerFailure('offline', 'offline: the account is not connected');
+    try {
+      return await session.withImap(work, path, isLong);
+    } catch (error) {
+      if (!(error instanceof ServerFailure) || !['tls', 'throttled'].includes(error.kind)) throw error;
+      throw new ServerFailure('offline', `offline: ${error.message}`);
+    }
+  };

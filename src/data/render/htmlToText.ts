@@ -1,0 +1,14 @@
+/** A message's body as plain text, for paper, files and quotations. */
+import { convert, type HtmlToTextOptions } from 'html-to-text';
+
+const OPTIONS: HtmlToTextOptions = {
+  wordwrap: false,
+  selectors: [
+    { selector: 'a', options: { linkBrackets: ['(', ')'], hideLinkHrefIfSameAsText: true, noAnchorUrl: true } },
+    { selector: 'ul', options: { itemPrefix: '* ' } },
+    ...['script', 'style', 'title', 'img'].map((selector) => ({ selector, format: 'skip' })),
+    ...['h1', 'h2', 'h3', 'h4', 'h5', 'h6', 'th'].map((selector) => ({ selector, options: { uppercase: false } })),
+  ],
+};
+
+export const htmlToText = (html: string): string => convert(html, OPTIONS).trim();

@@ -1,0 +1,121 @@
+/** Says where a link really leads, and makes links of the web addresses in a plain text. */
+import { LinkifyIt } from 'linkify-it';
+import { escapeHtml } from '../../shared/escapeHtml.ts';
+import { punycodeDecodeLabel } from './punycode.ts';
+
+/** "userinfo": a name before the real host; "punycode": letters that may only look familiar. */
+export type LinkWarningKind = 'userinfo' | 'punycode' | 'mismatch';
+
+export interface LinkSafety {
+  readonly href: string;
+  /** The host fields are empty for anything but a web address. */
+  readonly hostname: string;
+  readonly hostnameAscii: string;
+  readonly hostnameUnicode: string;
+  readonly warnings: readonly LinkWarningKind[];
+  /** What the user is shown. */
+  readonly statusLine: string;
+}
+
+export function inspectLink(rawHref: string | null | undefined, anchorText = ''): LinkSafety {
+  const href = rawHref?.trim() ?? '';
+  const url = parseWebUrl(href);
+  if (!url) {
+    const statusLine = href || '(no link)';
+    return { href, hostname: '', hostnameAscii: '', hostnameUnicode: '', warnings: [], statusLine };
+  }
+  const { ascii, unicode } = hostForms(url.hostname);
+  const named = normaliseHost(extractDomainish(anchorText) ?? '');
+  const warnings: LinkWarningKind[] = [];
+  if (url.username || url.password) warnings.push('userinfo');
+  if (/xn--/i.test(ascii) || ascii !== unicode) warnings.push('punycode');
+  if (named && ![ascii, unicode].some((host) => hostsMatchOrParent(named, normaliseHost(host)))) {
+    warnings.push('mismatch');
+  }
+  return {
+    href,
+    hostname: url.hostname,
+    hostnameAscii: ascii,
+    hostnameUnicode: unicode,
+    warnings,
+    statusLine: buildLinkStatusLine(href, ascii, unicode, warnings),
+  };
+}
+
+function parseWebUrl(href: string): URL | undefined {
+  const url = URL.parse(href.startsWith('//') ? `https:${href}` : href);
+  return url && /^https?:$/.test(url.protocol) ? url : undefined;
+}
+
+export function buildLinkStatusLine(
+  href: string,
+  ascii: string,
+  unicode: string,
+  warnings: readonly LinkWarningKind[],
+): string {
+  const parts = [href];
+  if (warnings.includes('punycode') && ascii) {
+    const areBothKnown = unicode !== '' && unicode !== ascii;
+    parts.push(areBothKnown ? `(IDN: ${unicode} · punycode: ${ascii})` : `(punycode: ${ascii})`);
+  }
+  if (warnings.includes('userinfo')) parts.push('⚠ URL hides the real host behind userinfo (user@host)');
+  if (warnings.includes('mismatch')) parts.push('⚠ link text does not match destination');
+  return parts.join(' ');
+}
+
+export function hostForms(host: string): { ascii: string; unicode: string } {
+  const labels = normaliseHost(host).split('.');
+  return {
+    ascii: labels.join('.'),
+    unicode: labels.map((label) => (label.startsWith('xn--') ? punycodeDecodeLabel(label) : label)).join('.'),
+  };
+}
+
+const normaliseHost = (host: string) => host.trim().toLowerCase().replace(/\.$/, '');
+
+const hostsMatchOrParent = (named: string, destination: string) =>
+  destination === named || destination.endsWith(`.${named}`) || `www.${destination}` === named;
+
+const FILE_NAME =
+  /\.(?:pdf|docx?|xlsx?|pptx?|txt|md|csv|ics|eml|html?|css|js|json|ts|xml|py|zip|png|jpe?g|gif|mp[34]|mov)$/i;
+
+/** A host that the text names, as an address or alone. File names such as "report.pdf" look the same and are none. */
+function extractDomainish(text: string): string | undefined {
+  const [, host] =
+    /(?:^|[\s(<"'])(?:https?:\/\/)?((?:[\p{L}\p{N}](?:[\p{L}\p{N}-]{0,61}[\p{L}\p{N}])?\.)+(?:xn--[a-z\d-]{2,59}|\p{L}{2,24}))(?=$|[\s/:?#)>"',.;!])/iu.exec(
+      text.slice(0, 500),
+    ) ?? [];
+  return host && FILE_NAME.test(host) && !/https?:/i.test(text) ? undefined : host;
+}
+
+const webLinks = new LinkifyIt({ fuzzyEmail: false, urlAuth: true });
+for (const scheme of ['ftp:', '//', 'mailto:']) webLinks.add(scheme, null);
+
+/** Escaped markup in which whole web addresses are links. */
+export function linkifyPlaintext(text: string): string {
+  if (!/https?:\/\//i.test(text)) return escapeHtml(text);
+  let markup = '';
+  let done = 0;
+  for (const { index, lastIndex, url } of webLinks.match(text) ?? []) {
+    markup += escapeHtml(text.slice(done, index));
+    markup += `<a href="${escapeHtml(url)}" target="_blank" rel="noopener noreferrer">${escapeHtml(displayLabel(url))}</a>`;
+    done = lastIndex;
+  }
+  return markup + escapeHtml(text.slice(done));
+}
+
+const MAX_DISPLAY_LEN = 80;
+const TRACKING_PARAMETER =
+  /^(?:utm_\w+|fbclid|gclid|dclid|msclkid|mc_[ce]id|_hs(?:enc|mi)|mkt_tok|vero_id|oly_\w+_id)$/i;
+
+/** Long addresses are shown by their beginning. Where the link leads never changes. */
+export function displayLabel(text: string): string {
+  const url = URL.parse(text);
+  if (!url) return text.length > MAX_DISPLAY_LEN ? `${text.slice(0, MAX_DISPLAY_LEN)}…` : text;
+  const hasTracking = [...url.searchParams.keys()].some((name) => TRACKING_PARAMETER.test(name));
+  if (!hasTracking && text.length <= MAX_DISPLAY_LEN) return text;
+  const origin = `${url.protocol}//${url.host}`;
+  const budget = MAX_DISPLAY_LEN - origin.length;
+  const path = url.pathname === '/' ? '' : url.pathname;
+  return `${origin}${budget > 1 ? path.slice(0, budget) : path}…`;
+}

@@ -1,0 +1,320 @@
+/**
+ * The barrier between hostile mail and the application: one untrusted body in, markup out that runs nothing, posts
+ * nothing and fetches nothing. What was kept from loading is counted, and marked where it can be loaded later.
+ */
+import createDOMPurify, { type Config, type WindowLike } from 'dompurify';
+import { inspectLink, linkifyPlaintext } from './links.ts';
+import { isInlineTarget, isRemoteTarget, neutralizeCss } from './neutralizeCss.ts';
+import { splitQuoted } from './quotedText.ts';
+import { SAFE_IFRAME_SANDBOX, type RenderedMessage, type RenderedText, type RenderOptions } from './renderedMessage.ts';
+import { classifyRemoteRef, isTrackerUrl, styleHides } from './remotePolicy.ts';
+
+export type DOMWindow = WindowLike;
+
+/** Stands in for a picture that has not been loaded. */
+const PLACEHOLDER_PIXEL = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7';
+
+const NAVIGABLE_HREF_PROTOCOLS = new Set(['http:', 'https:', 'mailto:']);
+/** By which the reader finds what can be loaded later. No sender writes it. */
+const TOKEN = 'tavren-blocked:';
+const OWN_CLASS = /(?:^|\s)tavren-\S*/g;
+
+const PROFILE: Config = {
+  // The styles of a whole document lie in its head.
+  FORCE_BODY: true,
+  ALLOW_DATA_ATTR: false,
+  // Of the page itself: the colour of its words
+  ADD_ATTR: ['text'],
+  FORBID_TAGS: ['script', 'iframe', 'object', 'embed', 'meta', 'base', 'link', 'dialog'],
+  FORBID_ATTR: ['action', 'formaction', 'srcset', 'ping', 'autofocus', 'popover', 'popovertarget', 'contenteditable'],
+};
+const WITHOUT_STYLE_BLOCKS: Config = { ...PROFILE, FORBID_TAGS: [...PROFILE.FORBID_TAGS!, 'style'] };
+
+/** What one pass has found so far. */
+class Pass {
+  readonly options: Required<RenderOptions>;
+  blocked = 0;
+  other = 0;
+  trackers = 0;
+  readonly remoteRefUrls: string[] = [];
+  /** The look that the sender gave the whole page. */
+  bodyStyle = '';
+  readonly #hidden = new Map<Element, boolean>();
+
+  constructor(options: RenderOptions) {
+    this.options = {
+      allowRemoteImages: options.allowRemoteImages === true,
+      allowStyleBlocks: options.allowStyleBlocks === true,
+    };
+  }
+
+  readonly stash = (url: string): string | undefined => {
+    if (isTrackerUrl(url)) {
+      this.trackers++;
+      return undefined;
+    }
+    return `${TOKEN}${this.remoteRefUrls.push(url.trim()) - 1}`;
+  };
+
+  neutralize(css: string): string | null {
+    const trackersBefore = this.trackers;
+    const { css: safe, blocked, stashed } = neutralizeCss(css, this.stash);
+    this.blocked += blocked;
+    this.other += Math.max(0, blocked - stashed - (this.trackers - trackersBefore));
+    return safe;
+  }
+
+  block(): void {
+    this.blocked++;
+    this.other++;
+  }
+
+  /** Remembers each element on the way up: mail nests deeply. */
+  isInsideHidden(element: Element): boolean {
+    const path: Element[] = [];
+    let above = element.parentElement;
+    let isHidden = false;
+    for (; above; above = above.parentElement) {
+      const known = this.#hidden.get(above);
+      if (known !== undefined || styleHides(above.getAttribute('style'))) {
+        isHidden = known ?? true;
+        if (known === undefined) this.#hidden.set(above, true);
+        break;
+      }
+      path.push(above);
+    }
+    for (const one of path) this.#hidden.set(one, isHidden);
+    return isHidden;
+  }
+}
+
+export class MessageRenderer {
+  readonly #purify: ReturnType<typeof createDOMPurify>;
+  #pass = new Pass({});
+  #lastPassRemovedCount = 0;
+
+  constructor(window: DOMWindow) {
+    this.#purify = createDOMPurify(window);
+    this.#purify.addHook('uponSanitizeElement', (node) => this.#checkNode(node));
+    this.#purify.addHook('uponSanitizeAttribute', (element, attribute) => this.#checkAttribute(element, attribute));
+    this.#purify.addHook('afterSanitizeAttributes', (element) => {
+      if (!this.#pass.options.allowRemoteImages) this.#blockRemoteRefs(element);
+      linkTitleHook(element);
+    });
+  }
+
+  /** How much the last pass took out. */
+  get lastRemovedCount(): number {
+    return this.#lastPassRemovedCount;
+  }
+
+  render(html: string | null | undefined, options: RenderOptions = {}): RenderedMessage {
+    const pass = new Pass(options);
+    const { markup, removed } = html?.trim() ? this.#sanitizeOnce(html, pass) : { markup: '', removed: [] };
+    return {
+      html: markup,
+      iframeSandbox: SAFE_IFRAME_SANDBOX,
+      blockedRemoteCount: pass.blocked,
+      blockedOtherRemoteCount: pass.other,
+      trackerCount: pass.trackers,
+      remoteRefUrls: pass.remoteRefUrls,
+      removed,
+    };
+  }
+
+  renderText(text: string | null | undefined): RenderedText {
+    if (!text?.trim()) return { fresh: '', quoted: '', hasQuote: false, removed: [] };
+    const { fresh, quoted, hasQuote } = splitQuoted(text, 'text');
+    const [top, history] = [this.renderPlainPart(fresh), this.renderPlainPart(quoted)];
+    return { fresh: top.markup, quoted: history.markup, hasQuote, removed: [...top.removed, ...history.removed] };
+  }
+
+  /** A part of a plain text that was split before. */
+  renderPlainPart(text: string): { markup: string; removed: string[] } {
+    if (!text.trim()) return { markup: '', removed: [] };
+    return this.#sanitizeOnce(linkifyPlaintext(stripQuoteMarkers(text)), new Pass({ allowRemoteImages: true }));
+  }
+
+  #sanitizeOnce(dirty: string, pass: Pass): { markup: string; removed: string[] } {
+    this.#pass = pass;
+    const markup = this.#purify.sanitize(dirty, pass.options.allowStyleBlocks ? PROFILE : WITHOUT_STYLE_BLOCKS);
+    const removed = this.#purify.removed.map(describeRemoval).filter((entry) => entry !== 'element: remove');
+    this.#lastPassRemovedCount = removed.length;
+    return { markup: pass.bodyStyle ? `<div style="${pass.bodyStyle}">${markup}</div>` : markup, removed };
+  }
+
+  #checkNode(node: Node): void {
+    if (node.nodeType === node.TEXT_NODE) {
+      const text = node as Text;
+      const isStyle = text.parentNode?.nodeName.toUpperCase() === 'STYLE';
+      if (!isStyle && text.data.includes(TOKEN)) text.data = text.data.replaceAll(TOKEN, '');
+      return;
+    }
+    if (node.nodeName.toUpperCase() !== 'STYLE' || !this.#pass.options.allowStyleBlocks) return;
+    // Old programs wrap styles into a comment, for which the sanitiser would drop them whole.
+    const css = (node.textContent ?? '').replace(/<!--|-->/g, '').replace(/<(?=[/\w!])/g, '');
+    node.textContent = this.#pass.options.allowRemoteImages ? css : (this.#pass.neutralize(css) ?? '');
+  }
+
+  #checkAttribute(
+    element: Element,
+    attribute: { attrName: string; attrValue: string; forceKeepAttr?: boolean | undefined },
+  ) {
+    const { attrName, attrValue } = attribute;
+    if (attrName === 'background' && /^data:image\//i.test(attrValue)) attribute.forceKeepAttr = true;
+    if (attrName === 'class' && attrValue.includes('tavren-')) {
+      attribute.attrValue = attrValue.replace(OWN_CLASS, '').trim();
+    } else if (attrName !== 'style' && attrValue.includes(TOKEN)) {
+      attribute.attrValue = attrValue.replaceAll(TOKEN, '');
+    }
+  }
+
+  #blockRemoteRefs(element: Element): void {
+    const pass = this.#pass;
+    const name = element.nodeName.toUpperCase();
+    if (name === 'BODY') moveBackgroundIntoStyle(element);
+    if (element.hasAttribute('style')) {
+      const safe = pass.neutralize(element.getAttribute('style') ?? '');
+      if (safe === null) element.removeAttribute('style');
+      else if (safe !== element.getAttribute('style')) element.setAttribute('style', safe);
+    }
+    if (element.hasAttribute('background')) this.#blockBackground(element);
+    switch (name) {
+      case 'IMG':
+        return this.#blockPicture(element);
+      case 'BODY':
+        pass.bodyStyle ||= styleOfBody(element);
+        return;
+      case 'VIDEO':
+      case 'AUDIO':
+        // Without its source a player is an empty box.
+        element.setAttribute('hidden', '');
+        return this.#dropRefs(element, ['src', 'poster']);
+      case 'SOURCE':
+      case 'TRACK':
+      case 'INPUT':
+        return this.#dropRefs(element, ['src']);
+      default:
+        if (element.namespaceURI?.endsWith('/svg')) this.#blockSvgRefs(element);
+    }
+  }
+
+  #blockPicture(image: Element): void {
+    const source = image.getAttribute('src');
+    if (source === null || isInlineTarget(source)) return;
+    if (!isRemoteTarget(source)) return this.#dropRefs(image, ['src']);
+    const pass = this.#pass;
+    const attributes = {
+      width: image.getAttribute('width'),
+      height: image.getAttribute('height'),
+      style: image.getAttribute('style'),
+    };
+    const kind = classifyRemoteRef(source, attributes, { hiddenAncestor: pass.isInsideHidden(image) });
+    pass.blocked++;
+    image.setAttribute('src', PLACEHOLDER_PIXEL);
+    image.setAttribute('data-tavren-blocked-src', source);
+    if (kind === 'tracker') {
+      pass.trackers++;
+      image.setAttribute('data-tavren-tracker', '1');
+    }
+  }
+
+  #blockBackground(element: Element): void {
+    const url = element.getAttribute('background') ?? '';
+    if (isInlineTarget(url)) return;
+    element.removeAttribute('background');
+    if (!isRemoteTarget(url)) return this.#pass.block();
+    this.#pass.blocked++;
+    const token = this.#pass.stash(url);
+    if (token !== undefined) element.setAttribute('data-tavren-blocked-bg', token.slice(TOKEN.length));
+  }
+
+  #dropRefs(element: Element, names: readonly string[]): void {
+    for (const name of names) {
+      const target = element.getAttribute(name);
+      if (!target || isInlineTarget(target)) continue;
+      element.removeAttribute(name);
+      this.#pass.block();
+    }
+  }
+
+  /** A link in a drawing leads somewhere; everything else that it names would be loaded. */
+  #blockSvgRefs(element: Element): void {
+    if (element.nodeName.toUpperCase() !== 'A') this.#dropRefs(element, ['href', 'xlink:href']);
+    for (const { name, value } of Array.from(element.attributes)) {
+      if (name === 'style' || !/url\(/i.test(value)) continue;
+      if (neutralizeCss(value).blocked === 0) continue;
+      element.removeAttribute(name);
+      this.#pass.block();
+    }
+  }
+}
+
+function describeRemoval(entry: unknown): string {
+  const { element, attribute } = entry as { element?: Node; attribute?: Attr | null };
+  return element ? `element: ${element.nodeName.toLowerCase()}` : `attribute: ${attribute?.name ?? ''}`;
+}
+
+/** Writes the real destination into every link, and lets none choose a window of its own. */
+function linkTitleHook(element: Element): void {
+  const name = element.nodeName.toUpperCase();
+  if (name !== 'A' && name !== 'AREA') return;
+  element.setAttribute('target', '_blank');
+  element.setAttribute('rel', 'noopener noreferrer');
+  const drawn = element.getAttribute('xlink:href');
+  if (drawn !== null && !isAllowedMailHref(drawn)) element.removeAttribute('xlink:href');
+  const destination = element.getAttribute('href') ?? element.getAttribute('xlink:href');
+  if (!destination) return;
+  if (!isAllowedMailHref(destination)) {
+    element.removeAttribute('href');
+    return;
+  }
+  element.setAttribute('title', inspectLink(destination).statusLine);
+  if (destination.trim().startsWith('#')) {
+    element.removeAttribute('target');
+    element.removeAttribute('rel');
+  }
+}
+
+export function isAllowedMailHref(rawHref: string): boolean {
+  const href = rawHref.trim();
+  if (!href) return false;
+  if (href.startsWith('#')) return true;
+  const url = URL.parse(href.startsWith('//') ? `https:${href}` : href);
+  return url !== null && NAVIGABLE_HREF_PROTOCOLS.has(url.protocol);
+}
+
+const stripQuoteMarkers = (text: string) => text.replace(/^[ \t]*>[> \t]*/gm, '');
+
+/** Of the page itself only its style is kept. */
+function moveBackgroundIntoStyle(body: Element): void {
+  const url = body.getAttribute('background');
+  if (!url) return;
+  body.removeAttribute('background');
+  const target = url.replace(/["\\\s]/g, encodeURIComponent);
+  body.setAttribute('style', `background-image:url("${target}");${body.getAttribute('style') ?? ''}`);
+}
+
+/** The page's own colours: light words on a dark page are unreadable without it. */
+function styleOfBody(body: Element): string {
+  const color = (name: string) => /^(?:#?[\da-f]{3,8}|[a-z]+)$/i.exec(body.getAttribute(name)?.trim() ?? '')?.[0];
+  const asCss = (value: string) => (/^[\da-f]{6}$/i.test(value) ? `#${value}` : value);
+  const declarations = [
+    ['background-color', color('bgcolor')],
+    ['color', color('text')],
+  ].flatMap(([property, value]) => (value ? [`${property}:${asCss(value)}`] : []));
+  const own = body.getAttribute('style')?.trim();
+  return [...declarations, ...(own ? [own] : [])].join(';').replaceAll('&', '&amp;').replaceAll('"', '&quot;');
+}
+
+const RASTER_TYPES = ['png', 'jpeg', 'gif', 'webp', 'avif', 'bmp', 'x-icon', 'tiff'].map((name) => `image/${name}`);
+const SAFE_DATA_URI = new RegExp(`^data:(?:${RASTER_TYPES.join('|')});base64,[A-Za-z\\d+/=]+$`);
+const DRAWN_PLACEHOLDER = /^data:image\/svg\+xml;utf8,(?:[\w.!~*()\-,:;=/?@&$+]|%[\da-f]{2})*$/i;
+
+/** An inline picture as an address that a frame may show; null for anything that is no plain picture. */
+export function safeCidDataUri(mime: string, base64: string): string | null {
+  const type = mime.toLowerCase() === 'image/jpg' ? 'image/jpeg' : mime.toLowerCase();
+  return RASTER_TYPES.includes(type) && /^[A-Za-z\d+/=]+$/.test(base64) ? `data:${type};base64,${base64}` : null;
+}
+
+export const isSafeCidDataUri = (uri: string): boolean => SAFE_DATA_URI.test(uri) || DRAWN_PLACEHOLDER.test(uri);

@@ -1,0 +1,37 @@
+/** What a message says of its own sender. All of it can be forged: it is shown, and never a reason to trust. */
+
+const VERDICTS = ['pass', 'fail', 'softfail', 'neutral', 'none', 'temperror', 'permerror', 'policy'] as const;
+export type AuthenticationVerdict = (typeof VERDICTS)[number] | 'unknown';
+
+export interface AuthenticationResults {
+  spf: AuthenticationVerdict;
+  dkim: AuthenticationVerdict;
+  dmarc: AuthenticationVerdict;
+}
+
+export function parseAuthenticationResults(header: string | null | undefined): AuthenticationResults {
+  const verdictOf = (method: string): AuthenticationVerdict => {
+    const [, verdict] =
+      new RegExp(`(?:^|[\\s;])${method}\\s*=\\s*(${VERDICTS.join('|')})(?![\\w-])`, 'i').exec(header ?? '') ?? [];
+    return (verdict?.toLowerCase() as AuthenticationVerdict | undefined) ?? 'unknown';
+  };
+  return { spf: verdictOf('spf'), dkim: verdictOf('dkim'), dmarc: verdictOf('dmarc') };
+}
+
+/** The name poses as another address than the one that the message comes from. */
+export function isSpoofedDisplayName(displayName: string | null | undefined, email: string): boolean {
+  const posed = /[^\s<>"']+@[^\s<>"']+\.[^\s<>"']+/.exec(displayName ?? '')?.[0];
+  return posed !== undefined && posed.toLowerCase() !== email.trim().toLowerCase();
+}
+
+const domainOf = (email: string) =>
+  email
+    .slice(email.lastIndexOf('@') + 1)
+    .trim()
+    .toLowerCase();
+
+/** Whether someone outside the user's own domains writes. Nobody is outside while those are unknown. */
+export function assessExternalSender(email: string, ownAddresses: readonly string[]): boolean {
+  const own = ownAddresses.map(domainOf).filter(Boolean);
+  return own.length > 0 && !own.includes(domainOf(email));
+}

@@ -1,0 +1,185 @@
+import assert from 'node:assert/strict';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, test } from 'vitest';
+import type { EngineEvent } from '../../engine/events.ts';
+import { describeAttachmentDownloadOutcome } from '../../shared/attachmentOutcome.ts';
+import { putCachedAttachment, readThroughAttachmentCache, type CachePlace } from './attachmentCache.ts';
+import {
+  fetchEngineAttachmentContent,
+  openEngineAttachment,
+  parseEngineFetchAttachmentContentRequest,
+  type EngineOpenPorts,
+} from './engineAttachments.ts';
+import { engineFetchRaw, fetchAttachmentFromEngine } from './engineFetch.ts';
+import { saveBytesToDownloadsDir, sweepOpenedAttachments } from './openedFiles.ts';
+
+let folder: string;
+let cache: CachePlace;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'attachments-'));
+  // Every byte turned round: enough to show that nothing lies on the disk as it is.
+  const turn = (bytes: Uint8Array) => bytes.map((byte) => byte ^ 0xff);
+  cache = { userData: folder, seal: { seal: turn, open: turn } };
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+const PDF = Buffer.from('%PDF-1.7');
+const REQUEST = { accountId: 'a', messageId: 'm', attachmentId: '2', filename: '../report.pdf' };
+
+const answering = (answer: Partial<EngineEvent> & object) => ({
+  sendCommand: async () => ({ event: 'attachment_result', request_id: 1, ...answer }) as EngineEvent,
+});
+const delivering = (bytes: Buffer) =>
+  answering({ ok: true, data_base64: bytes.toString('base64'), size_bytes: bytes.length });
+
+function ports(bytes: Buffer, more: Partial<EngineOpenPorts> = {}) {
+  const opened: string[] = [];
+  const asked: string[] = [];
+  const all: EngineOpenPorts = {
+    port: delivering(bytes),
+    nextId: () => 1,
+    tempDir: folder,
+    openPath: async (path) => (opened.push(path), ''),
+    warnDangerous: async (label) => (asked.push(label), 'cancel'),
+    confirmOpen: async (label) => (asked.push(label), false),
+    saveToDownloads: (filename, data) => saveBytesToDownloadsDir(folder, filename, data),
+    ...more,
+  };
+  return { all, opened, asked };
+}
+
+test('a harmless file opens as a copy that is the user’s alone', async () => {
+  const { all, opened } = ports(PDF);
+  assert.deepEqual(await openEngineAttachment(all, REQUEST), { ok: true, opened: true, filename: 'report.pdf' });
+  assert.match(opened[0]!, /tavren-mail-open.[^/\\]+-report\.pdf$/);
+  assert.deepEqual([readFileSync(opened[0]!), statSync(opened[0]!).mode & 0o777], [PDF, 0o600]);
+});
+
+test('a doubtful file opens only after a yes, a dangerous one never', async () => {
+  const zip = ports(Buffer.from('PK\u0003\u0004'));
+  const pack = { ...REQUEST, filename: 'pack.zip' };
+  assert.deepEqual(await openEngineAttachment(zip.all, pack), {
+    ok: false,
+    reason: 'canceled',
+    typeLabel: 'archive',
+    filename: 'pack.zip',
+  });
+  const agreed = ports(Buffer.from('PK\u0003\u0004'), { confirmOpen: async () => true });
+  assert.equal((await openEngineAttachment(agreed.all, pack)).ok, true);
+
+  const program = { ...REQUEST, filename: 'invoice.pdf.exe' };
+  const refused = ports(Buffer.from('MZ'));
+  const answer = await openEngineAttachment(refused.all, program);
+  assert.equal(
+    describeAttachmentDownloadOutcome(answer).message,
+    'invoice.pdf.exe is a Windows executable and was not opened. Tavren Mail will not launch this file type.',
+  );
+  const saved = ports(Buffer.from('MZ'), { warnDangerous: async () => 'save' });
+  for (let time = 0; time < 2; time++) {
+    assert.deepEqual(await openEngineAttachment(saved.all, program), {
+      ok: true,
+      opened: false,
+      filename: 'invoice.pdf.exe',
+    });
+  }
+  assert.equal(readdirSync(folder).filter((name) => name.endsWith('.exe')).length, 2);
+  assert.deepEqual([zip.opened, refused.opened, saved.opened], [[], [], []]);
+});
+
+test('nothing is written through a link that lies where the copies go', async () => {
+  mkdirSync(join(folder, 'elsewhere'));
+  symlinkSync(join(folder, 'elsewhere'), join(folder, 'tavren-mail-open'));
+  const { all } = ports(PDF);
+  const answer = await openEngineAttachment(all, REQUEST);
+  assert.equal(!answer.ok && answer.reason, 'write_failed');
+  assert.throws(() => sweepOpenedAttachments(folder), /not a directory/);
+  assert.deepEqual(readdirSync(join(folder, 'elsewhere')), []);
+});
+
+test('copies are swept away, unless there is something among them that nobody made here', async () => {
+  const { all } = ports(PDF);
+  for (let time = 0; time < 2; time++) await openEngineAttachment(all, REQUEST);
+  mkdirSync(join(folder, 'tavren-mail-open', 'strange'));
+  assert.throws(() => sweepOpenedAttachments(folder), /unsafe entry/);
+  rmSync(join(folder, 'tavren-mail-open', 'strange'), { recursive: true });
+  assert.deepEqual([sweepOpenedAttachments(folder), sweepOpenedAttachments(folder)], [2, 0]);
+});
+
+const refusals: [name: string, port: ReturnType<typeof answering>, reason: string][] = [
+  ['a refusal', answering({ ok: false, error: 'not_found' }), 'not_found'],
+  ['no data', answering({ ok: true, data_base64: '' }), 'empty_data'],
+  ['something else than data', answering({ ok: true, data_base64: '<html>' }), 'invalid_base64'],
+  ['more than allowed', delivering(Buffer.alloc(11)), 'too_large'],
+  ['another answer', answering({ event: 'error', message: 'x' }), 'unexpected_event:error'],
+  ['no engine', { sendCommand: () => Promise.reject(new Error('engine exited')) }, 'engine exited'],
+];
+for (const [name, port, reason] of refusals) {
+  test(`the engine answers with ${name}`, async () => {
+    const request = { ...REQUEST, maxBytes: 10 };
+    assert.deepEqual(await fetchAttachmentFromEngine(port, () => 1, request), { ok: false, reason });
+  });
+}
+
+test('a page gets a file’s content, and of an invitation no more than a text', async () => {
+  const large = Buffer.alloc(1_000_001, 'x');
+  const read = (bytes: Buffer, request: object) =>
+    fetchEngineAttachmentContent(
+      { port: delivering(bytes), nextId: () => 1, cache },
+      parseEngineFetchAttachmentContentRequest({ ...REQUEST, maxBytes: 25_000_000, ...request }),
+    );
+  assert.deepEqual(await read(PDF, { filename: 'a/b.pdf' }), {
+    ok: true,
+    contentBase64: PDF.toString('base64'),
+    sizeBytes: PDF.length,
+    mime: 'application/pdf',
+    filename: 'a_b.pdf',
+  });
+  assert.equal((await read(large, { attachmentId: '3' })).ok, true);
+  assert.deepEqual(await read(large, { attachmentId: '3', filename: 'x.ics' }), { ok: false, reason: 'too_large' });
+});
+
+test('files are kept sealed within their budget, and a damaged cache keeps none from the user', async () => {
+  const key = (attachmentId: string) => ({ accountId: 'a', messageId: 'm', attachmentId });
+  const meta = { filename: 'secret.txt', mime: 'text/plain' };
+  const put = (id: string, size: number, now: number) =>
+    putCachedAttachment(cache, key(id), Buffer.alloc(size, id), meta, 100, now);
+  assert.deepEqual(put('1', 40, 1), { ok: true, bytes: 40, evicted: 0 });
+  assert.deepEqual(put('2', 40, 2), { ok: true, bytes: 40, evicted: 0 });
+  assert.deepEqual(put('3', 50, 3), { ok: true, bytes: 50, evicted: 1 });
+  assert.deepEqual(put('4', 101, 4), { ok: false, reason: 'exceeds_budget' });
+
+  let asked = 0;
+  const fetch = async () => (asked++, { ok: true, bytes: Buffer.from('fresh'), ...meta } as const);
+  const read = async (id: string) => {
+    const answer = await readThroughAttachmentCache(cache, key(id), 100, fetch);
+    return answer.ok && Buffer.from(answer.bytes).toString().slice(0, 5);
+  };
+  assert.deepEqual([await read('2'), asked], ['22222', 0]);
+  const [account] = readdirSync(join(folder, 'attachment-cache'));
+  const manifest = join(folder, 'attachment-cache', account!, 'manifest.json');
+  assert.doesNotMatch(readFileSync(manifest, 'latin1'), /secret/);
+  writeFileSync(manifest, 'damaged');
+  assert.deepEqual([await read('2'), await read('2'), asked], ['fresh', 'fresh', 1]);
+  assert.ok(existsSync(manifest));
+});
+
+test('a message is handed over as it travelled, or the reason why not', async () => {
+  const raw = (answer: object) =>
+    engineFetchRaw(answering({ event: 'raw_message_result', ...answer } as never), () => 1, 'a', 'm');
+  const bytes = Buffer.from([0, 255, 10]);
+  assert.deepEqual(await raw({ ok: true, data_base64: bytes.toString('base64') }), { ok: true, bytes });
+  assert.deepEqual(await raw({ ok: false, error: 'message not found' }), { ok: false, reason: 'message not found' });
+  assert.deepEqual(await raw({ ok: true, data_base64: '' }), { ok: false, reason: 'empty_raw' });
+});

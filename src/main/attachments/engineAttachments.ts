@@ -1,0 +1,149 @@
+/** Opens a file of a message behind the safety gate, or hands its bytes to a page that shows them. */
+import type { AttachmentContentResult, OpenAttachmentResult } from '../../../bridge/attachments.ts';
+import { fieldsOf } from '../../../bridge/values.ts';
+import {
+  DEFAULT_ATTACHMENT_CACHE_BUDGET_BYTES,
+  readThroughAttachmentCache,
+  type CachePlace,
+} from './attachmentCache.ts';
+import {
+  ENGINE_ATTACHMENT_OPEN_MAX_BYTES,
+  fetchAttachmentFromEngine,
+  type EngineAttachmentRequest,
+  type EngineFetchPort,
+  type FetchedBytes,
+} from './engineFetch.ts';
+import { mimeFromFilename, sanitizeAttachmentFilename } from './fileNames.ts';
+import { pathForOpenedCopy } from './openedFiles.ts';
+import { planAttachmentOpen } from './safety.ts';
+import { unlinkWrittenAttachment, writeAttachmentSafely, type SafeWriteOptions } from './safeWrite.ts';
+
+/** An invitation is a short text. */
+export const ENGINE_INVITE_CONTENT_MAX_BYTES = 1_000_000;
+
+interface PartNames {
+  filename?: string;
+  mime?: string;
+}
+
+export type EngineOpenRequest = EngineAttachmentRequest & PartNames;
+
+const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
+
+export function parseEngineDownloadAttachmentRequest(raw: unknown): EngineOpenRequest {
+  const { accountId, messageId, attachmentId, filename, mime } = fieldsOf(raw);
+  return {
+    accountId: trimmed(accountId),
+    messageId: trimmed(messageId),
+    attachmentId: trimmed(attachmentId),
+    ...(trimmed(filename) && { filename: trimmed(filename) }),
+    ...(trimmed(mime) && { mime: trimmed(mime) }),
+  };
+}
+
+export function parseEngineFetchAttachmentContentRequest(raw: unknown): EngineOpenRequest {
+  const { maxBytes } = fieldsOf(raw);
+  const isLimit = typeof maxBytes === 'number' && Number.isFinite(maxBytes) && maxBytes > 0;
+  return { ...parseEngineDownloadAttachmentRequest(raw), ...(isLimit && { maxBytes: Math.floor(maxBytes) }) };
+}
+
+export interface EngineAttachmentPorts {
+  port: EngineFetchPort;
+  nextId(): number;
+  /** Without it every file comes from the engine. */
+  cache?: CachePlace | undefined;
+}
+
+export interface EngineOpenPorts extends EngineAttachmentPorts {
+  /** The system's refusal as text, or the empty text. */
+  openPath(path: string): Promise<string>;
+  tempDir: string;
+  warnDangerous(typeLabel: string, filename: string): Promise<'save' | 'cancel'>;
+  confirmOpen(typeLabel: string, filename: string): Promise<boolean>;
+  saveToDownloads(
+    filename: string,
+    bytes: Uint8Array,
+    typeLabel: string,
+  ): Promise<{ ok: true } | { ok: false; reason: string }>;
+  write?: SafeWriteOptions;
+}
+
+async function fetchCached(
+  { port, nextId, cache }: EngineAttachmentPorts,
+  request: EngineOpenRequest,
+): Promise<FetchedBytes> {
+  const { accountId, messageId, attachmentId, filename, mime } = request;
+  const fetch = () => fetchAttachmentFromEngine(port, nextId, request);
+  // What no cache can keep gets its reason from the engine's side.
+  if (!cache || !accountId || !messageId || !attachmentId) return fetch();
+  const read = await readThroughAttachmentCache(
+    cache,
+    { accountId, messageId, attachmentId },
+    DEFAULT_ATTACHMENT_CACHE_BUDGET_BYTES,
+    async () => {
+      const fetched = await fetch();
+      if (!fetched.ok) return fetched;
+      return {
+        ok: true,
+        bytes: fetched.bytes,
+        filename: filename || attachmentId,
+        mime: mime || 'application/octet-stream',
+      };
+    },
+  );
+  if (!read.ok) return read;
+  const limit = request.maxBytes ?? ENGINE_ATTACHMENT_OPEN_MAX_BYTES;
+  if (read.bytes.length > limit) return { ok: false, reason: 'too_large' };
+  return { ok: true, bytes: read.bytes, sizeBytes: read.bytes.length };
+}
+
+export async function openEngineAttachment(
+  ports: EngineOpenPorts,
+  request: EngineOpenRequest,
+): Promise<OpenAttachmentResult> {
+  const fetched = await fetchCached(ports, { ...request, maxBytes: ENGINE_ATTACHMENT_OPEN_MAX_BYTES });
+  if (!fetched.ok) return fetched;
+  const { bytes } = fetched;
+  const plan = planAttachmentOpen(request.filename, bytes, `attachment-${request.attachmentId}`);
+  const { typeLabel, sanitizedBasename: filename } = plan.classification;
+  const refuse = (reason: string) => ({ ok: false, reason, typeLabel, filename }) as const;
+
+  if (plan.action === 'save-only') {
+    if ((await ports.warnDangerous(typeLabel, filename)) !== 'save') return refuse('dangerous_type');
+    const saved = await ports.saveToDownloads(filename, bytes, typeLabel);
+    return saved.ok ? { ok: true, opened: false, filename } : refuse(saved.reason);
+  }
+  if (plan.action === 'confirm' && !(await ports.confirmOpen(typeLabel, filename))) return refuse('canceled');
+
+  const path = pathForOpenedCopy(ports.tempDir, filename);
+  if (!path) return refuse('write_failed');
+  const written = await writeAttachmentSafely(path, bytes, ports.write);
+  if (!written.ok) {
+    unlinkWrittenAttachment(path);
+    return refuse(written.reason);
+  }
+  const refusal = await ports.openPath(path).catch(() => 'failed');
+  return refusal.trim() ? { ok: false, reason: 'open_failed' } : { ok: true, opened: true, filename };
+}
+
+const isCalendarPart = ({ filename = '', mime = '' }: PartNames) =>
+  /text\/calendar|application\/ics/i.test(mime) || /\.(?:ics|vcs)$/i.test(filename);
+
+export async function fetchEngineAttachmentContent(
+  ports: EngineAttachmentPorts,
+  request: EngineOpenRequest,
+): Promise<AttachmentContentResult> {
+  const maxBytes = isCalendarPart(request)
+    ? Math.min(request.maxBytes ?? Infinity, ENGINE_INVITE_CONTENT_MAX_BYTES)
+    : (request.maxBytes ?? ENGINE_ATTACHMENT_OPEN_MAX_BYTES);
+  const fetched = await fetchCached(ports, { ...request, maxBytes });
+  if (!fetched.ok) return fetched;
+  const filename = sanitizeAttachmentFilename(request.filename ?? '', `attachment-${request.attachmentId}`);
+  return {
+    ok: true,
+    contentBase64: Buffer.from(fetched.bytes).toString('base64'),
+    sizeBytes: fetched.sizeBytes,
+    mime: request.mime || mimeFromFilename(filename),
+    filename,
+  };
+}

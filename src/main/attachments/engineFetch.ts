@@ -1,0 +1,82 @@
+/** Gets a file, or a whole message as it travelled, from the mail engine. */
+import { isFilledText } from '../../../bridge/values.ts';
+import type { FetchRawResult } from '../../../bridge/export.ts';
+import type { AccountId } from '../../engine/accounts.ts';
+import type { EngineEvent } from '../../engine/events.ts';
+import type { EngineCommandPort } from '../engine/ports.ts';
+
+export type EngineFetchPort = Pick<EngineCommandPort, 'sendCommand'>;
+
+export interface EngineAttachmentRequest {
+  accountId: AccountId;
+  messageId: string;
+  attachmentId: string;
+  maxBytes?: number;
+}
+
+export type FetchedBytes = { ok: true; bytes: Uint8Array; sizeBytes: number } | { ok: false; reason: string };
+
+/** For a file that is opened, and for a message that is shown as it travelled. */
+export const ENGINE_ATTACHMENT_OPEN_MAX_BYTES = 25 * 1024 * 1024;
+export const RAW_EXPORT_MAX_BYTES = ENGINE_ATTACHMENT_OPEN_MAX_BYTES;
+
+const refuse = (reason: string) => ({ ok: false, reason }) as const;
+
+/** The engine is looked for at each call: it starts after whoever asks. */
+export async function fetchAttachmentFromEngine(
+  port: EngineFetchPort,
+  nextId: () => number,
+  { accountId, messageId, attachmentId, maxBytes = ENGINE_ATTACHMENT_OPEN_MAX_BYTES }: EngineAttachmentRequest,
+): Promise<FetchedBytes> {
+  if (!accountId) return refuse('missing_account');
+  if (!messageId) return refuse('missing_message');
+  if (!attachmentId.trim()) return refuse('attachment_id_required');
+  let answer: EngineEvent;
+  try {
+    answer = await port.sendCommand({
+      command: 'fetch_attachment',
+      request_id: nextId(),
+      account_id: accountId,
+      message_id: messageId,
+      attachment_id: attachmentId,
+    });
+  } catch (error) {
+    return refuse((error instanceof Error && error.message) || 'engine_error');
+  }
+  if (answer.event !== 'attachment_result') return refuse(`unexpected_event:${answer.event}`);
+  if (!answer.ok) return refuse(answer.error || 'fetch_failed');
+  if (typeof answer.data_base64 !== 'string' || !answer.data_base64) return refuse('empty_data');
+  if (!isBase64(answer.data_base64)) return refuse('invalid_base64');
+  const bytes = Buffer.from(answer.data_base64, 'base64');
+  if (bytes.length === 0) return refuse('empty_data');
+  if (bytes.length > maxBytes) return refuse('too_large');
+  return { ok: true, bytes, sizeBytes: Number.isFinite(answer.size_bytes) ? answer.size_bytes : bytes.length };
+}
+
+const isBase64 = (text: string) => /^[A-Za-z\d+/\s]*={0,2}\s*$/.test(text);
+
+export async function engineFetchRaw(
+  port: EngineFetchPort,
+  nextId: () => number,
+  accountId: AccountId,
+  messageId: string,
+): Promise<FetchRawResult> {
+  if (!accountId.trim() || !messageId.trim()) return refuse('bad_payload');
+  let answer: EngineEvent;
+  try {
+    answer = await port.sendCommand({
+      command: 'export_raw_message',
+      request_id: nextId(),
+      account_id: accountId,
+      message_id: messageId,
+    });
+  } catch (error) {
+    const message = error instanceof Error ? error.message : '';
+    return refuse(message ? `engine_error: ${message}` : 'engine_error');
+  }
+  if (answer.event !== 'raw_message_result') return refuse(`unexpected_event:${answer.event}`);
+  if (!answer.ok) return refuse(isFilledText(answer.error) ? answer.error : 'raw_unavailable');
+  const bytes = Buffer.from(answer.data_base64 ?? '', 'base64');
+  if (bytes.length === 0) return refuse('empty_raw');
+  return bytes.length > RAW_EXPORT_MAX_BYTES ? refuse('too_large') : { ok: true, bytes };
+}

@@ -1,0 +1,120 @@
+/** Makes one harmless file name of whatever a sender called a file. */
+import { createHash } from 'node:crypto';
+
+const MOST_CHARS = 180;
+const LONGEST_KEPT_EXTENSION = 12;
+const WIN_RESERVED = /^(?:CON|PRN|AUX|NUL|COM[1-9]|LPT[1-9])$/i;
+/** They turn the reading direction round, so that "exe.jpg" can stand where "gpj.exe" is written. */
+const BIDI_RE = /[\u{61c}\u{200e}\u{200f}\u{202a}-\u{202e}\u{2066}-\u{2069}]/gu;
+
+/** A name that begins with its only dot has no extension. */
+function splitName(name: string): [stem: string, extension: string] {
+  const dot = name.lastIndexOf('.');
+  return dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, ''];
+}
+
+const withoutReserved = (name: string) =>
+  WIN_RESERVED.test(name) || WIN_RESERVED.test(splitName(name)[0]) ? `_${name}` : name;
+
+function capped(name: string): string {
+  if (name.length <= MOST_CHARS) return name;
+  const [, extension] = splitName(name);
+  const kept = extension.length <= LONGEST_KEPT_EXTENSION ? extension : '';
+  return name.slice(0, MOST_CHARS - kept.length) + kept;
+}
+
+const cleaned = (segment: string) =>
+  segment
+    .replace(/[\p{Cc}\u{2028}\u{2029}]/gu, '')
+    .replace(/[\\/"<>:|?*]/g, '_')
+    .replace(/[.\s]+$/, '')
+    .trim();
+
+/** Never empty and never a path. */
+export function sanitizeOpenBasename(rawName: unknown, fallback = 'attachment'): string {
+  const name = (typeof rawName === 'string' ? rawName : '')
+    .normalize('NFKC')
+    .replace(BIDI_RE, '')
+    .replaceAll('\\', '/');
+  const segments = name.replace(/^[a-z]:/i, '').split('/');
+  const last = segments.findLast((segment) => segment !== '' && segment !== '.' && segment !== '..') ?? '';
+  return capped(withoutReserved(cleaned(last) || cleaned(fallback) || 'attachment'));
+}
+
+/** What stands behind each dot, in lower case. */
+export const extensionTokens = (basename: string): string[] => basename.toLowerCase().split('.').slice(1);
+export const lastExtension = (basename: string): string | null => extensionTokens(basename).at(-1) || null;
+
+/** For pages and programs that show or pass on a name. */
+export function sanitizeAttachmentFilename(
+  name: string,
+  fallback = 'attachment',
+  { asciiOnly = false }: { asciiOnly?: boolean } = {},
+): string {
+  const raw = (asciiOnly ? asciiSafeFilename(name) : name.trim()) || fallback;
+  const kept = raw
+    .replace(/[\\/]/g, '_')
+    .replace(/\p{Cc}/gu, '')
+    .slice(0, MOST_CHARS);
+  return withoutReserved(kept || fallback);
+}
+
+/** Different names stay different, though their letters may not. */
+export function asciiSafeFilename(rawName: string): string {
+  const name = decodeMimeName(rawName.trim()).trim();
+  const folded = name
+    .normalize('NFKD')
+    .replace(/[\u{300}-\u{36f}]/gu, '')
+    .replace(/[^\u{20}-\u{7e}]/gu, '_');
+  if (folded === name) return folded;
+  const tag = createHash('sha256').update(name).digest('hex').slice(0, 8);
+  const [stem, extension] = splitName(folded);
+  return `${stem}-${tag}${extension}`;
+}
+
+function decodeMimeName(name: string): string {
+  const isExtended = /^[^']*'[^']*'/.test(name) || /%[\da-f]{2}/i.test(name);
+  return (isExtended ? decodeRfc2231Filename(name) : name).replace(
+    /=\?[^?\s]+\?[bq]\?[^?]*\?=/gi,
+    decodeOneRfc2047Word,
+  );
+}
+
+export function decodeRfc2231Filename(name: string): string {
+  const [, extended] = /^[^']*'[^']*'([^]*)$/.exec(name) ?? [];
+  const value = extended ?? name;
+  if (extended === undefined && !/%[\da-f]{2}/i.test(name)) return name;
+  try {
+    return decodeURIComponent(value.replaceAll('+', ' '));
+  } catch {
+    return value;
+  }
+}
+
+export function decodeOneRfc2047Word(word: string): string {
+  const [, charset, encoding, text] = /^=\?([^?]+)\?([bq])\?([^?]*)\?=$/i.exec(word) ?? [];
+  if (charset === undefined || text === undefined) return word;
+  const bytes =
+    encoding!.toLowerCase() === 'b'
+      ? Buffer.from(text, 'base64')
+      : Buffer.from(
+          text
+            .replaceAll('_', ' ')
+            .replace(/=([\da-f]{2})/gi, (_, hex: string) => String.fromCharCode(Number.parseInt(hex, 16))),
+          'latin1',
+        );
+  return bytes.toString(/^utf-?8$/i.test(charset) ? 'utf8' : 'latin1');
+}
+
+const MIME_TYPES: Record<string, string> = {
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  gif: 'image/gif',
+  webp: 'image/webp',
+  pdf: 'application/pdf',
+  ics: 'text/calendar',
+};
+
+export const mimeFromFilename = (name: string): string =>
+  MIME_TYPES[lastExtension(name) ?? ''] ?? 'application/octet-stream';

@@ -1,0 +1,191 @@
+/** Decides from a file's name and its first bytes whether it may be opened, and what to call it. */
+import { extensionTokens, lastExtension, sanitizeOpenBasename } from './fileNames.ts';
+
+export type SniffedKind =
+  | 'shebang'
+  | 'pe'
+  | 'elf'
+  | 'mach-o'
+  | 'pdf'
+  | 'png'
+  | 'jpeg'
+  | 'gif'
+  | 'webp'
+  | 'zip'
+  | 'rar'
+  | '7z';
+export type SafetyClass = 'safe' | 'needs-confirm' | 'dangerous';
+
+export interface AttachmentClassification {
+  safetyClass: SafetyClass;
+  /** As in "This attachment is a …" */
+  typeLabel: string;
+  sniffedKind: SniffedKind | null;
+  declaredExt: string | null;
+  /** The content is not what the name says. */
+  mismatch: boolean;
+  sanitizedBasename: string;
+}
+
+export interface AttachmentOpenPlan {
+  classification: AttachmentClassification;
+  action: 'open' | 'confirm' | 'save-only';
+}
+
+const MACH_O = new Set([0xfeedface, 0xfeedfacf, 0xcefaedfe, 0xcffaedfe, 0xcafebabe, 0xbebafeca]);
+const begins = (head: Buffer, ...bytes: number[]) => bytes.every((byte, index) => head[index] === byte);
+
+const SIGNATURES: [kind: SniffedKind, leastBytes: number, matches: (head: Buffer) => boolean][] = [
+  ['shebang', 2, (head) => begins(head, 0x23, 0x21)],
+  ['pe', 2, (head) => begins(head, 0x4d, 0x5a)],
+  ['elf', 4, (head) => begins(head, 0x7f, 0x45, 0x4c, 0x46)],
+  ['mach-o', 4, (head) => MACH_O.has(head.readUInt32BE(0))],
+  ['pdf', 4, (head) => begins(head, 0x25, 0x50, 0x44, 0x46)],
+  ['png', 8, (head) => begins(head, 0x89, 0x50, 0x4e, 0x47)],
+  ['jpeg', 3, (head) => begins(head, 0xff, 0xd8, 0xff)],
+  ['gif', 6, (head) => begins(head, 0x47, 0x49, 0x46, 0x38)],
+  ['webp', 12, (head) => begins(head, 0x52, 0x49, 0x46, 0x46) && begins(head.subarray(8), 0x57, 0x45, 0x42, 0x50)],
+  ['zip', 4, (head) => begins(head, 0x50, 0x4b) && [3, 5, 7].includes(head[2]!) && [4, 6, 8].includes(head[3]!)],
+  ['rar', 7, (head) => begins(head, 0x52, 0x61, 0x72, 0x21, 0x1a, 0x07)],
+  ['7z', 6, (head) => begins(head, 0x37, 0x7a, 0xbc, 0xaf, 0x27, 0x1c)],
+];
+
+export function sniffMagic(bytes: Uint8Array): SniffedKind | null {
+  const head = Buffer.from(bytes.subarray(0, 12));
+  return SIGNATURES.find(([, least, matches]) => head.length >= least && matches(head))?.[0] ?? null;
+}
+
+const EXECUTABLE_KINDS: ReadonlySet<SniffedKind | null> = new Set(['pe', 'elf', 'mach-o', 'shebang']);
+
+const words = (text: string): ReadonlySet<string> => new Set(text.split(/\s+/));
+
+const DANGEROUS_EXTS = words(
+  'app apk appref-ms bash bat cmd com command cpl deb desktop dll dmg exe fileloc gadget hta img inetloc iso jar js jse ' +
+    'lnk mjs cjs mpkg msc msi msix msp pif pkg ps1 psm1 reg rpm run scf scpt scr settingcontent-ms sh sys terminal url ' +
+    'vb vbe vbs vhd vhdx webloc workflow wsf wsh xll zsh chm',
+);
+const ARCHIVE_EXTS = words('zip rar 7z tar gz tgz bz2 xz cab');
+const MACRO_OFFICE_EXTS = words('docm dotm xlsm xltm xlam pptm potm ppam ppsm doc xls ppt');
+const OFFICE_ZIP_EXTS = words('docx dotx xlsx xltx pptx potx ppsx odt ods odp odg');
+const SAFE_EXTS = words('txt ics');
+const ZIP_FAMILY: ReadonlySet<string> = new Set([
+  'zip',
+  ...[...MACRO_OFFICE_EXTS].filter((extension) => extension.length > 3),
+  ...OFFICE_ZIP_EXTS,
+]);
+
+const FAMILIES: Record<SniffedKind, ReadonlySet<string>> = {
+  pe: words('exe dll sys scr com pif cpl'),
+  elf: words('so elf bin o out'),
+  'mach-o': words('dylib so o bundle'),
+  shebang: words('sh bash zsh command py pl rb'),
+  pdf: words('pdf'),
+  png: words('png'),
+  jpeg: words('jpg jpeg'),
+  gif: words('gif'),
+  webp: words('webp'),
+  zip: ZIP_FAMILY,
+  rar: words('rar'),
+  '7z': words('7z'),
+};
+
+export const familyForSniffed = (kind: SniffedKind): ReadonlySet<string> => FAMILIES[kind];
+
+/** One bad token is enough, wherever it stands: "invoice.exe.txt" hides what it is. */
+export function extClass(tokens: readonly string[]): SafetyClass | undefined {
+  if (tokens.some((token) => DANGEROUS_EXTS.has(token))) return 'dangerous';
+  const needsConfirm = [ARCHIVE_EXTS, MACRO_OFFICE_EXTS, OFFICE_ZIP_EXTS];
+  if (tokens.some((token) => needsConfirm.some((extensions) => extensions.has(token)))) return 'needs-confirm';
+  return SAFE_EXTS.has(tokens.at(-1) ?? '') ? 'safe' : undefined;
+}
+
+const SNIFFED_LABELS: Record<SniffedKind, string> = {
+  pe: 'Windows executable',
+  elf: 'Linux executable',
+  'mach-o': 'macOS executable',
+  shebang: 'shell script',
+  pdf: 'PDF',
+  png: 'PNG image',
+  jpeg: 'JPEG image',
+  gif: 'GIF image',
+  webp: 'WebP image',
+  zip: 'archive',
+  rar: 'RAR archive',
+  '7z': '7z archive',
+};
+
+export const sniffedLabel = (kind: SniffedKind): string => SNIFFED_LABELS[kind];
+
+const EXTENSION_LABELS: [extensions: ReadonlySet<string>, label: string][] = [
+  [words('command sh bash zsh'), 'shell script'],
+  [words('exe scr com pif'), 'Windows executable'],
+  [words('bat cmd'), 'Windows batch script'],
+  [words('ps1 psm1'), 'PowerShell script'],
+  [words('vbs vbe wsf wsh'), 'Windows script'],
+  [words('js mjs cjs'), 'JavaScript'],
+  [words('jar'), 'Java archive'],
+  [words('dmg iso img vhd'), 'disk image'],
+  [words('pkg mpkg'), 'macOS installer'],
+  [words('app'), 'macOS application'],
+  [words('terminal'), 'Terminal settings'],
+  [words('inetloc fileloc'), 'location file'],
+  [words('scpt'), 'AppleScript'],
+  [words('lnk'), 'Windows shortcut'],
+  [words('url webloc'), 'internet shortcut'],
+  [words('settingcontent-ms'), 'Windows settings shortcut'],
+  [words('chm'), 'Windows help file'],
+  [words('msc'), 'MMC snap-in'],
+  [ARCHIVE_EXTS, 'archive'],
+  [MACRO_OFFICE_EXTS, 'Office document with macros'],
+  [OFFICE_ZIP_EXTS, 'Office document'],
+];
+
+export interface TypeLabelFacts {
+  sniffed: SniffedKind | null;
+  lastExt: string | null;
+  mismatch: boolean;
+}
+
+export function typeLabelFor({ sniffed, lastExt, mismatch }: TypeLabelFacts): string {
+  if (sniffed && mismatch) return `type mismatch (${sniffedLabel(sniffed)} named .${lastExt})`;
+  if (sniffed && EXECUTABLE_KINDS.has(sniffed)) return sniffedLabel(sniffed);
+  const named = lastExt && EXTENSION_LABELS.find(([extensions]) => extensions.has(lastExt))?.[1];
+  if (named) return named;
+  if (sniffed) return sniffedLabel(sniffed);
+  return lastExt ? `.${lastExt} file` : 'unknown type';
+}
+
+export function classifyAttachment(
+  filename: unknown,
+  bytes: Uint8Array,
+  fallback = 'attachment',
+): AttachmentClassification {
+  const sanitizedBasename = sanitizeOpenBasename(filename, fallback);
+  const declaredExt = lastExtension(sanitizedBasename);
+  const sniffedKind = sniffMagic(bytes);
+  const mismatch = sniffedKind !== null && declaredExt !== null && !familyForSniffed(sniffedKind).has(declaredExt);
+  return {
+    safetyClass: safetyClassOf(sniffedKind, mismatch, extensionTokens(sanitizedBasename)),
+    typeLabel: typeLabelFor({ sniffed: sniffedKind, lastExt: declaredExt, mismatch }),
+    sniffedKind,
+    declaredExt,
+    mismatch,
+    sanitizedBasename,
+  };
+}
+
+function safetyClassOf(kind: SniffedKind | null, mismatch: boolean, tokens: readonly string[]): SafetyClass {
+  if (EXECUTABLE_KINDS.has(kind) || mismatch) return 'dangerous';
+  const byName = extClass(tokens);
+  if (byName) return byName;
+  const isHarmless = kind !== null && !['zip', 'rar', '7z'].includes(kind);
+  return isHarmless ? 'safe' : 'needs-confirm';
+}
+
+const ACTIONS = { safe: 'open', 'needs-confirm': 'confirm', dangerous: 'save-only' } as const;
+
+/** The one gate before anything is opened. */
+export function planAttachmentOpen(filename: unknown, bytes: Uint8Array, fallback = 'attachment'): AttachmentOpenPlan {
+  const classification = classifyAttachment(filename, bytes, fallback);
+  return { classification, action: ACTIONS[classification.safetyClass] };
+}

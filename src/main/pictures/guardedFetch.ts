@@ -1,0 +1,53 @@
+/**
+ * The requests behind the picture proxy. Whether a name may be reached is judged by the address to which it resolves at
+ * the moment of the connection, so a name that changes its mind in between gains nothing.
+ */
+import { lookup } from 'node:dns';
+import { Agent as HttpAgent, request as httpRequest, type IncomingMessage } from 'node:http';
+import { Agent as HttpsAgent, request as httpsRequest } from 'node:https';
+import type { LookupFunction } from 'node:net';
+import { Readable } from 'node:stream';
+import { judgedLookup, type ResolveHost } from '../network/judgedLookup.ts';
+import { isBlockedHost } from './blockedHosts.ts';
+import type { ProxyBody, ProxyFetch } from './imageProxy.ts';
+
+export const resolveBySystem: ResolveHost = (host) =>
+  new Promise((resolve, reject) =>
+    lookup(host, { all: true }, (error, addresses) => (error ? reject(error) : resolve(addresses))),
+  );
+
+export const guardedLookup = (resolve: ResolveHost): LookupFunction =>
+  judgedLookup(resolve, (host, addresses) => {
+    const allowed = addresses.filter(({ address }) => !isBlockedHost(address));
+    if (allowed.length === 0) throw new Error(`refusing to connect: ${host} is no public address`);
+    return allowed;
+  });
+
+const CONNECTIONS_PER_HOST = 6;
+
+export function createGuardedFetch(resolve: ResolveHost = resolveBySystem): ProxyFetch {
+  const options = { keepAlive: true, maxSockets: CONNECTIONS_PER_HOST, lookup: guardedLookup(resolve) };
+  const agents = { 'http:': new HttpAgent(options), 'https:': new HttpsAgent(options) };
+  return (url, { headers, signal }) =>
+    new Promise((answer, reject) => {
+      const { protocol } = new URL(url);
+      const isSecure = protocol === 'https:';
+      const request = (isSecure ? httpsRequest : httpRequest)(url, {
+        agent: agents[isSecure ? 'https:' : 'http:'],
+        // Many servers refuse whoever does not say what it is.
+        headers: { ...headers, 'User-Agent': 'Mozilla/5.0' },
+        signal,
+      });
+      request.on('error', reject);
+      request.on('response', (response: IncomingMessage) => {
+        const status = response.statusCode ?? 0;
+        answer({
+          ok: status >= 200 && status < 300,
+          status,
+          headers: { get: (name) => [response.headers[name.toLowerCase()]].flat()[0] ?? null },
+          body: Readable.toWeb(response) as ProxyBody,
+        });
+      });
+      request.end();
+    });
+}

@@ -1,0 +1,179 @@
+/**
+ * The application's settings in the shared file. Every value is judged again whenever it is read or written, so a
+ * damaged one counts as its default, and whoever writes is told what is stored and not what was asked for.
+ */
+import { isOneOf, isRecord } from '../../../bridge/values.ts';
+import { normaliseRemoteImageRules } from '../../data/render/remotePolicy.ts';
+import {
+  EMPTY_SIGNATURE,
+  isEmptySignature,
+  normalizeAccountSignature,
+  normalizeSignaturesMap,
+  pruneSignaturesMap,
+  resolveSignature,
+} from '../../data/render/signatures.ts';
+import type { AccountId } from '../../engine/accounts.ts';
+import { normalizeClassicPrefs } from '../../shared/settings/classicPrefs.ts';
+import {
+  AUTONOMY_LEVELS,
+  normalizeAccountColors,
+  normalizeLastIdentityMap,
+  sanitizeAgentAccess,
+  sanitizeSignature,
+  SETTINGS_DEFAULTS,
+  SYNC_FREQUENCIES_SEC,
+} from '../../shared/settings/settingsFields.ts';
+import type { AccountSignature, SettingsState, SignaturesMap } from '../../shared/settings/settingsState.ts';
+import type { PersistentStore } from './persistentStore.ts';
+
+type Field = keyof SettingsState;
+type Rules = { [Name in Field]: (raw: unknown) => SettingsState[Name] };
+
+const yesOrNo = (field: Field) => (raw: unknown) =>
+  typeof raw === 'boolean' ? raw : (SETTINGS_DEFAULTS[field] as boolean);
+
+/** In the order in which a patch is carried out: the signatures have the last word over the older one. */
+const RULES: Rules = {
+  ingestionAutoPopulate: yesOrNo('ingestionAutoPopulate'),
+  autonomyDefault: (raw) => (isOneOf(AUTONOMY_LEVELS, raw) ? raw : SETTINGS_DEFAULTS.autonomyDefault),
+  loadRemoteImagesByDefault: yesOrNo('loadRemoteImagesByDefault'),
+  remoteImageRules: normaliseRemoteImageRules,
+  signature: sanitizeSignature,
+  signatures: normalizeSignaturesMap,
+  engineOAuthRail: yesOrNo('engineOAuthRail'),
+  onboardingCompleted: yesOrNo('onboardingCompleted'),
+  aiLocalFallback: yesOrNo('aiLocalFallback'),
+  lastIdentity: normalizeLastIdentityMap,
+  agentAccess: sanitizeAgentAccess,
+  classicPrefs: normalizeClassicPrefs,
+  classicPrefsMigrated: yesOrNo('classicPrefsMigrated'),
+  accountColors: normalizeAccountColors,
+  syncFrequencySec: (raw) => (isOneOf(SYNC_FREQUENCIES_SEC, raw) ? raw : SETTINGS_DEFAULTS.syncFrequencySec),
+  semanticSearch: yesOrNo('semanticSearch'),
+  gmailShortcuts: yesOrNo('gmailShortcuts'),
+};
+
+/** Of these a wrong choice changes nothing; of the others it means the default. */
+const CHOICES: Partial<Record<Field, readonly unknown[]>> = {
+  autonomyDefault: AUTONOMY_LEVELS,
+  syncFrequencySec: SYNC_FREQUENCIES_SEC,
+};
+
+const keyOf = (field: Field) => `settings.${field}`;
+
+export class SettingsStore {
+  readonly #store: PersistentStore;
+
+  constructor(store: PersistentStore) {
+    this.#store = store;
+  }
+
+  getAll(): SettingsState {
+    const state: Partial<Record<Field, unknown>> = {};
+    for (const field of Object.keys(SETTINGS_DEFAULTS) as Field[]) state[field] = this.#read(field);
+    return state as SettingsState;
+  }
+
+  /** Only the fields that the patch has are written, whatever their value. */
+  setPartial(patch: unknown): SettingsState {
+    if (!isRecord(patch)) return this.getAll();
+    for (const field of Object.keys(RULES) as Field[]) if (field in patch) this.#write(field, patch[field]);
+    return this.getAll();
+  }
+
+  setIngestionAutoPopulate = this.#setterOf('ingestionAutoPopulate');
+  setAutonomyDefault = this.#setterOf('autonomyDefault');
+  setLoadRemoteImagesByDefault = this.#setterOf('loadRemoteImagesByDefault');
+  setRemoteImageRules = this.#setterOf('remoteImageRules');
+  setSignature = this.#setterOf('signature');
+  setSignatures = this.#setterOf('signatures');
+  setEngineOAuthRail = this.#setterOf('engineOAuthRail');
+  setOnboardingCompleted = this.#setterOf('onboardingCompleted');
+  setAiLocalFallback = this.#setterOf('aiLocalFallback');
+  setLastIdentityMap = this.#setterOf('lastIdentity');
+  setAgentAccess = this.#setterOf('agentAccess');
+  setClassicPrefs = this.#setterOf('classicPrefs');
+  setClassicPrefsMigrated = this.#setterOf('classicPrefsMigrated');
+  setAccountColors = this.#setterOf('accountColors');
+  setSyncFrequency = this.#setterOf('syncFrequencySec');
+  setSemanticSearch = this.#setterOf('semanticSearch');
+  setGmailShortcuts = this.#setterOf('gmailShortcuts');
+
+  /** Without an account, the signature of all that have none of their own. */
+  setAccountSignature(accountId: AccountId | null | undefined, value: unknown): SettingsState {
+    const map = this.resolveSignatures();
+    const signature = normalizeAccountSignature(value);
+    if (!accountId) return this.setSignatures({ ...map, default: signature });
+    const { [accountId]: _, ...others } = map.accounts;
+    const accounts = isEmptySignature(signature) ? others : { ...map.accounts, [accountId]: signature };
+    return this.setSignatures({ ...map, accounts });
+  }
+
+  setLastIdentity(accountId: unknown, address: unknown): SettingsState {
+    if (typeof accountId !== 'string' || !accountId.trim()) return this.getAll();
+    const identity = typeof address === 'string' ? address.trim().toLowerCase() : '';
+    return this.setLastIdentityMap({ ...this.#read('lastIdentity'), [accountId]: identity });
+  }
+
+  signatureFor(accountId?: AccountId | null): AccountSignature {
+    return resolveSignature(this.resolveSignatures(), accountId ?? undefined);
+  }
+
+  /** Someone who has only the older plain text finds it as the signature of all mailboxes. */
+  resolveSignatures(): SignaturesMap {
+    const map = normalizeSignaturesMap(this.#store.get(keyOf('signatures'), undefined));
+    const isUntouched =
+      isEmptySignature(map.default) &&
+      Object.keys(map.accounts).length === 0 &&
+      Object.keys(map.identities).length === 0;
+    const older = isUntouched ? normalizeAccountSignature(this.#read('signature')) : EMPTY_SIGNATURE;
+    return isEmptySignature(older) ? map : Object.freeze({ ...map, default: older });
+  }
+
+  /** Forgets what belongs to accounts and addresses that are gone. */
+  pruneForAccounts(accountIds: unknown, identityAddresses: unknown): SettingsState {
+    if (!Array.isArray(accountIds) || !Array.isArray(identityAddresses)) throw new TypeError('invalid_request');
+    const textsOf = (list: unknown[]) =>
+      new Set(list.filter((one): one is string => typeof one === 'string' && one !== ''));
+    const live = textsOf(accountIds);
+    const map = this.resolveSignatures();
+    const pruned = pruneSignaturesMap(map, live, textsOf(identityAddresses));
+    if (pruned !== map) this.setSignatures(pruned);
+    const identities = Object.entries(this.#read('lastIdentity'));
+    const kept = identities.filter(([accountId]) => live.has(accountId));
+    if (kept.length < identities.length) this.setLastIdentityMap(Object.fromEntries(kept));
+    return this.getAll();
+  }
+
+  reset(): void {
+    for (const [field, value] of Object.entries(SETTINGS_DEFAULTS)) this.#store.set(keyOf(field as Field), value);
+  }
+
+  #read<Name extends Field>(field: Name): SettingsState[Name] {
+    if (field === 'signatures') return this.resolveSignatures() as SettingsState[Name];
+    return RULES[field](this.#store.get(keyOf(field), SETTINGS_DEFAULTS[field]));
+  }
+
+  #write(field: Field, raw: unknown): void {
+    if (CHOICES[field] && !isOneOf(CHOICES[field], raw)) return;
+    const value = RULES[field](raw);
+    if (field === 'signature') {
+      const map = this.resolveSignatures();
+      this.#store.set(keyOf('signature'), value);
+      this.#store.set(keyOf('signatures'), { ...map, default: normalizeAccountSignature(value) });
+      return;
+    }
+    this.#store.set(keyOf(field), value);
+    // A signature that was taken away must not come back from the older text.
+    if (field === 'signatures' && isEmptySignature((value as SignaturesMap).default)) {
+      this.#store.set(keyOf('signature'), '');
+    }
+  }
+
+  #setterOf(field: Field) {
+    return (value: unknown): SettingsState => {
+      this.#write(field, value);
+      return this.getAll();
+    };
+  }
+}

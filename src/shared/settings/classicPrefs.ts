@@ -1,0 +1,52 @@
+/** How the mailbox view was left: its searches, pinned folders and widths. */
+import type { ClassicMailboxPrefs, ClassicSavedSearch } from './settingsState.ts';
+
+export const CLASSIC_LIST_MIN_PX = 280;
+export const CLASSIC_LIST_MAX_PX = 680;
+const MAX_CLASSIC_SAVED_SEARCHES = 100;
+const MAX_CLASSIC_PINNED = 200;
+
+export const EMPTY_CLASSIC_PREFS: ClassicMailboxPrefs = Object.freeze({
+  savedSearches: Object.freeze([]),
+  pinnedFolderKeys: Object.freeze([]),
+  foldersDisclosureOpen: false,
+  foldersDisclosure: 'auto',
+  listColumnWidthPx: null,
+});
+
+export function normalizeClassicPrefs(raw: unknown): ClassicMailboxPrefs {
+  if (typeof raw !== 'object' || raw === null || Array.isArray(raw)) return EMPTY_CLASSIC_PREFS;
+  const { savedSearches, pinnedFolderKeys, foldersDisclosureOpen, foldersDisclosure, listColumnWidthPx } =
+    raw as Record<string, unknown>;
+  return Object.freeze({
+    savedSearches: Object.freeze(savedSearchesOf(savedSearches)),
+    pinnedFolderKeys: Object.freeze(
+      [...new Set(listOf(pinnedFolderKeys).filter((key) => typeof key === 'string' && key !== ''))].slice(
+        0,
+        MAX_CLASSIC_PINNED,
+      ) as string[],
+    ),
+    foldersDisclosureOpen: foldersDisclosureOpen === true,
+    foldersDisclosure: foldersDisclosure === 'open' || foldersDisclosure === 'closed' ? foldersDisclosure : 'auto',
+    listColumnWidthPx: widthOf(listColumnWidthPx),
+  });
+}
+
+const listOf = (raw: unknown): unknown[] => (Array.isArray(raw) ? raw : []);
+
+function savedSearchesOf(raw: unknown): ClassicSavedSearch[] {
+  const kept = new Map<string, ClassicSavedSearch>();
+  for (const row of listOf(raw)) {
+    if (kept.size >= MAX_CLASSIC_SAVED_SEARCHES) break;
+    const { id, name, query } = (row ?? {}) as Record<string, unknown>;
+    if (typeof id !== 'string' || typeof name !== 'string' || typeof query !== 'string') continue;
+    if (!id || !name.trim() || !query.trim() || kept.has(id)) continue;
+    kept.set(id, Object.freeze({ id, name: name.trim(), query: query.trim() }));
+  }
+  return [...kept.values()];
+}
+
+function widthOf(raw: unknown): number | null {
+  const width = typeof raw === 'number' ? Math.round(raw) : Number.NaN;
+  return width >= CLASSIC_LIST_MIN_PX && width <= CLASSIC_LIST_MAX_PX ? width : null;
+}

@@ -1,0 +1,47 @@
+/** What stands in the list and the reading pane where mail would: grey shapes while it comes, or why it does not. */
+import type { ReactNode } from 'react';
+import { Button } from '../design/Button.tsx';
+import { EmptyStateVisual } from '../graphics/EmptyStateVisual.tsx';
+
+export { EmptyState } from '../design/EmptyState.tsx';
+
+export function ListSkeleton({ rows = 8 }: { rows?: number }) {
+  return (
+    <div className="thread-skeletons" role="status" aria-label="Loading messages" aria-live="polite">
+      {Array.from({ length: rows }, (_, row) => (
+        // oxlint-disable-next-line react/no-array-index-key -- grey shapes, all alike
+        <div key={row} aria-hidden="true">
+          <i />
+          <b className="w70" />
+          <b className="w90" />
+          <b className="w40" />
+        </div>
+      ))}
+    </div>
+  );
+}
+
+export function ReaderSkeleton() {
+  return (
+    <div className="reader-skeleton" role="status" aria-label="Loading message" aria-live="polite">
+      <b className="w60 tall" aria-hidden="true" />
+      <b className="w40" aria-hidden="true" />
+      <b className="block" aria-hidden="true" />
+    </div>
+  );
+}
+
+export function ErrorState({ message, onRetry }: { message: ReactNode; onRetry?: () => void }) {
+  return (
+    <div className="tavren-empty" role="alert">
+      <EmptyStateVisual visual={{ state: 'read_failed' }} />
+      <h2>Couldn’t load this</h2>
+      <p>{message}</p>
+      {onRetry && (
+        <div className="tavren-empty-action">
+          <Button onClick={onRetry}>Try again</Button>
+        </div>
+      )}
+    </div>
+  );
+}

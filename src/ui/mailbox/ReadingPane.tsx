@@ -1,0 +1,247 @@
+/** The right side of the window: the open conversation, with everything that it needs of the application. */
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { mayLoadRemoteImages } from '../../data/render/remotePolicy.ts';
+import type { MessageRenderer } from '../../data/render/messageRenderer.ts';
+import type { SubscribeEngineEvents } from '../../data/live/dataSource.ts';
+import type { MessageBodyPool } from '../../data/live/messageBody.ts';
+import { describeAttachmentDownloadOutcome } from '../../shared/attachmentOutcome.ts';
+import { getBridge } from '../bridge/bridge.ts';
+import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
+import { settingsStore, useSettings } from '../settings/settingsStore.ts';
+import { toasts } from '../toast/toasts.ts';
+import { AttachmentRail } from './attachments/AttachmentRail.tsx';
+import { railRowsFromMessages, showAttachmentsLabel, type RailMode } from './attachments/railRows.ts';
+import { MessageReader } from './conversation/MessageReader.tsx';
+import { MessageSourceView } from './conversation/MessageSourceView.tsx';
+import type { Preparation } from './conversation/preparedMessage.ts';
+import { createInlinePictures } from './data/inlinePictures.ts';
+import { reconstructSource, textOfRaw } from './data/sourceText.ts';
+import { useThreadMessages } from './data/threadMessages.ts';
+import { EmptyState, ErrorState, ReaderSkeleton } from './MailStates.tsx';
+import type { ReaderMessageVM } from './viewModels.ts';
+import { readAttachmentRailPinned, writeAttachmentRailPinned } from './viewPrefs/attachmentRailPin.ts';
+
+export interface OpenThread {
+  threadId: string;
+  accountId: string;
+  subject: string;
+}
+
+export interface ReadingPaneProps {
+  thread: OpenThread | null;
+  /** The mailbox's own address. */
+  accountEmail: string | null;
+  selfAddresses: readonly string[];
+  pool: MessageBodyPool;
+  renderer: MessageRenderer;
+  preparation: Preparation;
+  subscribeEvents?: SubscribeEngineEvents | undefined;
+  now: number;
+  onOpenAccountSettings?(accountId: string): void;
+}
+
+const proxyRemoteImage = async (url: string) => {
+  const answer = await getBridge().live.fetchRemoteImage(url);
+  return answer.ok ? answer.dataUri : null;
+};
+const postOneClick = async (uri: string) => (await getBridge().live.unsubscribePostOneClick(uri)).ok;
+
+/** The rule joins those that are stored. */
+const alwaysLoadImagesFrom = (senderEmail: string): Promise<boolean> =>
+  settingsStore.update(({ remoteImageRules: { senders, domains } }) => ({
+    remoteImageRules: { senders: { ...senders, [senderEmail.trim().toLowerCase()]: 'allow' }, domains },
+  }));
+
+export function ReadingPane(props: ReadingPaneProps) {
+  const { thread, accountEmail, selfAddresses, pool, renderer, preparation, subscribeEvents, now } = props;
+  const [reloadNonce, setReloadNonce] = useState(0);
+  const { messages, isLoading, bodyFailed } = useThreadMessages({
+    pool,
+    threadId: thread?.threadId ?? null,
+    accountId: thread?.accountId,
+    accountEmail,
+    now,
+    reloadNonce,
+    subscribeEvents,
+  });
+  const { settings } = useSettings();
+  const [source, setSource] = useState<{ message: ReaderMessageVM; raw: string | undefined }>();
+  const inline = useInlineImages(messages);
+  const drawer = useAttachmentDrawer(thread?.threadId ?? '');
+
+  const { loadRemoteImagesByDefault, remoteImageRules } = settings;
+  const mayLoad = useCallback(
+    (senderEmail: string) => mayLoadRemoteImages(remoteImageRules, senderEmail, loadRemoteImagesByDefault),
+    [remoteImageRules, loadRemoteImagesByDefault],
+  );
+  const openFile = useOpenAttachment(messages);
+  const showSource = useCallback(async (message: ReaderMessageVM) => {
+    const { accountId, messageId } = message;
+    const answer = await getBridge()
+      .live.fetchRawMessage({ accountId, messageId })
+      .catch(() => undefined);
+    setSource({ message, raw: answer && textOfRaw(answer) });
+  }, []);
+
+  if (!thread) return <EmptyState title="Select a message" visual={{ state: 'reader_empty' }} />;
+  if (isLoading && messages.length === 0) return <ReaderSkeleton />;
+  if (bodyFailed) {
+    const retry = () => setReloadNonce(reloadNonce + 1);
+    return <ErrorState message="This conversation couldn’t be read from this computer." onRetry={retry} />;
+  }
+  const files = railRowsFromMessages(messages, now).length;
+  return (
+    <div className="reading-row">
+      <MessageReader
+        subject={thread.subject || '(no subject)'}
+        messages={messages}
+        renderer={renderer}
+        preparation={preparation}
+        threadId={thread.threadId}
+        selfAddresses={selfAddresses}
+        loadRemoteImagesByDefault={loadRemoteImagesByDefault}
+        remoteImagesAllowedFor={mayLoad}
+        onAlwaysLoadImagesFrom={alwaysLoadImagesFrom}
+        proxyRemoteImage={proxyRemoteImage}
+        onDownloadAttachment={openFile}
+        fetchAttachmentContent={getBridge().live.fetchAttachmentContent}
+        resolveCid={inline.resolve}
+        cidState={inline.stateOf}
+        onRetryInlineImages={inline.retry}
+        onRenderedHtml={inline.loadFor}
+        onBodiesDownloaded={() => setReloadNonce((nonce) => nonce + 1)}
+        onShowSource={(message) => void showSource(message)}
+        onUnsubscribe={postOneClick}
+        {...(props.onOpenAccountSettings && { onOpenAccountSettings: props.onOpenAccountSettings })}
+        headerActions={
+          files > 0 && (
+            <button
+              ref={drawer.openerRef}
+              type="button"
+              className={drawer.isOpen ? 'msg-chip msg-chip--on' : 'msg-chip'}
+              aria-label={drawer.isOpen ? 'Hide attachments' : showAttachmentsLabel(files)}
+              aria-expanded={drawer.isOpen}
+              onClick={drawer.toggle}
+            >
+              <TavrenIcon name="attachments" />
+              {`Attachments · ${files}`}
+            </button>
+          )
+        }
+      />
+      <AttachmentRail
+        messages={messages}
+        now={now}
+        onOpenAttachment={openFile}
+        showTab={false}
+        opener={drawer.openerRef}
+        {...drawer.rail}
+      />
+      {source && (
+        <MessageSourceView
+          rawText={source.raw}
+          sourceText={reconstructSource(source.message, thread.subject)}
+          onClose={() => setSource(undefined)}
+        />
+      )}
+    </div>
+  );
+}
+
+/** Says what became of the file. False where the place that was clicked has to say it too. */
+function useOpenAttachment(messages: readonly ReaderMessageVM[]) {
+  const latest = useRef(messages);
+  useEffect(() => {
+    latest.current = messages;
+  });
+  return useCallback(async (messageId: string, attachmentId: string) => {
+    const message = latest.current.find((one) => one.messageId === messageId);
+    const file = [...(message?.attachments ?? []), ...(message?.inlineAttachments ?? [])].find(
+      ({ id }) => id === attachmentId,
+    );
+    if (!message || !file) return false;
+    const answer = await getBridge().live.engineDownloadAttachment({
+      accountId: message.accountId,
+      messageId,
+      attachmentId,
+      filename: file.name,
+      mime: file.mime,
+    });
+    const { kind, message: text } = describeAttachmentDownloadOutcome({ filename: file.name, ...answer });
+    if (kind === 'failed') {
+      toasts.danger(text);
+      return false;
+    }
+    if (kind !== 'opened' && kind !== 'canceled') toasts.info(text);
+    return true;
+  }, []);
+}
+
+/** A letter's own pictures are fetched once it is shown. */
+function useInlineImages(messages: readonly ReaderMessageVM[]) {
+  const pictures = useMemo(
+    () => createInlinePictures((request) => getBridge().live.fetchAttachmentContent(request)),
+    [],
+  );
+  const known = useSyncExternalStore(pictures.subscribe, pictures.snapshot);
+  const latest = useRef(messages);
+  // A letter asks for its pictures in its own effect, which comes before one of ours.
+  useLayoutEffect(() => {
+    latest.current = messages;
+  });
+  const loadFor = useCallback(
+    (messageId: string) => {
+      const message = latest.current.find((one) => one.messageId === messageId);
+      if (message) void pictures.load(message);
+    },
+    [pictures],
+  );
+  return {
+    loadFor,
+    retry: () => latest.current.forEach((message) => void pictures.load(message)),
+    resolve: useCallback(
+      (contentId: string, message: ReaderMessageVM) => pictures.resolve(known, contentId, message),
+      [pictures, known],
+    ),
+    stateOf: useCallback(
+      (contentId: string, message: ReaderMessageVM) => pictures.stateOf(known, contentId, message),
+      [pictures, known],
+    ),
+  };
+}
+
+/** Each conversation's drawer is as it was left. */
+function useAttachmentDrawer(threadId: string) {
+  const openerRef = useRef<HTMLButtonElement>(null);
+  const [choices, setChoices] = useState<ReadonlyMap<string, boolean>>(new Map());
+  const [isPinned, setPinned] = useState(readAttachmentRailPinned);
+  const [mode, setMode] = useState<RailMode>('collapsed');
+  const [focusRequest, setFocusRequest] = useState(0);
+  const isOpen = mode !== 'collapsed';
+  const choose = (choice: boolean | null) => {
+    const next = new Map(choices);
+    if (choice === null) next.delete(threadId);
+    else next.set(threadId, choice);
+    setChoices(next);
+  };
+  return {
+    openerRef,
+    isOpen,
+    toggle() {
+      choose(isOpen ? (isPinned ? false : null) : true);
+      if (!isOpen) setFocusRequest(focusRequest + 1);
+    },
+    rail: {
+      pinned: isPinned,
+      onPinnedChange(pinned: boolean) {
+        writeAttachmentRailPinned(pinned);
+        setPinned(pinned);
+        choose(null);
+      },
+      userChoice: choices.get(threadId) ?? null,
+      onUserChoiceChange: choose,
+      onModeChange: setMode,
+      focusRequest,
+    },
+  };
+}

@@ -1,0 +1,174 @@
+/** The files of the open conversation: a drawer over it, or a column beside it for whoever pins it. */
+import { useCallback, useEffect, useMemo, useRef, useState, type RefObject } from 'react';
+import { IconButton } from '../../design/Button.tsx';
+import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
+import { fileIcon } from '../conversation/AttachmentList.tsx';
+import { formatBytes, type ReaderMessageVM } from '../viewModels.ts';
+import {
+  decideRailMode,
+  RAIL_AUTO_EXPAND_THRESHOLD,
+  railRowsFromMessages,
+  showAttachmentsLabel,
+  type RailMode,
+  type RailRow,
+} from './railRows.ts';
+
+export interface AttachmentRailProps {
+  messages: readonly ReaderMessageVM[];
+  now: number;
+  onOpenAttachment(messageId: string, attachmentId: string): Promise<boolean>;
+  onOpenFailed?(filename: string): void;
+  onDragStartAttachment?: ((row: RailRow) => void) | null;
+  pinned?: boolean;
+  onPinnedChange?(isPinned: boolean): void;
+  userChoice: boolean | null;
+  onUserChoiceChange(choice: boolean | null): void;
+  onModeChange?(mode: RailMode): void;
+  /** Without it the host opens the drawer. */
+  showTab?: boolean;
+  opener?: RefObject<HTMLElement | null>;
+  /** Each new number moves the focus into the drawer. */
+  focusRequest?: number;
+}
+
+export function AttachmentRail(props: AttachmentRailProps) {
+  const { messages, now, pinned, userChoice, onUserChoiceChange, onModeChange, opener, focusRequest = 0 } = props;
+  const rows = useMemo(() => railRowsFromMessages(messages, now), [messages, now]);
+  const hideRef = useRef<HTMLButtonElement>(null);
+  const { ref, widthPx } = useRowWidth();
+  const mode = decideRailMode({
+    widthPx,
+    isOpenByDefault: pinned ?? rows.length >= RAIL_AUTO_EXPAND_THRESHOLD,
+    userChoice,
+    opensOverMessage: pinned !== true,
+  });
+  const isOpen = mode !== 'collapsed';
+  const hasRows = rows.length > 0;
+
+  useEffect(() => {
+    if (hasRows) onModeChange?.(mode);
+  }, [hasRows, mode, onModeChange]);
+  useEffect(() => {
+    if (focusRequest > 0) hideRef.current?.focus();
+  }, [focusRequest]);
+
+  const hide = useCallback(() => {
+    onUserChoiceChange(mode === 'expanded' ? false : null);
+  }, [mode, onUserChoiceChange]);
+  useEffect(() => {
+    if (!isOpen) return undefined;
+    const close = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape' || event.defaultPrevented) return;
+      const isInside = ref.current?.contains(document.activeElement);
+      hide();
+      // Whoever types elsewhere goes on typing.
+      if (isInside) opener?.current?.focus();
+    };
+    document.addEventListener('keydown', close);
+    return () => document.removeEventListener('keydown', close);
+  }, [isOpen, hide, opener, ref]);
+
+  if (!hasRows) return null;
+  if (!isOpen) {
+    return (
+      <div ref={ref} className="rail rail--collapsed" aria-hidden={props.showTab === false}>
+        {props.showTab !== false && (
+          <button
+            type="button"
+            className="rail-tab"
+            title={showAttachmentsLabel(rows.length)}
+            aria-label={showAttachmentsLabel(rows.length)}
+            onClick={() => onUserChoiceChange(true)}
+          >
+            <TavrenIcon name="attachments" />
+          </button>
+        )}
+      </div>
+    );
+  }
+  return (
+    <aside ref={ref} className={`rail rail--${mode}`} aria-label="Thread attachments">
+      <header>
+        <h3>Attachments</h3>
+        {props.onPinnedChange && (
+          <IconButton
+            icon="pin"
+            size="small"
+            label="Keep attachments open"
+            isPressed={pinned === true}
+            onClick={() => props.onPinnedChange!(pinned !== true)}
+          />
+        )}
+        <IconButton
+          ref={hideRef}
+          icon="close"
+          size="small"
+          label="Hide attachments"
+          onClick={() => {
+            hide();
+            opener?.current?.focus();
+          }}
+        />
+      </header>
+      <ul>
+        {rows.map((row) => (
+          <RailCard key={`${row.messageId} ${row.attachmentId}`} row={row} {...props} />
+        ))}
+      </ul>
+    </aside>
+  );
+}
+
+function RailCard({
+  row,
+  onOpenAttachment,
+  onOpenFailed,
+  onDragStartAttachment,
+}: AttachmentRailProps & { row: RailRow }) {
+  const [state, setState] = useState<'idle' | 'opening' | 'failed'>('idle');
+  const { filename } = row;
+  async function open(): Promise<void> {
+    setState('opening');
+    const isOpened = await onOpenAttachment(row.messageId, row.attachmentId).catch(() => false);
+    setState(isOpened ? 'idle' : 'failed');
+    if (!isOpened) onOpenFailed?.(filename);
+  }
+  return (
+    <li>
+      <button
+        type="button"
+        className="rail-card"
+        aria-label={state === 'opening' ? `Opening ${filename}` : `Open ${filename}`}
+        aria-busy={state === 'opening'}
+        disabled={state === 'opening'}
+        draggable={Boolean(onDragStartAttachment)}
+        onDragStart={(event) => {
+          event.preventDefault();
+          onDragStartAttachment?.(row);
+        }}
+        onClick={() => void open()}
+      >
+        <TavrenIcon name={fileIcon(row.mime)} />
+        <span className="attach-name" title={filename}>
+          {filename}
+        </span>
+        <small>{`${formatBytes(row.sizeBytes)} · ${row.monogram} · ${row.time}`}</small>
+        {state === 'failed' && <small className="rail-failed">Couldn’t open</small>}
+      </button>
+    </li>
+  );
+}
+
+/** Of the row that the rail shares with the messages */
+function useRowWidth() {
+  const ref = useRef<HTMLDivElement>(null);
+  const [widthPx, setWidthPx] = useState<number>();
+  useEffect(() => {
+    const row = ref.current?.parentElement;
+    if (!row || typeof ResizeObserver === 'undefined') return undefined;
+    const observer = new ResizeObserver(() => setWidthPx(row.clientWidth));
+    observer.observe(row);
+    return () => observer.disconnect();
+  }, []);
+  return { ref, widthPx };
+}

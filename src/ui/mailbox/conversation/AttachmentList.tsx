@@ -1,0 +1,101 @@
+/** The files of one message: opened by a click, saved by the button beside it. */
+import { useState } from 'react';
+import type { SaveAttachmentResult, SaveMessageAttachmentRequest } from '../../../../bridge/export.ts';
+import type { IconName } from '../../graphics/names.ts';
+import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
+import { formatBytes, type ReaderAttachment, type ReaderMessageVM } from '../viewModels.ts';
+
+const FILE_ICONS: [pattern: RegExp, icon: IconName][] = [
+  [/^image\//i, 'file-image'],
+  [/^audio\//i, 'file-audio'],
+  [/^video\//i, 'file-video'],
+  [/zip|compressed|x-tar|x-rar|x-7z/i, 'file-archive'],
+  [/spreadsheet|excel|csv/i, 'file-sheet'],
+  [/^text\/|pdf|word|document/i, 'file-text'],
+];
+
+export const fileIcon = (mime: string): IconName => FILE_ICONS.find(([pattern]) => pattern.test(mime))?.[1] ?? 'file';
+
+export interface AttachmentListProps {
+  message: ReaderMessageVM;
+  files: readonly ReaderAttachment[];
+  onOpen?: ((messageId: string, attachmentId: string) => Promise<boolean>) | undefined;
+  /** Why files of this mailbox cannot be opened. */
+  unavailableReason?: string | undefined;
+  /** Saves a file where the user wants it. */
+  onSave?: ((request: SaveMessageAttachmentRequest) => Promise<SaveAttachmentResult>) | undefined;
+}
+
+export function AttachmentList({ message, files, onOpen, unavailableReason, onSave }: AttachmentListProps) {
+  const [failure, setFailure] = useState('');
+  if (files.length === 0) return null;
+  const reason = unavailableReason?.trim();
+
+  async function open(file: ReaderAttachment): Promise<void> {
+    setFailure('');
+    const isOpened = await onOpen!(message.messageId, file.id).catch(() => false);
+    if (!isOpened) setFailure(`${file.name} couldn’t be opened`);
+  }
+  async function saveFile(file: ReaderAttachment): Promise<void> {
+    setFailure('');
+    const request = {
+      accountId: message.accountId,
+      messageId: message.messageId,
+      attachmentId: file.id,
+      filename: file.name,
+    };
+    const answer = await onSave!(request).catch(
+      () => ({ ok: false, reason: `${file.name} couldn’t be saved` }) as const,
+    );
+    if (!answer.ok && answer.reason !== 'canceled') setFailure(answer.reason);
+  }
+
+  return (
+    <ul className="msg-attachments" aria-label="Attachments">
+      {files.map((file) => (
+        <li key={file.id} className="attach-chip" data-tavren-attachment-unavailable={reason ? 'true' : undefined}>
+          {onOpen && !reason ? (
+            <button type="button" aria-label={`Download ${file.name}`} onClick={() => void open(file)}>
+              <FileLabel file={file} />
+            </button>
+          ) : (
+            <span
+              className="attach-chip-inner"
+              aria-disabled="true"
+              title={reason || 'Opening files isn’t available in this view'}
+            >
+              <FileLabel file={file} />
+            </span>
+          )}
+          {onSave && (
+            <button
+              type="button"
+              className="attach-save-btn"
+              aria-label={`Save ${file.name}`}
+              onClick={() => void saveFile(file)}
+            >
+              <TavrenIcon name="download" />
+            </button>
+          )}
+        </li>
+      ))}
+      {(failure || reason) && (
+        <li className="attach-note" role="status">
+          {failure || reason}
+        </li>
+      )}
+    </ul>
+  );
+}
+
+function FileLabel({ file }: { file: ReaderAttachment }) {
+  return (
+    <>
+      <TavrenIcon name={fileIcon(file.mime)} />
+      <span className="attach-name" title={file.name}>
+        {file.name}
+      </span>
+      <span className="attach-size">{formatBytes(file.sizeBytes)}</span>
+    </>
+  );
+}

@@ -1,0 +1,119 @@
+/** What the application did for the reader's safety with this letter, and what can be done about it. */
+import type { ReactNode } from 'react';
+import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
+
+const numberText = new Intl.NumberFormat();
+const count = (number: number, one: string, many: string) =>
+  `${numberText.format(number)} ${number === 1 ? one : many}`;
+
+export interface BodyNotesProps {
+  blockedCount: number;
+  otherCount: number;
+  trackerCount: number;
+  /** How many pictures there are to load. */
+  loadableCount: number;
+  isLoadingAllowed: boolean;
+  loadedCount: number;
+  failedCount: number;
+  inlineFailedCount: number;
+  senderEmail: string;
+  /** Why this mailbox cannot load pictures. */
+  unavailableReason?: string | undefined;
+  onLoad(): void;
+  onAlwaysLoad?: (() => void) | undefined;
+  onRetry(): void;
+  onRetryInline?: (() => void) | undefined;
+}
+
+export function BodyNotes(props: BodyNotesProps) {
+  const { blockedCount, otherCount, trackerCount, loadableCount, loadedCount, failedCount, inlineFailedCount } = props;
+  const isOnlyTrackers = blockedCount > 0 && trackerCount === blockedCount;
+  const trackers = count(trackerCount, 'tracker blocked', 'trackers blocked');
+  return (
+    <>
+      {isOnlyTrackers && <Note kind="tracker-count">{trackers}</Note>}
+      {!isOnlyTrackers && blockedCount > 0 && !props.isLoadingAllowed && <BlockedNote {...props} />}
+      {!isOnlyTrackers && blockedCount > 0 && props.isLoadingAllowed && loadableCount > 0 && (
+        <Note kind="remote-loaded">
+          {[...(trackerCount > 0 ? [trackers] : []), count(loadedCount, 'image loaded', 'images loaded')].join(' · ')}
+        </Note>
+      )}
+      {failedCount > 0 && (
+        <Note kind="remote-load-failed">
+          <span>
+            <strong>{numberText.format(failedCount)}</strong>
+            {failedCount === 1 ? ' remote image couldn’t be loaded' : ' remote images couldn’t be loaded'}
+          </span>
+          <TextButton onClick={props.onRetry}>Try again</TextButton>
+        </Note>
+      )}
+      {props.isLoadingAllowed && otherCount > 0 && (
+        <Note kind="remote-other-blocked">
+          {count(otherCount, 'other remote part stays blocked', 'other remote parts stay blocked')}
+        </Note>
+      )}
+      {inlineFailedCount > 0 && (
+        <Note kind="inline-load-failed">
+          <span>{count(inlineFailedCount, 'inline image couldn’t be loaded', 'inline images couldn’t be loaded')}</span>
+          {props.onRetryInline && <TextButton onClick={props.onRetryInline}>Try again</TextButton>}
+        </Note>
+      )}
+    </>
+  );
+}
+
+function BlockedNote({
+  blockedCount,
+  loadableCount,
+  senderEmail,
+  unavailableReason,
+  onLoad,
+  onAlwaysLoad,
+}: BodyNotesProps) {
+  const reason = unavailableReason?.trim();
+  const reasonId = `images-unavailable-${senderEmail}`;
+  return (
+    <Note kind="remote-blocked">
+      <span>{count(blockedCount, 'tracker/image blocked', 'trackers/images blocked')}</span>
+      {loadableCount > 0 && (
+        <TextButton onClick={onLoad} isDisabled={Boolean(reason)} describedBy={reason && reasonId}>
+          Load remote images
+        </TextButton>
+      )}
+      {loadableCount > 0 && !reason && onAlwaysLoad && (
+        <TextButton onClick={onAlwaysLoad}>{`Always load images from ${senderEmail}`}</TextButton>
+      )}
+      {reason && <span id={reasonId}>{reason}</span>}
+    </Note>
+  );
+}
+
+function Note({ kind, children }: { kind: string; children: ReactNode }) {
+  return (
+    <div className="msg-note" data-tavren-security={kind}>
+      <TavrenIcon name={kind.includes('failed') ? 'status-warning' : 'tracker-blocked'} />
+      {children}
+    </div>
+  );
+}
+
+interface TextButtonProps {
+  onClick(): void;
+  isDisabled?: boolean;
+  describedBy?: string | undefined;
+  children: ReactNode;
+}
+
+function TextButton({ onClick, isDisabled = false, describedBy, children }: TextButtonProps) {
+  return (
+    <button
+      type="button"
+      className="text-button"
+      disabled={isDisabled}
+      aria-describedby={describedBy}
+      onClick={onClick}
+    >
+      {children}
+    </button>
+  );
+}

@@ -1,0 +1,270 @@
+/** One message of a conversation: a line while it is closed, the whole letter while it is open. */
+import { memo, useEffect, useState } from 'react';
+import { getBridge } from '../../bridge/bridge.ts';
+import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
+import type { ReaderMessageVM } from '../viewModels.ts';
+import { AttachmentList } from './AttachmentList.tsx';
+import { isBodyNotDownloaded, type ReaderBodyFetchState } from './bodyDownload.ts';
+import type { Theme } from './frameDocument.ts';
+import { unshownInlineParts } from './inlineImages.ts';
+import { InviteCard } from './InviteCard.tsx';
+import { useInvitation } from './invitePart.ts';
+import type { OnLinkStatus } from './letter.ts';
+import { MessageBody, type BodyChoices } from './MessageBody.tsx';
+import { MessageBodyState } from './MessageBodyState.tsx';
+import type { Preparation } from './preparedMessage.ts';
+import type { MessageReaderProps } from './readerProps.ts';
+import { UnsubscribeChip } from './UnsubscribeChip.tsx';
+
+export interface MessageBlockProps {
+  message: ReaderMessageVM;
+  threadSubject: string;
+  /** Whom it answers, where that is not the message before it. */
+  parentName: string | null;
+  isOwn: boolean;
+  isExpanded: boolean;
+  isFocused: boolean;
+  preparation: Preparation;
+  theme: Theme;
+  services: MessageReaderProps;
+  bodyState: ReaderBodyFetchState;
+  onRetryBody(): void;
+  onToggle(messageId: string): void;
+  onLinkStatus: OnLinkStatus;
+}
+
+const FIRST_CHOICES: BodyChoices = { hasRevealedImages: false, showsOriginal: false, showsTrimmed: false };
+
+export const MessageBlock = memo(function MessageBlock(props: MessageBlockProps) {
+  const { message, isOwn, isExpanded, isFocused } = props;
+  return (
+    <li
+      className={isExpanded ? 'message' : 'collapsed'}
+      data-message-id={message.messageId}
+      data-own={isOwn}
+      data-expanded={isExpanded}
+      data-focused={isFocused}
+      tabIndex={-1}
+    >
+      {isExpanded ? <OpenMessage {...props} /> : <Summary {...props} />}
+    </li>
+  );
+});
+
+const numberText = new Intl.NumberFormat();
+
+function Summary({ message, preparation, onToggle }: MessageBlockProps) {
+  const files = message.attachments.length + unshownInlineParts(message).length;
+  const line = isBodyNotDownloaded(message) ? 'Downloading…' : preparation.firstLine(message);
+  return (
+    <button
+      type="button"
+      className="msg-summary"
+      aria-expanded="false"
+      aria-label={`Expand message from ${message.fromName}`}
+      onClick={() => onToggle(message.messageId)}
+    >
+      <span className="tavren-avatar" aria-hidden="true">
+        {message.monogram}
+      </span>
+      <strong>{message.fromName}</strong>
+      <span>{line}</span>
+      {files > 0 && (
+        <span className="msg-files">{`${numberText.format(files)} ${files === 1 ? 'attachment' : 'attachments'}`}</span>
+      )}
+      <time dateTime={message.iso}>{message.time}</time>
+    </button>
+  );
+}
+
+const longTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'full', timeStyle: 'long' });
+
+function OpenMessage(props: MessageBlockProps) {
+  const { message, threadSubject, parentName, preparation, theme, services, onToggle, onLinkStatus } = props;
+  const [choices, setChoices] = useState(FIRST_CHOICES);
+  const [showsDetails, setShowsDetails] = useState(false);
+  const [isPlain, setPlain] = useState(false);
+  const whole = preparation.body(message, threadSubject);
+  const body = isPlain ? preparation.plainText(message, threadSubject) : whole;
+  const invitation = useInvitation(message, services.fetchAttachmentContent);
+
+  const { onRenderedHtml } = services;
+  const shownHtml =
+    whole.kind === 'html' ? whole.html : whole.kind === 'text' ? whole.fresh + whole.trimmed : undefined;
+  useEffect(() => {
+    if (shownHtml !== undefined) onRenderedHtml?.(message.messageId, shownHtml);
+  }, [onRenderedHtml, message.messageId, shownHtml]);
+
+  const isClean = whole.kind === 'text' || (whole.kind === 'html' && whole.blockedRemoteCount === 0);
+  const canShowOriginal = body.kind === 'html' && body.isDesigned && theme === 'dark';
+  const canShowPlain = whole.kind === 'html' && Boolean(message.bodyText?.trim());
+  const { onUnsubscribe, onInviteRespond } = services;
+  return (
+    <>
+      <header className="msg-head">
+        <button
+          type="button"
+          className="msg-collapse"
+          aria-expanded="true"
+          aria-label={`Collapse message from ${message.fromName}`}
+          onClick={() => onToggle(message.messageId)}
+        >
+          <span className="tavren-avatar" aria-hidden="true">
+            {message.monogram}
+          </span>
+        </button>
+        <div className="msg-head-sub">
+          <strong>{message.fromName}</strong>
+          <time className="msg-time" dateTime={message.iso}>
+            {message.time}
+          </time>
+          {message.to.length > 0 && <span className="msg-recipients">{`to ${message.to.join(', ')}`}</span>}
+          {parentName && <span>{`replying to ${parentName}`}</span>}
+          <TextButton isExpanded={showsDetails} onClick={() => setShowsDetails(!showsDetails)}>
+            Details
+          </TextButton>
+          <span className="msg-head-end">
+            {isClean && (
+              <span
+                className="msg-chip msg-chip--clean"
+                role="note"
+                title="No tracking pixels or remote content in this message"
+              >
+                <TavrenIcon name="trackers-clean" />
+                No trackers
+              </span>
+            )}
+            {onUnsubscribe && (
+              <UnsubscribeChip
+                listUnsubscribe={message.listUnsubscribe}
+                listUnsubscribePost={message.listUnsubscribePost}
+                fromName={message.fromName}
+                openExternal={(uri) => getBridge().openExternal(uri)}
+                postOneClick={(uri) => onUnsubscribe(uri, 'https-oneclick')}
+              />
+            )}
+            {canShowOriginal && (
+              <TextButton
+                className="msg-original-toggle"
+                isPressed={choices.showsOriginal}
+                onClick={() => setChoices({ ...choices, showsOriginal: !choices.showsOriginal })}
+              >
+                {choices.showsOriginal ? 'Dark view' : 'Show original'}
+              </TextButton>
+            )}
+            {canShowPlain && (
+              <TextButton onClick={() => setPlain(!isPlain)}>
+                {isPlain ? 'View formatted' : 'View as plain text'}
+              </TextButton>
+            )}
+          </span>
+        </div>
+      </header>
+      {showsDetails && <Details message={message} onShowSource={services.onShowSource} />}
+      {invitation !== undefined && (
+        <InviteCard
+          ics={invitation}
+          attendeeEmail={message.accountEmail ?? ''}
+          onRespond={onInviteRespond && ((response, reply) => onInviteRespond(message, response, reply))}
+        />
+      )}
+      <AttachmentList
+        message={message}
+        files={[...message.attachments, ...unshownInlineParts(message)]}
+        onOpen={services.onDownloadAttachment}
+        onSave={services.saveAttachment}
+        unavailableReason={services.unavailableReasons?.attachmentOpen}
+      />
+      <div className="msg-body-wrap">
+        {body.kind === 'missing' ? (
+          <MessageBodyState
+            state={props.bodyState}
+            onRetry={props.onRetryBody}
+            onOpenAccountSettings={
+              services.onOpenAccountSettings && (() => services.onOpenAccountSettings!(message.accountId))
+            }
+          />
+        ) : (
+          <MessageBody
+            message={message}
+            body={body}
+            theme={theme}
+            services={services}
+            choices={choices}
+            onChoose={(chosen) => setChoices((before) => ({ ...before, ...chosen }))}
+            onLinkStatus={onLinkStatus}
+          />
+        )}
+      </div>
+    </>
+  );
+}
+
+function Details({
+  message,
+  onShowSource,
+}: {
+  message: ReaderMessageVM;
+  onShowSource: MessageReaderProps['onShowSource'];
+}) {
+  const sent = new Date(message.iso);
+  const rows: [label: string, addresses: string[]][] = [
+    [
+      'From',
+      [message.fromName === message.fromEmail ? message.fromEmail : `${message.fromName} <${message.fromEmail}>`],
+    ],
+    ['To', message.toAddresses],
+    ['Cc', message.ccAddresses],
+  ];
+  return (
+    <dl className="msg-details">
+      {rows.map(
+        ([label, addresses]) =>
+          addresses.length > 0 && (
+            <div key={label}>
+              <dt>{label}</dt>
+              <dd>{addresses.join(', ')}</dd>
+            </div>
+          ),
+      )}
+      {!Number.isNaN(sent.getTime()) && (
+        <div>
+          <dt>Sent</dt>
+          <dd>
+            <time dateTime={message.iso}>{longTime.format(sent)}</time>
+          </dd>
+        </div>
+      )}
+      {onShowSource && (
+        <div>
+          <dt />
+          <dd>
+            <TextButton onClick={() => onShowSource(message)}>View source</TextButton>
+          </dd>
+        </div>
+      )}
+    </dl>
+  );
+}
+
+interface TextButtonProps {
+  children: string;
+  className?: string;
+  isExpanded?: boolean;
+  isPressed?: boolean;
+  onClick(): void;
+}
+
+function TextButton({ children, className = '', isExpanded, isPressed, onClick }: TextButtonProps) {
+  return (
+    <button
+      type="button"
+      className={`text-button ${className}`.trim()}
+      aria-expanded={isExpanded}
+      aria-pressed={isPressed}
+      onClick={onClick}
+    >
+      {children}
+    </button>
+  );
+}

@@ -1,0 +1,194 @@
+/** What someone wrote: in a frame where it has a form of its own, on the application's surface where it is plain text. */
+import { useMemo, useState } from 'react';
+import type { ReaderMessageVM } from '../viewModels.ts';
+import { BodyNotes } from './BodyNotes.tsx';
+import type { FrameSurface, Theme } from './frameDocument.ts';
+import { withInlineImages } from './inlineImages.ts';
+import type { OnLinkStatus } from './letter.ts';
+import { MessageFrame, type PictureSource } from './MessageFrame.tsx';
+import type { PreparedBody, PreparedHtml } from './preparedMessage.ts';
+import type { MessageReaderProps } from './readerProps.ts';
+import { useRemotePictures } from './remotePictures.ts';
+
+export type BodyServices = Pick<
+  MessageReaderProps,
+  | 'loadRemoteImagesByDefault'
+  | 'remoteImagesAllowedFor'
+  | 'onAlwaysLoadImagesFrom'
+  | 'proxyRemoteImage'
+  | 'unavailableReasons'
+  | 'resolveCid'
+  | 'cidState'
+  | 'onRetryInlineImages'
+>;
+
+/** Kept for each message while its conversation is open. */
+export interface BodyChoices {
+  hasRevealedImages: boolean;
+  showsOriginal: boolean;
+  showsTrimmed: boolean;
+}
+
+export interface MessageBodyProps {
+  message: ReaderMessageVM;
+  body: PreparedBody;
+  /** The application's own. */
+  theme: Theme;
+  services: BodyServices;
+  choices: BodyChoices;
+  onChoose(choices: Partial<BodyChoices>): void;
+  onLinkStatus: OnLinkStatus;
+}
+
+export function MessageBody(props: MessageBodyProps) {
+  const { body, choices, onChoose, onLinkStatus } = props;
+  if (body.kind === 'empty') return <p className="msg-empty">This message has no text</p>;
+  if (body.kind === 'missing') return null;
+  if (body.kind === 'html') return <HtmlBody {...props} body={body} />;
+  return (
+    <>
+      <TextPart markup={body.fresh} onLinkStatus={onLinkStatus} />
+      {body.trimmed && (
+        <>
+          <TrimmedToggle isOpen={choices.showsTrimmed} onToggle={(showsTrimmed) => onChoose({ showsTrimmed })} />
+          {choices.showsTrimmed && <TextPart markup={body.trimmed} isTrimmed onLinkStatus={onLinkStatus} />}
+        </>
+      )}
+    </>
+  );
+}
+
+function TextPart({
+  markup,
+  isTrimmed = false,
+  onLinkStatus,
+}: {
+  markup: string;
+  isTrimmed?: boolean;
+  onLinkStatus: OnLinkStatus;
+}) {
+  const html = useMemo(() => ({ __html: markup }), [markup]);
+  const tell = (event: { target: EventTarget }) => {
+    const link = (event.target as Element).closest('a[href]');
+    onLinkStatus(link?.getAttribute('title') ?? null);
+  };
+  return (
+    <div
+      className={isTrimmed ? 'msg-body-text msg-body-text--trimmed' : 'msg-body-text'}
+      dir="auto"
+      onMouseOver={tell}
+      onFocus={tell}
+      onMouseLeave={() => onLinkStatus(null)}
+      onBlur={() => onLinkStatus(null)}
+      // The renderer made it: escaped words and links.
+      dangerouslySetInnerHTML={html}
+    />
+  );
+}
+
+function TrimmedToggle({ isOpen, onToggle }: { isOpen: boolean; onToggle(isOpen: boolean): void }) {
+  return (
+    <button
+      type="button"
+      className="msg-chip msg-trimmed-toggle"
+      aria-expanded={isOpen}
+      onClick={() => onToggle(!isOpen)}
+    >
+      {isOpen ? 'Hide trimmed content' : 'Show trimmed content'}
+    </button>
+  );
+}
+
+const NO_REFS: readonly string[] = [];
+
+function HtmlBody({
+  message,
+  body,
+  theme,
+  services,
+  choices,
+  onChoose,
+  onLinkStatus,
+}: MessageBodyProps & { body: PreparedHtml }) {
+  const { proxyRemoteImage, unavailableReasons, resolveCid, cidState } = services;
+  const unavailableReason = unavailableReasons?.remoteImages?.trim() || undefined;
+  const mayLoad = services.remoteImagesAllowedFor?.(message.fromEmail) ?? services.loadRemoteImagesByDefault ?? false;
+  const [isRuleStored, setRuleStored] = useState(true);
+  const isActive = Boolean((choices.hasRevealedImages || mayLoad) && !unavailableReason && proxyRemoteImage);
+  const refs = body.remoteRefs.length > 0 ? body.remoteRefs : NO_REFS;
+  const { pictures, state, retry } = useRemotePictures(refs, proxyRemoteImage, isActive);
+
+  const source = useMemo<PictureSource>(
+    () => ({
+      subscribe: pictures.subscribe,
+      current: () => ({
+        remoteRefUrls: body.remoteRefUrls,
+        resolved: isActive ? pictures.snapshot().resolved : new Map(),
+        stateOf: (url) => pictures.stateOf(url, isActive),
+      }),
+    }),
+    [pictures, isActive, body],
+  );
+  const inline = useMemo(
+    () => ({
+      resolve: (contentId: string) => resolveCid?.(contentId, message) ?? null,
+      state: (contentId: string) => cidState?.(contentId, message),
+    }),
+    [resolveCid, cidState, message],
+  );
+  const fresh = useMemo(() => withInlineImages(body.fresh, inline), [body, inline]);
+  const trimmed = useMemo(() => withInlineImages(body.trimmed, inline), [body, inline]);
+
+  const surface: FrameSurface = !body.isDesigned
+    ? 'theme'
+    : theme === 'dark' && !choices.showsOriginal
+      ? 'dark'
+      : 'light';
+  const frame = { theme, surface, pictures: source, onLinkStatus };
+  const alwaysLoad = services.onAlwaysLoadImagesFrom;
+  return (
+    <>
+      <BodyNotes
+        blockedCount={body.blockedRemoteCount}
+        otherCount={body.blockedOtherRemoteCount}
+        trackerCount={body.trackerCount}
+        loadableCount={refs.length}
+        isLoadingAllowed={isActive}
+        loadedCount={state.resolved.size}
+        failedCount={isActive ? state.failed.size : 0}
+        inlineFailedCount={fresh.failed + trimmed.failed}
+        senderEmail={message.fromEmail}
+        unavailableReason={unavailableReason}
+        onLoad={() => onChoose({ hasRevealedImages: true })}
+        onAlwaysLoad={
+          alwaysLoad &&
+          (() => {
+            onChoose({ hasRevealedImages: true });
+            void alwaysLoad(message.fromEmail).then(setRuleStored);
+          })
+        }
+        onRetry={retry}
+        onRetryInline={services.onRetryInlineImages}
+      />
+      {!isRuleStored && (
+        <p className="msg-note" role="alert">
+          The images are shown, but the rule for this sender couldn’t be saved.
+        </p>
+      )}
+      <MessageFrame {...frame} title={`Message from ${message.fromName}`} html={fresh.html} />
+      {body.trimmed && (
+        <>
+          <TrimmedToggle isOpen={choices.showsTrimmed} onToggle={(showsTrimmed) => onChoose({ showsTrimmed })} />
+          {choices.showsTrimmed && (
+            <MessageFrame
+              {...frame}
+              title={`Earlier messages quoted by ${message.fromName}`}
+              html={trimmed.html}
+              isTrimmed
+            />
+          )}
+        </>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,92 @@
+/** One letter in a frame of its own, in which nothing runs and from which nothing is asked. */
+import { useCallback, useEffect, useMemo, useRef } from 'react';
+import { SAFE_IFRAME_SANDBOX } from '../../../data/render/renderedMessage.ts';
+import { buildFrameDocument, markBackgroundImageElements, type FrameSurface, type Theme } from './frameDocument.ts';
+import {
+  bindLinkStatusListeners,
+  drawLetter,
+  fitFrame,
+  followInnerLinks,
+  shareKeys,
+  updatePictures,
+  type LetterPictures,
+  type OnLinkStatus,
+} from './letter.ts';
+
+/** Read when it is needed, so that a picture that arrives draws no component anew. */
+export interface PictureSource {
+  current(): LetterPictures;
+  subscribe(listener: () => void): () => void;
+}
+
+export interface MessageFrameProps {
+  title: string;
+  html: string;
+  surface: FrameSurface;
+  theme: Theme;
+  isTrimmed?: boolean;
+  pictures: PictureSource;
+  onLinkStatus: OnLinkStatus;
+}
+
+export function MessageFrame({
+  title,
+  html,
+  surface,
+  theme,
+  isTrimmed = false,
+  pictures,
+  onLinkStatus,
+}: MessageFrameProps) {
+  const frameRef = useRef<HTMLIFrameElement>(null);
+  const release = useRef<() => void>(undefined);
+  const letter = useMemo(() => {
+    const drawn = drawLetter(html, pictures.current());
+    const body = surface === 'dark' ? markBackgroundImageElements(drawn) : drawn;
+    return buildFrameDocument(body, { surface, theme, isTrimmed });
+  }, [html, surface, theme, isTrimmed, pictures]);
+
+  const update = useCallback(() => {
+    const shown = frameRef.current?.contentDocument;
+    if (release.current && shown) updatePictures(shown, pictures.current());
+  }, [pictures]);
+  useEffect(() => {
+    update();
+    return pictures.subscribe(update);
+  }, [pictures, update]);
+  useEffect(
+    () => () => {
+      release.current?.();
+      release.current = undefined;
+    },
+    [],
+  );
+
+  const takeOver = () => {
+    const frame = frameRef.current;
+    release.current?.();
+    if (!frame?.contentDocument) return;
+    const ends = [
+      fitFrame(frame),
+      shareKeys(frame),
+      followInnerLinks(frame),
+      bindLinkStatusListeners(frame.contentDocument.body, onLinkStatus),
+    ];
+    release.current = () => ends.forEach((end) => end());
+    update();
+  };
+
+  const isPlated = surface !== 'theme';
+  const classes = ['msg-frame', isPlated && 'msg-frame--plate', surface === 'dark' && 'msg-frame--dark'];
+  return (
+    <iframe
+      ref={frameRef}
+      className={classes.filter(Boolean).join(' ')}
+      title={title}
+      sandbox={SAFE_IFRAME_SANDBOX}
+      srcDoc={letter}
+      data-plate={isPlated ? surface : undefined}
+      onLoad={takeOver}
+    />
+  );
+}

@@ -1,0 +1,175 @@
+/** The open conversation: its messages in the order in which they were written, from the first unread one on. */
+import { useCallback, useEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react';
+import {
+  initialExpandedMessageIds,
+  isOwnSender,
+  landingMessageId,
+  orderThreadMessages,
+  replyParentLabel,
+} from '../../../data/render/quoteFold.ts';
+import { useAppearance } from '../../appearance.ts';
+import type { ReaderMessageVM } from '../viewModels.ts';
+import { useThreadBodyDownload } from './bodyDownload.ts';
+import { FindBar } from './FindBar.tsx';
+import { MessageBlock } from './MessageBlock.tsx';
+import { createPreparation } from './preparedMessage.ts';
+import type { MessageReaderProps } from './readerProps.ts';
+
+/** A new conversation begins anew: nothing of the last one's state may reach it. */
+export function MessageReader(props: MessageReaderProps) {
+  return <Conversation key={props.threadId ?? ''} {...props} />;
+}
+
+function Conversation(props: MessageReaderProps) {
+  const { subject, threadId, selfAddresses, renderer, headerActions, headerPanel } = props;
+  const { theme } = useAppearance().appearance;
+  const download = useThreadBodyDownload(threadId, props.messages, props.onBodiesDownloaded);
+  const messages = useMemo(() => orderThreadMessages(download.messages), [download.messages]);
+  const preparation = useMemo(() => props.preparation ?? createPreparation(renderer), [props.preparation, renderer]);
+  const { expanded, toggle, expandAll } = useExpansion(messages);
+  const [focusedId, setFocusedId] = useState(() => landingMessageId(messages));
+  const [isFinding, setFinding] = useState(false);
+  const [linkStatus, setLinkStatus] = useState<string | null>(null);
+  const articleRef = useRef<HTMLElement>(null);
+  const conversation = useCallback(() => articleRef.current, []);
+
+  const landingId = useRef(focusedId);
+  useEffect(() => {
+    if (landingId.current) landOn(articleRef.current, landingId.current);
+  }, []);
+
+  const focus = (message: ReaderMessageVM | undefined) => {
+    if (!message) return;
+    setFocusedId(message.messageId);
+    itemOf(articleRef.current, message.messageId)?.focus();
+  };
+
+  const followFocus = ({ target }: { target: Element }) => {
+    const item = target.closest<HTMLElement>('[data-message-id]');
+    if (item?.dataset['messageId']) setFocusedId(item.dataset['messageId']);
+  };
+
+  function handleKey(event: KeyboardEvent): void {
+    if ((event.ctrlKey || event.metaKey) && !event.altKey && event.key.toLowerCase() === 'f') {
+      event.preventDefault();
+      setFinding(true);
+      return;
+    }
+    if (event.ctrlKey || event.metaKey || event.altKey || event.defaultPrevented || isTyping(event.target)) return;
+    const at = messages.findIndex(({ messageId }) => messageId === focusedId);
+    const message = messages[at];
+    const actions: Record<string, (() => void) | undefined> = {
+      j: () => focus(messages[at + 1]),
+      ArrowDown: () => focus(messages[at + 1]),
+      k: () => focus(messages[at - 1]),
+      ArrowUp: () => focus(messages[at - 1]),
+      // A button under the focus has its own Enter.
+      Enter: message && !isControl(event.target) ? () => toggle(message.messageId) : undefined,
+      o: message && (() => toggle(message.messageId, true)),
+      r: message && props.onReply && (() => props.onReply!(message)),
+      a: message && props.onReplyAll && (() => props.onReplyAll!(message)),
+      f: message && props.onForward && (() => props.onForward!(message)),
+    };
+    const action = actions[event.key];
+    if (!action) return;
+    event.preventDefault();
+    action();
+  }
+
+  return (
+    <>
+      {isFinding && <FindBar conversation={conversation} onClose={() => setFinding(false)} />}
+      {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- its keys are those of the list in it */}
+      <article
+        ref={articleRef}
+        className="conversation"
+        aria-label={`Conversation: ${subject}`}
+        onKeyDown={handleKey}
+        onFocus={followFocus}
+      >
+        <header className="reading-head">
+          <h2 className="reading-subject" title={subject}>
+            {subject}
+          </h2>
+          <div className="reading-head-chips">
+            {messages.length > 0 && (
+              <button type="button" className="msg-chip" onClick={expandAll}>
+                Expand all
+              </button>
+            )}
+            {headerActions}
+          </div>
+        </header>
+        {headerPanel}
+        <ul className="reading-messages" aria-label="Messages">
+          {messages.map((message, index) => (
+            <MessageBlock
+              key={`${message.accountId} ${message.messageId}`}
+              message={message}
+              threadSubject={subject}
+              parentName={replyParentLabel(messages, index)}
+              isOwn={isOwnSender(message.fromEmail, selfAddresses)}
+              isExpanded={expanded.has(message.messageId)}
+              isFocused={message.messageId === focusedId}
+              preparation={preparation}
+              theme={theme}
+              services={props}
+              bodyState={download.state}
+              onRetryBody={download.retry}
+              onToggle={toggle}
+              onLinkStatus={setLinkStatus}
+            />
+          ))}
+        </ul>
+      </article>
+      {linkStatus && (
+        <p className="link-status" data-tavren-security="link-destination">
+          {linkStatus}
+        </p>
+      )}
+    </>
+  );
+}
+
+/** What arrives in an open conversation joins by the same rule, and changes nothing that the reader opened or closed. */
+function useExpansion(messages: readonly ReaderMessageVM[]) {
+  const [state, setState] = useState(() => ({
+    known: new Set(messages.map(({ messageId }) => messageId)),
+    expanded: initialExpandedMessageIds(messages),
+  }));
+  const isKnown = messages.every(({ messageId }) => state.known.has(messageId));
+  if (!isKnown) {
+    const opening = initialExpandedMessageIds(messages);
+    const added = messages.map(({ messageId }) => messageId).filter((messageId) => !state.known.has(messageId));
+    setState({
+      known: new Set([...state.known, ...added]),
+      expanded: new Set([...state.expanded, ...added.filter((messageId) => opening.has(messageId))]),
+    });
+  }
+  const toggle = useCallback((messageId: string, isOpen?: boolean) => {
+    setState(({ known, expanded }) => {
+      const next = new Set(expanded);
+      if (isOpen ?? !expanded.has(messageId)) next.add(messageId);
+      else next.delete(messageId);
+      return { known, expanded: next };
+    });
+  }, []);
+  const expandAll = () =>
+    setState(({ known }) => ({ known, expanded: new Set(messages.map(({ messageId }) => messageId)) }));
+  return { expanded: state.expanded, toggle, expandAll };
+}
+
+const itemOf = (article: Element | null, messageId: string) =>
+  article?.querySelector<HTMLElement>(`[data-message-id="${CSS.escape(messageId)}"]`);
+
+/** A message that would begin in the lower half gets the whole pane. */
+function landOn(article: HTMLElement | null, messageId: string): void {
+  const item = itemOf(article, messageId);
+  if (!article || !item) return;
+  const top = item.getBoundingClientRect().top - article.getBoundingClientRect().top;
+  if (top > article.clientHeight / 2) item.scrollIntoView({ block: 'start' });
+}
+
+const isTyping = (target: EventTarget) =>
+  (target as Element).closest('input, textarea, select, [contenteditable]') !== null;
+const isControl = (target: EventTarget) => (target as Element).closest('button, a') !== null;

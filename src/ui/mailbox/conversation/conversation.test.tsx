@@ -1,0 +1,315 @@
+// @vitest-environment jsdom
+import assert from 'node:assert/strict';
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
+import { afterEach, test } from 'vitest';
+import { MessageRenderer } from '../../../data/render/messageRenderer.ts';
+import type { MessageModel } from '../../../engine/mail.ts';
+import type { ReaderMessageVM } from '../viewModels.ts';
+import { bodyDeclaresAuthorColours, buildFrameDocument, frameDarkAdaptCss, isDesigned } from './frameDocument.ts';
+import { findTextRanges } from './findInMessage.ts';
+import { MessageReader } from './MessageReader.tsx';
+import type { MessageReaderProps } from './readerProps.ts';
+
+afterEach(() => {
+  cleanup();
+  delete (globalThis as { __tavrenFake?: unknown }).__tavrenFake;
+});
+
+const PICTURE = 'data:image/png;base64,AAAA';
+const renderer = new MessageRenderer(window);
+
+function message(messageId: string, more: Partial<ReaderMessageVM> = {}): ReaderMessageVM {
+  const fromName = `Writer ${messageId}`;
+  return {
+    messageId,
+    references: [],
+    accountId: 'acc:me@a.example',
+    accountEmail: 'me@a.example',
+    fromName,
+    fromEmail: `${messageId}@a.example`,
+    monogram: 'W',
+    to: ['me'],
+    cc: [],
+    toAddresses: ['me@a.example'],
+    ccAddresses: [],
+    time: '12:00',
+    iso: `2026-01-0${messageId.charCodeAt(0) - 96}T12:00:00Z`,
+    bodyHtml: null,
+    bodyText: `Words of ${messageId}`,
+    bodyRev: 0,
+    starred: false,
+    read: true,
+    messageIdHeader: `<${messageId}@x>`,
+    attachments: [],
+    inlineAttachments: [],
+    ...more,
+  };
+}
+
+const show = (messages: ReaderMessageVM[], more: Partial<MessageReaderProps> = {}) => {
+  const element = (list: ReaderMessageVM[], changed: Partial<MessageReaderProps> = {}) => (
+    <MessageReader subject="Ferries" renderer={renderer} threadId="imap/t" messages={list} {...more} {...changed} />
+  );
+  const view = render(element(messages));
+  return {
+    ...view,
+    update: (list: ReaderMessageVM[], changed?: Partial<MessageReaderProps>) => view.rerender(element(list, changed)),
+  };
+};
+
+const items = () => [...document.querySelectorAll<HTMLElement>('[data-message-id]')];
+const states = () =>
+  items()
+    .map(({ dataset }) => `${dataset['messageId']}${dataset['expanded'] === 'true' ? '+' : '-'}`)
+    .join(' ');
+const letters = () => [...document.querySelectorAll('iframe')].map((frame) => frame.getAttribute('srcdoc')!);
+
+test('a conversation is read in order, from the oldest unread message on, and by keys alone', () => {
+  const replies: string[] = [];
+  const thread = ['c', 'a', 'd', 'b'].map((id) => message(id, { read: id !== 'b' }));
+  const { update } = show(thread, {
+    selfAddresses: ['C@a.example'],
+    onReply: ({ messageId }) => void replies.push(messageId),
+  });
+  assert.equal(states(), 'a- b+ c- d+');
+  assert.equal(document.querySelector('[data-own="true"]')?.getAttribute('data-message-id'), 'c');
+  assert.equal(document.querySelector('[data-focused="true"]')?.getAttribute('data-message-id'), 'b');
+  assert.ok(screen.getByText('Words of a'));
+
+  const article = screen.getByRole('article', { name: 'Conversation: Ferries' });
+  fireEvent.keyDown(article, { key: 'j', metaKey: true });
+  fireEvent.keyDown(article, { key: 'k' });
+  assert.equal((document.activeElement as HTMLElement).dataset['messageId'], 'a');
+  for (const key of ['o', 'r', 'j', 'Enter']) fireEvent.keyDown(document.activeElement!, { key });
+  assert.equal(states(), 'a+ b- c- d+');
+  assert.deepEqual(replies, ['a']);
+
+  // What arrives joins; what was opened and closed stays so.
+  update([...thread, message('e', { read: false })]);
+  assert.equal(states(), 'a+ b- c- d+ e+');
+  update(thread, { threadId: 'imap/other' });
+  assert.equal(states(), 'a- b+ c- d+');
+});
+
+test('a quoted history waits behind its button, and a letter in its own frame', () => {
+  const html = '<p>new</p><script>x()</script><div class="gmail_quote">old<script>y()</script></div>';
+  show([message('a', { bodyHtml: html })]);
+  const [letter] = letters();
+  assert.match(
+    letter!,
+    /^<!doctype html><html><head><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src data:;/,
+  );
+  assert.match(letter!, /<div class="tavren-root"><p>new<\/p><\/div>/);
+  const frame = document.querySelector('iframe')!;
+  assert.equal(frame.getAttribute('sandbox'), 'allow-same-origin allow-popups');
+  fireEvent.click(screen.getByRole('button', { name: 'Show trimmed content' }));
+  assert.match(letters()[1]!, /opacity:\.72[^]*gmail_quote">old/);
+  assert.doesNotMatch(letters().join(''), /script>/);
+  fireEvent.click(screen.getByRole('button', { name: 'View as plain text' }));
+  assert.ok(screen.getByText('Words of a'));
+  assert.equal(letters().length, 0);
+});
+
+const HERO = 'https://p.example/hero.png';
+const PICTURES = `<img src="${HERO}"><img src="https://p.example/b.png"><img src="https://p.example/x" width="1"><p style="background:url(https://p.example/bg)">x</p>`;
+
+test('pictures load after a click, some fail and are asked for again, trackers never', async () => {
+  const asked: string[] = [];
+  let isUp = false;
+  const proxyRemoteImage = async (url: string) => {
+    asked.push(url);
+    return isUp || url === HERO ? PICTURE : null;
+  };
+  show([message('a', { bodyHtml: PICTURES })], { proxyRemoteImage });
+  assert.ok(screen.getByText('4 trackers/images blocked'));
+  assert.match(letters()[0]!, /data-tavren-ph="blocked"/);
+  fireEvent.click(screen.getByRole('button', { name: 'Load remote images' }));
+  await screen.findByText('1 tracker blocked · 1 image loaded');
+  assert.match(
+    document.querySelector('[data-tavren-security="remote-load-failed"]')!.textContent,
+    /^2 remote images couldn’t be loaded/,
+  );
+  assert.deepEqual(asked.toSorted(), ['https://p.example/b.png', 'https://p.example/bg', HERO]);
+  isUp = true;
+  asked.length = 0;
+  fireEvent.click(screen.getByRole('button', { name: 'Try again' }));
+  await screen.findByText('1 tracker blocked · 3 images loaded');
+  assert.deepEqual(asked.toSorted(), ['https://p.example/b.png', 'https://p.example/bg']);
+});
+
+test('a mailbox that cannot load pictures says why and asks for none', () => {
+  const proxyRemoteImage = () => assert.fail();
+  const reason = 'This mailbox shows no pictures.';
+  show([message('a', { bodyHtml: PICTURES })], {
+    proxyRemoteImage,
+    loadRemoteImagesByDefault: true,
+    unavailableReasons: { remoteImages: reason },
+  });
+  const button = screen.getByRole('button', { name: 'Load remote images' });
+  assert.ok(button.hasAttribute('disabled'));
+  assert.equal(document.getElementById(button.getAttribute('aria-describedby')!)?.textContent, reason);
+  cleanup();
+  show([message('a', { bodyHtml: '<img src="https://p.example/x" width="1">' })], { proxyRemoteImage });
+  assert.ok(screen.getByText('1 tracker blocked'));
+  assert.equal(screen.queryByRole('button', { name: 'Load remote images' }), null);
+});
+
+const model = (message_id: string, body_text: string | null): MessageModel => ({
+  message_id,
+  thread_id: 'imap/t',
+  account_id: 'acc:me@a.example',
+  subject: null,
+  from: { display_name: 'Ada', email: 'ada@a.example' },
+  to: [],
+  cc: [],
+  bcc: [],
+  reply_to: null,
+  date: '2026-01-01T00:00:00Z',
+  body_html: null,
+  body_text,
+  inline_attachments: [],
+  attachments: [],
+  in_reply_to: null,
+  message_id_header: null,
+  labels: [],
+  is_read: true,
+  is_starred: false,
+  importance: 'normal',
+});
+
+const downloads: [name: string, answer: object, text: string | RegExp][] = [
+  ['arrives', { ok: true, fetched: 1, pending: 0 }, 'Here at last'],
+  ['is not there though nothing is missing', { ok: true, fetched: 0, pending: 0 }, 'Couldn’t download this message'],
+  ['cannot come without a connection', { ok: false, reason: 'offline', message: '' }, /^You’re offline/],
+  [
+    'needs a sign-in',
+    { ok: false, reason: 'auth_required', message: '' },
+    'Sign in to this mail account again to download this message',
+  ],
+  ['is gone', { ok: false, reason: 'not_found', message: '' }, 'This message is no longer on the server'],
+];
+for (const [name, answer, text] of downloads) {
+  test(`a body that ${name} says so, beside one that is there`, async () => {
+    const asked: string[] = [];
+    (globalThis as { __tavrenFake?: unknown }).__tavrenFake = {
+      getAppearanceSync: () => undefined,
+      onAppearanceChanged: () => () => {},
+      live: {
+        ensureThreadBodies: async (threadId: string) => (asked.push(threadId), answer),
+        getThreadMessages: async () => [model('b', 'Here at last')],
+      },
+    };
+    const thread = [message('a', { read: false }), message('b', { bodyText: null })];
+    show(thread);
+    assert.ok(screen.getByText('Words of a'));
+    assert.ok(screen.getByText('Downloading this message…'));
+    await screen.findByText(text);
+    assert.deepEqual(asked, ['imap/t']);
+    if (!('reason' in answer) || answer.reason !== 'offline') return;
+    act(() => void window.dispatchEvent(new Event('online')));
+    await waitFor(() => assert.equal(asked.length, 2));
+  });
+}
+
+test('files are opened from their chips, and what the letter shows is none', async () => {
+  const opened: string[] = [];
+  const file = (id: string, contentId: string | null) => ({
+    id,
+    name: `${id}.png`,
+    sizeBytes: 2_415_919,
+    mime: 'image/png',
+    contentId,
+  });
+  const parts = [file('shown', '<logo@x>'), file('unused', '<other@x>'), file('nameless', null)];
+  show(
+    [
+      message('a', {
+        bodyHtml: '<img src="cid:logo%40x">',
+        inlineAttachments: parts,
+        attachments: [file('real', null)],
+      }),
+    ],
+    {
+      onDownloadAttachment: async (messageId, id) => (opened.push(`${messageId} ${id}`), false),
+      resolveCid: (contentId) => (contentId === 'logo@x' ? PICTURE : null),
+    },
+  );
+  const list = within(screen.getByRole('list', { name: 'Attachments' }));
+  assert.deepEqual(
+    list.getAllByRole('button').map((button) => button.getAttribute('aria-label')),
+    ['Download real.png', 'Download unused.png', 'Download nameless.png'],
+  );
+  assert.match(letters()[0]!, new RegExp(`<img src="${PICTURE}">`));
+  fireEvent.click(list.getByRole('button', { name: 'Download real.png' }));
+  await screen.findByText('real.png couldn’t be opened');
+  assert.deepEqual(opened, ['a real']);
+});
+
+const INVITE = [
+  'BEGIN:VCALENDAR',
+  'METHOD:REQUEST',
+  'BEGIN:VEVENT',
+  'UID:1',
+  'DTSTART:20300107T090000Z',
+  'SUMMARY:Café launch',
+  'ORGANIZER:mailto:ruth@a.example',
+  'ATTENDEE;CN=Me:mailto:me@a.example',
+  'END:VEVENT',
+  'END:VCALENDAR',
+].join('\n');
+
+test('an invitation is answered from the mailbox that it came to, and only after a click', async () => {
+  const answers: string[] = [];
+  show([message('a', { bodyText: `Come!\n${INVITE}` })], {
+    async onInviteRespond(_message, response, { ics, partstat, organizerEmail }) {
+      answers.push(
+        [
+          response,
+          partstat,
+          organizerEmail,
+          /ATTENDEE[^\r]*PARTSTAT=DECLINED[^\r]*:mailto:me@a\.example/.test(ics),
+        ].join(' '),
+      );
+      return { ok: false, reason: 'The mail engine isn’t running. Nothing was sent.' };
+    },
+  });
+  assert.ok(screen.getByRole('heading', { name: 'Café launch' }));
+  assert.deepEqual(answers, []);
+  fireEvent.click(screen.getByRole('button', { name: 'Decline' }));
+  assert.equal((await screen.findByRole('alert')).textContent, 'The mail engine isn’t running. Nothing was sent.');
+  assert.deepEqual(answers, ['decline DECLINED ruth@a.example true']);
+});
+
+const designs: [html: string, isDesign: boolean][] = [
+  ['<p style="margin:0">Hi</p>', false],
+  ['<p style="background-color:transparent">Hi</p>', false],
+  ['<style>a:link{color:#0563c1}</style><p>Hi</p>', false],
+  ['<p style="font:1px x;color:red">Hi</p>', true],
+  ['<font color="red">Hi</font>', true],
+  ['<table bgcolor="#fff"><tr><td>Hi</td></tr></table>', true],
+  ['<style>.a{background:#eee}</style><p>Hi</p>', true],
+  ['<table><tr><td><img src="x"></td></tr></table>', true],
+  ['<p>Hi</p><table><tr><td><img src="x">Ada</td></tr></table>', false],
+];
+test('a letter with colours of its own lies on a plate, any other on the application’s surface', () => {
+  assert.deepEqual(
+    designs.map(([html]) => isDesigned(html)),
+    designs.map(([, isDesign]) => isDesign),
+  );
+  assert.equal(bodyDeclaresAuthorColours('<table><tr><td><img src="x"></td></tr></table>'), false);
+  const dark = buildFrameDocument('x', { surface: 'dark', theme: 'dark' });
+  assert.ok(dark.includes(frameDarkAdaptCss()));
+  assert.match(
+    buildFrameDocument('x', { surface: 'theme', theme: 'dark' }),
+    /:root\{color-scheme:dark\}.*background:transparent/,
+  );
+});
+
+test('words are found across elements, whatever becomes of their letters, and never in a box that stands for a picture', () => {
+  document.body.innerHTML =
+    '<style>ship</style><p>İstanbul: it was ship<b>ped</b>. SHIPPED!</p><span class="tavren-img-ph">shipped</span>';
+  const found = (query: string) => findTextRanges(document, document.body, query).map(String);
+  assert.deepEqual(found('shipped'), ['shipped', 'SHIPPED']);
+  assert.deepEqual([found('  '), found('nowhere')], [[], []]);
+  document.body.innerHTML = '';
+});

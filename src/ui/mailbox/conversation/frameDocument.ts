@@ -1,0 +1,130 @@
+/** The document in which a letter is shown: its policy first, then its surface, then the letter itself. */
+import { textOfMarkup } from '../../../data/render/markup.ts';
+import { BLOCKED_IMAGE_PLACEHOLDER_CSS } from '../../../data/render/remoteImages.ts';
+
+export const FRAME_ROOT_CLASS = 'tavren-root';
+
+/** Nothing comes from outside and nothing runs, whatever the application's own document may do. */
+export const MAIL_FRAME_CSP = "default-src 'none'; img-src data:; style-src 'unsafe-inline'; form-action 'none'";
+
+export type Theme = 'light' | 'dark';
+
+/**
+ * "theme": a letter without colours of its own lies on the application's surface. "light": it has its own, on a plate as
+ * its sender saw it. "dark": that plate, turned dark.
+ */
+export type FrameSurface = 'theme' | 'light' | 'dark';
+
+/** The window's own surfaces, so that letter and page are one sheet. */
+export const FRAME_SURFACE: Record<Theme, string> = { light: '#ffffff', dark: '#141019' };
+/** Under the filter it turns into the dark surface. */
+export const FRAME_DARK_ADAPT_BACKDROP = '#f0ecf5';
+export const FRAME_DARK_ADAPT_FILTER = 'invert(1) hue-rotate(180deg)';
+const OVERLAY_LAYER = 2147483646;
+
+/** Everything is turned round by one pane above the letter; pictures lie above that pane and keep their colours. */
+export function frameDarkAdaptCss(): string {
+  const pane = `content:"";position:fixed;inset:0;z-index:${OVERLAY_LAYER};pointer-events:none;`;
+  const lifted = 'img,video,svg,canvas,input[type="image"],[background],[data-tavren-bg],[style*="background-image" i]';
+  return (
+    `html{background:${FRAME_DARK_ADAPT_BACKDROP}}` +
+    `html::before{${pane}backdrop-filter:${FRAME_DARK_ADAPT_FILTER};-webkit-backdrop-filter:${FRAME_DARK_ADAPT_FILTER}}` +
+    `html::after{${pane}background:${FRAME_SURFACE.dark};mix-blend-mode:lighten}` +
+    `${lifted}{position:relative;z-index:2147483647}` +
+    // Drawn in the colour of its text.
+    '.tavren-img-ph svg{z-index:auto}'
+  );
+}
+
+/** On a plate that is turned dark, the light one's colour becomes its counterpart. */
+const frameLinkColour = (surface: FrameSurface, theme: Theme) =>
+  surface === 'theme' && theme === 'dark' ? '#9db6fa' : '#2b54c4';
+
+function surfaceCss(surface: FrameSurface, theme: Theme, isTrimmed: boolean): string {
+  const base = 'margin:0;padding:0;font:14px/1.55 -apple-system,system-ui,sans-serif;';
+  const history = isTrimmed ? 'body{opacity:.72;}' : '';
+  if (surface === 'theme') {
+    return `:root{color-scheme:${theme}}html,body{${base}background:transparent;}${history}html{color:CanvasText}`;
+  }
+  const colours = surface === 'light' ? 'html{background:Canvas;color:CanvasText}' : 'html{color:CanvasText}';
+  const adapted = surface === 'dark' ? frameDarkAdaptCss() : '';
+  return `:root{color-scheme:light}html,body{${base}}${history}${colours}body{padding:12px 16px}${adapted}`;
+}
+
+export interface FrameDocumentOptions {
+  surface: FrameSurface;
+  theme: Theme;
+  /** The history of a message stands back behind its new text. */
+  isTrimmed?: boolean;
+}
+
+export function buildFrameDocument(body: string, { surface, theme, isTrimmed = false }: FrameDocumentOptions): string {
+  return (
+    '<!doctype html><html><head><meta charset="utf-8">' +
+    `<meta http-equiv="Content-Security-Policy" content="${MAIL_FRAME_CSP}"><base target="_blank"><style>` +
+    surfaceCss(surface, theme, isTrimmed) +
+    'img{max-width:100%;height:auto}' +
+    `a{color:${frameLinkColour(surface, theme)}}` +
+    'blockquote{margin:0 0 0 .5em;padding-left:.8em;border-left:2px solid rgba(124,58,237,.4)}' +
+    `.${FRAME_ROOT_CLASS}{display:flow-root}` +
+    '::highlight(tavren-find){background-color:#fde68a;color:#111}' +
+    '::highlight(tavren-find-active){background-color:#f59e0b;color:#111}' +
+    BLOCKED_IMAGE_PLACEHOLDER_CSS +
+    `</style></head><body><div class="${FRAME_ROOT_CLASS}">${body}</div></body></html>`
+  );
+}
+
+const NO_COLOUR = '(?!transparent|inherit|initial|unset|revert|currentcolor|windowtext|none)';
+const INLINE_COLOUR = new RegExp(
+  `\\sstyle="[^"]*?(?:^|[";\\s-])(?:color|background)\\s*:\\s*${NO_COLOUR}[^;"\\s]`,
+  'i',
+);
+const RULE_COLOUR = new RegExp(`(?:^|[{;\\s-])(?:color|background)\\s*:\\s*${NO_COLOUR}[^;}\\s]`, 'i');
+
+/** Whether the sender chose colours, on which the letter's words rely. */
+export function bodyDeclaresAuthorColours(html: string): boolean {
+  if (/<font\b[^>]*\scolor=|\sbgcolor="/i.test(html) || INLINE_COLOUR.test(html)) return true;
+  return Array.from(html.matchAll(/<style\b[^>]*>([^]*?)<\/style>/gi), ([, css]) => css!).some(rulesHaveColours);
+}
+
+/** Every mail program colours its links; that is no design. */
+const rulesHaveColours = (css: string) =>
+  Array.from(css.matchAll(/([^{}]*)\{([^{}]*)\}/g)).some(
+    ([, selector, declarations]) =>
+      !/(?:^|[\s,>+~])a(?![\w-])|hyperlink/i.test(selector!) && RULE_COLOUR.test(declarations!),
+  );
+
+/** Pictures in a table that holds all of the text: a layout, also without a colour. */
+function isPictureLayout(html: string): boolean {
+  const from = html.search(/<table\b/i);
+  if (from < 0 || !/<img\b/i.test(html)) return false;
+  const end = html.toLowerCase().lastIndexOf('</table>');
+  return !textOfMarkup(html.slice(0, from) + html.slice(end < 0 ? html.length : end)).trim();
+}
+
+export const isDesigned = (html: string): boolean => bodyDeclaresAuthorColours(html) || isPictureLayout(html);
+
+/** Marks what has a picture behind it by the letter's own style sheet, so that the dark plate leaves it its colours. */
+export function markBackgroundImageElements(html: string, parse = parseBody): string {
+  const selectors = Array.from(html.matchAll(/<style\b[^>]*>([^]*?)<\/style>/gi), ([, css]) => css!).flatMap((css) =>
+    Array.from(css.matchAll(/([^{}]+)\{([^{}]*)\}/g))
+      .filter(([, , declarations]) => /background(?:-image)?\s*:[^;}]*(?:url\(|var\(--tavren)/i.test(declarations!))
+      .map(([, selector]) => selector!.trim()),
+  );
+  if (selectors.length === 0) return html;
+  const body = parse(html);
+  for (const selector of selectors) {
+    try {
+      for (const element of body.querySelectorAll(selector)) element.setAttribute('data-tavren-bg', '');
+    } catch {
+      // Selectors of other programs and comments before one
+    }
+  }
+  return body.innerHTML;
+}
+
+function parseBody(html: string): HTMLElement {
+  // The styles come first; in front of the body they would be left behind in the head.
+  const { body } = new DOMParser().parseFromString(`<body>${html}`, 'text/html');
+  return body;
+}

@@ -1,0 +1,62 @@
+/** Puts the pictures that came with a letter into it. */
+import type { ReaderInlineAttachment, ReaderMessageVM } from '../viewModels.ts';
+
+export type CidState = 'loading' | 'ready' | 'failed' | undefined;
+
+const CID_REFERENCE = /cid:([^\s"'()<>&]+)/gi;
+
+export const bareContentId = (contentId: string): string => contentId.trim().replace(/^<|>$/g, '');
+
+function decodeContentId(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}
+
+export const referencedContentIds = (html: string | null): ReadonlySet<string> =>
+  new Set(Array.from(html?.matchAll(CID_REFERENCE) ?? [], ([, id]) => decodeContentId(id!).toLowerCase()));
+
+/** A part that the letter does not show is a file like any other. */
+export function unshownInlineParts({ bodyHtml, inlineAttachments }: ReaderMessageVM): ReaderInlineAttachment[] {
+  if (inlineAttachments.length === 0) return [];
+  const shown = referencedContentIds(bodyHtml);
+  return inlineAttachments.filter(
+    ({ contentId }) => !contentId?.trim() || !shown.has(bareContentId(contentId).toLowerCase()),
+  );
+}
+
+const UNAVAILABLE =
+  'data:image/svg+xml;utf8,' +
+  encodeURIComponent(
+    '<svg xmlns="http://www.w3.org/2000/svg" width="200" height="40"><rect width="200" height="40" rx="4" fill="#888" fill-opacity=".16"/>' +
+      '<text x="100" y="24" text-anchor="middle" font-family="system-ui,sans-serif" font-size="12" fill="#888">Inline image unavailable</text></svg>',
+  );
+const MISSING_PIXEL = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7';
+
+export interface CidResolver {
+  resolve(contentId: string): string | null;
+  state(contentId: string): CidState;
+}
+
+/** No reference of this kind reaches the frame: each becomes a picture, a box, or a note that there is none. */
+export function withInlineImages(html: string, { resolve, state }: CidResolver): { html: string; failed: number } {
+  if (!/cid:/i.test(html)) return { html, failed: 0 };
+  const failed = new Set<string>();
+  const drawn = html.replace(
+    /(\ssrc="|url\(["']?|\sbackground=")cid:([^"')]*)/gi,
+    (_, before: string, rawId: string) => {
+      const contentId = decodeContentId(rawId.replaceAll('&amp;', '&').trim());
+      const picture = resolve(contentId);
+      if (picture) return before + picture;
+      const known = state(contentId);
+      if (known === 'failed') failed.add(contentId);
+      if (!before.toLowerCase().includes('src')) return before + MISSING_PIXEL;
+      return known === 'loading' || known === 'failed'
+        ? ` data-tavren-cid-ph="${known}"${before}${MISSING_PIXEL}`
+        : before + UNAVAILABLE;
+    },
+  );
+  return { html: drawn, failed: failed.size };
+}

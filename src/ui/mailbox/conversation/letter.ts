@@ -1,0 +1,164 @@
+/**
+ * Works on the document of a shown letter from outside: nothing of the mail's runs in it. Its frame is as tall as it is,
+ * its links say where they lead, its keys reach the application, and pictures come into their places.
+ */
+import { inspectLink } from '../../../data/render/links.ts';
+import {
+  applyRemoteResolutions,
+  backgroundProperty,
+  BLOCKED_IMAGE_PLACEHOLDER_CLASS,
+  decodeAttrEntities,
+  renderBlockedImagePlaceholders,
+  withLaterBackgrounds,
+  type BlockedImageState,
+} from '../../../data/render/remoteImages.ts';
+import { absoluteRemoteUrl } from '../../../data/render/remotePolicy.ts';
+import { FRAME_ROOT_CLASS } from './frameDocument.ts';
+
+export type OnLinkStatus = (statusLine: string | null) => void;
+
+/** Elements of a frame are no instances of this window's classes. */
+const linkAt = (target: EventTarget | null): Element | null => {
+  const node = target as (Element & { closest?: unknown }) | null;
+  return typeof node?.closest === 'function' ? node.closest('a[href]') : null;
+};
+
+/** What cannot take listeners yet gets none: the line is a help, and no reason to show no letter. */
+export function bindLinkStatusListeners(root: Pick<Element, 'addEventListener'> | null, onLinkStatus: OnLinkStatus) {
+  if (typeof root?.addEventListener !== 'function') return () => {};
+  const container = root as HTMLElement;
+  const tell = ({ target }: Event) => {
+    const link = linkAt(target);
+    if (link) onLinkStatus(inspectLink(link.getAttribute('href'), link.textContent?.trim() ?? '').statusLine);
+  };
+  const leave = ({ relatedTarget }: MouseEvent) => {
+    const next = relatedTarget as Node | null;
+    const isStillOnLink = typeof next?.nodeType === 'number' && container.contains(next) && linkAt(next) !== null;
+    if (!isStillOnLink) onLinkStatus(null);
+  };
+  const clear = () => onLinkStatus(null);
+  container.addEventListener('mouseover', tell);
+  container.addEventListener('focusin', tell);
+  container.addEventListener('mouseout', leave);
+  container.addEventListener('focusout', clear);
+  return () => {
+    container.removeEventListener('mouseover', tell);
+    container.removeEventListener('focusin', tell);
+    container.removeEventListener('mouseout', leave);
+    container.removeEventListener('focusout', clear);
+  };
+}
+
+/** Room for a line that the browser rounds up. */
+const SLACK_PX = 2;
+
+/** Keeps the frame as tall as its letter. Ends when the returned function is called. */
+export function fitFrame(frame: HTMLIFrameElement): () => void {
+  const letter = frame.contentDocument;
+  const root = letter?.querySelector<HTMLElement>(`body > .${FRAME_ROOT_CLASS}`);
+  if (!letter || !root) return () => {};
+  const measure = () => {
+    const { paddingTop, paddingBottom } = frame.contentWindow!.getComputedStyle(letter.body);
+    return (
+      root.getBoundingClientRect().height +
+      (Number.parseFloat(paddingTop) || 0) +
+      (Number.parseFloat(paddingBottom) || 0)
+    );
+  };
+  /** Some letters want to be as tall as the window. In theirs, that would be ever taller. */
+  let followsFrame = false;
+  const fit = () => {
+    if (followsFrame) frame.style.height = '0px';
+    const height = measure();
+    frame.style.height = `${Math.ceil(height) + SLACK_PX}px`;
+    if (followsFrame || measure() === height) return;
+    followsFrame = true;
+    fit();
+  };
+  fit();
+  const observer = new ResizeObserver(fit);
+  observer.observe(root);
+  window.addEventListener('resize', fit);
+  return () => {
+    observer.disconnect();
+    window.removeEventListener('resize', fit);
+  };
+}
+
+/** A key that is pressed in a letter means what it means beside it. */
+export function shareKeys(frame: HTMLIFrameElement): () => void {
+  const letter = frame.contentDocument;
+  const pass = (event: KeyboardEvent) => {
+    const { key, code, ctrlKey, metaKey, altKey, shiftKey, repeat, location } = event;
+    const copy = { key, code, ctrlKey, metaKey, altKey, shiftKey, repeat, location, bubbles: true, cancelable: true };
+    if (!frame.dispatchEvent(new KeyboardEvent(event.type, copy))) event.preventDefault();
+  };
+  letter?.addEventListener('keydown', pass);
+  return () => letter?.removeEventListener('keydown', pass);
+}
+
+/** A link to a place in the same letter goes there. Without this it would ask for a new window. */
+export function followInnerLinks(frame: HTMLIFrameElement): () => void {
+  const letter = frame.contentDocument;
+  const go = (event: MouseEvent) => {
+    const href = linkAt(event.target)?.getAttribute('href')?.trim();
+    if (!letter || !href?.startsWith('#')) return;
+    event.preventDefault();
+    const name = decodeName(href.slice(1));
+    const place = name ? (letter.getElementById(name) ?? letter.getElementsByName(name)[0]) : letter.body;
+    place?.scrollIntoView({ block: 'start' });
+  };
+  letter?.addEventListener('click', go);
+  return () => letter?.removeEventListener('click', go);
+}
+
+function decodeName(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}
+
+export interface LetterPictures {
+  remoteRefUrls: readonly string[];
+  resolved: ReadonlyMap<string, string>;
+  stateOf(url: string): BlockedImageState;
+}
+
+const sourceUrl = (encodedSource: string) => absoluteRemoteUrl(decodeAttrEntities(encodedSource));
+
+/** Markup with every picture that is there, and a box for each that is not. */
+const withPictures = (html: string, { remoteRefUrls, resolved, stateOf }: LetterPictures): string =>
+  renderBlockedImagePlaceholders(applyRemoteResolutions(html, resolved, remoteRefUrls), {
+    state: (source) => stateOf(sourceUrl(source)),
+  });
+
+/** A letter as it is first shown. Its styles ask for backgrounds by a name, under which they can still arrive. */
+export function drawLetter(html: string, pictures: LetterPictures): string {
+  const backgrounds = pictures.remoteRefUrls.flatMap((url, number) => {
+    const picture = pictures.resolved.get(absoluteRemoteUrl(url));
+    return picture ? [`${backgroundProperty(number)}:url(${picture})`] : [];
+  });
+  const styles = backgrounds.length > 0 ? `<style>:root{${backgrounds.join(';')}}</style>` : '';
+  return styles + withPictures(withLaterBackgrounds(html), pictures);
+}
+
+/** Brings a shown letter up to date, so that it need not be drawn anew and stays where it is scrolled to. */
+export function updatePictures(letter: Document, pictures: LetterPictures): void {
+  const { remoteRefUrls, resolved, stateOf } = pictures;
+  for (const image of letter.querySelectorAll('img[data-tavren-blocked-src]:not([data-tavren-tracker])')) {
+    const box = image.closest(`.${BLOCKED_IMAGE_PLACEHOLDER_CLASS}`);
+    const shown = box?.getAttribute('data-tavren-ph') ?? 'resolved';
+    const wanted = stateOf(absoluteRemoteUrl(image.getAttribute('data-tavren-blocked-src') ?? ''));
+    if (shown !== wanted) (box ?? image).outerHTML = withPictures(image.outerHTML, pictures);
+  }
+  for (const [number, url] of remoteRefUrls.entries()) {
+    const picture = resolved.get(absoluteRemoteUrl(url));
+    if (!picture) continue;
+    letter.documentElement.style.setProperty(backgroundProperty(number), `url(${picture})`);
+    for (const element of letter.querySelectorAll(`[data-tavren-blocked-bg="${number}"]:not([background])`)) {
+      element.setAttribute('background', picture);
+    }
+  }
+}

@@ -1,0 +1,134 @@
+/**
+ * A message made ready to be drawn: cleaned, its history folded away, its links and pictures known. It is done once, and
+ * for the next conversation before anybody asks for it.
+ */
+import { textOfMarkup } from '../../../data/render/markup.ts';
+import type { MessageRenderer } from '../../../data/render/messageRenderer.ts';
+import { foldQuoted, hasReplyContext, messageFirstLine } from '../../../data/render/quoteFold.ts';
+import { collectRemoteRefs } from '../../../data/render/remoteImages.ts';
+import type { ReaderMessageVM } from '../viewModels.ts';
+import { isDesigned } from './frameDocument.ts';
+
+export interface PreparedHtml {
+  kind: 'html';
+  /** The whole letter, its history included. */
+  html: string;
+  fresh: string;
+  trimmed: string;
+  isDesigned: boolean;
+  blockedRemoteCount: number;
+  blockedOtherRemoteCount: number;
+  trackerCount: number;
+  remoteRefUrls: readonly string[];
+  /** What may be loaded later. */
+  remoteRefs: readonly string[];
+}
+
+export interface PreparedText {
+  kind: 'text';
+  fresh: string;
+  trimmed: string;
+}
+
+/** "missing": not downloaded yet. "empty": downloaded, and without a word. */
+export type PreparedBody = PreparedHtml | PreparedText | { kind: 'missing' } | { kind: 'empty' };
+
+const showsSomething = (html: string) =>
+  /<(?:img|svg|hr|input)\b|background(?:-image)?\s*:[^;"]*(?:url\(|var\()|data-tavren-blocked-bg/i.test(html) ||
+  textOfMarkup(html).trim() !== '';
+
+export interface Preparation {
+  body(message: ReaderMessageVM, threadSubject: string): PreparedBody;
+  /** For whoever prefers words alone. */
+  plainText(message: ReaderMessageVM, threadSubject: string): PreparedBody;
+  firstLine(message: ReaderMessageVM): string;
+}
+
+/** Letters are kept by their text, within this many characters of it. */
+const KEPT_CHARS = 12_000_000;
+
+export function createPreparation(renderer: MessageRenderer, keptChars = KEPT_CHARS): Preparation {
+  const bodies = createCache<PreparedBody>(keptChars);
+  const lines = createCache<string>(keptChars);
+  const contextOf = ({ references, subject }: ReaderMessageVM, threadSubject: string) =>
+    hasReplyContext({ references, ...(subject !== undefined && { subject }) }, threadSubject);
+
+  function prepareHtml(message: ReaderMessageVM, replyContext: boolean): PreparedHtml | undefined {
+    const rendered = renderer.render(message.bodyHtml, { allowStyleBlocks: true });
+    if (!showsSomething(rendered.html)) return undefined;
+    const { fresh, trimmed } = foldQuoted(rendered.html, 'html', { replyContext });
+    return {
+      kind: 'html',
+      html: rendered.html,
+      fresh,
+      trimmed,
+      isDesigned: isDesigned(fresh),
+      blockedRemoteCount: rendered.blockedRemoteCount,
+      blockedOtherRemoteCount: rendered.blockedOtherRemoteCount,
+      trackerCount: rendered.trackerCount,
+      remoteRefUrls: rendered.remoteRefUrls,
+      remoteRefs: rendered.blockedRemoteCount > 0 ? collectRemoteRefs(rendered.html, rendered.remoteRefUrls) : [],
+    };
+  }
+
+  function prepareText(message: ReaderMessageVM, replyContext: boolean): PreparedBody {
+    if (!message.bodyText?.trim()) return { kind: 'empty' };
+    const { fresh, trimmed } = foldQuoted(message.bodyText, 'text', { replyContext });
+    return {
+      kind: 'text',
+      fresh: renderer.renderPlainPart(fresh).markup,
+      trimmed: renderer.renderPlainPart(trimmed).markup,
+    };
+  }
+
+  const keyOf = ({ accountId, messageId, bodyRev }: ReaderMessageVM, part: string) =>
+    JSON.stringify([accountId, messageId, bodyRev, part]);
+  const sizeOf = ({ bodyHtml, bodyText }: ReaderMessageVM) => (bodyHtml?.length ?? 0) + (bodyText?.length ?? 0);
+
+  return {
+    body(message, threadSubject) {
+      if (message.bodyHtml === null && message.bodyText === null) return { kind: 'missing' };
+      const replyContext = contextOf(message, threadSubject);
+      return bodies(
+        keyOf(message, `html ${replyContext}`),
+        [message.bodyHtml, message.bodyText],
+        sizeOf(message),
+        () => {
+          const html = message.bodyHtml?.trim() ? prepareHtml(message, replyContext) : undefined;
+          return html ?? prepareText(message, replyContext);
+        },
+      );
+    },
+    plainText(message, threadSubject) {
+      const replyContext = contextOf(message, threadSubject);
+      return bodies(keyOf(message, `text ${replyContext}`), [message.bodyText], message.bodyText?.length ?? 0, () =>
+        prepareText(message, replyContext),
+      );
+    },
+    firstLine: (message) =>
+      lines(keyOf(message, 'line'), [message.bodyHtml, message.bodyText], 200, () => messageFirstLine(message)),
+  };
+}
+
+/** The least recently used goes first. `source` tells whether a value was made from the same text. */
+function createCache<Value>(most: number) {
+  const entries = new Map<string, { source: readonly (string | null)[]; size: number; value: Value }>();
+  let total = 0;
+  const drop = (key: string) => {
+    total -= entries.get(key)?.size ?? 0;
+    entries.delete(key);
+  };
+  return (key: string, source: readonly (string | null)[], size: number, make: () => Value): Value => {
+    const known = entries.get(key);
+    const isSame = known?.source.every((text, index) => text === source[index]);
+    const entry = known && isSame ? known : { source, size, value: make() };
+    drop(key);
+    entries.set(key, entry);
+    total += size;
+    for (const oldest of entries.keys()) {
+      if (total <= most || oldest === key) break;
+      drop(oldest);
+    }
+    return entry.value;
+  };
+}

@@ -1,0 +1,53 @@
+/** What the reading pane is given. It reaches neither the bridge's lists nor the network by itself. */
+import type { ReactNode } from 'react';
+import type { AttachmentContentRequest, AttachmentContentResult } from '../../../../bridge/attachments.ts';
+import type { SaveAttachmentResult, SaveMessageAttachmentRequest } from '../../../../bridge/export.ts';
+import type { MessageRenderer } from '../../../data/render/messageRenderer.ts';
+import type { RsvpReply, RsvpResponse } from '../../../pim/rsvpIcs.ts';
+import type { ReaderMessageVM } from '../viewModels.ts';
+import type { Preparation } from './preparedMessage.ts';
+
+/** A data URI, or null when the picture could not be had. */
+export type ProxyRemoteImage = (url: string) => Promise<string | null>;
+
+export interface MessageReaderProps {
+  subject: string;
+  /** In any order. */
+  messages: readonly ReaderMessageVM[];
+  renderer: MessageRenderer;
+  /** Kept by whoever reads the next conversation ahead; one of its own otherwise. */
+  preparation?: Preparation;
+  threadId?: string;
+  selfAddresses?: readonly string[];
+  loadRemoteImagesByDefault?: boolean;
+  /** Whether this sender's pictures load without a click; in place of the default for everyone. */
+  remoteImagesAllowedFor?(senderEmail: string): boolean;
+  /** Remembers that this sender's pictures may always load. Resolves to false when that could not be stored. */
+  onAlwaysLoadImagesFrom?(senderEmail: string): Promise<boolean>;
+  proxyRemoteImage?: ProxyRemoteImage;
+  /** A sentence for each thing that this mailbox cannot do. */
+  unavailableReasons?: { remoteImages?: string; attachmentOpen?: string };
+  onDownloadAttachment?(messageId: string, attachmentId: string): Promise<boolean>;
+  saveAttachment?(request: SaveMessageAttachmentRequest): Promise<SaveAttachmentResult>;
+  fetchAttachmentContent?(request: AttachmentContentRequest): Promise<AttachmentContentResult>;
+  resolveCid?(contentId: string, message: ReaderMessageVM): string | null;
+  cidState?(contentId: string, message: ReaderMessageVM): 'loading' | 'ready' | 'failed' | undefined;
+  onRetryInlineImages?(): void;
+  onReply?(message: ReaderMessageVM): void;
+  onReplyAll?(message: ReaderMessageVM): void;
+  onForward?(message: ReaderMessageVM): void;
+  onShowSource?(message: ReaderMessageVM): void;
+  /** Each shown body as sanitised HTML with its quoted history, for paper and files. */
+  onRenderedHtml?(messageId: string, html: string): void;
+  onBodiesDownloaded?(): void;
+  onInviteRespond?(
+    message: ReaderMessageVM,
+    response: RsvpResponse,
+    reply: RsvpReply,
+  ): Promise<{ ok: boolean; reason?: string }>;
+  /** Posts the one-click request of a mailing list, or hands its address to the mail program. */
+  onUnsubscribe?(target: string, method: 'https-oneclick' | 'mailto'): Promise<boolean>;
+  onOpenAccountSettings?(accountId: string): void;
+  headerActions?: ReactNode;
+  headerPanel?: ReactNode;
+}

@@ -1,0 +1,177 @@
+// @vitest-environment jsdom
+import assert from 'node:assert/strict';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, test } from 'vitest';
+import { exampleHeader } from '../../data/search/exampleHeader.ts';
+import type { MessageModel } from '../../engine/mail.ts';
+import { SETTINGS_DEFAULTS } from '../../shared/settings/settingsFields.ts';
+import { createSettingsStore } from '../settings/settingsStore.ts';
+import { AttachmentRail } from './attachments/AttachmentRail.tsx';
+import { decideRailMode } from './attachments/railRows.ts';
+import { replyMode, sourceFromReaderVM } from './composeSeeds.ts';
+import { UnsubscribeChip } from './conversation/UnsubscribeChip.tsx';
+import { mockBodiesFor } from './data/demonstrationMail.ts';
+import { createThreadMessageResolver } from './data/threadRefs.ts';
+import { readerVmFromModel } from './data/threadMessages.ts';
+import { formatBytes, readerMessageFromModel, relativeTime, threadRowFromHeader } from './viewModels.ts';
+
+afterEach(cleanup);
+
+const [model] = mockBodiesFor('t') as [MessageModel];
+const read = (more: Partial<MessageModel>) => readerMessageFromModel({ ...model, ...more });
+
+test('rows and messages say what the mail says, and no more', () => {
+  const now = new Date(2026, 0, 7, 12).getTime();
+  const at = (day: number, hour = 9) => new Date(2026, 0, day, hour, 5).toISOString();
+  assert.deepEqual(
+    [at(7), at(6, 23), at(5), at(-20), 'never'].map((iso) => relativeTime(iso, now)),
+    ['09:05', 'Yesterday', 'Mon', '11 Dec', ''],
+  );
+  assert.deepEqual([0, 1023, 1024, 1_048_575, 2_415_919].map(formatBytes), [
+    '0 B',
+    '1023 B',
+    '1 KB',
+    '1024 KB',
+    '2.3 MB',
+  ]);
+  const row = threadRowFromHeader(
+    exampleHeader('t', {
+      message_count: 30,
+      unread_count: 4,
+      participants: [{ display_name: null, email: 'ada@a.example' }],
+    }),
+  );
+  assert.deepEqual([row.from, row.unread, row.messageCount, row.subject], ['ada', true, 30, '']);
+  const message = read({ in_reply_to: ' <a@b> ', subject: '  ', reply_to: { display_name: 'x', email: '' } });
+  assert.deepEqual([message.references, 'subject' in message, 'replyTo' in message], [['<a@b>'], false, false]);
+  const offers = (list_unsubscribe: string | null) =>
+    readerVmFromModel({ ...model, list_unsubscribe }, 0).listUnsubscribe;
+  assert.deepEqual([offers('  '), offers(null), offers(' <mailto:x@y> ')], [undefined, undefined, ' <mailto:x@y> ']);
+});
+
+test('an answer begins with what was read', () => {
+  const source = sourceFromReaderVM(
+    read({
+      body_html: '  ',
+      body_text: 'a < b\r\nhttps://a.example',
+      message_id_header: ' <b@x> ',
+      in_reply_to: '<a@x>',
+      subject: null,
+    }),
+    'Thread',
+    ['me@a.example'],
+  );
+  assert.match(source.bodyHtml, /^a &lt; b<br><a href="https:\/\/a\.example"/);
+  const { subject, sourceHadBody, rfcMessageId, rfcReferences } = source;
+  assert.deepEqual([subject, sourceHadBody, rfcMessageId, rfcReferences], ['Thread', true, '<b@x>', ['<a@x>']]);
+  const bare = sourceFromReaderVM(read({ body_html: null, body_text: ' ' }), 'Thread');
+  assert.deepEqual(
+    ['sourceHadBody', 'rfcMessageId', 'rfcReferences', 'inlineAttachments'].filter((field) => field in bare),
+    [],
+  );
+  assert.equal(replyMode(bare, true, 'acc:a').accountId, 'acc:a');
+});
+
+test('an action reaches real messages of its own mailbox, read once for two that come together', async () => {
+  let reads = 0;
+  const reader = (answer: () => unknown) =>
+    ({ reader: { getThreadMessages: answer, folderCounts: () => assert.fail() } }) as never;
+  const resolve = (answer: () => unknown, allowMock = false) =>
+    createThreadMessageResolver({ source: reader(answer), allowMock, headerOf: () => undefined });
+  const both = resolve(async () => (reads++, [model, { ...model, account_id: 'other' }]));
+  const [first, second] = await Promise.all([both('t', 'demonstration'), both('t', 'demonstration')]);
+  assert.deepEqual([first?.length, second, reads], [1, first, 1]);
+  assert.equal(resolve(() => assert.fail())('t', 'acc:a'), null);
+  assert.deepEqual(
+    await Promise.all([resolve(() => Promise.reject(new Error('x')))('t', 'a'), resolve(async () => 'x')('t', 'a')]),
+    [null, null],
+  );
+  const [cloud] = resolve(() => assert.fail())('platform:1::x', 'platform:1') as { messageId: string }[];
+  assert.equal(cloud?.messageId, 'platform:1::x');
+  assert.equal(
+    createThreadMessageResolver({ source: null, allowMock: false, headerOf: () => undefined })('t1', 'a'),
+    null,
+  );
+});
+
+test('files open in a drawer, beside the message only where they are pinned and fit', async () => {
+  const mode = (widthPx: number | undefined, isPinned: boolean, userChoice: boolean | null) =>
+    decideRailMode({ widthPx, isOpenByDefault: isPinned, userChoice, opensOverMessage: !isPinned });
+  assert.deepEqual(
+    [
+      mode(900, false, null),
+      mode(900, false, true),
+      mode(900, true, null),
+      mode(404, true, null),
+      mode(900, true, false),
+      mode(0, true, null),
+    ],
+    ['collapsed', 'overlay', 'expanded', 'collapsed', 'collapsed', 'expanded'],
+  );
+  const messages = mockBodiesFor('t2').map((one) => readerMessageFromModel(one));
+  const failed: string[] = [];
+  render(
+    <AttachmentRail
+      messages={messages}
+      now={0}
+      pinned={false}
+      userChoice
+      onUserChoiceChange={() => {}}
+      onOpenAttachment={async () => false}
+      onOpenFailed={(name) => void failed.push(name)}
+    />,
+  );
+  fireEvent.click(screen.getByRole('button', { name: 'Open offer.pdf' }));
+  await screen.findByText('Couldn’t open');
+  assert.deepEqual(failed, ['offer.pdf']);
+});
+
+test('a list is left after a click, and never said to be left without its word', async () => {
+  const calls: string[] = [];
+  const say = (answer: boolean) => async (uri: string) => (calls.push(uri), answer);
+  const chip = (post: string | null, answer: boolean) =>
+    render(
+      <UnsubscribeChip
+        listUnsubscribe="<https://l.example/u>, <mailto:leave@l.example>"
+        listUnsubscribePost={post}
+        fromName="The List"
+        openExternal={say(answer)}
+        postOneClick={say(answer)}
+      />,
+    );
+  for (const [post, answer, outcome] of [
+    ['List-Unsubscribe=One-Click', true, /accepted/],
+    ['List-Unsubscribe=One-Click', false, /still subscribed/],
+    [null, true, /Send it to leave/],
+  ] as const) {
+    chip(post, answer);
+    fireEvent.click(screen.getByRole('button', { name: 'Unsubscribe from The List' }));
+    assert.match((await screen.findByRole('status')).textContent, outcome);
+    cleanup();
+  }
+  assert.deepEqual(calls, ['https://l.example/u', 'https://l.example/u', 'mailto:leave@l.example']);
+});
+
+test('settings show what is stored, and a change made of defaults never replaces it', async () => {
+  let stored = { ...SETTINGS_DEFAULTS, remoteImageRules: { senders: { a: 'allow' as const }, domains: {} } };
+  let isUp = false;
+  const store = createSettingsStore(() => ({
+    getAll: async () => (isUp ? stored : Promise.reject(new Error('disk'))),
+    set: async (patch) => {
+      if (!isUp) throw new Error(' disk full ');
+      stored = { ...stored, ...patch } as typeof stored;
+      return stored;
+    },
+  }));
+  const addRule = () =>
+    store.update(({ remoteImageRules: { senders, domains } }) => ({
+      remoteImageRules: { senders: { ...senders, b: 'allow' }, domains },
+    }));
+  assert.equal(await act(addRule), false);
+  assert.equal(await store.set({ gmailShortcuts: false }), undefined);
+  assert.match(store.snapshot().writeFailure!, /^Couldn’t save that change \(disk full\)\. The setting shows/);
+  assert.equal(store.snapshot().settings.gmailShortcuts, true);
+  isUp = true;
+  assert.equal(await act(addRule), true);
+  assert.deepEqual(stored.remoteImageRules.senders, { a: 'allow', b: 'allow' });
+});

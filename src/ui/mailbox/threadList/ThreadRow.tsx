@@ -1,0 +1,202 @@
+/** One conversation in the list. Its actions take the place of its time, so nothing moves under the pointer. */
+import { memo, useSyncExternalStore, type CSSProperties, type MouseEvent } from 'react';
+import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
+import { Menu, type MenuEntry } from '../../design/Menu.tsx';
+import { absoluteTimeTitle, type ThreadRowVM } from '../viewModels.ts';
+import type { ThreadListStore } from './listState.ts';
+
+export interface AccountChip {
+  initials: string;
+  color: string;
+  label: string;
+}
+
+export interface RowActions {
+  onOpen(threadId: string): void;
+  onArchive(threadId: string): void;
+  onToggleStar(threadId: string): void;
+  onTogglePin?: ((threadId: string) => void) | undefined;
+  onToggleMute?: ((threadId: string) => void) | undefined;
+  onToggleVip?: ((threadId: string, senderEmail: string) => void) | undefined;
+}
+
+export interface ThreadRowProps {
+  row: ThreadRowVM;
+  id: string;
+  /** From the top of the list, in pixels. */
+  offsetPx: number;
+  position: number;
+  count: number;
+  isOpen: boolean;
+  isPinned: boolean;
+  isMuted: boolean;
+  isVip: boolean;
+  chip: AccountChip | undefined;
+  list: ThreadListStore;
+  actions: RowActions;
+  onPress(event: MouseEvent, threadId: string): void;
+}
+
+const numberText = new Intl.NumberFormat();
+
+export const ThreadRow = memo(function ThreadRow(props: ThreadRowProps) {
+  const { row, id, offsetPx, position, count, isOpen, isPinned, isMuted, isVip, chip, list, actions, onPress } = props;
+  const { threadId, subject, messageCount } = row;
+  const isSelected = useSyncExternalStore(list.subscribe, () => list.snapshot().selected.has(threadId));
+  const hasCursor = useSyncExternalStore(
+    list.subscribe,
+    () => list.snapshot().isByKeyboard && list.snapshot().cursorId === threadId,
+  );
+  const marks = { unread: row.unread, starred: row.starred, muted: isMuted, selected: isSelected, cursor: hasCursor };
+  const classes = Object.entries(marks).flatMap(([name, isOn]) => (isOn ? [name] : []));
+  const isConversation = messageCount > 1;
+  const archiveName = isConversation
+    ? `Archive conversation ${subject} (${numberText.format(messageCount)} messages)`
+    : `Archive ${subject}`;
+  return (
+    // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/interactive-supports-focus -- the list has the keys and the focus
+    <div
+      id={id}
+      className={['thread', ...classes].join(' ')}
+      role="option"
+      aria-selected={isSelected}
+      aria-current={isOpen || undefined}
+      aria-posinset={position}
+      aria-setsize={count}
+      style={{ transform: `translateY(${offsetPx}px)` }}
+      onClick={(event) => onPress(event, threadId)}
+    >
+      <span className="thread-select">
+        <RowButton
+          label={isConversation ? `Select conversation ${subject}` : `Select ${subject}`}
+          isPressed={isSelected}
+          onPress={() => list.toggleId(threadId)}
+        >
+          <TavrenIcon name="select" isFilled={isSelected} />
+        </RowButton>
+      </span>
+      <span className="thread-from">
+        <span>{row.from}</span>
+        {isVip && (
+          <abbr title="VIP sender">
+            <TavrenIcon name="vip" isFilled />
+          </abbr>
+        )}
+        {isConversation && <small>{numberText.format(messageCount)}</small>}
+      </span>
+      <time dateTime={row.iso} title={absoluteTimeTitle(row.iso)}>
+        {row.time}
+      </time>
+      <span className="thread-subject">
+        <span>{subject || '(no subject)'}</span> <small>{row.snippet}</small>
+      </span>
+      <span className="thread-marks">
+        {isMuted && (
+          <abbr title="Muted">
+            <TavrenIcon name="mute" />
+          </abbr>
+        )}
+        {isPinned && (
+          <abbr title="Pinned">
+            <TavrenIcon name="pin" isFilled />
+          </abbr>
+        )}
+        {row.hasAttachment && (
+          <abbr title="Has attachments">
+            <TavrenIcon name="attachments" />
+          </abbr>
+        )}
+        {row.starred && (
+          <abbr title="Starred">
+            <TavrenIcon name="star" isFilled />
+          </abbr>
+        )}
+        {chip && (
+          <span
+            className="account-chip"
+            style={{ '--account-color': chip.color } as CSSProperties}
+            aria-label={`Account: ${chip.label}`}
+          >
+            {chip.initials}
+          </span>
+        )}
+      </span>
+      <span className="thread-actions">
+        <RowButton
+          label={`${row.starred ? 'Unstar' : 'Star'} ${subject}`}
+          isPressed={row.starred}
+          onPress={() => actions.onToggleStar(threadId)}
+        >
+          <TavrenIcon name="star" isFilled={row.starred} />
+        </RowButton>
+        {actions.onTogglePin && (
+          <RowButton
+            label={`${isPinned ? 'Unpin' : 'Pin'} ${subject}`}
+            isPressed={isPinned}
+            onPress={() => actions.onTogglePin!(threadId)}
+          >
+            <TavrenIcon name="pin" isFilled={isPinned} />
+          </RowButton>
+        )}
+        <RowButton label={archiveName} onPress={() => actions.onArchive(threadId)}>
+          <TavrenIcon name="archive" />
+        </RowButton>
+        <MoreActions {...props} />
+      </span>
+    </div>
+  );
+});
+
+function MoreActions({ row, isMuted, isVip, actions }: ThreadRowProps) {
+  const { threadId, subject, from, fromEmail } = row;
+  const { onToggleMute, onToggleVip } = actions;
+  const entries: MenuEntry[] = [];
+  if (onToggleMute) {
+    entries.push({
+      label: `${isMuted ? 'Unmute' : 'Mute'} ${subject}`,
+      icon: 'mute',
+      onSelect: () => onToggleMute(threadId),
+    });
+  }
+  if (onToggleVip && fromEmail) {
+    const label = isVip ? `Remove ${from} from VIPs` : `Mark ${from} as VIP`;
+    entries.push({ label, icon: 'vip', onSelect: () => onToggleVip(threadId, fromEmail) });
+  }
+  if (entries.length === 0) return null;
+  const trigger = (
+    <button
+      type="button"
+      tabIndex={-1}
+      aria-label={`More actions for ${subject}`}
+      onClick={(event) => event.stopPropagation()}
+    >
+      <TavrenIcon name="more" />
+    </button>
+  );
+  return <Menu trigger={trigger} entries={entries} align="end" />;
+}
+
+interface RowButtonProps {
+  label: string;
+  isPressed?: boolean;
+  onPress(): void;
+  children: React.ReactNode;
+}
+
+/** Out of the tab order: the keyboard has a key for each. */
+function RowButton({ label, isPressed, onPress, children }: RowButtonProps) {
+  return (
+    <button
+      type="button"
+      tabIndex={-1}
+      aria-label={label}
+      aria-pressed={isPressed}
+      onClick={(event) => {
+        event.stopPropagation();
+        onPress();
+      }}
+    >
+      {children}
+    </button>
+  );
+}

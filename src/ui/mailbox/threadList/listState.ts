@@ -1,0 +1,50 @@
+/**
+ * Where the keyboard stands in a list and what is selected, by conversation and never by place. Rows ask for their own
+ * part of it, so a cursor that runs through the list draws two of them anew.
+ */
+import { createStore } from '../../createStore.ts';
+
+export interface ThreadListState {
+  cursorId: string | null;
+  selected: ReadonlySet<string>;
+  /** Where a range begins. */
+  anchorId: string | null;
+  /** The cursor is drawn only for whoever uses it. */
+  isByKeyboard: boolean;
+}
+
+export type ThreadListStore = ReturnType<typeof createThreadListState>;
+
+const NOTHING: ReadonlySet<string> = new Set();
+
+export function createThreadListState() {
+  const { snapshot, subscribe, set } = createStore<ThreadListState>({
+    cursorId: null,
+    selected: NOTHING,
+    anchorId: null,
+    isByKeyboard: false,
+  });
+  const change = (part: Partial<ThreadListState>) => set({ ...snapshot(), ...part });
+  return {
+    snapshot,
+    subscribe,
+    moveTo: (cursorId: string, isByKeyboard: boolean) => change({ cursorId, isByKeyboard }),
+    usePointer(): void {
+      if (snapshot().isByKeyboard) change({ isByKeyboard: false });
+    },
+    toggleId(threadId: string): void {
+      const selected = new Set(snapshot().selected);
+      if (!selected.delete(threadId)) selected.add(threadId);
+      change({ selected, anchorId: threadId });
+    },
+    /** From the anchor, or the cursor, to the given row. */
+    selectRange(rowIds: readonly string[], threadId: string): void {
+      const { anchorId, cursorId } = snapshot();
+      const from = rowIds.indexOf(anchorId ?? cursorId ?? threadId);
+      const to = rowIds.indexOf(threadId);
+      const range = rowIds.slice(Math.min(from < 0 ? to : from, to), Math.max(from, to) + 1);
+      change({ selected: new Set(range), anchorId: anchorId ?? cursorId ?? threadId });
+    },
+    clearSelection: () => change({ selected: NOTHING, anchorId: null }),
+  };
+}

@@ -1,0 +1,173 @@
+/**
+ * What the lists and the reading pane draw, shaped from the mail's own records. Only this file knows those records'
+ * field names. What a message lacks stays absent here: nothing is made up for it.
+ */
+import type { AttachmentRef, EmailAddress, MessageImportance, MessageModel, ThreadHeader } from '../../engine/mail.ts';
+import { accountInitials } from '../accountsHub/accountLooks.ts';
+
+export interface ThreadRowVM {
+  threadId: string;
+  accountId: string;
+  from: string;
+  fromEmail?: string | null;
+  monogram: string;
+  subject: string;
+  snippet: string;
+  /** As the row shows it; `iso` is the same moment for machines. */
+  time: string;
+  iso: string;
+  unread: boolean;
+  starred: boolean;
+  hasAttachment: boolean;
+  importance: MessageImportance;
+  messageCount: number;
+  inBrief: boolean;
+}
+
+export interface ReaderAttachment {
+  id: string;
+  name: string;
+  sizeBytes: number;
+  mime: string;
+}
+
+export interface ReaderInlineAttachment extends ReaderAttachment {
+  contentId: string | null;
+}
+
+export interface ReaderMessageVM {
+  messageId: string;
+  /** The message that this one answers, if it says so. */
+  references: string[];
+  accountId: string;
+  /** The mailbox's own address. The mail's record does not know it; whoever opens the message adds it. */
+  accountEmail: string | null;
+  fromName: string;
+  fromEmail: string;
+  /** Absent where the message has none of its own. */
+  subject?: string;
+  monogram: string;
+  replyTo?: [EmailAddress];
+  to: string[];
+  cc: string[];
+  toAddresses: string[];
+  ccAddresses: string[];
+  time: string;
+  iso: string;
+  /** Both null: the body has not been downloaded. An empty one is an empty text. */
+  bodyHtml: string | null;
+  bodyText: string | null;
+  bodyRev: number;
+  starred: boolean;
+  read: boolean;
+  messageIdHeader: string | null;
+  attachments: ReaderAttachment[];
+  inlineAttachments: ReaderInlineAttachment[];
+  listUnsubscribe?: string;
+  listUnsubscribePost?: string;
+}
+
+export function threadRowFromHeader(
+  header: ThreadHeader,
+  { inBrief = false, now = Date.now() }: { inBrief?: boolean; now?: number } = {},
+): ThreadRowVM {
+  const [lead] = header.participants;
+  const from = lead ? addressLabel(lead) : '';
+  return {
+    threadId: header.thread_id,
+    accountId: header.account_id,
+    from,
+    ...(lead && { fromEmail: lead.email }),
+    monogram: monogramOf(from),
+    subject: header.subject ?? '',
+    snippet: header.snippet ?? '',
+    time: relativeTime(header.last_message_at, now),
+    iso: header.last_message_at,
+    unread: header.unread_count > 0,
+    starred: header.starred ?? false,
+    hasAttachment: header.has_attachment,
+    importance: header.importance,
+    messageCount: header.message_count,
+    inBrief,
+  };
+}
+
+export function readerMessageFromModel(model: MessageModel, now = Date.now()): ReaderMessageVM {
+  const fromName = addressLabel(model.from);
+  const parent = model.in_reply_to?.trim();
+  return {
+    messageId: model.message_id,
+    references: parent ? [parent] : [],
+    accountId: model.account_id,
+    accountEmail: null,
+    fromName,
+    fromEmail: model.from.email,
+    ...(model.subject?.trim() && { subject: model.subject }),
+    monogram: monogramOf(fromName),
+    ...(model.reply_to?.email && { replyTo: [model.reply_to] as [EmailAddress] }),
+    to: model.to.map(addressLabel),
+    cc: model.cc.map(addressLabel),
+    toAddresses: model.to.map(displayAddress).filter(Boolean),
+    ccAddresses: model.cc.map(displayAddress).filter(Boolean),
+    time: relativeTime(model.date, now),
+    iso: model.date,
+    bodyHtml: model.body_html,
+    bodyText: model.body_text,
+    bodyRev: model.body_rev ?? 0,
+    starred: model.is_starred,
+    read: model.is_read,
+    messageIdHeader: model.message_id_header,
+    attachments: model.attachments.map(fileOf),
+    inlineAttachments: model.inline_attachments.map((ref) => ({ ...fileOf(ref), contentId: ref.content_id })),
+  };
+}
+
+const fileOf = ({ attachment_id, filename, size_bytes, mime_type }: AttachmentRef): ReaderAttachment => ({
+  id: attachment_id,
+  name: filename,
+  sizeBytes: size_bytes,
+  mime: mime_type,
+});
+
+/** How a person is called in passing: by name, else by what stands before the "@". */
+export function addressLabel({ display_name, email }: EmailAddress): string {
+  return display_name?.trim() || email.split('@')[0] || email;
+}
+
+/** The whole address, as in "Ada Lovelace <ada@example.org>". */
+export function displayAddress({ display_name, email }: EmailAddress): string {
+  const name = display_name?.trim();
+  if (!name || name === email) return email;
+  return email ? `${name} <${email}>` : name;
+}
+
+export const monogramOf = (name: string): string => accountInitials(name) || '?';
+
+const DAY_MS = 86_400_000;
+const WEEKDAYS = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'];
+const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
+
+/** The clock's time today, then "Yesterday", the weekday within a week, the date before. Unreadable times show nothing. */
+export function relativeTime(iso: string, now = Date.now()): string {
+  const date = new Date(iso);
+  if (Number.isNaN(date.getTime())) return '';
+  const dayOf = (moment: Date) => Date.UTC(moment.getFullYear(), moment.getMonth(), moment.getDate()) / DAY_MS;
+  const daysAgo = dayOf(new Date(now)) - dayOf(date);
+  if (daysAgo === 0) return [date.getHours(), date.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':');
+  if (daysAgo === 1) return 'Yesterday';
+  if (daysAgo > 1 && daysAgo < 7) return WEEKDAYS[date.getDay()]!;
+  return `${date.getDate()} ${MONTHS[date.getMonth()]}`;
+}
+
+const fullTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'full', timeStyle: 'short' });
+
+export function absoluteTimeTitle(iso: string): string {
+  const date = new Date(iso);
+  return Number.isNaN(date.getTime()) ? '' : fullTime.format(date);
+}
+
+export function formatBytes(bytes: number): string {
+  if (bytes < 1024) return `${bytes} B`;
+  if (bytes < 1024 ** 2) return `${Math.round(bytes / 1024)} KB`;
+  return `${(bytes / 1024 ** 2).toFixed(1)} MB`;
+}

@@ -1,0 +1,60 @@
+/** Short lists that this device keeps for its window. A storage that fails costs the memory, and nothing else. */
+
+export type ListStorage = Pick<Storage, 'getItem' | 'setItem'> & Partial<Pick<Storage, 'removeItem'>>;
+
+/** A page may have none. */
+export function pageStorage(): ListStorage | undefined {
+  try {
+    return globalThis.localStorage;
+  } catch {
+    return undefined;
+  }
+}
+
+export function readText(key: string, storage: ListStorage | undefined): string | null {
+  try {
+    return storage?.getItem(key) ?? null;
+  } catch {
+    return null;
+  }
+}
+
+export function writeText(key: string, text: string, storage: ListStorage | undefined): void {
+  try {
+    storage?.setItem(key, text);
+  } catch {
+    // Full or refused: the choice lasts until the window closes.
+  }
+}
+
+export function readList(key: string, storage: ListStorage | undefined): string[] {
+  try {
+    const stored = JSON.parse(readText(key, storage) ?? '[]') as unknown;
+    return Array.isArray(stored) ? stored.filter((entry) => typeof entry === 'string') : [];
+  } catch {
+    return [];
+  }
+}
+
+export const writeList = (key: string, entries: readonly string[], storage: ListStorage | undefined): void =>
+  writeText(key, JSON.stringify(entries), storage);
+
+export function clearList(key: string, storage: ListStorage | undefined): void {
+  if (!storage?.removeItem) return writeList(key, [], storage);
+  try {
+    storage.removeItem(key);
+  } catch {
+    // It is read again at the next start.
+  }
+}
+
+/** In or out; a list that grows too long forgets its oldest entries. */
+export function toggled(entries: readonly string[], entry: string, most: number): string[] {
+  if (!entry) return [...entries];
+  return entries.includes(entry) ? entries.filter((one) => one !== entry) : [...entries, entry].slice(-most);
+}
+
+/** Rows that fulfil the condition come first; else nothing changes its place. */
+export function firstThose<Row>(rows: readonly Row[], isFirst: (row: Row) => boolean): Row[] {
+  return [...rows.filter(isFirst), ...rows.filter((row) => !isFirst(row))];
+}

@@ -1,0 +1,113 @@
+/** What people look at all day: conversations in the real window, from a real server, with the keyboard alone. */
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, test } from 'vitest';
+import { Application } from '../tools/application.ts';
+import { buildApplication } from '../tools/build.ts';
+import type { MailServer } from '../tools/mailServer.ts';
+import { designedLetter, filesLetter, invitationLetter, longConversation } from '../tools/letters.ts';
+import { SAMPLE_OWNER } from '../tools/sampleMail.ts';
+import { sampleAccount, startSampleMailbox } from '../tools/sampleMailbox.ts';
+
+let server: MailServer;
+let userData: string;
+let application: Application;
+
+beforeAll(async () => {
+  await buildApplication({ isPackaged: false });
+  server = await startSampleMailbox(mkdtempSync(join(tmpdir(), 'conversation-journey-server-')), 20);
+  for (const letter of [...longConversation(30), filesLetter(), invitationLetter(), designedLetter()]) {
+    await server.deliver(SAMPLE_OWNER.email, letter);
+  }
+  userData = mkdtempSync(join(tmpdir(), 'conversation-journey-'));
+  application = await Application.open({ userData });
+  await application.ready();
+  await application.evaluate(`tavren.accounts.add(${JSON.stringify(sampleAccount(server))})`);
+  await application.settled();
+  await application.goTo('Open mail');
+  await application.press('Enter');
+});
+afterAll(async () => {
+  await application?.quit();
+  await server?.remove();
+  rmSync(userData, { recursive: true, force: true });
+});
+
+/** Walks down the list until the row with the subject has the cursor, and opens it. */
+async function open(subject: string): Promise<void> {
+  await application.evaluate(`document.querySelector('[role=listbox]').focus()`);
+  await application.press('Home');
+  const isThere = `document.getElementById(document.activeElement.getAttribute('aria-activedescendant'))?.innerText.includes(${JSON.stringify(subject)})`;
+  for (let steps = 0; !(await application.evaluate(isThere)); steps++) {
+    assert.ok(steps < 40, `the keyboard never reaches "${subject}"`);
+    await application.press('j');
+  }
+  await application.press('Enter');
+  await application.until(
+    `document.querySelector('article')?.ariaLabel === ${JSON.stringify(`Conversation: ${subject}`)}`,
+  );
+}
+
+const letters = `[...document.querySelectorAll('article iframe')]`;
+const untilInLetter = (text: string) =>
+  application.until(
+    `${letters}.some((frame) => frame.contentDocument?.body.innerText.includes(${JSON.stringify(text)}))`,
+  );
+
+test('a designed letter keeps its pictures’ colours in the dark, tells its trackers and lets go of its reader', async () => {
+  await application.evaluate(`tavren.setThemePreference('dark')`);
+  await open('Tidewater Letter, October');
+  await untilInLetter('The Marigold sails again');
+  await application.untilShown('1 tracker blocked');
+  const picture = `${letters}[0].contentDocument.querySelector('img[alt^="The Marigold"]')`;
+  await application.until(`${picture}?.naturalWidth === 1200`);
+  assert.equal(await application.evaluate(`getComputedStyle(${picture}).position`), 'relative');
+
+  await application.goTo('Show original');
+  await application.press('Enter');
+  await application.until(`document.activeElement.innerText === 'Dark view'`);
+  await application.goTo('Unsubscribe from Ines Carvalho', 'Shift+Tab');
+  await application.press('Enter');
+  await application.untilShown('Unsubscribe');
+  await application.press('Escape');
+
+  await application.goTo('Details');
+  await application.press('Enter');
+  await application.goTo('View source');
+  await application.press('Enter');
+  await application.untilShown('List-Unsubscribe-Post: List-Unsubscribe=One-Click');
+  await application.press('Escape');
+  await application.until(`document.activeElement.innerText === 'View source'`);
+});
+
+test('an invitation shows what it is about', async () => {
+  await open('Invitation: Launch of the Marigold');
+  await application.untilShown('Quay 4');
+  await application.untilShown('Ruth Salcedo');
+});
+
+test('a program that calls itself a bill is named, and not run', async () => {
+  await open('Papers for the yard');
+  await application.goTo('Download invoice.pdf.exe');
+  await application.press('Enter');
+  assert.match(await application.untilAsked(/invoice/), /will not be opened[^]*Tavren Mail will not launch it/);
+  await application.act({ do: 'answerDialog', button: 'Cancel' });
+  await application.untilShown('and was not opened');
+});
+
+test('of thirty messages the new words show, what they quote is folded, and any word is found', async () => {
+  await open('Boat house key');
+  await application.untilShown('Not me. That was answer number 29.');
+  assert.equal(await application.evaluate(`document.querySelectorAll('[data-message-id]').length`), 30);
+  const shown = await application.evaluate<string>(`document.querySelector('article').innerText`);
+  assert.ok(!shown.includes('somebody wrote'), shown);
+
+  await application.goTo('Expand all');
+  await application.press('Ctrl+F');
+  await application.until(`document.activeElement.matches('input')`);
+  await application.type('number 29');
+  await application.untilShown('1 of 1');
+  await application.press('Escape');
+});
