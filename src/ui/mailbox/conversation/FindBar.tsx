@@ -1,21 +1,28 @@
 /** Searches the open conversation. */
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { IconButton } from '../../design/Button.tsx';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
 import { clearHighlights, findInConversation, highlightMatches } from './findInMessage.ts';
 
 export interface FindBarProps {
   conversation(): Element | null;
+  /** Each new number brings the focus back to the search. */
+  request: number;
   onClose(): void;
 }
 
-export function FindBar({ conversation, onClose }: FindBarProps) {
+export function FindBar({ conversation, request, onClose }: FindBarProps) {
   const [query, setQuery] = useState('');
   const [matches, setMatches] = useState<readonly Range[]>([]);
   const [active, setActive] = useState(0);
   const inputRef = useRef<HTMLInputElement>(null);
 
-  useEffect(() => inputRef.current?.focus(), []);
+  useFocusReturned();
+  useEffect(() => {
+    inputRef.current?.focus();
+    inputRef.current?.select();
+    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- each request asks for the same anew
+  }, [request]);
   useEffect(() => {
     const searched = conversation();
     return () => {
@@ -39,7 +46,16 @@ export function FindBar({ conversation, onClose }: FindBarProps) {
   };
 
   return (
-    <div className="find-bar" role="search">
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- Escape closes it from each of its controls
+    <div
+      className="find-bar"
+      role="search"
+      onKeyDown={(event) => {
+        if (event.key !== 'Escape') return;
+        event.preventDefault();
+        onClose();
+      }}
+    >
       <TavrenIcon name="search" />
       <input
         ref={inputRef}
@@ -49,11 +65,9 @@ export function FindBar({ conversation, onClose }: FindBarProps) {
         value={query}
         onChange={(event) => search(event.target.value)}
         onKeyDown={(event) => {
-          if (event.key === 'Enter') step(event.shiftKey ? -1 : 1);
-          else if (event.key === 'Escape') onClose();
-          else return;
+          if (event.key !== 'Enter') return;
           event.preventDefault();
-          event.stopPropagation();
+          step(event.shiftKey ? -1 : 1);
         }}
       />
       <span className="reader-find-count" role="status">
@@ -64,4 +78,16 @@ export function FindBar({ conversation, onClose }: FindBarProps) {
       <IconButton icon="close" label="Close find" size="small" onClick={onClose} />
     </div>
   );
+}
+
+/** Whoever searched goes on where they were; the mail stays at what was found. */
+function useFocusReturned(): void {
+  useLayoutEffect(() => {
+    const before = document.activeElement as HTMLElement | null;
+    return () => {
+      queueMicrotask(() => {
+        if (document.activeElement === document.body) before?.focus({ preventScroll: true });
+      });
+    };
+  }, []);
 }

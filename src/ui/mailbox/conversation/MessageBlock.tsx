@@ -1,5 +1,5 @@
 /** One message of a conversation: a line while it is closed, the whole letter while it is open. */
-import { memo, useEffect, useState } from 'react';
+import { memo, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { getBridge } from '../../bridge/bridge.ts';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
 import type { ReaderMessageVM } from '../viewModels.ts';
@@ -33,12 +33,34 @@ export interface MessageBlockProps {
   onLinkStatus: OnLinkStatus;
 }
 
-const FIRST_CHOICES: BodyChoices = { hasRevealedImages: false, showsOriginal: false, showsTrimmed: false };
+interface MessageChoices extends BodyChoices {
+  showsDetails: boolean;
+  isPlain: boolean;
+}
+
+const FIRST_CHOICES: MessageChoices = {
+  hasRevealedImages: false,
+  showsOriginal: false,
+  showsTrimmed: false,
+  showsDetails: false,
+  isPlain: false,
+};
 
 export const MessageBlock = memo(function MessageBlock(props: MessageBlockProps) {
-  const { message, isOwn, isExpanded, isFocused } = props;
+  const { message, isOwn, isExpanded, isFocused, onToggle } = props;
+  // A message that is closed and opened again is as it was left.
+  const [choices, setChoices] = useState(FIRST_CHOICES);
+  const { itemRef, keepFocus } = useFocusOnToggle();
+  const block: MessageBlockProps = {
+    ...props,
+    onToggle(messageId) {
+      keepFocus();
+      onToggle(messageId);
+    },
+  };
   return (
     <li
+      ref={itemRef}
       className={isExpanded ? 'message' : 'collapsed'}
       data-message-id={message.messageId}
       data-own={isOwn}
@@ -46,10 +68,33 @@ export const MessageBlock = memo(function MessageBlock(props: MessageBlockProps)
       data-focused={isFocused}
       tabIndex={-1}
     >
-      {isExpanded ? <OpenMessage {...props} /> : <Summary {...props} />}
+      {isExpanded ? (
+        <OpenMessage
+          {...block}
+          choices={choices}
+          onChoose={(chosen) => setChoices((before) => ({ ...before, ...chosen }))}
+        />
+      ) : (
+        <Summary {...block} />
+      )}
     </li>
   );
 });
+
+/** The button that opens a message goes with its closed form, and the one that closes it with the open one. */
+function useFocusOnToggle() {
+  const itemRef = useRef<HTMLLIElement>(null);
+  const hasToggled = useRef(false);
+  useLayoutEffect(() => {
+    if (!hasToggled.current) return;
+    hasToggled.current = false;
+    itemRef.current?.querySelector<HTMLElement>('[aria-expanded]')?.focus({ preventScroll: true });
+  });
+  const keepFocus = () => {
+    hasToggled.current = true;
+  };
+  return { itemRef, keepFocus };
+}
 
 const numberText = new Intl.NumberFormat();
 
@@ -79,11 +124,15 @@ function Summary({ message, preparation, onToggle }: MessageBlockProps) {
 
 const longTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'full', timeStyle: 'long' });
 
-function OpenMessage(props: MessageBlockProps) {
+interface OpenMessageProps extends MessageBlockProps {
+  choices: MessageChoices;
+  onChoose(choices: Partial<MessageChoices>): void;
+}
+
+function OpenMessage(props: OpenMessageProps) {
   const { message, threadSubject, parentName, preparation, theme, services, onToggle, onLinkStatus } = props;
-  const [choices, setChoices] = useState(FIRST_CHOICES);
-  const [showsDetails, setShowsDetails] = useState(false);
-  const [isPlain, setPlain] = useState(false);
+  const { choices, onChoose } = props;
+  const { showsDetails, isPlain } = choices;
   const whole = preparation.body(message, threadSubject);
   const body = isPlain ? preparation.plainText(message, threadSubject) : whole;
   const invitation = useInvitation(message, services.fetchAttachmentContent);
@@ -120,7 +169,7 @@ function OpenMessage(props: MessageBlockProps) {
           </time>
           {message.to.length > 0 && <span className="msg-recipients">{`to ${message.to.join(', ')}`}</span>}
           {parentName && <span>{`replying to ${parentName}`}</span>}
-          <TextButton isExpanded={showsDetails} onClick={() => setShowsDetails(!showsDetails)}>
+          <TextButton isExpanded={showsDetails} onClick={() => onChoose({ showsDetails: !showsDetails })}>
             Details
           </TextButton>
           <span className="msg-head-end">
@@ -147,13 +196,13 @@ function OpenMessage(props: MessageBlockProps) {
               <TextButton
                 className="msg-original-toggle"
                 isPressed={choices.showsOriginal}
-                onClick={() => setChoices({ ...choices, showsOriginal: !choices.showsOriginal })}
+                onClick={() => onChoose({ showsOriginal: !choices.showsOriginal })}
               >
                 {choices.showsOriginal ? 'Dark view' : 'Show original'}
               </TextButton>
             )}
             {canShowPlain && (
-              <TextButton onClick={() => setPlain(!isPlain)}>
+              <TextButton onClick={() => onChoose({ isPlain: !isPlain })}>
                 {isPlain ? 'View formatted' : 'View as plain text'}
               </TextButton>
             )}
@@ -191,7 +240,7 @@ function OpenMessage(props: MessageBlockProps) {
             theme={theme}
             services={services}
             choices={choices}
-            onChoose={(chosen) => setChoices((before) => ({ ...before, ...chosen }))}
+            onChoose={onChoose}
             onLinkStatus={onLinkStatus}
           />
         )}

@@ -28,7 +28,7 @@ function Conversation(props: MessageReaderProps) {
   const preparation = useMemo(() => props.preparation ?? createPreparation(renderer), [props.preparation, renderer]);
   const { expanded, toggle, expandAll } = useExpansion(messages);
   const [focusedId, setFocusedId] = useState(() => landingMessageId(messages));
-  const [isFinding, setFinding] = useState(false);
+  const { findRequest, closeFind } = useFindKey();
   const [linkStatus, setLinkStatus] = useState<string | null>(null);
   const articleRef = useRef<HTMLElement>(null);
   const conversation = useCallback(() => articleRef.current, []);
@@ -50,11 +50,6 @@ function Conversation(props: MessageReaderProps) {
   };
 
   function handleKey(event: KeyboardEvent): void {
-    if ((event.ctrlKey || event.metaKey) && !event.altKey && event.key.toLowerCase() === 'f') {
-      event.preventDefault();
-      setFinding(true);
-      return;
-    }
     if (event.ctrlKey || event.metaKey || event.altKey || event.defaultPrevented || isTyping(event.target)) return;
     const at = messages.findIndex(({ messageId }) => messageId === focusedId);
     const message = messages[at];
@@ -78,7 +73,7 @@ function Conversation(props: MessageReaderProps) {
 
   return (
     <>
-      {isFinding && <FindBar conversation={conversation} onClose={() => setFinding(false)} />}
+      {findRequest > 0 && <FindBar conversation={conversation} request={findRequest} onClose={closeFind} />}
       {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- its keys are those of the list in it */}
       <article
         ref={articleRef}
@@ -129,6 +124,22 @@ function Conversation(props: MessageReaderProps) {
       )}
     </>
   );
+}
+
+/** The open conversation is searched from wherever the focus is, so that one opened from the list needs no further step. */
+function useFindKey() {
+  const [findRequest, setRequest] = useState(0);
+  useEffect(() => {
+    const find = (event: globalThis.KeyboardEvent) => {
+      const isFind = (event.ctrlKey || event.metaKey) && !event.altKey && event.key.toLowerCase() === 'f';
+      if (!isFind || event.defaultPrevented || document.querySelector('[aria-modal="true"]')) return;
+      event.preventDefault();
+      setRequest((request) => request + 1);
+    };
+    document.addEventListener('keydown', find);
+    return () => document.removeEventListener('keydown', find);
+  }, []);
+  return { findRequest, closeFind: () => setRequest(0) };
 }
 
 /** What arrives in an open conversation joins by the same rule, and changes nothing that the reader opened or closed. */

@@ -90,6 +90,8 @@ export function shareKeys(frame: HTMLIFrameElement): () => void {
   const letter = frame.contentDocument;
   const pass = (event: KeyboardEvent) => {
     const { key, code, ctrlKey, metaKey, altKey, shiftKey, repeat, location } = event;
+    // A link under the focus has its own Enter.
+    if (key === 'Enter' && linkAt(event.target)) return;
     const copy = { key, code, ctrlKey, metaKey, altKey, shiftKey, repeat, location, bubbles: true, cancelable: true };
     if (!frame.dispatchEvent(new KeyboardEvent(event.type, copy))) event.preventDefault();
   };
