@@ -157,7 +157,8 @@ function describeBody(body: Body, fingerprint: string): ParsedBody {
   };
 }
 
-const unnamed = (mimeType: string) => (mimeType === 'message/rfc822' ? 'message.eml' : 'attachment');
+const NAMES_OF_UNNAMED: Record<string, string> = { 'message/rfc822': 'message.eml', 'text/calendar': 'invite.ics' };
+const unnamed = (mimeType: string) => NAMES_OF_UNNAMED[mimeType] ?? 'attachment';
 
 /** Servers add fields and refold the others, but leave what the sender wrote and everything below it alone. */
 function identify(fields: HeaderField[], body: (Uint8Array | string)[]): string {

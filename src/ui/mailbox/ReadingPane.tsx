@@ -124,7 +124,10 @@ export function ReadingPane(props: ReadingPaneProps) {
               onClick={drawer.toggle}
             >
               <TavrenIcon name="attachments" />
-              {`Attachments · ${files}`}
+              <span>
+                <span className="msg-chip-word">Attachments · </span>
+                {files}
+              </span>
             </button>
           )
         }
@@ -236,7 +239,8 @@ function useAttachmentDrawer(threadId: string) {
       onPinnedChange(pinned: boolean) {
         writeAttachmentRailPinned(pinned);
         setPinned(pinned);
-        choose(null);
+        // Where there is no room beside the message it stays open over it.
+        choose(pinned ? true : null);
       },
       userChoice: choices.get(threadId) ?? null,
       onUserChoiceChange: choose,

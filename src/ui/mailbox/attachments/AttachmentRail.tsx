@@ -52,6 +52,13 @@ export function AttachmentRail(props: AttachmentRailProps) {
     if (focusRequest > 0) hideRef.current?.focus();
   }, [focusRequest]);
 
+  const hasPressedPin = useRef(false);
+  useEffect(() => {
+    // A drawer that is let go closes, and takes its pin along.
+    if (hasPressedPin.current && !isOpen) opener?.current?.focus();
+    hasPressedPin.current = false;
+  });
+
   const hide = useCallback(() => {
     onUserChoiceChange(mode === 'expanded' ? false : null);
   }, [mode, onUserChoiceChange]);
@@ -96,7 +103,10 @@ export function AttachmentRail(props: AttachmentRailProps) {
             size="small"
             label="Keep attachments open"
             isPressed={pinned === true}
-            onClick={() => props.onPinnedChange!(pinned !== true)}
+            onClick={() => {
+              hasPressedPin.current = true;
+              props.onPinnedChange!(pinned !== true);
+            }}
           />
         )}
         <IconButton
@@ -128,6 +138,7 @@ function RailCard({
   const [state, setState] = useState<'idle' | 'opening' | 'failed'>('idle');
   const { filename } = row;
   async function open(): Promise<void> {
+    if (state === 'opening') return;
     setState('opening');
     const isOpened = await onOpenAttachment(row.messageId, row.attachmentId).catch(() => false);
     setState(isOpened ? 'idle' : 'failed');
@@ -140,7 +151,7 @@ function RailCard({
         className="rail-card"
         aria-label={state === 'opening' ? `Opening ${filename}` : `Open ${filename}`}
         aria-busy={state === 'opening'}
-        disabled={state === 'opening'}
+        aria-disabled={state === 'opening'}
         draggable={Boolean(onDragStartAttachment)}
         onDragStart={(event) => {
           event.preventDefault();

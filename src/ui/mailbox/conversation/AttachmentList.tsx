@@ -28,12 +28,16 @@ export interface AttachmentListProps {
 
 export function AttachmentList({ message, files, onOpen, unavailableReason, onSave }: AttachmentListProps) {
   const [failure, setFailure] = useState('');
+  const [openingId, setOpeningId] = useState<string>();
   if (files.length === 0) return null;
   const reason = unavailableReason?.trim();
 
   async function open(file: ReaderAttachment): Promise<void> {
+    if (openingId !== undefined) return;
     setFailure('');
+    setOpeningId(file.id);
     const isOpened = await onOpen!(message.messageId, file.id).catch(() => false);
+    setOpeningId(undefined);
     if (!isOpened) setFailure(`${file.name} couldn’t be opened`);
   }
   async function saveFile(file: ReaderAttachment): Promise<void> {
@@ -55,7 +59,12 @@ export function AttachmentList({ message, files, onOpen, unavailableReason, onSa
       {files.map((file) => (
         <li key={file.id} className="attach-chip" data-tavren-attachment-unavailable={reason ? 'true' : undefined}>
           {onOpen && !reason ? (
-            <button type="button" aria-label={`Download ${file.name}`} onClick={() => void open(file)}>
+            <button
+              type="button"
+              aria-label={`Download ${file.name}`}
+              aria-busy={openingId === file.id}
+              onClick={() => void open(file)}
+            >
               <FileLabel file={file} />
             </button>
           ) : (

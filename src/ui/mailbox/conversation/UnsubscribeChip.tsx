@@ -4,7 +4,7 @@ import { ONE_CLICK_BODY, resolveUnsubscribe, type UnsubscribeResult } from '../.
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
 
 export const PRIVACY_TOOLTIP = 'Nothing is sent before you click. The list then learns that you want to leave it.';
-export const OUTCOME_FAILED = 'The list did not accept this. You are still subscribed.';
+export const OUTCOME_FAILED = 'The list didn’t confirm this. You are probably still subscribed.';
 
 export interface UnsubscribeOutcome {
   kind: 'submitted' | 'handed-on' | 'failed';
@@ -76,7 +76,7 @@ export function UnsubscribeChip(props: UnsubscribeChipProps) {
         className="text-button"
         aria-label={`Unsubscribe from ${fromName}`}
         title={[PRIVACY_TOOLTIP, outcome?.message].filter(Boolean).join(' ')}
-        disabled={isBusy}
+        aria-disabled={isBusy}
         aria-busy={isBusy}
         onClick={() => void unsubscribe()}
       >
