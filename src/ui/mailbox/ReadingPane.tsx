@@ -64,12 +64,14 @@ export function ReadingPane(props: ReadingPaneProps) {
     reloadNonce,
     subscribeEvents,
   });
-  const { settings } = useSettings();
+  const { settings, isStored } = useSettings();
   const [source, setSource] = useState<{ message: ReaderMessageVM; raw: string | undefined }>();
   const inline = useInlineImages(messages);
   const drawer = useAttachmentDrawer(thread?.threadId ?? '');
 
-  const { loadRemoteImagesByDefault, remoteImageRules } = settings;
+  const { remoteImageRules } = settings;
+  // Until it is known what the user decided, no sender learns that a letter was opened.
+  const loadRemoteImagesByDefault = isStored && settings.loadRemoteImagesByDefault;
   const mayLoad = useCallback(
     (senderEmail: string) => mayLoadRemoteImages(remoteImageRules, senderEmail, loadRemoteImagesByDefault),
     [remoteImageRules, loadRemoteImagesByDefault],

@@ -72,9 +72,9 @@ export function createSettingsStore(bridge: () => SettingsBridge) {
 export const settingsStore = createSettingsStore(() => getBridge().settings);
 
 export function useSettings(store: SettingsStore = settingsStore) {
-  const { settings, loading } = useSyncExternalStore(store.subscribe, store.snapshot);
+  const { settings, loading, isStored } = useSyncExternalStore(store.subscribe, store.snapshot);
   useEffect(() => void store.load(), [store]);
-  return { settings, loading, set: store.set };
+  return { settings, loading, isStored, set: store.set };
 }
 
 export const useWriteFailure = (store: SettingsStore = settingsStore): string | undefined =>

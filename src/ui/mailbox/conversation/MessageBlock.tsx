@@ -1,5 +1,5 @@
 /** One message of a conversation: a line while it is closed, the whole letter while it is open. */
-import { memo, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { memo, useEffect, useState } from 'react';
 import { getBridge } from '../../bridge/bridge.ts';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
 import type { ReaderMessageVM } from '../viewModels.ts';
@@ -47,20 +47,11 @@ const FIRST_CHOICES: MessageChoices = {
 };
 
 export const MessageBlock = memo(function MessageBlock(props: MessageBlockProps) {
-  const { message, isOwn, isExpanded, isFocused, onToggle } = props;
+  const { message, isOwn, isExpanded, isFocused } = props;
   // A message that is closed and opened again is as it was left.
   const [choices, setChoices] = useState(FIRST_CHOICES);
-  const { itemRef, keepFocus } = useFocusOnToggle();
-  const block: MessageBlockProps = {
-    ...props,
-    onToggle(messageId) {
-      keepFocus();
-      onToggle(messageId);
-    },
-  };
   return (
     <li
-      ref={itemRef}
       className={isExpanded ? 'message' : 'collapsed'}
       data-message-id={message.messageId}
       data-own={isOwn}
@@ -70,37 +61,23 @@ export const MessageBlock = memo(function MessageBlock(props: MessageBlockProps)
     >
       {isExpanded ? (
         <OpenMessage
-          {...block}
+          {...props}
           choices={choices}
           onChoose={(chosen) => setChoices((before) => ({ ...before, ...chosen }))}
         />
       ) : (
-        <Summary {...block} />
+        <Summary {...props} />
       )}
     </li>
   );
 });
 
-/** The button that opens a message goes with its closed form, and the one that closes it with the open one. */
-function useFocusOnToggle() {
-  const itemRef = useRef<HTMLLIElement>(null);
-  const hasToggled = useRef(false);
-  useLayoutEffect(() => {
-    if (!hasToggled.current) return;
-    hasToggled.current = false;
-    itemRef.current?.querySelector<HTMLElement>('[aria-expanded]')?.focus({ preventScroll: true });
-  });
-  const keepFocus = () => {
-    hasToggled.current = true;
-  };
-  return { itemRef, keepFocus };
-}
-
 const numberText = new Intl.NumberFormat();
 
-function Summary({ message, preparation, onToggle }: MessageBlockProps) {
+function Summary({ message, preparation, bodyState, onToggle }: MessageBlockProps) {
   const files = message.attachments.length + unshownInlineParts(message).length;
-  const line = isBodyNotDownloaded(message) ? 'Downloading…' : preparation.firstLine(message);
+  const missing = bodyState.kind === 'failed' ? 'Not downloaded' : 'Downloading…';
+  const line = isBodyNotDownloaded(message) ? missing : preparation.firstLine(message);
   return (
     <button
       type="button"

@@ -81,6 +81,7 @@ function Conversation(props: MessageReaderProps) {
         aria-label={`Conversation: ${subject}`}
         onKeyDown={handleKey}
         onFocus={followFocus}
+        onClick={keepFocus}
       >
         <header className="reading-head">
           <h2 className="reading-subject" title={subject}>
@@ -168,6 +169,15 @@ function useExpansion(messages: readonly ReaderMessageVM[]) {
   const expandAll = () =>
     setState(({ known }) => ({ known, expanded: new Set(messages.map(({ messageId }) => messageId)) }));
   return { expanded: state.expanded, toggle, expandAll };
+}
+
+/** Some controls are gone once they are pressed. Their message then keeps the focus. */
+function keepFocus({ target }: { target: EventTarget }): void {
+  const item = (target as Element).closest('[data-message-id]');
+  requestAnimationFrame(() => {
+    if (document.activeElement !== document.body) return;
+    item?.querySelector<HTMLElement>('[aria-expanded]')?.focus({ preventScroll: true });
+  });
 }
 
 const itemOf = (article: Element | null, messageId: string) =>
