@@ -64,7 +64,10 @@ export const ThreadRow = memo(function ThreadRow(props: ThreadRowProps) {
       aria-posinset={position}
       aria-setsize={count}
       style={{ transform: `translateY(${offsetPx}px)` }}
-      onClick={(event) => onPress(event, threadId)}
+      onClick={(event) => {
+        // A click in the row's menu arrives here too, though the menu lies elsewhere.
+        if (event.currentTarget.contains(event.target as Node)) onPress(event, threadId);
+      }}
     >
       <span className="thread-select">
         <RowButton
@@ -133,6 +136,7 @@ export const ThreadRow = memo(function ThreadRow(props: ThreadRowProps) {
           <RowButton
             label={`${isPinned ? 'Unpin' : 'Pin'} ${subject}`}
             isPressed={isPinned}
+            isReachable={hasCursor}
             onPress={() => actions.onTogglePin!(threadId)}
           >
             <TavrenIcon name="pin" isFilled={isPinned} />
@@ -141,13 +145,13 @@ export const ThreadRow = memo(function ThreadRow(props: ThreadRowProps) {
         <RowButton label={archiveName} onPress={() => actions.onArchive(threadId)}>
           <TavrenIcon name="archive" />
         </RowButton>
-        <MoreActions {...props} />
+        <MoreActions {...props} isReachable={hasCursor} />
       </span>
     </div>
   );
 });
 
-function MoreActions({ row, isMuted, isVip, actions }: ThreadRowProps) {
+function MoreActions({ row, isMuted, isVip, actions, isReachable }: ThreadRowProps & { isReachable: boolean }) {
   const { threadId, subject, from, fromEmail } = row;
   const { onToggleMute, onToggleVip } = actions;
   const entries: MenuEntry[] = [];
@@ -166,7 +170,7 @@ function MoreActions({ row, isMuted, isVip, actions }: ThreadRowProps) {
   const trigger = (
     <button
       type="button"
-      tabIndex={-1}
+      tabIndex={isReachable ? 0 : -1}
       aria-label={`More actions for ${subject}`}
       onClick={(event) => event.stopPropagation()}
     >
@@ -179,16 +183,17 @@ function MoreActions({ row, isMuted, isVip, actions }: ThreadRowProps) {
 interface RowButtonProps {
   label: string;
   isPressed?: boolean;
+  /** For what the keyboard has no key for: in the row under the cursor, Tab leads there. */
+  isReachable?: boolean;
   onPress(): void;
   children: React.ReactNode;
 }
 
-/** Out of the tab order: the keyboard has a key for each. */
-function RowButton({ label, isPressed, onPress, children }: RowButtonProps) {
+function RowButton({ label, isPressed, isReachable = false, onPress, children }: RowButtonProps) {
   return (
     <button
       type="button"
-      tabIndex={-1}
+      tabIndex={isReachable ? 0 : -1}
       aria-label={label}
       aria-pressed={isPressed}
       onClick={(event) => {

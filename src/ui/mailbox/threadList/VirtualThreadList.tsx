@@ -102,10 +102,16 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     if (!row) return;
     list.moveTo(row.threadId, true);
     virtualizer.scrollToIndex(index!);
+    // From a button of the row that is left
+    scrollerRef.current?.focus({ preventScroll: true });
   };
 
   function handleKey(event: KeyboardEvent): void {
-    if (event.ctrlKey || event.metaKey || event.altKey || event.defaultPrevented) return;
+    const target = event.target as Element;
+    // A row's menu lies elsewhere, but its keys arrive here too.
+    if (event.defaultPrevented || !event.currentTarget.contains(target)) return;
+    if (event.ctrlKey || event.metaKey || event.altKey) return;
+    if (event.key === 'Enter' && target.closest('button')) return;
     const row = rows[cursorAt];
     const keys: Record<string, (() => void) | undefined> = {
       j: () => moveTo(Math.min(cursorAt + 1, rows.length - 1)),
