@@ -65,6 +65,12 @@ test('a designed letter keeps its pictures’ colours in the dark, tells its tra
   await application.until(`${picture}?.naturalWidth === 1200`);
   assert.equal(await application.evaluate(`getComputedStyle(${picture}).position`), 'relative');
 
+  const link = `${letters}[0].contentDocument.querySelector('a')`;
+  await application.evaluate(`${link}.addEventListener('click', () => (globalThis.followed = true)), ${link}.focus()`);
+  await application.press('Enter');
+  await application.until('globalThis.followed');
+
+  await application.evaluate(`document.querySelector('[role=listbox]').focus()`);
   await application.goTo('Show original');
   await application.press('Enter');
   await application.until(`document.activeElement.innerText === 'Dark view'`);
@@ -104,10 +110,14 @@ test('of thirty messages the new words show, what they quote is folded, and any 
   const shown = await application.evaluate<string>(`document.querySelector('article').innerText`);
   assert.ok(!shown.includes('somebody wrote'), shown);
 
-  await application.goTo('Expand all');
   await application.press('Ctrl+F');
   await application.until(`document.activeElement.matches('input')`);
   await application.type('number 29');
   await application.untilShown('1 of 1');
   await application.press('Escape');
+  await application.until(`document.activeElement.matches('[role=listbox]')`);
+
+  await application.goTo('Collapse message from Tom Achterberg');
+  await application.press('Enter');
+  await application.until(`document.activeElement.ariaLabel === 'Expand message from Tom Achterberg'`);
 });

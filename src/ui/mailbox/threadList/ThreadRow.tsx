@@ -59,6 +59,7 @@ export const ThreadRow = memo(function ThreadRow(props: ThreadRowProps) {
       id={id}
       className={['thread', ...classes].join(' ')}
       role="option"
+      aria-label={spokenRow(props)}
       aria-selected={isSelected}
       aria-current={isOpen || undefined}
       aria-posinset={position}
@@ -150,6 +151,25 @@ export const ThreadRow = memo(function ThreadRow(props: ThreadRowProps) {
     </div>
   );
 });
+
+/** What the row shows, without the names of its buttons between. */
+function spokenRow({ row, isPinned, isMuted, isVip, chip }: ThreadRowProps): string {
+  const parts = [
+    row.unread && 'Unread',
+    row.from,
+    isVip && 'VIP sender',
+    row.subject || '(no subject)',
+    row.messageCount > 1 && `${numberText.format(row.messageCount)} messages`,
+    row.time,
+    row.starred && 'Starred',
+    row.hasAttachment && 'Has attachments',
+    isPinned && 'Pinned',
+    isMuted && 'Muted',
+    chip && `Account: ${chip.label}`,
+    row.snippet,
+  ];
+  return parts.filter(Boolean).join(', ');
+}
 
 function MoreActions({ row, isMuted, isVip, actions, isReachable }: ThreadRowProps & { isReachable: boolean }) {
   const { threadId, subject, from, fromEmail } = row;

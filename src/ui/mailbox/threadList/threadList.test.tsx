@@ -145,3 +145,14 @@ test('a device remembers a bounded number of choices, and a broken storage costs
   writeMutedThreads('acc:a', muted, broken);
   assert.deepEqual(readMutedThreads('acc:a', broken), []);
 });
+
+test('a choice in a row’s menu changes that row and opens nothing', async () => {
+  const muted: string[] = [];
+  const { calls } = show([row('a'), row('b')], { onToggleMute: (threadId) => muted.push(threadId) });
+  fireEvent.keyDown(screen.getByRole('button', { name: 'More actions for About b' }), { key: 'Enter' });
+  const item = await screen.findByRole('menuitem', { name: 'Mute About b' });
+  fireEvent.keyDown(item, { key: 'e' });
+  fireEvent.click(item);
+  await vi.waitFor(() => assert.deepEqual(muted, ['b']));
+  assert.deepEqual(calls, []);
+});
