@@ -135,6 +135,8 @@ export type SourceMode = 'live' | 'mock';
 export interface LiveDataSource {
   source: RealDataSource | null;
   sourceMode: SourceMode;
+  /** There may well be mail. */
+  hasReadFailed?: boolean;
   /** Without it the list never changes. */
   subscribeEvents?: SubscribeEngineEvents;
 }
@@ -168,7 +170,7 @@ export async function resolveLiveDataSource(
     feed?.end();
     const reason = error instanceof Error ? error.message : String(error);
     (deps.warn ?? console.warn)(`[tavren-mail] the local mail cannot be read, so mock data is used: ${reason}`);
-    return { source: null, sourceMode: 'mock', ...events };
+    return { source: null, sourceMode: 'mock', hasReadFailed: true, ...events };
   }
 }
 

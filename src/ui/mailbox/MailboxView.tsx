@@ -17,7 +17,7 @@ import { useClock } from '../useClock.ts';
 import { createPreparation, type Preparation } from './conversation/preparedMessage.ts';
 import { readerVmFromModel } from './data/threadMessages.ts';
 import { createThreadMessageResolver } from './data/threadRefs.ts';
-import { EmptyState, ListSkeleton } from './MailStates.tsx';
+import { EmptyState, ErrorState, ListSkeleton } from './MailStates.tsx';
 import { ReadingPane, type OpenThread } from './ReadingPane.tsx';
 import {
   filterThreadRows,
@@ -53,6 +53,11 @@ export interface MailboxViewProps {
 }
 
 export function MailboxView(props: MailboxViewProps) {
+  const [attempt, setAttempt] = useState(0);
+  return <LiveMailbox key={attempt} {...props} onRetry={() => setAttempt(attempt + 1)} />;
+}
+
+function LiveMailbox({ onRetry, ...props }: MailboxViewProps & { onRetry(): void }) {
   const [deps] = useState(() => ({ readerBridge: getBridge().live }));
   const live = useLiveDataSource(deps, props.account.accountId);
   return (
@@ -61,14 +66,26 @@ export function MailboxView(props: MailboxViewProps) {
         {live.source ? (
           <Mailbox key={props.account.accountId} {...props} source={live.source} live={live} />
         ) : (
-          <NoMail {...props} />
+          <NoMail {...props} onRetry={live.hasReadFailed ? onRetry : undefined} />
         )}
       </div>
     </DataSourceProvider>
   );
 }
 
-function NoMail({ account }: MailboxViewProps) {
+/** Mail that cannot be read is there all the same. */
+function NoMail({ account, onRetry }: MailboxViewProps & { onRetry: (() => void) | undefined }) {
+  if (onRetry) {
+    const message = `The mail of ${account.displayName} couldn’t be read from this computer. Nothing was changed or deleted.`;
+    return (
+      <>
+        <section className="thread-pane" aria-label="Message list">
+          <ErrorState message={message} onRetry={onRetry} />
+        </section>
+        <div />
+      </>
+    );
+  }
   return (
     <>
       <section className="thread-pane" aria-label="Message list">
