@@ -140,7 +140,7 @@ function OpenMessage(props: OpenMessageProps) {
           </span>
         </button>
         <div className="msg-head-sub">
-          <strong>{message.fromName}</strong>
+          <strong title={message.fromEmail}>{message.fromName}</strong>
           <time className="msg-time" dateTime={message.iso}>
             {message.time}
           </time>
