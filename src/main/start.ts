@@ -16,6 +16,7 @@ import { createDiagnosticsActions } from './diag/diagnosticsActions.ts';
 import { createUiStateStore } from './diag/uiStateSnapshot.ts';
 import { attachLocalRuleErrorLog } from './engine/ports.ts';
 import { createMailEngine } from './mailEngine.ts';
+import { registerMailChangesChannel } from './mailChanges/mailChanges.ts';
 import { installMainLog, installMainLogTee } from './mainLog.ts';
 import { registerMailtoChannels } from './mailto/channels.ts';
 import { createDefaultMailClient } from './mailto/defaultMailClient.ts';
@@ -287,7 +288,14 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       registerDiagnosticsChannels(channels, uiState);
     },
 
-    registerEngineIpc: () => engine.registerChannels(channels),
+    registerEngineIpc(): void {
+      engine.registerChannels(channels);
+      registerMailChangesChannel(channels, {
+        port: engine.supervisor,
+        hasAccount: accounts.isWritable,
+        publish: enginePushes.pushEngineEventToRenderer,
+      });
+    },
     registerAccountsIpc: () => accounts.registerChannels(channels),
     registerReaderIpc: () => reader.registerChannels(channels),
     registerFilesIpc: () => files.registerChannels(channels),

@@ -1,5 +1,5 @@
 /** The mailbox that the window shows: its conversations beside the one that is open. */
-import { useCallback, useEffect, useEffectEvent, useMemo, useState } from 'react';
+import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { createMessageBodyPool } from '../../data/live/messageBody.ts';
 import { DataSourceProvider, useLiveDataSource } from '../../data/live/DataSourceProvider.tsx';
 import type { LiveDataSource, RealDataSource } from '../../data/live/dataSource.ts';
@@ -151,12 +151,14 @@ function Mailbox({
   );
   useReadAhead({ rows, openId: open?.threadId ?? null, pool, preparation });
 
+  const awaitOutcome = useChangeOutcomes();
   /** The engine tells what became of it, and the list shows that. */
   async function changeThread(threadId: string, taskFor: (messageId: string) => MessageTask): Promise<void> {
     const messages = await resolveMessages(threadId, accountId);
     if (!messages) throw new Error('This conversation could not be read, so nothing was changed.');
     for (const { messageId } of messages) {
       const command = executeTaskCommand(accountId, nextRequestId(), taskFor(messageId));
+      awaitOutcome(command.request_id);
       const ack = await getBridge().live.executeTask(command);
       if (!ack.accepted) throw new Error(ack.rejection.message);
     }
@@ -218,6 +220,20 @@ function Mailbox({
       </section>
     </>
   );
+}
+
+/** A change that was made shows in the list. One that was refused has to be told. */
+function useChangeOutcomes(): (requestId: number) => void {
+  const awaited = useRef(new Set<number>());
+  useEffect(
+    () =>
+      getBridge().live.onEngineEvent((event) => {
+        if (event.event !== 'task_result' || !awaited.current.delete(event.request_id) || event.ok) return;
+        toasts.danger('The change couldn’t be made. The conversation is as it was.');
+      }),
+    [],
+  );
+  return useCallback((requestId) => void awaited.current.add(requestId), []);
 }
 
 /** What this device keeps quiet, on top, or points out. The main process notifies by it. */
