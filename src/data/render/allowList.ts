@@ -1,4 +1,5 @@
 /** Keeps the few elements that a signature or a written body needs, where no document is at hand to ask. */
+import { withoutElement } from './markup.ts';
 
 /** Removed with all that they hold. */
 const VOID_DANGEROUS_TAGS =
@@ -36,7 +37,7 @@ export const withUnixLines = (text: string): string => text.replace(/\r\n?/g, '\
 export const withoutControls = (text: string): string => text.replace(CONTROL_CHARS, '');
 export const withoutControlsAndTabs = (text: string): string => text.replace(CONTROL_CHARS_AND_TAB, '');
 
-const TAG = /<\s*(\/?)\s*([a-z][a-z\d]*)((?:[^<>"']|"[^"]*"|'[^']*')*)>/iy;
+const TAG = /<\s*(?:(\/)\s*)?([a-z][a-z\d]*)((?:[^<>"']|"[^"]*"|'[^']*')*)>/iy;
 const ATTRIBUTE = /([a-z_:][\w:.-]*)(?:\s*=\s*("[^"]*"|'[^']*'|[^\s"'>]+))?/gi;
 /** Each round can only make the markup simpler; what still changes after these is no honest markup. */
 const MOST_ROUNDS = 20;
@@ -56,11 +57,13 @@ function sanitizeRound(markup: string, allowedTags: ReadonlySet<string>): string
   let rest = markup;
   for (const name of VOID_DANGEROUS_TAGS) {
     if (!rest.toLowerCase().includes(name)) continue;
-    rest = rest
-      .replace(new RegExp(`<\\s*${name}\\b[^]*?<\\s*/\\s*${name}\\b[^>]*>`, 'gi'), '')
-      .replace(new RegExp(`<\\s*/?\\s*${name}\\b[^>]*>`, 'gi'), '');
+    rest = withoutElement(rest, name);
+    // Behind the last ">" no tag ends.
+    const end = rest.lastIndexOf('>') + 1;
+    rest = rest.slice(0, end).replace(new RegExp(`<\\s*(?:/\\s*)?${name}\\b[^>]*>`, 'gi'), '') + rest.slice(end);
   }
-  rest = rest.replace(/<!--[^]*?-->/g, '');
+  const commentsEnd = rest.lastIndexOf('-->') + 3;
+  if (commentsEnd > 2) rest = rest.slice(0, commentsEnd).replace(/<!--[^]*?-->/g, '') + rest.slice(commentsEnd);
   let safe = '';
   let at = 0;
   for (let open = rest.indexOf('<'); open >= 0; open = rest.indexOf('<', at)) {

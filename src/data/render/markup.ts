@@ -77,6 +77,22 @@ export function endOfVisibleText(html: string, mask: Uint8Array): number {
   return 0;
 }
 
+/** Takes out elements with all that they hold. One that never ends stays, and its end is looked for once. */
+export function withoutElement(html: string, name: string): string {
+  const opening = new RegExp(`<\\s*${name}\\b`, 'gi');
+  const closing = new RegExp(`<\\s*/\\s*${name}\\b[^>]*(?:>|$)`, 'gi');
+  let kept = '';
+  let at = 0;
+  while (opening.test(html)) {
+    const start = opening.lastIndex;
+    closing.lastIndex = start;
+    if (!closing.test(html)) break;
+    kept += html.slice(at, html.lastIndexOf('<', start - 1));
+    opening.lastIndex = at = closing.lastIndex;
+  }
+  return kept + html.slice(at);
+}
+
 const ENTITIES: Record<string, string> = {
   '&nbsp;': ' ',
   '&amp;': '&',
@@ -94,8 +110,8 @@ export function textOfMarkup(html: string): string {
   return html
     .replace(/<!--[^]*?(?:-->|$)/g, '')
     .replace(/<(style|script|title|head|xmp|noscript|textarea)\b[^]*?(?:<\/\1\s*>|$)/gi, '')
-    .replace(/<br\b[^>]*>|<\/(?:p|div|li|tr|h[1-6]|blockquote|table|pre)\s*>/gi, '\n')
-    .replace(/<\/?[a-z][^>]*>/gi, '')
+    .replace(/<br\b[^>]*(?:>|$)|<\/(?:p|div|li|tr|h[1-6]|blockquote|table|pre)\s*>/gi, '\n')
+    .replace(/<\/?[a-z][^>]*(?:>|$)/gi, '')
     .replace(/&(?:#(\d+)|#x([\da-f]+)|[a-z]+|#39);/gi, (entity, decimal?: string, hex?: string) => {
       const point = decimal ? Number(decimal) : hex ? Number.parseInt(hex, 16) : undefined;
       if (point === undefined) return ENTITIES[entity.toLowerCase()] ?? entity;

@@ -12,7 +12,7 @@ export interface NeutralizedCss {
 }
 
 const CSS_FETCH_TOKEN = /url\(|@import|image-set\(/i;
-const CSS_URL_FN = /url\(\s*(?:"([^"]*)"|'([^']*)'|([^"'()]*))\s*\)/gi;
+const CSS_URL_FN = /url\((?:\s*"([^"]*)"\s*|\s*'([^']*)'\s*|([^"'()]*))\)/gi;
 const MINTED_CSS_TOKEN = /^tavren-blocked:\d+$/;
 const ESCAPE = /\\(?:([\da-f]{1,6})[ \t\n\r\f]?|([^\n\r\f]))/gi;
 
@@ -57,11 +57,12 @@ export function neutralizeCss(css: string, stash?: StashUrl): NeutralizedCss {
     blocked++;
     return '';
   });
+  const mayBeRestored = findBackgrounds(withoutImports);
   const safe = withoutImports.replace(CSS_URL_FN, (whole, ...match: (string | number)[]) => {
     const target = targetOf(...(match.slice(0, 3) as string[]));
     if (isInlineTarget(target)) return whole;
     blocked++;
-    const isRestorable = isRemoteTarget(target) && isRestorableBackgroundUrl(withoutImports, match[3] as number);
+    const isRestorable = isRemoteTarget(target) && mayBeRestored(match[3] as number);
     const token = isRestorable ? stash?.(target) : undefined;
     if (token === undefined) return 'none';
     stashed++;
@@ -71,14 +72,23 @@ export function neutralizeCss(css: string, stash?: StashUrl): NeutralizedCss {
   return { css: safe, blocked, stashed };
 }
 
-/** A selector with an attribute can tell what someone typed, by the picture that it asks for. */
-function isRestorableBackgroundUrl(css: string, at: number): boolean {
-  const before = css.slice(0, at);
-  const open = before.lastIndexOf('{');
-  const declaration = before.slice(Math.max(before.lastIndexOf(';'), open) + 1);
-  if (!/^\s*background(?:-image)?\s*:/i.test(declaration)) return false;
-  const close = before.lastIndexOf('}');
-  if (open <= close) return true;
-  const selector = before.slice(close + 1, open);
-  return !selector.includes('[') && !/@font-face/i.test(selector);
+/**
+ * Tells whether the address at a place is a background that may be loaded later. A selector with an attribute can tell
+ * what someone typed, by the picture that it asks for. Asked in the order of the text, it reads the text once.
+ */
+function findBackgrounds(css: string): (at: number) => boolean {
+  /** For each open rule, whether it and those around it are harmless. */
+  const rules = [true];
+  let read = 0;
+  let partAt = 0;
+  return (at) => {
+    for (; read < at; read++) {
+      const character = css[read]!;
+      if (!'{};'.includes(character)) continue;
+      if (character === '{') rules.push(rules.at(-1)! && !/\[|@font-face/i.test(css.slice(partAt, read)));
+      else if (character === '}' && rules.length > 1) rules.pop();
+      partAt = read + 1;
+    }
+    return rules.at(-1)! && /^\s*background(?:-image)?\s*:/i.test(css.slice(partAt, at));
+  };
 }

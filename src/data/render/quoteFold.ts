@@ -1,5 +1,5 @@
 /** Folds away what a reader has seen before, and puts a conversation in the order in which it was written. */
-import { dataStateMask, textOfMarkup } from './markup.ts';
+import { dataStateMask, textOfMarkup, withoutElement } from './markup.ts';
 import { splitQuoted, type BodyMode } from './quotedText.ts';
 
 export interface FoldedBody {
@@ -65,28 +65,33 @@ function trailingQuoteOfText(text: string): number | undefined {
   return lines.slice(0, first).reduce((length, line) => length + line.length + 1, 0);
 }
 
+// The space after it is limited where it is used: in a body of blank lines each would be a start.
 const LINE_START = String.raw`(?<=^|<br\s*/?>|\n|<(?:div|p|td)\b[^>]{0,200}>)`;
 const OUTLOOK_HEADER = new RegExp(
-  String.raw`${LINE_START}\s*(?:<(?:b|strong|span|font)\b[^>]{0,200}>\s*){0,4}From:(?:[^<\n]|</?(?:b|strong|span|font|a)\b[^>]{0,300}>){0,300}(?:<br\s*/?>|\n)\s*(?:<(?:b|strong|span|font)\b[^>]{0,200}>\s*){0,4}Sent:`,
+  String.raw`${LINE_START}\s{0,20}(?:<(?:b|strong|span|font)\b[^>]{0,200}>\s{0,20}){0,4}From:(?:[^<\n]|</?(?:b|strong|span|font|a)\b[^>]{0,300}>){0,300}(?:<br\s*/?>|\n)\s*(?:<(?:b|strong|span|font)\b[^>]{0,200}>\s*){0,4}Sent:`,
   'gi',
 );
-const SIGNATURE_DELIMITER = new RegExp(String.raw`${LINE_START}\s*-- ?(?=<br\s*/?>|\n|</)`, 'gi');
+const SIGNATURE_DELIMITER = new RegExp(String.raw`${LINE_START}\s{0,20}-- ?(?=<br\s*/?>|\n|</)`, 'gi');
 const SIGNATURE_ELEMENT = /<[a-z]\w*\b[^>]{0,300}\bclass\s*=\s*["']?[^"'>]{0,200}gmail_signature\b/gi;
 
 function earliestHtmlCut(html: string, replyContext: boolean): number | undefined {
   let mask: Uint8Array | undefined;
-  const first = (pattern: RegExp, isWanted: (rest: string) => boolean = () => true) => {
+  const first = (pattern: RegExp) => {
     for (const { index } of html.matchAll(pattern)) {
       mask ??= dataStateMask(html);
-      if (mask[index] && isWanted(html.slice(index))) return index;
+      if (mask[index]) return index;
     }
     return undefined;
   };
-  const isLongSignature = (rest: string) => isLong(textOfMarkup(rest));
+  /** What is short from its first delimiter on is short from every later one. */
+  const longSignature = (pattern: RegExp) => {
+    const at = first(pattern);
+    return at !== undefined && isLong(textOfMarkup(html.slice(at))) ? at : undefined;
+  };
   return earliest([
     replyContext && /\bSent:/i.test(html) ? first(OUTLOOK_HEADER) : undefined,
-    html.includes('--') ? first(SIGNATURE_DELIMITER, isLongSignature) : undefined,
-    html.includes('gmail_signature') ? first(SIGNATURE_ELEMENT, isLongSignature) : undefined,
+    html.includes('--') ? longSignature(SIGNATURE_DELIMITER) : undefined,
+    html.includes('gmail_signature') ? longSignature(SIGNATURE_ELEMENT) : undefined,
     html.includes('&gt;') ? trailingQuoteOfHtml(html) : undefined,
   ]);
 }
@@ -146,7 +151,7 @@ export function messageFirstLine(
 function firstTextOfHtml(bodyHtml: string | null): string {
   if (!bodyHtml) return '';
   // A newsletter may begin with more styles than text.
-  const body = bodyHtml.replace(/<(style|head)\b[^]*?<\/\1\s*>/gi, '').slice(0, SUMMARY_SOURCE_CHARS);
+  const body = withoutElement(withoutElement(bodyHtml, 'style'), 'head').slice(0, SUMMARY_SOURCE_CHARS);
   return textOfMarkup(foldQuoted(body).fresh);
 }
 

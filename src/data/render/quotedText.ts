@@ -13,7 +13,7 @@ export type BodyMode = 'html' | 'text';
 const QUOTE_MARKERS = [
   /<blockquote(?=[\s>])/gi,
   /<div\b[^>]{0,400}?\bclass\s*=\s*["']?[^"'>]{0,200}gmail_quote/gi,
-  /(?:<br\s*\/?>|(?<=^|>|\n))\s*On\b[^<]{1,200}?\bwrote:(?=\s*(?:<|$))/g,
+  /(?:<br\s*\/?>|(?<=^|>|\n))\s{0,20}On\b[^<]{1,200}?\bwrote:(?=\s*(?:<|$))/g,
   /-----\s?Original Message\s?-----/gi,
 ];
 

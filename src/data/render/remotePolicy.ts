@@ -47,7 +47,7 @@ export function cssDeclaration(style: string | null | undefined, property: strin
     found
       ?.trim()
       .toLowerCase()
-      .replace(/\s*!important$/, '')
+      .replace(/!important$/, '')
       .trim() ?? null
   );
 }

@@ -84,15 +84,25 @@ const RULE_COLOUR = new RegExp(`(?:^|[{;\\s-])(?:color|background)\\s*:\\s*${NO_
 /** Whether the sender chose colours, on which the letter's words rely. */
 export function bodyDeclaresAuthorColours(html: string): boolean {
   if (/<font\b[^>]*\scolor=|\sbgcolor="/i.test(html) || INLINE_COLOUR.test(html)) return true;
-  return Array.from(html.matchAll(/<style\b[^>]*>([^]*?)<\/style>/gi), ([, css]) => css!).some(rulesHaveColours);
+  return rulesOf(html).some(
+    // Every mail program colours its links; that is no design.
+    ({ selector, declarations }) =>
+      !/(?:^|[\s,>+~])a(?![\w-])|hyperlink/i.test(selector) && RULE_COLOUR.test(declarations),
+  );
 }
 
-/** Every mail program colours its links; that is no design. */
-const rulesHaveColours = (css: string) =>
-  Array.from(css.matchAll(/([^{}]*)\{([^{}]*)\}/g)).some(
-    ([, selector, declarations]) =>
-      !/(?:^|[\s,>+~])a(?![\w-])|hyperlink/i.test(selector!) && RULE_COLOUR.test(declarations!),
+/** The innermost rules of a letter's style sheets. */
+function rulesOf(html: string): { selector: string; declarations: string }[] {
+  return Array.from(html.matchAll(/<style\b[^>]*>([^]*?)<\/style>/gi), ([, css]) => css!).flatMap((css) =>
+    css
+      .split('}')
+      .slice(0, -1)
+      .flatMap((rule) => {
+        const parts = rule.split('{');
+        return parts.length > 1 ? [{ selector: parts.at(-2)!, declarations: parts.at(-1)! }] : [];
+      }),
   );
+}
 
 /** Pictures in a table that holds all of the text: a layout, also without a colour. */
 function isPictureLayout(html: string): boolean {
@@ -106,11 +116,9 @@ export const isDesigned = (html: string): boolean => bodyDeclaresAuthorColours(h
 
 /** Marks what has a picture behind it by the letter's own style sheet, so that the dark plate leaves it its colours. */
 export function markBackgroundImageElements(html: string, parse = parseBody): string {
-  const selectors = Array.from(html.matchAll(/<style\b[^>]*>([^]*?)<\/style>/gi), ([, css]) => css!).flatMap((css) =>
-    Array.from(css.matchAll(/([^{}]+)\{([^{}]*)\}/g))
-      .filter(([, , declarations]) => /background(?:-image)?\s*:[^;}]*(?:url\(|var\(--tavren)/i.test(declarations!))
-      .map(([, selector]) => selector!.trim()),
-  );
+  const selectors = rulesOf(html)
+    .filter(({ declarations }) => /background(?:-image)?\s*:[^;}]*(?:url\(|var\(--tavren)/i.test(declarations))
+    .map(({ selector }) => selector.trim());
   if (selectors.length === 0) return html;
   const body = parse(html);
   for (const selector of selectors) {
