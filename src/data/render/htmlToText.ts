@@ -3,6 +3,8 @@ import { convert, type HtmlToTextOptions } from 'html-to-text';
 
 const OPTIONS: HtmlToTextOptions = {
   wordwrap: false,
+  // Deeper markup would exhaust the converter's stack.
+  limits: { maxDepth: 500 },
   selectors: [
     { selector: 'a', options: { linkBrackets: ['(', ')'], hideLinkHrefIfSameAsText: true, noAnchorUrl: true } },
     { selector: 'ul', options: { itemPrefix: '* ' } },

@@ -21,7 +21,7 @@ export function inspectLink(rawHref: string | null | undefined, anchorText = '')
   const href = rawHref?.trim() ?? '';
   const url = parseWebUrl(href);
   if (!url) {
-    const statusLine = href || '(no link)';
+    const statusLine = writtenOut(href) || '(no link)';
     return { href, hostname: '', hostnameAscii: '', hostnameUnicode: '', warnings: [], statusLine };
   }
   const { ascii, unicode } = hostForms(url.hostname);
@@ -38,8 +38,20 @@ export function inspectLink(rawHref: string | null | undefined, anchorText = '')
     hostnameAscii: ascii,
     hostnameUnicode: unicode,
     warnings,
-    statusLine: buildLinkStatusLine(href, ascii, unicode, warnings),
+    statusLine: buildLinkStatusLine(readableHref(href, url), ascii, unicode, warnings),
   };
+}
+
+const LONGEST_SHOWN_HREF = 300;
+
+/** What turns the reading direction round or shows nothing is written out. */
+const writtenOut = (text: string) => text.replace(/[\p{Cc}\p{Cf}\u{2028}\u{2029}]/gu, encodeURIComponent);
+
+/** No length pushes the host out of view. */
+function readableHref(href: string, url: URL): string {
+  if (href.length <= LONGEST_SHOWN_HREF) return writtenOut(href);
+  const user = url.username || url.password ? `${url.username.slice(0, 40)}…@` : '';
+  return `${url.protocol}//${user}${url.host}${writtenOut((url.pathname + url.search).slice(0, 100))}…`;
 }
 
 function parseWebUrl(href: string): URL | undefined {

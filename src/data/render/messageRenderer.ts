@@ -17,6 +17,7 @@ const PLACEHOLDER_PIXEL = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAE
 const NAVIGABLE_HREF_PROTOCOLS = new Set(['http:', 'https:', 'mailto:']);
 /** By which the reader finds what can be loaded later. No sender writes it. */
 const TOKEN = 'tavren-blocked:';
+const withoutToken = (text: string): string => (text.includes(TOKEN) ? withoutToken(text.replaceAll(TOKEN, '')) : text);
 const OWN_CLASS = /(?:^|\s)tavren-\S*/g;
 
 const PROFILE: Config = {
@@ -147,7 +148,7 @@ export class MessageRenderer {
     if (node.nodeType === node.TEXT_NODE) {
       const text = node as Text;
       const isStyle = text.parentNode?.nodeName.toUpperCase() === 'STYLE';
-      if (!isStyle && text.data.includes(TOKEN)) text.data = text.data.replaceAll(TOKEN, '');
+      if (!isStyle && text.data.includes(TOKEN)) text.data = withoutToken(text.data);
       return;
     }
     if (node.nodeName.toUpperCase() !== 'STYLE' || !this.#pass.options.allowStyleBlocks) return;
@@ -165,7 +166,7 @@ export class MessageRenderer {
     if (attrName === 'class' && attrValue.includes('tavren-')) {
       attribute.attrValue = attrValue.replace(OWN_CLASS, '').trim();
     } else if (attrName !== 'style' && attrValue.includes(TOKEN)) {
-      attribute.attrValue = attrValue.replaceAll(TOKEN, '');
+      attribute.attrValue = withoutToken(attrValue);
     }
   }
 

@@ -13,7 +13,8 @@ export type Resolutions = ReadonlyMap<string, string>;
 /** Complete, and nothing behind it: what the proxy answers can never name another address. */
 export const SAFE_PROXIED_IMAGE = /^data:image\/[a-z\d.+-]+;base64,[A-Za-z\d+/]+={0,2}$/;
 
-const IMG_TAG = /<img\b(?:[^>"']|"[^"]*"|'[^']*')*>/gi;
+const TAG = /<[a-z](?:[^>"']|"[^"]*"|'[^']*')*>/gi;
+const ATTRIBUTE = /\s([^\s=>"'/]+)(?:\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s>"']+)))?/g;
 const BLOCKED_BG = /\sdata-tavren-blocked-bg="(\d+)"/g;
 const BLOCKED_URL = /url\(tavren-blocked:(\d+)\)/g;
 
@@ -22,17 +23,23 @@ const ENTITIES: Record<string, string> = { '&amp;': '&', '&lt;': '<', '&gt;': '>
 export const decodeAttrEntities = (text: string): string =>
   text.replace(/&(?:amp|lt|gt|quot|#39);/g, (entity) => ENTITIES[entity]!);
 
-/** As it is written; undefined when the tag has no such attribute. */
-function attributeOf(tag: string, name: string): string | undefined {
-  const [, quoted, singleQuoted, bare] =
-    new RegExp(`\\s${name}\\s*=\\s*(?:"([^"]*)"|'([^']*)'|([^\\s>"']+))`, 'i').exec(tag) ?? [];
-  return quoted ?? singleQuoted ?? bare;
+/** As it is written; undefined when the tag has no such attribute. What stands inside another one's value is none. */
+function attributeOf(tag: string, wanted: string): string | undefined {
+  for (const [, name, quoted, singleQuoted, bare] of tag.matchAll(ATTRIBUTE)) {
+    if (name!.toLowerCase() === wanted) return quoted ?? singleQuoted ?? bare;
+  }
+  return undefined;
 }
+
+/** Older browsers leave a "<" in an attribute as it is, so every tag is read, and pictures are picked among them. */
+const isPicture = (tag: string) => /^<img\b/i.test(tag);
+const replacePictures = (html: string, change: (tag: string) => string) =>
+  html.replace(TAG, (tag) => (isPicture(tag) ? change(tag) : tag));
 
 const isTracker = (tag: string) => attributeOf(tag, 'data-tavren-tracker') === '1';
 const blockedTags = (html: string) =>
   html.includes('data-tavren-blocked-src')
-    ? (html.match(IMG_TAG) ?? []).filter((tag) => tag.includes('data-tavren-blocked-src'))
+    ? (html.match(TAG) ?? []).filter((tag) => isPicture(tag) && attributeOf(tag, 'data-tavren-blocked-src'))
     : [];
 
 export const countTrackerImages = (html: string): number => blockedTags(html).filter(isTracker).length;
@@ -60,7 +67,7 @@ function resolutionOf(resolutions: Resolutions, url: string | undefined): string
 const withSource = (tag: string, dataUri: string) =>
   attributeOf(tag, 'src') === undefined
     ? tag.replace(/^<img/i, `<img src="${dataUri}"`)
-    : tag.replace(/\ssrc\s*=\s*(?:"[^"]*"|'[^']*'|[^\s>"']+)/i, ` src="${dataUri}"`);
+    : tag.replace(ATTRIBUTE, (whole, name: string) => (name.toLowerCase() === 'src' ? ` src="${dataUri}"` : whole));
 
 export function applyRemoteResolutions(
   html: string,
@@ -84,7 +91,7 @@ export const applyResolvedRemoteImages = (html: string, resolutions: Resolutions
 
 function showPictures(html: string, pictureOf: (encodedSource: string) => string | undefined): string {
   if (!html.includes('data-tavren-blocked-src')) return html;
-  return html.replace(IMG_TAG, (tag) => {
+  return replacePictures(html, (tag) => {
     const source = attributeOf(tag, 'data-tavren-blocked-src');
     const dataUri = source === undefined || isTracker(tag) ? undefined : pictureOf(source);
     return dataUri?.startsWith('data:') ? withSource(tag, dataUri) : tag;
@@ -121,7 +128,7 @@ export interface PlaceholderOptions {
 
 export function renderBlockedImagePlaceholders(html: string, { state }: PlaceholderOptions): string {
   if (!/data-tavren-(?:blocked-src|cid-ph)/.test(html)) return html;
-  return html.replace(IMG_TAG, (tag) => {
+  return replacePictures(html, (tag) => {
     const inline = attributeOf(tag, 'data-tavren-cid-ph');
     if (inline === 'loading' || inline === 'failed') return placeholderOf(tag, inline, 'Inline image');
     const source = attributeOf(tag, 'data-tavren-blocked-src');

@@ -6,7 +6,7 @@ import type { FrameSurface, Theme } from './frameDocument.ts';
 import { withInlineImages } from './inlineImages.ts';
 import type { OnLinkStatus } from './letter.ts';
 import { MessageFrame, type PictureSource } from './MessageFrame.tsx';
-import type { PreparedBody, PreparedHtml } from './preparedMessage.ts';
+import type { PreparedBody, PreparedHtml, PreparedText } from './preparedMessage.ts';
 import type { MessageReaderProps } from './readerProps.ts';
 import { useRemotePictures } from './remotePictures.ts';
 
@@ -41,10 +41,18 @@ export interface MessageBodyProps {
 }
 
 export function MessageBody(props: MessageBodyProps) {
-  const { body, choices, onChoose, onLinkStatus } = props;
+  const { body } = props;
   if (body.kind === 'empty') return <p className="msg-empty">This message has no text</p>;
   if (body.kind === 'missing') return null;
-  if (body.kind === 'html') return <HtmlBody {...props} body={body} />;
+  return (
+    <>
+      {body.isCut && <p className="msg-note">This message is very long. Only its beginning is shown.</p>}
+      {body.kind === 'html' ? <HtmlBody {...props} body={body} /> : <TextBody {...props} body={body} />}
+    </>
+  );
+}
+
+function TextBody({ body, choices, onChoose, onLinkStatus }: MessageBodyProps & { body: PreparedText }) {
   return (
     <>
       <TextPart markup={body.fresh} onLinkStatus={onLinkStatus} />
@@ -67,7 +75,7 @@ function TextPart({
   isTrimmed?: boolean;
   onLinkStatus: OnLinkStatus;
 }) {
-  const html = useMemo(() => ({ __html: markup }), [markup]);
+  const parts = useMemo(() => partsOf(markup).map((part) => ({ __html: part })), [markup]);
   const tell = (event: { target: EventTarget }) => {
     const link = (event.target as Element).closest('a[href]');
     onLinkStatus(link?.getAttribute('title') ?? null);
@@ -75,15 +83,37 @@ function TextPart({
   return (
     <div
       className={isTrimmed ? 'msg-body-text msg-body-text--trimmed' : 'msg-body-text'}
-      dir="auto"
       onMouseOver={tell}
       onFocus={tell}
       onMouseLeave={() => onLinkStatus(null)}
       onBlur={() => onLinkStatus(null)}
-      // The renderer made it: escaped words and links.
-      dangerouslySetInnerHTML={html}
-    />
+    >
+      {parts.map((html, index) => (
+        <div
+          // oxlint-disable-next-line react/no-array-index-key -- they never change their order
+          key={index}
+          className="msg-body-text-part"
+          dir="auto"
+          // The renderer made it: escaped words and links.
+          dangerouslySetInnerHTML={html}
+        />
+      ))}
+    </div>
   );
+}
+
+const PART_CHARS = 20_000;
+
+/** A browser lays out one text of a megabyte for minutes, and a hundred short ones only as they come into view. */
+function partsOf(markup: string): string[] {
+  const parts: string[] = [];
+  for (let at = 0; at < markup.length;) {
+    const lineEnd = markup.indexOf('\n', at + PART_CHARS);
+    const end = lineEnd < 0 ? markup.length : lineEnd;
+    parts.push(markup.slice(at, end));
+    at = end + 1;
+  }
+  return parts;
 }
 
 function TrimmedToggle({ isOpen, onToggle }: { isOpen: boolean; onToggle(isOpen: boolean): void }) {

@@ -1,13 +1,16 @@
 /** Puts the pictures that came with a letter into it. */
+import { decodeAttrEntities } from '../../../data/render/remoteImages.ts';
 import type { ReaderInlineAttachment, ReaderMessageVM } from '../viewModels.ts';
 
 export type CidState = 'loading' | 'ready' | 'failed' | undefined;
 
-const CID_REFERENCE = /cid:([^\s"'()<>&]+)/gi;
+/** In quotes a name may hold anything else. */
+const CID_REFERENCE = /"\s*cid:([^"]*)"|'\s*cid:([^']*)'|cid:((?:[^\s"'()<>&]|&amp;)+)/gi;
 
 export const bareContentId = (contentId: string): string => contentId.trim().replace(/^<|>$/g, '');
 
-function decodeContentId(text: string): string {
+function decodeContentId(written: string): string {
+  const text = decodeAttrEntities(written).trim();
   try {
     return decodeURIComponent(text);
   } catch {
@@ -16,7 +19,11 @@ function decodeContentId(text: string): string {
 }
 
 export const referencedContentIds = (html: string | null): ReadonlySet<string> =>
-  new Set(Array.from(html?.matchAll(CID_REFERENCE) ?? [], ([, id]) => decodeContentId(id!).toLowerCase()));
+  new Set(
+    Array.from(html?.matchAll(CID_REFERENCE) ?? [], ([, quoted, singleQuoted, bare]) =>
+      decodeContentId(quoted ?? singleQuoted ?? bare!).toLowerCase(),
+    ),
+  );
 
 /** A part that the letter does not show is a file like any other. */
 export function unshownInlineParts({ bodyHtml, inlineAttachments }: ReaderMessageVM): ReaderInlineAttachment[] {
@@ -45,9 +52,9 @@ export function withInlineImages(html: string, { resolve, state }: CidResolver):
   if (!/cid:/i.test(html)) return { html, failed: 0 };
   const failed = new Set<string>();
   const drawn = html.replace(
-    /(\ssrc="|url\(["']?|\sbackground=")cid:([^"')]*)/gi,
+    /(\s(?:src|background)="\s*|url\((?:&quot;|["'])?)cid:((?<=="\s*cid:)[^"]*|(?:(?!&quot;)[^"')])*)/gi,
     (_, before: string, rawId: string) => {
-      const contentId = decodeContentId(rawId.replaceAll('&amp;', '&').trim());
+      const contentId = decodeContentId(rawId);
       const picture = resolve(contentId);
       if (picture) return before + picture;
       const known = state(contentId);

@@ -20,8 +20,11 @@ export type OnLinkStatus = (statusLine: string | null) => void;
 /** Elements of a frame are no instances of this window's classes. */
 const linkAt = (target: EventTarget | null): Element | null => {
   const node = target as (Element & { closest?: unknown }) | null;
-  return typeof node?.closest === 'function' ? node.closest('a[href]') : null;
+  const link = typeof node?.closest === 'function' ? node.closest('a, area') : null;
+  return link && destinationOf(link) !== null ? link : null;
 };
+/** A drawing has its own way to name it. */
+const destinationOf = (link: Element) => link.getAttribute('href') ?? link.getAttribute('xlink:href');
 
 /** What cannot take listeners yet gets none: the line is a help, and no reason to show no letter. */
 export function bindLinkStatusListeners(root: Pick<Element, 'addEventListener'> | null, onLinkStatus: OnLinkStatus) {
@@ -29,7 +32,7 @@ export function bindLinkStatusListeners(root: Pick<Element, 'addEventListener'> 
   const container = root as HTMLElement;
   const tell = ({ target }: Event) => {
     const link = linkAt(target);
-    if (link) onLinkStatus(inspectLink(link.getAttribute('href'), link.textContent?.trim() ?? '').statusLine);
+    if (link) onLinkStatus(inspectLink(destinationOf(link), link.textContent?.trim() ?? '').statusLine);
   };
   const leave = ({ relatedTarget }: MouseEvent) => {
     const next = relatedTarget as Node | null;
@@ -103,15 +106,17 @@ export function shareKeys(frame: HTMLIFrameElement): () => void {
 export function followInnerLinks(frame: HTMLIFrameElement): () => void {
   const letter = frame.contentDocument;
   const go = (event: MouseEvent) => {
-    const href = linkAt(event.target)?.getAttribute('href')?.trim();
+    const link = linkAt(event.target);
+    const href = link && destinationOf(link)?.trim();
     if (!letter || !href?.startsWith('#')) return;
     event.preventDefault();
     const name = decodeName(href.slice(1));
     const place = name ? (letter.getElementById(name) ?? letter.getElementsByName(name)[0]) : letter.body;
     place?.scrollIntoView({ block: 'start' });
   };
-  letter?.addEventListener('click', go);
-  return () => letter?.removeEventListener('click', go);
+  const kinds = ['click', 'auxclick'] as const;
+  for (const kind of kinds) letter?.addEventListener(kind, go);
+  return () => kinds.forEach((kind) => letter?.removeEventListener(kind, go));
 }
 
 function decodeName(text: string): string {

@@ -11,6 +11,8 @@ import { isDesigned } from './frameDocument.ts';
 
 export interface PreparedHtml {
   kind: 'html';
+  /** Only the beginning of a very long letter. */
+  isCut: boolean;
   /** The whole letter, its history included. */
   html: string;
   fresh: string;
@@ -26,6 +28,7 @@ export interface PreparedHtml {
 
 export interface PreparedText {
   kind: 'text';
+  isCut: boolean;
   fresh: string;
   trimmed: string;
 }
@@ -44,6 +47,21 @@ export interface Preparation {
   firstLine(message: ReaderMessageVM): string;
 }
 
+/** Far more than anybody reads. Drawing more would hold up the window. */
+const MOST_SHOWN_CHARS = 1_000_000;
+
+/** Pictures that are written into a letter cost little, so they do not count. */
+function beginningOf(body: string): { shown: string; isCut: boolean } {
+  let end = MOST_SHOWN_CHARS;
+  if (body.length > end) {
+    for (const { index, 0: picture } of body.matchAll(/data:image\/[^"'\s)>]{1000,}/gi)) {
+      if (index > end) break;
+      end += picture.length;
+    }
+  }
+  return { shown: body.slice(0, end), isCut: body.length > end };
+}
+
 /** Letters are kept by their text, within this many characters of it. */
 const KEPT_CHARS = 12_000_000;
 
@@ -54,11 +72,13 @@ export function createPreparation(renderer: MessageRenderer, keptChars = KEPT_CH
     hasReplyContext({ references, ...(subject !== undefined && { subject }) }, threadSubject);
 
   function prepareHtml(message: ReaderMessageVM, replyContext: boolean): PreparedHtml | undefined {
-    const rendered = renderer.render(message.bodyHtml, { allowStyleBlocks: true });
+    const { shown, isCut } = beginningOf(message.bodyHtml!);
+    const rendered = renderer.render(shown, { allowStyleBlocks: true });
     if (!showsSomething(rendered.html)) return undefined;
     const { fresh, trimmed } = foldQuoted(rendered.html, 'html', { replyContext });
     return {
       kind: 'html',
+      isCut,
       html: rendered.html,
       fresh,
       trimmed,
@@ -73,9 +93,11 @@ export function createPreparation(renderer: MessageRenderer, keptChars = KEPT_CH
 
   function prepareText(message: ReaderMessageVM, replyContext: boolean): PreparedBody {
     if (!message.bodyText?.trim()) return { kind: 'empty' };
-    const { fresh, trimmed } = foldQuoted(message.bodyText, 'text', { replyContext });
+    const { shown, isCut } = beginningOf(message.bodyText);
+    const { fresh, trimmed } = foldQuoted(shown, 'text', { replyContext });
     return {
       kind: 'text',
+      isCut,
       fresh: renderer.renderPlainPart(fresh).markup,
       trimmed: renderer.renderPlainPart(trimmed).markup,
     };
