@@ -26,7 +26,7 @@ import {
   type FolderListFilter,
 } from './threadList/listFilters.ts';
 import { VirtualThreadList, type ThreadSortKey } from './threadList/VirtualThreadList.tsx';
-import { threadRowFromHeader, type ThreadRowVM } from './viewModels.ts';
+import { readInOrder, threadRowFromHeader, type ThreadRowVM } from './viewModels.ts';
 import {
   hoistPinnedRows,
   readMutedThreads,
@@ -145,7 +145,7 @@ function Mailbox({
   const openThread = useCallback(
     (threadId: string) => {
       const header = source.collection.get(threadId);
-      if (header) setOpen({ threadId, accountId: header.account_id, subject: header.subject ?? '' });
+      if (header) setOpen({ threadId, accountId: header.account_id, subject: readInOrder(header.subject ?? '') });
     },
     [source],
   );

@@ -67,6 +67,12 @@ export interface ReaderMessageVM {
   listUnsubscribePost?: string;
 }
 
+/**
+ * Without the signs that turn the reading direction round: with them "invoice_fdp.exe" reads as a PDF, and one name
+ * turns over all that stands behind it.
+ */
+export const readInOrder = (text: string): string => text.replace(/[\u{202a}-\u{202e}\u{2066}-\u{2069}]/gu, '');
+
 export function threadRowFromHeader(
   header: ThreadHeader,
   { inBrief = false, now = Date.now() }: { inBrief?: boolean; now?: number } = {},
@@ -79,8 +85,8 @@ export function threadRowFromHeader(
     from,
     ...(lead && { fromEmail: lead.email }),
     monogram: monogramOf(from),
-    subject: header.subject ?? '',
-    snippet: header.snippet ?? '',
+    subject: readInOrder(header.subject ?? ''),
+    snippet: readInOrder(header.snippet ?? ''),
     time: relativeTime(header.last_message_at, now),
     iso: header.last_message_at,
     unread: header.unread_count > 0,
@@ -102,7 +108,7 @@ export function readerMessageFromModel(model: MessageModel, now = Date.now()): R
     accountEmail: null,
     fromName,
     fromEmail: model.from.email,
-    ...(model.subject?.trim() && { subject: model.subject }),
+    ...(model.subject?.trim() && { subject: readInOrder(model.subject) }),
     monogram: monogramOf(fromName),
     ...(model.reply_to?.email && { replyTo: [model.reply_to] as [EmailAddress] }),
     to: model.to.map(addressLabel),
@@ -124,19 +130,19 @@ export function readerMessageFromModel(model: MessageModel, now = Date.now()): R
 
 const fileOf = ({ attachment_id, filename, size_bytes, mime_type }: AttachmentRef): ReaderAttachment => ({
   id: attachment_id,
-  name: filename,
+  name: readInOrder(filename),
   sizeBytes: size_bytes,
   mime: mime_type,
 });
 
 /** How a person is called in passing: by name, else by what stands before the "@". */
 export function addressLabel({ display_name, email }: EmailAddress): string {
-  return display_name?.trim() || email.split('@')[0] || email;
+  return readInOrder(display_name ?? '').trim() || email.split('@')[0] || email;
 }
 
 /** The whole address, as in "Ada Lovelace <ada@example.org>". */
 export function displayAddress({ display_name, email }: EmailAddress): string {
-  const name = display_name?.trim();
+  const name = readInOrder(display_name ?? '').trim();
   if (!name || name === email) return email;
   return email ? `${name} <${email}>` : name;
 }

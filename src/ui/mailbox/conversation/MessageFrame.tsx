@@ -1,7 +1,13 @@
 /** One letter in a frame of its own, in which nothing runs and from which nothing is asked. */
 import { useCallback, useEffect, useMemo, useRef } from 'react';
 import { SAFE_IFRAME_SANDBOX } from '../../../data/render/renderedMessage.ts';
-import { buildFrameDocument, markBackgroundImageElements, type FrameSurface, type Theme } from './frameDocument.ts';
+import {
+  buildFrameDocument,
+  markBackgroundImageElements,
+  withOwnEnds,
+  type FrameSurface,
+  type Theme,
+} from './frameDocument.ts';
 import {
   bindLinkStatusListeners,
   drawLetter,
@@ -41,7 +47,7 @@ export function MessageFrame({
   const frameRef = useRef<HTMLIFrameElement>(null);
   const release = useRef<() => void>(undefined);
   const letter = useMemo(() => {
-    const drawn = drawLetter(html, pictures.current());
+    const drawn = drawLetter(isTrimmed ? withOwnEnds(html) : html, pictures.current());
     const body = surface === 'dark' ? markBackgroundImageElements(drawn) : drawn;
     return buildFrameDocument(body, { surface, theme, isTrimmed });
   }, [html, surface, theme, isTrimmed, pictures]);

@@ -131,6 +131,9 @@ export function markBackgroundImageElements(html: string, parse = parseBody): st
   return body.innerHTML;
 }
 
+/** A part of a letter may begin inside of elements, whose ends would close those that it is put into. */
+export const withOwnEnds = (part: string): string => parseBody(part).innerHTML;
+
 function parseBody(html: string): HTMLElement {
   // The styles come first; in front of the body they would be left behind in the head.
   const { body } = new DOMParser().parseFromString(`<body>${html}`, 'text/html');

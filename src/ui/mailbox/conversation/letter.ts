@@ -54,35 +54,48 @@ export function bindLinkStatusListeners(root: Pick<Element, 'addEventListener'> 
 
 /** Room for a line that the browser rounds up. */
 const SLACK_PX = 2;
+const UNMEASURABLE_PX = 480;
 
 /** Keeps the frame as tall as its letter. Ends when the returned function is called. */
 export function fitFrame(frame: HTMLIFrameElement): () => void {
   const letter = frame.contentDocument;
   const root = letter?.querySelector<HTMLElement>(`body > .${FRAME_ROOT_CLASS}`);
   if (!letter || !root) return () => {};
-  const measure = () => {
+  const rootHeight = () => root.getBoundingClientRect().height;
+  const padding = () => {
     const { paddingTop, paddingBottom } = frame.contentWindow!.getComputedStyle(letter.body);
-    return (
-      root.getBoundingClientRect().height +
-      (Number.parseFloat(paddingTop) || 0) +
-      (Number.parseFloat(paddingBottom) || 0)
-    );
+    return (Number.parseFloat(paddingTop) || 0) + (Number.parseFloat(paddingBottom) || 0);
   };
-  /** Some letters want to be as tall as the window. In theirs, that would be ever taller. */
-  let followsFrame = false;
+  const setHeight = (height: number) => (frame.style.height = `${Math.ceil(height) + SLACK_PX}px`);
+  /**
+   * Some letters want to be as tall as the window, which in theirs would be ever taller, and some place their words
+   * outside of what holds them. These are measured in a frame without a height.
+   */
+  let isUnruly = false;
   const fit = () => {
-    if (followsFrame) frame.style.height = '0px';
-    const height = measure();
-    frame.style.height = `${Math.ceil(height) + SLACK_PX}px`;
-    if (followsFrame || measure() === height) return;
-    followsFrame = true;
-    fit();
+    if (!isUnruly) {
+      const height = rootHeight();
+      setHeight(height + padding());
+      const { scrollHeight, clientHeight } = letter.documentElement;
+      isUnruly = rootHeight() !== height || scrollHeight > clientHeight || height === 0;
+    }
+    if (!isUnruly) return;
+    frame.style.height = '0px';
+    const height = Math.max(rootHeight() + padding(), letter.documentElement.scrollHeight);
+    // Without a window it would show nothing at all.
+    setHeight(rootHeight() === 0 && height <= padding() ? UNMEASURABLE_PX : height);
   };
   fit();
-  const observer = new ResizeObserver(fit);
+  let due = 0;
+  // What answers at once to a letter that never rests would hold up everything else.
+  const observer = new ResizeObserver(() => {
+    cancelAnimationFrame(due);
+    due = requestAnimationFrame(fit);
+  });
   observer.observe(root);
   window.addEventListener('resize', fit);
   return () => {
+    cancelAnimationFrame(due);
     observer.disconnect();
     window.removeEventListener('resize', fit);
   };
@@ -92,6 +105,8 @@ export function fitFrame(frame: HTMLIFrameElement): () => void {
 export function shareKeys(frame: HTMLIFrameElement): () => void {
   const letter = frame.contentDocument;
   const pass = (event: KeyboardEvent) => {
+    const isTyping = (event.target as Element).closest('input, textarea, select') !== null;
+    if (isTyping && !event.ctrlKey && !event.metaKey && event.key !== 'Escape') return;
     const { key, code, ctrlKey, metaKey, altKey, shiftKey, repeat, location } = event;
     // A link under the focus has its own Enter.
     if (key === 'Enter' && linkAt(event.target)) return;
