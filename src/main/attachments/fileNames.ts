@@ -2,6 +2,8 @@
 import { createHash } from 'node:crypto';
 
 const MOST_CHARS = 180;
+/** File systems count bytes, up to 255, and a copy's name gets more in front or behind. */
+const MOST_BYTES = 230;
 const LONGEST_KEPT_EXTENSION = 12;
 const WIN_RESERVED = /^(?:CON|PRN|AUX|NUL|COM[1-9]|LPT[1-9])$/i;
 /** They turn the reading direction round, so that "exe.jpg" can stand where "gpj.exe" is written. */
@@ -13,22 +15,24 @@ function splitName(name: string): [stem: string, extension: string] {
   return dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, ''];
 }
 
-const withoutReserved = (name: string) =>
-  WIN_RESERVED.test(name) || WIN_RESERVED.test(splitName(name)[0]) ? `_${name}` : name;
+/** Windows looks no further than the first dot. */
+const withoutReserved = (name: string) => (WIN_RESERVED.test(name.split('.')[0]!.trimEnd()) ? `_${name}` : name);
+
+/** Windows leaves them out, so that "run.bat " is a program. */
+const withoutLooseEnd = (name: string) => name.replace(/[.\s]+$/, '');
 
 function capped(name: string): string {
-  if (name.length <= MOST_CHARS) return name;
   const [, extension] = splitName(name);
   const kept = extension.length <= LONGEST_KEPT_EXTENSION ? extension : '';
-  return name.slice(0, MOST_CHARS - kept.length) + kept;
+  const fits = (text: string) => text.length <= MOST_CHARS && Buffer.byteLength(text) <= MOST_BYTES;
+  if (fits(name)) return name;
+  let stem = name.slice(0, MOST_CHARS - kept.length);
+  while (!fits(stem + kept) || /[\u{d800}-\u{dbff}]$/u.test(stem)) stem = stem.slice(0, -1);
+  return withoutLooseEnd(stem + kept);
 }
 
 const cleaned = (segment: string) =>
-  segment
-    .replace(/[\p{Cc}\u{2028}\u{2029}]/gu, '')
-    .replace(/[\\/"<>:|?*]/g, '_')
-    .replace(/[.\s]+$/, '')
-    .trim();
+  withoutLooseEnd(segment.replace(/[\p{Cc}\u{2028}\u{2029}]/gu, '').replace(/[\\/"<>:|?*]/g, '_')).trim();
 
 /** Never empty and never a path. */
 export function sanitizeOpenBasename(rawName: unknown, fallback = 'attachment'): string {
@@ -38,7 +42,7 @@ export function sanitizeOpenBasename(rawName: unknown, fallback = 'attachment'):
     .replaceAll('\\', '/');
   const segments = name.replace(/^[a-z]:/i, '').split('/');
   const last = segments.findLast((segment) => segment !== '' && segment !== '.' && segment !== '..') ?? '';
-  return capped(withoutReserved(cleaned(last) || cleaned(fallback) || 'attachment'));
+  return withoutReserved(capped(cleaned(last) || cleaned(fallback) || 'attachment'));
 }
 
 /** What stands behind each dot, in lower case. */

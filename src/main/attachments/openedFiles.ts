@@ -10,12 +10,13 @@ const OPEN_FOLDER = 'tavren-mail-open';
 const uniqueTag = () =>
   `${Date.now().toString(36)}-${randomBytes(4).readUInt32BE().toString(36).padStart(6, '0').slice(-6)}`;
 
-/** Undefined when something else lies where the folder should be; nothing may be written through it. */
+/** Undefined when something else lies there, or another user's folder; nothing may be written through it. */
 export function pathForOpenedCopy(tempDir: string, basename: string): string | undefined {
   const folder = join(tempDir, OPEN_FOLDER);
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
-    if (!lstatSync(folder).isDirectory()) return undefined;
+    const found = lstatSync(folder);
+    if (!found.isDirectory() || found.uid !== (process.getuid?.() ?? found.uid)) return undefined;
   } catch {
     // The write that follows fails and says so.
   }

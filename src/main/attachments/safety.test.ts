@@ -18,6 +18,9 @@ const names: [raw: string, kept: string][] = [
   [`${'x'.repeat(200)}.pdf`, `${'x'.repeat(176)}.pdf`],
   [`${'x'.repeat(200)}.${'y'.repeat(20)}`, 'x'.repeat(180)],
   ['../..', 'attachment-1_1_regular'],
+  ['nul.tar.gz', '_nul.tar.gz'],
+  [`${'x'.repeat(175)}.bat ${'y'.repeat(99)}`, `${'x'.repeat(175)}.bat`],
+  [`${'字'.repeat(200)}.pdf`, `${'字'.repeat(75)}.pdf`],
 ];
 test('whatever a sender calls a file becomes one harmless name', () => {
   assert.deepEqual(
