@@ -22,9 +22,15 @@ const lines: [href: string, text: string, statusLine: string][] = [
   ['https://shop.bank.example/', 'Visit bank.example now', 'https://shop.bank.example/'],
   ['https://a.example/report', 'report.pdf', 'https://a.example/report'],
   ['https://a.example/', 'Click here. Now', 'https://a.example/'],
+  ['https://a.example/\u202emoc.knab', '', 'https://a.example/%E2%80%AEmoc.knab'],
+  [
+    `https://${'a'.repeat(400)}@evil.example/x`,
+    '',
+    `https://${'a'.repeat(40)}…@evil.example/x… ⚠ URL hides the real host behind userinfo (user@host)`,
+  ],
 ];
 for (const [href, text, statusLine] of lines) {
-  test(`a link to "${href}" called "${text}" is shown as it is`, () => {
+  test(`a link to "${href.slice(0, 60)}" called "${text}" is shown as it is`, () => {
     assert.equal(inspectLink(href, text).statusLine, statusLine);
   });
 }

@@ -26,6 +26,15 @@ test('what may be loaded is listed once, without trackers', () => {
   assert.equal(countTrackerImages(BODY), 1);
 });
 
+test('what a sender writes into an attribute is none of its own', () => {
+  const posed = blocked('https://a.example/spy', `alt=" data-tavren-tracker=0 src=x " data-tavren-tracker="1"`);
+  const named = blocked('https://a.example/b', `alt=" src=x data-tavren-blocked-src=https://c.example/ "`);
+  const held = `<p title="${named.replaceAll('"', "'")}">x</p>`;
+  assert.deepEqual(collectBlockedSrcs(posed + named + held), ['https://a.example/b']);
+  const shown = applyRemoteResolutions(named + held, new Map([['https://a.example/b', PICTURE]]), []);
+  assert.equal(shown, named.replace('data:image/gif;base64,R0', PICTURE) + held);
+});
+
 test('pictures come into their places, and nothing but pictures', () => {
   const resolved = new Map([
     ['https://a.example/hero.png?u=1&v=2', PICTURE],

@@ -44,6 +44,8 @@ test('rows and messages say what the mail says, and no more', () => {
   assert.deepEqual([row.from, row.unread, row.messageCount, row.subject], ['ada', true, 30, '']);
   const message = read({ in_reply_to: ' <a@b> ', subject: '  ', reply_to: { display_name: 'x', email: '' } });
   assert.deepEqual([message.references, 'subject' in message, 'replyTo' in message], [['<a@b>'], false, false]);
+  const turned = read({ from: { display_name: '\u202eknaB', email: 'eve@a.example' }, subject: 'a\u2067b' });
+  assert.deepEqual([turned.fromName, turned.subject], ['knaB', 'ab']);
   const offers = (list_unsubscribe: string | null) =>
     readerVmFromModel({ ...model, list_unsubscribe }, 0).listUnsubscribe;
   assert.deepEqual([offers('  '), offers(null), offers(' <mailto:x@y> ')], [undefined, undefined, ' <mailto:x@y> ']);
