@@ -36,6 +36,8 @@ export function createGuardedFetch(resolve: ResolveHost = resolveBySystem): Prox
         agent: agents[isSecure ? 'https:' : 'http:'],
         // Many servers refuse whoever does not say what it is.
         headers: { ...headers, 'User-Agent': 'Mozilla/5.0' },
+        // A name and password in the address stay unsaid.
+        auth: null,
         signal,
       });
       request.on('error', reject);
