@@ -30,6 +30,23 @@ test('keeps a fault within its surface, with the unsent text in reach, until the
   assert.equal(screen.queryByRole('alert'), null);
 });
 
+test('a fault in what is shown ends with it', () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const Letter = ({ name }: { name: string }) => {
+    if (name === 'bad') throw new Error('boom');
+    return <p>{name}</p>;
+  };
+  const of = (name: string) => (
+    <ErrorBoundary label="Letter" shown={name}>
+      <Letter name={name} />
+    </ErrorBoundary>
+  );
+  const { rerender } = render(of('bad'));
+  assert.ok(screen.getByRole('alert'));
+  rerender(of('good'));
+  assert.ok(screen.getByText('good'));
+});
+
 test('finds words for whatever was thrown', () => {
   const thrown = [new Error('boom'), 'something went wrong', { message: 'not an error' }, null, undefined];
   assert.deepEqual(

@@ -21,12 +21,18 @@ export interface ErrorBoundaryProps {
   fullPage?: boolean;
   /** Unsent text that the surface holds, kept within reach when it fails. */
   draftText?: string;
+  /** What the surface shows. A fault lasts as long as that. */
+  shown?: string | undefined;
   children?: ReactNode;
 }
 
 export class ErrorBoundary extends Component<ErrorBoundaryProps, ErrorBoundaryState> {
   static getDerivedStateFromError = deriveErrorState;
   override state = ERROR_BOUNDARY_INITIAL;
+
+  override componentDidUpdate({ shown }: ErrorBoundaryProps): void {
+    if (this.state.caught && shown !== this.props.shown) this.setState(ERROR_BOUNDARY_INITIAL);
+  }
 
   override render(): ReactNode {
     if (!this.state.caught) return this.props.children;

@@ -143,6 +143,19 @@ for (const { name, html, options, holds = [], lacks = [], counts, urls } of case
   });
 }
 
+test('a form that answers with its fields instead of its own name is taken out', () => {
+  // So does a browser.
+  Object.defineProperty(window.HTMLFormElement.prototype, 'nodeName', {
+    configurable: true,
+    get(this: Element) {
+      return this.querySelector('[name=nodeName]') ?? 'FORM';
+    },
+  });
+  const { html, removed } = renderer.render('<form><input name="nodeName"></form><p>Hi</p>');
+  assert.deepEqual([html, removed], ['<p>Hi</p>', ['element: form']]);
+  Reflect.deleteProperty(window.HTMLFormElement.prototype, 'nodeName');
+});
+
 test('a plain text becomes links and words, its history apart', () => {
   const { fresh, quoted, hasQuote } = renderer.renderText(
     'See https://a.example/x?utm_source=y&b=1, in < 24h. <script>steal()</script>\n\nOn Friday Ada wrote:\n> old\n> > older',

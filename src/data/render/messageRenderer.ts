@@ -253,7 +253,10 @@ export class MessageRenderer {
 
 function describeRemoval(entry: unknown): string {
   const { element, attribute } = entry as { element?: Node; attribute?: Attr | null };
-  return element ? `element: ${element.nodeName.toLowerCase()}` : `attribute: ${attribute?.name ?? ''}`;
+  if (!element) return `attribute: ${attribute?.name ?? ''}`;
+  // A form answers with one of its fields where that bears the name.
+  const name: unknown = element.nodeName;
+  return `element: ${typeof name === 'string' ? name.toLowerCase() : 'form'}`;
 }
 
 /** Writes the real destination into every link, and lets none choose a window of its own. */

@@ -10,6 +10,7 @@ import { archive, executeTaskCommand, setStarred, setUnread, type MessageTask } 
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { useAppearance } from '../appearance.ts';
 import { getBridge } from '../bridge/bridge.ts';
+import { ErrorBoundary } from '../ErrorBoundary.tsx';
 import { nextRequestId } from '../bridge/requestIds.ts';
 import { useSettings } from '../settings/settingsStore.ts';
 import { toasts } from '../toast/toasts.ts';
@@ -206,17 +207,19 @@ function Mailbox({
         )}
       </section>
       <section className="reading-pane" aria-label="Reading pane">
-        <ReadingPane
-          thread={open}
-          accountEmail={account.email || null}
-          selfAddresses={selfAddresses}
-          pool={pool}
-          renderer={renderer}
-          preparation={preparation}
-          subscribeEvents={live.subscribeEvents}
-          now={now}
-          onOpenAccountSettings={onOpenAccountSettings}
-        />
+        <ErrorBoundary label="This conversation" shown={open?.threadId}>
+          <ReadingPane
+            thread={open}
+            accountEmail={account.email || null}
+            selfAddresses={selfAddresses}
+            pool={pool}
+            renderer={renderer}
+            preparation={preparation}
+            subscribeEvents={live.subscribeEvents}
+            now={now}
+            onOpenAccountSettings={onOpenAccountSettings}
+          />
+        </ErrorBoundary>
       </section>
     </>
   );
