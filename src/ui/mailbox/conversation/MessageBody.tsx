@@ -5,6 +5,7 @@ import { BodyNotes } from './BodyNotes.tsx';
 import type { FrameSurface, Theme } from './frameDocument.ts';
 import { withInlineImages } from './inlineImages.ts';
 import type { OnLinkStatus } from './letter.ts';
+import { partsOf } from './longText.ts';
 import { MessageFrame, type PictureSource } from './MessageFrame.tsx';
 import type { PreparedBody, PreparedHtml, PreparedText } from './preparedMessage.ts';
 import type { MessageReaderProps } from './readerProps.ts';
@@ -92,7 +93,7 @@ function TextPart({
         <div
           // oxlint-disable-next-line react/no-array-index-key -- they never change their order
           key={index}
-          className="msg-body-text-part"
+          className="text-part"
           dir="auto"
           // The renderer made it: escaped words and links.
           dangerouslySetInnerHTML={html}
@@ -100,20 +101,6 @@ function TextPart({
       ))}
     </div>
   );
-}
-
-const PART_CHARS = 20_000;
-
-/** A browser lays out one text of a megabyte for minutes, and a hundred short ones only as they come into view. */
-function partsOf(markup: string): string[] {
-  const parts: string[] = [];
-  for (let at = 0; at < markup.length;) {
-    const lineEnd = markup.indexOf('\n', at + PART_CHARS);
-    const end = lineEnd < 0 ? markup.length : lineEnd;
-    parts.push(markup.slice(at, end));
-    at = end + 1;
-  }
-  return parts;
 }
 
 function TrimmedToggle({ isOpen, onToggle }: { isOpen: boolean; onToggle(isOpen: boolean): void }) {

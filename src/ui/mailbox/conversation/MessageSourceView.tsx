@@ -2,6 +2,7 @@
 import { useEffect, useId, useRef, useState } from 'react';
 import { Button } from '../../design/Button.tsx';
 import { useFocusTrap } from '../../useFocusTrap.ts';
+import { partsOf } from './longText.ts';
 
 export const RECONSTRUCTED_SOURCE_LABEL =
   'The original source is unavailable. This is a reconstruction from what Tavren Mail has stored.';
@@ -75,7 +76,12 @@ export function MessageSourceView({
         )}
         {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- the keyboard scrolls it */}
         <pre aria-label="Raw message source" tabIndex={0}>
-          {text}
+          {partsOf(text).map((part, index) => (
+            // oxlint-disable-next-line react/no-array-index-key -- they never change their order
+            <span key={index} className="text-part">
+              {part}
+            </span>
+          ))}
         </pre>
       </div>
     </div>
