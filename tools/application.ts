@@ -26,6 +26,7 @@ export type ApplicationAction =
   | { do: 'chooseInDialog'; paths: string[] }
   | { do: 'captureDialog' }
   | { do: 'memory' }
+  | { do: 'heap' }
   /** From now on the channel answers with a text of that length. */
   | { do: 'answerAlike'; channel: string; characters: number }
   | { do: 'quit' };

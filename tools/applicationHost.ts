@@ -58,6 +58,8 @@ async function carryOut(action: ApplicationAction): Promise<unknown> {
       return dialog().capture();
     case 'memory':
       return process.memoryUsage.rss();
+    case 'heap':
+      return driver().heapBytes();
     case 'answerAlike': {
       const text = 'x'.repeat(action.characters);
       desktop.channels.removeHandler(action.channel);

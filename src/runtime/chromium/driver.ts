@@ -11,6 +11,8 @@ export interface WindowDriver {
   press(keys: string): Promise<void>;
   dropFiles(selector: string, paths: string[]): Promise<void>;
   chooseFiles(selector: string, paths: string[]): Promise<void>;
+  /** What the page still uses after its garbage is gone, its documents included. */
+  heapBytes(): Promise<number>;
   /** Ends the page's process, as a fault in the browser would. */
   crash(): void;
   /** The browser's own reload, as by a key that the page never sees. */
@@ -105,6 +107,11 @@ export function createDriver(session: Session, platform: NodeJS.Platform): Windo
     },
     async chooseFiles(selector, paths) {
       await session.send('DOM.setFileInputFiles', { files: paths, objectId: await find(selector) });
+    },
+    async heapBytes() {
+      await session.send('HeapProfiler.collectGarbage');
+      const { usedSize, embedderHeapUsedSize = 0, backingStorageSize = 0 } = await session.send('Runtime.getHeapUsage');
+      return usedSize + embedderHeapUsedSize + backingStorageSize;
     },
     crash: () => session.tell('Page.crash'),
     reload: () => session.tell('Page.reload'),

@@ -1,0 +1,126 @@
+/** Opening conversations by keyboard in the real window, beside the same letters in bare frames. */
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { build } from 'esbuild';
+import { Application } from '../application.ts';
+import { buildApplication } from '../build.ts';
+import { startMailServer } from '../mailServer.ts';
+import { fillMaildir, SAMPLE_OWNER } from '../sampleMail.ts';
+import { accountOn } from '../sampleMailbox.ts';
+import { root } from '../steps.ts';
+import { conversationMail, designedLetter, lastLinkOf, type ConversationPlan } from './conversationMail.ts';
+import { figure, percentile, type Figure } from './figure.ts';
+
+const ROUNDS = 40;
+const NEWSLETTERS = 10;
+const OPENED = 500;
+const FIRST_OPENED = 50;
+const READING_MS = 1000;
+const MB = 1024 * 1024;
+const PASSWORD = 'lantern-2207';
+
+/** Beside a conversation that was read, the next one is ready. So every other one is opened cold. */
+const COLD_STEP = 2;
+
+const plansOf = (count: number, from: number, plan: Omit<ConversationPlan, 'number'>) =>
+  Array.from({ length: count }, (_, index) => ({ ...plan, number: from + index }));
+const letter = { letterBytes: 20_000, pictures: 8 };
+const long = plansOf(ROUNDS * (COLD_STEP + 1), 0, { ...letter, messages: 20 });
+const newsletters = plansOf(NEWSLETTERS * COLD_STEP, long.length, {
+  letterBytes: 500_000,
+  pictures: 200,
+  messages: 1,
+});
+const others = plansOf(OPENED, long.length + newsletters.length, { ...letter, messages: 1 });
+const plans = [...long, ...newsletters, ...others];
+
+export async function benchConversations(): Promise<Figure[]> {
+  await buildApplication({ isPackaged: false });
+  const [serverFolder, userData] = ['server', 'profile'].map((name) => mkdtempSync(join(tmpdir(), `tavren-${name}-`)));
+  const server = await startMailServer({ folder: serverFolder!, users: { [SAMPLE_OWNER.email]: PASSWORD } });
+  const application = await Application.open({ userData: userData! });
+  try {
+    fillMaildir(server, SAMPLE_OWNER.email.split('@')[0]!, conversationMail(plans));
+    await showMailbox(application, accountOn(server, { ...SAMPLE_OWNER, password: PASSWORD }));
+    return await measure(application);
+  } finally {
+    await application.quit();
+    await server.remove();
+    rmSync(userData!, { recursive: true, force: true });
+  }
+}
+
+async function showMailbox(application: Application, account: ReturnType<typeof accountOn>): Promise<void> {
+  await application.ready();
+  await application.evaluate(`globalThis.synchronised = new Promise((done) => tavren.live.onEngineEvent((event) => {
+    if (event.event === 'sync_status' && event.state.state === 'idle') done(true);
+  })); 0`);
+  const isAdded = await application.evaluate(`tavren.accounts.add(${JSON.stringify(account)}).then(({ ok }) => ok)`);
+  if (!isAdded) throw new Error('the mailbox could not be added');
+  await application.evaluate('synchronised');
+  const { outputFiles } = await build({
+    absWorkingDir: root,
+    entryPoints: ['tools/bench/conversationPage.ts'],
+    bundle: true,
+    write: false,
+    minify: true,
+    format: 'iife',
+  });
+  await application.evaluate(`${outputFiles[0]!.text}; 0`);
+  await application.until(
+    `[...document.querySelectorAll('button')].find((button) => button.innerText.includes('Open mail'))?.click(),
+    document.querySelector('[role=option]') !== null`,
+  );
+  await application.settled();
+  await application.evaluate(`document.querySelector('[role=listbox]').focus()`);
+  await application.press('Home');
+}
+
+async function measure(application: Application): Promise<Figure[]> {
+  let at = 0;
+  const open = async (steps: number): Promise<number> => {
+    for (let step = 0; step < steps; step++) await application.press('j');
+    at += steps;
+    await application.evaluate(`conversationBench.watch(${JSON.stringify(lastLinkOf(plans[at]!))})`);
+    await application.press('Enter');
+    return application.evaluate<number>('conversationBench.opened()');
+  };
+  const bare = () => {
+    const plan = plans[at]!;
+    const args = [designedLetter(plan), lastLinkOf(plan)].map((text) => JSON.stringify(text));
+    return application.evaluate<number>(`conversationBench.bare(${args.join()})`);
+  };
+
+  const [coldMs, bareMs, nextMs]: number[][] = [[], [], []];
+  for (let round = 0; round < ROUNDS; round++) {
+    coldMs!.push(await open(round === 0 ? 0 : COLD_STEP));
+    await sleep(READING_MS);
+    bareMs!.push(await bare());
+    nextMs!.push(await open(1));
+  }
+  const [newsletterMs, bareNewsletterMs]: number[][] = [[], []];
+  for (let round = 0; round < NEWSLETTERS; round++) {
+    newsletterMs!.push(await open(COLD_STEP));
+    await sleep(READING_MS);
+    bareNewsletterMs!.push(await bare());
+  }
+  if (process.env['BENCH_TIMES']) console.log({ coldMs, bareMs, nextMs, newsletterMs, bareNewsletterMs });
+
+  const heap = async () => (await application.act({ do: 'heap' })) as number;
+  const heapBytes: number[] = [];
+  at = long.length + newsletters.length - 1;
+  for (let opened = 1; opened <= OPENED; opened++) {
+    await open(1);
+    if (opened === FIRST_OPENED || opened === OPENED) heapBytes.push(await heap());
+  }
+  const times = (values: number[], bareValues: number[], share: number) =>
+    percentile(values, share) / percentile(bareValues, share);
+  return [
+    figure('conversation of 20, times its bare letter, 95th percentile', times(coldMs!, bareMs!, 0.95), 'x', 1.5),
+    figure('the next conversation in the list', percentile(nextMs!, 0.5), 'ms', 50),
+    figure('newsletter of 500 KB, times bare', times(newsletterMs!, bareNewsletterMs!, 0.5), 'x', 1.5),
+    figure('memory that 450 more opened conversations keep', (heapBytes[1]! - heapBytes[0]!) / MB, 'MB', 50),
+  ];
+}
