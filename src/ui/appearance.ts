@@ -38,12 +38,18 @@ function readAppearance(): ResolvedAppearance {
 
 export function applyAppearance(appearance: ResolvedAppearance, root: Element): void {
   const { theme, density, platform, reducedMotion, motion, direction } = appearance;
-  root.setAttribute('data-theme', theme);
-  root.setAttribute('data-density', density);
-  root.setAttribute('data-platform', platform);
-  root.setAttribute('data-reduced-motion', String(reducedMotion || motion === 'reduced'));
-  root.setAttribute('data-motion', motion);
-  root.setAttribute('dir', direction);
+  const attributes = {
+    'data-theme': theme,
+    'data-density': density,
+    'data-platform': platform,
+    'data-reduced-motion': String(reducedMotion || motion === 'reduced'),
+    'data-motion': motion,
+    dir: direction,
+  };
+  for (const [name, value] of Object.entries(attributes)) {
+    // Written again, even the same direction makes the browser style the whole page anew.
+    if (root.getAttribute(name) !== value) root.setAttribute(name, value);
+  }
 }
 
 /** The setters settle when the new appearance is in place; a refused change rejects and leaves everything as it was. */

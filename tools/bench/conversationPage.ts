@@ -19,7 +19,10 @@ let opened: Promise<number> | undefined;
 
 const conversationBench = {
   /** From the next Enter on. */
-  watch(lastLink: string): void {
+  async watch(lastLink: string): Promise<void> {
+    // The list has come to rest.
+    await animationFrame();
+    await animationFrame();
     opened = new Promise((done) => {
       const start = async ({ key, timeStamp }: KeyboardEvent) => {
         if (key !== 'Enter') return;

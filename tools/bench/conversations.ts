@@ -52,7 +52,7 @@ export async function benchConversations(): Promise<Figure[]> {
   }
 }
 
-async function showMailbox(application: Application, account: ReturnType<typeof accountOn>): Promise<void> {
+export async function showMailbox(application: Application, account: ReturnType<typeof accountOn>): Promise<void> {
   await application.ready();
   await application.evaluate(`globalThis.synchronised = new Promise((done) => tavren.live.onEngineEvent((event) => {
     if (event.event === 'sync_status' && event.state.state === 'idle') done(true);

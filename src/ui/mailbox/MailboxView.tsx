@@ -269,6 +269,9 @@ function useThreadPrefs(accountId: string) {
 
 const READ_AHEAD_AFTER_MS = 200;
 
+const idleTime = () =>
+  new Promise<unknown>((done) => ('requestIdleCallback' in window ? requestIdleCallback(done) : setTimeout(done)));
+
 interface ReadAheadRequest {
   rows: readonly ThreadRowVM[];
   openId: string | null;
@@ -282,9 +285,12 @@ function useReadAhead({ rows, openId, pool, preparation }: ReadAheadRequest): vo
   const neighbours = at < 0 ? [] : [rows[at + 1], rows[at - 1]].filter((row) => row !== undefined);
   const key = neighbours.map(({ threadId }) => threadId).join('\n');
   const prepare = useEffectEvent(async (threadIds: string, isOver: () => boolean) => {
+    if (openId !== null) await pool.readAhead(openId);
     for (const { threadId, subject } of neighbours) {
       if (!threadIds.includes(threadId)) return;
       const newest = (await pool.readAhead(threadId)).at(-1);
+      // The open letter is drawn first.
+      await idleTime();
       if (isOver()) return;
       if (newest) preparation.body(readerVmFromModel(newest, 0), subject);
     }

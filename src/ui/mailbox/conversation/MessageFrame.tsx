@@ -1,5 +1,5 @@
 /** One letter in a frame of its own, in which nothing runs and from which nothing is asked. */
-import { useCallback, useEffect, useMemo, useRef } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { SAFE_IFRAME_SANDBOX } from '../../../data/render/renderedMessage.ts';
 import {
   buildFrameDocument,
@@ -9,11 +9,9 @@ import {
   type Theme,
 } from './frameDocument.ts';
 import {
-  bindLinkStatusListeners,
+  attendLetter,
   drawLetter,
-  fitFrame,
-  followInnerLinks,
-  shareKeys,
+  showAtOnce,
   updatePictures,
   type LetterPictures,
   type OnLinkStatus,
@@ -45,7 +43,6 @@ export function MessageFrame({
   onLinkStatus,
 }: MessageFrameProps) {
   const frameRef = useRef<HTMLIFrameElement>(null);
-  const release = useRef<() => void>(undefined);
   const letter = useMemo(() => {
     const drawn = drawLetter(isTrimmed ? withOwnEnds(html) : html, pictures.current());
     const body = surface === 'dark' ? markBackgroundImageElements(drawn) : drawn;
@@ -54,31 +51,31 @@ export function MessageFrame({
 
   const update = useCallback(() => {
     const shown = frameRef.current?.contentDocument;
-    if (release.current && shown) updatePictures(shown, pictures.current());
+    if (shown) updatePictures(shown, pictures.current());
   }, [pictures]);
   useEffect(() => {
     update();
     return pictures.subscribe(update);
   }, [pictures, update]);
-  useEffect(
-    () => () => {
-      release.current?.();
-      release.current = undefined;
-    },
-    [],
-  );
 
-  const takeOver = () => {
+  const taken = useRef<{ document: Document; release(): void }>(undefined);
+  const takeOver = useCallback(() => {
     const frame = frameRef.current;
-    release.current?.();
-    if (!frame?.contentDocument) return;
-    const ends = [
-      fitFrame(frame),
-      shareKeys(frame),
-      followInnerLinks(frame),
-      bindLinkStatusListeners(frame.contentDocument.body, onLinkStatus),
-    ];
-    release.current = () => ends.forEach((end) => end());
+    taken.current?.release();
+    taken.current = frame?.contentDocument
+      ? { document: frame.contentDocument, release: attendLetter(frame, onLinkStatus) }
+      : undefined;
+  }, [onLinkStatus]);
+  useLayoutEffect(() => {
+    if (frameRef.current) showAtOnce(frameRef.current, letter);
+    takeOver();
+    return () => taken.current?.release();
+  }, [letter, takeOver]);
+
+  /** A frame that is moved within the page loads its letter anew. */
+  const followDocument = () => {
+    if (frameRef.current?.contentDocument === taken.current?.document) return;
+    takeOver();
     update();
   };
 
@@ -90,9 +87,9 @@ export function MessageFrame({
       className={classes.filter(Boolean).join(' ')}
       title={title}
       sandbox={SAFE_IFRAME_SANDBOX}
-      srcDoc={letter}
       data-plate={isPlated ? surface : undefined}
-      onLoad={takeOver}
+      srcDoc={letter}
+      onLoad={followDocument}
     />
   );
 }

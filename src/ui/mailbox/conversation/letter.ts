@@ -52,6 +52,28 @@ export function bindLinkStatusListeners(root: Pick<Element, 'addEventListener'> 
   };
 }
 
+/**
+ * Puts the letter of a frame's `srcdoc` into it now, under the same sandbox. The browser would bring the same some frames
+ * later; it drops that once the document is written.
+ */
+export function showAtOnce(frame: HTMLIFrameElement, letter: string): void {
+  const shown = frame.contentDocument;
+  shown?.open();
+  shown?.write(letter);
+  shown?.close();
+}
+
+/** Ends when the returned function is called. */
+export function attendLetter(frame: HTMLIFrameElement, onLinkStatus: OnLinkStatus): () => void {
+  const ends = [
+    fitFrame(frame),
+    shareKeys(frame),
+    followInnerLinks(frame),
+    bindLinkStatusListeners(frame.contentDocument?.body ?? null, onLinkStatus),
+  ];
+  return () => ends.forEach((end) => end());
+}
+
 /** Room for a line that the browser rounds up. */
 const SLACK_PX = 2;
 const UNMEASURABLE_PX = 480;
@@ -88,15 +110,16 @@ export function fitFrame(frame: HTMLIFrameElement): () => void {
   fit();
   let due = 0;
   // What answers at once to a letter that never rests would hold up everything else.
-  const observer = new ResizeObserver(() => {
+  const fitSoon = () => {
     cancelAnimationFrame(due);
     due = requestAnimationFrame(fit);
-  });
-  observer.observe(root);
+  };
+  const observer = typeof ResizeObserver === 'undefined' ? undefined : new ResizeObserver(fitSoon);
+  observer?.observe(root);
   window.addEventListener('resize', fit);
   return () => {
-    cancelAnimationFrame(due);
-    observer.disconnect();
+    if (due > 0) cancelAnimationFrame(due);
+    observer?.disconnect();
     window.removeEventListener('resize', fit);
   };
 }
