@@ -18,17 +18,16 @@ async function painted(frameOf: () => HTMLIFrameElement | null | undefined, last
 let opened: Promise<number> | undefined;
 
 const conversationBench = {
-  /** From the next Enter on. */
+  /** From the next Enter on, once the list has come to rest. */
   async watch(lastLink: string): Promise<void> {
-    // The list has come to rest.
     await animationFrame();
     await animationFrame();
+    const frame = () => document.querySelector<HTMLIFrameElement>('.reading-pane iframe');
     opened = new Promise((done) => {
-      const start = async ({ key, timeStamp }: KeyboardEvent) => {
+      const start = ({ key, timeStamp }: KeyboardEvent) => {
         if (key !== 'Enter') return;
         window.removeEventListener('keydown', start, true);
-        const frame = () => document.querySelector<HTMLIFrameElement>('.reading-pane iframe');
-        done((await painted(frame, lastLink)) - timeStamp);
+        done(painted(frame, lastLink).then((end) => end - timeStamp));
       };
       window.addEventListener('keydown', start, true);
     });

@@ -73,7 +73,8 @@ export function createMessageBodyStore(reader: MessagesReader, threadId: string)
     // Answers may overtake each other.
     if (turn < answered) return;
     answered = turn;
-    set(body);
+    // An open conversation is read again at once, and mostly says the same: then nothing is drawn anew.
+    if (!isSame(body, snapshot())) set(body);
   }
 
   return {
@@ -103,6 +104,11 @@ export function createMessageBodyStore(reader: MessagesReader, threadId: string)
     },
   };
 }
+
+const isSame = (one: MessageBody, other: MessageBody) =>
+  one.error === other.error &&
+  one.loading === other.loading &&
+  JSON.stringify(one.messages) === JSON.stringify(other.messages);
 
 function touches(event: EngineEvent, threadId: string): boolean {
   const isOpen = (one: { thread_id: string }) => one.thread_id === threadId;

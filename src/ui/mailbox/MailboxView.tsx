@@ -1,5 +1,5 @@
 /** The mailbox that the window shows: its conversations beside the one that is open. */
-import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { createMessageBodyPool } from '../../data/live/messageBody.ts';
 import { DataSourceProvider, useLiveDataSource } from '../../data/live/DataSourceProvider.tsx';
 import type { LiveDataSource, RealDataSource } from '../../data/live/dataSource.ts';
@@ -15,8 +15,8 @@ import { nextRequestId } from '../bridge/requestIds.ts';
 import { useSettings } from '../settings/settingsStore.ts';
 import { toasts } from '../toast/toasts.ts';
 import { useClock } from '../useClock.ts';
-import { createPreparation, type Preparation } from './conversation/preparedMessage.ts';
-import { readerVmFromModel } from './data/threadMessages.ts';
+import { createPreparation } from './conversation/preparedMessage.ts';
+import { useReadAhead } from './data/readAhead.ts';
 import { createThreadMessageResolver } from './data/threadRefs.ts';
 import { EmptyState, ErrorState, ListSkeleton } from './MailStates.tsx';
 import { ReadingPane, type OpenThread } from './ReadingPane.tsx';
@@ -150,7 +150,7 @@ function Mailbox({
     },
     [source],
   );
-  useReadAhead({ rows, openId: open?.threadId ?? null, pool, preparation });
+  const readAhead = useReadAhead({ rows, openId: open?.threadId ?? null, pool, preparation });
 
   const awaitOutcome = useChangeOutcomes();
   /** The engine tells what became of it, and the list shows that. */
@@ -195,6 +195,7 @@ function Mailbox({
           }}
           gmailShortcuts={settings.gmailShortcuts}
           estimateRowHeight={ROW_HEIGHT_PX[density]}
+          onPointAt={readAhead}
           onShownUpTo={setShownEnd}
           {...prefs}
         />
@@ -265,42 +266,4 @@ function useThreadPrefs(accountId: string) {
       setVips(next);
     },
   };
-}
-
-const READ_AHEAD_AFTER_MS = 200;
-
-const idleTime = () =>
-  new Promise<unknown>((done) => ('requestIdleCallback' in window ? requestIdleCallback(done) : setTimeout(done)));
-
-interface ReadAheadRequest {
-  rows: readonly ThreadRowVM[];
-  openId: string | null;
-  pool: ReturnType<typeof createMessageBodyPool>;
-  preparation: Preparation;
-}
-
-/** While someone reads, the next conversation and the one before are made ready. */
-function useReadAhead({ rows, openId, pool, preparation }: ReadAheadRequest): void {
-  const at = openId === null ? -1 : rows.findIndex(({ threadId }) => threadId === openId);
-  const neighbours = at < 0 ? [] : [rows[at + 1], rows[at - 1]].filter((row) => row !== undefined);
-  const key = neighbours.map(({ threadId }) => threadId).join('\n');
-  const prepare = useEffectEvent(async (threadIds: string, isOver: () => boolean) => {
-    if (openId !== null) await pool.readAhead(openId);
-    for (const { threadId, subject } of neighbours) {
-      if (!threadIds.includes(threadId)) return;
-      const newest = (await pool.readAhead(threadId)).at(-1);
-      // The open letter is drawn first.
-      await idleTime();
-      if (isOver()) return;
-      if (newest) preparation.body(readerVmFromModel(newest, 0), subject);
-    }
-  });
-  useEffect(() => {
-    let isOver = false;
-    const timer = setTimeout(() => void prepare(key, () => isOver), READ_AHEAD_AFTER_MS);
-    return () => {
-      isOver = true;
-      clearTimeout(timer);
-    };
-  }, [key]);
 }

@@ -56,6 +56,8 @@ export interface VirtualThreadListProps extends RowActions {
   accountChipFor?: ((accountId: string) => AccountChip) | undefined;
   gmailShortcuts?: boolean;
   estimateRowHeight?: number;
+  /** The keyboard stands on it: it may be opened next. */
+  onPointAt?(threadId: string): void;
   /** The row after the last one in view. */
   onShownUpTo?(end: number): void;
 }
@@ -101,6 +103,7 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     const row = index === null ? undefined : rows[index];
     if (!row) return;
     list.moveTo(row.threadId, true);
+    props.onPointAt?.(row.threadId);
     virtualizer.scrollToIndex(index!);
     // From a button of the row that is left
     scrollerRef.current?.focus({ preventScroll: true });

@@ -1,0 +1,59 @@
+/** Makes ready what is likely to be opened, so that it is there with the key that opens it. */
+import { useCallback, useEffect, useMemo } from 'react';
+import type { MessageBodyPool } from '../../../data/live/messageBody.ts';
+import type { Preparation } from '../conversation/preparedMessage.ts';
+import type { ThreadRowVM } from '../viewModels.ts';
+import { readerVmFromModel } from './threadMessages.ts';
+
+type Candidate = Pick<ThreadRowVM, 'threadId' | 'subject'>;
+
+interface ReadAheadPorts {
+  pool: MessageBodyPool;
+  preparation: Preparation;
+  /** Settles when the window has nothing else to do. */
+  idle(): Promise<unknown>;
+}
+
+/** The returned function replaces what was wanted before and has not begun. */
+export function createReadAhead({ pool, preparation, idle }: ReadAheadPorts) {
+  let wanted: Candidate[] = [];
+  let isBusy = false;
+
+  async function work(): Promise<void> {
+    isBusy = true;
+    for (let next = wanted.shift(); next; next = wanted.shift()) {
+      const newest = (await pool.readAhead(next.threadId)).at(-1);
+      await idle();
+      if (newest) preparation.body(readerVmFromModel(newest, 0), next.subject);
+    }
+    isBusy = false;
+  }
+
+  return (candidates: readonly Candidate[]): void => {
+    wanted = [...candidates];
+    if (!isBusy) void work();
+  };
+}
+
+const idle = () =>
+  new Promise<unknown>((done) => ('requestIdleCallback' in window ? requestIdleCallback(done) : setTimeout(done)));
+
+const NEIGHBOURS_AFTER_MS = 200;
+
+interface ReadAheadRequest extends Omit<ReadAheadPorts, 'idle'> {
+  rows: readonly ThreadRowVM[];
+  openId: string | null;
+}
+
+/** While someone reads, the next conversation and the one before. The returned function names another one. */
+export function useReadAhead({ rows, openId, pool, preparation }: ReadAheadRequest): (threadId: string) => void {
+  const readAhead = useMemo(() => createReadAhead({ pool, preparation, idle }), [pool, preparation]);
+  useEffect(() => {
+    const at = rows.findIndex(({ threadId }) => threadId === openId);
+    if (at < 0) return undefined;
+    const neighbours = [rows[at + 1], rows[at - 1]].filter((row) => row !== undefined);
+    const timer = setTimeout(() => readAhead([rows[at]!, ...neighbours]), NEIGHBOURS_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, [rows, openId, readAhead]);
+  return useCallback((threadId) => readAhead(rows.filter((row) => row.threadId === threadId)), [rows, readAhead]);
+}
