@@ -26,13 +26,16 @@ export interface ErrorBoundaryProps {
   children?: ReactNode;
 }
 
-export class ErrorBoundary extends Component<ErrorBoundaryProps, ErrorBoundaryState> {
-  static getDerivedStateFromError = deriveErrorState;
-  override state = ERROR_BOUNDARY_INITIAL;
+type ShownState = ErrorBoundaryState & Pick<ErrorBoundaryProps, 'shown'>;
 
-  override componentDidUpdate({ shown }: ErrorBoundaryProps): void {
-    if (this.state.caught && shown !== this.props.shown) this.setState(ERROR_BOUNDARY_INITIAL);
+export class ErrorBoundary extends Component<ErrorBoundaryProps, ShownState> {
+  static getDerivedStateFromError = deriveErrorState;
+
+  static getDerivedStateFromProps({ shown }: ErrorBoundaryProps, before: ShownState): ShownState | null {
+    return shown === before.shown ? null : { ...ERROR_BOUNDARY_INITIAL, shown };
   }
+
+  override state: ShownState = ERROR_BOUNDARY_INITIAL;
 
   override render(): ReactNode {
     if (!this.state.caught) return this.props.children;

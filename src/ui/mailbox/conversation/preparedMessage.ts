@@ -62,8 +62,8 @@ function beginningOf(body: string): { shown: string; isCut: boolean } {
   return { shown: body.slice(0, end), isCut: body.length > end };
 }
 
-/** Letters are kept by their text, within this many characters of it. */
-const KEPT_CHARS = 12_000_000;
+/** Letters are kept together with their text, within this many characters of it. */
+const KEPT_CHARS = 4_000_000;
 
 export function createPreparation(renderer: MessageRenderer, keptChars = KEPT_CHARS): Preparation {
   const bodies = createCache<PreparedBody>(keptChars);
@@ -105,30 +105,24 @@ export function createPreparation(renderer: MessageRenderer, keptChars = KEPT_CH
 
   const keyOf = ({ accountId, messageId, bodyRev }: ReaderMessageVM, part: string) =>
     JSON.stringify([accountId, messageId, bodyRev, part]);
-  const sizeOf = ({ bodyHtml, bodyText }: ReaderMessageVM) => (bodyHtml?.length ?? 0) + (bodyText?.length ?? 0);
 
   return {
     body(message, threadSubject) {
       if (message.bodyHtml === null && message.bodyText === null) return { kind: 'missing' };
       const replyContext = contextOf(message, threadSubject);
-      return bodies(
-        keyOf(message, `html ${replyContext}`),
-        [message.bodyHtml, message.bodyText],
-        sizeOf(message),
-        () => {
-          const html = message.bodyHtml?.trim() ? prepareHtml(message, replyContext) : undefined;
-          return html ?? prepareText(message, replyContext);
-        },
-      );
+      return bodies(keyOf(message, `html ${replyContext}`), [message.bodyHtml, message.bodyText], () => {
+        const html = message.bodyHtml?.trim() ? prepareHtml(message, replyContext) : undefined;
+        return html ?? prepareText(message, replyContext);
+      });
     },
     plainText(message, threadSubject) {
       const replyContext = contextOf(message, threadSubject);
-      return bodies(keyOf(message, `text ${replyContext}`), [message.bodyText], message.bodyText?.length ?? 0, () =>
+      return bodies(keyOf(message, `text ${replyContext}`), [message.bodyText], () =>
         prepareText(message, replyContext),
       );
     },
     firstLine: (message) =>
-      lines(keyOf(message, 'line'), [message.bodyHtml, message.bodyText], 200, () => messageFirstLine(message)),
+      lines(keyOf(message, 'line'), [message.bodyHtml, message.bodyText], () => messageFirstLine(message)),
   };
 }
 
@@ -140,9 +134,10 @@ function createCache<Value>(most: number) {
     total -= entries.get(key)?.size ?? 0;
     entries.delete(key);
   };
-  return (key: string, source: readonly (string | null)[], size: number, make: () => Value): Value => {
+  return (key: string, source: readonly (string | null)[], make: () => Value): Value => {
     const known = entries.get(key);
     const isSame = known?.source.every((text, index) => text === source[index]);
+    const size = source.reduce((sum, text) => sum + (text?.length ?? 0), key.length);
     const entry = known && isSame ? known : { source, size, value: make() };
     drop(key);
     entries.set(key, entry);

@@ -7,7 +7,7 @@ import type { ProxyRemoteImage } from './readerProps.ts';
 const REMOTE_COMMIT_INTERVAL_MS = 250;
 const MOST_IN_FLIGHT = 8;
 /** Characters of pictures that are kept while the application runs, beside the cache on the disk. */
-const MEMO_CHARS = 48_000_000;
+const MEMO_CHARS = 24_000_000;
 
 export interface RemotePicturesState {
   /** From an address to the picture as data. */
