@@ -41,6 +41,10 @@ export function createMessageBodyPool(reader: MessagesReader) {
       }
       return body;
     },
+    /** What has changed since is read anew when it is opened: its old state would open the wrong messages. */
+    forgetChanged(event: EngineEvent): void {
+      for (const threadId of bodies.keys()) if (touches(event, threadId)) bodies.delete(threadId);
+    },
     /** Reads it before anybody opens it. */
     async readAhead(threadId: string): Promise<MessageModel[]> {
       const body = this.of(threadId);

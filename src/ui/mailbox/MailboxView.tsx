@@ -131,6 +131,7 @@ function Mailbox({
   const renderer = rendererOfPage();
   const preparation = useMemo(() => createPreparation(renderer), [renderer]);
   const pool = useMemo(() => createMessageBodyPool(source.reader), [source]);
+  useEffect(() => getBridge().live.onEngineEvent(pool.forgetChanged), [pool]);
   const resolveMessages = useMemo(
     () => createThreadMessageResolver({ source, allowMock: false, headerOf: source.collection.get }),
     [source],

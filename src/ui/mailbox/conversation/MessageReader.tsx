@@ -1,5 +1,14 @@
 /** The open conversation: its messages in the order in which they were written, from the first unread one on. */
-import { useCallback, useEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react';
+import {
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  type KeyboardEvent,
+  type RefObject,
+} from 'react';
 import {
   initialExpandedMessageIds,
   isOwnSender,
@@ -33,10 +42,7 @@ function Conversation(props: MessageReaderProps) {
   const articleRef = useRef<HTMLElement>(null);
   const conversation = useCallback(() => articleRef.current, []);
 
-  const landingId = useRef(focusedId);
-  useEffect(() => {
-    if (landingId.current) landOn(articleRef.current, landingId.current);
-  }, []);
+  useLanding(articleRef, landingMessageId(messages));
 
   const focus = (message: ReaderMessageVM | undefined) => {
     if (!message) return;
@@ -183,10 +189,47 @@ function keepFocus({ target }: { target: EventTarget }): void {
 const itemOf = (article: Element | null, messageId: string) =>
   article?.querySelector<HTMLElement>(`[data-message-id="${CSS.escape(messageId)}"]`);
 
+/** Until then, whoever opened a conversation has not begun to read. */
+const LANDING_MS = 2000;
+
+/** Letters grow as they are drawn, and one that has just arrived joins: the first unread one stays in view meanwhile. */
+function useLanding(articleRef: RefObject<HTMLElement | null>, landingId: string | null): void {
+  const latest = useRef(landingId);
+  useLayoutEffect(() => {
+    latest.current = landingId;
+  });
+  useEffect(() => {
+    const article = articleRef.current;
+    const list = article?.querySelector('.reading-messages');
+    if (!article || !list || typeof ResizeObserver === 'undefined') return undefined;
+    let landedAt = 0;
+    const land = () => {
+      if (latest.current) landOn(article, latest.current);
+      landedAt = article.scrollTop;
+    };
+    const observer = new ResizeObserver(land);
+    const leave = () => {
+      observer.disconnect();
+      article.removeEventListener('scroll', leaveWithReader);
+    };
+    const leaveWithReader = () => {
+      if (Math.abs(article.scrollTop - landedAt) > 1) leave();
+    };
+    land();
+    observer.observe(list);
+    article.addEventListener('scroll', leaveWithReader);
+    const timer = setTimeout(leave, LANDING_MS);
+    return () => {
+      clearTimeout(timer);
+      leave();
+    };
+  }, [articleRef]);
+}
+
 /** A message that would begin in the lower half gets the whole pane. */
-function landOn(article: HTMLElement | null, messageId: string): void {
+function landOn(article: HTMLElement, messageId: string): void {
   const item = itemOf(article, messageId);
-  if (!article || !item) return;
+  if (!item) return;
   const top = item.getBoundingClientRect().top - article.getBoundingClientRect().top;
   if (top > article.clientHeight / 2) item.scrollIntoView({ block: 'start' });
 }
