@@ -1,6 +1,8 @@
 /** Runs in the window: tells when a letter is painted, in the application's own frame or in a bare one. */
 import createDOMPurify from 'dompurify';
 
+const LONGEST_MS = 30_000;
+
 const animationFrame = () => new Promise<number>(requestAnimationFrame);
 
 /** A letter is painted once its frame holds all of it and the browser has drawn that. */
@@ -9,8 +11,11 @@ async function painted(frameOf: () => HTMLIFrameElement | null | undefined, last
     const letter = frameOf()?.contentDocument;
     return letter?.readyState === 'complete' && letter.links[letter.links.length - 1]?.href === lastLink;
   };
-  do await animationFrame();
-  while (!isThere());
+  const deadline = performance.now() + LONGEST_MS;
+  do {
+    await animationFrame();
+    if (performance.now() > deadline) throw new Error(`the letter with ${lastLink} was never painted`);
+  } while (!isThere());
   await animationFrame();
   return performance.now();
 }

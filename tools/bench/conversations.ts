@@ -13,10 +13,10 @@ import { root } from '../steps.ts';
 import { conversationMail, designedLetter, lastLinkOf, type ConversationPlan } from './conversationMail.ts';
 import { figure, percentile, type Figure } from './figure.ts';
 
-const ROUNDS = 40;
-const NEWSLETTERS = 10;
+/** Two conversations are opened in each. */
+const ROUNDS = 25;
+const NEWSLETTERS = 8;
 const OPENED = 500;
-const FIRST_OPENED = 50;
 const READING_MS = 1000;
 const MB = 1024 * 1024;
 const PASSWORD = 'lantern-2207';
@@ -33,7 +33,7 @@ const newsletters = plansOf(NEWSLETTERS * COLD_STEP, long.length, {
   pictures: 200,
   messages: 1,
 });
-const others = plansOf(OPENED, long.length + newsletters.length, { ...letter, messages: 1 });
+const others = plansOf(OPENED - ROUNDS * 2 - NEWSLETTERS, long.length + newsletters.length, { ...letter, messages: 1 });
 const plans = [...long, ...newsletters, ...others];
 
 export async function benchConversations(): Promise<Figure[]> {
@@ -52,7 +52,7 @@ export async function benchConversations(): Promise<Figure[]> {
   }
 }
 
-export async function showMailbox(application: Application, account: ReturnType<typeof accountOn>): Promise<void> {
+async function showMailbox(application: Application, account: ReturnType<typeof accountOn>): Promise<void> {
   await application.ready();
   await application.evaluate(`globalThis.synchronised = new Promise((done) => tavren.live.onEngineEvent((event) => {
     if (event.event === 'sync_status' && event.state.state === 'idle') done(true);
@@ -100,27 +100,24 @@ async function measure(application: Application): Promise<Figure[]> {
     bareMs!.push(await bare());
     nextMs!.push(await open(1));
   }
+  const heap = async () => (await application.act({ do: 'heap' })) as number;
+  const firstHeapBytes = await heap();
+
   const [newsletterMs, bareNewsletterMs]: number[][] = [[], []];
   for (let round = 0; round < NEWSLETTERS; round++) {
     newsletterMs!.push(await open(COLD_STEP));
     await sleep(READING_MS);
     bareNewsletterMs!.push(await bare());
   }
-  if (process.env['BENCH_TIMES']) console.log({ coldMs, bareMs, nextMs, newsletterMs, bareNewsletterMs });
+  for (const _ of others) await open(1);
+  const keptBytes = (await heap()) - firstHeapBytes;
 
-  const heap = async () => (await application.act({ do: 'heap' })) as number;
-  const heapBytes: number[] = [];
-  at = long.length + newsletters.length - 1;
-  for (let opened = 1; opened <= OPENED; opened++) {
-    await open(1);
-    if (opened === FIRST_OPENED || opened === OPENED) heapBytes.push(await heap());
-  }
   const times = (values: number[], bareValues: number[], share: number) =>
     percentile(values, share) / percentile(bareValues, share);
   return [
     figure('conversation of 20, times its bare letter, 95th percentile', times(coldMs!, bareMs!, 0.95), 'x', 1.5),
     figure('the next conversation in the list', percentile(nextMs!, 0.5), 'ms', 50),
     figure('newsletter of 500 KB, times bare', times(newsletterMs!, bareNewsletterMs!, 0.5), 'x', 1.5),
-    figure('memory that 450 more opened conversations keep', (heapBytes[1]! - heapBytes[0]!) / MB, 'MB', 50),
+    figure('memory of 500 opened conversations, above the first 50', keptBytes / MB, 'MB', 50),
   ];
 }

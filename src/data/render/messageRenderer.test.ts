@@ -143,6 +143,12 @@ for (const { name, html, options, holds = [], lacks = [], counts, urls } of case
   });
 }
 
+test('of what nests too deeply the clean content stays', () => {
+  const deep = '<img src=x onerror=a()><a href="javascript:b()" onclick=c()>x</a><script>d()</script><p>y</p>';
+  const { html } = renderer.render(`${'<div>'.repeat(300)}${deep}${'</div>'.repeat(300)}<p>z</p>`);
+  assert.equal(html, `${'<div>'.repeat(199)}<img>xy${'</div>'.repeat(199)}<p>z</p>`);
+});
+
 test('a form that answers with its fields instead of its own name is taken out', () => {
   // So does a browser.
   Object.defineProperty(window.HTMLFormElement.prototype, 'nodeName', {

@@ -20,6 +20,11 @@ const TOKEN = 'tavren-blocked:';
 const withoutToken = (text: string): string => (text.includes(TOKEN) ? withoutToken(text.replaceAll(TOKEN, '')) : text);
 const OWN_CLASS = /(?:^|\s)tavren-\S*/g;
 
+const MOST_DEPTH = 200;
+const MOST_ELEMENTS = 50_000;
+/** What holds no markup, and what answers with its fields instead of its own name. */
+const KEPT_AT_ANY_DEPTH = /^(?:form|img|style|script|title|textarea|xmp|iframe|no\w+|\[object.*)$/i;
+
 const PROFILE: Config = {
   // The styles of a whole document lie in its head.
   FORCE_BODY: true,
@@ -41,6 +46,8 @@ class Pass {
   /** The look that the sender gave the whole page. */
   bodyStyle = '';
   readonly #hidden = new Map<Element, boolean>();
+  readonly #depths = new WeakMap<Node, number>();
+  #elementCount = 0;
 
   constructor(options: RenderOptions) {
     this.options = {
@@ -70,6 +77,19 @@ class Pass {
     this.other++;
   }
 
+  /** Of too many elements, or too deep ones, only the content stays: a browser would lay them out for minutes. */
+  flatten(node: Node): void {
+    const { parentNode: parent, nodeName: name } = node;
+    if (node.nodeType !== node.ELEMENT_NODE || !parent || KEPT_AT_ANY_DEPTH.test(name)) return;
+    const depth = (this.#depths.get(parent) ?? 0) + 1;
+    this.#depths.set(node, depth);
+    if (depth <= MOST_DEPTH && ++this.#elementCount <= MOST_ELEMENTS) return;
+    // Behind it: what comes to stand before it would count as cleaned.
+    const next = node.nextSibling;
+    while (node.firstChild) parent.insertBefore(node.firstChild, next);
+    parent.removeChild(node);
+  }
+
   /** Remembers each element on the way up: mail nests deeply. */
   isInsideHidden(element: Element): boolean {
     const path: Element[] = [];
@@ -96,6 +116,7 @@ export class MessageRenderer {
 
   constructor(window: DOMWindow) {
     this.#purify = createDOMPurify(window);
+    this.#purify.addHook('beforeSanitizeElements', (node) => this.#pass.flatten(node));
     this.#purify.addHook('uponSanitizeElement', (node) => this.#checkNode(node));
     this.#purify.addHook('uponSanitizeAttribute', (element, attribute) => this.#checkAttribute(element, attribute));
     this.#purify.addHook('afterSanitizeAttributes', (element) => {
@@ -138,7 +159,10 @@ export class MessageRenderer {
 
   #sanitizeOnce(dirty: string, pass: Pass): { markup: string; removed: string[] } {
     this.#pass = pass;
-    const markup = this.#purify.sanitize(dirty, pass.options.allowStyleBlocks ? PROFILE : WITHOUT_STYLE_BLOCKS);
+    const markup = this.#purify.sanitize(
+      withoutEndlessNesting(dirty),
+      pass.options.allowStyleBlocks ? PROFILE : WITHOUT_STYLE_BLOCKS,
+    );
     const removed = this.#purify.removed.map(describeRemoval).filter((entry) => entry !== 'element: remove');
     this.#lastPassRemovedCount = removed.length;
     return { markup: pass.bodyStyle ? `<div style="${pass.bodyStyle}">${markup}</div>` : markup, removed };
@@ -249,6 +273,22 @@ export class MessageRenderer {
       this.#pass.block();
     }
   }
+}
+
+/** These have to be closed, so honest mail leaves few of them open. */
+const CLOSED_TAG =
+  /<(\/?)(?:div|span|b|i|u|s|a|em|strong|font|center|small|big|table|blockquote|ul|ol|g|svg|code|section|article)(?=[\s/>])[^>]*(?:>|$)/gi;
+const MOST_OPEN = 1000;
+
+/** For each tag a browser looks through all that are open. */
+function withoutEndlessNesting(html: string): string {
+  let open = 0;
+  return html.replace(CLOSED_TAG, (tag, slash: string) => {
+    if (slash) open = Math.max(0, open - 1);
+    else if (open >= MOST_OPEN) return '';
+    else open++;
+    return tag;
+  });
 }
 
 function describeRemoval(entry: unknown): string {

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, configure, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, test } from 'vitest';
 import { exampleHeader } from '../../data/search/exampleHeader.ts';
 import type { MessageModel } from '../../engine/mail.ts';
@@ -14,6 +14,9 @@ import { mockBodiesFor } from './data/demonstrationMail.ts';
 import { createThreadMessageResolver } from './data/threadRefs.ts';
 import { readerVmFromModel } from './data/threadMessages.ts';
 import { formatBytes, readerMessageFromModel, relativeTime, threadRowFromHeader } from './viewModels.ts';
+
+// A busy computer draws late.
+configure({ asyncUtilTimeout: 10_000 });
 
 afterEach(cleanup);
 

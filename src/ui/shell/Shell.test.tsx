@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
-import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, configure, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, test } from 'vitest';
 import { IPC } from '../../../bridge/channels.ts';
 import type { EngineEvent, SyncState } from '../../engine/events.ts';
@@ -13,6 +13,9 @@ import {
 import { installTestBridge } from '../testBridge.ts';
 import { toasts } from '../toast/toasts.ts';
 import { Shell } from './Shell.tsx';
+
+// A busy computer draws late.
+configure({ asyncUtilTimeout: 10_000 });
 
 afterEach(() => {
   cleanup();

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
-import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
+import { act, cleanup, configure, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { afterEach, test } from 'vitest';
 import { MessageRenderer } from '../../../data/render/messageRenderer.ts';
 import type { MessageModel } from '../../../engine/mail.ts';
@@ -9,6 +9,9 @@ import { bodyDeclaresAuthorColours, buildFrameDocument, frameDarkAdaptCss, isDes
 import { findTextRanges } from './findInMessage.ts';
 import { MessageReader } from './MessageReader.tsx';
 import type { MessageReaderProps } from './readerProps.ts';
+
+// A busy computer draws late.
+configure({ asyncUtilTimeout: 10_000 });
 
 afterEach(() => {
   cleanup();

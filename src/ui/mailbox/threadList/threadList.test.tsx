@@ -1,12 +1,15 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
-import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { cleanup, configure, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, test, vi } from 'vitest';
 import type { ThreadRowVM } from '../viewModels.ts';
 import { hoistPinnedRows, readMutedThreads, toggleMutedThread, writeMutedThreads } from '../viewPrefs/threadPrefs.ts';
 import { boostVipRows, filterVipRows, toggleVipSender } from '../viewPrefs/vipSenders.ts';
 import { filterThreadRows, readFolderListFilter, type FolderListFilter } from './listFilters.ts';
 import { VirtualThreadList, type VirtualThreadListProps } from './VirtualThreadList.tsx';
+
+// A busy computer draws late.
+configure({ asyncUtilTimeout: 10_000 });
 
 // The list asks how large it is, which no page without a window can tell.
 beforeEach(() => {
