@@ -35,15 +35,19 @@ async function open(): Promise<void> {
   await application.ready();
 }
 
-/** A start with a mailbox shows its mail first. */
-async function openMailboxes(): Promise<void> {
-  await open();
-  await application.until(`!!document.querySelector('.tavren-account-trigger')`);
+/** Where there is a mailbox, the window shows its mail first. */
+async function manageMailboxes(): Promise<void> {
+  await application.until(`!!document.querySelector('.mail')`);
   await application.evaluate(`document.querySelector('.tavren-account-trigger').focus()`);
   await application.press('Enter');
   await application.until(`!!document.activeElement.closest('[role=menu]')`);
   await application.goTo('Manage mailboxes', 'ArrowDown');
   await application.press('Enter');
+}
+
+async function openMailboxes(): Promise<void> {
+  await open();
+  await manageMailboxes();
 }
 
 /** Without the form, for what comes after it. */
@@ -52,6 +56,7 @@ async function openWithMailbox(): Promise<void> {
   const account = accountOn(server, { email: ADDRESS, name: null, password: PASSWORD });
   const added = await application.evaluate(`tavren.accounts.add(${JSON.stringify(account)})`);
   assert.deepEqual(added, { ok: true, summary: { account_id: `acc:${ADDRESS}`, email: ADDRESS, display_name: null } });
+  await manageMailboxes();
   await untilHealth('connected');
 }
 
@@ -97,6 +102,7 @@ test('the keyboard alone leads to a synchronising mailbox, past an unknown certi
   await application.until(`document.activeElement.name === 'imap.password'`);
   await application.type(PASSWORD);
   await application.press('Enter');
+  await manageMailboxes();
   await untilHealth('connected');
   await untilStored(DELIVERED);
 });

@@ -26,8 +26,6 @@ beforeAll(async () => {
   await application.ready();
   await application.evaluate(`tavren.accounts.add(${JSON.stringify(sampleAccount(server))})`);
   await application.settled();
-  await application.goTo('Open mail');
-  await application.press('Enter');
 });
 afterAll(async () => {
   await application?.quit();

@@ -49,19 +49,19 @@ try {
   await draw('wrong-password');
   await application.type(password);
   await application.press('Enter');
-  await application.untilShown('Connected');
-  await draw('mailboxes');
   await server.deliver(SAMPLE_OWNER.email, designedLetter());
-  await application.goTo('Open mail');
-  await application.press('Enter');
-  await application.untilShown('Tidewater Letter');
+  await application.untilShown('Tidewater Letter', { withinMs: 60_000 });
   await application.evaluate(`document.querySelector('[role=listbox]').focus()`);
   await application.press('Home', 'Enter');
   await application.untilShown('1 tracker blocked');
   // The marks of the keyboard would stand in the picture.
   await application.act({ do: 'click', selector: '.reading-subject' });
   await draw('conversation');
-  await application.press('Escape');
+  await application.act({ do: 'click', selector: '.tavren-account-trigger' });
+  await application.goTo('Manage mailboxes', 'ArrowDown');
+  await application.press('Enter');
+  await application.untilShown('Connected');
+  await draw('mailboxes');
   await server.stop();
   await application.untilShown('Working offline', { withinMs: 60_000 });
   await draw('working-offline');

@@ -26,8 +26,7 @@ export function Shell({ platform }: { platform: string }) {
   const hub = useAccounts();
   const { accounts, activeAccountId, accountStatuses, accountsLoadState } = hub;
   const [setup, setSetup] = useState<{ edited?: EditedAccount } | null>(null);
-  /** Until the user goes somewhere, the window shows mail where there is a mailbox. */
-  const [place, setPlace] = useState<'mail' | 'accounts'>();
+  const [place, setPlace] = useState<'mail' | 'accounts'>('mail');
   const mainRef = useRef<HTMLElement>(null);
   const now = useClock();
 
@@ -66,9 +65,7 @@ export function Shell({ platform }: { platform: string }) {
     now,
   });
   const active = accounts.find(({ accountId }) => accountId === activeAccountId);
-  const [hadAccounts, setHadAccounts] = useState<boolean>();
-  if (hadAccounts === undefined && accountsLoadState.kind === 'ready') setHadAccounts(accounts.length > 0);
-  const showsMail = active !== undefined && (place ?? (hadAccounts ? 'mail' : 'accounts')) === 'mail';
+  const showsMail = active !== undefined && place === 'mail';
 
   return (
     <div className="tavren-app">
