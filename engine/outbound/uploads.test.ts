@@ -145,6 +145,8 @@ async function openMail(
     makeAnew: (folder: string) =>
       atServer(async (imap, path) => {
         if (path !== folder) return;
+        // Whoever has a folder open loses the connection with it.
+        await imap.mailboxOpen('INBOX');
         await imap.mailboxDelete(path);
         await imap.mailboxCreate(path);
       }),

@@ -209,6 +209,8 @@ for (const [name, answer, text] of downloads) {
     await screen.findByText(text);
     assert.deepEqual(asked, ['imap/t']);
     if (!('reason' in answer) || answer.reason !== 'offline') return;
+    // What listens for it does so after the words are shown.
+    await act(async () => {});
     act(() => void window.dispatchEvent(new Event('online')));
     await waitFor(() => assert.equal(asked.length, 2));
   });
