@@ -116,6 +116,7 @@ const PH_GLYPH =
 export const BLOCKED_IMAGE_PLACEHOLDER_CSS = `
 .tavren-img-ph{all:revert;box-sizing:border-box;display:inline-flex;align-items:center;justify-content:center;gap:6px;max-width:100%;min-width:28px;min-height:28px;padding:6px;overflow:hidden;vertical-align:middle;border:1px solid color-mix(in srgb,currentColor 24%,transparent);border-radius:4px;background:color-mix(in srgb,currentColor 6%,transparent);font:12px/1.4 system-ui,sans-serif}
 .tavren-img-ph>img{display:none!important}
+.tavren-img-ph[style*="aspect-ratio"]{content-visibility:auto}
 .tavren-img-ph>svg{flex:none;opacity:.7}
 .tavren-img-ph-label{all:revert;min-width:0;overflow:hidden;white-space:nowrap;word-break:normal;overflow-wrap:normal;text-overflow:ellipsis}
 [data-tavren-ph-compact="1"]>.tavren-img-ph-label{display:none}

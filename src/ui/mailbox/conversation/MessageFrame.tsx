@@ -45,8 +45,7 @@ export function MessageFrame({
   const frameRef = useRef<HTMLIFrameElement>(null);
   const letter = useMemo(() => {
     const drawn = drawLetter(isTrimmed ? withOwnEnds(html) : html, pictures.current());
-    const body = surface === 'dark' ? markBackgroundImageElements(drawn) : drawn;
-    return buildFrameDocument(body, { surface, theme, isTrimmed });
+    return buildFrameDocument(drawn, { surface, theme, isTrimmed });
   }, [html, surface, theme, isTrimmed, pictures]);
 
   const update = useCallback(() => {
@@ -62,10 +61,11 @@ export function MessageFrame({
   const takeOver = useCallback(() => {
     const frame = frameRef.current;
     taken.current?.release();
+    if (surface === 'dark' && frame?.contentDocument?.body) markBackgroundImageElements(frame.contentDocument.body);
     taken.current = frame?.contentDocument
       ? { document: frame.contentDocument, release: attendLetter(frame, onLinkStatus) }
       : undefined;
-  }, [onLinkStatus]);
+  }, [onLinkStatus, surface]);
   useLayoutEffect(() => {
     if (frameRef.current) showAtOnce(frameRef.current, letter);
     takeOver();

@@ -91,18 +91,18 @@ export function bodyDeclaresAuthorColours(html: string): boolean {
   );
 }
 
-/** The innermost rules of a letter's style sheets. */
-function rulesOf(html: string): { selector: string; declarations: string }[] {
-  return Array.from(html.matchAll(/<style\b[^>]*>([^]*?)<\/style>/gi), ([, css]) => css!).flatMap((css) =>
-    css
-      .split('}')
-      .slice(0, -1)
-      .flatMap((rule) => {
-        const parts = rule.split('{');
-        return parts.length > 1 ? [{ selector: parts.at(-2)!, declarations: parts.at(-1)! }] : [];
-      }),
-  );
-}
+const rulesOf = (html: string) =>
+  Array.from(html.matchAll(/<style\b[^>]*>([^]*?)<\/style>/gi), ([, css]) => css!).flatMap(rulesIn);
+
+/** The innermost rules of a style sheet. */
+const rulesIn = (css: string): { selector: string; declarations: string }[] =>
+  css
+    .split('}')
+    .slice(0, -1)
+    .flatMap((rule) => {
+      const parts = rule.split('{');
+      return parts.length > 1 ? [{ selector: parts.at(-2)!, declarations: parts.at(-1)! }] : [];
+    });
 
 /** Pictures in a table that holds all of the text: a layout, also without a colour. */
 function isPictureLayout(html: string): boolean {
@@ -115,20 +115,19 @@ function isPictureLayout(html: string): boolean {
 export const isDesigned = (html: string): boolean => bodyDeclaresAuthorColours(html) || isPictureLayout(html);
 
 /** Marks what has a picture behind it by the letter's own style sheet, so that the dark plate leaves it its colours. */
-export function markBackgroundImageElements(html: string, parse = parseBody): string {
-  const selectors = rulesOf(html)
+export function markBackgroundImageElements(letter: Pick<HTMLElement, 'querySelectorAll'>): void {
+  const styles = Array.from(letter.querySelectorAll('style'), ({ textContent }) => textContent);
+  const selectors = styles
+    .flatMap(rulesIn)
     .filter(({ declarations }) => /background(?:-image)?\s*:[^;}]*(?:url\(|var\(--tavren)/i.test(declarations))
     .map(({ selector }) => selector.trim());
-  if (selectors.length === 0) return html;
-  const body = parse(html);
   for (const selector of selectors) {
     try {
-      for (const element of body.querySelectorAll(selector)) element.setAttribute('data-tavren-bg', '');
+      for (const element of letter.querySelectorAll(selector)) element.setAttribute('data-tavren-bg', '');
     } catch {
       // Selectors of other programs and comments before one
     }
   }
-  return body.innerHTML;
 }
 
 /** A part of a letter may begin inside of elements, whose ends would close those that it is put into. */

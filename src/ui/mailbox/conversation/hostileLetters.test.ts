@@ -28,7 +28,8 @@ for (const [name, html] of slow) {
   test(`${name}: the letter is read once`, () => {
     const body = prepare(html);
     assert.ok(body.kind === 'html' && body.html.includes('Hi'));
-    markBackgroundImageElements(body.html, () => document.createElement('div'));
+    const styles = Array.from(body.html.matchAll(/<style>([^]*?)<\/style>/g), ([, textContent]) => ({ textContent }));
+    markBackgroundImageElements({ querySelectorAll: () => styles } as unknown as HTMLElement);
   });
 }
 test('tags that never end: the summary is read once', () => {
