@@ -58,7 +58,8 @@ export function createMessageBodyStore(reader: MessagesReader, threadId: string)
   const { snapshot, subscribe, set } = createStore(LOADING);
   let started = 0;
   let answered = 0;
-  let readNonce: number | undefined;
+  /** What is read ahead is what its first reader wants. */
+  let readNonce = 0;
   let isReading = false;
 
   async function read(): Promise<void> {
