@@ -78,6 +78,7 @@ import LogIn from 'lucide-react/icons/log-in';
 import LogOut from 'lucide-react/icons/log-out';
 import Mail from 'lucide-react/icons/mail';
 import MailCheck from 'lucide-react/icons/mail-check';
+import MailDot from 'lucide-react/icons/mail-dot';
 import MailClock from 'lucide-react/icons/mail-clock';
 import MailOpen from 'lucide-react/icons/mail-open';
 import MailX from 'lucide-react/icons/mail-x';
@@ -209,6 +210,7 @@ export const ICONS = {
   'mail-all': Mails,
   'mail-open': MailOpen,
   'mark-read': MailCheck,
+  'mark-unread': MailDot,
   mic: Mic,
   minus: Minus,
   more: Ellipsis,
@@ -271,6 +273,7 @@ export const ICONS = {
   'tracker-blocked': ShieldBan,
   'trackers-clean': ShieldCheck,
   translate: Languages,
+  trash: Trash2,
   underline: Underline,
   undo: Undo2,
   unlink: Unlink,

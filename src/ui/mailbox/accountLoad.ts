@@ -1,0 +1,26 @@
+/** How the reading of mailboxes goes: of each alone, and of several at once without hiding that one has failed. */
+import type { AccountId } from '../../engine/accounts.ts';
+
+/** "idle": there is none to read. A failed read is never "empty". */
+export type AccountLoadStatus = 'idle' | 'loading' | 'loaded' | 'empty' | 'error';
+export type AccountLoadStatuses = Readonly<Record<AccountId, AccountLoadStatus>>;
+
+export type ReadFailureKind = 'signed_out' | 'network' | 'unavailable' | 'unknown';
+
+export const CLASSIC_PAGE_SIZE = 200;
+
+export const PLATFORM_ACCOUNT_PREFIX = 'platform:';
+/** Whether a mailbox is read through the cloud, and not from this computer. */
+export const isPlatformAccountId = (accountId: unknown): accountId is AccountId =>
+  typeof accountId === 'string' && accountId.startsWith(PLATFORM_ACCOUNT_PREFIX);
+
+export function aggregateLoadStatus(
+  accountIds: readonly AccountId[],
+  statuses: AccountLoadStatuses,
+): AccountLoadStatus {
+  const all = accountIds.map((accountId) => statuses[accountId] ?? 'loading');
+  if (all.length === 0) return 'idle';
+  if (all.includes('loading')) return 'loading';
+  if (all.every((status) => status === 'error')) return 'error';
+  return all.every((status) => status === 'error' || status === 'empty') ? 'empty' : 'loaded';
+}

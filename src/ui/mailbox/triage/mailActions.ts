@@ -1,0 +1,56 @@
+/** What can be done to conversations: each action once, so that no place calls it by another name or key. */
+import type { IconName } from '../../graphics/names.ts';
+
+export type MailActionId =
+  | 'archive'
+  | 'delete'
+  | 'spam'
+  | 'move'
+  | 'label'
+  | 'snooze'
+  | 'star'
+  | 'pin'
+  | 'mark-read'
+  | 'mark-unread';
+
+export interface MailAction {
+  text: string;
+  icon: IconName;
+  /** As `aria-keyshortcuts` writes them; the first is the one to show. */
+  keys?: string;
+}
+
+export const MAIL_ACTIONS: Readonly<Record<MailActionId, MailAction>> = {
+  archive: { text: 'Archive', icon: 'archive', keys: 'e' },
+  delete: { text: 'Delete', icon: 'trash', keys: '# Delete Backspace' },
+  spam: { text: 'Junk', icon: 'spam', keys: '!' },
+  move: { text: 'Move', icon: 'move', keys: 'v' },
+  label: { text: 'Label', icon: 'label', keys: 'l' },
+  snooze: { text: 'Snooze', icon: 'snooze' },
+  star: { text: 'Star', icon: 'star', keys: 's' },
+  pin: { text: 'Pin', icon: 'pin' },
+  'mark-read': { text: 'Mark read', icon: 'mark-read', keys: 'Shift+I' },
+  'mark-unread': { text: 'Mark unread', icon: 'mark-unread', keys: 'Shift+U' },
+};
+
+export type KeyPress = Pick<KeyboardEvent, 'key' | 'shiftKey' | 'metaKey' | 'ctrlKey' | 'altKey'>;
+
+/** The action that a key stands for. With the extended keys off, only archiving has one. */
+export function actionOfKey({ key, shiftKey, ...held }: KeyPress, hasExtendedKeys: boolean): MailActionId | undefined {
+  if (held.metaKey || held.ctrlKey || held.altKey) return undefined;
+  if (key === 'e') return 'archive';
+  if (!hasExtendedKeys) return undefined;
+  const pressed = shiftKey && /^[a-z]$/i.test(key) ? `Shift+${key.toUpperCase()}` : key;
+  const found = Object.entries(MAIL_ACTIONS).find(([, { keys = '' }]) => keys.split(' ').includes(pressed));
+  return found?.[0] as MailActionId | undefined;
+}
+
+const TYPING = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])';
+const OVER_THE_MAIL = 'dialog, [role="dialog"], [role="alertdialog"], [role="menu"], [aria-modal="true"]';
+
+/** Single keys are for the mail only: not while someone types, nor in what lies open over it. */
+export function isKeyForMail(event: KeyboardEvent): boolean {
+  if (event.defaultPrevented || event.metaKey || event.ctrlKey || event.altKey) return false;
+  const target = event.target instanceof Element ? event.target : null;
+  return !target?.closest(`${TYPING}, ${OVER_THE_MAIL}`);
+}
