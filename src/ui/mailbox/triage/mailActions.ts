@@ -48,9 +48,12 @@ export function actionOfKey({ key, shiftKey, ...held }: KeyPress, hasExtendedKey
 const TYPING = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])';
 const OVER_THE_MAIL = 'dialog, [role="dialog"], [role="alertdialog"], [role="menu"], [aria-modal="true"]';
 
-/** Single keys are for the mail only: not while someone types, nor in what lies open over it. */
+/** Neither a place where someone types, nor one that lies open over the mail. */
+export const isWithinMail = (target: EventTarget | null): boolean =>
+  !(target instanceof Element && target.closest(`${TYPING}, ${OVER_THE_MAIL}`));
+
+/** Single keys are for the mail only. */
 export function isKeyForMail(event: KeyboardEvent): boolean {
   if (event.defaultPrevented || event.metaKey || event.ctrlKey || event.altKey) return false;
-  const target = event.target instanceof Element ? event.target : null;
-  return !target?.closest(`${TYPING}, ${OVER_THE_MAIL}`);
+  return isWithinMail(event.target);
 }
