@@ -1,8 +1,9 @@
 /** The Inbox of the mailboxes in scope: those of this computer and those of the cloud in one list. */
 import { useEffect, useMemo } from 'react';
 import { useDataSource, useMockFallbackAllowed } from '../../../data/live/DataSourceProvider.tsx';
-import { orderOf, passesFilter } from '../../../data/live/listRules.ts';
+import { orderOf } from '../../../data/live/listRules.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
+import type { ThreadHeader } from '../../../engine/mail.ts';
 
 import {
   aggregateLoadStatus,
@@ -18,11 +19,12 @@ import { publishPlatformInbox } from './inboxPager.ts';
 import { useUnifiedLocalInbox } from './localInbox.ts';
 import { mergeHeadersByRecency } from './mergedFeeds.ts';
 import { useStableRows } from './stableRows.ts';
-import { queryOf, useReload, type ListQuery, type ListWindow } from './useFeeds.ts';
+import { passesQuery, useReload, type ListQuery, type ListWindow } from './useFeeds.ts';
 import { usePlatformInbox } from './usePlatformInbox.ts';
 
 export interface ClassicRows {
   all: readonly ThreadRowVM[];
+  headers: readonly ThreadHeader[];
   /** The few that stand out above the list. Real mail has none. */
   brief: readonly ThreadRowVM[];
   status: AccountLoadStatus;
@@ -54,7 +56,7 @@ export function useClassicRows(
   const headers = useMemo(() => {
     if (isDemonstration) return demonstrationHeaders();
     if (!cloud.active) return local.headers;
-    const passing = cloud.headers.filter((header) => passesFilter(queryOf(query), header));
+    const passing = cloud.headers.filter((header) => passesQuery(query, header));
     if (!local.active) return query.sort ? passing.sort(orderOf(query.sort)) : passing;
     return mergeHeadersByRecency(
       new Map([
@@ -84,6 +86,7 @@ export function useClassicRows(
   const statusByAccount = { ...local.statusByAccount, ...cloud.statusByAccount };
   return {
     all,
+    headers,
     brief: useMemo(() => all.filter(({ inBrief }) => inBrief), [all]),
     status: isDemonstration ? 'loaded' : aggregateLoadStatus(accountIds, statusByAccount),
     statusByAccount,

@@ -2,6 +2,7 @@
 import { useEffect, useState } from 'react';
 import type { ThreadListScope, ThreadView } from '../../../data/threadLists.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
+import type { ThreadHeader } from '../../../engine/mail.ts';
 import { getBridge } from '../../bridge/bridge.ts';
 import { isPlatformAccountId, type AccountLoadStatus } from '../accountLoad.ts';
 import { platformFoldersNotOnDevice } from '../folders/unifiedFolders.ts';
@@ -19,6 +20,7 @@ export interface ScopedListOptions extends Omit<ListWindow, 'reloadNonce'> {
 
 export interface FolderThreads {
   rows: readonly ThreadRowVM[];
+  headers: readonly ThreadHeader[];
   status: AccountLoadStatus;
   notice: string | null;
   hasMore: boolean;
@@ -26,7 +28,7 @@ export interface FolderThreads {
   total: number | null;
 }
 
-const NO_ROWS: readonly ThreadRowVM[] = [];
+const NOTHING = { rows: [], headers: [], notice: null, hasMore: false, total: null };
 
 export function useFolderThreads(
   accountId: AccountId,
@@ -47,11 +49,9 @@ export function useFolderThreads(
   const rows = useStableRows(headers, now);
   const total = useThreadCount(scopes[0] ?? null, query, [reloadNonce, headers.length].join());
 
-  if (!isActive) return { rows: NO_ROWS, status: 'idle', notice: null, hasMore: false, total: null };
-  if (isElsewhere) {
-    return { rows: NO_ROWS, status: 'error', notice: platformFoldersNotOnDevice(), hasMore: false, total: null };
-  }
-  return { rows, status: isElsewhere === null ? 'loading' : status, notice: null, hasMore, total };
+  if (!isActive) return { ...NOTHING, status: 'idle' };
+  if (isElsewhere) return { ...NOTHING, status: 'error', notice: platformFoldersNotOnDevice() };
+  return { rows, headers, status: isElsewhere === null ? 'loading' : status, notice: null, hasMore, total };
 }
 
 /** Whether the mailbox lies in the cloud and was never synchronised here. Null until that is known. */

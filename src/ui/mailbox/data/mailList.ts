@@ -1,6 +1,7 @@
 /** The rows of whatever list is open, as the store has them, and how the reading of each mailbox goes. */
 import { useCallback, useState } from 'react';
 import type { AccountId } from '../../../engine/accounts.ts';
+import type { ThreadHeader } from '../../../engine/mail.ts';
 import { INBOX_FOLDER_KEY, type ThreadListScope } from '../../../data/threadLists.ts';
 import {
   isPlatformAccountId,
@@ -24,6 +25,8 @@ export interface MailListRequest {
   /** Null for the Inbox. */
   selection: ListScopeSelection | null;
   query: ListQuery;
+  /** What is looked for, where someone else keeps the mail: the cloud's mailboxes are searched there. */
+  searchText?: string;
   /** The row after the last one in view. */
   visibleEnd: number;
   reloadNonce: number;
@@ -33,6 +36,8 @@ export interface MailListRequest {
 export interface MailList {
   /** In the order in which they are shown. */
   rows: readonly ThreadRowVM[];
+  /** What the rows were made of; the same array while nothing changes. */
+  headers: readonly ThreadHeader[];
   /** The few above the list; only demonstration mail has any. */
   brief: readonly ThreadRowVM[];
   status: AccountLoadStatus;
@@ -49,7 +54,7 @@ const NOTHING: readonly never[] = [];
 const NO_FAILURES = {};
 
 export function useMailList(request: MailListRequest): MailList {
-  const { accountIds, activeAccountId, selection, query, visibleEnd, now } = request;
+  const { accountIds, activeAccountId, selection, query, searchText, visibleEnd, now } = request;
   const [reloads, setReloads] = useState(0);
   const reload = useCallback(() => setReloads((before) => before + 1), []);
   const reloadNonce = request.reloadNonce + reloads;
@@ -59,7 +64,10 @@ export function useMailList(request: MailListRequest): MailList {
   const isFolder = selection !== null && !isMerged;
   const reads = isMerged ? selection.item.mergedReads : NOTHING;
 
-  const inbox = useClassicRows(activeAccountId, selection ? NOTHING : accountIds, '', { ...window, reloadNonce });
+  const inbox = useClassicRows(activeAccountId, selection ? NOTHING : accountIds, searchText, {
+    ...window,
+    reloadNonce,
+  });
   const merged = useMergedRoleThreads(reads, isMerged, reloadNonce, window);
   const accountId = view?.accountIds[0] ?? selection?.accountId ?? activeAccountId ?? '';
   const folder = useFolderThreads(accountId, selection?.item.role ?? null, isFolder, reloadNonce, {
@@ -80,6 +88,7 @@ export function useMailList(request: MailListRequest): MailList {
   }
   return {
     rows: isMerged ? merged.rows : inbox.all,
+    headers: several.headers,
     brief: isMerged ? NOTHING : inbox.brief,
     status: several.status,
     statusByAccount: several.statusByAccount,

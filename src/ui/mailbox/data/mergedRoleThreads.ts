@@ -1,5 +1,6 @@
 /** The lists of one role, such as "Sent", of several mailboxes as one. */
 import type { AccountId } from '../../../engine/accounts.ts';
+import type { ThreadHeader } from '../../../engine/mail.ts';
 import type { AccountLoadStatus, AccountLoadStatuses } from '../accountLoad.ts';
 import type { MergedFolderRead } from '../folders/folderModel.ts';
 import type { ThreadRowVM } from '../viewModels.ts';
@@ -9,6 +10,7 @@ import { useFeeds } from './useFeeds.ts';
 
 export interface MergedRoleThreads {
   rows: readonly ThreadRowVM[];
+  headers: readonly ThreadHeader[];
   status: AccountLoadStatus;
   statusByAccount: AccountLoadStatuses;
   notice: string | null;
@@ -32,6 +34,7 @@ export function useMergedRoleThreads(
   const failedAccountIds = Object.keys(statusByAccount).filter((accountId) => statusByAccount[accountId] === 'error');
   return {
     rows: useStableRows(headers, now),
+    headers,
     status,
     statusByAccount,
     notice: null,

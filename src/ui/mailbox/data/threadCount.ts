@@ -10,7 +10,7 @@ const REST_MS = 300;
 
 /** Null while nobody knows, and where it could not be counted. `state` changes with the list. */
 export function useThreadCount(scope: ThreadListScope | null, query: ListQuery = {}, state = ''): number | null {
-  const { sort: _, ...narrowing } = queryOf(query);
+  const { sort: _, ...narrowing } = queryOf(query, scope?.accountIds ?? []);
   const key = scope && JSON.stringify(requestForScope(scope, narrowing, 0, 0));
   const [counted, setCounted] = useState<{ key: string; total: number | null } | null>(null);
   const isKnown = counted !== null && counted.key === key;

@@ -1,6 +1,6 @@
 /** Ties the lists of one or more mailboxes to a view's life. */
 import { useEffect, useMemo, useRef, useSyncExternalStore } from 'react';
-import { orderOf } from '../../../data/live/listRules.ts';
+import { orderOf, passesFilter } from '../../../data/live/listRules.ts';
 import type { ThreadListScope, ThreadQueryOptions } from '../../../data/threadLists.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import type { ThreadHeader } from '../../../engine/mail.ts';
@@ -10,7 +10,8 @@ import { createMergedFeeds } from './mergedFeeds.ts';
 import { createThreadFeed } from './threadFeed.ts';
 
 export interface ListQuery extends Pick<ThreadQueryOptions, 'filter' | 'sort'> {
-  vipEmails?: readonly string[];
+  /** Of each mailbox. */
+  vipEmails?: Readonly<Record<AccountId, readonly string[]>>;
 }
 
 export interface ListWindow {
@@ -34,24 +35,33 @@ export interface Feeds {
   refresh(): void;
 }
 
-/** Addresses matter only where they narrow the list. */
-export function queryOf({ filter, sort, vipEmails = [] }: ListQuery): ThreadQueryOptions {
+/** What the mailboxes' store is asked for. Addresses matter only where they narrow the list. */
+export function queryOf(
+  { filter, sort, vipEmails = {} }: ListQuery,
+  accountIds: readonly AccountId[],
+): ThreadQueryOptions {
   return {
     ...(filter && { filter }),
     ...(sort && { sort }),
-    ...(filter === 'vip' && { vipEmails: [...vipEmails] }),
+    ...(filter === 'vip' && { vipEmails: accountIds.flatMap((accountId) => vipEmails[accountId] ?? []) }),
   };
 }
 
+export const passesQuery = (query: ListQuery, header: ThreadHeader): boolean =>
+  !query.filter || passesFilter(queryOf(query, [header.account_id]), header);
+
 export function useFeeds({ scopes, query = {}, visibleEnd = 0, reloadNonce = 0 }: FeedsRequest): Feeds {
   // The same lists in a new array are the same lists.
-  const key = JSON.stringify([scopes, queryOf(query)]);
+  const key = JSON.stringify(scopes.map((scope) => ({ scope, options: queryOf(query, scope.accountIds) })));
+  const { sort } = query;
   const feeds = useMemo(() => {
-    const [wanted, options] = JSON.parse(key) as [ThreadListScope[], ThreadQueryOptions];
+    const wanted = JSON.parse(key) as { scope: ThreadListScope; options: ThreadQueryOptions }[];
     const { live } = getBridge();
-    const opened = wanted.map((scope) => [scope.accountIds[0]!, createThreadFeed(live, scope, options)] as const);
-    return createMergedFeeds(new Map(opened), orderOf(options.sort));
-  }, [key]);
+    const opened = wanted.map(
+      ({ scope, options }) => [scope.accountIds[0]!, createThreadFeed(live, scope, options)] as const,
+    );
+    return createMergedFeeds(new Map(opened), orderOf(sort));
+  }, [key, sort]);
   const { headers, statusByAccount, hasMore } = useSyncExternalStore(feeds.subscribe, feeds.snapshot);
 
   useEffect(() => feeds.follow(), [feeds]);
