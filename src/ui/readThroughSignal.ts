@@ -5,8 +5,7 @@ const listeners = new Set<Listener>();
 
 /** False only where the cloud could not be reached at all. */
 export function reportReadThroughResult(isReached: boolean): void {
-  // A copy: who leaves while it is told must not make it skip another.
-  for (const listener of [...listeners]) listener(isReached);
+  for (const listener of listeners) listener(isReached);
 }
 
 export function subscribeReadThrough(listener: Listener): () => void {

@@ -80,6 +80,7 @@ export function useClassicRows(
   const { loadMore, hasMore: hasMoreInCloud } = cloud;
   useEffect(() => {
     if (hasMoreInCloud && isNearEnd) void loadMore();
+    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- one page may not reach far enough
   }, [hasMoreInCloud, isNearEnd, loadMore, headers.length]);
 
   const all = useStableRows(headers, now, isDemonstration ? isInDemonstrationBrief : undefined);

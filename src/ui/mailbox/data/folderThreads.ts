@@ -72,6 +72,7 @@ function useMissingCopy(accountId: AccountId | null, reloadNonce: number): boole
     return () => {
       isWanted = false;
     };
+    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- whoever reloads the list wants to know it anew
   }, [cloudId, reloadNonce]);
   if (cloudId === null) return false;
   return found?.accountId === cloudId ? found.isMissing : null;

@@ -146,6 +146,7 @@ export function useListSearch(request: ListSearchRequest): ListSearch {
   const search = useMemo(() => createListSearch(getBridge().live), []);
   const { answer, failedTerm } = useSyncExternalStore(search.subscribe, search.snapshot);
   useEffect(() => search.follow(), [search]);
+  // oxlint-disable-next-line react/exhaustive-effect-dependencies -- a reload looks for the same anew
   useEffect(() => (term && scope ? search.run(term, scope) : search.clear()), [search, term, scope, reloadNonce]);
 
   const known = answer?.scopeKey === scopeKey ? answer.headers : NO_HEADERS;

@@ -136,9 +136,10 @@ test('during a first synchronisation a list keeps what someone can see, and read
 });
 
 function openFolder(accountId: string, folder: string | null, options: ScopedListOptions = {}) {
+  const initialProps: { visibleEnd?: number; nonce?: number } = {};
   return renderHook(
     ({ visibleEnd = 0, nonce = 0 }) => useFolderThreads(accountId, folder, true, nonce, { ...options, visibleEnd }),
-    { initialProps: {} as { visibleEnd?: number; nonce?: number } },
+    { initialProps },
   );
 }
 

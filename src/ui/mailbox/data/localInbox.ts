@@ -17,7 +17,7 @@ export function useUnifiedLocalInbox(
   window: ListWindow = {},
 ): UnifiedLocalInbox {
   const isWanted = (accountId: AccountId) => !isPlatformAccountId(accountId) && accountId !== skipAccountId;
-  const accountIds = scopeAccountIds.filter(isWanted).sort();
+  const accountIds = scopeAccountIds.filter(isWanted).sort((a, b) => (a < b ? -1 : 1));
   const scopes = accountIds.map((accountId) => ({
     kind: 'folder' as const,
     accountIds: [accountId],

@@ -29,6 +29,7 @@ export function useThreadCount(scope: ThreadListScope | null, query: ListQuery =
       isWanted = false;
       clearTimeout(timer);
     };
+    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- a list that has changed is counted anew
   }, [key, state]);
   return isKnown ? counted.total : null;
 }

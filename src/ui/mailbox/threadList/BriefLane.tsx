@@ -20,9 +20,9 @@ export function BriefLane({ rows, activeId, onOpen }: BriefLaneProps) {
 
 function BriefRow({ row, isOpen, onOpen }: { row: ThreadRowVM; isOpen: boolean; onOpen(threadId: string): void }) {
   return (
-    // oxlint-disable-next-line jsx-a11y/no-interactive-element-to-noninteractive-role -- a button that is one of a list
     <button
       type="button"
+      // oxlint-disable-next-line jsx-a11y/no-interactive-element-to-noninteractive-role -- it is a button and one of a list
       role="listitem"
       className={row.unread ? 'unread' : undefined}
       aria-current={isOpen || undefined}

@@ -80,7 +80,7 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     getItemKey: (index) => rows[index]!.threadId,
   });
   useEffect(() => virtualizer.measure(), [virtualizer, estimateRowHeight]);
-  useSteadyRows(scrollerRef, rows, estimateRowHeight, listKey);
+  useSteadyRows(virtualizer, rows, estimateRowHeight, listKey);
   const shown = virtualizer.getVirtualItems();
   const end = (shown.at(-1)?.index ?? -1) + 1;
   useEffect(() => onShownUpTo?.(end), [onShownUpTo, end]);

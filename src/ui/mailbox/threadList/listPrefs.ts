@@ -71,13 +71,10 @@ function createMemory(onChange: () => void) {
   };
 }
 
+/** Another state after each change, so that whoever read from it reads again. */
 export function createListMemory() {
-  const { snapshot, subscribe, set } = createStore(0);
-  const keep = createMemory(() => set(snapshot() + 1));
-  return {
-    /** Counts the changes. */
-    snapshot,
-    subscribe,
+  const keep = createMemory(() => set({ ...kept }));
+  const kept = {
     sorts: keep<ThreadListSort>(readFolderSort, writeFolderSort),
     filters: keep<FolderListFilter>(readFolderListFilter, writeFolderListFilter),
     pins: keep<string[]>(readPinnedThreads, writePinnedThreads),
@@ -90,14 +87,16 @@ export function createListMemory() {
       (accountId, _folder, emails) => writeVipSenders(accountId, emails),
     ),
   };
+  const { snapshot, subscribe, set } = createStore(kept);
+  return { snapshot, subscribe };
 }
 
 let shared: ReturnType<typeof createListMemory> | undefined;
 const memoryOfPage = () => (shared ??= createListMemory());
 
 export function useListPrefs(accountIds: readonly AccountId[], folderKey: string): ListPrefs {
-  const memory = memoryOfPage();
-  const changes = useSyncExternalStore(memory.subscribe, memory.snapshot);
+  const { subscribe, snapshot } = memoryOfPage();
+  const memory = useSyncExternalStore(subscribe, snapshot);
   const accountsKey = JSON.stringify(accountIds);
 
   // The main process notifies by them, and cannot read what a page stores.
@@ -105,7 +104,7 @@ export function useListPrefs(accountIds: readonly AccountId[], folderKey: string
     for (const accountId of JSON.parse(accountsKey) as AccountId[]) {
       getBridge().mail.syncViewPrefs(accountId, memory.mutes.of(accountId), memory.vips.of(accountId));
     }
-  }, [memory, accountsKey, changes]);
+  }, [memory, accountsKey]);
 
   return useMemo(() => {
     const ids = JSON.parse(accountsKey) as AccountId[];
@@ -136,6 +135,5 @@ export function useListPrefs(accountIds: readonly AccountId[], folderKey: string
       toggleVip: ({ accountId, fromEmail }) =>
         memory.vips.change(accountId, '', (vips) => toggleVipSender(vips, fromEmail ?? '')),
     };
-    // oxlint-disable-next-line react-hooks/exhaustive-deps -- `changes` says when the memory reads differently
-  }, [memory, accountsKey, folderKey, changes]);
+  }, [memory, accountsKey, folderKey]);
 }

@@ -1,5 +1,6 @@
 /** Keeps what someone reads where it is, while rows come and go above it. */
-import { useLayoutEffect, useRef, type RefObject } from 'react';
+import type { Virtualizer } from '@tanstack/react-virtual';
+import { useLayoutEffect, useRef } from 'react';
 import type { ThreadRowVM } from '../viewModels.ts';
 
 /** The first row in view that is still there stands at the top afterwards. */
@@ -22,7 +23,7 @@ export function steadyScrollTop(
 
 /** Another `listKey` is another list, which begins at its top. */
 export function useSteadyRows(
-  scroller: RefObject<HTMLElement | null>,
+  virtualizer: Virtualizer<HTMLDivElement, Element>,
   rows: readonly ThreadRowVM[],
   rowHeight: number,
   listKey: string,
@@ -31,10 +32,9 @@ export function useSteadyRows(
   useLayoutEffect(() => {
     const before = shown.current;
     shown.current = { rows, listKey };
-    const element = scroller.current!;
-    const { scrollTop } = element;
+    const scrollTop = virtualizer.scrollOffset ?? 0;
     const isSameList = before.listKey === listKey;
     const next = isSameList ? steadyScrollTop(before.rows, rows, scrollTop, rowHeight) : 0;
-    if (next !== scrollTop) element.scrollTop = next;
-  }, [scroller, rows, rowHeight, listKey]);
+    if (next !== scrollTop) virtualizer.scrollToOffset(next);
+  }, [virtualizer, rows, rowHeight, listKey]);
 }
