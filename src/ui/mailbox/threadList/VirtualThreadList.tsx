@@ -22,7 +22,7 @@ import { ListHead, type ListHeadProps } from './ListHead.tsx';
 import { idsToActOn, listKeyAction } from './listKeys.ts';
 import type { RowMarks } from './listPrefs.ts';
 import type { ThreadListStore } from './listState.ts';
-import { useSteadyRows } from './steadyRows.ts';
+import { bringIntoView, useSteadyRows } from './steadyRows.ts';
 import { ThreadRow, type AccountChip, type RowActions } from './ThreadRow.tsx';
 
 export interface VirtualThreadListProps extends Omit<ListHeadProps, 'label'> {
@@ -95,7 +95,7 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     const row = rows[index]!;
     list.moveTo(row.threadId, true);
     props.onPointAt?.(row.threadId);
-    virtualizer.scrollToIndex(index);
+    bringIntoView(virtualizer, index, estimateRowHeight);
     // From a button of the row that is left
     scrollerRef.current?.focus({ preventScroll: true });
   };
