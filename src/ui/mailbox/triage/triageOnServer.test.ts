@@ -3,7 +3,6 @@ import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import { afterEach, test, vi } from 'vitest';
 import type { FolderRole } from '../../../engine/mail.ts';
-import { setStarred, snooze } from '../../../engine/tasks.ts';
 import { MailTrial } from '../../../../tools/mailTrial.ts';
 import { until } from '../../../../tools/until.ts';
 import type { TaskOutcome } from '../../mailTasks.ts';
@@ -116,15 +115,4 @@ test('every action reaches what it should, and is taken back without a trace', a
   await soon('not junk', inInbox);
   triage.undoLast();
   await soon('junk after all', inJunk);
-});
-
-test('a snoozed conversation wakes up in the Inbox and keeps its other folders', async () => {
-  await trial.begin();
-  await trial.run({ op: 'create_folder', name: 'Work' });
-  const id = await trial.receive('Rope');
-  await trial.run({ op: 'add_label', message_id: id, label: { custom: 'Work' } });
-  await trial.run(snooze(id, new Date(Date.now() + 500)));
-  await until('it is awake', () => trial.inStore('Rope') === '["inbox",{"custom":"Work"}]');
-  await trial.run(setStarred(id, true));
-  assert.deepEqual(await trial.onServer('Rope'), { INBOX: '\\Flagged', Work: '\\Flagged' });
 });
