@@ -82,6 +82,8 @@ import type {
   SnoozedEntry,
   ThreadIdsMatchingRequest,
   ThreadIdsMatchingResult,
+  ThreadRefs,
+  ThreadRefsRequest,
   ViewCounts,
 } from './reader.ts';
 import type { FetchRemoteImageResult, UnsubscribeOneClickResult } from './remote.ts';
@@ -192,6 +194,7 @@ export const IPC = {
   folderDiscoveryForAccount: 'tavren:live:folder-discovery-for-account',
   viewCountsForAccount: 'tavren:live:view-counts-for-account',
   threadIdsMatching: 'tavren:live:thread-ids-matching',
+  threadRefs: 'tavren:live:thread-refs',
   listUnfiledSends: 'tavren:live:list-unfiled-sends',
   listSnoozed: 'tavren:live:list-snoozed',
   listLabelCatalog: 'tavren:live:list-label-catalog',
@@ -326,6 +329,7 @@ interface ReaderCalls {
   [IPC.folderDiscoveryForAccount]: Call<[accountId: AccountId], FolderDiscoveryMeta | null>;
   [IPC.viewCountsForAccount]: Call<[accountId: AccountId], ViewCounts[]>;
   [IPC.threadIdsMatching]: Call<[request: ThreadIdsMatchingRequest], ThreadIdsMatchingResult>;
+  [IPC.threadRefs]: Call<[request: ThreadRefsRequest], ThreadRefs[]>;
   [IPC.listUnfiledSends]: Call<[], ListUnfiledSendsResult>;
   [IPC.listSnoozed]: Call<[accountId: AccountId], SnoozedEntry[]>;
   [IPC.listLabelCatalog]: Call<[accountId: AccountId], LabelCatalogResult>;

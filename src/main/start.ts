@@ -305,8 +305,9 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       engine.registerChannels(channels);
       registerMailChangesChannel(channels, {
         port: engine.supervisor,
+        isEngineRunning: () => engine.supervisor.status().phase === 'running',
         hasAccount: accounts.isWritable,
-        publish: enginePushes.pushEngineEventToRenderer,
+        publishDispatchFailure: enginePushes.pushEngineEventToRenderer,
       });
     },
     registerAccountsIpc: () => accounts.registerChannels(channels),
