@@ -1,5 +1,9 @@
 /** Finds every conversation of a list, and not only those that are loaded. */
-import type { ListThreadsRequest, ThreadIdsMatchingRequest, ThreadIdsMatchingResult } from '../../../data/readerPort.ts';
+import type {
+  ListThreadsRequest,
+  ThreadIdsMatchingRequest,
+  ThreadIdsMatchingResult,
+} from '../../../data/readerPort.ts';
 import { INBOX_FOLDER_KEY } from '../../../data/threadLists.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import type { ThreadHeader } from '../../../engine/mail.ts';
@@ -45,9 +49,13 @@ export interface ScopePorts {
   onOwner(threadId: string, accountId: AccountId): void;
 }
 
-export async function pageScope({ reads, loadedIds, total: known }: ScopeRequest, ports: ScopePorts): Promise<PagedScope> {
+export async function pageScope(
+  { reads, loadedIds, total: known }: ScopeRequest,
+  ports: ScopePorts,
+): Promise<PagedScope> {
   const total = known ?? loadedIds.length;
-  if (reads.length === 0 || loadedIds.length >= total) return { ids: [...loadedIds], complete: true, total };
+  const isLoaded = loadedIds.length >= total;
+  if (reads.length === 0 || isLoaded) return { ids: [...loadedIds], complete: isLoaded, total };
   const ids = new Set(loadedIds);
   const wholes = await Promise.all(reads.map((read) => pageFolder(read, ids, ports)));
   return { ids: [...ids], complete: wholes.every(Boolean) && ids.size >= total, total };
