@@ -5,16 +5,14 @@ import { toasts } from '../../toast/toasts.ts';
 import { isPlatformAccountId } from '../accountLoad.ts';
 import type { ThreadRowVM } from '../viewModels.ts';
 import { bulkUndoMessage, type BulkKind } from './bulkActions.ts';
-import { createBulkReport, sendMany, type BulkRunPorts } from './bulkRun.ts';
+import { createBulkReport, sendMany } from './bulkRun.ts';
 import { createDispatch, type ActedSet, type Dispatched, type DispatchPorts, type TriageThread } from './dispatch.ts';
 import { createPendingChanges } from './pendingChanges.ts';
 import { bulkFailureMessage, sayRefusal, threadFailureMessage } from './refusals.ts';
 import type { TriageAction } from './triageActions.ts';
 import { createUndoOffers } from './undoOffers.ts';
 
-export interface ThreadChangesPorts extends Pick<DispatchPorts, 'tasks' | 'resolveMessages'> {
-  /** `tavren.live` of the page. */
-  live: Pick<DispatchPorts, 'platformTriage'> & BulkRunPorts;
+export interface ThreadChangesPorts extends DispatchPorts {
   /** The conversation as the lists have it, without pending changes. The open one too, wherever it came from. */
   rowOf(threadId: string): ThreadRowVM | undefined;
   /** Tells one list from another. */
@@ -30,12 +28,8 @@ const NOT_IN_CLOUD = 'This isn’t possible yet in a mailbox that is connected v
 const UNREADABLE = 'This conversation couldn’t be read, so nothing was changed.';
 
 export function createThreadChanges(ports: ThreadChangesPorts) {
-  const { live, openThread } = ports;
-  const { dispatchThreadOp, reverse } = createDispatch({
-    tasks: ports.tasks,
-    resolveMessages: ports.resolveMessages,
-    platformTriage: (request) => live.platformTriage(request),
-  });
+  const { openThread } = ports;
+  const { dispatchThreadOp, reverse, lookUp } = createDispatch(ports);
   const pending = createPendingChanges();
   const offers = createUndoOffers();
   /** Of conversations that no list has loaded. */
@@ -98,23 +92,19 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
     }
     const refused: { thread: TriageThread; total: number; refused: number; error: string }[] = [];
     const answers: Promise<void>[] = [];
-    await sendMany(
-      {
-        threads: await reached,
-        needsRefs: false,
-        async send(acted) {
-          const sent = reverse(acted, action);
-          if (sent.kind !== 'sent') return;
-          const answer = sent.answer.then((said) => {
-            if (said.refused > 0) refused.push({ thread: acted, ...said });
-            else pending.settle(acted.threadId);
-          });
-          answers.push(answer);
-        },
-        isCancelled: () => false,
+    await sendMany({
+      threads: await reached,
+      async send(acted) {
+        const sent = reverse(acted, action);
+        if (sent.kind !== 'sent') return;
+        const answer = sent.answer.then((said) => {
+          if (said.refused > 0) refused.push({ thread: acted, ...said });
+          else pending.settle(acted.threadId);
+        });
+        answers.push(answer);
       },
-      live,
-    );
+      isCancelled: () => false,
+    });
     await Promise.all(answers);
     const [first] = refused;
     if (!first) return;
@@ -185,29 +175,26 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
       report.record(thread.threadId, error);
     };
 
-    const sending = sendMany(
-      {
-        threads,
-        needsRefs: true,
-        async send(thread, refs) {
-          const sent = await dispatchThreadOp(thread, action, refs);
-          if (sent.kind === 'sent') {
-            acted.set(thread.threadId, sent.acted);
-            const answer = sent.answer.then(({ refused, error }) => {
-              if (refused === 0) pending.settle(thread.threadId);
-              conclude(thread, refused === 0 ? null : error);
-            });
-            answers.push(answer);
-            return;
-          }
-          idle = sent;
-          if (sent.kind !== 'unreadable') unchanged.push(thread);
-          conclude(thread, sent.kind === 'unreadable' ? UNREADABLE : null);
-        },
-        isCancelled: () => isTakenBack,
+    const sending = sendMany({
+      threads,
+      lookUp,
+      async send(thread, refs) {
+        const sent = await dispatchThreadOp(thread, action, refs);
+        if (sent.kind === 'sent') {
+          acted.set(thread.threadId, sent.acted);
+          const answer = sent.answer.then(({ refused, error }) => {
+            if (refused === 0) pending.settle(thread.threadId);
+            conclude(thread, refused === 0 ? null : error);
+          });
+          answers.push(answer);
+          return;
+        }
+        idle = sent;
+        if (sent.kind !== 'unreadable') unchanged.push(thread);
+        conclude(thread, sent.kind === 'unreadable' ? UNREADABLE : null);
       },
-      live,
-    );
+      isCancelled: () => isTakenBack,
+    });
     const offer = offers.open(() => {
       isTakenBack = true;
       endReport();

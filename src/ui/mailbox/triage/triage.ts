@@ -9,6 +9,7 @@ import { toasts } from '../../toast/toasts.ts';
 import type { MergedFolderRead, UnifiedFolderItem } from '../folders/folderModel.ts';
 import type { ThreadRowVM } from '../viewModels.ts';
 import type { BulkKind } from './bulkActions.ts';
+import type { TriageBridge } from './dispatch.ts';
 import { withPendingFlags } from './pendingChanges.ts';
 import { pageScope, selectMatching, type MatchPorts, type ScopePorts, type ScopeRequest } from './scopePaging.ts';
 import { crossAccountDropRefusal, decideThreadDrop, describeThreadDropRefusal } from './threadDrop.ts';
@@ -26,7 +27,8 @@ import {
 import { createThreadChanges, type ThreadChangesPorts } from './threadChanges.ts';
 
 export interface TriagePorts extends ThreadChangesPorts {
-  live: ThreadChangesPorts['live'] & Omit<ScopePorts & MatchPorts, 'onOwner'>;
+  /** `tavren.live` of the page. */
+  live: TriageBridge & Omit<ScopePorts & MatchPorts, 'onOwner'>;
   /** The folder that the list shows; null in a view or a search, where mail may lie anywhere. */
   listFolder(): FolderRole | null;
 }
