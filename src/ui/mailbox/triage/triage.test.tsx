@@ -101,6 +101,11 @@ const FAILURES: [messages: ThreadMessageRef[] | null, error: string | null, sent
   [[message('m', ['inbox'])], 'busy', "The message wasn't archived — the mail server refused it."],
   [[message('m', ['inbox'])], 'gmail: no such label', "Gmail didn't accept the label, so nothing was archived."],
   [[message('m', ['inbox'])], 'dispatch_failed: gone', 'The mail engine isn’t running, so nothing was archived.'],
+  [
+    [message('m', ['inbox'])],
+    'not_found: the server has no such folder',
+    'This folder isn’t on the mail server, so nothing was archived.',
+  ],
   [[message('m', [WORK])], null, 'There is nothing to archive: this mail isn’t in the Inbox.'],
   [[], null, undefined],
   [null, null, 'This conversation couldn’t be read, so nothing was changed.'],
