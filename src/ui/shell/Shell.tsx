@@ -11,6 +11,7 @@ import { EngineHealthBanner } from '../engineHealth/EngineHealthBanner.tsx';
 import { ErrorBoundary } from '../ErrorBoundary.tsx';
 import { useClock } from '../useClock.ts';
 import { MailboxView } from '../mailbox/MailboxView.tsx';
+import { SettingsOverlay } from '../settings/SettingsOverlay.tsx';
 import { deriveConnectionStatus } from './connectionStatus.ts';
 import { ShellConnectionStatusProvider } from './ShellAccountMenu.tsx';
 import { TitleBar } from './TitleBar.tsx';
@@ -27,6 +28,7 @@ export function Shell({ platform }: { platform: string }) {
   const { accounts, activeAccountId, accountStatuses, accountsLoadState } = hub;
   const [setup, setSetup] = useState<{ edited?: EditedAccount } | null>(null);
   const [place, setPlace] = useState<'mail' | 'accounts'>('mail');
+  const [showsSettings, setShowsSettings] = useState(false);
   const mainRef = useRef<HTMLElement>(null);
   const now = useClock();
 
@@ -82,6 +84,7 @@ export function Shell({ platform }: { platform: string }) {
           onSelectAccount={hub.setActiveAccount}
           onAddAccount={addAccount}
           onOpenAccounts={openAccounts}
+          onOpenSettings={() => setShowsSettings(true)}
         />
       </ShellConnectionStatusProvider>
       <AccountHealthBanner
@@ -112,6 +115,12 @@ export function Shell({ platform }: { platform: string }) {
           )}
         </ErrorBoundary>
       </main>
+      {showsSettings && (
+        <SettingsOverlay
+          onClose={() => setShowsSettings(false)}
+          accountsSection={<AccountsView {...hub} onAddAccount={addAccount} onEditAccount={editAccount} />}
+        />
+      )}
       {setup && (
         <AccountSetupOverlay
           editAccount={setup.edited}
