@@ -193,8 +193,16 @@ function EntryView({ entry, onChoose }: { entry: ActionEntry; onChoose(item: Act
         {label}
         {disabledReason && <span className="tavren-menu-detail">{disabledReason}</span>}
       </span>
-      {detail && <span className="action-menu-detail">{detail}</span>}
-      {shortcut && !disabledReason && <kbd data-is-letter={shortcut.length === 1}>{shortcut}</kbd>}
+      {detail && (
+        <span aria-hidden="true" className="action-menu-detail">
+          {detail}
+        </span>
+      )}
+      {shortcut && !disabledReason && (
+        <kbd aria-hidden="true" data-is-letter={shortcut.length === 1}>
+          {shortcut}
+        </kbd>
+      )}
       {isChecked && <DirectedIcon name="accept" />}
       {opensFurther && <DirectedIcon name="chevron-end" />}
     </button>

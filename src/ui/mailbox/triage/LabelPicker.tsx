@@ -1,15 +1,9 @@
 /** Chooses a label of Gmail, or a category of Outlook. Whoever opens it decides what a choice does. */
 import { useLayoutEffect, useRef } from 'react';
-import type { FolderRole } from '../../../engine/mail.ts';
 import { DirectedIcon } from '../../graphics/direction.tsx';
 import { moveInMenu, useWaysOut } from './ActionMenu.tsx';
+import type { LabelChoice } from './labelChoices.ts';
 import { useFocusReturn } from './useFocusReturn.ts';
-
-export interface LabelChoice {
-  key: string;
-  name: string;
-  role: FolderRole;
-}
 
 export interface LabelPickerProps {
   id?: string;
