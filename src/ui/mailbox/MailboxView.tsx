@@ -3,8 +3,6 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { createMessageBodyPool } from '../../data/live/messageBody.ts';
 import { DataSourceProvider, useLiveDataSource } from '../../data/live/DataSourceProvider.tsx';
 import type { LiveDataSource, RealDataSource } from '../../data/live/dataSource.ts';
-import { useThreadList } from '../../data/live/useThreadList.ts';
-import { useThreadWindowPaging } from '../../data/live/windowPaging.ts';
 import { MessageRenderer } from '../../data/render/messageRenderer.ts';
 import { archive, executeTaskCommand, setStarred, setUnread, type MessageTask } from '../../engine/tasks.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
@@ -20,24 +18,14 @@ import { useReadAhead } from './data/readAhead.ts';
 import { createThreadMessageResolver } from './data/threadRefs.ts';
 import { EmptyState, ErrorState, ListSkeleton } from './MailStates.tsx';
 import { ReadingPane, type OpenThread } from './ReadingPane.tsx';
-import {
-  filterThreadRows,
-  readFolderListFilter,
-  writeFolderListFilter,
-  type FolderListFilter,
-} from './threadList/listFilters.ts';
-import { VirtualThreadList, type ThreadSortKey } from './threadList/VirtualThreadList.tsx';
-import { readInOrder, threadRowFromHeader, type ThreadRowVM } from './viewModels.ts';
-import {
-  hoistPinnedRows,
-  readMutedThreads,
-  readPinnedThreads,
-  toggleMutedThread,
-  togglePinnedThread,
-  writeMutedThreads,
-  writePinnedThreads,
-} from './viewPrefs/threadPrefs.ts';
-import { readVipSenders, toggleVipSender, writeVipSenders } from './viewPrefs/vipSenders.ts';
+import { useListSearch } from './data/listSearch.ts';
+import { useMailList } from './data/mailList.ts';
+import { useListPrefs } from './threadList/listPrefs.ts';
+import { ListSearchBox, SearchScopeLine } from './threadList/ListSearchBox.tsx';
+import { ListState, MailboxFailure } from './threadList/ListState.tsx';
+import { createThreadListState } from './threadList/listState.ts';
+import { VirtualThreadList } from './threadList/VirtualThreadList.tsx';
+import type { MailActionId } from './triage/mailActions.ts';
 
 const MINUTE_MS = 60_000;
 const FOLDER = 'inbox';
@@ -102,13 +90,6 @@ function NoMail({ account, onRetry }: MailboxViewProps & { onRetry: (() => void)
   );
 }
 
-const SORTS: Record<ThreadSortKey, ((a: ThreadRowVM, b: ThreadRowVM) => number) | undefined> = {
-  date: undefined,
-  sender: (a, b) => a.from.localeCompare(b.from),
-  subject: (a, b) => a.subject.localeCompare(b.subject),
-  'unread-first': (a, b) => Number(b.unread) - Number(a.unread),
-};
-
 function Mailbox({
   account,
   selfAddresses,
@@ -120,13 +101,15 @@ function Mailbox({
   const now = Math.floor(useClock() / MINUTE_MS) * MINUTE_MS;
   const { density } = useAppearance().appearance;
   const { settings } = useSettings();
-  const headers = useThreadList(source.collection);
   const [open, setOpen] = useState<OpenThread | null>(null);
-  const [sortKey, setSortKey] = useState<ThreadSortKey>('date');
-  const [filter, setFilter] = useState(() => readFolderListFilter(accountId, FOLDER));
+  const [list] = useState(createThreadListState);
+  const [term, setTerm] = useState('');
   const [shownEnd, setShownEnd] = useState(0);
-  useThreadWindowPaging(source.collection, source.fetchPage, shownEnd);
-  const prefs = useThreadPrefs(accountId);
+  const accountIds = useMemo(() => [accountId], [accountId]);
+  const prefs = useListPrefs(accountIds, FOLDER);
+  const scope = { accountIds, activeAccountId: accountId, selection: null, query: prefs.query, reloadNonce: 0, now };
+  const mail = useMailList({ ...scope, visibleEnd: shownEnd });
+  const search = useListSearch({ ...scope, term, loaded: mail.headers });
 
   const renderer = rendererOfPage();
   const preparation = useMemo(() => createPreparation(renderer), [renderer]);
@@ -137,20 +120,12 @@ function Mailbox({
     [source],
   );
 
-  const rows = useMemo(() => {
-    const all = headers.map((header) => threadRowFromHeader(header, { now }));
-    const filtered = filterThreadRows(all, filter, prefs.vipEmails);
-    const sorted = SORTS[sortKey] ? filtered.sort(SORTS[sortKey]) : filtered;
-    return hoistPinnedRows(sorted, prefs.pinnedIds);
-  }, [headers, now, filter, sortKey, prefs.vipEmails, prefs.pinnedIds]);
-
-  const openThread = useCallback(
-    (threadId: string) => {
-      const header = source.collection.get(threadId);
-      if (header) setOpen({ threadId, accountId: header.account_id, subject: readInOrder(header.subject ?? '') });
-    },
-    [source],
-  );
+  const listed = search.rows ?? mail.rows;
+  const rows = useMemo(() => prefs.pinnedFirst(listed), [prefs, listed]);
+  const openThread = (threadId: string) => {
+    const row = rows.find((one) => one.threadId === threadId);
+    if (row) setOpen({ threadId, accountId: row.accountId, subject: row.subject });
+  };
   const readAhead = useReadAhead({ rows, openId: open?.threadId ?? null, pool, preparation });
 
   const awaitOutcome = useChangeOutcomes();
@@ -171,42 +146,53 @@ function Mailbox({
     });
   };
 
+  function act(action: MailActionId, threadIds: string[]): void {
+    if (action === 'archive') change(threadIds, archive);
+    if (action === 'mark-read') change(threadIds, (messageId) => setUnread(messageId, false));
+    if (action === 'star') {
+      const isStarred = rows.find(({ threadId }) => threadId === threadIds[0])?.starred === true;
+      change(threadIds, (messageId) => setStarred(messageId, !isStarred));
+    }
+  }
+  const facts = {
+    accounts: [account],
+    inventory: 'connected' as const,
+    statusByAccount: mail.statusByAccount,
+    folder: { label: 'Inbox', role: FOLDER },
+    filter: prefs.filter,
+    search: search.rows && { term, isOver: search.isComplete || search.failedTerm !== null },
+  };
+
   return (
     <>
       <section className="thread-pane" aria-label="Message list">
+        <div className="list-bar">
+          <ListSearchBox term={term} onChange={setTerm} />
+        </div>
+        <SearchScopeLine term={term} scopeLine={search.scopeLine} warning={search.warning} />
         <VirtualThreadList
+          list={list}
           rows={rows}
           activeId={open?.threadId ?? null}
           label={`Inbox — ${account.displayName}`}
           onOpen={openThread}
-          onArchive={(threadId) => change([threadId], archive)}
-          onToggleStar={(threadId) => {
-            const isStarred = source.collection.get(threadId)?.starred === true;
-            change([threadId], (messageId) => setStarred(messageId, !isStarred));
-          }}
-          onBulkArchive={(threadIds) => change(threadIds, archive)}
-          onBulkStar={(threadIds) => change(threadIds, (messageId) => setStarred(messageId, true))}
-          onBulkMarkRead={(threadIds) => change(threadIds, (messageId) => setUnread(messageId, false))}
-          sortKey={sortKey}
-          onSortChange={setSortKey}
-          listFilter={filter}
-          onListFilterChange={(chosen: FolderListFilter) => {
-            writeFolderListFilter(accountId, FOLDER, chosen);
-            setFilter(chosen);
-          }}
+          onAction={act}
+          marks={prefs.marks}
+          onTogglePin={prefs.togglePin}
+          onToggleMute={prefs.toggleMute}
+          onToggleVip={prefs.toggleVip}
+          sortKey={prefs.sort}
+          onSortChange={prefs.setSort}
+          listFilter={prefs.filter}
+          onListFilterChange={prefs.setFilter}
           gmailShortcuts={settings.gmailShortcuts}
           estimateRowHeight={ROW_HEIGHT_PX[density]}
           onPointAt={readAhead}
           onShownUpTo={setShownEnd}
-          {...prefs}
-        />
-        {headers.length === 0 && (
-          <EmptyState
-            title="Inbox zero"
-            hint="New mail appears here as it arrives."
-            visual={{ state: 'folder_empty' }}
-          />
-        )}
+          above={rows.length > 0 && <MailboxFailure {...facts} onRetry={mail.reload} />}
+        >
+          <ListState {...facts} onRetry={mail.reload} onClearSearch={() => setTerm('')} />
+        </VirtualThreadList>
       </section>
       <section className="reading-pane" aria-label="Reading pane">
         <ErrorBoundary label="This conversation" shown={open?.threadId}>
@@ -239,32 +225,4 @@ function useChangeOutcomes(): (requestId: number) => void {
     [],
   );
   return useCallback((requestId) => void awaited.current.add(requestId), []);
-}
-
-/** What this device keeps quiet, on top, or points out. The main process notifies by it. */
-function useThreadPrefs(accountId: string) {
-  const [mutedIds, setMuted] = useState(() => readMutedThreads(accountId));
-  const [pinnedIds, setPinned] = useState(() => readPinnedThreads(accountId, FOLDER));
-  const [vipEmails, setVips] = useState(() => readVipSenders(accountId));
-  useEffect(() => getBridge().mail.syncViewPrefs(accountId, mutedIds, vipEmails), [accountId, mutedIds, vipEmails]);
-  return {
-    mutedIds,
-    pinnedIds,
-    vipEmails,
-    onToggleMute(threadId: string) {
-      const next = toggleMutedThread(mutedIds, threadId);
-      writeMutedThreads(accountId, next);
-      setMuted(next);
-    },
-    onTogglePin(threadId: string) {
-      const next = togglePinnedThread(pinnedIds, threadId);
-      writePinnedThreads(accountId, FOLDER, next);
-      setPinned(next);
-    },
-    onToggleVip(_threadId: string, senderEmail: string) {
-      const next = toggleVipSender(vipEmails, senderEmail);
-      writeVipSenders(accountId, next);
-      setVips(next);
-    },
-  };
 }
