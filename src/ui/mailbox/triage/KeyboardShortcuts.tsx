@@ -1,8 +1,12 @@
 /** Every key of the mailbox on one sheet. */
+import { createStore } from '../../createStore.ts';
 import { Dialog } from '../../design/Dialog.tsx';
 import { modKeyHere } from '../../shell/modifierKey.ts';
 import { BULK_ACTION_KEYSHORTCUTS } from './bulkKeys.ts';
 import { MAIL_ACTIONS, RESPONSES } from './mailActions.ts';
+
+/** Whether it is open: the menu of the application shows it too. */
+export const shortcutsSheet = createStore(false);
 
 export interface KeyboardShortcutsProps {
   onClose(): void;
