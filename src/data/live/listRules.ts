@@ -50,7 +50,7 @@ export function viewPredicate(view: ThreadView): ScopePredicate {
   };
 }
 
-function passesFilter({ filter, vipEmails = [] }: ThreadQueryOptions, header: ThreadHeader): boolean {
+export function passesFilter({ filter, vipEmails = [] }: ThreadQueryOptions, header: ThreadHeader): boolean {
   switch (filter) {
     case undefined:
       return true;

@@ -6,7 +6,7 @@ import { createMessageBodyPool, type MessageBodyPool } from '../../data/live/mes
 import { MessageRenderer } from '../../data/render/messageRenderer.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
-import type { TavrenBridge } from '../bridge/bridge.ts';
+import { getBridge, type TavrenBridge } from '../bridge/bridge.ts';
 import { createStore } from '../createStore.ts';
 import { createMailTasks, type CommandSink } from '../mailTasks.ts';
 import type { AccountLoadStatuses } from './accountLoad.ts';
@@ -124,6 +124,10 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
     },
   };
 }
+
+let shared: Mailbox | undefined;
+/** The window's own. It stays as it was left while another place covers it. */
+export const mailboxOfPage = (): Mailbox => (shared ??= createMailbox(getBridge().live));
 
 /** Tells one list from another: a search is one of its own. */
 export const listKeyOf = ({ selection, accountFilter, term }: ReturnType<Mailbox['state']['snapshot']>): string =>

@@ -8,11 +8,11 @@ export function AboutSection() {
   const info = useAppInfo();
   if (!info) return null;
   const { name, version, platform, arch, isPackaged, host, nodeVersion } = info;
+  const hostName = host.name.charAt(0).toUpperCase() + host.name.slice(1);
   const facts = [
     ['System', `${SYSTEMS[platform] ?? platform} (${arch})`],
-    ['Windows drawn by', `${host.name} ${host.version}`],
-    ['Node.js', nodeVersion],
-    ...(isPackaged ? [] : [['Build', 'for development']]),
+    ['Runs on', `${hostName} ${host.version}, Node.js ${nodeVersion}`],
+    ...(isPackaged ? [] : [['Build', 'For development']]),
   ];
   return (
     <div className="tavren-about">

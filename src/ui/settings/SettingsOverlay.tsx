@@ -1,6 +1,7 @@
 /** The settings: a dialog over the mailbox, its sections at the side and one of them open. */
 import { Tabs } from 'radix-ui';
 import { useEffect, useRef, useState, type ReactNode } from 'react';
+import { createStore } from '../createStore.ts';
 import { Dialog } from '../design/Dialog.tsx';
 import { ErrorBoundary } from '../ErrorBoundary.tsx';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
@@ -8,6 +9,16 @@ import { SETTINGS_SECTIONS, type SettingsSectionId } from './settingsSections.ts
 import { settingsStore } from './settingsStore.ts';
 
 export type { SettingsSectionId } from './settingsSections.tsx';
+
+const openSection = createStore<SettingsSectionId | null>(null);
+
+/** Which section of the settings is open, if any. */
+export const settingsPlace = {
+  snapshot: openSection.snapshot,
+  subscribe: openSection.subscribe,
+  open: (section: SettingsSectionId = 'appearance') => openSection.set(section),
+  close: () => openSection.set(null),
+};
 
 export interface SettingsOverlayProps {
   initialSection?: SettingsSectionId;

@@ -25,7 +25,7 @@ export interface ActionItem {
   label: string;
   /** For assistive technology, where the label alone says too little. */
   name?: string;
-  icon: IconName;
+  icon?: IconName;
   /** Quieter, behind the label. */
   detail?: string | undefined;
   shortcut?: string | undefined;
@@ -38,6 +38,7 @@ export interface ActionItem {
   depth?: number;
   /** The page that it leads to. */
   opens?: string;
+  isBack?: boolean;
   onSelect?(): void;
 }
 
@@ -166,7 +167,8 @@ function EntryView({ entry, onChoose }: { entry: ActionEntry; onChoose(item: Act
       </div>
     );
   }
-  const { label, name = label, icon, detail, shortcut, keys, isChecked, disabledReason, depth, opens } = entry;
+  const { label, name = label, icon, detail, shortcut, keys, isChecked, disabledReason, depth, opens, isBack } = entry;
+  const opensFurther = opens !== undefined && !isBack;
   return (
     <button
       type="button"
@@ -176,7 +178,7 @@ function EntryView({ entry, onChoose }: { entry: ActionEntry; onChoose(item: Act
       aria-description={disabledReason ?? detail}
       aria-disabled={disabledReason ? true : undefined}
       aria-keyshortcuts={keys}
-      aria-haspopup={opens ? 'menu' : undefined}
+      aria-haspopup={opensFurther ? 'menu' : undefined}
       data-opens={opens}
       title={name}
       tabIndex={-1}
@@ -186,15 +188,23 @@ function EntryView({ entry, onChoose }: { entry: ActionEntry; onChoose(item: Act
       // One entry is lit, whether a pointer or a key leads to it.
       onPointerMove={({ currentTarget }) => currentTarget.focus({ preventScroll: true })}
     >
-      <DirectedIcon name={icon} />
+      {icon && <DirectedIcon name={icon} />}
       <span className="tavren-menu-label">
         {label}
         {disabledReason && <span className="tavren-menu-detail">{disabledReason}</span>}
       </span>
-      {detail && <span className="action-menu-detail">{detail}</span>}
-      {shortcut && <kbd>{shortcut}</kbd>}
+      {detail && (
+        <span aria-hidden="true" className="action-menu-detail">
+          {detail}
+        </span>
+      )}
+      {shortcut && !disabledReason && (
+        <kbd aria-hidden="true" data-is-letter={shortcut.length === 1}>
+          {shortcut}
+        </kbd>
+      )}
       {isChecked && <DirectedIcon name="accept" />}
-      {opens && <DirectedIcon name="chevron-end" />}
+      {opensFurther && <DirectedIcon name="chevron-end" />}
     </button>
   );
 }
@@ -228,9 +238,10 @@ export function moveInMenu(event: KeyboardEvent<HTMLElement>, onTab: () => void)
       return onTab();
   }
   if (event.key.length > 1 || event.key === ' ') return;
-  const isFurther = event.timeStamp - typed.at < TYPED_TOGETHER_MS;
-  Object.assign(typed, { text: (isFurther ? typed.text : '') + event.key.toLowerCase(), at: event.timeStamp });
-  // A first letter goes on to the next entry; further ones may fit the same.
+  const letter = event.key.toLowerCase();
+  // The same letter again asks for the next entry.
+  const isFurther = event.timeStamp - typed.at < TYPED_TOGETHER_MS && typed.text !== letter;
+  Object.assign(typed, { text: (isFurther ? typed.text : '') + letter, at: event.timeStamp });
   const from = isFurther ? Math.max(0, at) : at + 1;
   const found = [...items.slice(from), ...items.slice(0, from)].find((item) =>
     item.querySelector('.tavren-menu-label')?.textContent.toLowerCase().startsWith(typed.text),

@@ -230,8 +230,9 @@ function useToolbarKeys(props: ReadingToolbarProps, { onMove, onTell, onRun }: K
     run();
   });
   useEffect(() => {
-    document.addEventListener('keydown', handleKey);
-    return () => document.removeEventListener('keydown', handleKey);
+    // After the document's own listeners: a letter that follows "g" is no action.
+    window.addEventListener('keydown', handleKey);
+    return () => window.removeEventListener('keydown', handleKey);
   }, []);
 }
 

@@ -10,7 +10,13 @@ import type { StripAction } from './toolbarActions.ts';
 
 export type ToolbarPage = 'more' | 'move' | 'snooze';
 
-const BACK: ActionItem = { label: 'Back', name: 'Back to more actions', icon: 'arrow-back', opens: 'more' };
+const BACK: ActionItem = {
+  label: 'Back',
+  name: 'Back to more actions',
+  icon: 'arrow-back',
+  opens: 'more',
+  isBack: true,
+};
 
 /** `moved` are the actions that have no room in the strip. */
 export const morePage = (
@@ -113,7 +119,6 @@ export function snoozePage(onSnooze: (wakeAt: Date) => void, now: () => Date, pa
     return {
       key: id,
       label,
-      icon: MAIL_ACTIONS.snooze.icon,
       detail: wakeTimeText(wakeAt(opened), opened),
       onSelect: () => onSnooze(wakeAt(now())),
     };
