@@ -81,7 +81,8 @@ export function CommandPanel(props: CommandPanelProps) {
   const type = (next: string) => {
     setText(next);
     search.look(routeInput(next), { headers, port: searchPort, target });
-    if (next.trim() === '') interpretation.reset();
+    // It answered another text.
+    interpretation.reset();
   };
   const choose = (command: CommandDef) => {
     if (command.reversibility.kind === 'irreversible') setQuestion({ command, accountId });
@@ -106,7 +107,7 @@ export function CommandPanel(props: CommandPanelProps) {
   const mailboxes = scope?.accounts ?? [];
   const scopeLabels = scopeForMailboxSearch(target.accountLabel);
   return createPortal(
-    <div className="tavren-scrim" role="presentation" onMouseDown={onBackdrop} onKeyDown={onKeyDown}>
+    <div className="tavren-scrim command-scrim" role="presentation" onMouseDown={onBackdrop} onKeyDown={onKeyDown}>
       <section
         ref={panelRef}
         className="command-bar"
@@ -149,7 +150,7 @@ export function CommandPanel(props: CommandPanelProps) {
                   if (event.key === 'Home' || event.key === 'End') event.stopPropagation();
                 }}
               />
-              <kbd aria-label="Escape closes">Esc</kbd>
+              <kbd>Esc</kbd>
             </div>
             <div className="command-intent">
               <p aria-live="polite">{intentLine(parsed, isUntouched ? undefined : highlightedCommand)}</p>
