@@ -127,6 +127,7 @@ export function ClassicView(props: ClassicViewProps) {
   const isOverlay = nav.isNarrow && nav.isShown;
   const toggle = (
     <IconButton
+      className="nav-toggle"
       icon="sidebar"
       label={nav.isShown ? 'Hide mailboxes' : 'Show mailboxes'}
       aria-expanded={nav.isShown}

@@ -22,7 +22,8 @@ import { loadedHeaders, MailCommandBar } from './MailCommandBar.tsx';
 import { ShellConnectionStatusProvider } from './ShellAccountMenu.tsx';
 import { TitleBar } from './TitleBar.tsx';
 
-const focusStartOf = (main: HTMLElement | null) => main?.querySelector<HTMLElement>('h1, button')?.focus();
+const focusStartOf = (main: HTMLElement | null) =>
+  main?.querySelector<HTMLElement>('h1, [role="listbox"], button')?.focus();
 
 /** A control that is gone takes the focus along: the keyboard would start again at the window's edge. */
 function catchFocus(main: HTMLElement | null): void {
