@@ -93,6 +93,7 @@ function OpenConversation(props: ConversationPaneProps & { open: OpenThread | nu
     <>
       {open && row && (
         <ReadingToolbar
+          key={open.threadId}
           starred={row.starred}
           read={!row.unread}
           pinned={marks.isPinned(row)}
