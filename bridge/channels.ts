@@ -39,6 +39,7 @@ import type {
   OpenAttachmentRequest,
   OpenAttachmentResult,
 } from './attachments.ts';
+import type { ClaudeAccountStatus, ClaudeSetTokenRequest, ClaudeSetTokenResult } from './claude.ts';
 import type {
   ComposerPopoutOpenResult,
   MailtoComposeSeed,
@@ -361,9 +362,9 @@ interface AssistantCalls {
   [IPC.connectorFetch]: Call<[path: string, body: unknown], unknown>;
   [IPC.confirmConnectedAction]: Call<[request: unknown], unknown>;
   [IPC.commitConnectedAction]: Call<[request: unknown], unknown>;
-  [CLAUDE_IPC.claudeSetToken]: Call<[request: unknown], unknown>;
-  [CLAUDE_IPC.claudeClearToken]: Call<[], unknown>;
-  [CLAUDE_IPC.claudeGetStatus]: Call<[], unknown>;
+  [CLAUDE_IPC.claudeSetToken]: Call<[request: ClaudeSetTokenRequest], ClaudeSetTokenResult>;
+  [CLAUDE_IPC.claudeClearToken]: Call<[], ClaudeAccountStatus>;
+  [CLAUDE_IPC.claudeGetStatus]: Call<[], ClaudeAccountStatus>;
   [CLAUDE_IPC.claudeAiComplete]: Call<[request: unknown], unknown>;
 }
 

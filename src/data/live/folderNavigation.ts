@@ -3,7 +3,7 @@ import type { WellKnownRole } from '../../engine/mail.ts';
 import { isHiddenFolderNode, type FolderCounts, type FolderTreeNode } from '../threadLists.ts';
 
 /** In the order in which they are shown. */
-const WELL_KNOWN = new Map<string, string>([
+export const WELL_KNOWN = new Map<string, string>([
   ['inbox', 'Inbox'],
   ['sent', 'Sent'],
   ['drafts', 'Drafts'],

@@ -25,12 +25,15 @@ export interface MenuProps {
   trigger: ReactElement;
   entries: readonly MenuEntry[];
   align?: 'start' | 'end';
+  /** For a menu that is opened by something else than its trigger. */
+  isOpen?: boolean;
+  onOpenChange?(isOpen: boolean): void;
 }
 
-export function Menu({ trigger, entries, align = 'start' }: MenuProps) {
+export function Menu({ trigger, entries, align = 'start', isOpen, onOpenChange }: MenuProps) {
   const { choose, onCloseAutoFocus } = useAfterClosing();
   return (
-    <DropdownMenu.Root dir={useDirection()}>
+    <DropdownMenu.Root dir={useDirection()} open={isOpen} onOpenChange={onOpenChange}>
       <DropdownMenu.Trigger asChild>{trigger}</DropdownMenu.Trigger>
       <DropdownMenu.Portal>
         <DropdownMenu.Content

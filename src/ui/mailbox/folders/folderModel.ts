@@ -44,7 +44,32 @@ export interface FolderTrees {
   status: AccountLoadStatus;
   statusByAccount: AccountLoadStatuses;
   countsFailedAccountIds: readonly AccountId[];
-  refresh(): void;
+  /** Reads all of them again, or one. */
+  refresh(accountId?: AccountId): void;
+}
+
+/** One mailbox's own folders or labels. */
+export interface FolderSection {
+  accountId: AccountId;
+  items: UnifiedFolderItem[];
+  /** Those that can be opened, at every depth. */
+  folderCount: number;
+  hasUnread: boolean;
+}
+
+export interface AccountFolderOverview {
+  accountId: AccountId;
+  failed: boolean;
+  customCount: number;
+  gmail: boolean;
+  noun: 'label' | 'folder';
+}
+
+export interface UnifiedFolders {
+  system: UnifiedFolderItem[];
+  sections: FolderSection[];
+  customCount: number;
+  accounts: AccountFolderOverview[];
 }
 
 /** Whether a row opens the lists of several mailboxes at once. */

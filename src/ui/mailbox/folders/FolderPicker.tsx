@@ -1,0 +1,153 @@
+/** Asks where mail should go. Some letters of a folder's name are enough to find it. */
+import { useEffect, useId, useMemo, useRef, useState, type KeyboardEvent } from 'react';
+import type { FolderTreeItem } from '../../../data/live/folderNavigation.ts';
+import { roleOfFolderKey, type FolderRole } from '../../../engine/mail.ts';
+import { DirectedIcon } from '../../graphics/direction.tsx';
+import type { IconName } from '../../graphics/names.ts';
+import { iconOfFolder } from './sidebarModel.ts';
+import { fuzzyMatch } from './unifiedFolders.ts';
+
+export interface FolderPickerProps {
+  id?: string;
+  folders: readonly FolderTreeItem[];
+  onPick(role: FolderRole): void;
+  onJunk?(): void;
+  onNotJunk?(): void;
+  onClose(): void;
+}
+
+interface Choice {
+  key: string;
+  label: string;
+  /** The folders above it. */
+  path: string;
+  icon: IconName;
+  choose(): void;
+}
+
+const MOST_SHOWN = 100;
+
+export function FolderPicker({ id, folders, onPick, onJunk, onNotJunk, onClose }: FolderPickerProps) {
+  const [text, setText] = useState('');
+  const [activeKey, setActiveKey] = useState<string>();
+  const listRef = useRef<HTMLDivElement>(null);
+  const inputRef = useRef<HTMLInputElement>(null);
+  const idPrefix = useId();
+  useEffect(() => inputRef.current?.focus({ preventScroll: true }), []);
+
+  const all = useMemo(() => placesOf(folders), [folders]);
+  const found = all.filter(({ label, path }) => fuzzyMatch(text, path + label)).sort(byNearness(text));
+  const places = found
+    .slice(0, MOST_SHOWN)
+    .map((place): Choice => ({ ...place, choose: () => onPick(roleOfFolderKey(place.role)) }));
+  const verdicts: Choice[] = [
+    { key: '\njunk', label: 'Junk', path: '', icon: 'spam', choose: () => (onJunk ? onJunk() : onPick('spam')) },
+    {
+      key: '\nnot junk',
+      label: 'Not junk',
+      path: '',
+      icon: 'not-spam',
+      choose: () => (onNotJunk ? onNotJunk() : onPick('inbox')),
+    },
+  ];
+  const choices = [...places, ...verdicts];
+  // A name that no folder has must not make Enter report junk, so nothing is chosen then.
+  const nearest = places[0] ?? verdicts.find(({ label }) => text.trim() !== '' && fuzzyMatch(text, label));
+  const activeAt = choices.findIndex(({ key }) => key === (activeKey ?? nearest?.key));
+
+  const moveTo = (index: number) => {
+    setActiveKey(choices[index]!.key);
+    listRef.current?.querySelectorAll('[role="menuitem"]')[index]?.scrollIntoView({ block: 'nearest' });
+  };
+  const handleKey = (event: KeyboardEvent) => {
+    const keys: Record<string, () => void> = {
+      ArrowDown: () => moveTo((activeAt + 1) % choices.length),
+      ArrowUp: () => moveTo(activeAt > 0 ? activeAt - 1 : choices.length - 1),
+      Enter: () => choices[activeAt]?.choose(),
+      Escape: onClose,
+    };
+    const run = keys[event.key];
+    if (!run) return;
+    event.preventDefault();
+    // What lies below, such as the list of mail, has the same keys.
+    event.stopPropagation();
+    run();
+  };
+  const rowOf = ({ key, label, path, icon, choose }: Choice) => {
+    const index = choices.findIndex((choice) => choice.key === key);
+    return (
+      <button
+        key={key}
+        id={`${idPrefix}-${index}`}
+        type="button"
+        role="menuitem"
+        tabIndex={-1}
+        className="tavren-menu-item"
+        data-highlighted={index === activeAt ? '' : undefined}
+        onPointerMove={() => setActiveKey(key)}
+        onClick={choose}
+      >
+        <DirectedIcon name={icon} />
+        <span className="folder-name">
+          {path && <small>{path}</small>}
+          {label}
+        </span>
+      </button>
+    );
+  };
+
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the field inside has the focus
+    <div id={id} className="tavren-menu folder-picker" role="dialog" aria-label="Move to folder" onKeyDown={handleKey}>
+      <input
+        ref={inputRef}
+        className="folder-picker-input"
+        type="text"
+        aria-label="Folder name"
+        placeholder="Move to…"
+        aria-controls={`${idPrefix}-menu`}
+        aria-activedescendant={activeAt < 0 ? undefined : `${idPrefix}-${activeAt}`}
+        autoComplete="off"
+        spellCheck={false}
+        value={text}
+        onChange={(event) => {
+          setText(event.target.value);
+          setActiveKey(undefined);
+        }}
+      />
+      <div ref={listRef} id={`${idPrefix}-menu`} role="menu" aria-label="Folders" className="folder-picker-places">
+        {places.map(rowOf)}
+        {places.length === 0 && (
+          <p className="folder-picker-none" role="status">
+            {all.length === 0 ? 'No folders' : 'No folder matches'}
+          </p>
+        )}
+        <hr className="tavren-menu-separator" />
+        {verdicts.map(rowOf)}
+      </div>
+    </div>
+  );
+}
+
+type Place = Omit<Choice, 'choose'> & Pick<FolderTreeItem, 'role'>;
+
+/** All that can be opened, each with its path. Spam has an entry of its own, which also tells the provider. */
+function placesOf(items: readonly FolderTreeItem[], path = ''): Place[] {
+  return items.flatMap((item) => {
+    const { key, role, label, selectable, children } = item;
+    const below = placesOf(children, item.wellKnown ? path : `${path}${label} / `);
+    return selectable && role !== 'spam' ? [{ key, role, label, path, icon: iconOfFolder(item) }, ...below] : below;
+  });
+}
+
+/** What begins with the letters comes before what only has them somewhere. Else the order stays. */
+function byNearness(text: string): (one: Place, other: Place) => number {
+  const wanted = text.trim().toLowerCase();
+  const distance = ({ label, path }: Place) => {
+    if (wanted === '') return 0;
+    const name = label.toLowerCase();
+    if (name.startsWith(wanted)) return 0;
+    return name.includes(wanted) ? 1 : (path + label).toLowerCase().includes(wanted) ? 2 : 3;
+  };
+  return (one, other) => distance(one) - distance(other);
+}

@@ -1,0 +1,53 @@
+/** Makes a long list of rows one stop for Tab: the arrow keys go through it, open what is shut and shut what is open. */
+import { useLayoutEffect, type KeyboardEvent, type RefObject } from 'react';
+
+const ROW = '.folder';
+
+const rowsIn = (list: Element) => [...list.querySelectorAll<HTMLElement>(ROW)];
+
+function stopAt(list: Element, row: HTMLElement | undefined): void {
+  for (const other of list.querySelectorAll<HTMLElement>(`${ROW}[tabindex="0"]`))
+    if (other !== row) other.tabIndex = -1;
+  if (row) row.tabIndex = 0;
+}
+
+/** While the keyboard is elsewhere, Tab leads to where the user is. */
+export function useRowTabStop(listRef: RefObject<HTMLElement | null>): void {
+  useLayoutEffect(() => {
+    const list = listRef.current;
+    if (!list) return;
+    const focused = list.contains(document.activeElement) && list.querySelector<HTMLElement>(`${ROW}[tabindex="0"]`);
+    const current = list.querySelector<HTMLElement>(`${ROW}[aria-current]`);
+    stopAt(list, focused || (current ?? list.querySelector<HTMLElement>(ROW) ?? undefined));
+  });
+}
+
+export function followFocus(list: Element, target: Element): void {
+  const row = target.closest<HTMLElement>(ROW);
+  if (row) stopAt(list, row);
+}
+
+/** `toggle` opens or shuts the row's own rows. */
+export function handleRowKey(event: KeyboardEvent<HTMLElement>, toggle: (row: HTMLElement) => void): void {
+  const list = event.currentTarget;
+  const row = (event.target as Element).closest<HTMLElement>(ROW);
+  if (!row || !list.contains(row) || event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return;
+  const rows = rowsIn(list);
+  const at = rows.indexOf(row);
+  const isOpen = row.getAttribute('aria-expanded');
+  const inward = getComputedStyle(list).direction === 'rtl' ? 'ArrowLeft' : 'ArrowRight';
+  const outward = inward === 'ArrowRight' ? 'ArrowLeft' : 'ArrowRight';
+  const parent = () => row.closest('li')?.parentElement?.closest('li')?.querySelector<HTMLElement>(ROW);
+  const actions: Record<string, () => void> = {
+    ArrowDown: () => rows[at + 1]?.focus(),
+    ArrowUp: () => rows[at - 1]?.focus(),
+    Home: () => rows[0]?.focus(),
+    End: () => rows.at(-1)?.focus(),
+    [inward]: () => (isOpen === 'false' ? toggle(row) : isOpen === 'true' && rows[at + 1]?.focus()),
+    [outward]: () => (isOpen === 'true' ? toggle(row) : parent()?.focus()),
+  };
+  const run = actions[event.key];
+  if (!run) return;
+  event.preventDefault();
+  run();
+}

@@ -1,0 +1,34 @@
+/** The minute that all times in the window are told by, so that list and message never disagree about "Yesterday". */
+import { useEffect, useState } from 'react';
+
+const MINUTE_MS = 60_000;
+/** Just past the full minute: a timer may be a little early. */
+const AFTER_MS = 50;
+
+/** Null while it is off. */
+export function useMinuteClock(isOn: boolean): number | null {
+  const [now, setNow] = useState(() => (isOn ? Date.now() : null));
+  useEffect(() => {
+    if (!isOn) {
+      setNow(null);
+      return undefined;
+    }
+    let timer: ReturnType<typeof setTimeout>;
+    const tick = () => {
+      clearTimeout(timer);
+      const moment = Date.now();
+      setNow(moment);
+      timer = setTimeout(tick, MINUTE_MS - (moment % MINUTE_MS) + AFTER_MS);
+    };
+    const followVisibility = () => {
+      if (document.visibilityState === 'visible') tick();
+    };
+    tick();
+    document.addEventListener('visibilitychange', followVisibility);
+    return () => {
+      clearTimeout(timer);
+      document.removeEventListener('visibilitychange', followVisibility);
+    };
+  }, [isOn]);
+  return now;
+}
