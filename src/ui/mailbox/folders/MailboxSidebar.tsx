@@ -22,6 +22,7 @@ import { OwnFolders } from './OwnFolders.tsx';
 import { createRowDrops } from './rowDrops.ts';
 import { followFocus, handleRowKey, useRowTabStop } from './rowFocus.ts';
 import { useRowMenu } from './RowMenu.tsx';
+import { RowMenuButton } from './RowMenuButton.tsx';
 import { folderMenu, newFolderMenu } from './rowMenus.ts';
 import { useSavedSearches } from './savedSearches.ts';
 import { useSidebarAccountMeta } from './sidebarMeta.ts';
@@ -265,6 +266,7 @@ export function MailboxSidebar(props: MailboxSidebarProps) {
           isOpen={isOwnOpen}
           currentKey={isPinned(currentKey) ? null : currentKey}
         />
+        <RowMenuButton listRef={listRef} />
       </div>
       {rowMenu.menu}
       {question && <FolderDialog question={question} runTask={props.runTask} onClose={() => setQuestion(null)} />}

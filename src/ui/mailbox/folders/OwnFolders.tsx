@@ -1,6 +1,5 @@
 /** The folders or labels that the users of the mailboxes made, and which mailbox would not tell of its own. */
 import { DirectedIcon } from '../../graphics/direction.tsx';
-import { IconButton } from '../../design/Button.tsx';
 import { isPlatformAccountId } from '../accountLoad.ts';
 import type { AccountFolderSource, FolderTrees, UnifiedFolders } from './folderModel.ts';
 import { FolderRows, type FolderRowsProps } from './FolderRows.tsx';
@@ -28,23 +27,18 @@ export function OwnFolders({ rowKey, folders, sources, trees, metas, isOpen, ...
   const hasFailure = sources.some(({ failed }) => failed);
   return (
     <section aria-label={title} className="folders-own">
-      <h3 className="folder-line" data-row={rowKey}>
+      <h3
+        className="folder-line"
+        data-row={rowKey}
+        data-menu={canAdd ? 'new' : undefined}
+        data-menu-label={areLabels ? 'New label' : 'New folder'}
+      >
         <button type="button" className="folder folder--heading" tabIndex={-1} aria-expanded={isOpen}>
           {title} <DirectedIcon name={isOpen ? 'chevron-down' : 'chevron-end'} />
           <span className="folder-mark folder-mark--quiet">
             {isCounted ? formatSidebarCount(folders.customCount) : '—'}
           </span>
         </button>
-        {canAdd && (
-          <IconButton
-            className="folder-more"
-            icon="add"
-            size="small"
-            label={areLabels ? 'New label' : 'New folder'}
-            aria-haspopup="menu"
-            data-does="menu"
-          />
-        )}
       </h3>
       {isOpen && (
         <ul>

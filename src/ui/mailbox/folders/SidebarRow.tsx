@@ -1,6 +1,5 @@
 /** One row of the sidebar. It draws again only when something that it shows has changed. */
 import { memo, type CSSProperties, type ReactNode } from 'react';
-import { IconButton } from '../../design/Button.tsx';
 import { DirectedIcon } from '../../graphics/direction.tsx';
 import type { IconName } from '../../graphics/names.ts';
 import type { CountMark } from './countMark.ts';
@@ -39,6 +38,8 @@ function DrawnRow(props: SidebarRowProps) {
       className="folder-line"
       data-row={rowKey}
       data-takes-threads={props.canTakeThreads || undefined}
+      data-menu={menuLabel && 'row'}
+      data-menu-label={menuLabel}
       style={depth > 0 ? ({ '--depth': depth } as CSSProperties) : undefined}
     >
       <button
@@ -64,17 +65,6 @@ function DrawnRow(props: SidebarRowProps) {
         <button type="button" className="folder-toggle" tabIndex={-1} aria-hidden="true" data-does="toggle">
           <DirectedIcon name={isOpen ? 'chevron-down' : 'chevron-end'} />
         </button>
-      )}
-      {menuLabel && (
-        <IconButton
-          className="folder-more"
-          icon="more"
-          size="small"
-          label={menuLabel}
-          hasTooltip={false}
-          aria-haspopup="menu"
-          data-does="menu"
-        />
       )}
     </div>
   );

@@ -62,6 +62,7 @@ export function resolveBulkKey(press: BulkKeyPress, selection: { active: boolean
 export type BulkKeyHandlers = Partial<Record<BulkKeyAction, (() => void) | undefined>>;
 
 type BulkKeyEvent = Pick<KeyboardEvent, 'key' | 'metaKey' | 'ctrlKey' | 'shiftKey' | 'altKey'> & {
+  repeat?: boolean;
   preventDefault(): void;
   stopPropagation(): void;
 };
@@ -78,6 +79,6 @@ export function dispatchBulkKey(
   if (!run) return false;
   event.preventDefault();
   event.stopPropagation();
-  run();
+  if (!event.repeat) run();
   return true;
 }

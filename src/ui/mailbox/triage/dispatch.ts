@@ -1,5 +1,6 @@
 /** Has the messages of a conversation changed, and tells how many of them the mail server refused. */
 import { fieldsOf } from '../../../../bridge/values.ts';
+import type { ThreadRefs, ThreadRefsRequest } from '../../../data/readerPort.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import type { MessageTask } from '../../../engine/tasks.ts';
 import type { MailTasks, TaskOutcome } from '../../mailTasks.ts';
@@ -18,9 +19,18 @@ export interface PlatformTriageRequest {
 export interface DispatchPorts {
   tasks: Pick<MailTasks, 'run'>;
   resolveMessages: ThreadMessageResolver;
+  live: TriageBridge;
+}
+
+/** The part of `tavren.live` that changes to conversations need. */
+export interface TriageBridge {
+  /** Reads what is known of the messages of many conversations, without their texts. */
+  threadRefs?(request: ThreadRefsRequest): Promise<ThreadRefs[]>;
   /** Of mailboxes that are read through the cloud. */
   platformTriage(request: PlatformTriageRequest): Promise<unknown>;
 }
+
+export type KnownThreads = ReadonlyMap<string, ThreadMessageRef[]>;
 
 export interface TriageThread extends ChangedThread {
   accountId: AccountId;
@@ -57,7 +67,25 @@ function countRefusals(errors: readonly (string | null)[]): ThreadAnswer {
 
 export type Dispatch = ReturnType<typeof createDispatch>;
 
-export function createDispatch({ tasks, resolveMessages, platformTriage }: DispatchPorts) {
+export function createDispatch({ tasks, resolveMessages, live }: DispatchPorts) {
+  async function lookUp(accountId: AccountId, threadIds: string[]): Promise<KnownThreads | undefined> {
+    if (!live.threadRefs || isPlatformAccountId(accountId)) return undefined;
+    try {
+      const found = await live.threadRefs({ accountId, threadIds });
+      return new Map(found.map(({ threadId, messages }) => [threadId, messages]));
+    } catch {
+      // Each conversation then says for itself whether it can be read.
+      return undefined;
+    }
+  }
+
+  /** The resolver reads whole letters, but may know some already. */
+  function refsOf({ threadId, accountId }: TriageThread): ThreadMessagesAnswer {
+    const resolve = () => resolveMessages(threadId, accountId);
+    if (!live.threadRefs) return resolve();
+    return lookUp(accountId, [threadId]).then((known) => (known ? (known.get(threadId) ?? []) : resolve()));
+  }
+
   function send(
     thread: TriageThread,
     messages: readonly ThreadMessageRef[],
@@ -79,7 +107,7 @@ export function createDispatch({ tasks, resolveMessages, platformTriage }: Dispa
   function sendToCloud(thread: TriageThread, action: PlatformAction | null): Dispatched {
     if (action === null) return { kind: 'nothing' };
     const { accountId, threadId } = thread;
-    const answer = platformTriage({ accountId, threadId, action }).then(
+    const answer = live.platformTriage({ accountId, threadId, action }).then(
       (said) => {
         const { ok, error } = fieldsOf(said);
         return countRefusals([ok === true ? null : typeof error === 'string' ? error : '']);
@@ -90,6 +118,8 @@ export function createDispatch({ tasks, resolveMessages, platformTriage }: Dispa
   }
 
   return {
+    lookUp,
+
     /** Where the messages are known, their tasks leave within the call. */
     async dispatchThreadOp(
       thread: TriageThread,
@@ -97,7 +127,7 @@ export function createDispatch({ tasks, resolveMessages, platformTriage }: Dispa
       known?: ThreadMessagesAnswer,
     ): Promise<Dispatched> {
       if (isPlatformAccountId(thread.accountId)) return sendToCloud(thread, action.platformAction);
-      const answer = known ?? resolveMessages(thread.threadId, thread.accountId);
+      const answer = known ?? refsOf(thread);
       const refs = answer instanceof Promise ? await answer : answer;
       if (!refs) return { kind: 'unreadable' };
       if (refs.length === 0) return { kind: 'gone' };

@@ -1,5 +1,4 @@
 /** What the user has changed and the lists do not say yet. It lies over their rows and is never mixed into them. */
-import type { FolderRole } from '../../../engine/mail.ts';
 import { createStore } from '../../createStore.ts';
 import type { ThreadRowVM } from '../viewModels.ts';
 import type { BulkProgressView } from './bulkActions.ts';
@@ -54,7 +53,7 @@ export function applyPendingChanges(
   const { hidden, starred, unread } = changes;
   const next = rows.flatMap((row) => {
     const gone = hidden.get(row.threadId);
-    return gone?.listKey === listKey && !isNewer(row, gone) ? [] : withFlags(row, changes);
+    return gone?.listKey === listKey && !isNewer(row, gone) ? [] : withPendingFlags(row, changes);
   });
   const isSame = (list: readonly ThreadRowVM[]) =>
     list.length === next.length && next.every((row, index) => row === list[index]);
@@ -63,7 +62,8 @@ export function applyPendingChanges(
   return shown;
 }
 
-function withFlags(row: ThreadRowVM, changes: PendingChanges): ThreadRowVM {
+/** Whether it is starred and unread as the user has left it. */
+export function withPendingFlags(row: ThreadRowVM, changes: PendingChanges): ThreadRowVM {
   const valueOf = (flag: TriageFlag) => {
     const entry = changes[flag].get(row.threadId);
     return entry && !isNewer(row, entry) ? entry.value : row[flag];

@@ -6,6 +6,7 @@ import { countText, partialThreadFailureMessage } from './bulkActions.ts';
 const KNOWN_CAUSES: [error: RegExp, reason: string][] = [
   [/gmail\b.*\blabel|\binvalid label|\blabel\b.*\bnot found/i, "Gmail didn't accept the label"],
   [/\bread-?only\b|\bnoperm\b|not a writable|permission denied/i, 'This mailbox is read-only'],
+  [/\bno such folder\b/i, 'This folder isn’t on the mail server'],
   [/^not_found\b/, 'This mail is no longer on the mail server'],
   [/^dispatch_failed\b/, 'The mail engine isn’t running'],
 ];

@@ -1,20 +1,16 @@
 /**
- * What the user does to mail: at once on the screen, then at the engine, and back again where that fails. Read
- * `triageActions.ts` for what each action does, and `pendingChanges.ts` for how it shows.
+ * What the user does to mail. Here is all that the views call; `triageActions.ts` says what each action does, and
+ * `threadChanges.ts` how it is carried out.
  */
 import type { ThreadIdsMatchingRequest } from '../../../data/readerPort.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import type { FolderRole } from '../../../engine/mail.ts';
-import type { AccountSummary } from '../../accountsHub/accountRecord.ts';
 import { toasts } from '../../toast/toasts.ts';
-import { isPlatformAccountId } from '../accountLoad.ts';
 import type { MergedFolderRead, UnifiedFolderItem } from '../folders/folderModel.ts';
 import type { ThreadRowVM } from '../viewModels.ts';
-import { bulkUndoMessage, type BulkKind } from './bulkActions.ts';
-import { createBulkReport, sendMany, type BulkRunPorts } from './bulkRun.ts';
-import { createDispatch, type ActedSet, type Dispatched, type DispatchPorts, type TriageThread } from './dispatch.ts';
-import { createPendingChanges } from './pendingChanges.ts';
-import { bulkFailureMessage, sayRefusal, threadFailureMessage } from './refusals.ts';
+import type { BulkKind } from './bulkActions.ts';
+import type { TriageBridge } from './dispatch.ts';
+import { withPendingFlags } from './pendingChanges.ts';
 import { pageScope, selectMatching, type MatchPorts, type ScopePorts, type ScopeRequest } from './scopePaging.ts';
 import { crossAccountDropRefusal, decideThreadDrop, describeThreadDropRefusal } from './threadDrop.ts';
 import {
@@ -28,21 +24,13 @@ import {
   starring,
   type TriageAction,
 } from './triageActions.ts';
-import { createUndoOffers } from './undoOffers.ts';
+import { createThreadChanges, type ThreadChangesPorts } from './threadChanges.ts';
 
-export interface TriagePorts extends Pick<DispatchPorts, 'tasks' | 'resolveMessages'> {
+export interface TriagePorts extends ThreadChangesPorts {
   /** `tavren.live` of the page. */
-  live: Pick<DispatchPorts, 'platformTriage'> & BulkRunPorts & Omit<ScopePorts & MatchPorts, 'onOwner'>;
-  /** The conversation as the lists have it, without pending changes. The open one too, wherever it came from. */
-  rowOf(threadId: string): ThreadRowVM | undefined;
+  live: TriageBridge & Omit<ScopePorts & MatchPorts, 'onOwner'>;
   /** The folder that the list shows; null in a view or a search, where mail may lie anywhere. */
   listFolder(): FolderRole | null;
-  /** Tells one list from another. */
-  listKey(): string;
-  openThread: { id(): string | null; open(threadId: string): void; close(): void };
-  activeAccountId(): AccountId | null;
-  /** Of a mailbox that is read through the cloud. */
-  capabilitiesOf(accountId: AccountId): AccountSummary['capabilities'];
 }
 
 export interface BulkOptions {
@@ -54,210 +42,11 @@ export interface BulkOptions {
   label?: FolderRole;
 }
 
-const READ_ONLY = 'Read-only — connected via Tavren. Add it as a native account to change mail from here.';
-const NOT_IN_CLOUD = 'This isn’t possible yet in a mailbox that is connected via Tavren. Nothing was changed.';
-const UNREADABLE = 'This conversation couldn’t be read, so nothing was changed.';
-
 export type Triage = ReturnType<typeof createTriage>;
 
 export function createTriage(ports: TriagePorts) {
-  const { live, openThread } = ports;
-  const { dispatchThreadOp, reverse } = createDispatch({
-    tasks: ports.tasks,
-    resolveMessages: ports.resolveMessages,
-    platformTriage: (request) => live.platformTriage(request),
-  });
-  const pending = createPendingChanges();
-  const offers = createUndoOffers();
-  /** Of conversations that no list has loaded. */
-  const owners = new Map<string, AccountId>();
-  const onOwner = (threadId: string, accountId: AccountId) => void owners.set(threadId, accountId);
-  let latestRun: object | undefined;
-
-  const isReadOnly = (accountId: AccountId): boolean =>
-    isPlatformAccountId(accountId) && ports.capabilitiesOf(accountId)?.triage !== true;
-
-  const accountOf = (threadId: string): AccountId | null =>
-    ports.rowOf(threadId)?.accountId ?? owners.get(threadId) ?? ports.activeAccountId();
-
-  /** Those that may be changed so. For the others it is said once why not. */
-  function accept(threadIds: readonly string[], action: TriageAction): TriageThread[] {
-    const openId = openThread.id();
-    const refusals = new Set<string>();
-    const threads = threadIds.flatMap((threadId): TriageThread[] => {
-      const accountId = accountOf(threadId);
-      if (accountId === null) return [];
-      const isCloud = isPlatformAccountId(accountId);
-      if (isReadOnly(accountId)) refusals.add(READ_ONLY);
-      else if (isCloud && action.platformAction === null) refusals.add(NOT_IN_CLOUD);
-      else return [{ threadId, accountId, row: ports.rowOf(threadId), wasOpen: threadId === openId }];
-      return [];
-    });
-    for (const refusal of refusals) toasts.info(refusal);
-    return threads;
-  }
-
-  function show(threads: readonly TriageThread[], action: TriageAction, listKey: string): void {
-    pending.show(threads, action.shows, listKey);
-    const openId = openThread.id();
-    if (action.shows === 'gone' && threads.some(({ threadId }) => threadId === openId)) openThread.close();
-  }
-
-  /** They are as they were: nothing has become of the action. */
-  function rollBack(threads: readonly TriageThread[], { shows }: TriageAction): void {
-    pending.drop(idsOf(threads), shows);
-    const read = threads.find(({ wasOpen }) => wasOpen);
-    if (read && shows === 'gone' && openThread.id() === null) openThread.open(read.threadId);
-  }
-
-  /** Shows them as they were, and has their messages changed back as soon as it is known which were changed. */
-  async function takeBack(
-    threads: readonly TriageThread[],
-    action: TriageAction,
-    listKey: string,
-    reached: Promise<readonly ActedSet[]>,
-  ): Promise<void> {
-    const { shows } = action;
-    pending.drop(idsOf(threads), shows);
-    if (shows === 'gone') {
-      const read = threads.find(({ wasOpen }) => wasOpen);
-      if (read) openThread.open(read.threadId);
-    } else if (shows) {
-      const { flag, value } = shows;
-      const changed = threads.filter(({ row }) => row?.[flag] !== value);
-      pending.show(changed, { flag, value: !value }, listKey);
-    }
-    const refused: { thread: TriageThread; total: number; refused: number; error: string }[] = [];
-    const answers: Promise<void>[] = [];
-    await sendMany(
-      {
-        threads: await reached,
-        needsRefs: false,
-        async send(acted) {
-          const sent = reverse(acted, action);
-          if (sent.kind !== 'sent') return;
-          const answer = sent.answer.then((said) => {
-            if (said.refused > 0) refused.push({ thread: acted, ...said });
-            else pending.settle(acted.threadId);
-          });
-          answers.push(answer);
-        },
-        isCancelled: () => false,
-      },
-      live,
-    );
-    await Promise.all(answers);
-    const [first] = refused;
-    if (!first) return;
-    const still = refused.map(({ thread }) => thread);
-    if (shows === 'gone') show(still, action, listKey);
-    else pending.drop(idsOf(still), shows);
-    const message =
-      threads.length === 1
-        ? threadFailureMessage('restored', first.refused, first.total, first.error)
-        : bulkFailureMessage('restored', refused.length, threads.length);
-    sayRefusal(message, first.error);
-  }
-
-  function change(threadId: string, action: TriageAction, notice?: string): void {
-    const threads = accept([threadId], action);
-    const [thread] = threads;
-    if (!thread) return;
-    const listKey = ports.listKey();
-    show(threads, action, listKey);
-    const dispatched = dispatchThreadOp(thread, action);
-    const reached = dispatched.then((sent) => (sent.kind === 'sent' ? [sent.acted] : []));
-    const canUndo = !isPlatformAccountId(thread.accountId) || action.platformUndo !== null;
-    const offer = notice && canUndo ? offers.open(() => void takeBack(threads, action, listKey, reached)) : undefined;
-    if (notice && offer) offers.announce(offer, notice);
-    else if (notice) toasts.success(notice);
-
-    void dispatched.then(async (sent) => {
-      const answer = sent.kind === 'sent' ? await sent.answer : undefined;
-      if (answer?.refused === 0) {
-        pending.settle(threadId);
-        return;
-      }
-      rollBack(threads, action);
-      if (offer) offers.withdraw(offer);
-      if (answer) {
-        sayRefusal(threadFailureMessage(action.verb, answer.refused, answer.total, answer.error), answer.error);
-      } else sayWhyNot(sent, action);
-    });
-  }
-
-  async function changeMany(threadIds: readonly string[], action: TriageAction, kind: BulkKind): Promise<void> {
-    const threads = accept(threadIds, action);
-    if (threads.length === 0) return;
-    const listKey = ports.listKey();
-    show(threads, action, listKey);
-
-    const acted = new Map<string, ActedSet>();
-    const answers: Promise<void>[] = [];
-    let unchanged: TriageThread[] = [];
-    let idle: Dispatched | undefined;
-    let isTakenBack = false;
-    const run = (latestRun = {});
-    const report = createBulkReport(threads.length, kind, (progress) => {
-      if (unchanged.length > 0 && !isTakenBack) rollBack(unchanged, action);
-      unchanged = [];
-      if (latestRun === run) pending.report(progress);
-    });
-    const conclude = (thread: TriageThread, error: string | null) => {
-      if (error !== null) {
-        acted.delete(thread.threadId);
-        unchanged.push(thread);
-      }
-      report.record(thread.threadId, error);
-    };
-
-    const sending = sendMany(
-      {
-        threads,
-        needsRefs: true,
-        async send(thread, refs) {
-          const sent = await dispatchThreadOp(thread, action, refs);
-          if (sent.kind === 'sent') {
-            acted.set(thread.threadId, sent.acted);
-            const answer = sent.answer.then(({ refused, error }) => {
-              if (refused === 0) pending.settle(thread.threadId);
-              conclude(thread, refused === 0 ? null : error);
-            });
-            answers.push(answer);
-            return;
-          }
-          idle = sent;
-          if (sent.kind !== 'unreadable') unchanged.push(thread);
-          conclude(thread, sent.kind === 'unreadable' ? UNREADABLE : null);
-        },
-        isCancelled: () => isTakenBack,
-      },
-      live,
-    );
-    const offer = offers.open(() => {
-      isTakenBack = true;
-      void takeBack(
-        threads,
-        action,
-        listKey,
-        sending.then(() => [...acted.values()]),
-      );
-    });
-    await sending;
-    await Promise.all(answers);
-
-    const failures = report.failures();
-    const [first] = failures;
-    if (isTakenBack || !first) {
-      report.stop();
-      if (latestRun === run) pending.report(null);
-    }
-    if (isTakenBack) return;
-    if (acted.size > 0) offers.announce(offer, bulkUndoMessage(kind, acted.size));
-    else offers.withdraw(offer);
-    if (first) sayRefusal(bulkFailureMessage(action.verb, failures.length, threads.length), first.error ?? '');
-    else if (acted.size === 0 && idle) sayWhyNot(idle, action);
-  }
+  const { live } = ports;
+  const { pending, offers, onOwner, accountOf, isReadOnly, change, changeMany } = createThreadChanges(ports);
 
   function bulkAction(kind: BulkKind, { to, label }: BulkOptions): TriageAction | undefined {
     const listFolder = ports.listFolder();
@@ -310,8 +99,8 @@ export function createTriage(ports: TriagePorts) {
     reportJunk: (threadId: string, isJunk: boolean) =>
       change(threadId, (isJunk ? reportingJunk : reportingNotJunk)(ports.listFolder()), 'Moved'),
     toggleStar(threadId: string): void {
-      const shown = pending.snapshot().starred.get(threadId)?.value ?? ports.rowOf(threadId)?.starred;
-      change(threadId, starring(shown !== true));
+      const row = ports.rowOf(threadId);
+      change(threadId, starring(!row || !withPendingFlags(row, pending.snapshot()).starred));
     },
     setThreadRead: (threadId: string, isRead: boolean) => change(threadId, marking(isRead)),
     fireMove,
@@ -356,12 +145,4 @@ export function createTriage(ports: TriagePorts) {
     selectMatching: (reads: readonly MergedFolderRead[], match: Pick<ThreadIdsMatchingRequest, 'kind' | 'key'>) =>
       selectMatching(reads, match, { threadIdsMatching: live.threadIdsMatching, onOwner }),
   };
-}
-
-const idsOf = (threads: readonly TriageThread[]): string[] => threads.map(({ threadId }) => threadId);
-
-/** Nothing was sent. That a conversation is gone its list says best. */
-function sayWhyNot({ kind }: Dispatched, { nothingToDo }: TriageAction): void {
-  if (kind === 'unreadable') toasts.danger(UNREADABLE);
-  else if (kind === 'nothing' && nothingToDo) toasts.info(nothingToDo);
 }
