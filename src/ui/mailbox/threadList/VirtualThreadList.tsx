@@ -66,6 +66,7 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
   const { list, rows, activeId, label = 'All mail', listKey = label, marks = UNMARKED, listFilter = 'all' } = props;
   const { estimateRowHeight = 56, onShownUpTo, accountChipFor, isReadOnly } = props;
   const cursorId = useSyncExternalStore(list.subscribe, () => list.snapshot().cursorId);
+  const isSelecting = useSyncExternalStore(list.subscribe, () => list.snapshot().selected.size > 0);
   const scrollerRef = useRef<HTMLDivElement>(null);
   const idPrefix = useId();
 
@@ -160,7 +161,7 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
       {props.above}
       <div
         ref={scrollerRef}
-        className="threads"
+        className={isSelecting ? 'threads selecting' : 'threads'}
         role="listbox"
         aria-label={label}
         aria-multiselectable="true"
