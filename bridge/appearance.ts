@@ -14,6 +14,8 @@ export type ViewKind = (typeof VIEW_KINDS)[number];
 
 export interface ResolvedAppearance {
   theme: 'light' | 'dark';
+  /** What the user chose; "system" has come to one of the two above. */
+  themePreference: ThemeMode;
   density: Density;
   platform: string;
   /** The operating system's own setting, whatever `motion` says. */

@@ -189,6 +189,7 @@ export function createBridge(transport: BridgeTransport) {
     folderDiscoveryForAccount: ask(IPC.folderDiscoveryForAccount),
     viewCountsForAccount: ask(IPC.viewCountsForAccount),
     threadIdsMatching: ask(IPC.threadIdsMatching),
+    threadRefs: ask(IPC.threadRefs),
     listUnfiledSends: ask(IPC.listUnfiledSends),
     listSnoozed: ask(IPC.listSnoozed),
     listLabelCatalog: ask(IPC.listLabelCatalog),

@@ -39,6 +39,7 @@ import type {
   OpenAttachmentRequest,
   OpenAttachmentResult,
 } from './attachments.ts';
+import type { ClaudeAccountStatus, ClaudeSetTokenRequest, ClaudeSetTokenResult } from './claude.ts';
 import type {
   ComposerPopoutOpenResult,
   MailtoComposeSeed,
@@ -81,6 +82,8 @@ import type {
   SnoozedEntry,
   ThreadIdsMatchingRequest,
   ThreadIdsMatchingResult,
+  ThreadRefs,
+  ThreadRefsRequest,
   ViewCounts,
 } from './reader.ts';
 import type { FetchRemoteImageResult, UnsubscribeOneClickResult } from './remote.ts';
@@ -191,6 +194,7 @@ export const IPC = {
   folderDiscoveryForAccount: 'tavren:live:folder-discovery-for-account',
   viewCountsForAccount: 'tavren:live:view-counts-for-account',
   threadIdsMatching: 'tavren:live:thread-ids-matching',
+  threadRefs: 'tavren:live:thread-refs',
   listUnfiledSends: 'tavren:live:list-unfiled-sends',
   listSnoozed: 'tavren:live:list-snoozed',
   listLabelCatalog: 'tavren:live:list-label-catalog',
@@ -325,6 +329,7 @@ interface ReaderCalls {
   [IPC.folderDiscoveryForAccount]: Call<[accountId: AccountId], FolderDiscoveryMeta | null>;
   [IPC.viewCountsForAccount]: Call<[accountId: AccountId], ViewCounts[]>;
   [IPC.threadIdsMatching]: Call<[request: ThreadIdsMatchingRequest], ThreadIdsMatchingResult>;
+  [IPC.threadRefs]: Call<[request: ThreadRefsRequest], ThreadRefs[]>;
   [IPC.listUnfiledSends]: Call<[], ListUnfiledSendsResult>;
   [IPC.listSnoozed]: Call<[accountId: AccountId], SnoozedEntry[]>;
   [IPC.listLabelCatalog]: Call<[accountId: AccountId], LabelCatalogResult>;
@@ -357,9 +362,9 @@ interface AssistantCalls {
   [IPC.connectorFetch]: Call<[path: string, body: unknown], unknown>;
   [IPC.confirmConnectedAction]: Call<[request: unknown], unknown>;
   [IPC.commitConnectedAction]: Call<[request: unknown], unknown>;
-  [CLAUDE_IPC.claudeSetToken]: Call<[request: unknown], unknown>;
-  [CLAUDE_IPC.claudeClearToken]: Call<[], unknown>;
-  [CLAUDE_IPC.claudeGetStatus]: Call<[], unknown>;
+  [CLAUDE_IPC.claudeSetToken]: Call<[request: ClaudeSetTokenRequest], ClaudeSetTokenResult>;
+  [CLAUDE_IPC.claudeClearToken]: Call<[], ClaudeAccountStatus>;
+  [CLAUDE_IPC.claudeGetStatus]: Call<[], ClaudeAccountStatus>;
   [CLAUDE_IPC.claudeAiComplete]: Call<[request: unknown], unknown>;
 }
 

@@ -27,6 +27,8 @@ export type ApplicationAction =
   | { do: 'captureDialog' }
   | { do: 'memory' }
   | { do: 'heap' }
+  /** The longest time, in ms, for which the main process answered nobody since it was last asked this. */
+  | { do: 'longestBlock' }
   /** From now on the channel answers with a text of that length. */
   | { do: 'answerAlike'; channel: string; characters: number }
   | { do: 'quit' };

@@ -4,6 +4,7 @@
  */
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { createChromiumDesktop, type ShownDialog } from '../src/runtime/chromium/chromium.ts';
 import type { ApplicationAction, ApplicationReply, ApplicationStart } from './application.ts';
 
@@ -19,6 +20,10 @@ const desktop = createChromiumDesktop({
   ...(isVisible ? {} : { headless: true, onDialog: (dialog: ShownDialog) => void dialogs.push(dialog) }),
   keyFile: join(userData, 'key'),
 });
+
+const BLOCK_RESOLUTION_MS = 1;
+const blocks = monitorEventLoopDelay({ resolution: BLOCK_RESOLUTION_MS });
+blocks.enable();
 
 const window = () => {
   const [first] = desktop.windows();
@@ -60,6 +65,12 @@ async function carryOut(action: ApplicationAction): Promise<unknown> {
       return process.memoryUsage.rss();
     case 'heap':
       return driver().heapBytes();
+    case 'longestBlock': {
+      // A quiet main process is late by the resolution itself.
+      const longestMs = Math.max(0, blocks.max / 1e6 - BLOCK_RESOLUTION_MS);
+      blocks.reset();
+      return longestMs;
+    }
     case 'answerAlike': {
       const text = 'x'.repeat(action.characters);
       desktop.channels.removeHandler(action.channel);

@@ -40,6 +40,7 @@ const direction = wants('rtl') ? 'rtl' : 'ltr';
 applyAppearance(
   {
     theme: wants('light') ? 'light' : 'dark',
+    themePreference: 'system',
     density: wants('compact') ? 'compact' : 'comfortable',
     platform: 'linux',
     reducedMotion: wants('still'),

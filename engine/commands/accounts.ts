@@ -4,7 +4,7 @@ import type { EventOf, ProbeLeg } from '../../src/engine/events.ts';
 import { parseAccountTrust } from '../../src/shared/accountTrust.ts';
 import { probeKind, toServerFailure } from '../server/failures.ts';
 import { probeImap, within } from '../server/imapClient.ts';
-import { createSession, type RunningSession } from '../server/session.ts';
+import { createSession, type Pace, type RunningSession } from '../server/session.ts';
 import { probeSmtp } from '../server/smtp.ts';
 import type { Accounts, AccountSession, CommandFamily, Engine } from '../types.ts';
 import { createAccountChanges } from './accountChanges.ts';
@@ -20,7 +20,7 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
   const sessions = new Map<string, RunningSession>();
   const startListeners = new Set<(session: AccountSession) => void>();
   const moveListeners = new Set<(from: string, to: string | undefined) => Promise<void> | void>();
-  let isActive = true;
+  const pace: Pace = { isActive: true, intervalMs: 0 };
 
   const changes = createAccountChanges(engine, async (from, to) => {
     for (const listener of moveListeners) await listener(from, to);
@@ -58,7 +58,7 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
   }
 
   function start(config: AccountConfig) {
-    const session = createSession(engine, config, isActive);
+    const session = createSession(engine, config, pace);
     sessions.set(config.account_id, session);
     for (const listener of startListeners) listener(session);
   }
@@ -156,8 +156,17 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
       },
 
       set_app_activity({ request_id, active }) {
-        isActive = active;
+        pace.isActive = active;
         for (const session of sessions.values()) session.setActive(active);
+        return taskResult(request_id);
+      },
+
+      set_sync_interval({ request_id, seconds }) {
+        if (!Number.isFinite(seconds) || seconds < 0) return taskResult(request_id, 'not an interval');
+        const intervalMs = seconds * 1000;
+        if (intervalMs === pace.intervalMs) return taskResult(request_id);
+        pace.intervalMs = intervalMs;
+        for (const session of sessions.values()) session.setInterval(intervalMs);
         return taskResult(request_id);
       },
 

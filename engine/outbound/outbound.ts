@@ -1,6 +1,6 @@
 /** Everything that the user changes and sends. Read this first: it joins the parts and answers each task. */
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { MailTask, MailTaskWire } from '../../src/engine/tasks.ts';
+import { move, SNOOZED_PREFIX, type MailTask, type MailTaskWire } from '../../src/engine/tasks.ts';
 import { folderKey } from '../../src/engine/mail.ts';
 import { createImportedMail, isLocalPath } from '../import/importedMail.ts';
 import { LAST_OWN_UID, type AccountSession, type Engine } from '../types.ts';
@@ -49,7 +49,7 @@ export function createOutbound(engine: Engine) {
   const trash = createTrash({ engine, abandonChanges: changes.abandon });
   const snoozes = createSnoozes(engine, (accountId, messageId) => {
     // Where that cannot be noted, the message shows in the folder that it never left on the server.
-    change(accountId, { op: 'move', message_id: messageId, to: 'inbox' }).catch(() => {});
+    change(accountId, move(messageId, 'inbox', { custom: SNOOZED_PREFIX })).catch(() => {});
   });
   snoozes.start();
 
@@ -105,7 +105,8 @@ export function createOutbound(engine: Engine) {
   async function changeFolder(accountId: string, task: FolderTask): Promise<Verdict> {
     const session = engine.accounts.get(accountId);
     if (!session) return refuse('offline: this account is not running');
-    if ('key' in task && isLocalPath(task.key)) return refuse('refused: the folder of imported mail stays as it is');
+    const path = 'key' in task ? task.key : 'parent' in task ? task.parent : undefined;
+    if (path !== undefined && isLocalPath(path)) return refuse('refused: the folder of imported mail stays as it is');
     // What the user sees in a folder should be what the server has there.
     await Promise.race([lanes.get(accountId)?.changes.start(), sleep(CHANGES_FIRST_MS, undefined, { ref: false })]);
     switch (task.op) {

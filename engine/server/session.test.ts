@@ -151,6 +151,31 @@ describe('an account', () => {
     await engine.stop();
   });
 
+  test('is asked as often as the user wants where its server tells nothing by itself', async () => {
+    await restartWith('imap_capability = IMAP4rev1 NAMESPACE');
+    const engine = startEngine();
+    const startAndReceive = async (subject: string) => {
+      await engine.add(config);
+      await until('all is here', () => engine.states().at(-1)?.state === 'idle');
+      // The first may come with a look that was due anyway.
+      for (const part of ['one', 'two']) {
+        await server.deliver('alice', mail(`${subject} ${part}`));
+        await until('new mail is here', () => engine.folder('inbox').includes(`${subject} ${part} unread`), 3000);
+      }
+    };
+    await engine.handlers.set_sync_interval({ command: 'set_sync_interval', request_id: 1, seconds: 0.2 });
+    await startAndReceive('first');
+    // The same account, signed in anew.
+    await startAndReceive('second');
+    const answer = await engine.handlers.set_sync_interval({
+      command: 'set_sync_interval',
+      request_id: 2,
+      seconds: Number.NaN,
+    });
+    assert.equal((answer as EventOf<'task_result'>).ok, false);
+    await engine.stop();
+  });
+
   test('comes whole over the one connection that its server allows', async () => {
     await restartWith('mail_max_userip_connections = 1');
     const engine = startEngine();

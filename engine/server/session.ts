@@ -32,6 +32,21 @@ const RETRY_MS: Record<ServerFailureKind, [first: number, longest: number]> = {
 const LOOK_MS = { active: MINUTE, inactive: 5 * MINUTE };
 /** A server that needs long for a look is asked less often. */
 const LOOK_SHARE = 20;
+
+/** What decides how often the server is asked. */
+export interface Pace {
+  /** Somebody reads mail. */
+  isActive: boolean;
+  /** The user's own choice; zero leaves it to us. */
+  intervalMs: number;
+}
+
+function pauseAfterLook({ isActive, intervalMs }: Pace, tookMs: number): number {
+  // The choice holds, though no server works for us more than half of the time.
+  if (intervalMs > 0) return Math.max(intervalMs, tookMs);
+  return Math.max(isActive ? LOOK_MS.active : LOOK_MS.inactive, tookMs * LOOK_SHARE);
+}
+
 const CLOSE_UNUSED_MS = 2 * MINUTE;
 /** Waiting changes go first, but a change that hangs does not keep new mail away. */
 const WAITING_WORK_MS = 10 * SECOND;
@@ -42,9 +57,10 @@ export interface RunningSession extends AccountSession {
   /** Drops every connection and signs in anew. */
   reconnect(): void;
   setActive(isActive: boolean): void;
+  setInterval(intervalMs: number): void;
 }
 
-export function createSession(engine: Engine, config: AccountConfig, isActiveAtFirst: boolean): RunningSession {
+export function createSession(engine: Engine, config: AccountConfig, firstPace: Readonly<Pace>): RunningSession {
   const { emit, now } = engine;
   const accountId = config.account_id;
   const { host } = config.imap;
@@ -57,7 +73,7 @@ export function createSession(engine: Engine, config: AccountConfig, isActiveAtF
   const inbox = createSignal();
 
   const stopping = new AbortController();
-  let isActive = isActiveAtFirst;
+  const pace = { ...firstPace };
   /** Settles when it is known whether the latest try to connect went well. */
   let attempt: Promise<void> = Promise.resolve();
   let watcher: ImapFlow | undefined;
@@ -161,7 +177,7 @@ export function createSession(engine: Engine, config: AccountConfig, isActiveAtF
     });
     while (client.usable) {
       await reader.lookAtInbox(client);
-      await inbox.wait(LOOK_MS.inactive);
+      await inbox.wait(Math.max(LOOK_MS.inactive, pace.intervalMs));
     }
   }
 
@@ -185,7 +201,7 @@ export function createSession(engine: Engine, config: AccountConfig, isActiveAtF
       }
       failures = 0;
       for (const { resolve } of waiting) resolve(isWhole);
-      await look.wait(Math.max(isActive ? LOOK_MS.active : LOOK_MS.inactive, (now() - startedAt) * LOOK_SHARE));
+      await look.wait(pauseAfterLook(pace, now() - startedAt));
     }
   }
 
@@ -263,11 +279,16 @@ export function createSession(engine: Engine, config: AccountConfig, isActiveAtF
       retry.wake();
     },
 
-    setActive(next) {
-      isActive = next;
-      if (!next) return;
+    setActive(isActive) {
+      pace.isActive = isActive;
+      if (!isActive) return;
       look.raise();
       if (failure?.kind === 'offline') retry.wake();
+    },
+
+    setInterval(intervalMs) {
+      pace.intervalMs = intervalMs;
+      look.raise();
     },
 
     async stop() {

@@ -3,6 +3,7 @@
  * mixed into it: when a change is done, or has failed, it only leaves this layer.
  */
 import { folderKey } from '../../src/engine/mail.ts';
+import { firstToLeave, leavesLast } from '../../src/engine/leaving.ts';
 import type { MessageTask } from '../../src/engine/tasks.ts';
 import { LOCAL_MAILBOX_PREFIX } from '../types.ts';
 
@@ -19,22 +20,16 @@ export interface Shown extends Place {
   isDraft: boolean;
 }
 
-/** Which folder a move leaves when the message lies in several and the sender named none. */
-const LEFT_FIRST = ['inbox', 'spam', 'trash', 'archive'];
-const LEFT_LAST = ['all', 'drafts', 'sent'];
-
 /** The folder that a move takes the message out of. None, when it is where it should be. */
 export function folderToLeave(places: Place[], destination: string, origin: string | undefined): string | undefined {
   const others = places.filter(({ path }) => path !== destination && !path.startsWith(LOCAL_MAILBOX_PREFIX));
   if (others.some(({ path }) => path === origin)) return origin;
-  const rank = ({ key }: Place) => {
-    if (LEFT_LAST.includes(key)) return 100 + LEFT_LAST.indexOf(key);
-    return LEFT_FIRST.includes(key) ? LEFT_FIRST.indexOf(key) : 50;
-  };
-  const first = others.toSorted((one, other) => rank(one) - rank(other))[0];
   const isThere = places.some(({ path }) => path === destination);
+  // It has left the named folder, or never lay there on the server, as a snoozed message does.
+  if (isThere && origin !== undefined) return undefined;
+  const first = firstToLeave(others, ({ key }) => key);
   // With a copy in the right place, the sent copy of a message to oneself stays where it is.
-  return first && isThere && rank(first) >= 100 ? undefined : first?.path;
+  return first && isThere && leavesLast(first.key) ? undefined : first?.path;
 }
 
 /** Where and how a message shows once these tasks are done. `pathOf` knows the folders that there are. */
@@ -50,7 +45,7 @@ function withWish(places: Shown[], task: MessageTask, pathOf: (key: string) => s
   const move = (key: string, fromKey?: string): Shown[] => {
     const destination = pathOf(key);
     if (destination === undefined) return places;
-    const left = folderToLeave(places, destination, fromKey === undefined ? undefined : pathOf(fromKey));
+    const left = folderToLeave(places, destination, fromKey === undefined ? undefined : (pathOf(fromKey) ?? fromKey));
     const moved = places.find(({ path }) => path === left);
     if (!moved) return places;
     const others = places.filter(({ path }) => path !== left);

@@ -1,4 +1,5 @@
 /** What makes two conversations alike for "select all from this sender", "… from this domain" and "… like this one". */
+import type { ThreadMatchKind } from './readerPort.ts';
 
 export interface SenderCandidate {
   /** The name shown, possibly empty. */
@@ -38,3 +39,52 @@ export function subjectStem(subject: string | null | undefined): string {
   }
   return stem.replace(/\s+/g, ' ').trim();
 }
+
+export interface MatchRow extends SenderCandidate {
+  threadId: string;
+  subject: string;
+}
+
+/** What a request for all of a folder's matches carries. Undefined where the row has nothing to match by. */
+export function matchKeyOf(row: Omit<MatchRow, 'threadId'>, kind: ThreadMatchKind): string | undefined {
+  switch (kind) {
+    case 'sender':
+      return senderKeyOf(row);
+    case 'domain':
+      return senderDomainOf(row);
+    case 'subject':
+      return subjectStem(row.subject).toLowerCase();
+  }
+}
+
+function idsLike(rows: readonly MatchRow[], seed: MatchRow, kind: ThreadMatchKind): string[] {
+  const key = matchKeyOf(seed, kind);
+  if (key === undefined) return [];
+  return rows.filter((row) => matchKeyOf(row, kind) === key).map(({ threadId }) => threadId);
+}
+
+export const selectBySender = (rows: readonly MatchRow[], seed: MatchRow): string[] => idsLike(rows, seed, 'sender');
+
+export const selectSimilar = (
+  rows: readonly MatchRow[],
+  seed: MatchRow,
+  kind: Exclude<ThreadMatchKind, 'sender'>,
+): string[] => idsLike(rows, seed, kind);
+
+export const countLoadedBySender = (rows: readonly MatchRow[], seed: MatchRow): number =>
+  selectBySender(rows, seed).length;
+
+export const countLoadedSimilar = (
+  rows: readonly MatchRow[],
+  seed: MatchRow,
+  kind: Exclude<ThreadMatchKind, 'sender'>,
+): number => selectSimilar(rows, seed, kind).length;
+
+/** How a sender is called where only one name has room. */
+export const senderLabelOf = ({ from, fromEmail }: SenderCandidate): string => from.trim() || fromEmail?.trim() || '';
+
+/** "Like this one" means the first selected row. */
+export const seedRowFromSelection = <Row extends { threadId: string }>(
+  rows: readonly Row[],
+  selected: ReadonlySet<string>,
+): Row | undefined => (selected.size === 0 ? undefined : rows.find(({ threadId }) => selected.has(threadId)));

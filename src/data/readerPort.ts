@@ -3,7 +3,7 @@
  * through their bridge with `createIpcReaderPort`; the main process has its own beside the store.
  */
 import type { AccountId } from '../engine/accounts.ts';
-import type { MessageModel, ThreadHeader } from '../engine/mail.ts';
+import type { FolderRole, MessageModel, ThreadHeader } from '../engine/mail.ts';
 import type {
   AccountFolderCounts,
   FolderCounts,
@@ -76,6 +76,19 @@ export interface ThreadIdsMatchingResult {
   /** Null when nobody could count; then `threadIds` is empty. */
   total: number | null;
   threadIds: string[];
+}
+
+/** The messages of up to `MAX_PAGE` conversations, for whoever is going to change them. */
+export interface ThreadRefsRequest {
+  accountId: AccountId;
+  threadIds: string[];
+}
+
+/** For each conversation that was asked for, in that order. Without messages it is no longer there. */
+export interface ThreadRefs {
+  threadId: string;
+  /** Oldest first. */
+  messages: { messageId: string; unread: boolean; starred: boolean; labels: FolderRole[]; date: string }[];
 }
 
 export interface SnoozedEntry {

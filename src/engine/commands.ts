@@ -89,6 +89,8 @@ interface CommandFields {
   provide_token: { account_id: AccountId; token: string | null; error: string | null };
   provide_stored_oauth_tokens: { account_id: AccountId; tokens: OAuthTokensWire | null; read_error: boolean };
   probe_store_write: object;
+  /** How often to ask the mail servers; zero leaves that to the engine. It is not kept beyond the engine's end. */
+  set_sync_interval: { seconds: number };
 
   list_threads: { account_id: AccountId; folder: string | null; limit: number; offset: number };
   fetch_thread: { thread_id: string; account_id?: AccountId };

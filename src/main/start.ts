@@ -28,11 +28,14 @@ import { createMailReader } from './reader/mailReader.ts';
 import { AppearanceStore } from './settings/appearanceStore.ts';
 import {
   createAppearanceBroadcast,
+  createRoutesBroadcast,
   registerAppearanceChannels,
   registerSettingsChannels,
 } from './settings/channels.ts';
 import { buildPersistentStore } from './settings/persistentStore.ts';
 import { SettingsStore } from './settings/settingsStore.ts';
+import { createSyncFrequencyPush } from './settings/syncFrequency.ts';
+import { createViewPrefs, registerViewPrefsChannel } from './settings/viewPrefs.ts';
 import { registerUnsubscribeIpc } from './unsubscribe/oneClick.ts';
 import { createAbortableBox } from './window/abortableBox.ts';
 import { createEnginePushes } from './window/enginePushes.ts';
@@ -162,6 +165,8 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
   const isAppDocument = (url: string) => isAppDocumentUrl(url, rendererEntry(), desktop.platform);
 
   const settings = buildPersistentStore(desktop.paths.userData);
+  const userSettings = new SettingsStore(settings);
+  const viewPrefs = createViewPrefs();
   const appearance = new AppearanceStore(
     settings,
     () => desktop.appearance.isDarkMode(),
@@ -173,9 +178,13 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
   const engine = createMailEngine({
     desktop,
     developmentRoot: desktop.isPackaged || !manifest ? undefined : dirname(manifest),
-    replayAccounts: () => accounts.replay(),
+    replayAccounts() {
+      pushSyncFrequency(userSettings.getAll().syncFrequencySec);
+      accounts.replay();
+    },
     onStoreReplaced: () => reader.reopen(),
   });
+  const pushSyncFrequency = createSyncFrequencyPush(engine.supervisor, warn);
   const enginePushes = createEnginePushes({ engine: engine.supervisor, mainWindow: () => mainWindow.current() });
   const accounts = createMailAccounts({
     desktop,
@@ -280,7 +289,11 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     registerIpc(): void {
       registerAppearanceChannels(channels, appearance, broadcastAppearance);
       desktop.appearance.onChanged(broadcastAppearance);
-      registerSettingsChannels(channels, new SettingsStore(settings), appInfo);
+      registerSettingsChannels(channels, userSettings, appInfo, {
+        pushSyncFrequency,
+        broadcastAccountRoutesChanged: createRoutesBroadcast(() => desktop.windows()),
+      });
+      registerViewPrefsChannel(channels, viewPrefs);
       registerExternalLinkChannels(channels, links);
       registerPictureChannels(channels, desktop.paths.userData);
       registerUnsubscribeIpc(channels);
@@ -292,8 +305,9 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       engine.registerChannels(channels);
       registerMailChangesChannel(channels, {
         port: engine.supervisor,
+        isEngineRunning: () => engine.supervisor.status().phase === 'running',
         hasAccount: accounts.isWritable,
-        publish: enginePushes.pushEngineEventToRenderer,
+        publishDispatchFailure: enginePushes.pushEngineEventToRenderer,
       });
     },
     registerAccountsIpc: () => accounts.registerChannels(channels),

@@ -20,6 +20,7 @@ export interface UseAppearance {
 /** What the document and its styles start out with. */
 const FIRST_APPEARANCE: ResolvedAppearance = {
   theme: 'dark',
+  themePreference: 'dark',
   density: 'comfortable',
   platform: '',
   reducedMotion: false,

@@ -28,13 +28,15 @@ export function createMailTasks({ onCommand, onEngineEvent }: MailTasksPorts) {
     awaited.get(requestId)?.(outcome);
     awaited.delete(requestId);
   };
-  const stop = onEngineEvent((event) => {
-    if (event.event !== 'task_result') return;
-    settle(event.request_id, event.ok ? { ok: true } : { ok: false, error: event.error ?? '' });
-  });
 
   return {
-    stop,
+    /** Until the function that it returns is called. */
+    follow: () =>
+      onEngineEvent((event) => {
+        if (event.event !== 'task_result') return;
+        settle(event.request_id, event.ok ? { ok: true } : { ok: false, error: event.error ?? '' });
+      }),
+
     /** The command leaves at once. */
     run(accountId: AccountId, task: ExecuteTaskCommand['task']): Promise<TaskOutcome> {
       const command = executeTaskCommand(accountId, nextRequestId(), task);

@@ -4,6 +4,7 @@ import type { ResolvedAppearance } from '../../bridge/appearance.ts';
 
 export const TEST_APPEARANCE: ResolvedAppearance = {
   theme: 'light',
+  themePreference: 'light',
   density: 'comfortable',
   platform: 'linux',
   reducedMotion: false,

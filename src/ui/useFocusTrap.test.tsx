@@ -25,6 +25,25 @@ function TestDialog({ buttons, landsOn, onClose }: { buttons: string[]; landsOn?
   );
 }
 
+test('leaves Escape to a list of choices that is open', () => {
+  let closed = 0;
+  function Choice() {
+    const containerRef = useRef<HTMLDivElement>(null);
+    useFocusTrap(containerRef, { onClose: () => closed++ });
+    return (
+      <div ref={containerRef}>
+        <select>
+          <option>One</option>
+        </select>
+      </div>
+    );
+  }
+  render(<Choice />);
+  fireEvent.keyDown(screen.getByText('One'), { key: 'Escape' });
+  fireEvent.keyDown(screen.getByRole('combobox'), { key: 'Escape' });
+  assert.equal(closed, 1);
+});
+
 function Opener(props: { buttons: string[]; landsOn?: string }) {
   const [isOpen, setOpen] = useState(false);
   return (

@@ -43,6 +43,9 @@ function keepTabInside(event: KeyboardEvent, container: HTMLElement): void {
   ((event.shiftKey ? last : first) ?? container).focus();
 }
 
+/** An open list of choices holds the focus in one of its options, and Escape closes that list alone. */
+const isInOpenList = ({ target }: KeyboardEvent) => target instanceof HTMLOptionElement;
+
 /** The one on top last. */
 const openTraps: HTMLElement[] = [];
 
@@ -51,7 +54,7 @@ export function useFocusTrap(containerRef: RefObject<HTMLElement | null>, option
 
   const handleKey = useEffectEvent((event: KeyboardEvent, container: HTMLElement) => {
     if (event.key === 'Tab') keepTabInside(event, container);
-    if (event.key !== 'Escape' || !onClose) return;
+    if (event.key !== 'Escape' || !onClose || isInOpenList(event)) return;
     event.preventDefault();
     onClose();
   });

@@ -10,7 +10,8 @@ import {
   type ThreadPageFetcher,
 } from '../readerPort.ts';
 import type { FolderCounts } from '../threadLists.ts';
-import { DeltaBridge, folderPredicate, type Scheduler } from './deltaBridge.ts';
+import { DeltaBridge, type Scheduler } from './deltaBridge.ts';
+import { folderPredicate } from './listRules.ts';
 import { ThreadCollection } from './threadCollection.ts';
 
 export type SubscribeEngineEvents = (callback: (event: EngineEvent) => void) => () => void;

@@ -1,7 +1,7 @@
 /** Carries the engine's changes into a collection: all that arrive within one short window as a single batch. */
 import type { EngineEvent } from '../../engine/events.ts';
-import { folderKey, type ThreadHeader } from '../../engine/mail.ts';
-import { GMAIL_ID_PREFIX } from '../threadLists.ts';
+import type { ThreadHeader } from '../../engine/mail.ts';
+import type { ScopePredicate } from './listRules.ts';
 import type { CollectionChange, ThreadCollection } from './threadCollection.ts';
 
 /** Short enough to look immediate, long enough for the bursts of a first synchronisation. */
@@ -19,20 +19,6 @@ export const realScheduler: Scheduler = {
     return () => clearTimeout(timer);
   },
 };
-
-/** Whether a conversation belongs to the list; undefined when its header cannot tell. */
-export type ScopePredicate = (header: ThreadHeader) => boolean | undefined;
-
-/** Follows a folder's list by the labels of each conversation. A list of the whole account takes every one. */
-export function folderPredicate(folder: string | null): ScopePredicate | undefined {
-  if (folder === null) return undefined;
-  return ({ thread_id, labels }) => {
-    const keys = labels.map(folderKey);
-    // What Gmail has thrown away keeps its labels and is listed under none of them.
-    const bin = thread_id.startsWith(GMAIL_ID_PREFIX) && keys.find((key) => key === 'trash' || key === 'spam');
-    return bin ? bin === folder : keys.includes(folder);
-  };
-}
 
 export class DeltaBridge {
   /** Flushes that changed the collection. */

@@ -3,7 +3,8 @@ import { test } from 'vitest';
 import type { EventOf } from '../../engine/events.ts';
 import type { FolderRole, ThreadHeader } from '../../engine/mail.ts';
 import { exampleHeader } from '../search/exampleHeader.ts';
-import { DEBOUNCE_MS, DeltaBridge, folderPredicate } from './deltaBridge.ts';
+import { DEBOUNCE_MS, DeltaBridge } from './deltaBridge.ts';
+import { folderPredicate } from './listRules.ts';
 import { ThreadCollection, type CollectionChange } from './threadCollection.ts';
 import { createWindowPager } from './windowPaging.ts';
 

@@ -1,5 +1,6 @@
-/** The conversations that a page shows, newest first, in memory and patched in place as the engine reports changes. */
+/** The conversations that a page shows, in memory and patched in place as the engine reports changes. */
 import type { ThreadHeader } from '../../engine/mail.ts';
+import { compareNewestFirst, type ThreadOrder } from './listRules.ts';
 
 /** "known": headers were only replaced where they stood. "unknown": length or order may differ. */
 export type ChangeImpact = 'known' | 'unknown';
@@ -13,19 +14,17 @@ export interface CollectionChange {
 
 export type CollectionListener = (change: CollectionChange) => void;
 
-type Place = Pick<ThreadHeader, 'last_message_at' | 'thread_id'>;
-
-/** The order in which the store lists an account. Equal times are told apart, so that rows never swap places. */
-export function compareNewestFirst(a: Place, b: Place): number {
-  if (a.last_message_at !== b.last_message_at) return a.last_message_at > b.last_message_at ? -1 : 1;
-  if (a.thread_id === b.thread_id) return 0;
-  return a.thread_id < b.thread_id ? -1 : 1;
-}
-
 /** An ordered list and its index by id. A header that did not change stays the same object, so that its row can too. */
 export class MutableQueryResultSet {
+  readonly #order: ThreadOrder;
   readonly #byId = new Map<string, ThreadHeader>();
+  /** By what they stand where they do, for those that would stand elsewhere now. */
+  readonly #places = new Map<string, ThreadHeader>();
   #ordered: ThreadHeader[] = [];
+
+  constructor(order: ThreadOrder = compareNewestFirst) {
+    this.#order = order;
+  }
 
   get(threadId: string): ThreadHeader | undefined {
     return this.#byId.get(threadId);
@@ -37,12 +36,12 @@ export class MutableQueryResultSet {
   }
 
   /** How many come before `place`. */
-  countBefore(place: Place): number {
+  countBefore(place: ThreadHeader): number {
     let from = 0;
     let to = this.#ordered.length;
     while (from < to) {
       const middle = (from + to) >>> 1;
-      if (compareNewestFirst(this.#ordered[middle]!, place) < 0) from = middle + 1;
+      if (this.#order(this.#placeOf(this.#ordered[middle]!), place) < 0) from = middle + 1;
       else to = middle;
     }
     return from;
@@ -50,41 +49,73 @@ export class MutableQueryResultSet {
 
   replaceAll(headers: readonly ThreadHeader[]): void {
     this.#byId.clear();
+    this.#places.clear();
     for (const header of headers) this.#byId.set(header.thread_id, header);
-    this.#ordered = [...this.#byId.values()].sort(compareNewestFirst);
+    this.#ordered = [...this.#byId.values()].sort(this.#order);
   }
 
+  /** Answers with the place of the last one that is kept. */
+  keepFirst(count: number): ThreadHeader | undefined {
+    for (const { thread_id } of this.#ordered.slice(count)) {
+      this.#byId.delete(thread_id);
+      this.#places.delete(thread_id);
+    }
+    this.#ordered = this.#ordered.slice(0, count);
+    const last = this.#ordered.at(-1);
+    return last && this.#placeOf(last);
+  }
+
+  /** Only new mail moves a conversation: what is merely read or starred stays where the reader has it. */
   apply(upserts: Iterable<ThreadHeader>, removed: Iterable<string>): ChangeImpact {
     let impact: ChangeImpact = 'known';
     this.#ordered = [...this.#ordered];
     for (const header of upserts) {
       const stored = this.#byId.get(header.thread_id);
-      this.#byId.set(header.thread_id, header);
+      const place = stored && this.#placeOf(stored);
       if (stored?.last_message_at === header.last_message_at) {
-        this.#ordered[this.countBefore(stored)] = header;
+        this.#ordered[this.countBefore(place!)] = header;
+        this.#byId.set(header.thread_id, header);
+        if (this.#order(place!, header) === 0) this.#places.delete(header.thread_id);
+        else this.#places.set(header.thread_id, place!);
         continue;
       }
-      if (stored) this.#ordered.splice(this.countBefore(stored), 1);
+      if (place) this.#remove(place);
       this.#ordered.splice(this.countBefore(header), 0, header);
+      this.#byId.set(header.thread_id, header);
       impact = 'unknown';
     }
     for (const threadId of removed) {
       const stored = this.#byId.get(threadId);
       if (!stored) continue;
-      this.#byId.delete(threadId);
-      this.#ordered.splice(this.countBefore(stored), 1);
+      this.#remove(this.#placeOf(stored));
       impact = 'unknown';
     }
     return impact;
   }
+
+  #placeOf(header: ThreadHeader): ThreadHeader {
+    return this.#places.get(header.thread_id) ?? header;
+  }
+
+  #remove(place: ThreadHeader): void {
+    this.#ordered.splice(this.countBefore(place), 1);
+    this.#byId.delete(place.thread_id);
+    this.#places.delete(place.thread_id);
+  }
 }
 
 export class ThreadCollection {
-  readonly #threads = new MutableQueryResultSet();
+  readonly #order: ThreadOrder;
+  readonly #threads: MutableQueryResultSet;
   readonly #listeners = new Set<CollectionListener>();
   #version = 0;
-  /** Of everything newer than this, nothing is missing. Changes also bring single older conversations. */
-  #pagedTo: Place | undefined;
+  /** Of everything before this, nothing is missing. Changes may also bring single conversations from behind it. */
+  #pagedTo: ThreadHeader | undefined;
+
+  constructor(order: ThreadOrder = compareNewestFirst) {
+    this.#order = order;
+    this.#threads = new MutableQueryResultSet(order);
+  }
 
   hydrate(headers: readonly ThreadHeader[]): void {
     this.#threads.replaceAll(headers);
@@ -96,9 +127,31 @@ export class ThreadCollection {
   appendPage(headers: readonly ThreadHeader[]): void {
     const last = headers.at(-1);
     if (!last) return;
-    if (!this.#pagedTo || compareNewestFirst(last, this.#pagedTo) > 0) this.#pagedTo = last;
+    if (!this.isPagedTo(last)) this.#pagedTo = last;
     const added = headers.filter(({ thread_id }) => !this.get(thread_id));
     if (added.length > 0) this.applyBatch(added, []);
+  }
+
+  /** The first page as it is now. `isWhole`: the list holds no more than that. */
+  renewBeginning(page: readonly ThreadHeader[], isWhole: boolean): void {
+    const ids = new Set(page.map(({ thread_id }) => thread_id));
+    const last = page.at(-1);
+    const isInPage = (header: ThreadHeader) => isWhole || (last !== undefined && this.#order(header, last) <= 0);
+    const gone = this.list().filter((header) => !ids.has(header.thread_id) && isInPage(header));
+    const changed = page.filter((header) => JSON.stringify(this.get(header.thread_id)) !== JSON.stringify(header));
+    if (last && !this.isPagedTo(last)) this.#pagedTo = last;
+    if (changed.length + gone.length > 0) {
+      this.applyBatch(
+        changed,
+        gone.map(({ thread_id }) => thread_id),
+      );
+    }
+  }
+
+  /** Lets go of those behind; pages bring them back. */
+  keepFirst(count: number): void {
+    this.#pagedTo = this.#threads.keepFirst(count);
+    this.#announce([], [], 'unknown');
   }
 
   applyBatch(upserts: readonly ThreadHeader[], removed: readonly string[]): CollectionChange {
@@ -121,7 +174,7 @@ export class ThreadCollection {
     const before = this.#threads.countBefore(this.#pagedTo);
     return this.list()[before]?.thread_id === this.#pagedTo.thread_id ? before + 1 : before;
   };
-  readonly isPagedTo = (place: Place) => this.#pagedTo !== undefined && compareNewestFirst(place, this.#pagedTo) <= 0;
+  readonly isPagedTo = (place: ThreadHeader) => this.#pagedTo !== undefined && this.#order(place, this.#pagedTo) <= 0;
 
   readonly subscribe = (listener: CollectionListener): (() => void) => {
     this.#listeners.add(listener);

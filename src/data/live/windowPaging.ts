@@ -46,6 +46,8 @@ export function createWindowPager(
       void readAhead();
     },
     follow: () => collection.subscribe(() => void readAhead()),
+    /** The end of the list is not here any more. */
+    expectMore: () => set({ ...snapshot(), hasMore: true }),
   };
 }
 

@@ -205,6 +205,25 @@ test('finds all conversations of a folder that are alike', () => {
   assert.deepEqual(reader.threadIdsMatching(ADA, 'inbox', 'sender', ' '), { total: 0, threadIds: [] });
 });
 
+test('tells of many conversations which messages they hold, each oldest first', () => {
+  const found = reader.threadRefs(ADA, ['carol', 'gone', 'bob', 'same-time-1']);
+  assert.deepEqual(
+    found.map(({ threadId, messages }) => [threadId, messages.length]),
+    [
+      ['carol', 1],
+      ['gone', 0],
+      ['bob', 2],
+      ['same-time-1', 0],
+    ],
+  );
+  const [older, newer] = found[2]!.messages;
+  assert.ok(older!.date < newer!.date);
+  const { message_id, date } = reader.getThreadMessages('carol')[0]!;
+  assert.deepEqual(found[0]!.messages, [
+    { messageId: message_id, unread: false, starred: true, labels: ['inbox'], date },
+  ]);
+});
+
 test('keeps no more statements than it may, and answers all the same', () => {
   const small = new DatabaseReader(path('mail'), { statementCacheSize: 4, busyTimeoutMs: 4321 });
   for (const { scope, options, ids } of lists) {

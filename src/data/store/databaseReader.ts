@@ -5,7 +5,7 @@
 import type { AccountId } from '../../engine/accounts.ts';
 import type { MessageModel, ThreadHeader } from '../../engine/mail.ts';
 import { senderDomainOf, senderKeyOf, subjectStem } from '../bulkMatch.ts';
-import type { ThreadIdsMatchingResult, ThreadMatchKind } from '../readerPort.ts';
+import type { ThreadIdsMatchingResult, ThreadMatchKind, ThreadRefs } from '../readerPort.ts';
 import { atomToFts } from '../search/fullText.ts';
 import {
   COUNTED_VIEWS,
@@ -24,10 +24,13 @@ import {
 } from '../threadLists.ts';
 import {
   inflateMessage,
+  inflateMessageRef,
   inflateThread,
   LIST_UNSUBSCRIBE_COLUMN,
   MESSAGE_HEADER_COLUMNS,
+  MESSAGE_REF_COLUMNS,
   THREAD_SELECT,
+  type MessageRefRow,
   type MessageRow,
   type ThreadRow,
 } from './rows.ts';
@@ -115,6 +118,18 @@ export class DatabaseReader extends SendJournalReader {
       accountId,
       threadId,
     ).map(inflateMessage);
+  }
+
+  /** What a change to many conversations has to know of their messages. */
+  threadRefs(accountId: AccountId, threadIds: string[]): ThreadRefs[] {
+    const rows = this.all<MessageRefRow>(
+      `SELECT ${MESSAGE_REF_COLUMNS.join(', ')} FROM json_each(?) AS wanted
+       CROSS JOIN message ON thread_id = wanted.value WHERE account_id = ? ORDER BY date_ms`,
+      JSON.stringify(threadIds),
+      accountId,
+    );
+    const byThread = Map.groupBy(rows, (row) => row.thread_id);
+    return threadIds.map((threadId) => ({ threadId, messages: (byThread.get(threadId) ?? []).map(inflateMessageRef) }));
   }
 
   getMessageBodyForAccount(

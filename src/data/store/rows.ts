@@ -13,6 +13,7 @@ import {
   type MessageModel,
   type ThreadHeader,
 } from '../../engine/mail.ts';
+import type { ThreadRefs } from '../readerPort.ts';
 import { FILING_STATES, type SendSubmissionRecord } from '../sendJournal.ts';
 
 export const SCHEMA_VERSION = 13;
@@ -64,6 +65,14 @@ export const MESSAGE_HEADER_COLUMNS = [
   'authentication_results',
   'list_id',
   'body_rev',
+] as const;
+export const MESSAGE_REF_COLUMNS = [
+  'thread_id',
+  'message_id',
+  'date_ms',
+  'is_read',
+  'is_starred',
+  'labels_json',
 ] as const;
 export const LIST_UNSUBSCRIBE_COLUMN = 'list_unsubscribe';
 
@@ -119,6 +128,8 @@ export interface MessageRow {
   list_id: string | null;
   body_rev: 0 | 1 | null;
 }
+
+export type MessageRefRow = Pick<MessageRow, (typeof MESSAGE_REF_COLUMNS)[number]>;
 
 export interface SendSubmissionRow {
   draft_id: string;
@@ -271,6 +282,14 @@ export function inflateMessage(row: MessageRow): MessageModel {
     body_rev: row.body_rev ?? 0,
   };
 }
+
+export const inflateMessageRef = (row: MessageRefRow): ThreadRefs['messages'][number] => ({
+  messageId: row.message_id,
+  unread: row.is_read === 0,
+  starred: row.is_starred !== 0,
+  labels: parseJson(roleList, row.labels_json, 'message.labels_json'),
+  date: isoTime(row.date_ms),
+});
 
 export function inflateSendSubmission(row: SendSubmissionRow): SendSubmissionRecord {
   const { filing_state: state } = row;

@@ -9,6 +9,7 @@ import { type AccountsEnginePort, buildAccountsEnginePort } from '../engine/port
 import type { EngineSupervisor } from '../engine/supervisor.ts';
 import { activeViewKey } from '../settings/appearanceStore.ts';
 import type { PersistentStore } from '../settings/persistentStore.ts';
+import { SettingsStore } from '../settings/settingsStore.ts';
 import { AccountPrefsStore } from './accountPrefs.ts';
 import { createAccounts } from './accounts.ts';
 import { registerAccountsIpc } from './channels.ts';
@@ -41,6 +42,7 @@ export function createMailAccounts({ desktop, settings, supervisor, publish }: M
   const { userData } = desktop.paths;
   const warn = (line: string) => console.warn(line);
 
+  const userSettings = new SettingsStore(settings);
   const native = new AccountCredentialStore(userData, desktop.keychain);
   const standalone = new StandaloneAccountStore(settings);
   const railMap = new RailMapStore(userData);
@@ -102,7 +104,11 @@ export function createMailAccounts({ desktop, settings, supervisor, publish }: M
         maySend: () => false,
         isLocalAccount: (accountId) => !isPlatformShapedAccountId(accountId),
       },
-      { env: process.env, engineStatus: () => supervisor.status() },
+      {
+        env: process.env,
+        isRailSettingOn: () => userSettings.getAll().engineOAuthRail,
+        engineStatus: () => supervisor.status(),
+      },
     );
 
   return {

@@ -1,14 +1,20 @@
-/** Hands the changes that pages make to messages to the mail engine. What became of each follows as an event. */
+/**
+ * Hands the changes that pages make to mail to the mail engine: to messages, drafts and folders, and never a send. What
+ * became of each follows as an event.
+ */
 import { IPC } from '../../../bridge/channels.ts';
 import { gateExecuteTask, type ExecuteTaskAck, type ExecuteTaskCommand } from '../../../bridge/gates.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import type { Channels } from '../channels/channels.ts';
+import { assertSaveDraftAttachmentIntegrity } from './savedAttachments.ts';
 
-export interface MailChangesPorts {
+export interface ExecuteTaskPorts {
   port: { sendCommand(command: ExecuteTaskCommand): Promise<unknown> };
   hasAccount(accountId: AccountId): boolean;
-  publish(event: EngineEvent): void;
+  /** Whether a draft is being sent, with the content that the user has confirmed. */
+  isDraftLocked?(accountId: AccountId, draftId: string): boolean;
+  publishDispatchFailure(event: EngineEvent): void;
 }
 
 type Rejection = Extract<ExecuteTaskAck, { accepted: false }>['rejection'];
@@ -17,7 +23,8 @@ const refuse = (code: Rejection['code'], message: string): ExecuteTaskAck => ({
   rejection: { code, message },
 });
 
-export function createExecuteTaskHandler({ port, hasAccount, publish }: MailChangesPorts) {
+export function createExecuteTaskHandler(ports: ExecuteTaskPorts) {
+  const { port, hasAccount, isDraftLocked, publishDispatchFailure } = ports;
   return (input: unknown): ExecuteTaskAck => {
     const decision = gateExecuteTask(input);
     if (!decision.forward) return decision.ack;
@@ -27,18 +34,46 @@ export function createExecuteTaskHandler({ port, hasAccount, publish }: MailChan
       const message = `account '${account_id}' is not a writable engine account (read-only platform account?)`;
       return refuse('unknown_account', message);
     }
-    // A draft's files would have to be checked first, and nothing writes drafts or folders yet.
-    if (!('message_id' in task)) return refuse('malformed_task', `${task.op} is not available yet`);
+    if (task.op === 'save_draft' && isDraftLocked?.(account_id, task.draft_id)) {
+      const message = `draft '${task.draft_id}' is being sent with its confirmed content; save refused`;
+      return refuse('send_draft_forbidden', message);
+    }
     port.sendCommand(command).catch((error: unknown) => {
       // The engine will never answer, and the page waits for this number.
       const reason = error instanceof Error ? error.message : String(error);
-      publish({ event: 'task_result', request_id, ok: false, error: `dispatch_failed: ${reason}` });
+      publishDispatchFailure({ event: 'task_result', request_id, ok: false, error: `dispatch_failed: ${reason}` });
     });
     return { accepted: true, requestId: request_id };
   };
 }
 
-export function registerMailChangesChannel(channels: Channels, ports: MailChangesPorts): void {
+export interface MailChangesPorts extends ExecuteTaskPorts {
+  isEngineRunning(): boolean;
+}
+
+export function createMailChanges({ isEngineRunning, ...ports }: MailChangesPorts) {
   const execute = createExecuteTaskHandler(ports);
-  channels.handle(IPC.executeTask, (_event, command) => execute(command));
+  /** Checking a large draft takes a while, and no later version, nor its removal, may overtake it. */
+  let lastDraftChange: Promise<unknown> = Promise.resolve();
+
+  async function saveChecked(command: ExecuteTaskCommand): Promise<ExecuteTaskAck> {
+    const checked = await assertSaveDraftAttachmentIntegrity(command);
+    return checked.ok ? execute(checked.command) : { accepted: false, rejection: checked.rejection };
+  }
+
+  return (input: unknown): ExecuteTaskAck | Promise<ExecuteTaskAck> => {
+    const decision = gateExecuteTask(input);
+    if (!decision.forward) return decision.ack;
+    if (!isEngineRunning()) return refuse('malformed_task', 'no live engine running');
+    const { command } = decision;
+    if (command.task.op !== 'save_draft' && command.task.op !== 'discard_draft') return execute(command);
+    const change = lastDraftChange.then(() => saveChecked(command));
+    lastDraftChange = change.catch(() => {});
+    return change;
+  };
+}
+
+export function registerMailChangesChannel(channels: Channels, ports: MailChangesPorts): void {
+  const change = createMailChanges(ports);
+  channels.handle(IPC.executeTask, (_event, command) => change(command));
 }

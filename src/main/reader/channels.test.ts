@@ -51,6 +51,8 @@ const refusals: [channel: string, input: unknown, reason: string][] = [
   [IPC.threadIdsMatching, { accountId: ADA }, 'thread-ids-matching: non-empty folder required'],
   [IPC.threadIdsMatching, { ...scope, kind: 'bogus' }, 'thread-ids-matching: kind must be'],
   [IPC.threadIdsMatching, { ...scope, kind: 'sender', key: 42 }, 'thread-ids-matching: key string required'],
+  [IPC.threadRefs, { accountId: ADA, threadIds: Array(501).fill('one') }, 'thread-refs: threadIds must be'],
+  [IPC.threadRefs, { accountId: ADA }, 'thread-refs: threadIds must be'],
   [IPC.getThread, { threadId: '' }, 'get-thread: non-empty threadId required'],
   [IPC.getThread, { threadId: 'one', accountId: ' ' }, 'get-thread: accountId must be a non-empty string when given'],
   [IPC.folderDiscoveryForAccount, '', 'folder-discovery-for-account: non-empty accountId required'],

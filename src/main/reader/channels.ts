@@ -10,6 +10,7 @@ import {
   parseScopeFields,
   parseSearchRequest,
   parseThreadIdsMatchingRequest,
+  parseThreadRefsRequest,
   parseThreadRequest,
 } from './requests.ts';
 
@@ -33,6 +34,7 @@ export function registerReaderChannels(channels: Pick<Channels, 'handle'>, host:
   channels.handle(IPC.threadIdsMatching, (_event, request) =>
     host.threadIdsMatching(parseThreadIdsMatchingRequest(request)),
   );
+  channels.handle(IPC.threadRefs, (_event, request) => host.threadRefs(parseThreadRefsRequest(request)));
   channels.handle(IPC.countThreads, (_event, request) => host.countThreads(parseScopeFields(request, 'count-threads')));
   channels.handle(IPC.getThread, (_event, request) => host.getThreadHeader(parseThreadRequest(request)));
   channels.handle(IPC.folderDiscoveryForAccount, (_event, id) => {

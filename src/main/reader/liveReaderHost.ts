@@ -15,6 +15,8 @@ import {
   type SnoozedEntry,
   type ThreadIdsMatchingRequest,
   type ThreadIdsMatchingResult,
+  type ThreadRefs,
+  type ThreadRefsRequest,
 } from '../../data/readerPort.ts';
 import type { ListUnfiledSendsResult, SendSubmissionRecord, UnfiledSendPhase } from '../../data/sendJournal.ts';
 import { searchLengthWarning } from '../../data/search/searchQuery.ts';
@@ -230,6 +232,12 @@ export class LiveReaderHost {
     const reader = this.#goLive(accountId)?.reader;
     if (!reader) return { total: null, threadIds: [] };
     return this.#timed('threadIdsMatching', () => reader.threadIdsMatching(accountId, folder, kind, key));
+  }
+
+  async threadRefs({ accountId, threadIds }: ThreadRefsRequest): Promise<ThreadRefs[]> {
+    const reader = this.#goLive(accountId)?.reader;
+    if (!reader) throw this.#noSource();
+    return this.#timed('threadRefs', () => reader.threadRefs(accountId, threadIds));
   }
 
   async getThreadMessagesForAccount(accountId: AccountId, threadId: string): Promise<MessageModel[]> {

@@ -3,11 +3,13 @@ import { isFilledText, isNonEmptyText, isOneOf } from '../../../bridge/values.ts
 import {
   clampPage,
   DEFAULT_SEARCH_LIMIT,
+  MAX_PAGE,
   THREAD_MATCH_KINDS,
   type CountThreadsRequest,
   type ListThreadsRequest,
   type SearchRequest,
   type ThreadIdsMatchingRequest,
+  type ThreadRefsRequest,
 } from '../../data/readerPort.ts';
 import {
   isThreadListFilter,
@@ -97,6 +99,12 @@ export function parseThreadIdsMatchingRequest(request: unknown): ThreadIdsMatchi
   }
   if (typeof key !== 'string') throw new Error(`${label}: key string required`);
   return { accountId, folder, kind, key };
+}
+
+export function parseThreadRefsRequest(request: unknown): ThreadRefsRequest {
+  const label = 'thread-refs';
+  const { accountId, threadIds = null } = requestFields(request, label);
+  return { accountId, threadIds: textList({ threadIds }, 'threadIds', MAX_PAGE, label)! };
 }
 
 export function parseThreadRequest(request: unknown): { threadId: string; accountId?: string } {

@@ -94,10 +94,11 @@ export class AppearanceStore {
   }
 
   resolve(): ResolvedAppearance {
-    const preference = this.getThemePreference();
+    const themePreference = this.getThemePreference();
     const systemTheme = this.#isDarkMode() ? 'dark' : 'light';
     return {
-      theme: preference === 'system' ? systemTheme : preference,
+      theme: themePreference === 'system' ? systemTheme : themePreference,
+      themePreference,
       density: this.getDensity(),
       platform: this.#platform,
       reducedMotion: this.#prefersReducedMotion(),

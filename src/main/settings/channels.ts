@@ -3,12 +3,12 @@ import { VIEW_KINDS } from '../../../bridge/appearance.ts';
 import type { ResolvedAppearance } from '../../../bridge/appearance.ts';
 import { type ContractPushes, IPC } from '../../../bridge/channels.ts';
 import type { AppInfo } from '../../../bridge/settings.ts';
-import { isNonEmptyText, isOneOf, isRecord } from '../../../bridge/values.ts';
+import { isNonEmptyText, isOneOf } from '../../../bridge/values.ts';
 import type { AppWindow } from '../../runtime/desktop.ts';
 import type { Channels } from '../channels/channels.ts';
 import { WINDOW_BACKGROUND } from '../window/mainWindow.ts';
-import { reconcileAgentAccessAfterWrite, type AgentAccessStatus } from './agentAccessOutcome.ts';
 import type { AppearanceStore } from './appearanceStore.ts';
+import { createSettingsChange, type SettingsFollowers } from './settingsChange.ts';
 import type { SettingsStore } from './settingsStore.ts';
 
 /** Tells every open window, and every page that loads later, how things look now. */
@@ -61,27 +61,20 @@ export function registerAppearanceChannels(
   });
 }
 
-/** What runs by a setting and must follow it at once. A service that has not started reads the setting then. */
-export interface SettingsFollowers {
-  agentAccess?(): Promise<AgentAccessStatus> | null;
-}
+/** Tells every open window that its mailboxes may be read over another way now. */
+export const createRoutesBroadcast = (windows: () => AppWindow[]) => (): void => {
+  for (const { contents } of windows()) (contents as ContractPushes).send(IPC.accountRoutesChanged);
+};
 
 export function registerSettingsChannels(
   channels: Channels,
   settings: SettingsStore,
   appInfo: () => AppInfo,
-  { agentAccess }: SettingsFollowers = {},
+  followers: SettingsFollowers,
 ): void {
+  const change = createSettingsChange(settings, followers);
   channels.handle(IPC.settingsGetAll, () => settings.getAll());
-  channels.handle(IPC.settingsSet, async (_event, patch) => {
-    const stored = settings.setPartial(patch);
-    if (!isRecord(patch) || !('agentAccess' in patch)) return stored;
-    const agentAccessRuntime = await reconcileAgentAccessAfterWrite(agentAccess?.() ?? null);
-    if (agentAccessRuntime.state === 'failed') {
-      console.warn(`[tavren-mail][agent-access] sync failed: ${agentAccessRuntime.error}`);
-    }
-    return { ...stored, agentAccessRuntime };
-  });
+  channels.handle(IPC.settingsSet, (_event, patch) => change(patch));
   channels.handle(IPC.settingsPruneIdentities, (_event, accountIds, addresses) =>
     settings.pruneForAccounts(accountIds, addresses),
   );

@@ -65,6 +65,7 @@ test('appearance: defaults, stored choices, the system’s theme, and nonsense i
   const store = new MemoryStore();
   const first = {
     theme: 'dark',
+    themePreference: 'dark',
     density: 'comfortable',
     platform: 'linux',
     reducedMotion: false,
@@ -76,7 +77,12 @@ test('appearance: defaults, stored choices, the system’s theme, and nonsense i
   const appearance = appearanceOf(store);
   appearance.setMotionPreference('reduced');
   appearance.setThemePreference('system');
-  assert.deepEqual(appearanceOf(store).resolve(), { ...first, theme: 'light', motion: 'reduced' });
+  assert.deepEqual(appearanceOf(store).resolve(), {
+    ...first,
+    theme: 'light',
+    themePreference: 'system',
+    motion: 'reduced',
+  });
   assert.equal(appearanceOf(store, true).resolve().theme, 'dark');
 
   assert.throws(() => appearance.setMotionPreference('off'), /invalid motion/);

@@ -83,6 +83,8 @@ beforeAll(async () => {
   desktop.channels.handle('push-then-answer', ({ sender }, count) => {
     sender.send('push', 'x'.repeat(2_000_000));
     for (let number = 0; number < Number(count); number++) sender.send('push', number);
+    // It travels with the answer, and whoever waits for that must not find it.
+    setImmediate(() => sender.send('push', 'later'));
     return 'answer';
   });
   await desktop.whenReady();

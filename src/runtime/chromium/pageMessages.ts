@@ -1,5 +1,4 @@
 /** The main process's end of one page's channels: answers what the page asks and pushes to it, in the order sent. */
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { PageContents } from '../desktop.ts';
 import type { Channels } from './channels.ts';
 import { codec } from './codec.ts';
@@ -7,8 +6,27 @@ import type { Session } from './devtools.ts';
 import type { Frames } from './frames.ts';
 import type { HostMessage, PageMessage } from './pageTransport.ts';
 
-/** The script context in which the page's end of the channels lives, one for each document. */
-type Receiver = number;
+/** The page's end of the channels, one for each document. */
+interface Receiver {
+  /** The script context in which it lives. */
+  contextId: number;
+  /** Encoded messages, the long ones in pieces, that it has not been sent yet. */
+  waiting: string[];
+  isBusy: boolean;
+}
+
+function nextLoad(waiting: string[]): string[] {
+  let characters = 0;
+  const tooMany = waiting.findIndex((piece, index) => {
+    characters += piece.length;
+    return index === MOST_AT_ONCE || (index > 0 && characters > MOST_CHARACTERS);
+  });
+  return waiting.splice(0, tooMany < 0 ? waiting.length : tooMany);
+}
+
+/** What a page is sent at once. A call costs it more than most messages do. */
+const MOST_AT_ONCE = 100;
+const MOST_CHARACTERS = 256 * 1024;
 
 export interface PageMessagesPorts {
   channels: Channels;
@@ -22,46 +40,34 @@ export interface PageMessagesPorts {
 
 export function createPageMessages({ channels, contents, session, frames, watch }: PageMessagesPorts) {
   let receiver: Receiver | undefined;
-  const outgoing: { to: Receiver; pieces: string[] }[] = [];
-  let isSending = false;
   const incoming = new Map<number, string[]>();
-
-  function sendPiece(to: Receiver, piece: string, isLast: boolean) {
-    const own = session();
-    if (!own || to !== receiver) return;
-    watch(
-      own.send('Runtime.callFunctionOn', {
-        executionContextId: to,
-        functionDeclaration: 'function(piece, isLast) { __tavrenReceiver.take(piece, isLast); }',
-        arguments: [{ value: piece }, { value: isLast }],
-        silent: true,
-      }),
-    );
-  }
 
   /** One queue for answers and pushes keeps them in the order in which they were sent. */
   function post(to: Receiver | undefined, message: HostMessage) {
-    if (to === undefined || to !== receiver) return;
+    const own = session();
+    if (!own || !to || to !== receiver) return;
     const pieces = codec.split(codec.encode(message));
-    if (!isSending && pieces.length === 1) sendPiece(to, pieces[0]!, true);
-    else {
-      outgoing.push({ to, pieces });
-      if (!isSending) void drain();
-    }
+    for (const [index, piece] of pieces.entries()) to.waiting.push(`${index < pieces.length - 1 ? '+' : '.'}${piece}`);
+    if (!to.isBusy) void sendWaiting(own, to);
   }
 
-  async function drain() {
-    isSending = true;
-    for (let next = outgoing.shift(); next; next = outgoing.shift()) {
-      for (const [index, piece] of next.pieces.entries()) {
-        sendPiece(next.to, piece, index === next.pieces.length - 1);
-        await nextTurn();
-      }
-    }
-    isSending = false;
+  /** What comes while the page works on the last load makes up the next one. */
+  async function sendWaiting(own: Session, to: Receiver) {
+    to.isBusy = to === receiver && to.waiting.length > 0;
+    if (!to.isBusy) return;
+    const taken = own.send('Runtime.callFunctionOn', {
+      executionContextId: to.contextId,
+      functionDeclaration: 'function(pieces) { return __tavrenReceiver.take(pieces); }',
+      arguments: [{ value: nextLoad(to.waiting) }],
+      awaitPromise: true,
+      silent: true,
+    });
+    watch(taken);
+    await taken.catch(() => {});
+    void sendWaiting(own, to);
   }
 
-  async function answer(to: Receiver, messageId: number, work: Promise<unknown>) {
+  async function answer(to: Receiver | undefined, messageId: number, work: Promise<unknown>) {
     try {
       post(to, ['answer', messageId, await work]);
     } catch (error) {
@@ -76,7 +82,7 @@ export function createPageMessages({ channels, contents, session, frames, watch 
     try {
       for (;;) {
         const { result } = await own.send('Runtime.callFunctionOn', {
-          executionContextId: to,
+          executionContextId: to.contextId,
           functionDeclaration: 'function(id, index) { return __tavrenReceiver.fileAt(id, index); }',
           arguments: [{ value: messageId }, { value: paths.length }],
         });
@@ -107,14 +113,20 @@ export function createPageMessages({ channels, contents, session, frames, watch 
       if (payload[0] === '+') return;
       incoming.delete(contextId);
       const message = codec.decode(pieces.join('')) as PageMessage;
-      if (message[0] === 'begin') receiver = contextId;
-      else if (message[0] === 'paths') void answerPaths(contextId, message[1]);
-      else {
-        const [kind, messageId, channel, args] = message;
-        const event = { sender: contents(), senderFrame: frames()?.sender(contextId) ?? null };
-        if (kind === 'send') channels.receive(channel, event, args);
-        else void answer(contextId, messageId, channels.invoke(channel, event, args));
+      if (message[0] === 'begin') {
+        receiver = { contextId, waiting: [], isBusy: false };
+        return;
       }
+      // A document that is on its way out may still say something, and hears nothing any more.
+      const sender = receiver?.contextId === contextId ? receiver : undefined;
+      if (message[0] === 'paths') {
+        if (sender) void answerPaths(sender, message[1]);
+        return;
+      }
+      const [kind, messageId, channel, args] = message;
+      const event = { sender: contents(), senderFrame: frames()?.sender(contextId) ?? null };
+      if (kind === 'send') channels.receive(channel, event, args);
+      else void answer(sender, messageId, channels.invoke(channel, event, args));
     },
   };
 }

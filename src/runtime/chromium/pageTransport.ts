@@ -26,7 +26,11 @@ export type HostMessage =
 
 /** What the host calls. */
 export interface Receiver {
-  take(piece: string, isLast: boolean): void;
+  /**
+   * Takes encoded messages. The first character of each says whether it is the end of one ('.') or only a piece of it.
+   * Resolves when the page has dealt with them all.
+   */
+  take(pieces: string[]): Promise<void>;
   /** A file of an event that is held until its paths are known. */
   fileAt(id: number, index: number): File | undefined;
 }
@@ -130,15 +134,31 @@ export function installTransport(makeCodec: typeof createCodec, show: typeof sho
     }
   }
 
-  const pieces: string[] = [];
+  // Each message has a turn of its own: what waited for the one before goes on first, and the page can draw in between.
+  const { port1: turn, port2: nextTurn } = new MessageChannel();
+  const arrived: string[] = [];
+  let begun = '';
+  let finish = () => {};
+  function takeNext() {
+    const piece = arrived.shift()!;
+    if (arrived.length > 0) nextTurn.postMessage(0);
+    else finish();
+    begun += piece.slice(1);
+    if (piece[0] === '+') return;
+    const text = begun;
+    begun = '';
+    receive(decode(text) as HostMessage);
+  }
+  turn.addEventListener('message', takeNext);
+  turn.start();
+
   globalThis.__tavrenReceiver = {
-    take(piece, isLast) {
-      pieces.push(piece);
-      if (!isLast) return;
-      const text = pieces.length === 1 ? piece : pieces.join('');
-      pieces.length = 0;
-      receive(decode(text) as HostMessage);
-    },
+    take: (pieces) =>
+      new Promise((done) => {
+        finish = done;
+        arrived.push(...pieces);
+        takeNext();
+      }),
     fileAt: (id, index) => held.get(id)?.files[index],
   };
   tell(['begin']);

@@ -22,8 +22,10 @@ type Told =
   /** What a call gave at once; the answer of a promise follows. */
   | [kind: 'value' | 'promise' | 'ending' | 'fault', value: unknown]
   | [kind: 'answer' | 'failure', call: number, value: unknown]
-  /** A function that was an argument of the call is called itself. */
-  | [kind: 'event', call: number, argument: number, values: unknown[]];
+  /** Functions that were arguments of calls are called themselves, all with the same values. */
+  | [kind: 'event', listeners: Listener[], values: unknown[]];
+
+type Listener = [call: number, argument: number];
 
 /** The page's end. It runs before the other one, and both before any script of the page. */
 export function receiveObject(makeCodec: typeof createCodec) {
@@ -77,7 +79,14 @@ export function receiveObject(makeCodec: typeof createCodec) {
         promises.delete(told[1]);
         break;
       case 'event':
-        (argumentsOf.get(told[1])?.[told[2]] as Anything | undefined)?.(...told[3]);
+        for (const [id, argument] of told[1]) {
+          try {
+            (argumentsOf.get(id)?.[argument] as Anything | undefined)?.(...told[2]);
+          } catch (error) {
+            // The others are called all the same.
+            reportError(error);
+          }
+        }
         break;
       default:
         outcome = told;
@@ -103,6 +112,26 @@ export function showObject(makeCodec: typeof createCodec, name: string, object: 
   const target = new EventTarget();
   const tell = (told: Told) => target.dispatchEvent(new CustomEvent('tell', { detail: encode(told) }));
 
+  /** Crossing costs more than most listeners do, so those that hear the same thing at once share the way. */
+  let heard: { listeners: Listener[]; values: unknown[] } | undefined;
+  let isCalling = false;
+  function tellListener(listener: Listener, values: unknown[]) {
+    if (heard && heard.values.length === values.length && heard.values.every((value, at) => value === values[at])) {
+      heard.listeners.push(listener);
+      return;
+    }
+    tellHeard();
+    heard = { listeners: [listener], values };
+    // What a listener is told while it is being added, it hears before the call returns.
+    if (isCalling) tellHeard();
+    else queueMicrotask(tellHeard);
+  }
+  function tellHeard() {
+    const told = heard;
+    heard = undefined;
+    if (told) tell(['event', told.listeners, told.values]);
+  }
+
   function shapeOf(value: unknown): Shape {
     if (typeof value === 'function') {
       functions.set(functions.size, value as Anything);
@@ -115,7 +144,7 @@ export function showObject(makeCodec: typeof createCodec, name: string, object: 
   function carryOut([id, functionNumber, described]: Call): Told {
     const args = described.map((arg, index) => {
       if (arg === 'file') return files.shift();
-      return arg === 'function' ? (...values: unknown[]) => tell(['event', id, index, values]) : arg.value;
+      return arg === 'function' ? (...values: unknown[]) => tellListener([id, index], values) : arg.value;
     });
     const result = functions.get(functionNumber)!(...args);
     if (result instanceof Promise) {
@@ -132,11 +161,14 @@ export function showObject(makeCodec: typeof createCodec, name: string, object: 
 
   target.addEventListener('file', (event) => void files.push((event as DragEvent).dataTransfer!.files[0]!));
   target.addEventListener('call', (event) => {
+    tellHeard();
+    isCalling = true;
     try {
       tell(carryOut(decode((event as CustomEvent<string>).detail) as Call));
     } catch (error) {
       tell(['fault', (error as Error).message]);
     }
+    isCalling = false;
   });
   target.addEventListener('end', (event) => {
     const { detail: id } = event as CustomEvent<number>;

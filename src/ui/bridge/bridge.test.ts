@@ -65,6 +65,7 @@ test('the stand-in keeps the appearance and refuses what the main process would 
   const light = await setThemePreference('light');
   assert.deepEqual(light, {
     theme: 'light',
+    themePreference: 'light',
     density: 'comfortable',
     platform: 'darwin',
     reducedMotion: false,

@@ -122,6 +122,7 @@ function createAppearance() {
 
   const resolve = (): ResolvedAppearance => ({
     ...chosen,
+    themePreference: theme,
     theme: theme === 'system' ? (prefers('color-scheme: dark') ? 'dark' : 'light') : theme,
     platform: PLATFORM,
     reducedMotion: prefers('reduced-motion: reduce'),

@@ -2,6 +2,7 @@
 import type { ComponentPropsWithRef, MouseEvent } from 'react';
 import { DirectedIcon } from '../graphics/direction.tsx';
 import type { IconName } from '../graphics/names.ts';
+import type { IconSize } from '../graphics/TavrenIcon.tsx';
 import { Spinner } from './Spinner.tsx';
 
 interface ButtonBaseProps extends ComponentPropsWithRef<'button'> {
@@ -39,6 +40,7 @@ export function Button({ icon, children, ...rest }: ButtonProps) {
 
 export interface IconButtonProps extends Omit<ButtonBaseProps, 'children'> {
   icon: IconName;
+  iconSize?: IconSize;
   /** What it does, for its tooltip and its accessible name. */
   label: string;
   shortcut?: string;
@@ -47,7 +49,15 @@ export interface IconButtonProps extends Omit<ButtonBaseProps, 'children'> {
   hasTooltip?: boolean;
 }
 
-export function IconButton({ icon, label, shortcut, isPressed, hasTooltip = true, ...rest }: IconButtonProps) {
+export function IconButton({
+  icon,
+  iconSize = 16,
+  label,
+  shortcut,
+  isPressed,
+  hasTooltip = true,
+  ...rest
+}: IconButtonProps) {
   const { className, ...props } = buttonProps({ look: 'quiet', ...rest });
   return (
     <button
@@ -58,7 +68,7 @@ export function IconButton({ icon, label, shortcut, isPressed, hasTooltip = true
       {...props}
       className={`${className} tavren-button--icon`}
     >
-      {rest.isBusy ? <Spinner /> : <DirectedIcon name={icon} />}
+      {rest.isBusy ? <Spinner /> : <DirectedIcon name={icon} size={iconSize} />}
     </button>
   );
 }

@@ -1,5 +1,5 @@
 /** Yes-or-no and one-of-several controls. All are the browser's own inputs, so every key works as users know it. */
-import { useEffect, useId, useRef, type ReactNode } from 'react';
+import { useEffect, useId, useRef, type KeyboardEvent, type ReactNode } from 'react';
 import { FieldNote } from './Field.tsx';
 
 export interface ToggleProps {
@@ -90,10 +90,20 @@ export interface ChoiceGroupProps<Value extends string> {
   onChange(value: Value): void;
 }
 
+/** The arrow keys are the browser's own; it has none for the ends. */
+function chooseEnd(event: KeyboardEvent<HTMLElement>): void {
+  if (event.key !== 'Home' && event.key !== 'End') return;
+  event.preventDefault();
+  const inputs = [...event.currentTarget.querySelectorAll<HTMLInputElement>('input:enabled')];
+  const end = inputs.at(event.key === 'Home' ? 0 : -1);
+  end?.focus();
+  end?.click();
+}
+
 export function RadioGroup<Value extends string>({ label, options, value, onChange }: ChoiceGroupProps<Value>) {
   const name = useId();
   return (
-    <fieldset className="tavren-choices">
+    <fieldset className="tavren-choices" role="radiogroup" onKeyDown={chooseEnd}>
       <legend className="tavren-field-label">{label}</legend>
       {options.map((option) => (
         <ChoiceRow
@@ -122,7 +132,7 @@ export function RadioGroup<Value extends string>({ label, options, value, onChan
 export function SegmentedControl<Value extends string>({ label, options, value, onChange }: ChoiceGroupProps<Value>) {
   const name = useId();
   return (
-    <fieldset className="tavren-segments" aria-label={label}>
+    <fieldset className="tavren-segments" role="radiogroup" aria-label={label} onKeyDown={chooseEnd}>
       {options.map((option) => (
         <label key={option.value}>
           <input

@@ -11,6 +11,7 @@ import Calendar from 'lucide-react/icons/calendar';
 import CalendarClock from 'lucide-react/icons/calendar-clock';
 import CalendarPlus from 'lucide-react/icons/calendar-plus';
 import Check from 'lucide-react/icons/check';
+import CheckCheck from 'lucide-react/icons/check-check';
 import ChevronDown from 'lucide-react/icons/chevron-down';
 import ChevronLeft from 'lucide-react/icons/chevron-left';
 import ChevronRight from 'lucide-react/icons/chevron-right';
@@ -209,6 +210,7 @@ export const ICONS = {
   mail: Mail,
   'mail-all': Mails,
   'mail-open': MailOpen,
+  'mark-all-read': CheckCheck,
   'mark-read': MailCheck,
   'mark-unread': MailDot,
   mic: Mic,

@@ -31,11 +31,17 @@ export function ReaderSkeleton() {
   );
 }
 
-export function ErrorState({ message, onRetry }: { message: ReactNode; onRetry?: () => void }) {
+export interface ErrorStateProps {
+  title?: string;
+  message: ReactNode;
+  onRetry?: () => void;
+}
+
+export function ErrorState({ title = 'Couldn’t load this', message, onRetry }: ErrorStateProps) {
   return (
     <div className="tavren-empty" role="alert">
       <EmptyStateVisual visual={{ state: 'read_failed' }} />
-      <h2>Couldn’t load this</h2>
+      <h2>{title}</h2>
       <p>{message}</p>
       {onRetry && (
         <div className="tavren-empty-action">

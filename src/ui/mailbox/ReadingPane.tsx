@@ -12,10 +12,8 @@ import { toasts } from '../toast/toasts.ts';
 import { AttachmentRail } from './attachments/AttachmentRail.tsx';
 import { railRowsFromMessages, showAttachmentsLabel, type RailMode } from './attachments/railRows.ts';
 import { MessageReader } from './conversation/MessageReader.tsx';
-import { MessageSourceView } from './conversation/MessageSourceView.tsx';
 import type { Preparation } from './conversation/preparedMessage.ts';
 import { createInlinePictures } from './data/inlinePictures.ts';
-import { reconstructSource, textOfRaw } from './data/sourceText.ts';
 import { useThreadMessages } from './data/threadMessages.ts';
 import { EmptyState, ErrorState, ReaderSkeleton } from './MailStates.tsx';
 import type { ReaderMessageVM } from './viewModels.ts';
@@ -38,6 +36,12 @@ export interface ReadingPaneProps {
   subscribeEvents?: SubscribeEngineEvents | undefined;
   now: number;
   onOpenAccountSettings?(accountId: string): void;
+  /** Those that are shown, oldest first. */
+  onMessages?(messages: readonly ReaderMessageVM[]): void;
+  onShowSource?(message: ReaderMessageVM): void;
+  onReply?(message: ReaderMessageVM): void;
+  onReplyAll?(message: ReaderMessageVM): void;
+  onForward?(message: ReaderMessageVM): void;
 }
 
 const proxyRemoteImage = async (url: string) => {
@@ -65,7 +69,6 @@ export function ReadingPane(props: ReadingPaneProps) {
     subscribeEvents,
   });
   const { settings, isStored } = useSettings();
-  const [source, setSource] = useState<{ message: ReaderMessageVM; raw: string | undefined }>();
   const inline = useInlineImages(messages);
   const drawer = useAttachmentDrawer(thread?.threadId ?? '');
 
@@ -77,13 +80,8 @@ export function ReadingPane(props: ReadingPaneProps) {
     [remoteImageRules, loadRemoteImagesByDefault],
   );
   const openFile = useOpenAttachment(messages);
-  const showSource = useCallback(async (message: ReaderMessageVM) => {
-    const { accountId, messageId } = message;
-    const answer = await getBridge()
-      .live.fetchRawMessage({ accountId, messageId })
-      .catch(() => undefined);
-    setSource({ message, raw: answer && textOfRaw(answer) });
-  }, []);
+  const { onMessages } = props;
+  useEffect(() => onMessages?.(messages), [onMessages, messages]);
 
   if (!thread) return <EmptyState title="Select a message" visual={{ state: 'reader_empty' }} />;
   if (isLoading && messages.length === 0) return <ReaderSkeleton />;
@@ -112,9 +110,12 @@ export function ReadingPane(props: ReadingPaneProps) {
         onRetryInlineImages={inline.retry}
         onRenderedHtml={inline.loadFor}
         onBodiesDownloaded={() => setReloadNonce((nonce) => nonce + 1)}
-        onShowSource={(message) => void showSource(message)}
         onUnsubscribe={postOneClick}
         {...(props.onOpenAccountSettings && { onOpenAccountSettings: props.onOpenAccountSettings })}
+        {...(props.onShowSource && { onShowSource: props.onShowSource })}
+        {...(props.onReply && { onReply: props.onReply })}
+        {...(props.onReplyAll && { onReplyAll: props.onReplyAll })}
+        {...(props.onForward && { onForward: props.onForward })}
         headerActions={
           files > 0 && (
             <button
@@ -142,13 +143,6 @@ export function ReadingPane(props: ReadingPaneProps) {
         opener={drawer.openerRef}
         {...drawer.rail}
       />
-      {source && (
-        <MessageSourceView
-          rawText={source.raw}
-          sourceText={reconstructSource(source.message, thread.subject)}
-          onClose={() => setSource(undefined)}
-        />
-      )}
     </div>
   );
 }

@@ -34,7 +34,8 @@ export function createSettingsStore(bridge: () => SettingsBridge) {
 
   async function read(): Promise<void> {
     try {
-      publish({ settings: await bridge().getAll(), loading: false, isStored: true, writeFailure: undefined });
+      const settings = await bridge().getAll();
+      publish({ ...snapshot(), settings, loading: false, isStored: true });
     } catch {
       publish({ ...snapshot(), loading: false });
     }
@@ -56,6 +57,8 @@ export function createSettingsStore(bridge: () => SettingsBridge) {
         return undefined;
       }
     },
+    /** For a view that has just opened: what went wrong elsewhere and earlier would only puzzle there. */
+    forgetWriteFailure: () => publish({ ...snapshot(), writeFailure: undefined }),
     /**
      * Adds to what is stored. While that is unknown it is read again: a change made of defaults would take away what the
      * user had.

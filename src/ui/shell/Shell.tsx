@@ -1,5 +1,5 @@
 /** The main window's frame: the title bar, the notices below it, and the mailboxes, with the dialog that adds one. */
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { flushSync } from 'react-dom';
 import { AccountSetupOverlay } from '../accounts/AccountSetupOverlay.tsx';
 import type { EditedAccount } from '../accounts/accountSetup.ts';
@@ -10,12 +10,24 @@ import { AccountsView, pointOutAccount } from '../accountsHub/AccountsView.tsx';
 import { EngineHealthBanner } from '../engineHealth/EngineHealthBanner.tsx';
 import { ErrorBoundary } from '../ErrorBoundary.tsx';
 import { useClock } from '../useClock.ts';
-import { MailboxView } from '../mailbox/MailboxView.tsx';
+import { navBus } from '../commandBar/navBus.ts';
+import { useShellKeys } from '../commandBar/shellKeys.ts';
+import { commandBar } from '../commandBar/commandBarStore.ts';
+import { ClassicView } from '../mailbox/ClassicView.tsx';
+import { mailboxOfPage } from '../mailbox/mailbox.ts';
+import { OfflineOpsBanner } from '../offlineOps/OfflineOpsBanner.tsx';
+import { settingsPlace, SettingsOverlay } from '../settings/SettingsOverlay.tsx';
 import { deriveConnectionStatus } from './connectionStatus.ts';
+import { loadedHeaders, MailCommandBar } from './MailCommandBar.tsx';
 import { ShellConnectionStatusProvider } from './ShellAccountMenu.tsx';
 import { TitleBar } from './TitleBar.tsx';
 
-const focusStartOf = (main: HTMLElement | null) => main?.querySelector<HTMLElement>('h1, button')?.focus();
+const focusStartOf = (main: HTMLElement | null) =>
+  ['h1', '[role="listbox"]', 'button'].some((start) => {
+    const found = main?.querySelector<HTMLElement>(start);
+    found?.focus();
+    return found;
+  });
 
 /** A control that is gone takes the focus along: the keyboard would start again at the window's edge. */
 function catchFocus(main: HTMLElement | null): void {
@@ -27,8 +39,26 @@ export function Shell({ platform }: { platform: string }) {
   const { accounts, activeAccountId, accountStatuses, accountsLoadState } = hub;
   const [setup, setSetup] = useState<{ edited?: EditedAccount } | null>(null);
   const [place, setPlace] = useState<'mail' | 'accounts'>('mail');
+  const settingsSection = useSyncExternalStore(settingsPlace.subscribe, settingsPlace.snapshot);
+  const [wanted, setWanted] = useState<{ threadId: string | null; searchTerm: string | null; count: number }>();
   const mainRef = useRef<HTMLElement>(null);
   const now = useClock();
+
+  const goToMail = () => {
+    settingsPlace.close();
+    setPlace('mail');
+  };
+  useEffect(
+    () =>
+      navBus.subscribe((event) => {
+        settingsPlace.close();
+        setPlace('mail');
+        setWanted((before) => ({ ...event, count: (before?.count ?? 0) + 1 }));
+      }),
+    [],
+  );
+  const openSettings = () => settingsPlace.open();
+  useShellKeys({ onMail: goToMail, onSettings: openSettings });
 
   const addAccount = () => setSetup({});
   const editAccount = (accountId: string) => {
@@ -79,9 +109,15 @@ export function Shell({ platform }: { platform: string }) {
           activeAccountId={activeAccountId}
           accountStatuses={accountStatuses}
           userInitials={accountInitials(active?.displayName ?? '')}
-          onSelectAccount={hub.setActiveAccount}
+          onOpenCommandBar={commandBar.open}
+          onSelectAccount={(accountId) => {
+            hub.setActiveAccount(accountId);
+            mailboxOfPage().state.filterAccount(accounts.length > 1 ? accountId : null, []);
+            goToMail();
+          }}
           onAddAccount={addAccount}
           onOpenAccounts={openAccounts}
+          onOpenSettings={openSettings}
         />
       </ShellConnectionStatusProvider>
       <AccountHealthBanner
@@ -91,16 +127,22 @@ export function Shell({ platform }: { platform: string }) {
         onEditAccount={editAccount}
       />
       <EngineHealthBanner />
+      <ErrorBoundary label="Changes that failed">
+        <OfflineOpsBanner />
+      </ErrorBoundary>
       <main ref={mainRef} className="tavren-main">
         <ErrorBoundary label="Mailbox">
           {showsMail ? (
-            <MailboxView
-              account={active}
-              selfAddresses={accounts.flatMap(({ email, sendAsIdentities }) => [
-                email,
-                ...sendAsIdentities.map(({ address }) => address),
-              ])}
+            <ClassicView
+              accountId={activeAccountId}
+              accounts={accounts}
+              knownAccountCount={accountsLoadState.kind === 'ready' ? accounts.length : undefined}
+              onAddAccount={addAccount}
               onOpenAccountSettings={openAccounts}
+              onHeaders={loadedHeaders.set}
+              initialSelectedThreadId={wanted?.threadId ?? null}
+              initialSearch={wanted?.searchTerm ?? null}
+              navNonce={wanted?.count ?? 0}
             />
           ) : (
             <AccountsView
@@ -112,6 +154,14 @@ export function Shell({ platform }: { platform: string }) {
           )}
         </ErrorBoundary>
       </main>
+      <MailCommandBar account={active} onMail={goToMail} onSettings={openSettings} />
+      {settingsSection && (
+        <SettingsOverlay
+          initialSection={settingsSection}
+          onClose={settingsPlace.close}
+          accountsSection={<AccountsView {...hub} onAddAccount={addAccount} onEditAccount={editAccount} />}
+        />
+      )}
       {setup && (
         <AccountSetupOverlay
           editAccount={setup.edited}

@@ -1,6 +1,8 @@
 /** Carries out what the user chose in the application's menu. */
 import type { MenuActionPayload } from '../../../bridge/menu.ts';
 import { dispatchMenuIntent } from '../menuIntents.ts';
+import { shortcutsSheet } from '../mailbox/triage/KeyboardShortcuts.tsx';
+import { settingsPlace } from '../settings/SettingsOverlay.tsx';
 import { toasts } from '../toast/toasts.ts';
 
 export function carryOutMenuAction({ action }: MenuActionPayload): void {
@@ -12,13 +14,13 @@ export function carryOutMenuAction({ action }: MenuActionPayload): void {
     case 'reply':
     case 'replyAll':
     case 'forward':
-      toasts.info('No message is open.');
+      openComposer();
       return;
     case 'preferences':
-      toasts.info('This version has no settings yet.');
+      settingsPlace.open();
       return;
     case 'keyboardShortcuts':
-      toasts.info('This version has no keyboard shortcuts to list yet.');
+      shortcutsSheet.set(true);
   }
 }
 

@@ -21,6 +21,11 @@ function ToastView({ toast }: { toast: Toast }) {
       <span className="tavren-toast-dot" aria-hidden="true" />
       <span className="tavren-toast-message">{toast.message}</span>
       {toast.undo && <UndoButton toast={toast} />}
+      {toast.action && (
+        <Button look="quiet" size="small" onClick={() => toasts.act(toast.id)}>
+          {toast.action.label}
+        </Button>
+      )}
       <IconButton
         icon="close"
         label="Dismiss notification"

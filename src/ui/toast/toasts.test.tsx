@@ -67,6 +67,14 @@ test('undoes once by its button, counts down, and leaves a dismissed toast undon
   assert.deepEqual(messages(), []);
 });
 
+test('another action than undoing takes the place of its toast', () => {
+  render(<ToastHost />);
+  const run = () => void toasts.info('The server said no', { durationMs: Infinity });
+  act(() => void toasts.danger('Not archived', { action: { label: 'Details', run } }));
+  fireEvent.click(screen.getByRole('button', { name: 'Details' }));
+  assert.deepEqual(messages(), ['The server said no']);
+});
+
 const failures = [
   {
     event: { rule_id: 7, message_id: 'm-1', error: 'move target folder is gone' },

@@ -8,10 +8,16 @@ export interface ToastUndo {
   onUndo(): void | Promise<unknown>;
 }
 
+export interface ToastAction {
+  label: string;
+  run(): void;
+}
+
 export interface ToastInput {
   message: string;
   variant?: ToastVariant;
   undo?: ToastUndo;
+  action?: ToastAction;
   /** Infinity keeps the toast until it is dismissed. */
   durationMs?: number;
 }
@@ -21,11 +27,12 @@ export interface Toast {
   readonly variant: ToastVariant;
   readonly message: string;
   readonly undo?: ToastUndo;
+  readonly action?: ToastAction;
   readonly createdAt: number;
   readonly expiresAt: number;
 }
 
-type ToastOptions = Pick<ToastInput, 'undo' | 'durationMs'>;
+type ToastOptions = Pick<ToastInput, 'undo' | 'action' | 'durationMs'>;
 
 export const DEFAULT_TOAST_MS = 5_000;
 export const DEFAULT_UNDO_WINDOW_MS = 8_000;
@@ -44,13 +51,13 @@ function createToasts() {
     return toast;
   }
 
-  function show({ message, variant = 'info', undo, durationMs }: ToastInput): string {
+  function show({ message, variant = 'info', undo, action, durationMs }: ToastInput): string {
     lastNumber += 1;
     const id = `toast-${lastNumber}`;
-    const wantedMs = durationMs ?? (undo ? DEFAULT_UNDO_WINDOW_MS : DEFAULT_TOAST_MS);
+    const wantedMs = durationMs ?? (undo || action ? DEFAULT_UNDO_WINDOW_MS : DEFAULT_TOAST_MS);
     const shownMs = Number.isFinite(wantedMs) ? Math.max(0, wantedMs) : Infinity;
     const createdAt = Date.now();
-    set([...snapshot(), { id, variant, message, undo, createdAt, expiresAt: createdAt + shownMs }]);
+    set([...snapshot(), { id, variant, message, undo, action, createdAt, expiresAt: createdAt + shownMs }]);
     if (shownMs !== Infinity) expiries.set(id, setTimeout(remove, shownMs, id));
     return id;
   }
@@ -69,6 +76,8 @@ function createToasts() {
       const undo = remove(id)?.undo;
       if (undo) void Promise.try(() => undo.onUndo()).catch(() => {});
     },
+    /** Runs a toast's action, which takes the toast's place. */
+    act: (id: string): void => remove(id)?.action?.run(),
     clear(): void {
       for (const expiry of expiries.values()) clearTimeout(expiry);
       expiries.clear();

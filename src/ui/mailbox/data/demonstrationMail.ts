@@ -96,3 +96,29 @@ export function mockBodiesFor(threadId: string, header?: ThreadHeader): MessageM
     }),
   ];
 }
+
+/** A list of them, for a window without any other mail. */
+export const demonstrationHeaders = (): readonly ThreadHeader[] => HEADERS;
+
+const HEADERS = Object.entries(SCRIPTED).map(([thread_id, messages]): ThreadHeader => {
+  const all = messages();
+  const newest = all.at(-1)!;
+  return {
+    thread_id,
+    account_id: newest.account_id,
+    subject: newest.subject,
+    snippet: null,
+    participants: [newest.from],
+    message_count: all.length,
+    unread_count: all.filter(({ is_read }) => !is_read).length,
+    has_attachment: all.some(({ attachments }) => attachments.length > 0),
+    labels: ['inbox'],
+    last_message_at: newest.date,
+    importance: newest.importance,
+    starred: all.some(({ is_starred }) => is_starred),
+  };
+});
+
+const MOST_IN_BRIEF = 5;
+
+export const isInDemonstrationBrief = (header: ThreadHeader): boolean => HEADERS.indexOf(header) < MOST_IN_BRIEF;

@@ -3,6 +3,7 @@ import { memo, useSyncExternalStore, type CSSProperties, type MouseEvent } from 
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
 import { Menu, type MenuEntry } from '../../design/Menu.tsx';
 import { absoluteTimeTitle, type ThreadRowVM } from '../viewModels.ts';
+import type { MailActionId } from '../triage/mailActions.ts';
 import type { ThreadListStore } from './listState.ts';
 
 export interface AccountChip {
@@ -12,64 +13,81 @@ export interface AccountChip {
 }
 
 export interface RowActions {
-  onOpen(threadId: string): void;
-  onArchive(threadId: string): void;
-  onToggleStar(threadId: string): void;
-  onTogglePin?: ((threadId: string) => void) | undefined;
-  onToggleMute?: ((threadId: string) => void) | undefined;
-  onToggleVip?: ((threadId: string, senderEmail: string) => void) | undefined;
+  onAction(action: MailActionId, threadId: string): void;
+  onTogglePin?: ((row: ThreadRowVM) => void) | undefined;
+  onToggleMute?: ((row: ThreadRowVM) => void) | undefined;
+  onToggleVip?: ((row: ThreadRowVM) => void) | undefined;
 }
 
-export interface ThreadRowProps {
+interface RowContentProps {
   row: ThreadRowVM;
-  id: string;
-  /** From the top of the list, in pixels. */
-  offsetPx: number;
-  position: number;
-  count: number;
-  isOpen: boolean;
   isPinned: boolean;
   isMuted: boolean;
   isVip: boolean;
   chip: AccountChip | undefined;
   list: ThreadListStore;
   actions: RowActions;
+}
+
+export interface ThreadRowProps extends RowContentProps {
+  id: string;
+  /** From the top of the list, in pixels. */
+  offsetPx: number;
+  position: number;
+  count: number;
+  isOpen: boolean;
+  isDraggable: boolean;
   onPress(event: MouseEvent, threadId: string): void;
 }
 
 const numberText = new Intl.NumberFormat();
 
+/** Its place changes with every row that comes or goes above it, so what it shows is drawn apart. */
 export const ThreadRow = memo(function ThreadRow(props: ThreadRowProps) {
-  const { row, id, offsetPx, position, count, isOpen, isPinned, isMuted, isVip, chip, list, actions, onPress } = props;
-  const { threadId, subject, messageCount } = row;
+  const { id, offsetPx, position, count, isOpen, isDraggable, onPress, ...content } = props;
+  const { row, isMuted, list } = content;
+  const { threadId } = row;
   const isSelected = useSyncExternalStore(list.subscribe, () => list.snapshot().selected.has(threadId));
-  const hasCursor = useSyncExternalStore(
-    list.subscribe,
-    () => list.snapshot().isByKeyboard && list.snapshot().cursorId === threadId,
-  );
+  const hasCursor = useHasCursor(list, threadId);
   const marks = { unread: row.unread, starred: row.starred, muted: isMuted, selected: isSelected, cursor: hasCursor };
   const classes = Object.entries(marks).flatMap(([name, isOn]) => (isOn ? [name] : []));
-  const isConversation = messageCount > 1;
-  const archiveName = isConversation
-    ? `Archive conversation ${subject} (${numberText.format(messageCount)} messages)`
-    : `Archive ${subject}`;
   return (
     // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/interactive-supports-focus -- the list has the keys and the focus
     <div
       id={id}
       className={['thread', ...classes].join(' ')}
       role="option"
-      aria-label={spokenRow(props)}
+      aria-label={spokenRow(content)}
       aria-selected={isSelected}
       aria-current={isOpen || undefined}
       aria-posinset={position}
       aria-setsize={count}
+      draggable={isDraggable}
       style={{ transform: `translateY(${offsetPx}px)` }}
       onClick={(event) => {
         // A click in the row's menu arrives here too, though the menu lies elsewhere.
         if (event.currentTarget.contains(event.target as Node)) onPress(event, threadId);
       }}
     >
+      <RowContent {...content} />
+    </div>
+  );
+});
+
+const useHasCursor = (list: ThreadListStore, threadId: string): boolean =>
+  useSyncExternalStore(list.subscribe, () => list.snapshot().isByKeyboard && list.snapshot().cursorId === threadId);
+
+const RowContent = memo(function RowContent(props: RowContentProps) {
+  const { row, isPinned, isMuted, isVip, chip, list, actions } = props;
+  const { threadId, subject, messageCount } = row;
+  const isSelected = useSyncExternalStore(list.subscribe, () => list.snapshot().selected.has(threadId));
+  const hasCursor = useHasCursor(list, threadId);
+  const isConversation = messageCount > 1;
+  const archiveName = isConversation
+    ? `Archive conversation ${subject} (${numberText.format(messageCount)} messages)`
+    : `Archive ${subject}`;
+  return (
+    <>
       <span className="thread-select">
         <RowButton
           label={isConversation ? `Select conversation ${subject}` : `Select ${subject}`}
@@ -129,7 +147,7 @@ export const ThreadRow = memo(function ThreadRow(props: ThreadRowProps) {
         <RowButton
           label={`${row.starred ? 'Unstar' : 'Star'} ${subject}`}
           isPressed={row.starred}
-          onPress={() => actions.onToggleStar(threadId)}
+          onPress={() => actions.onAction('star', threadId)}
         >
           <TavrenIcon name="star" isFilled={row.starred} />
         </RowButton>
@@ -138,22 +156,22 @@ export const ThreadRow = memo(function ThreadRow(props: ThreadRowProps) {
             label={`${isPinned ? 'Unpin' : 'Pin'} ${subject}`}
             isPressed={isPinned}
             isReachable={hasCursor}
-            onPress={() => actions.onTogglePin!(threadId)}
+            onPress={() => actions.onTogglePin!(row)}
           >
             <TavrenIcon name="pin" isFilled={isPinned} />
           </RowButton>
         )}
-        <RowButton label={archiveName} onPress={() => actions.onArchive(threadId)}>
+        <RowButton label={archiveName} onPress={() => actions.onAction('archive', threadId)}>
           <TavrenIcon name="archive" />
         </RowButton>
         <MoreActions {...props} isReachable={hasCursor} />
       </span>
-    </div>
+    </>
   );
 });
 
 /** What the row shows, without the names of its buttons between. */
-function spokenRow({ row, isPinned, isMuted, isVip, chip }: ThreadRowProps): string {
+function spokenRow({ row, isPinned, isMuted, isVip, chip }: RowContentProps): string {
   const parts = [
     row.unread && 'Unread',
     row.from,
@@ -171,20 +189,20 @@ function spokenRow({ row, isPinned, isMuted, isVip, chip }: ThreadRowProps): str
   return parts.filter(Boolean).join(', ');
 }
 
-function MoreActions({ row, isMuted, isVip, actions, isReachable }: ThreadRowProps & { isReachable: boolean }) {
-  const { threadId, subject, from, fromEmail } = row;
+function MoreActions({ row, isMuted, isVip, actions, isReachable }: RowContentProps & { isReachable: boolean }) {
+  const { subject, from, fromEmail } = row;
   const { onToggleMute, onToggleVip } = actions;
   const entries: MenuEntry[] = [];
   if (onToggleMute) {
     entries.push({
       label: `${isMuted ? 'Unmute' : 'Mute'} ${subject}`,
       icon: 'mute',
-      onSelect: () => onToggleMute(threadId),
+      onSelect: () => onToggleMute(row),
     });
   }
   if (onToggleVip && fromEmail) {
     const label = isVip ? `Remove ${from} from VIPs` : `Mark ${from} as VIP`;
-    entries.push({ label, icon: 'vip', onSelect: () => onToggleVip(threadId, fromEmail) });
+    entries.push({ label, icon: 'vip', onSelect: () => onToggleVip(row) });
   }
   if (entries.length === 0) return null;
   const trigger = (

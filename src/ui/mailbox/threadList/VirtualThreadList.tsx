@@ -1,78 +1,73 @@
-/** The conversations of a folder. Only those in view exist as elements; keys and selection know all of them. */
+/** The conversations of a list. Only those in view exist as elements; keys and selection know all of them. */
 import { useVirtualizer } from '@tanstack/react-virtual';
 import {
   useCallback,
   useEffect,
   useId,
+  useLayoutEffect,
   useMemo,
   useRef,
-  useState,
   useSyncExternalStore,
+  type DragEvent,
   type KeyboardEvent,
   type MouseEvent,
+  type ReactNode,
 } from 'react';
-import { Button } from '../../design/Button.tsx';
-import { Menu } from '../../design/Menu.tsx';
-import { DirectedIcon } from '../../graphics/direction.tsx';
+import type { AccountId } from '../../../engine/accounts.ts';
+import type { MailActionId } from '../triage/mailActions.ts';
+import { THREAD_DRAG_MIME } from '../triage/threadDrop.ts';
 import type { ThreadRowVM } from '../viewModels.ts';
-import { normalizeVipEmail } from '../viewPrefs/vipSenders.ts';
-import { BulkBar } from './BulkBar.tsx';
-import {
-  findNextUnreadIndex,
-  findPrevUnreadIndex,
-  FOLDER_LIST_FILTERS,
-  LIST_FILTER_LABELS,
-  listFilterEmptyMessage,
-  type FolderListFilter,
-} from './listFilters.ts';
-import { createThreadListState } from './listState.ts';
+import { listFilterEmptyMessage } from './listFilters.ts';
+import { ListHead, type ListHeadProps } from './ListHead.tsx';
+import { idsToActOn, listKeyAction } from './listKeys.ts';
+import type { RowMarks } from './listPrefs.ts';
+import type { ThreadListStore } from './listState.ts';
+import { useSteadyRows } from './steadyRows.ts';
 import { ThreadRow, type AccountChip, type RowActions } from './ThreadRow.tsx';
 
-export type ThreadSortKey = 'date' | 'sender' | 'subject' | 'unread-first';
-
-const SORTS: [key: ThreadSortKey, label: string][] = [
-  ['date', 'Newest first'],
-  ['sender', 'Sender'],
-  ['subject', 'Subject'],
-  ['unread-first', 'Unread first'],
-];
-
-export interface VirtualThreadListProps extends RowActions {
+export interface VirtualThreadListProps extends Omit<ListHeadProps, 'label'> {
+  label?: string;
+  /** The cursor and the selection. */
+  list: ThreadListStore;
   /** In the order in which they are shown. */
   rows: readonly ThreadRowVM[];
   activeId: string | null;
-  label?: string;
-  onBulkArchive(threadIds: string[]): void;
-  onBulkStar(threadIds: string[]): void;
-  onBulkMarkRead(threadIds: string[]): void;
-  pinnedIds?: readonly string[];
-  mutedIds?: readonly string[];
-  vipEmails?: readonly string[];
-  sortKey?: ThreadSortKey;
-  onSortChange?(key: ThreadSortKey): void;
-  listFilter?: FolderListFilter;
-  onListFilterChange?(filter: FolderListFilter): void;
+  /** Tells one list from another: each begins at its top, with nothing selected. */
+  listKey?: string;
+  onOpen(threadId: string): void;
+  onAction(action: MailActionId, threadIds: string[]): void;
+  marks?: RowMarks;
+  onTogglePin?: ((row: ThreadRowVM) => void) | undefined;
+  onToggleMute?: ((row: ThreadRowVM) => void) | undefined;
+  onToggleVip?: ((row: ThreadRowVM) => void) | undefined;
   /** Given while the rows come from several mailboxes. */
-  accountChipFor?: ((accountId: string) => AccountChip) | undefined;
+  accountChipFor?: ((accountId: AccountId) => AccountChip) | undefined;
+  isReadOnly?(accountId: AccountId): boolean;
   gmailShortcuts?: boolean;
   estimateRowHeight?: number;
   /** The keyboard stands on it: it may be opened next. */
   onPointAt?(threadId: string): void;
   /** The row after the last one in view. */
   onShownUpTo?(end: number): void;
+  /** Between the filters and the rows. */
+  above?: ReactNode;
+  /** In place of rows where there are none. */
+  children?: ReactNode;
 }
 
-const NOBODY: readonly string[] = [];
 const ROWS_AROUND = 8;
+const UNMARKED: RowMarks = { isPinned: () => false, isMuted: () => false, isVip: () => false };
+/** After these, a conversation is not in its list any more. */
+const REMOVING: ReadonlySet<MailActionId> = new Set(['archive', 'delete', 'spam']);
+/** These ask first, for what is still selected then. */
+const ASKING: ReadonlySet<MailActionId> = new Set(['move', 'label', 'snooze']);
 
 export function VirtualThreadList(props: VirtualThreadListProps) {
-  const { rows, activeId, label = 'All mail', listFilter = 'all', estimateRowHeight = 56, onShownUpTo } = props;
-  const { pinnedIds = NOBODY, mutedIds = NOBODY, vipEmails = NOBODY, accountChipFor } = props;
-  const [list] = useState(createThreadListState);
+  const { list, rows, activeId, label = 'All mail', listKey = label, marks = UNMARKED, listFilter = 'all' } = props;
+  const { estimateRowHeight = 56, onShownUpTo, accountChipFor, isReadOnly } = props;
   const cursorId = useSyncExternalStore(list.subscribe, () => list.snapshot().cursorId);
   const scrollerRef = useRef<HTMLDivElement>(null);
   const idPrefix = useId();
-  const vips = useMemo(() => new Set(vipEmails.map(normalizeVipEmail)), [vipEmails]);
 
   // oxlint-disable-next-line react/incompatible-library -- the list itself draws at every change; its rows do not
   const virtualizer = useVirtualizer({
@@ -85,98 +80,84 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     getItemKey: (index) => rows[index]!.threadId,
   });
   useEffect(() => virtualizer.measure(), [virtualizer, estimateRowHeight]);
+  useSteadyRows(virtualizer, rows, estimateRowHeight, listKey);
   const shown = virtualizer.getVirtualItems();
   const end = (shown.at(-1)?.index ?? -1) + 1;
   useEffect(() => onShownUpTo?.(end), [onShownUpTo, end]);
 
-  const latest = useRef(props);
+  const cursorAt = useCursorPlace(list, rows, cursorId, listKey);
+  const latest = useRef({ props, cursorAt });
   useEffect(() => {
-    latest.current = props;
+    latest.current = { props, cursorAt };
   });
-  const actions = useStableActions(latest);
 
-  const cursorAt = Math.max(
-    0,
-    rows.findIndex(({ threadId }) => threadId === cursorId),
-  );
-  const moveTo = (index: number | null) => {
-    const row = index === null ? undefined : rows[index];
-    if (!row) return;
+  const moveTo = (index: number) => {
+    const row = rows[index]!;
     list.moveTo(row.threadId, true);
     props.onPointAt?.(row.threadId);
-    virtualizer.scrollToIndex(index!);
+    virtualizer.scrollToIndex(index);
     // From a button of the row that is left
     scrollerRef.current?.focus({ preventScroll: true });
   };
+
+  const act = useCallback((action: MailActionId, threadIds: string[]) => {
+    const { props: now, cursorAt: place } = latest.current;
+    const next = REMOVING.has(action) ? rowAfter(now.rows, place, threadIds) : undefined;
+    now.onAction(action, threadIds);
+    if (!ASKING.has(action) && threadIds.some((threadId) => now.list.snapshot().selected.has(threadId))) {
+      now.list.clearSelection();
+    }
+    if (!next) return;
+    now.list.moveTo(next.threadId, now.list.snapshot().isByKeyboard);
+    if (now.activeId !== null && threadIds.includes(now.activeId)) now.onOpen(next.threadId);
+  }, []);
 
   function handleKey(event: KeyboardEvent): void {
     const target = event.target as Element;
     // A row's menu lies elsewhere, but its keys arrive here too.
     if (event.defaultPrevented || !event.currentTarget.contains(target)) return;
-    if (event.ctrlKey || event.metaKey || event.altKey) return;
     if (event.key === 'Enter' && target.closest('button')) return;
-    const row = rows[cursorAt];
-    const keys: Record<string, (() => void) | undefined> = {
-      j: () => moveTo(Math.min(cursorAt + 1, rows.length - 1)),
-      k: () => moveTo(Math.max(cursorAt - 1, 0)),
-      n: () => moveTo(findNextUnreadIndex(rows, cursorAt)),
-      p: () => moveTo(findPrevUnreadIndex(rows, cursorAt)),
-      Home: () => moveTo(0),
-      End: () => moveTo(rows.length - 1),
-      Enter: row && (() => props.onOpen(row.threadId)),
-      x: row && (() => list.toggleId(row.threadId)),
-      e: row && (() => archiveAt(cursorAt)),
-      s: row && props.gmailShortcuts ? () => props.onToggleStar(row.threadId) : undefined,
-    };
-    const key = event.key === 'ArrowDown' ? 'j' : event.key === 'ArrowUp' ? 'k' : event.key;
-    const run = keys[key];
+    const { onOpen, gmailShortcuts: hasExtendedKeys = false } = props;
+    const run = listKeyAction(event, { rows, cursorAt, list, hasExtendedKeys, moveTo, onOpen, act });
     if (!run) return;
     event.preventDefault();
     run();
   }
-  function archiveAt(index: number): void {
-    const next = rows[index + 1] ?? rows[index - 1];
-    props.onArchive(rows[index]!.threadId);
-    if (!next) return;
-    list.moveTo(next.threadId, true);
-    props.onOpen(next.threadId);
-  }
 
   const press = useCallback(
     (event: MouseEvent, threadId: string) => {
-      if (event.shiftKey)
+      const { props: now } = latest.current;
+      if (event.shiftKey) {
         return list.selectRange(
-          latest.current.rows.map((row) => row.threadId),
+          now.rows.map((row) => row.threadId),
           threadId,
         );
+      }
       if (event.ctrlKey || event.metaKey) return list.toggleId(threadId);
       list.moveTo(threadId, false);
-      latest.current.onOpen(threadId);
+      now.onOpen(threadId);
     },
     [list],
   );
 
+  /** The selection goes along where the row is in it. */
+  function drag(event: DragEvent): void {
+    const id = (event.target as Element).closest?.('[role="option"]')?.id.slice(idPrefix.length);
+    if (id === undefined) return;
+    const isSelected = list.snapshot().selected.has(id);
+    const ids = isSelected ? idsToActOn({ rows, cursorAt, list }) : [id];
+    event.dataTransfer.setData(THREAD_DRAG_MIME, ids.join('\n'));
+    event.dataTransfer.effectAllowed = 'move';
+  }
+
+  const actions = useRowActions(latest, act);
   const rowId = (threadId: string) => `${idPrefix}${threadId}`;
   const cursorRow = rows[cursorAt];
   const isCursorShown = shown.some(({ index }) => index === cursorAt);
   return (
     <>
-      <div className="list-head">
-        <h2 aria-hidden="true">{label}</h2>
-        <SortMenu {...props} />
-      </div>
-      <div className="list-filters" role="group" aria-label="Filter">
-        {FOLDER_LIST_FILTERS.map((filter) => (
-          <button
-            key={filter}
-            type="button"
-            aria-pressed={filter === listFilter}
-            onClick={() => props.onListFilterChange?.(filter)}
-          >
-            {LIST_FILTER_LABELS[filter]}
-          </button>
-        ))}
-      </div>
+      <ListHead {...props} label={label} />
+      {props.above}
       <div
         ref={scrollerRef}
         className="threads"
@@ -188,8 +169,9 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
         onKeyDown={handleKey}
         onPointerDown={list.usePointer}
         onMouseMove={list.usePointer}
+        onDragStart={drag}
       >
-        {rows.length === 0 && listFilter !== 'all' && (
+        {rows.length === 0 && !props.children && listFilter !== 'all' && (
           <p className="thread-none" role="note">
             {listFilterEmptyMessage(listFilter)}
           </p>
@@ -206,9 +188,10 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
               position={index + 1}
               count={rows.length}
               isOpen={row.threadId === activeId}
-              isPinned={pinnedIds.includes(row.threadId)}
-              isMuted={mutedIds.includes(row.threadId)}
-              isVip={vips.has(normalizeVipEmail(row.fromEmail))}
+              isPinned={marks.isPinned(row)}
+              isMuted={marks.isMuted(row)}
+              isVip={marks.isVip(row)}
+              isDraggable={!isReadOnly?.(row.accountId)}
               chip={accountChipFor?.(row.accountId)}
               list={list}
               actions={actions}
@@ -217,40 +200,59 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
           );
         })}
       </div>
-      <BulkBar list={list} {...props} />
+      {rows.length === 0 && props.children}
     </>
   );
 }
 
+/** The next row that stays, or else the one before. */
+function rowAfter(rows: readonly ThreadRowVM[], place: number, goneIds: readonly string[]): ThreadRowVM | undefined {
+  const gone = new Set(goneIds);
+  const stays = ({ threadId }: ThreadRowVM) => !gone.has(threadId);
+  return rows.slice(place).find(stays) ?? rows.slice(0, place).findLast(stays);
+}
+
+/** Where the cursor's row is, or what took its place: whoever acts next must see on what. */
+function useCursorPlace(
+  list: ThreadListStore,
+  rows: readonly ThreadRowVM[],
+  cursorId: string | null,
+  listKey: string,
+): number {
+  const lastPlace = useRef(0);
+  const found = useMemo(() => rows.findIndex(({ threadId }) => threadId === cursorId), [rows, cursorId]);
+  useLayoutEffect(() => {
+    if (found >= 0) lastPlace.current = found;
+    else if (cursorId !== null) {
+      const row = rows[Math.min(lastPlace.current, rows.length - 1)];
+      if (row) list.moveTo(row.threadId, list.snapshot().isByKeyboard);
+    }
+  }, [list, rows, cursorId, found]);
+
+  const shownKey = useRef(listKey);
+  useLayoutEffect(() => {
+    if (shownKey.current === listKey) return;
+    shownKey.current = listKey;
+    lastPlace.current = 0;
+    list.reset();
+  }, [list, listKey]);
+  return Math.max(0, found);
+}
+
 /** The same functions for as long as the list stands, so that no row is drawn anew for them. */
-function useStableActions(latest: { current: VirtualThreadListProps }): RowActions {
-  const { onTogglePin, onToggleMute, onToggleVip } = latest.current;
+function useRowActions(
+  latest: { current: { props: VirtualThreadListProps } },
+  act: (action: MailActionId, threadIds: string[]) => void,
+): RowActions {
+  const { onTogglePin, onToggleMute, onToggleVip } = latest.current.props;
   const [hasPin, hasMute, hasVip] = [onTogglePin, onToggleMute, onToggleVip].map(Boolean);
   return useMemo(
     () => ({
-      onOpen: (threadId) => latest.current.onOpen(threadId),
-      onArchive: (threadId) => latest.current.onArchive(threadId),
-      onToggleStar: (threadId) => latest.current.onToggleStar(threadId),
-      onTogglePin: hasPin ? (threadId) => latest.current.onTogglePin?.(threadId) : undefined,
-      onToggleMute: hasMute ? (threadId) => latest.current.onToggleMute?.(threadId) : undefined,
-      onToggleVip: hasVip ? (threadId, email) => latest.current.onToggleVip?.(threadId, email) : undefined,
+      onAction: (action, threadId) => act(action, [threadId]),
+      onTogglePin: hasPin ? (row) => latest.current.props.onTogglePin?.(row) : undefined,
+      onToggleMute: hasMute ? (row) => latest.current.props.onToggleMute?.(row) : undefined,
+      onToggleVip: hasVip ? (row) => latest.current.props.onToggleVip?.(row) : undefined,
     }),
-    [latest, hasPin, hasMute, hasVip],
+    [latest, act, hasPin, hasMute, hasVip],
   );
-}
-
-function SortMenu({ sortKey = 'date', onSortChange }: VirtualThreadListProps) {
-  const current = SORTS.find(([key]) => key === sortKey)![1];
-  const trigger = (
-    <Button look="quiet" size="small" aria-label={`Sort: ${current}`}>
-      {current}
-      <DirectedIcon name="chevron-down" />
-    </Button>
-  );
-  const entries = SORTS.map(([key, label]) => ({
-    label,
-    isChecked: key === sortKey,
-    onSelect: () => onSortChange?.(key),
-  }));
-  return <Menu trigger={trigger} entries={entries} align="end" />;
 }

@@ -45,6 +45,9 @@ export function createThreadListState() {
       const range = rowIds.slice(Math.min(from < 0 ? to : from, to), Math.max(from, to) + 1);
       change({ selected: new Set(range), anchorId: anchorId ?? cursorId ?? threadId });
     },
+    selectAll: (rowIds: readonly string[]) => change({ selected: new Set(rowIds) }),
     clearSelection: () => change({ selected: NOTHING, anchorId: null }),
+    /** For another list. */
+    reset: () => set({ cursorId: null, selected: NOTHING, anchorId: null, isByKeyboard: snapshot().isByKeyboard }),
   };
 }

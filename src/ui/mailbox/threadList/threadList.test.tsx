@@ -5,7 +5,10 @@ import { afterEach, beforeEach, test, vi } from 'vitest';
 import type { ThreadRowVM } from '../viewModels.ts';
 import { hoistPinnedRows, readMutedThreads, toggleMutedThread, writeMutedThreads } from '../viewPrefs/threadPrefs.ts';
 import { boostVipRows, filterVipRows, toggleVipSender } from '../viewPrefs/vipSenders.ts';
+import { THREAD_DRAG_MIME } from '../triage/threadDrop.ts';
 import { filterThreadRows, readFolderListFilter, type FolderListFilter } from './listFilters.ts';
+import { createThreadListState } from './listState.ts';
+import { steadyScrollTop } from './steadyRows.ts';
 import { VirtualThreadList, type VirtualThreadListProps } from './VirtualThreadList.tsx';
 
 // A busy computer draws late.
@@ -42,56 +45,113 @@ const row = (threadId: string, more: Partial<ThreadRowVM> = {}): ThreadRowVM => 
 
 function show(rows: ThreadRowVM[], more: Partial<VirtualThreadListProps> = {}) {
   const calls: string[] = [];
-  const say = (name: string) => (what: string | string[]) => void calls.push(`${name} ${[what].flat().join(',')}`);
-  render(
+  const list = createThreadListState();
+  const view = (shown: ThreadRowVM[], props = more) => (
     <VirtualThreadList
-      rows={rows}
+      list={list}
+      rows={shown}
       activeId={null}
-      onOpen={say('open')}
-      onArchive={say('archive')}
-      onToggleStar={say('star')}
-      onBulkArchive={say('archive all')}
-      onBulkStar={say('star all')}
-      onBulkMarkRead={say('read all')}
-      {...more}
-    />,
+      gmailShortcuts
+      onOpen={(threadId) => calls.push(`open ${threadId}`)}
+      onAction={(action, threadIds) => calls.push(`${action} ${threadIds.join(',')}`)}
+      {...props}
+    />
   );
-  const list = screen.getByRole('listbox');
+  const { rerender } = render(view(rows));
+  const listbox = screen.getByRole('listbox');
   return {
     calls,
-    list,
-    press: (...keys: string[]) => keys.forEach((key) => fireEvent.keyDown(list, { key })),
+    listbox,
+    rerender: (next: ThreadRowVM[], props?: Partial<VirtualThreadListProps>) => rerender(view(next, props)),
+    press: (...keys: string[]) =>
+      keys.forEach((key) => fireEvent.keyDown(listbox, { key, shiftKey: /^[A-Z]$/.test(key) })),
+    selected: () => [...list.snapshot().selected].join(''),
     cursor: () =>
-      document.getElementById(list.getAttribute('aria-activedescendant')!)?.querySelector('.thread-subject > span')
+      document.getElementById(listbox.getAttribute('aria-activedescendant')!)?.querySelector('.thread-subject > span')
         ?.textContent,
   };
 }
 
 test('keys walk the list, skip to what is unread, and act on the row that they stand on', () => {
   const rows = ['a', 'b', 'c', 'd'].map((id) => row(id, { unread: 'bd'.includes(id) }));
-  const { press, cursor, calls } = show(rows);
+  const { press, cursor, calls, listbox } = show(rows);
   const visited = ['n', 'n', 'n', 'p', 'p', 'j', 'ArrowUp', 'k', 'k'].map((key) => (press(key), cursor()));
   assert.deepEqual(
     visited,
     ['b', 'd', 'd', 'b', 'b', 'c', 'b', 'a', 'a'].map((id) => `About ${id}`),
   );
-  press('s', 'e');
-  assert.deepEqual([calls, cursor()], [['archive a', 'open b'], 'About b']);
-  fireEvent.keyDown(screen.getByRole('listbox'), { key: 'e', metaKey: true });
-  assert.equal(calls.length, 2);
+  press('s', '#', 'Enter');
+  assert.deepEqual([calls, cursor()], [['star a', 'delete a', 'open b'], 'About b']);
+  fireEvent.keyDown(listbox, { key: 'e', metaKey: true });
+  fireEvent.keyDown(listbox, { key: 'e', repeat: true });
+  assert.equal(calls.length, 3, 'neither a shortcut of the system nor a key that is held down archives');
+});
+
+test('after an action the cursor is on the next row, and only who reads goes on reading', () => {
+  const rows = ['a', 'b', 'c', 'd'].map((id) => row(id));
+  const { press, cursor, calls, rerender } = show(rows, { activeId: 'b' });
+  press('e');
+  assert.deepEqual([calls.splice(0), cursor()], [['archive a'], 'About b']);
+  press('e');
+  assert.deepEqual([calls.splice(0), cursor()], [['archive b', 'open c'], 'About c']);
+  rerender([rows[0]!, rows[3]!]);
+  assert.equal(cursor(), 'About d', 'whatever takes the place of a row that went elsewhere');
 });
 
 test('what is selected is changed together, in the order of the list', () => {
-  const { press, calls } = show([row('a', { messageCount: 3 }), row('b'), row('c')]);
+  const rows = [row('a', { messageCount: 3 }), row('b'), row('c'), row('d')];
+  const { press, calls, selected, listbox, rerender } = show(rows);
   fireEvent.click(screen.getByRole('button', { name: 'Select About c' }));
-  press('x');
-  assert.ok(screen.getByRole('toolbar', { name: '2 selected' }));
-  fireEvent.click(screen.getByRole('button', { name: 'Archive 2' }));
-  assert.deepEqual([calls, screen.queryByRole('toolbar')], [['archive all a,c'], null]);
+  press('x', '!');
+  assert.deepEqual([calls.splice(0), selected()], [['spam a,c'], '']);
   assert.ok(screen.getByRole('button', { name: 'Archive conversation About a (3 messages)' }));
-  fireEvent.click(screen.getByText('About a'));
-  fireEvent.click(screen.getByText('About c'), { shiftKey: true });
-  assert.ok(screen.getByRole('toolbar', { name: '3 selected' }));
+
+  fireEvent.click(screen.getByText('About b'));
+  press('J', 'J');
+  assert.equal(selected(), 'bcd');
+  press('K', 'v');
+  assert.deepEqual(
+    [calls.splice(0), selected()],
+    [['open b', 'move b,c'], 'bc'],
+    'they stay selected for the question',
+  );
+  press('Escape');
+  assert.equal(selected(), '');
+  fireEvent.keyDown(listbox, { key: 'a', ctrlKey: true });
+  assert.equal(selected(), 'abcd');
+  rerender(rows, { listKey: 'another folder' });
+  assert.equal(selected(), '');
+});
+
+test('a dragged row takes the selection along when it belongs to it, and a read-only mailbox keeps its mail', () => {
+  const isReadOnly = (accountId: string) => accountId === 'acc:b';
+  show([row('a'), row('b'), row('c', { accountId: 'acc:b' })], { isReadOnly });
+  const drag = (subject: string) => {
+    const data = new Map<string, string>();
+    const dataTransfer = { setData: (type: string, text: string) => data.set(type, text) };
+    fireEvent.dragStart(screen.getByText(subject).closest('[role=option]')!, { dataTransfer });
+    return data.get(THREAD_DRAG_MIME);
+  };
+  for (const id of ['a', 'b']) fireEvent.click(screen.getByRole('button', { name: `Select About ${id}` }));
+  assert.deepEqual([drag('About b'), drag('About c')], ['a\nb', 'c']);
+  const draggable = screen.getAllByRole('option').map((option) => option.getAttribute('draggable'));
+  assert.deepEqual(draggable, ['true', 'true', 'false']);
+});
+
+test('what someone reads stays where it is while rows come and go above it', () => {
+  const rows = Array.from({ length: 50 }, (_, index) => row(String(index)));
+  const arrived = [row('new'), ...rows];
+  const cases: [after: ThreadRowVM[], scrollTop: number, expected: number][] = [
+    [arrived, 565, 621],
+    [arrived, 0, 0],
+    [rows.slice(5), 565, 285],
+    // The first row in view has gone itself: the next one takes its place.
+    [rows.filter(({ threadId }) => threadId !== '10'), 565, 565],
+    [[], 565, 565],
+  ];
+  for (const [after, scrollTop, expected] of cases) {
+    assert.equal(steadyScrollTop(rows, after, scrollTop, 56), expected);
+  }
 });
 
 test('of a thousand rows only those in view exist', () => {
@@ -151,7 +211,7 @@ test('a device remembers a bounded number of choices, and a broken storage costs
 
 test('a choice in a row’s menu changes that row and opens nothing', async () => {
   const muted: string[] = [];
-  const { calls } = show([row('a'), row('b')], { onToggleMute: (threadId) => muted.push(threadId) });
+  const { calls } = show([row('a'), row('b')], { onToggleMute: ({ threadId }) => muted.push(threadId) });
   fireEvent.keyDown(screen.getByRole('button', { name: 'More actions for About b' }), { key: 'Enter' });
   const item = await screen.findByRole('menuitem', { name: 'Mute About b' });
   fireEvent.keyDown(item, { key: 'e' });

@@ -33,6 +33,15 @@ export const MAIL_ACTIONS: Readonly<Record<MailActionId, MailAction>> = {
   'mark-unread': { text: 'Mark unread', icon: 'mark-unread', keys: 'Shift+U' },
 };
 
+export type ResponseId = 'reply' | 'reply-all' | 'forward';
+
+/** What can be written in answer to the open conversation. */
+export const RESPONSES: Readonly<Record<ResponseId, MailAction & { keys: string }>> = {
+  reply: { text: 'Reply', icon: 'reply', keys: 'r' },
+  'reply-all': { text: 'Reply all', icon: 'reply-all', keys: 'a' },
+  forward: { text: 'Forward', icon: 'forward', keys: 'f' },
+};
+
 export type KeyPress = Pick<KeyboardEvent, 'key' | 'shiftKey' | 'metaKey' | 'ctrlKey' | 'altKey'>;
 
 /** The action that a key stands for. With the extended keys off, only archiving has one. */
@@ -46,11 +55,17 @@ export function actionOfKey({ key, shiftKey, ...held }: KeyPress, hasExtendedKey
 }
 
 const TYPING = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])';
-const OVER_THE_MAIL = 'dialog, [role="dialog"], [role="alertdialog"], [role="menu"], [aria-modal="true"]';
+const DIALOG = 'dialog, [role="dialog"], [role="alertdialog"], [aria-modal="true"]';
+const OVER_THE_MAIL = `${DIALOG}, [role="menu"]`;
 
-/** Single keys are for the mail only: not while someone types, nor in what lies open over it. */
+export const isInDialog = (element: Element | null): boolean => !!element?.closest(DIALOG);
+
+/** Neither a place where someone types, nor one that lies open over the mail. */
+export const isWithinMail = (target: EventTarget | null): boolean =>
+  !(target instanceof Element && target.closest(`${TYPING}, ${OVER_THE_MAIL}`));
+
+/** Single keys are for the mail only. */
 export function isKeyForMail(event: KeyboardEvent): boolean {
   if (event.defaultPrevented || event.metaKey || event.ctrlKey || event.altKey) return false;
-  const target = event.target instanceof Element ? event.target : null;
-  return !target?.closest(`${TYPING}, ${OVER_THE_MAIL}`);
+  return isWithinMail(event.target);
 }

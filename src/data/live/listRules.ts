@@ -1,0 +1,107 @@
+/** What decides a list in the store, applied to a conversation at hand: whether it belongs there, and before which. */
+import { folderKey, type ThreadHeader } from '../../engine/mail.ts';
+import {
+  GMAIL_CATEGORY_IDS,
+  GMAIL_ID_PREFIX,
+  GMAIL_IMPORTANT_LABEL,
+  INBOX_FOLDER_KEY,
+  type ThreadListSort,
+  type ThreadQueryOptions,
+  type ThreadView,
+} from '../threadLists.ts';
+
+/** Whether a conversation belongs to the list; undefined when that cannot be told, and it stays as it is. */
+export type ScopePredicate = (header: ThreadHeader) => boolean | undefined;
+
+/** Where a conversation lies. What Gmail has thrown away keeps its labels and is listed under none of them. */
+function foldersOf({ thread_id, labels }: ThreadHeader): string[] {
+  const keys = labels.map(folderKey);
+  const bin = thread_id.startsWith(GMAIL_ID_PREFIX) && keys.find(isBin);
+  return bin ? [bin] : keys;
+}
+
+const isBin = (key: string) => key === 'trash' || key === 'spam';
+const isKept = (header: ThreadHeader) => foldersOf(header).some((key) => !isBin(key));
+export const isThrownAway = (header: ThreadHeader): boolean => header.labels.length > 0 && !isKept(header);
+
+/** Follows a folder's list by the labels of each conversation. A list of the whole account takes every one. */
+export function folderPredicate(folder: string | null): ScopePredicate | undefined {
+  return folder === null ? undefined : (header) => foldersOf(header).includes(folder);
+}
+
+export function viewPredicate(view: ThreadView): ScopePredicate {
+  switch (view) {
+    case 'all':
+      return isKept;
+    case 'starred':
+      return (header) => header.starred === true && isKept(header);
+    case 'important':
+      return (header) => foldersOf(header).includes(GMAIL_IMPORTANT_LABEL);
+    case 'snoozed':
+      return () => undefined;
+  }
+  const category = view.slice('category:'.length);
+  return (header) => {
+    const keys = foldersOf(header);
+    if (!keys.includes(INBOX_FOLDER_KEY)) return false;
+    // Gmail shows mail without any category under Primary.
+    const isUnsorted = !keys.some((key) => (GMAIL_CATEGORY_IDS as readonly string[]).includes(key));
+    return keys.includes(category) || (category === 'CATEGORY_PERSONAL' && isUnsorted);
+  };
+}
+
+export function passesFilter({ filter, vipEmails = [] }: ThreadQueryOptions, header: ThreadHeader): boolean {
+  switch (filter) {
+    case undefined:
+      return true;
+    case 'unread':
+      return header.unread_count > 0;
+    case 'flagged':
+      return header.starred === true;
+    case 'has-attachment':
+      return header.has_attachment;
+    case 'vip': {
+      const lead = header.participants[0]?.email.trim().toLowerCase();
+      return vipEmails.some((email) => email.trim().toLowerCase() === lead);
+    }
+  }
+}
+
+/** What has been read stays among the unread until the list is opened again: nobody's mail vanishes while they read it. */
+export function filteredPredicate(inScope: ScopePredicate | undefined, options: ThreadQueryOptions): ScopePredicate {
+  return (header) => {
+    const isMember = inScope ? inScope(header) : true;
+    return isMember && !passesFilter(options, header) ? undefined : isMember;
+  };
+}
+
+export type ThreadOrder = (a: ThreadHeader, b: ThreadHeader) => number;
+
+type Place = Pick<ThreadHeader, 'last_message_at' | 'thread_id'>;
+
+/** The order in which the store lists an account. Equal times are told apart, so that rows never swap places. */
+export function compareNewestFirst(a: Place, b: Place): number {
+  if (a.last_message_at !== b.last_message_at) return a.last_message_at > b.last_message_at ? -1 : 1;
+  if (a.thread_id === b.thread_id) return 0;
+  return a.thread_id < b.thread_id ? -1 : 1;
+}
+
+/** The store takes only the letters from A to Z for the same in both cases. */
+const folded = (text: string) => text.replaceAll(/[A-Z]+/g, (letters) => letters.toLowerCase());
+
+function compareTexts(textOf: (header: ThreadHeader) => string): ThreadOrder {
+  return (a, b) => {
+    const [one, other] = [folded(textOf(a)), folded(textOf(b))];
+    if (one === other) return compareNewestFirst(a, b);
+    return one < other ? -1 : 1;
+  };
+}
+
+const ORDERS: Record<ThreadListSort, ThreadOrder> = {
+  date: compareNewestFirst,
+  sender: compareTexts(({ participants: [lead] }) => lead?.display_name ?? lead?.email ?? ''),
+  subject: compareTexts(({ subject }) => subject ?? ''),
+  'unread-first': (a, b) => Number(b.unread_count > 0) - Number(a.unread_count > 0) || compareNewestFirst(a, b),
+};
+
+export const orderOf = (sort: ThreadListSort = 'date'): ThreadOrder => ORDERS[sort];

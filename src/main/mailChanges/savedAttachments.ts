@@ -1,0 +1,73 @@
+/**
+ * Before a draft is saved, makes sure that it carries the very files that the user attached. Whoever wrote the draft names
+ * each file with its digest; that claim ends here, and the message goes on as it is.
+ */
+import { createHash } from 'node:crypto';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { ExecuteTaskCommand, Rejection } from '../../../bridge/gates.ts';
+import type { StagedAttachmentClaim } from '../../engine/tasks.ts';
+import { decodedPieces, findLeafParts, type LeafPart } from './leafParts.ts';
+
+export type AttachmentIntegrity =
+  | { ok: true; command: ExecuteTaskCommand }
+  | { ok: false; accepted: false; rejection: Rejection<'malformed_task'> };
+
+const SHA256 = /^[0-9a-f]{64}$/;
+/** A large file is hashed in pieces, and between them the main process answers others. */
+const LONGEST_TURN_MS = 10;
+
+const refuse = (reason: string): AttachmentIntegrity => ({
+  ok: false,
+  accepted: false,
+  rejection: { code: 'malformed_task', message: `attachment_integrity: ${reason}` },
+});
+
+export async function assertSaveDraftAttachmentIntegrity(command: ExecuteTaskCommand): Promise<AttachmentIntegrity> {
+  const task: unknown = command?.task;
+  if (!isRecord(task) || task['op'] !== 'save_draft' || !('staged_attachments' in task)) return { ok: true, command };
+  const { staged_attachments: claims, ...plainTask } = task;
+  if (!Array.isArray(claims)) return refuse('staged_attachments must be a list');
+  if (!claims.every(isClaim)) {
+    return refuse('staged_attachments entries must be {name, sha256 (64 lowercase hex)}');
+  }
+  if (claims.length > 0) {
+    const { rfc822 } = plainTask;
+    if (typeof rfc822 !== 'string') return refuse('save_draft has no rfc822 to check staged attachments against');
+    const missing = await missingFiles(claims, findLeafParts(rfc822));
+    if (missing.length > 0) {
+      const names = missing.map((name) => JSON.stringify(name)).join(', ');
+      return refuse(`the draft's bytes for ${names} are not the bytes that were attached; not saved`);
+    }
+  }
+  return { ok: true, command: { ...command, task: plainTask as ExecuteTaskCommand['task'] } };
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
+
+const isClaim = (claim: unknown): claim is StagedAttachmentClaim =>
+  isRecord(claim) &&
+  typeof claim['name'] === 'string' &&
+  typeof claim['sha256'] === 'string' &&
+  SHA256.test(claim['sha256']);
+
+/** The same file attached twice has to be there twice. */
+async function missingFiles(claims: StagedAttachmentClaim[], leaves: LeafPart[]): Promise<string[]> {
+  const digests: string[] = [];
+  let turnBegan = performance.now();
+  for (const leaf of leaves) {
+    const hash = createHash('sha256');
+    for (const piece of decodedPieces(leaf)) {
+      hash.update(piece);
+      if (performance.now() - turnBegan < LONGEST_TURN_MS) continue;
+      await nextTurn();
+      turnBegan = performance.now();
+    }
+    digests.push(hash.digest('hex'));
+  }
+  return claims.flatMap(({ name, sha256 }) => {
+    const at = digests.indexOf(sha256);
+    if (at < 0) return [name];
+    digests.splice(at, 1);
+    return [];
+  });
+}

@@ -1,0 +1,32 @@
+/** Whether the command bar is open, and the key that opens it from everywhere. */
+import { useEffect, useSyncExternalStore } from 'react';
+import { createStore } from '../createStore.ts';
+
+const isOpen = createStore(false);
+
+export const commandBar = {
+  isOpen: isOpen.snapshot,
+  subscribe: isOpen.subscribe,
+  open: () => isOpen.set(true),
+  close: () => isOpen.set(false),
+  toggle: () => isOpen.set(!isOpen.snapshot()),
+};
+
+const handle = { open: commandBar.open, close: commandBar.close, toggle: commandBar.toggle };
+
+export const useCommandBar = () => handle;
+
+export const useCommandBarState = (): boolean => useSyncExternalStore(isOpen.subscribe, isOpen.snapshot);
+
+/** A writer's own use of the key ends there: it doesn't let the key through to the window. */
+export function useCommandBarHotkey(): void {
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key.toLowerCase() !== 'k' || !(event.metaKey || event.ctrlKey)) return;
+      event.preventDefault();
+      if (!event.repeat) commandBar.toggle();
+    };
+    window.addEventListener('keydown', onKeyDown);
+    return () => window.removeEventListener('keydown', onKeyDown);
+  }, []);
+}

@@ -1,0 +1,225 @@
+/** The mail window: mailboxes on the left, the open list in the middle, the conversation that is read on the right. */
+import { useEffect, useId, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import type { AccountId } from '../../engine/accounts.ts';
+import type { ThreadHeader } from '../../engine/mail.ts';
+import { accountAccentColor } from '../accountsHub/accountLooks.ts';
+import type { AccountSummary } from '../accountsHub/accountRecord.ts';
+import { useAccounts } from '../accountsHub/accountsHub.ts';
+import { getBridge } from '../bridge/bridge.ts';
+import { mailboxListScope } from '../commandBar/mailboxListScope.ts';
+import { IconButton } from '../design/Button.tsx';
+import type { CommandSink } from '../mailTasks.ts';
+import { useSettings } from '../settings/settingsStore.ts';
+import { ConversationPane } from './ConversationPane.tsx';
+import type { ComposeMode } from './composeHandOff.ts';
+import type { AccountFolderSource } from './folders/folderModel.ts';
+import { useFolderTreesForAccounts } from './folders/folderTrees.ts';
+import { focusList, ListPane } from './ListPane.tsx';
+import { folderKeyOfScope } from './listScope.ts';
+import { createMailbox, mailboxOfPage, type Mailbox } from './mailbox.ts';
+import { MailboxNav } from './MailboxNav.tsx';
+import { useNavigationPane } from './panes/navigationPane.ts';
+import { NAV_COLUMN, PaneResizer, useResizableColumns } from './panes/PaneResizer.tsx';
+import { useListPrefs } from './threadList/listPrefs.ts';
+import { KeyboardShortcuts, shortcutsSheet } from './triage/KeyboardShortcuts.tsx';
+import { useMailboxKeys } from './useMailboxKeys.ts';
+import { useMinuteClock } from './useMinuteClock.ts';
+
+export interface ClassicViewProps {
+  /** The active mailbox. */
+  accountId?: AccountId | null;
+  /** Without them, those that the page knows. */
+  accounts?: readonly AccountSummary[];
+  /** How many a complete read found; unknown without it, and never zero. */
+  knownAccountCount?: number | undefined;
+  /** False when the cloud session is known to have lapsed. */
+  sessionUsable?: boolean;
+  /** Without it nothing can be written, and nothing offers to. */
+  onCompose?: (mode: ComposeMode) => void;
+  onCommand?: CommandSink;
+  initialSelectedThreadId?: string | null;
+  initialSearch?: string | null;
+  /** Another number applies the two above again. */
+  navNonce?: number;
+  onAddAccount?: () => void;
+  onOpenAccountSettings?: (accountId: AccountId) => void;
+  /** What is loaded, for whoever searches it too. */
+  onHeaders?: (headers: readonly ThreadHeader[]) => void;
+}
+
+export function ClassicView(props: ClassicViewProps) {
+  const hub = useAccounts();
+  const { accountId = hub.activeAccountId, accounts = hub.accounts, onCompose } = props;
+  const { gmailShortcuts } = useSettings().settings;
+  const [mailbox] = useState(() =>
+    props.onCommand ? createMailbox(getBridge().live, props.onCommand) : mailboxOfPage(),
+  );
+  const { state } = mailbox;
+  useEffect(() => mailbox.follow(), [mailbox]);
+
+  const { accountFilter, selection } = useSyncExternalStore(state.subscribe, state.snapshot);
+  const dataAccountId = accountFilter ?? accountId ?? accounts[0]?.accountId ?? null;
+  useLayoutEffect(() => mailbox.know(accounts, dataAccountId), [mailbox, accounts, dataAccountId]);
+  const allIds = useMemo(() => accounts.map((account) => account.accountId), [accounts]);
+  const accountIds = useMemo(() => (accountFilter === null ? allIds : [accountFilter]), [allIds, accountFilter]);
+
+  const trees = useFolderTreesForAccounts(allIds);
+  const sources = useMemo(
+    () =>
+      accounts.map((account): AccountFolderSource => ({
+        accountId: account.accountId,
+        label: account.displayName,
+        color: accountAccentColor(account.accountId),
+        items: trees.byAccount[account.accountId] ?? [],
+        failed: trees.statusByAccount[account.accountId] === 'error',
+      })),
+    [accounts, trees],
+  );
+  useEffect(() => state.reconcile(sources, trees.statusByAccount), [state, sources, trees]);
+  // A mailbox that was removed takes its filter along.
+  useEffect(() => {
+    if (accountFilter !== null && accounts.length > 0 && !allIds.includes(accountFilter)) {
+      state.filterAccount(null, sources);
+    }
+  }, [state, accountFilter, accounts, allIds, sources]);
+  useEffect(
+    () =>
+      mailboxListScope.publish({
+        filter: accountFilter,
+        accounts: accounts.map((account) => ({ accountId: account.accountId, displayName: account.displayName })),
+      }),
+    [accountFilter, accounts],
+  );
+  useHandOff(mailbox, props);
+  useFirstConversation(mailbox);
+
+  const prefs = useListPrefs(accountIds, folderKeyOfScope(selection));
+  const now = useMinuteClock(true) ?? 0;
+  const nav = useNavigationPane();
+  const navId = useId();
+  const gridRef = useRef<HTMLDivElement>(null);
+  const searchRef = useRef<HTMLInputElement>(null);
+  const listColumn = useResizableColumns(gridRef);
+  const navColumn = useResizableColumns(gridRef, NAV_COLUMN);
+  const areKeysShown = useSyncExternalStore(shortcutsSheet.subscribe, shortcutsSheet.snapshot);
+  const composeNew = onCompose && (() => onCompose({ kind: 'new' }));
+
+  useMailboxKeys(
+    {
+      onGoToInbox: () => state.select(null),
+      onGoToStarred() {
+        if (dataAccountId === null) return;
+        const view = { key: 'view::starred', view: 'starred', label: 'Starred', accountIds: [dataAccountId] } as const;
+        state.selectView({ ...view, accountIds: [dataAccountId] }, dataAccountId, accounts.length);
+      },
+      onShowShortcuts: () => shortcutsSheet.set(true),
+      onCompose: composeNew,
+      onSearch: () => searchRef.current?.focus(),
+      onUndo: mailbox.triage.undoLast,
+      onBackToList() {
+        state.close();
+        focusList();
+      },
+    },
+    gmailShortcuts,
+  );
+
+  const isOverlay = nav.isNarrow && nav.isShown;
+  const toggle = (
+    <IconButton
+      className="nav-toggle"
+      icon="sidebar"
+      label={nav.isShown ? 'Hide mailboxes' : 'Show mailboxes'}
+      aria-expanded={nav.isShown}
+      aria-controls={navId}
+      onClick={nav.toggle}
+    />
+  );
+  return (
+    <div
+      ref={gridRef}
+      className={isOverlay ? 'mail nav-open' : 'mail'}
+      data-nav={nav.isShown && !nav.isNarrow ? 'shown' : 'collapsed'}
+    >
+      <MailboxNav
+        id={navId}
+        mailbox={mailbox}
+        accounts={accounts}
+        dataAccountId={dataAccountId}
+        sources={sources}
+        trees={trees}
+        onRename={hub.renameAccount}
+        onCompose={composeNew}
+        onChosen={nav.closeOverlay}
+        isHidden={!nav.isShown}
+        before={isOverlay && toggle}
+      >
+        {!isOverlay && <PaneResizer {...navColumn} label="Resize mailboxes" />}
+      </MailboxNav>
+      <ListPane
+        mailbox={mailbox}
+        accounts={accounts}
+        accountIds={accountIds}
+        dataAccountId={dataAccountId}
+        knownAccountCount={props.knownAccountCount}
+        sessionUsable={props.sessionUsable}
+        trees={trees}
+        prefs={prefs}
+        now={now}
+        gmailShortcuts={gmailShortcuts}
+        searchRef={searchRef}
+        onAddAccount={props.onAddAccount}
+        onHeaders={props.onHeaders}
+        before={!isOverlay && toggle}
+        after={
+          !nav.isShown && composeNew && <IconButton icon="compose" look="plain" label="Compose" onClick={composeNew} />
+        }
+      >
+        <PaneResizer {...listColumn} />
+      </ListPane>
+      <ConversationPane
+        mailbox={mailbox}
+        accounts={accounts}
+        trees={trees}
+        now={now}
+        gmailShortcuts={gmailShortcuts}
+        marks={prefs.marks}
+        onTogglePin={prefs.togglePin}
+        onCompose={onCompose}
+        onOpenAccountSettings={props.onOpenAccountSettings}
+      />
+      {areKeysShown && (
+        <KeyboardShortcuts
+          onClose={() => shortcutsSheet.set(false)}
+          gmailShortcuts={gmailShortcuts}
+          canCompose={onCompose !== undefined}
+        />
+      )}
+    </div>
+  );
+}
+
+/** What the command bar found is opened here. */
+function useHandOff(mailbox: Mailbox, { initialSelectedThreadId, initialSearch, navNonce }: ClassicViewProps): void {
+  const apply = () => {
+    if (initialSelectedThreadId) void mailbox.visit(initialSelectedThreadId);
+    if (initialSearch) mailbox.state.search(initialSearch);
+  };
+  // oxlint-disable-next-line react/exhaustive-effect-dependencies -- the same conversation may be asked for again
+  useEffect(apply, [mailbox, initialSelectedThreadId, initialSearch, navNonce]);
+}
+
+/** The first conversation is open from the start, and nobody has read it for that. */
+function useFirstConversation({ listed, state, openRow }: Mailbox): void {
+  useEffect(() => {
+    const open = () => {
+      const [first] = listed.snapshot().shown;
+      if (!first) return;
+      stop();
+      if (!state.snapshot().open) openRow(first, false);
+    };
+    const stop = listed.subscribe(open);
+    open();
+    return stop;
+  }, [listed, state, openRow]);
+}

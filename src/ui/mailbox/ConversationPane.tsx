@@ -1,0 +1,239 @@
+/** The right side of the window: the open conversation below the actions for it. */
+import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import type { AccountId } from '../../engine/accounts.ts';
+import type { AccountSummary } from '../accountsHub/accountRecord.ts';
+import { getBridge } from '../bridge/bridge.ts';
+import { publishInboundSelection } from '../commandBar/inboundSelection.ts';
+import { ErrorBoundary } from '../ErrorBoundary.tsx';
+import { escapeHtml } from '../../shared/escapeHtml.ts';
+import { fireForward, withInlineBytes, type ComposeMode } from './composeHandOff.ts';
+import { replyMode, sourceFromReaderVM } from './composeSeeds.ts';
+import { MessageSourceView } from './conversation/MessageSourceView.tsx';
+import { reconstructSource, textOfRaw } from './data/sourceText.ts';
+import type { FolderTrees } from './folders/folderModel.ts';
+import { FolderPicker } from './folders/FolderPicker.tsx';
+import { useAccountLabels } from './labelCatalogs.ts';
+import type { Mailbox } from './mailbox.ts';
+import type { OpenThread } from './mailboxState.ts';
+import { ReadingPane } from './ReadingPane.tsx';
+import type { RowMarks } from './threadList/listPrefs.ts';
+import { useAutoMarkRead } from './triage/autoMarkRead.ts';
+import { LabelPicker } from './triage/LabelPicker.tsx';
+import { withPendingFlags } from './triage/pendingChanges.ts';
+import { ReadingToolbar } from './triage/ReadingToolbar.tsx';
+import type { ReaderMessageVM, ThreadRowVM } from './viewModels.ts';
+
+/** What the composer takes of one file, in Base64 characters. */
+const MAX_ATTACHMENT_B64_BYTES = 25 * 1024 * 1024;
+
+export interface ConversationPaneProps {
+  mailbox: Mailbox;
+  accounts: readonly AccountSummary[];
+  trees: FolderTrees;
+  now: number;
+  gmailShortcuts: boolean;
+  marks: Pick<RowMarks, 'isPinned'>;
+  onTogglePin(row: ThreadRowVM): void;
+  onCompose?: ((mode: ComposeMode) => void) | undefined;
+  onOpenAccountSettings?: ((accountId: AccountId) => void) | undefined;
+}
+
+export function ConversationPane(props: ConversationPaneProps) {
+  const { mailbox } = props;
+  const open = useSyncExternalStore(mailbox.state.subscribe, () => mailbox.state.snapshot().open);
+  return (
+    <section className="reading-pane" aria-label="Reading pane">
+      <ErrorBoundary label="This conversation" shown={open?.threadId}>
+        <OpenConversation {...props} open={open} />
+      </ErrorBoundary>
+    </section>
+  );
+}
+
+const NO_MESSAGES: readonly ReaderMessageVM[] = [];
+
+function OpenConversation(props: ConversationPaneProps & { open: OpenThread | null }) {
+  const { mailbox, accounts, trees, now, open, marks, onCompose } = props;
+  const { triage } = mailbox;
+  const row = useOpenRow(mailbox, open);
+  const [messages, setMessages] = useState(NO_MESSAGES);
+  const [source, setSource] = useState<{ message: ReaderMessageVM; raw: string | undefined }>();
+  const [picker, setPicker] = useState<'move' | 'label' | null>(null);
+  const account = accounts.find(({ accountId }) => accountId === open?.accountId);
+  const selfAddresses = useMemo(
+    () => accounts.flatMap(({ email, sendAsIdentities }) => [email, ...sendAsIdentities.map(({ address }) => address)]),
+    [accounts],
+  );
+  const folders = (open && trees.byAccount[open.accountId]) ?? [];
+  const { labels, unavailableReason } = useAccountLabels(open?.accountId ?? null, folders);
+
+  const shownOf = open ? messages.filter(({ accountId }) => accountId === open.accountId) : NO_MESSAGES;
+  useAutoMarkRead(
+    {
+      threadId: open?.threadId ?? null,
+      unread: row?.unread === true,
+      readerBodyRendered: shownOf.some(({ bodyHtml, bodyText }) => bodyHtml?.trim() || bodyText?.trim()),
+      userOpened: open?.isByUser === true,
+    },
+    (threadId) => triage.setThreadRead(threadId, true),
+  );
+  usePublishedSelection(open, messages);
+
+  const showSource = useCallback(async (message: ReaderMessageVM) => {
+    const { accountId, messageId } = message;
+    const answer = await getBridge()
+      .live.fetchRawMessage({ accountId, messageId })
+      .catch(() => undefined);
+    setSource({ message, raw: answer && textOfRaw(answer) });
+  }, []);
+  const answers = useAnswers(open, selfAddresses, onCompose);
+  const newest = messages.at(-1);
+
+  return (
+    <>
+      {open && row && (
+        <ReadingToolbar
+          key={open.threadId}
+          starred={row.starred}
+          read={!row.unread}
+          pinned={marks.isPinned(row)}
+          composeOnly={triage.isReadOnly(open.accountId)}
+          gmailShortcuts={props.gmailShortcuts}
+          onArchive={() => triage.archiveThread(open.threadId)}
+          onDelete={() => triage.deleteThread(open.threadId)}
+          onToggleStar={() => triage.toggleStar(open.threadId)}
+          onToggleRead={() => triage.setThreadRead(open.threadId, row.unread)}
+          onSnooze={(wakeAt) => triage.fireSnooze(open.threadId, wakeAt)}
+          onSpam={() => triage.reportJunk(open.threadId, true)}
+          onMove={(to) => triage.fireMove(open.threadId, to)}
+          onTogglePin={() => props.onTogglePin(row)}
+          onLabel={labels ? () => setPicker('label') : undefined}
+          labelUnavailableReason={unavailableReason}
+          moveFolders={folders}
+          onChooseFolder={() => setPicker('move')}
+          folderPicker={
+            picker === 'move' ? (
+              <FolderPicker
+                folders={folders}
+                onPick={(to) => {
+                  setPicker(null);
+                  triage.fireMove(open.threadId, to);
+                }}
+                onJunk={() => {
+                  setPicker(null);
+                  triage.reportJunk(open.threadId, true);
+                }}
+                onNotJunk={() => {
+                  setPicker(null);
+                  triage.reportJunk(open.threadId, false);
+                }}
+                onClose={() => setPicker(null)}
+              />
+            ) : (
+              picker === 'label' &&
+              labels && (
+                <LabelPicker
+                  {...labels}
+                  onPick={({ role, name }) => triage.fireLabelWithUndo(open.threadId, role, name)}
+                  onClose={() => setPicker(null)}
+                />
+              )
+            )
+          }
+          onReply={newest && answers.onReply && (() => answers.onReply!(newest))}
+          onReplyAll={newest && answers.onReplyAll && (() => answers.onReplyAll!(newest))}
+          onForward={newest && answers.onForward && (() => answers.onForward!(newest))}
+          onViewSource={newest && (() => void showSource(newest))}
+        />
+      )}
+      <ReadingPane
+        thread={open}
+        accountEmail={account?.email || null}
+        selfAddresses={selfAddresses}
+        pool={mailbox.pool}
+        renderer={mailbox.renderer}
+        preparation={mailbox.preparation}
+        subscribeEvents={getBridge().live.onEngineEvent}
+        now={now}
+        onMessages={setMessages}
+        onShowSource={(message) => void showSource(message)}
+        {...answers}
+        {...(props.onOpenAccountSettings && { onOpenAccountSettings: props.onOpenAccountSettings })}
+      />
+      {source && open && (
+        <MessageSourceView
+          rawText={source.raw}
+          sourceText={reconstructSource(source.message, open.subject)}
+          onClose={() => setSource(undefined)}
+        />
+      )}
+    </>
+  );
+}
+
+/** The conversation as its list has it, with what the user has changed since. */
+function useOpenRow(mailbox: Mailbox, open: OpenThread | null): ThreadRowVM | undefined {
+  const { listed, visitor, triage, rowOf } = mailbox;
+  const read = () => (open ? rowOf(open.threadId) : undefined);
+  const subscribe = useCallback(
+    (listener: () => void) => {
+      const endings = [listed.subscribe(listener), visitor.subscribe(listener)];
+      return () => endings.forEach((end) => end());
+    },
+    [listed, visitor],
+  );
+  const row = useSyncExternalStore(subscribe, read);
+  const changes = useSyncExternalStore(triage.subscribe, triage.snapshot);
+  return row && withPendingFlags(row, changes);
+}
+
+/** Tells the rest of the window which message is being read. */
+function usePublishedSelection(open: OpenThread | null, messages: readonly ReaderMessageVM[]): void {
+  const newest = messages.at(-1);
+  useEffect(() => {
+    if (!open) publishInboundSelection(null);
+    if (!open || !newest) return;
+    const { messageId, accountId, bodyHtml, bodyText } = newest;
+    const purifiedHtml = bodyHtml?.trim() ? bodyHtml : bodyText?.trim() ? `<pre>${escapeHtml(bodyText)}</pre>` : null;
+    publishInboundSelection(
+      purifiedHtml === null ? null : { messageId, accountId, threadId: open.threadId, purifiedHtml },
+    );
+  }, [open, newest]);
+}
+
+interface Answers {
+  onReply?(message: ReaderMessageVM): void;
+  onReplyAll?(message: ReaderMessageVM): void;
+  onForward?(message: ReaderMessageVM): void;
+}
+
+/** None while nothing can be written. */
+function useAnswers(
+  open: OpenThread | null,
+  selfAddresses: readonly string[],
+  onCompose: ((mode: ComposeMode) => void) | undefined,
+): Answers {
+  const compose = useRef(onCompose);
+  useEffect(() => {
+    compose.current = onCompose;
+  });
+  const hasComposer = onCompose !== undefined;
+  const subject = open?.subject ?? '';
+  return useMemo(() => {
+    if (!hasComposer) return {};
+    const { fetchAttachmentContent: fetchContent } = getBridge().live;
+    const answer = async (message: ReaderMessageVM, toAll: boolean) => {
+      const source = sourceFromReaderVM(message, subject, selfAddresses);
+      compose.current?.(replyMode(await withInlineBytes(source, message, fetchContent), toAll, message.accountId));
+    };
+    return {
+      onReply: (message) => void answer(message, false),
+      onReplyAll: (message) => void answer(message, true),
+      onForward(message) {
+        const source = sourceFromReaderVM(message, subject, selfAddresses);
+        const request = { source, message, fetchContent, maxBase64: MAX_ATTACHMENT_B64_BYTES };
+        void fireForward(request, (mode) => compose.current?.(mode));
+      },
+    };
+  }, [hasComposer, subject, selfAddresses]);
+}

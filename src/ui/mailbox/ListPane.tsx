@@ -1,0 +1,241 @@
+/** The middle of the window: the search box, the conversations of the open list, and what is done to those selected. */
+import {
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useState,
+  useSyncExternalStore,
+  type ReactNode,
+  type Ref,
+} from 'react';
+import type { AccountId } from '../../engine/accounts.ts';
+import type { ThreadHeader } from '../../engine/mail.ts';
+import { accountAccentColor, accountInitials } from '../accountsHub/accountLooks.ts';
+import type { AccountSummary } from '../accountsHub/accountRecord.ts';
+import { useAccounts } from '../accountsHub/accountsHub.ts';
+import { useAppearance } from '../appearance.ts';
+import { ErrorBoundary } from '../ErrorBoundary.tsx';
+import { inventoryOf } from '../graphics/visualState.ts';
+import { useListSearch } from './data/listSearch.ts';
+import { useMailList } from './data/mailList.ts';
+import { useReadAhead } from './data/readAhead.ts';
+import type { FolderTrees } from './folders/folderModel.ts';
+import { listHeading } from './listScope.ts';
+import { listKeyOf, type Mailbox } from './mailbox.ts';
+import { SelectionBar, type Picker } from './SelectionBar.tsx';
+import { BriefLane } from './threadList/BriefLane.tsx';
+import { unsyncedMailboxes } from './threadList/listCondition.ts';
+import type { ListPrefs } from './threadList/listPrefs.ts';
+import { ListSearchBox, SearchScopeLine } from './threadList/ListSearchBox.tsx';
+import { ListState, MailboxFailure } from './threadList/ListState.tsx';
+import { VirtualThreadList } from './threadList/VirtualThreadList.tsx';
+import type { MailActionId } from './triage/mailActions.ts';
+import { applyPendingChanges } from './triage/pendingChanges.ts';
+
+const ROW_HEIGHT_PX = { comfortable: 56, compact: 28 };
+
+export interface ListPaneProps {
+  mailbox: Mailbox;
+  /** All of them. */
+  accounts: readonly AccountSummary[];
+  accountIds: readonly AccountId[];
+  dataAccountId: AccountId | null;
+  knownAccountCount: number | undefined;
+  sessionUsable: boolean | undefined;
+  trees: FolderTrees;
+  prefs: ListPrefs;
+  now: number;
+  gmailShortcuts: boolean;
+  searchRef: Ref<HTMLInputElement>;
+  onAddAccount?: (() => void) | undefined;
+  onHeaders?: ((headers: readonly ThreadHeader[]) => void) | undefined;
+  /** Beside the search box. */
+  before: ReactNode;
+  after: ReactNode;
+  children: ReactNode;
+}
+
+export function ListPane(props: ListPaneProps) {
+  const { mailbox, accounts, accountIds, dataAccountId, trees, prefs, now, gmailShortcuts, onHeaders } = props;
+  const { state, list, listed, triage } = mailbox;
+  const open = useSyncExternalStore(state.subscribe, state.snapshot);
+  const { selection, accountFilter, term } = open;
+  const { density } = useAppearance().appearance;
+  const { accountStatuses } = useAccounts();
+  const [shownEnd, setShownEnd] = useState(0);
+  const [picker, setPicker] = useState<Picker>(null);
+
+  const mail = useMailList({
+    accountIds,
+    activeAccountId: dataAccountId,
+    selection,
+    query: prefs.query,
+    searchText: term,
+    visibleEnd: shownEnd,
+    reloadNonce: 0,
+    now,
+  });
+  const search = useListSearch({
+    term,
+    selection,
+    accountIds,
+    activeAccountId: dataAccountId,
+    loaded: mail.headers,
+    query: prefs.query,
+    reloadNonce: 0,
+    now,
+  });
+  useEffect(() => onHeaders?.(mail.headers), [onHeaders, mail.headers]);
+
+  const stored = search.rows ?? mail.rows;
+  const listKey = listKeyOf(open);
+  const changes = useSyncExternalStore(triage.subscribe, triage.snapshot);
+  const rows = useMemo(
+    () => prefs.pinnedFirst(applyPendingChanges(stored, changes, listKey)),
+    [prefs, stored, changes, listKey],
+  );
+  const { statusByAccount } = mail;
+  useLayoutEffect(() => {
+    listed.set({ rows: stored, shown: rows, statusByAccount });
+  }, [listed, stored, rows, statusByAccount]);
+  const isRead = mail.status === 'loaded' || mail.status === 'empty';
+  // oxlint-disable-next-line react/exhaustive-effect-dependencies -- another list may have read the same rows
+  useEffect(() => void (isRead && triage.retire(stored)), [triage, stored, isRead, listKey]);
+
+  const { pool, preparation } = mailbox;
+  const readAhead = useReadAhead({ rows, openId: open.open?.threadId ?? null, pool, preparation });
+  const openThread = useCallback(
+    (threadId: string) => {
+      const row = mailbox.rowOf(threadId);
+      if (row) mailbox.openRow(row);
+    },
+    [mailbox],
+  );
+  const act = useCallback(
+    (action: MailActionId, threadIds: string[]) => {
+      if (action === 'move' || action === 'label') {
+        // What is asked about is marked, so that nobody files the wrong conversation.
+        list.selectAll(threadIds);
+        setPicker(action);
+      } else carryOut(mailbox, action, threadIds);
+    },
+    [mailbox, list],
+  );
+
+  const inScope = accounts.filter(({ accountId }) => accountIds.includes(accountId));
+  const isSeveral = new Set(stored.slice(0, 500).map(({ accountId }) => accountId)).size > 1;
+  const chipFor = useAccountChips(accounts);
+  const facts = {
+    accounts: selection?.accountId ? accounts.filter(({ accountId }) => accountId === selection.accountId) : inScope,
+    inventory: inventoryOf(accounts.length, props.knownAccountCount ?? 'unknown'),
+    statusByAccount,
+    failureKindByAccount: mail.failureKindByAccount,
+    unsynced: unsyncedMailboxes(inScope, accountStatuses, now),
+    ...(props.sessionUsable !== undefined && { isSessionUsable: props.sessionUsable }),
+    notice: mail.notice,
+    folder: { label: selection?.item.label ?? 'Inbox', role: selection?.item.role ?? 'inbox' },
+    filter: prefs.filter,
+    isAccountChosen: accountFilter !== null && accounts.length > 1,
+    search: search.rows && { term: term.trim(), isOver: search.isComplete || search.failedTerm !== null },
+  };
+
+  return (
+    <section className="thread-pane" aria-label="Message list">
+      <ErrorBoundary label="The message list" shown={listKey}>
+        <div className="pane-bar">
+          {props.before}
+          <ListSearchBox ref={props.searchRef} term={term} onChange={state.search} onDone={() => focusList()} />
+          {props.after}
+        </div>
+        <SearchScopeLine term={term} scopeLine={search.scopeLine} warning={search.warning} />
+        <BriefLane rows={mail.brief} activeId={open.open?.threadId ?? null} onOpen={openThread} />
+        <VirtualThreadList
+          list={list}
+          rows={rows}
+          listKey={listKey}
+          activeId={open.open?.threadId ?? null}
+          label={listHeading(selection, accountFilter, accounts)}
+          onOpen={openThread}
+          onAction={act}
+          marks={prefs.marks}
+          onTogglePin={prefs.togglePin}
+          onToggleMute={prefs.toggleMute}
+          onToggleVip={prefs.toggleVip}
+          sortKey={prefs.sort}
+          onSortChange={prefs.setSort}
+          listFilter={prefs.filter}
+          onListFilterChange={prefs.setFilter}
+          accountChipFor={isSeveral ? chipFor : undefined}
+          isReadOnly={triage.isReadOnly}
+          gmailShortcuts={gmailShortcuts}
+          estimateRowHeight={ROW_HEIGHT_PX[density]}
+          onPointAt={readAhead}
+          onShownUpTo={setShownEnd}
+          above={rows.length > 0 && <MailboxFailure {...facts} onRetry={mail.reload} />}
+        >
+          <ListState
+            {...facts}
+            onRetry={mail.reload}
+            onClearSearch={() => state.search('')}
+            {...(props.onAddAccount && { onAddAccount: props.onAddAccount })}
+          />
+        </VirtualThreadList>
+        <SelectionBar
+          mailbox={mailbox}
+          rows={rows}
+          accountIds={accountIds}
+          trees={trees}
+          total={mail.total}
+          picker={picker}
+          onPicker={setPicker}
+          onAction={act}
+          gmailShortcuts={gmailShortcuts}
+        />
+      </ErrorBoundary>
+      {props.children}
+    </section>
+  );
+}
+
+export const focusList = (): void =>
+  document.querySelector<HTMLElement>('[aria-label="Message list"] [role="listbox"]')?.focus();
+
+/** One conversation as itself, several as one run. */
+function carryOut({ triage, rowOf }: Mailbox, action: MailActionId, threadIds: readonly string[]): void {
+  const [threadId, ...others] = threadIds;
+  if (threadId === undefined) return;
+  const isOne = others.length === 0;
+  switch (action) {
+    case 'archive':
+      return isOne ? triage.archiveThread(threadId) : void triage.fireBulk(threadIds, 'archive');
+    case 'delete':
+      return isOne ? triage.deleteThread(threadId) : void triage.fireBulk(threadIds, 'delete');
+    case 'spam':
+      return isOne ? triage.reportJunk(threadId, true) : void triage.fireBulk(threadIds, 'spam');
+    case 'star': {
+      if (isOne) return triage.toggleStar(threadId);
+      const areStarred = threadIds.every((id) => rowOf(id)?.starred === true);
+      return void triage.fireBulk(threadIds, areStarred ? 'unstar' : 'star');
+    }
+    case 'mark-read':
+    case 'mark-unread': {
+      const isRead = action === 'mark-read';
+      return isOne
+        ? triage.setThreadRead(threadId, isRead)
+        : void triage.fireBulk(threadIds, isRead ? 'read' : 'unread');
+    }
+  }
+}
+
+function useAccountChips(accounts: readonly AccountSummary[]) {
+  return useMemo(() => {
+    const chips = new Map(
+      accounts.map(({ accountId, displayName }) => [
+        accountId,
+        { initials: accountInitials(displayName), color: accountAccentColor(accountId), label: displayName },
+      ]),
+    );
+    return (accountId: AccountId) => chips.get(accountId) ?? { initials: '?', color: 'currentColor', label: accountId };
+  }, [accounts]);
+}

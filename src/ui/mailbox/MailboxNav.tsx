@@ -1,0 +1,81 @@
+/** The left side of the window: whose mail is shown, and where it lies. */
+import { useSyncExternalStore, type ReactNode } from 'react';
+import type { AccountId } from '../../engine/accounts.ts';
+import type { AccountSummary } from '../accountsHub/accountRecord.ts';
+import { Button } from '../design/Button.tsx';
+import { ErrorBoundary } from '../ErrorBoundary.tsx';
+import { AccountSwitcher } from './folders/AccountSwitcher.tsx';
+import type { AccountFolderSource, FolderTrees } from './folders/folderModel.ts';
+import { MailboxSidebar } from './folders/MailboxSidebar.tsx';
+import type { Mailbox } from './mailbox.ts';
+
+export interface MailboxNavProps {
+  id: string;
+  mailbox: Mailbox;
+  /** All of them. */
+  accounts: readonly AccountSummary[];
+  dataAccountId: AccountId | null;
+  sources: readonly AccountFolderSource[];
+  trees: FolderTrees;
+  onRename(accountId: AccountId, label: string): Promise<void>;
+  onCompose: (() => void) | undefined;
+  /** Something was chosen: what lies over the list can go. */
+  onChosen(): void;
+  isHidden: boolean;
+  /** Beside the switcher. */
+  before: ReactNode;
+  children: ReactNode;
+}
+
+export function MailboxNav(props: MailboxNavProps) {
+  const { id, mailbox, accounts, dataAccountId, sources, trees, onCompose, onChosen, isHidden, children } = props;
+  const { state, triage, tasks, listed } = mailbox;
+  const { accountFilter, selection } = useSyncExternalStore(state.subscribe, state.snapshot);
+  const { statusByAccount } = useSyncExternalStore(listed.subscribe, listed.snapshot);
+  const isInScope = ({ accountId }: { accountId: AccountId }) => accountFilter === null || accountId === accountFilter;
+  return (
+    <nav className="mail-nav" id={id} aria-label="Mailboxes" hidden={isHidden}>
+      <ErrorBoundary label="The mailboxes">
+        <div className="nav-head">
+          {props.before}
+          <AccountSwitcher
+            accounts={accounts}
+            activeFilter={accountFilter}
+            statusByAccount={statusByAccount}
+            onSelect={(accountId) => state.filterAccount(accountId, sources)}
+            onRename={props.onRename}
+          />
+        </div>
+        {onCompose && (
+          <Button className="compose-button" icon="compose" onClick={onCompose}>
+            Compose
+          </Button>
+        )}
+        <MailboxSidebar
+          accounts={accounts.filter(isInScope)}
+          accountFilter={accountFilter}
+          selection={selection}
+          sources={sources.filter(isInScope)}
+          trees={trees}
+          isReadOnly={triage.isReadOnly}
+          onSelect={(chosen) => {
+            state.select(chosen);
+            onChosen();
+          }}
+          onSelectView={(row) => {
+            state.selectView(row, dataAccountId, accounts.length);
+            onChosen();
+          }}
+          onSelectSavedSearch={(query) => {
+            state.select(null);
+            state.search(query);
+            onChosen();
+          }}
+          onDropThread={(threadIds, target) => triage.dropThreads(threadIds.split('\n'), target)}
+          runTask={tasks.run}
+        />
+      </ErrorBoundary>
+      {children}
+    </nav>
+  );
+}

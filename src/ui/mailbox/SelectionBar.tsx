@@ -1,0 +1,237 @@
+/** What can be done with the conversations that are selected in the list, and with those that are like them. */
+import { useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react';
+import { matchKeyOf } from '../../data/bulkMatch.ts';
+import type { ThreadMatchKind } from '../../data/readerPort.ts';
+import type { AccountId } from '../../engine/accounts.ts';
+import { Button } from '../design/Button.tsx';
+import { Dialog } from '../design/Dialog.tsx';
+import { FolderPicker } from './folders/FolderPicker.tsx';
+import type { FolderTrees } from './folders/folderModel.ts';
+import { useAccountLabels } from './labelCatalogs.ts';
+import type { Mailbox } from './mailbox.ts';
+import {
+  conversationScopeHint,
+  conversationScopeMessageTotal,
+  countText,
+  formatBeyondLoadedHint,
+  scopeChipLabel,
+  seedRowFromSelection,
+  senderDomainOf,
+  senderLabelOf,
+  subjectStem,
+  type BulkKind,
+} from './triage/bulkActions.ts';
+import { BulkActionBar } from './triage/BulkActionBar.tsx';
+import { LabelPicker } from './triage/LabelPicker.tsx';
+import { actionOfKey, isKeyForMail, type MailActionId } from './triage/mailActions.ts';
+import { readsOfScope } from './triage/scopePaging.ts';
+import type { ThreadRowVM } from './viewModels.ts';
+
+export type Picker = 'move' | 'label' | null;
+
+export interface SelectionBarProps {
+  mailbox: Mailbox;
+  rows: readonly ThreadRowVM[];
+  accountIds: readonly AccountId[];
+  trees: FolderTrees;
+  /** Null when nobody could count. */
+  total: number | null;
+  picker: Picker;
+  onPicker(picker: Picker): void;
+  onAction(action: MailActionId, threadIds: string[]): void;
+  gmailShortcuts: boolean;
+}
+
+/** Draws nothing of its own while nothing is selected, so a list without a selection pays nothing for it. */
+export function SelectionBar(props: SelectionBarProps) {
+  const { list, triage } = props.mailbox;
+  const selected = useSyncExternalStore(list.subscribe, () => list.snapshot().selected);
+  const progress = useSyncExternalStore(triage.subscribe, () => triage.snapshot().bulk);
+  const hasSelection = selected.size > 0;
+  // Each selection begins without what was known of the last one.
+  const key = String(hasSelection);
+  return hasSelection || progress ? <OpenSelectionBar key={key} {...props} selected={selected} /> : null;
+}
+
+interface Match {
+  kind: ThreadMatchKind;
+  total: number | null;
+  threadIds: readonly string[];
+}
+
+function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<string> }) {
+  const { mailbox, rows, accountIds, trees, total, picker, onPicker, selected } = props;
+  const { list, triage, state } = mailbox;
+  const progress = useSyncExternalStore(triage.subscribe, () => triage.snapshot().bulk);
+  const [match, setMatch] = useState<Match | null>(null);
+  const [isWholeFolder, setWholeFolder] = useState(false);
+  const [partial, setPartial] = useState<{ loaded: number; total: number; threadIds: string[] } | null>(null);
+
+  const { selection, term } = state.snapshot();
+  const reads = term.trim() ? [] : readsOfScope(selection, accountIds);
+  const chosen = rows.filter(({ threadId }) => selected.has(threadId));
+  const owners = new Set(chosen.map(({ accountId }) => accountId));
+  const ownerId = owners.size === 1 ? [...owners][0]! : null;
+  const folders = ownerId === null ? commonFolders(trees, owners) : (trees.byAccount[ownerId] ?? []);
+  const { labels, unavailableReason } = useAccountLabels(ownerId, folders);
+  const seed = seedRowFromSelection(rows, selected);
+
+  const ids = [...selected];
+  useSelectionKeys(selected.size > 0, props.gmailShortcuts, (action) => {
+    props.onAction(action, ids);
+    if (action !== 'move' && action !== 'label') list.clearSelection();
+  });
+  const finish = () => {
+    list.clearSelection();
+    onPicker(null);
+  };
+  const run = (kind: BulkKind, options?: Parameters<typeof triage.fireBulk>[2]) => () => {
+    finish();
+    void triage.fireBulk(ids, kind, options);
+  };
+  /** What is loaded is selected at once; how many more there are is asked for meanwhile. */
+  const like = (kind: ThreadMatchKind, detail: string) => {
+    const key = seed && matchKeyOf(seed, kind);
+    if (!key) return undefined;
+    const alike = rows.filter((row) => matchKeyOf(row, kind) === key).map(({ threadId }) => threadId);
+    const select = () => {
+      list.selectAll(alike);
+      void triage.selectMatching(reads, { kind, key }).then((found) => setMatch({ kind, ...found }));
+    };
+    return { select, label: scopeChipLabel(kind, alike.length, detail) };
+  };
+  const selectWholeFolder = async () => {
+    const loadedIds = rows.map(({ threadId }) => threadId);
+    const scope = await triage.pageScope({ reads, loadedIds, total });
+    list.selectAll(scope.ids);
+    setWholeFolder(scope.complete);
+    if (!scope.complete) setPartial({ loaded: scope.ids.length, total: scope.total, threadIds: [] });
+  };
+  const markAllRead = async () => {
+    const scope = await triage.pageScope({ reads, loadedIds: rows.map(({ threadId }) => threadId), total });
+    if (scope.complete) void triage.fireBulk(scope.ids, 'read');
+    else setPartial({ loaded: scope.ids.length, total: scope.total, threadIds: scope.ids });
+    list.clearSelection();
+  };
+
+  const bySender = like('sender', seed ? senderLabelOf(seed) : '');
+  const byDomain = like('domain', (seed && senderDomainOf(seed)) ?? '');
+  const bySubject = like('subject', subjectStem(seed?.subject));
+  const messages = conversationScopeMessageTotal(chosen);
+
+  return (
+    <>
+      <BulkActionBar
+        count={selected.size}
+        folderTotal={reads.length > 0 ? total : null}
+        loadedCount={rows.length}
+        folderScopeActive={isWholeFolder}
+        onSelectAllInFolder={() => void selectWholeFolder()}
+        onSelectAllLoaded={() => {
+          setWholeFolder(false);
+          list.selectAll(rows.map(({ threadId }) => threadId));
+        }}
+        onArchive={run('archive')}
+        onDelete={run('delete')}
+        onStar={run('star')}
+        onMarkRead={run('read')}
+        onMarkUnread={run('unread')}
+        onMove={() => onPicker('move')}
+        onLabel={labels ? () => onPicker('label') : undefined}
+        labelUnavailableReason={unavailableReason}
+        onMarkAllReadInFolder={reads.length > 0 && total !== null ? () => void markAllRead() : undefined}
+        onClear={() => {
+          finish();
+          triage.dismissBulk();
+        }}
+        progress={progress}
+        scopeHint={chosen.length === selected.size ? conversationScopeHint(messages, chosen.length) : null}
+        onSelectBySender={bySender?.select}
+        selectBySenderLabel={bySender?.label}
+        onSelectSimilarDomain={byDomain?.select}
+        selectSimilarDomainLabel={byDomain?.label}
+        onSelectSimilarSubject={bySubject?.select}
+        selectSimilarSubjectLabel={bySubject?.label}
+        beyondLoadedHint={match && formatBeyondLoadedHint(match.kind, selected.size, match.total)}
+        onSelectAllMatches={() => match && list.selectAll(match.threadIds)}
+        selectAllMatchesLabel={match?.total ? `Select all ${countText(match.total)}` : null}
+        picker={
+          picker === 'move' ? (
+            <FolderPicker
+              folders={folders}
+              onPick={(to) => run(to === 'trash' ? 'delete' : to === 'spam' ? 'spam' : 'move', { to })()}
+              onClose={() => onPicker(null)}
+            />
+          ) : (
+            picker === 'label' &&
+            labels && (
+              <LabelPicker
+                {...labels}
+                onPick={({ role }) => run('label', { label: role })()}
+                onClose={() => onPicker(null)}
+              />
+            )
+          )
+        }
+      />
+      {partial && (
+        <Dialog
+          title={`Only ${countText(partial.loaded)} of ${countText(partial.total)} conversations could be loaded`}
+          description={
+            partial.threadIds.length > 0
+              ? 'You can mark these as read now. The others stay as they are.'
+              : 'These are selected. The others stay as they are.'
+          }
+          isAlert
+          width="narrow"
+          onClose={() => setPartial(null)}
+          actions={
+            <>
+              <Button onClick={() => setPartial(null)}>{partial.threadIds.length > 0 ? 'Cancel' : 'OK'}</Button>
+              {partial.threadIds.length > 0 && (
+                <Button
+                  look="primary"
+                  onClick={() => {
+                    setPartial(null);
+                    void triage.fireBulk(partial.threadIds, 'read');
+                  }}
+                >
+                  {`Mark ${countText(partial.loaded)} read`}
+                </Button>
+              )}
+            </>
+          }
+        />
+      )}
+    </>
+  );
+}
+
+/** List and bar have keys of their own. */
+const HAS_OWN_KEYS = '[role="listbox"], .bulk-bar';
+
+/** While something is selected, a key means that, wherever the focus is, and never the conversation that is open. */
+function useSelectionKeys(isOn: boolean, hasExtendedKeys: boolean, run: (action: MailActionId) => void): void {
+  const handleKey = useEffectEvent((event: KeyboardEvent) => {
+    if (!isKeyForMail(event) || (event.target as Element).closest(HAS_OWN_KEYS)) return;
+    const action = actionOfKey(event, hasExtendedKeys);
+    if (!action) return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (!event.repeat) run(action);
+  });
+  useEffect(() => {
+    if (!isOn) return undefined;
+    // Before anyone else.
+    document.addEventListener('keydown', handleKey, true);
+    return () => document.removeEventListener('keydown', handleKey, true);
+  }, [isOn]);
+}
+
+/** Conversations of several mailboxes can only go where each of these has a folder. */
+function commonFolders({ byAccount }: FolderTrees, accountIds: ReadonlySet<AccountId>) {
+  const [first, ...others] = [...accountIds].map((accountId) => byAccount[accountId] ?? []);
+  return (first ?? []).filter(
+    ({ wellKnown, role }) => wellKnown && others.every((folders) => folders.some((folder) => folder.role === role)),
+  );
+}

@@ -1,0 +1,182 @@
+/** The search in the list: what is loaded answers with the key press, the whole mailbox a moment later. */
+import { useEffect, useMemo, useSyncExternalStore } from 'react';
+import type { SubscribeEngineEvents } from '../../../data/live/dataSource.ts';
+import { folderPredicate, isThrownAway, orderOf } from '../../../data/live/listRules.ts';
+import type { LiveHybridSearchResult, SearchRequest } from '../../../data/readerPort.ts';
+import { filterHeadersByQuery } from '../../../data/search/matchThreads.ts';
+import { parseSearchQuery } from '../../../data/search/searchQuery.ts';
+import type { AccountId } from '../../../engine/accounts.ts';
+import type { EventOf } from '../../../engine/events.ts';
+import type { ThreadHeader } from '../../../engine/mail.ts';
+import { getBridge } from '../../bridge/bridge.ts';
+import { createStore } from '../../createStore.ts';
+import { isPlatformAccountId } from '../accountLoad.ts';
+import type { ListScopeSelection } from '../listScope.ts';
+import type { ThreadRowVM } from '../viewModels.ts';
+import {
+  SEARCH_UNAVAILABLE,
+  searchRequestOf,
+  searchScopeLine,
+  searchScopeOf,
+  type ClassicSearchScope,
+} from './searchScope.ts';
+import { useStableRows } from './stableRows.ts';
+import { passesQuery, type ListQuery } from './useFeeds.ts';
+
+export const SEARCH_AFTER_MS = 250;
+
+export interface SearchAnswer {
+  term: string;
+  scopeKey: string;
+  headers: readonly ThreadHeader[];
+  warning: string | null;
+}
+
+export interface SearchState {
+  answer: SearchAnswer | null;
+  /** It could not be looked for. */
+  failedTerm: string | null;
+}
+
+export interface ListSearchPorts {
+  search(request: SearchRequest): Promise<LiveHybridSearchResult>;
+  onEngineEvent: SubscribeEngineEvents;
+}
+
+export const scopeKeyOf = (scope: ClassicSearchScope | null): string => JSON.stringify(scope);
+
+export function createListSearch({ search, onEngineEvent }: ListSearchPorts) {
+  const { snapshot, subscribe, set } = createStore<SearchState>({ answer: null, failedTerm: null });
+
+  return {
+    snapshot,
+    subscribe,
+    clear(): void {
+      const { answer, failedTerm } = snapshot();
+      if (answer || failedTerm !== null) set({ answer: null, failedTerm: null });
+    },
+    /** Ends with the function that it returns: what comes later is not heard. */
+    run(term: string, scope: ClassicSearchScope): () => void {
+      let isWanted = true;
+      const scopeKey = scopeKeyOf(scope);
+      const show = ({ headers, serverWarning }: LiveHybridSearchResult) => {
+        if (!isWanted) return;
+        const before = new Map(snapshot().answer?.headers.map((header) => [header.thread_id, header]));
+        const kept = headers.map((header) => keepSame(before.get(header.thread_id), header));
+        set({ answer: { term, scopeKey, headers: kept, warning: serverWarning ?? null }, failedTerm: null });
+      };
+      const ask = async () => {
+        const request = searchRequestOf(scope, term);
+        // Only a search through one whole mailbox also asks its server, which may take long.
+        const isInTwoSteps = !request.folder && !request.accountIds;
+        const whole = isInTwoSteps ? search({ ...request, localOnly: true }).then(show) : undefined;
+        const [near, all] = await Promise.allSettled([whole, search(request)]);
+        if (all.status === 'fulfilled') show(all.value);
+        else if (isWanted && !(isInTwoSteps && near.status === 'fulfilled')) set({ answer: null, failedTerm: term });
+      };
+      const timer = setTimeout(() => void ask(), SEARCH_AFTER_MS);
+      return () => {
+        isWanted = false;
+        clearTimeout(timer);
+      };
+    },
+    /** What was found follows the engine's changes until the function that it returns is called. */
+    follow: () =>
+      onEngineEvent((event) => {
+        const { answer, failedTerm } = snapshot();
+        if (event.event !== 'delta' || !answer) return;
+        const headers = followDelta(answer, event);
+        if (headers !== answer.headers) set({ answer: { ...answer, headers }, failedTerm });
+      }),
+  };
+}
+
+const keepSame = (before: ThreadHeader | undefined, header: ThreadHeader): ThreadHeader =>
+  before && JSON.stringify(before) === JSON.stringify(header) ? before : header;
+
+/** The same list where nothing in it changed. */
+function followDelta(
+  { headers, scopeKey }: SearchAnswer,
+  { account_id, added, updated, removed }: EventOf<'delta'>,
+): readonly ThreadHeader[] {
+  const changed = new Map([...added, ...updated].map((header) => [header.thread_id, header]));
+  const gone = new Set(removed);
+  const isTouched = (header: ThreadHeader) =>
+    header.account_id === account_id && (changed.has(header.thread_id) || gone.has(header.thread_id));
+  if (!headers.some(isTouched)) return headers;
+  const isInFolder = folderPredicate((JSON.parse(scopeKey) as ClassicSearchScope).folder) ?? (() => true);
+  return headers.flatMap((header) => {
+    if (!isTouched(header)) return [header];
+    const next = changed.get(header.thread_id);
+    if (!next || !isInFolder(next)) return [];
+    return isThrownAway(next) && !isThrownAway(header) ? [] : [next];
+  });
+}
+
+export interface ListSearchRequest {
+  term: string;
+  selection: ListScopeSelection | null;
+  accountIds: readonly AccountId[];
+  activeAccountId: AccountId | null;
+  /** The list's own, which answer until the whole search does, and where it can't. */
+  loaded: readonly ThreadHeader[];
+  query?: ListQuery;
+  reloadNonce: number;
+  now: number;
+}
+
+export interface ListSearch {
+  /** Null without a search. */
+  rows: readonly ThreadRowVM[] | null;
+  /** False while only what is loaded was looked through. */
+  isComplete: boolean;
+  warning: string | null;
+  failedTerm: string | null;
+  /** Where it was looked; null without a search. */
+  scopeLine: string | null;
+}
+
+const NO_HEADERS: readonly ThreadHeader[] = [];
+
+export function useListSearch(request: ListSearchRequest): ListSearch {
+  const { selection, loaded, query, reloadNonce, now } = request;
+  const term = request.term.trim();
+  const scopeKey = scopeKeyOf(searchScopeOf(selection, request.accountIds, request.activeAccountId));
+  const scope = useMemo(() => JSON.parse(scopeKey) as ClassicSearchScope | null, [scopeKey]);
+  const search = useMemo(() => createListSearch(getBridge().live), []);
+  const { answer, failedTerm } = useSyncExternalStore(search.subscribe, search.snapshot);
+  useEffect(() => search.follow(), [search]);
+  // oxlint-disable-next-line react/exhaustive-effect-dependencies -- a reload looks for the same anew
+  useEffect(() => (term && scope ? search.run(term, scope) : search.clear()), [search, term, scope, reloadNonce]);
+
+  const known = answer?.scopeKey === scopeKey ? answer.headers : NO_HEADERS;
+  const isComplete = answer?.scopeKey === scopeKey && answer.term === term;
+  const narrowing = JSON.stringify(query ?? {});
+  const headers = useMemo(() => {
+    if (!term) return NO_HEADERS;
+    const wanted = JSON.parse(narrowing) as ListQuery;
+    const found = isComplete ? known : filterHeadersByQuery(union(known, loaded), parseSearchQuery(term));
+    // The cloud has searched its mailboxes itself.
+    const all = union(
+      found,
+      loaded.filter(({ account_id }) => isPlatformAccountId(account_id)),
+    );
+    return all.filter((header) => passesQuery(wanted, header)).sort(orderOf(wanted.sort));
+  }, [term, isComplete, known, loaded, narrowing]);
+  const rows = useStableRows(headers, now);
+
+  if (!term) return { rows: null, isComplete: false, warning: null, failedTerm: null, scopeLine: null };
+  const hasFailed = failedTerm === term;
+  return {
+    rows,
+    isComplete,
+    warning: isComplete ? answer.warning : null,
+    failedTerm,
+    scopeLine: hasFailed ? SEARCH_UNAVAILABLE : searchScopeLine(scope, selection),
+  };
+}
+
+function union(found: readonly ThreadHeader[], others: readonly ThreadHeader[]): readonly ThreadHeader[] {
+  const ids = new Set(found.map(({ thread_id }) => thread_id));
+  return [...found, ...others.filter(({ thread_id }) => !ids.has(thread_id))];
+}

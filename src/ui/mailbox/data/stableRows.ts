@@ -1,0 +1,36 @@
+/** Makes rows of headers so that a conversation that did not change keeps its row, and is not drawn again. */
+import { useMemo, useState } from 'react';
+import type { ThreadHeader } from '../../../engine/mail.ts';
+import { relativeTime, threadRowFromHeader, type ThreadRowVM } from '../viewModels.ts';
+
+interface KnownRows {
+  rows: WeakMap<ThreadHeader, { row: ThreadRowVM; now: number | undefined }>;
+}
+
+type InBriefOf = (header: ThreadHeader) => boolean;
+const NEVER: InBriefOf = () => false;
+
+/** `known` may come from a mapper of an earlier time: a row whose time reads the same now serves on. */
+export function makeStableRowMapper(now?: number, known: KnownRows = { rows: new WeakMap() }) {
+  return (headers: readonly ThreadHeader[], inBriefOf = NEVER): ThreadRowVM[] => {
+    const { rows } = known;
+    // Only what is listed now is remembered.
+    known.rows = new WeakMap();
+    return headers.map((header) => {
+      const inBrief = inBriefOf(header);
+      const before = rows.get(header);
+      const isSame =
+        before?.row.inBrief === inBrief &&
+        (before.now === now || before.row.time === relativeTime(header.last_message_at, now));
+      const row = isSame ? before.row : threadRowFromHeader(header, { inBrief, ...(now !== undefined && { now }) });
+      known.rows.set(header, { row, now });
+      return row;
+    });
+  };
+}
+
+export function useStableRows(headers: readonly ThreadHeader[], now?: number, inBriefOf = NEVER): ThreadRowVM[] {
+  const [known] = useState((): KnownRows => ({ rows: new WeakMap() }));
+  const mapRows = useMemo(() => makeStableRowMapper(now, known), [now, known]);
+  return useMemo(() => mapRows(headers, inBriefOf), [mapRows, headers, inBriefOf]);
+}

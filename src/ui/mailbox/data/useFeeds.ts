@@ -1,0 +1,91 @@
+/** Ties the lists of one or more mailboxes to a view's life. */
+import { useEffect, useMemo, useRef, useSyncExternalStore } from 'react';
+import { orderOf, passesFilter } from '../../../data/live/listRules.ts';
+import type { ThreadListScope, ThreadQueryOptions } from '../../../data/threadLists.ts';
+import type { AccountId } from '../../../engine/accounts.ts';
+import type { ThreadHeader } from '../../../engine/mail.ts';
+import { getBridge } from '../../bridge/bridge.ts';
+import { aggregateLoadStatus, type AccountLoadStatus, type AccountLoadStatuses } from '../accountLoad.ts';
+import { createMergedFeeds } from './mergedFeeds.ts';
+import { createThreadFeed } from './threadFeed.ts';
+
+export interface ListQuery extends Pick<ThreadQueryOptions, 'filter' | 'sort'> {
+  /** Of each mailbox. */
+  vipEmails?: Readonly<Record<AccountId, readonly string[]>>;
+}
+
+export interface ListWindow {
+  /** The row after the last one in view. */
+  visibleEnd?: number;
+  /** Another number reads the list again. */
+  reloadNonce?: number;
+  query?: ListQuery;
+}
+
+export interface FeedsRequest extends ListWindow {
+  scopes: readonly ThreadListScope[];
+}
+
+export interface Feeds {
+  headers: readonly ThreadHeader[];
+  status: AccountLoadStatus;
+  /** By the first account of each scope. */
+  statusByAccount: AccountLoadStatuses;
+  hasMore: boolean;
+  refresh(): void;
+}
+
+/** What the mailboxes' store is asked for. Addresses matter only where they narrow the list. */
+export function queryOf(
+  { filter, sort, vipEmails = {} }: ListQuery,
+  accountIds: readonly AccountId[],
+): ThreadQueryOptions {
+  return {
+    ...(filter && { filter }),
+    ...(sort && { sort }),
+    ...(filter === 'vip' && { vipEmails: accountIds.flatMap((accountId) => vipEmails[accountId] ?? []) }),
+  };
+}
+
+export const passesQuery = (query: ListQuery, header: ThreadHeader): boolean =>
+  !query.filter || passesFilter(queryOf(query, [header.account_id]), header);
+
+export function useFeeds({ scopes, query = {}, visibleEnd = 0, reloadNonce = 0 }: FeedsRequest): Feeds {
+  // The same lists in a new array are the same lists.
+  const key = JSON.stringify(scopes.map((scope) => ({ scope, options: queryOf(query, scope.accountIds) })));
+  const { sort } = query;
+  const feeds = useMemo(() => {
+    const wanted = JSON.parse(key) as { scope: ThreadListScope; options: ThreadQueryOptions }[];
+    const { live } = getBridge();
+    const opened = wanted.map(
+      ({ scope, options }) => [scope.accountIds[0]!, createThreadFeed(live, scope, options)] as const,
+    );
+    return createMergedFeeds(new Map(opened), orderOf(sort));
+  }, [key, sort]);
+  const { headers, statusByAccount, hasMore } = useSyncExternalStore(feeds.subscribe, feeds.snapshot);
+
+  useEffect(() => feeds.follow(), [feeds]);
+  // What was in view of the list before says nothing of this one.
+  const end = Math.min(visibleEnd, headers.length);
+  useEffect(() => feeds.showUpTo(end), [feeds, end]);
+  useReload(feeds.reload, reloadNonce);
+
+  const accountIds: AccountId[] = Object.keys(statusByAccount);
+  return {
+    headers,
+    status: aggregateLoadStatus(accountIds, statusByAccount),
+    statusByAccount,
+    hasMore,
+    refresh: feeds.reload,
+  };
+}
+
+/** Not for the number that it begins with: that is the first read. */
+export function useReload(reload: () => void, nonce: number): void {
+  const readFor = useRef(nonce);
+  useEffect(() => {
+    if (readFor.current === nonce) return;
+    readFor.current = nonce;
+    reload();
+  }, [reload, nonce]);
+}

@@ -1,0 +1,72 @@
+import { useEffect, useMemo, useSyncExternalStore } from 'react';
+import type { AccountId } from '../../../engine/accounts.ts';
+import type { ThreadHeader } from '../../../engine/mail.ts';
+import { getBridge } from '../../bridge/bridge.ts';
+import { reportReadThroughResult } from '../../readThroughSignal.ts';
+import {
+  aggregateLoadStatus,
+  isPlatformAccountId,
+  type AccountLoadStatus,
+  type AccountLoadStatuses,
+  type ReadFailureKind,
+} from '../accountLoad.ts';
+import { useForegroundRefreshNonce } from './foregroundRefresh.ts';
+import { publishInboxPager } from './inboxPager.ts';
+import { mergeHeadersByRecency } from './mergedFeeds.ts';
+import { createPlatformInbox } from './platformInbox.ts';
+import { useReload } from './useFeeds.ts';
+
+export interface PlatformInbox {
+  /** Some mailbox in scope is read through the cloud. */
+  active: boolean;
+  headers: readonly ThreadHeader[];
+  status: AccountLoadStatus;
+  statusByAccount: AccountLoadStatuses;
+  failureKindByAccount: Readonly<Record<AccountId, ReadFailureKind>>;
+  hasMore: boolean;
+  refresh(): void;
+  loadMore(): Promise<void>;
+}
+
+export function usePlatformInbox(scopeAccountIds: readonly AccountId[], searchText = ''): PlatformInbox {
+  const key = JSON.stringify([scopeAccountIds.filter(isPlatformAccountId).sort(), searchText.trim()]);
+  const { accountIds, inbox } = useMemo(() => {
+    const [accountIds, search] = JSON.parse(key) as [AccountId[], string];
+    const ports = {
+      listThreads: (request: unknown) => getBridge().live.platformListThreads(request),
+      reportResult: reportReadThroughResult,
+    };
+    return { accountIds, inbox: createPlatformInbox(ports, accountIds, search) };
+  }, [key]);
+  const { mailboxes, isLoadingMore } = useSyncExternalStore(inbox.subscribe, inbox.snapshot);
+  const active = accountIds.length > 0;
+  const { nonce, refresh } = useForegroundRefreshNonce(active);
+  useEffect(() => inbox.refresh(), [inbox]);
+  useReload(inbox.refresh, nonce);
+
+  const known = useMemo(() => {
+    const all = Object.entries(mailboxes);
+    const failures = all.flatMap(([id, { status, failureKind }]) =>
+      status === 'error' && failureKind ? [[id, failureKind] as const] : [],
+    );
+    return {
+      headers: mergeHeadersByRecency(new Map(all.map(([id, { headers }]) => [id, headers]))),
+      statusByAccount: Object.fromEntries(all.map(([id, { status }]) => [id, status])),
+      failureKindByAccount: Object.fromEntries(failures),
+      hasMore: all.some(([, { hasMore }]) => hasMore),
+    };
+  }, [mailboxes]);
+
+  const loaded = known.headers.length;
+  useEffect(() => {
+    const { loadMore } = inbox;
+    publishInboxPager(
+      'unified',
+      active ? { loaded, hasMore: known.hasMore, loadingMore: isLoadingMore, loadMore } : null,
+    );
+  }, [inbox, active, loaded, known.hasMore, isLoadingMore]);
+  useEffect(() => () => publishInboxPager('unified', null), []);
+
+  const status = aggregateLoadStatus(accountIds, known.statusByAccount);
+  return { active, ...known, status, refresh, loadMore: inbox.loadMore };
+}

@@ -1,0 +1,38 @@
+/** Which labels a mailbox knows, or why it has none to put on. */
+import { useEffect, useState } from 'react';
+import type { FolderTreeItem } from '../../data/live/folderNavigation.ts';
+import type { LabelCatalogResult } from '../../data/readerPort.ts';
+import type { AccountId } from '../../engine/accounts.ts';
+import { getBridge } from '../bridge/bridge.ts';
+import { labelChoicesFor, type LabelChoices } from './triage/labelChoices.ts';
+
+const NO_LABELS = 'This mailbox has folders, not labels — use Move.';
+const UNKNOWN = 'Labels unavailable right now';
+
+export interface AccountLabels {
+  labels: LabelChoices | null;
+  unavailableReason: string | null;
+}
+
+/** Null stands for conversations of several mailboxes. */
+export function useAccountLabels(accountId: AccountId | null, folders: readonly FolderTreeItem[]): AccountLabels {
+  const [known, setKnown] = useState<{ accountId: AccountId; catalog: LabelCatalogResult }>();
+  useEffect(() => {
+    if (accountId === null) return undefined;
+    let isWanted = true;
+    getBridge()
+      .live.listLabelCatalog(accountId)
+      .then(
+        (catalog) => isWanted && setKnown({ accountId, catalog }),
+        () => {
+          // The reason below says that nobody knows.
+        },
+      );
+    return () => {
+      isWanted = false;
+    };
+  }, [accountId]);
+  if (!known || known.accountId !== accountId) return { labels: null, unavailableReason: UNKNOWN };
+  const labels = labelChoicesFor({ catalog: known.catalog, folders });
+  return { labels, unavailableReason: labels ? null : NO_LABELS };
+}

@@ -1,0 +1,134 @@
+/**
+ * The mail window without its views: what is open, what is listed and selected, and what the user does to it. Panes read
+ * the part that they draw, so a key changes this and not the whole window.
+ */
+import { createMessageBodyPool, type MessageBodyPool } from '../../data/live/messageBody.ts';
+import { MessageRenderer } from '../../data/render/messageRenderer.ts';
+import type { AccountId } from '../../engine/accounts.ts';
+import type { AccountSummary } from '../accountsHub/accountRecord.ts';
+import { getBridge, type TavrenBridge } from '../bridge/bridge.ts';
+import { createStore } from '../createStore.ts';
+import { createMailTasks, type CommandSink } from '../mailTasks.ts';
+import type { AccountLoadStatuses } from './accountLoad.ts';
+import { createPreparation } from './conversation/preparedMessage.ts';
+import { createThreadMessageResolver } from './data/threadRefs.ts';
+import { folderOfScope, keyOfScope } from './listScope.ts';
+import { createMailboxState } from './mailboxState.ts';
+import { createThreadListState } from './threadList/listState.ts';
+import { createTriage } from './triage/triage.ts';
+import { readInOrder, threadRowFromHeader, type ThreadRowVM } from './viewModels.ts';
+
+/** One for the window: it serves any number of messages. */
+let sharedRenderer: MessageRenderer | undefined;
+
+export interface Listed {
+  /** As the store has them, without what the user has just changed. */
+  rows: readonly ThreadRowVM[];
+  /** As they are shown, from top to bottom. */
+  shown: readonly ThreadRowVM[];
+  statusByAccount: AccountLoadStatuses;
+}
+
+export type Mailbox = ReturnType<typeof createMailbox>;
+
+export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink = live.executeTask) {
+  const state = createMailboxState();
+  const list = createThreadListState();
+  const tasks = createMailTasks({ onCommand, onEngineEvent: live.onEngineEvent });
+  const listed = createStore<Listed>({ rows: [], shown: [], statusByAccount: {} });
+  /** The open conversation where no list has it. */
+  const visitor = createStore<ThreadRowVM | null>(null);
+  let accounts: readonly AccountSummary[] = [];
+  let dataAccountId: AccountId | null = null;
+  let rowsById: { of: readonly ThreadRowVM[]; byId: ReadonlyMap<string, ThreadRowVM> } = { of: [], byId: new Map() };
+
+  const renderer = (sharedRenderer ??= new MessageRenderer(window));
+  const preparation = createPreparation(renderer);
+  const pool: MessageBodyPool = createMessageBodyPool({ getThreadMessages: live.getThreadMessages });
+
+  function rowOf(threadId: string): ThreadRowVM | undefined {
+    const { rows } = listed.snapshot();
+    if (rowsById.of !== rows) rowsById = { of: rows, byId: new Map(rows.map((row) => [row.threadId, row])) };
+    const guest = visitor.snapshot();
+    return rowsById.byId.get(threadId) ?? (guest?.threadId === threadId ? guest : undefined);
+  }
+
+  function openRow(row: ThreadRowVM, isByUser = true): void {
+    const { threadId, accountId, subject } = row;
+    visitor.set(row);
+    state.open({ threadId, accountId, subject, isByUser });
+  }
+
+  /** Reads a conversation that no list has loaded. False when there is none of this id. */
+  async function visit(threadId: string): Promise<boolean> {
+    const header = await live.getThread({ threadId });
+    if (!header) return false;
+    openRow(threadRowFromHeader({ ...header, subject: readInOrder(header.subject ?? '') }));
+    return true;
+  }
+
+  const triage = createTriage({
+    tasks,
+    live,
+    resolveMessages: createThreadMessageResolver({
+      source: null,
+      getThreadMessages: live.getThreadMessages,
+      allowMock: false,
+      headerOf: () => undefined,
+    }),
+    rowOf,
+    listFolder: () => (state.snapshot().term.trim() ? null : folderOfScope(state.snapshot().selection)),
+    listKey: () => listKeyOf(state.snapshot()),
+    openThread: {
+      id: () => state.snapshot().open?.threadId ?? null,
+      open(threadId) {
+        const row = rowOf(threadId);
+        if (row) openRow(row);
+      },
+      close: state.close,
+    },
+    activeAccountId: () => dataAccountId,
+    capabilitiesOf: (accountId) => accounts.find((account) => account.accountId === accountId)?.capabilities,
+  });
+
+  return {
+    state,
+    list,
+    tasks,
+    listed,
+    visitor,
+    triage,
+    renderer,
+    preparation,
+    pool,
+    rowOf,
+    openRow,
+    visit,
+    know(all: readonly AccountSummary[], activeAccountId: AccountId | null): void {
+      accounts = all;
+      dataAccountId = activeAccountId;
+    },
+    /** Listens to the engine until the function that it returns is called. */
+    follow(): () => void {
+      const endings = [
+        tasks.follow(),
+        live.onEngineEvent(pool.forgetChanged),
+        live.onEngineEvent((event) => {
+          const guest = visitor.snapshot();
+          if (event.event !== 'delta' || !guest) return;
+          const changed = event.updated.find(({ thread_id }) => thread_id === guest.threadId);
+          if (changed) visitor.set(threadRowFromHeader(changed));
+        }),
+      ];
+      return () => endings.forEach((end) => end());
+    },
+  };
+}
+
+let shared: Mailbox | undefined;
+/** The window's own. It stays as it was left while another place covers it. */
+export const mailboxOfPage = (): Mailbox => (shared ??= createMailbox(getBridge().live));
+
+/** Tells one list from another: a search is one of its own. */
+export const listKeyOf = ({ selection, accountFilter, term }: ReturnType<Mailbox['state']['snapshot']>): string =>
+  `${keyOfScope(selection, accountFilter)}${term.trim()}`;

@@ -1,0 +1,78 @@
+/** What is open in the mail window: whose mail, which list of it, what is looked for there, and the conversation read. */
+import type { AccountId } from '../../engine/accounts.ts';
+import { createStore } from '../createStore.ts';
+import type { AccountLoadStatuses } from './accountLoad.ts';
+import type { AccountFolderSource } from './folders/folderModel.ts';
+import {
+  narrowListScope,
+  reconcileListScope,
+  viewListScope,
+  widenListScope,
+  type ListScopeSelection,
+  type ViewScope,
+} from './listScope.ts';
+
+export interface OpenThread {
+  threadId: string;
+  accountId: AccountId;
+  subject: string;
+  /** False for the one that is open from the start: nobody has chosen to read it. */
+  isByUser: boolean;
+}
+
+export interface MailboxState {
+  /** Null for all accounts. */
+  accountFilter: AccountId | null;
+  selection: ListScopeSelection | null;
+  term: string;
+  open: OpenThread | null;
+}
+
+export type MailboxStore = ReturnType<typeof createMailboxState>;
+
+export function createMailboxState() {
+  const { snapshot, subscribe, set } = createStore<MailboxState>({
+    accountFilter: null,
+    selection: null,
+    term: '',
+    open: null,
+  });
+  const change = (part: Partial<MailboxState>) => {
+    const before = snapshot();
+    const isNew = Object.entries(part).some(([name, value]) => before[name as keyof MailboxState] !== value);
+    if (isNew) set({ ...before, ...part });
+  };
+  return {
+    snapshot,
+    subscribe,
+    open: (open: OpenThread) => change({ open }),
+    close: () => change({ open: null }),
+    search: (term: string) => change({ term }),
+    select: (selection: ListScopeSelection | null) => change({ selection, term: '' }),
+
+    filterAccount(accountFilter: AccountId | null, sources: readonly AccountFolderSource[]): void {
+      const { selection } = snapshot();
+      const next =
+        accountFilter === null ? widenListScope(selection) : narrowListScope(selection, accountFilter, sources);
+      change({ accountFilter, selection: next });
+    },
+
+    /** A view names the mailboxes that it spans, so the filter follows it. */
+    selectView(view: ViewScope, dataAccountId: AccountId | null, accountCount: number): void {
+      const accountIds = view.accountIds.filter((accountId) => accountId.trim() !== '');
+      const [only] = accountIds;
+      if (only === undefined) return;
+      const isAlone = accountCount === 1 && only === dataAccountId;
+      const accountFilter = accountIds.length > 1 || isAlone ? null : only;
+      change({ accountFilter, selection: viewListScope(view, dataAccountId), term: '' });
+    },
+
+    reconcile(sources: readonly AccountFolderSource[], statuses: AccountLoadStatuses): void {
+      const { selection, accountFilter } = snapshot();
+      const next = reconcileListScope(selection, sources, statuses);
+      if (next === selection) return;
+      // List, heading and sidebar fall back together, to the Inbox of the mailbox whose folder has gone.
+      change({ selection: null, accountFilter: sources.length > 1 ? selection!.accountId : accountFilter });
+    },
+  };
+}

@@ -1,0 +1,41 @@
+/** Whether the mailboxes are shown beside the list: as the user left it in a wide window, over the list in a narrow one. */
+import { useEffect, useState } from 'react';
+import { pageStorage, readText, writeText } from '../viewPrefs/storedList.ts';
+
+export const NAV_COLLAPSED_STORAGE_KEY = 'tavren.classic.navCollapsed';
+/** Below it there is no room for three panes. */
+export const NARROW_WINDOW = '(max-width: 1099px)';
+
+export interface NavigationPane {
+  isNarrow: boolean;
+  isShown: boolean;
+  toggle(): void;
+  /** Only what lies over the list closes by itself. */
+  closeOverlay(): void;
+}
+
+export function useNavigationPane(): NavigationPane {
+  const [isNarrow, setNarrow] = useState(() => window.matchMedia(NARROW_WINDOW).matches);
+  const [isCollapsed, setCollapsed] = useState(() => readText(NAV_COLLAPSED_STORAGE_KEY, pageStorage()) === '1');
+  const [isOverlaid, setOverlaid] = useState(false);
+  useEffect(() => {
+    const query = window.matchMedia(NARROW_WINDOW);
+    const follow = () => {
+      setNarrow(query.matches);
+      setOverlaid(false);
+    };
+    follow();
+    query.addEventListener('change', follow);
+    return () => query.removeEventListener('change', follow);
+  }, []);
+  return {
+    isNarrow,
+    isShown: isNarrow ? isOverlaid : !isCollapsed,
+    toggle() {
+      if (isNarrow) return setOverlaid(!isOverlaid);
+      writeText(NAV_COLLAPSED_STORAGE_KEY, isCollapsed ? '0' : '1', pageStorage());
+      setCollapsed(!isCollapsed);
+    },
+    closeOverlay: () => setOverlaid(false),
+  };
+}

@@ -1,0 +1,69 @@
+/** Looks through the mail of the open list. Below it stands where that was. */
+import type { KeyboardEvent, Ref } from 'react';
+import { DirectedIcon } from '../../graphics/direction.tsx';
+import { isMeaningfulQuery, useSavedSearches } from '../folders/savedSearches.ts';
+
+export interface ListSearchBoxProps {
+  ref?: Ref<HTMLInputElement>;
+  term: string;
+  onChange(term: string): void;
+  /** The search is typed; the keyboard goes on in the list. */
+  onDone?(): void;
+}
+
+export function ListSearchBox({ ref, term, onChange, onDone }: ListSearchBoxProps) {
+  function handleKey(event: KeyboardEvent): void {
+    const isDone = event.key === 'Enter' || event.key === 'ArrowDown' || (event.key === 'Escape' && !term);
+    if (event.key === 'Escape' && term) onChange('');
+    else if (isDone && !event.nativeEvent.isComposing) onDone?.();
+    else return;
+    event.preventDefault();
+  }
+  return (
+    <div className="list-search">
+      <DirectedIcon name="search" />
+      <input
+        ref={ref}
+        type="search"
+        placeholder="Search mail in this view"
+        aria-label="Search mail in this view"
+        autoComplete="off"
+        spellCheck={false}
+        value={term}
+        onChange={(event) => onChange(event.target.value)}
+        onKeyDown={handleKey}
+      />
+      {term && (
+        <button type="button" aria-label="Clear search" onClick={() => onChange('')}>
+          <DirectedIcon name="close" />
+        </button>
+      )}
+    </div>
+  );
+}
+
+export interface SearchScopeLineProps {
+  term: string;
+  scopeLine: string | null;
+  warning: string | null;
+}
+
+export function SearchScopeLine({ term, scopeLine, warning }: SearchScopeLineProps) {
+  const { list, add } = useSavedSearches();
+  if (scopeLine === null) return null;
+  const query = term.trim();
+  const isSaved = list.some((saved) => saved.query === query);
+  return (
+    <div className="search-scope">
+      <p role="status">
+        {scopeLine}
+        {warning && <small>{warning}</small>}
+      </p>
+      {isMeaningfulQuery(query) && (
+        <button type="button" className="text-button" disabled={isSaved} onClick={() => add(query, query)}>
+          {isSaved ? 'Saved' : 'Save search'}
+        </button>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,130 @@
+/** What stands in the list where rows would, and above them where a mailbox is missing among them. */
+import { Button } from '../../design/Button.tsx';
+import { deviceNoun } from '../../deviceNoun.ts';
+import { DirectedIcon } from '../../graphics/direction.tsx';
+import type { ReadFailureKind } from '../accountLoad.ts';
+import { EmptyState, ErrorState, ListSkeleton } from '../MailStates.tsx';
+import { conditionOfList, unreadMailboxes, type ListFacts, type UnreadMailbox } from './listCondition.ts';
+import { listFilterEmptyMessage } from './listFilters.ts';
+
+export interface ListStateProps extends ListFacts {
+  onRetry(): void;
+  onClearSearch(): void;
+  onSignIn?(): void;
+  onAddAccount?(): void;
+}
+
+const FAILURES: Record<ReadFailureKind, (whose: string) => string> = {
+  signed_out: (whose) => `${whose} mail is read through the Tavren cloud, which needs you to sign in.`,
+  network: () => 'Check your connection, then try again.',
+  unavailable: (whose) => `${whose} local mail copy can’t be read. Your mail on the server is untouched.`,
+  unknown: (whose) => `${whose} local mail copy can’t be read. Your mail on the server is untouched.`,
+};
+
+const namesOf = (failed: readonly UnreadMailbox[]) => new Intl.ListFormat('en').format(failed.map(({ name }) => name));
+
+/** One blames the connection only where every mailbox does. */
+function reasonOf(failed: readonly UnreadMailbox[], whose: string): string {
+  const kinds = new Set(failed.map(({ kind }) => kind));
+  return FAILURES[kinds.size === 1 ? failed[0]!.kind : 'unknown'](whose);
+}
+
+export function ListState({ onRetry, onClearSearch, onSignIn, onAddAccount, ...facts }: ListStateProps) {
+  const condition = conditionOfList(facts);
+  const { inventory } = facts;
+  switch (condition.kind) {
+    case 'loading':
+      return <ListSkeleton />;
+    case 'searching':
+      return null;
+    case 'notice':
+      return <EmptyState title="Not on this computer" hint={condition.text} />;
+    case 'read_failed': {
+      const { failed, isAll } = condition;
+      const whose = failed.length === 1 ? `The` : 'Their';
+      const others = isAll ? '' : ' The other mailboxes have no messages here.';
+      return (
+        <ErrorState
+          title={`Couldn’t load ${namesOf(failed)}`}
+          message={`${reasonOf(failed, whose)}${others}`}
+          onRetry={onRetry}
+        />
+      );
+    }
+    case 'syncing':
+      return condition.trouble ? (
+        <EmptyState title="Nothing to show yet" hint={condition.trouble} visual={{ state: 'syncing' }} />
+      ) : (
+        <EmptyState
+          title="Nothing to show yet — syncing"
+          hint="Your first messages appear here as they arrive."
+          visual={{ state: 'syncing' }}
+        />
+      );
+    case 'cloud_unreachable':
+      return (
+        <EmptyState
+          title={`Tavren cloud unreachable — showing what’s on ${deviceNoun()}`}
+          hint={`Mail already on ${deviceNoun()} is still here. Sign in again to reach the rest.`}
+          visual={{ state: 'cloud_unreachable' }}
+          action={onSignIn && <Button onClick={onSignIn}>Sign in to Tavren</Button>}
+        />
+      );
+    case 'no_accounts':
+      return (
+        <EmptyState
+          title="No mailbox connected yet"
+          visual={{ state: 'no_accounts', inventory }}
+          action={onAddAccount && <Button onClick={onAddAccount}>Add a mailbox</Button>}
+        />
+      );
+    case 'search_empty':
+      return (
+        <EmptyState
+          title={`No results for “${condition.term}”`}
+          visual={{ state: 'search_empty' }}
+          action={<Button onClick={onClearSearch}>Clear search</Button>}
+        />
+      );
+    case 'filter_empty':
+      return (
+        <p className="thread-none" role="note">
+          {listFilterEmptyMessage(condition.filter)}
+        </p>
+      );
+    case 'account_filtered_empty':
+      return (
+        <EmptyState
+          title="No messages in this account"
+          hint="Its Inbox is empty."
+          visual={{ state: 'account_filtered_empty' }}
+        />
+      );
+    case 'folder_empty': {
+      const { label, role } = condition.folder;
+      const visual = { state: 'folder_empty' as const, inventory, folder: role };
+      return role === 'inbox' ? (
+        <EmptyState title="Inbox zero" hint="New mail appears here as it arrives." visual={visual} />
+      ) : (
+        <EmptyState title={`${label} is empty`} visual={visual} />
+      );
+    }
+  }
+}
+
+/** One place above the rows of the others, however many mailboxes are missing. */
+export function MailboxFailure({ onRetry, ...facts }: ListFacts & { onRetry(): void }) {
+  const failed = unreadMailboxes(facts);
+  if (failed.length === 0) return null;
+  return (
+    <div className="mailbox-failure" role="status">
+      <DirectedIcon name="status-danger" />
+      <p>
+        <strong>{`Couldn’t load ${namesOf(failed)}`}</strong> {reasonOf(failed, failed.length === 1 ? 'Its' : 'Their')}
+      </p>
+      <Button size="small" onClick={onRetry}>
+        Try again
+      </Button>
+    </div>
+  );
+}

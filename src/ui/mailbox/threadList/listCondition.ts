@@ -1,0 +1,97 @@
+/** Decides what a list says of itself. Only a mailbox that was read may be called empty. */
+import type { AccountId } from '../../../engine/accounts.ts';
+import type { AccountStatusesInput } from '../../accountStatus/bannerModel.ts';
+import { isBrokenHealth } from '../../accountStatus/accountHealth.ts';
+import type { AccountSummary } from '../../accountsHub/accountRecord.ts';
+import type { Inventory } from '../../graphics/visualState.ts';
+import { knownHealth } from '../../shell/connectionStatus.ts';
+import { isPlatformAccountId, type AccountLoadStatuses, type ReadFailureKind } from '../accountLoad.ts';
+import type { FolderListFilter } from './listFilters.ts';
+
+export interface ListFacts {
+  /** The mailboxes in scope. */
+  accounts: readonly Pick<AccountSummary, 'accountId' | 'displayName'>[];
+  inventory: Inventory;
+  statusByAccount: AccountLoadStatuses;
+  failureKindByAccount?: Readonly<Record<AccountId, ReadFailureKind>>;
+  /** Of the mailboxes that were never synchronised: what keeps them from it, if anything does. */
+  unsynced?: Readonly<Record<AccountId, string | null>>;
+  /** False when the cloud session is known to have lapsed. */
+  isSessionUsable?: boolean;
+  notice?: string | null;
+  folder: { label: string; role: string };
+  filter?: FolderListFilter;
+  /** The user turned to this one mailbox among several. */
+  isAccountChosen?: boolean;
+  search?: { term: string; isOver: boolean } | null;
+}
+
+export interface UnreadMailbox {
+  accountId: AccountId;
+  name: string;
+  kind: ReadFailureKind;
+}
+
+/** What a list without rows says. */
+export type ListCondition =
+  | { kind: 'loading' | 'searching' | 'no_accounts' | 'cloud_unreachable' }
+  | { kind: 'notice'; text: string }
+  | { kind: 'read_failed'; failed: readonly UnreadMailbox[]; isAll: boolean }
+  | { kind: 'syncing'; trouble: string | null }
+  | { kind: 'search_empty'; term: string }
+  | { kind: 'filter_empty'; filter: FolderListFilter }
+  | { kind: 'account_filtered_empty' }
+  | { kind: 'folder_empty'; folder: ListFacts['folder'] };
+
+const isUnsynced = ({ unsynced = {} }: ListFacts, accountId: AccountId) => Object.hasOwn(unsynced, accountId);
+
+/** A mailbox that never had any mail here has nothing that could not be read. */
+export function unreadMailboxes(facts: ListFacts): UnreadMailbox[] {
+  const { accounts, statusByAccount, failureKindByAccount = {} } = facts;
+  return accounts.flatMap(({ accountId, displayName }) =>
+    statusByAccount[accountId] === 'error' && !isUnsynced(facts, accountId)
+      ? [{ accountId, name: displayName, kind: failureKindByAccount[accountId] ?? 'unknown' }]
+      : [],
+  );
+}
+
+export function conditionOfList(facts: ListFacts): ListCondition {
+  const { accounts, inventory, statusByAccount, unsynced = {}, isSessionUsable, folder, search } = facts;
+  if (inventory === 'zero') return { kind: 'no_accounts' };
+  if (search) return search.isOver ? { kind: 'search_empty', term: search.term } : { kind: 'searching' };
+  if (facts.notice) return { kind: 'notice', text: facts.notice };
+
+  const waiting = accounts.filter(({ accountId }) => isUnsynced(facts, accountId));
+  if (accounts.length === 0 || waiting.length === accounts.length) {
+    if (isSessionUsable === false) return { kind: 'cloud_unreachable' };
+    return { kind: 'syncing', trouble: waiting.map(({ accountId }) => unsynced[accountId]).find(Boolean) ?? null };
+  }
+  const failed = unreadMailboxes(facts);
+  if (accounts.some(({ accountId }) => (statusByAccount[accountId] ?? 'loading') === 'loading')) {
+    return { kind: 'loading' };
+  }
+  if (failed.length > 0) {
+    const isSignedOut = failed.every(({ kind }) => kind === 'signed_out');
+    return isSignedOut
+      ? { kind: 'cloud_unreachable' }
+      : { kind: 'read_failed', failed, isAll: failed.length === accounts.length };
+  }
+  if (waiting.length > 0) return { kind: 'syncing', trouble: unsynced[waiting[0]!.accountId] ?? null };
+  if (facts.filter && facts.filter !== 'all') return { kind: 'filter_empty', filter: facts.filter };
+  if (facts.isAccountChosen && folder.role === 'inbox') return { kind: 'account_filtered_empty' };
+  return { kind: 'folder_empty', folder };
+}
+
+/** The mailboxes of which nothing has ever arrived here, and why not, where something is in the way. */
+export function unsyncedMailboxes(
+  accounts: readonly AccountSummary[],
+  statuses: AccountStatusesInput,
+  now: number,
+): Record<AccountId, string | null> {
+  const waiting = accounts.flatMap((account) => {
+    const health = knownHealth(account, statuses, now);
+    if (isPlatformAccountId(account.accountId) || health?.lastSyncedAt != null) return [];
+    return [[account.accountId, health && isBrokenHealth(health) ? health.message : null] as const];
+  });
+  return Object.fromEntries(waiting);
+}

@@ -1,0 +1,65 @@
+/** What a key does in the list: it moves the cursor, selects, or acts on the selection or else on the cursor's row. */
+import type { KeyboardEvent } from 'react';
+import { actionOfKey, type MailActionId } from '../triage/mailActions.ts';
+import type { ThreadRowVM } from '../viewModels.ts';
+import { findNextUnreadIndex, findPrevUnreadIndex } from './listFilters.ts';
+import type { ThreadListStore } from './listState.ts';
+
+export interface ListKeysContext {
+  rows: readonly ThreadRowVM[];
+  cursorAt: number;
+  list: ThreadListStore;
+  hasExtendedKeys: boolean;
+  moveTo(index: number): void;
+  onOpen(threadId: string): void;
+  act(action: MailActionId, threadIds: string[]): void;
+}
+
+const MOVES: Partial<Record<string, (cursorAt: number, rows: readonly ThreadRowVM[]) => number | null>> = {
+  j: (at) => at + 1,
+  k: (at) => at - 1,
+  n: (at, rows) => findNextUnreadIndex(rows, at),
+  p: (at, rows) => findPrevUnreadIndex(rows, at),
+  Home: () => 0,
+  End: (_at, rows) => rows.length - 1,
+};
+const ARROWS: Partial<Record<string, string>> = { ArrowDown: 'j', ArrowUp: 'k', J: 'j', K: 'k' };
+
+/** The selected ones in the order of the list, then those that it has not loaded. */
+export function idsToActOn({ rows, cursorAt, list }: Pick<ListKeysContext, 'rows' | 'cursorAt' | 'list'>): string[] {
+  const { selected } = list.snapshot();
+  const row = rows[cursorAt];
+  if (selected.size === 0) return row ? [row.threadId] : [];
+  const listed = rows.flatMap(({ threadId }) => (selected.has(threadId) ? [threadId] : []));
+  return [...new Set([...listed, ...selected])];
+}
+
+/** Undefined for a key that means nothing here. */
+export function listKeyAction(event: KeyboardEvent, context: ListKeysContext): (() => void) | undefined {
+  const { rows, cursorAt, list, moveTo } = context;
+  const { key, shiftKey, altKey } = event;
+  const idsOfRows = () => rows.map(({ threadId }) => threadId);
+  if (altKey) return undefined;
+  if (event.ctrlKey || event.metaKey) {
+    return key.toLowerCase() === 'a' && !shiftKey ? () => list.selectAll(idsOfRows()) : undefined;
+  }
+  if (key === 'Escape') return list.snapshot().selected.size > 0 ? list.clearSelection : undefined;
+
+  const row = rows[cursorAt];
+  const wanted = MOVES[ARROWS[key] ?? key]?.(cursorAt, rows);
+  if (wanted !== undefined) {
+    const target = wanted === null ? cursorAt : Math.max(0, Math.min(wanted, rows.length - 1));
+    return () => {
+      if (!rows[target]) return;
+      if (shiftKey) list.selectRange(idsOfRows(), rows[target].threadId);
+      moveTo(target);
+    };
+  }
+  if (key === 'Enter') return row && (() => context.onOpen(row.threadId));
+  if (key === 'x') return row && (() => list.toggleId(row.threadId));
+
+  const action = actionOfKey(event, context.hasExtendedKeys);
+  if (!action) return undefined;
+  // A key that is held down must not clear the list row by row.
+  return () => event.repeat || context.act(action, idsToActOn(context));
+}

@@ -1,0 +1,40 @@
+/** Keeps what someone reads where it is, while rows come and go above it. */
+import type { Virtualizer } from '@tanstack/react-virtual';
+import { useLayoutEffect, useRef } from 'react';
+import type { ThreadRowVM } from '../viewModels.ts';
+
+/** The first row in view that is still there stands at the top afterwards. */
+export function steadyScrollTop(
+  before: readonly ThreadRowVM[],
+  after: readonly ThreadRowVM[],
+  scrollTop: number,
+  rowHeight: number,
+): number {
+  // Whoever stands at the top wants to see what is new.
+  if (scrollTop <= 0 || before === after) return scrollTop;
+  const places = new Map(after.map(({ threadId }, index) => [threadId, index]));
+  const first = Math.floor(scrollTop / rowHeight);
+  for (let index = first; index < before.length; index++) {
+    const place = places.get(before[index]!.threadId);
+    if (place !== undefined) return scrollTop + (place - first) * rowHeight;
+  }
+  return scrollTop;
+}
+
+/** Another `listKey` is another list, which begins at its top. */
+export function useSteadyRows(
+  virtualizer: Virtualizer<HTMLDivElement, Element>,
+  rows: readonly ThreadRowVM[],
+  rowHeight: number,
+  listKey: string,
+): void {
+  const shown = useRef({ rows, listKey });
+  useLayoutEffect(() => {
+    const before = shown.current;
+    shown.current = { rows, listKey };
+    const scrollTop = virtualizer.scrollOffset ?? 0;
+    const isSameList = before.listKey === listKey;
+    const next = isSameList ? steadyScrollTop(before.rows, rows, scrollTop, rowHeight) : 0;
+    if (next !== scrollTop) virtualizer.scrollToOffset(next);
+  }, [virtualizer, rows, rowHeight, listKey]);
+}

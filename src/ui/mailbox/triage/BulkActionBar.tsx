@@ -1,0 +1,219 @@
+/** The strip at the foot of the list while conversations are selected, or worked on. It only draws and asks. */
+import { useId, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
+import { IconButton } from '../../design/Button.tsx';
+import { VisuallyHidden } from '../../design/VisuallyHidden.tsx';
+import { useDirection } from '../../graphics/direction.tsx';
+import { ActionMenu, type ActionItem } from './ActionMenu.tsx';
+import { countText, listFailedIds, type BulkProgressView, type ScopeChipLabel } from './bulkActions.ts';
+import { bulkBarActions, bulkKeyHandlers, shortcutHint, type BulkBarAction } from './bulkBarActions.ts';
+import { BULK_ACTION_KEYSHORTCUTS, dispatchBulkKey, type BulkKeyAction } from './bulkKeys.ts';
+import { isWithinMail } from './mailActions.ts';
+import { PickerSlot } from './PickerSlot.tsx';
+import { useFocusReturn } from './useFocusReturn.ts';
+import { useWidthStep } from './useWidthStep.ts';
+
+/** A plain text is its own detail. */
+export type ScopeChipText = ScopeChipLabel | string;
+
+export interface BulkActionBarProps {
+  count: number;
+  folderTotal: number | null;
+  /** The conversations that the list has read so far; without it, those that are selected. */
+  loadedCount?: number;
+  folderScopeActive: boolean;
+  onSelectAllInFolder(): void;
+  onSelectAllLoaded(): void;
+  onArchive(): void;
+  onStar(): void;
+  onMarkRead(): void;
+  onMarkUnread(): void;
+  onDelete?: (() => void) | undefined;
+  onMove?: (() => void) | undefined;
+  onLabel?: (() => void) | undefined;
+  labelUnavailableReason?: string | null | undefined;
+  onMarkAllReadInFolder?: (() => void) | undefined;
+  onClear(): void;
+  progress?: BulkProgressView | null | undefined;
+  scopeHint?: string | null | undefined;
+  onSelectBySender?: (() => void) | undefined;
+  selectBySenderLabel?: ScopeChipText | undefined;
+  onSelectSimilarDomain?: (() => void) | undefined;
+  selectSimilarDomainLabel?: ScopeChipText | undefined;
+  onSelectSimilarSubject?: (() => void) | undefined;
+  selectSimilarSubjectLabel?: ScopeChipText | undefined;
+  beyondLoadedHint?: string | null | undefined;
+  onSelectAllMatches?: (() => void) | undefined;
+  selectAllMatchesLabel?: string | null | undefined;
+  /** Hangs from the bar. */
+  picker?: ReactNode;
+}
+
+export const NARROW_BAR_PX = 400;
+const BAR_STEPS = [0, NARROW_BAR_PX];
+
+export function BulkActionBar(props: BulkActionBarProps) {
+  return props.count > 0 || props.progress ? <OpenBar {...props} /> : null;
+}
+
+function OpenBar(props: BulkActionBarProps) {
+  const { count, progress, scopeHint, onClear, picker } = props;
+  const barRef = useRef<HTMLDivElement>(null);
+  const isNarrow = useWidthStep(barRef, BAR_STEPS) === 0;
+  const [isMenuOpen, setMenuOpen] = useState(false);
+  useFocusReturn(barRef);
+
+  const actions = count > 0 ? bulkBarActions(props) : [];
+  const icons = actions.filter(({ tier }) => tier === 'primary' || (tier === 'secondary' && !isNarrow));
+  const handleKey = (event: KeyboardEvent) => {
+    if (isWithinMail(event.target)) dispatchBulkKey(event, { active: true }, bulkKeyHandlers(props, actions));
+  };
+  const selected = `${countText(count)} selected`;
+  const progressLine = progress && <ProgressLine progress={progress} />;
+  return (
+    // oxlint-disable-next-line jsx-a11y/interactive-supports-focus -- its keys are those of the buttons in it
+    <div ref={barRef} className="bulk-bar" role="toolbar" aria-label={selected} onKeyDown={handleKey}>
+      <div className="bulk-actions">
+        {count > 0 ? <strong>{selected}</strong> : progressLine}
+        {icons.map((action) => (
+          <BarButton key={action.key} action={action} />
+        ))}
+        {actions.length > 0 && (
+          <ActionMenu
+            home="more"
+            page={isMenuOpen ? { id: 'more', label: 'More actions', entries: actions.map(menuItem) } : null}
+            onPage={(page) => setMenuOpen(page !== null)}
+            opensAbove
+            button={<IconButton icon="more" iconSize={20} label="More actions" />}
+          />
+        )}
+        <IconButton
+          icon="close"
+          iconSize={20}
+          label="Clear selection"
+          aria-keyshortcuts={BULK_ACTION_KEYSHORTCUTS.clear}
+          onClick={onClear}
+        />
+      </div>
+      {count > 0 && <ScopeChips {...props} />}
+      {count > 0 && <BeyondLoaded {...props} />}
+      {count > 0 && scopeHint && <p title={scopeHint}>{scopeHint}</p>}
+      {count > 0 && progressLine}
+      {picker && <PickerSlot className="bulk-picker">{picker}</PickerSlot>}
+    </div>
+  );
+}
+
+const menuItem = ({ key, text, icon, keys, handler, disabledReason }: BulkBarAction): ActionItem => ({
+  key,
+  label: text,
+  icon,
+  keys,
+  shortcut: shortcutHint(keys),
+  disabledReason,
+  ...(handler && { onSelect: handler }),
+});
+
+function BarButton({ action }: { action: BulkBarAction }) {
+  const { icon, name, keys, handler, disabledReason } = action;
+  const reasonId = useId();
+  return (
+    <>
+      <IconButton
+        icon={icon}
+        iconSize={20}
+        label={name}
+        shortcut={shortcutHint(keys)}
+        aria-keyshortcuts={keys}
+        {...(disabledReason && {
+          'aria-disabled': true,
+          'aria-describedby': reasonId,
+          'data-tooltip': disabledReason,
+          'data-tooltip-shortcut': undefined,
+        })}
+        onClick={handler}
+      />
+      {disabledReason && (
+        <span id={reasonId} hidden>
+          {disabledReason}
+        </span>
+      )}
+    </>
+  );
+}
+
+function ScopeChips(props: BulkActionBarProps) {
+  const { count, folderTotal, folderScopeActive, loadedCount = count } = props;
+  const chips: [text: ScopeChipText | undefined, select: (() => void) | undefined, key?: BulkKeyAction][] = [
+    [props.selectBySenderLabel, props.onSelectBySender, 'select-by-sender'],
+    [props.selectSimilarDomainLabel, props.onSelectSimilarDomain, 'select-similar-domain'],
+    [props.selectSimilarSubjectLabel, props.onSelectSimilarSubject, 'select-similar-subject'],
+  ];
+  if (folderScopeActive) chips.push([`Only the ${countText(loadedCount)} in this list`, props.onSelectAllLoaded]);
+  else if (folderTotal !== null && folderTotal > loadedCount) {
+    chips.push([`Select all ${countText(folderTotal)} in folder`, props.onSelectAllInFolder]);
+  }
+  const towardsEnd = useDirection() === 'rtl' ? -1 : 1;
+  const shown = chips.filter(([text, select]) => text && select);
+  if (shown.length === 0) return null;
+  return (
+    // A wheel that turns only one way still reaches the last chip.
+    <div
+      className="bulk-scopes"
+      onWheel={({ currentTarget, deltaY }) => currentTarget.scrollBy(towardsEnd * deltaY, 0)}
+    >
+      {shown.map(([label = '', select, key]) => {
+        const { text, title } = typeof label === 'string' ? { text: label, title: label } : label;
+        return (
+          <button
+            key={key ?? 'folder'}
+            type="button"
+            className="msg-chip"
+            aria-label={title}
+            aria-keyshortcuts={key && BULK_ACTION_KEYSHORTCUTS[key]}
+            title={title}
+            onClick={select}
+          >
+            <span>{text}</span>
+          </button>
+        );
+      })}
+    </div>
+  );
+}
+
+function BeyondLoaded({ beyondLoadedHint: hint, onSelectAllMatches, selectAllMatchesLabel }: BulkActionBarProps) {
+  if (!hint) return null;
+  // The question at its end is what the button says.
+  const question = /Select all [^?]+(?=\?$)/.exec(hint)?.[0];
+  const isAsked = question && onSelectAllMatches;
+  return (
+    <div className="bulk-line">
+      <p role="status" title={hint}>
+        {isAsked ? hint.slice(0, -question.length - 1) : hint}
+        {isAsked && <VisuallyHidden>{question}?</VisuallyHidden>}
+      </p>
+      {onSelectAllMatches && (
+        <button
+          type="button"
+          className="text-button"
+          aria-keyshortcuts={BULK_ACTION_KEYSHORTCUTS['select-all-matches']}
+          onClick={onSelectAllMatches}
+        >
+          {selectAllMatchesLabel ?? question ?? 'Select all matches'}
+        </button>
+      )}
+    </div>
+  );
+}
+
+/** A summary that names the failed ones is not made to say it twice. */
+function ProgressLine({ progress }: { progress: BulkProgressView }) {
+  const { summary, failedIds, status } = progress;
+  const failed = failedIds.length > 0 ? listFailedIds(failedIds) : '';
+  const line = summary.includes(failed) ? summary : `${summary} — ${failed}`;
+  return (
+    <p role={status === 'done' ? 'status' : undefined} title={line}>
+      {line}
+    </p>
+  );
+}

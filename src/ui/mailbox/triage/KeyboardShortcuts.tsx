@@ -1,0 +1,141 @@
+/** Every key of the mailbox on one sheet. */
+import { createStore } from '../../createStore.ts';
+import { Dialog } from '../../design/Dialog.tsx';
+import { modKeyHere } from '../../shell/modifierKey.ts';
+import { BULK_ACTION_KEYSHORTCUTS } from './bulkKeys.ts';
+import { MAIL_ACTIONS, RESPONSES } from './mailActions.ts';
+
+/** Whether it is open: the menu of the application shows it too. */
+export const shortcutsSheet = createStore(false);
+
+export interface KeyboardShortcutsProps {
+  onClose(): void;
+  /** As the setting has it. Keys that it turns off are not listed. */
+  gmailShortcuts?: boolean;
+  /** False where nothing can be written yet. */
+  canCompose?: boolean;
+}
+
+interface Shortcut {
+  what: string;
+  /** Any of them will do; a blank parts keys that are pressed one after another. */
+  keys: readonly string[];
+  needs?: 'extended keys' | 'composer' | 'both';
+}
+
+const {
+  archive,
+  delete: remove,
+  star,
+  label,
+  move,
+  spam,
+  'mark-read': markRead,
+  'mark-unread': markUnread,
+} = MAIL_ACTIONS;
+const keysOf = (chord = '') => chord.split(' ');
+
+const shortcutGroups = (mod: string): [title: string, shortcuts: Shortcut[]][] => [
+  [
+    'Anywhere',
+    [
+      { what: 'Search or do anything', keys: [`${mod}K`] },
+      { what: 'Mail', keys: [`${mod}2`] },
+      { what: 'Settings', keys: [`${mod},`] },
+      { what: 'New message', keys: ['C'], needs: 'both' },
+      { what: 'Search this list', keys: ['/'], needs: 'extended keys' },
+      { what: 'Go to the Inbox', keys: ['G I'], needs: 'extended keys' },
+      { what: 'Go to Starred', keys: ['G S'], needs: 'extended keys' },
+      { what: 'Undo the last action', keys: ['Z'], needs: 'extended keys' },
+      { what: 'This list of keys', keys: ['?'], needs: 'extended keys' },
+    ],
+  ],
+  [
+    'In the list',
+    [
+      { what: 'Next, previous', keys: ['J', 'K', '↓', '↑'] },
+      { what: 'Next unread, previous unread', keys: ['N', 'P'] },
+      { what: 'First, last', keys: ['Home', 'End'] },
+      { what: 'Open', keys: ['Enter'] },
+      { what: 'Select', keys: ['X'] },
+      { what: 'Select further', keys: ['Shift+↓', 'Shift+↑'] },
+      { what: 'Select all in the list', keys: [`${mod}A`] },
+      { what: 'Clear the selection', keys: ['Esc'] },
+    ],
+  ],
+  [
+    'Selected or open conversations',
+    [
+      { what: archive.text, keys: keysOf(archive.keys) },
+      { what: remove.text, keys: keysOf(remove.keys), needs: 'extended keys' },
+      { what: star.text, keys: keysOf(star.keys), needs: 'extended keys' },
+      { what: move.text, keys: keysOf(move.keys), needs: 'extended keys' },
+      { what: label.text, keys: keysOf(label.keys), needs: 'extended keys' },
+      { what: spam.text, keys: keysOf(spam.keys), needs: 'extended keys' },
+      { what: markRead.text, keys: keysOf(markRead.keys), needs: 'extended keys' },
+      { what: markUnread.text, keys: keysOf(markUnread.keys), needs: 'extended keys' },
+    ],
+  ],
+  [
+    'Open conversation',
+    [
+      ...Object.values(RESPONSES).map(({ text, keys }) => ({ what: text, keys: [keys], needs: 'composer' }) as const),
+      { what: 'Next message, previous message', keys: ['J', 'K'] },
+      { what: 'Find in the conversation', keys: [`${mod}F`] },
+      { what: 'Back to the list', keys: ['U'], needs: 'extended keys' },
+    ],
+  ],
+  [
+    'In the bar below a selection',
+    [
+      { what: 'Select all from this sender', keys: keysOf(BULK_ACTION_KEYSHORTCUTS['select-by-sender']) },
+      { what: 'Select all from this domain', keys: keysOf(BULK_ACTION_KEYSHORTCUTS['select-similar-domain']) },
+      { what: 'Select similar subjects', keys: keysOf(BULK_ACTION_KEYSHORTCUTS['select-similar-subject']) },
+      { what: 'Select all matches in the folder', keys: keysOf(BULK_ACTION_KEYSHORTCUTS['select-all-matches']) },
+    ],
+  ],
+];
+
+export function KeyboardShortcuts({ onClose, gmailShortcuts = true, canCompose = true }: KeyboardShortcutsProps) {
+  const works = ({ needs }: Shortcut) =>
+    (gmailShortcuts || !needs || needs === 'composer') && (canCompose || !needs || needs === 'extended keys');
+  return (
+    <Dialog title="Keyboard shortcuts" width="wide" onClose={onClose}>
+      <div className="shortcuts">
+        {shortcutGroups(modKeyHere()).map(([title, shortcuts]) => (
+          <section key={title}>
+            <h3>{title}</h3>
+            <dl>
+              {shortcuts.filter(works).map(({ what, keys }) => (
+                <div key={what}>
+                  <dt>{what}</dt>
+                  <dd>
+                    {keys.map((key) => (
+                      <Keys key={key} pressed={key} />
+                    ))}
+                  </dd>
+                </div>
+              ))}
+            </dl>
+          </section>
+        ))}
+      </div>
+    </Dialog>
+  );
+}
+
+function Keys({ pressed }: { pressed: string }) {
+  const [first = '', then] = pressed.split(' ');
+  return (
+    <>
+      {' '}
+      <kbd>{first.length === 1 ? first.toUpperCase() : first}</kbd>
+      {then && (
+        <>
+          {' then '}
+          <kbd>{then}</kbd>
+        </>
+      )}
+    </>
+  );
+}

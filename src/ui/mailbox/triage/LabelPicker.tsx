@@ -1,0 +1,59 @@
+/** Chooses a label of Gmail, or a category of Outlook. Whoever opens it decides what a choice does. */
+import { useLayoutEffect, useRef } from 'react';
+import { DirectedIcon } from '../../graphics/direction.tsx';
+import { moveInMenu, useWaysOut } from './ActionMenu.tsx';
+import type { LabelChoice } from './labelChoices.ts';
+import { useFocusReturn } from './useFocusReturn.ts';
+
+export interface LabelPickerProps {
+  id?: string;
+  title: string;
+  choices: readonly LabelChoice[];
+  onPick(choice: LabelChoice): void;
+  onClose(): void;
+}
+
+export function LabelPicker({ id, title, choices, onPick, onClose }: LabelPickerProps) {
+  const ref = useRef<HTMLDivElement>(null);
+  useFocusReturn(ref);
+  useLayoutEffect(() => {
+    const menu = ref.current;
+    (menu?.querySelector<HTMLElement>('[role="menuitem"]') ?? menu)?.focus();
+  }, []);
+  useWaysOut(ref, true, { onLeave: onClose, onEscape: onClose });
+  const pick = (choice: LabelChoice) => {
+    onClose();
+    onPick(choice);
+  };
+  return (
+    <div
+      ref={ref}
+      id={id}
+      role="menu"
+      aria-label={title}
+      tabIndex={-1}
+      className="tavren-menu label-picker"
+      onKeyDown={(event) => moveInMenu(event, onClose)}
+    >
+      <div role="presentation" className="tavren-menu-heading">
+        {title}
+      </div>
+      {choices.map((choice) => (
+        <button
+          key={choice.key}
+          type="button"
+          role="menuitem"
+          tabIndex={-1}
+          className="tavren-menu-item"
+          title={choice.name}
+          onClick={() => pick(choice)}
+          onPointerMove={({ currentTarget }) => currentTarget.focus({ preventScroll: true })}
+        >
+          <DirectedIcon name="label" />
+          <span className="tavren-menu-label">{choice.name}</span>
+        </button>
+      ))}
+      {choices.length === 0 && <p className="label-picker-none">There is nothing to choose from yet.</p>}
+    </div>
+  );
+}

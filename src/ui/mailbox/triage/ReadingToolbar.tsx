@@ -1,0 +1,251 @@
+/** The strip above the open conversation. It only draws and asks: whoever mounts it does what is asked. */
+import { useEffect, useEffectEvent, useRef, useState, type ComponentPropsWithRef, type ReactNode } from 'react';
+import type { FolderTreeItem } from '../../../data/live/folderNavigation.ts';
+import type { FolderRole } from '../../../engine/mail.ts';
+import { EXPORT_FAILED_REASON, formatExportOutcome } from '../../bridge/exportHandlers.ts';
+import { IconButton } from '../../design/Button.tsx';
+import { DirectedIcon } from '../../graphics/direction.tsx';
+import { MENU_INTENT_EVENT, type MenuIntent } from '../../menuIntents.ts';
+import { ActionMenu, type ActionMenuPage } from './ActionMenu.tsx';
+import { actionOfKey, isInDialog, isKeyForMail, RESPONSES, type MailActionId } from './mailActions.ts';
+import { PickerSlot } from './PickerSlot.tsx';
+import { movePage, morePage, snoozePage, type ToolbarPage } from './toolbarMenus.ts';
+import {
+  actionsWithoutRoom,
+  ALL_LABELS_PX,
+  exportItems,
+  RESPOND_LABELS_PX,
+  STRIP_STEPS,
+  stripActions,
+  type RunExport,
+  type StripAction,
+} from './toolbarActions.ts';
+import { useFocusReturn } from './useFocusReturn.ts';
+import { useWidthStep } from './useWidthStep.ts';
+
+export interface ReadingToolbarProps {
+  starred: boolean;
+  read: boolean;
+  pinned: boolean;
+  /** The mailbox cannot be changed from here: only answers, pins and exports remain. */
+  composeOnly?: boolean;
+  /** An action without its function is not shown. */
+  onArchive?: (() => void) | undefined;
+  onToggleStar?: (() => void) | undefined;
+  onToggleRead?: (() => void) | undefined;
+  onMove?: ((role: FolderRole) => void) | undefined;
+  onReply?: (() => void) | undefined;
+  onReplyAll?: (() => void) | undefined;
+  onForward?: (() => void) | undefined;
+  onDelete?: (() => void) | undefined;
+  onSnooze?: ((wakeAt: Date) => void) | undefined;
+  onTogglePin?: (() => void) | undefined;
+  onSpam?: (() => void) | undefined;
+  onLabel?: (() => void) | undefined;
+  labelUnavailableReason?: string | null | undefined;
+  moveFolders?: readonly FolderTreeItem[] | null | undefined;
+  onChooseFolder?: (() => void) | undefined;
+  /** Hangs from the button of the menu. */
+  folderPicker?: ReactNode;
+  onPrint?: RunExport | undefined;
+  onPrintConversation?: RunExport | undefined;
+  onPrintToPdf?: RunExport | undefined;
+  onSaveAsEml?: RunExport | undefined;
+  onSaveAllAttachments?: RunExport | undefined;
+  onViewSource?: RunExport | undefined;
+  gmailShortcuts?: boolean;
+  now?: () => Date;
+}
+
+export function ReadingToolbar(props: ReadingToolbarProps) {
+  const { composeOnly = false, folderPicker, onSnooze, now = () => new Date() } = props;
+  const stripRef = useRef<HTMLDivElement>(null);
+  const stripPx = useWidthStep(stripRef, STRIP_STEPS);
+  useFocusReturn(stripRef);
+  const [page, setPage] = useState<ToolbarPage | null>(null);
+  const [status, setStatus] = useState('');
+
+  const runExport = async (run: RunExport) => {
+    try {
+      const outcome = await run();
+      setStatus(outcome ? formatExportOutcome(outcome) : '');
+    } catch {
+      setStatus(EXPORT_FAILED_REASON);
+    }
+  };
+  useToolbarKeys(props, {
+    onMove: () => setPage('move'),
+    onTell: setStatus,
+    onRun: () => setPage(null),
+  });
+  useMenuIntents({
+    markAsRead: composeOnly ? undefined : props.onToggleRead,
+    print: props.onPrint && (() => void runExport(props.onPrint!)),
+  });
+
+  const offered = stripActions({
+    reply: props.onReply,
+    'reply-all': props.onReplyAll,
+    forward: props.onForward,
+    ...(!composeOnly && {
+      archive: props.onArchive,
+      delete: props.onDelete,
+      snooze: onSnooze && (() => setPage('snooze')),
+    }),
+  });
+  const exports = exportItems(
+    {
+      print: props.onPrint,
+      printConversation: props.onPrintConversation,
+      printToPdf: props.onPrintToPdf,
+      saveAsEml: props.onSaveAsEml,
+      saveAllAttachments: props.onSaveAllAttachments,
+      viewSource: props.onViewSource,
+    },
+    (run) => void runExport(run),
+  );
+  const hasMenu = morePage([], props, exports).entries.length > 0;
+  const moved = actionsWithoutRoom(
+    offered.map(({ id }) => id),
+    stripPx,
+    hasMenu,
+  );
+  const shown = offered.filter(({ id }) => !moved.has(id));
+  const hasMore = hasMenu || moved.size > 0;
+
+  const pageInMore = (): ActionMenuPage | null => {
+    switch (page) {
+      case 'more':
+        return morePage(
+          offered.filter(({ id }) => moved.has(id)),
+          props,
+          exports,
+        );
+      case 'move':
+        return movePage(props);
+      case 'snooze':
+        return onSnooze && moved.has('snooze') ? snoozePage(onSnooze, now, 'more') : null;
+      case null:
+        return null;
+    }
+  };
+  const group = (id: StripAction['group'], label: string) => {
+    const actions = shown.filter((action) => action.group === id);
+    const hasLabels = stripPx === undefined || stripPx >= (id === 'file' ? ALL_LABELS_PX : RESPOND_LABELS_PX);
+    if (actions.length === 0) return null;
+    return (
+      <div role="group" aria-label={label} data-labels={hasLabels}>
+        {actions.map((action) =>
+          action.id === 'snooze' ? (
+            <ActionMenu
+              key={action.id}
+              home="snooze"
+              page={page === 'snooze' && onSnooze ? snoozePage(onSnooze, now) : null}
+              onPage={(next) => setPage(next as ToolbarPage | null)}
+              button={<StripButton action={action} />}
+            />
+          ) : (
+            <StripButton key={action.id} action={action} onClick={action.run} />
+          ),
+        )}
+      </div>
+    );
+  };
+
+  return (
+    <div
+      ref={stripRef}
+      className="reading-toolbar"
+      role="toolbar"
+      aria-label={composeOnly ? 'Compose actions' : 'Triage actions'}
+      data-overflow-count={moved.size || undefined}
+    >
+      {group('respond', 'Respond')}
+      {group('file', 'File')}
+      {hasMore && (
+        <ActionMenu
+          home="more"
+          page={pageInMore()}
+          onPage={(next) => setPage(next as ToolbarPage | null)}
+          button={<IconButton icon="more" label="More actions" data-tooltip="More: star, pin, move" />}
+        >
+          {folderPicker && <PickerSlot className="action-menu-picker">{folderPicker}</PickerSlot>}
+        </ActionMenu>
+      )}
+      <p className="reading-toolbar-status" role="status" title={status || undefined}>
+        {status}
+      </p>
+    </div>
+  );
+}
+
+function StripButton({ action, ...rest }: { action: StripAction } & ComponentPropsWithRef<'button'>) {
+  const { icon, label, name, tooltip, keys } = action;
+  return (
+    <button
+      type="button"
+      className="tavren-button tavren-button--quiet"
+      aria-label={name}
+      aria-keyshortcuts={keys}
+      data-tooltip={tooltip}
+      {...rest}
+    >
+      <DirectedIcon name={icon} />
+      <span>{label}</span>
+    </button>
+  );
+}
+
+interface KeyEffects {
+  /** Without a picker of its own, the mailbox's folders open. */
+  onMove(): void;
+  onTell(sentence: string): void;
+  onRun(): void;
+}
+
+function useToolbarKeys(props: ReadingToolbarProps, { onMove, onTell, onRun }: KeyEffects): void {
+  const runOf = (event: KeyboardEvent): (() => void) | undefined => {
+    const { read, composeOnly, gmailShortcuts = true, labelUnavailableReason: noLabels } = props;
+    const responses = { reply: props.onReply, 'reply-all': props.onReplyAll, forward: props.onForward };
+    for (const id of ['reply', 'reply-all', 'forward'] as const) {
+      if (event.key === RESPONSES[id].keys && responses[id]) return responses[id];
+    }
+    const action = composeOnly ? undefined : actionOfKey(event, gmailShortcuts);
+    const runs: Partial<Record<MailActionId, (() => void) | undefined>> = {
+      archive: props.onArchive,
+      delete: props.onDelete,
+      star: props.onToggleStar,
+      spam: props.onSpam,
+      label: props.onLabel ?? (noLabels ? () => onTell(noLabels) : undefined),
+      'mark-read': read ? undefined : props.onToggleRead,
+      'mark-unread': read ? props.onToggleRead : undefined,
+      move: props.onChooseFolder ?? (props.onMove && onMove),
+    };
+    return action && runs[action];
+  };
+  const handleKey = useEffectEvent((event: KeyboardEvent) => {
+    const run = isKeyForMail(event) ? runOf(event) : undefined;
+    if (!run) return;
+    event.preventDefault();
+    // A key that is held down goes on while the next conversation opens, which nobody has seen yet.
+    if (event.repeat) return;
+    onRun();
+    run();
+  });
+  useEffect(() => {
+    // After the document's own listeners: a letter that follows "g" is no action.
+    window.addEventListener('keydown', handleKey);
+    return () => window.removeEventListener('keydown', handleKey);
+  }, []);
+}
+
+function useMenuIntents(handlers: Record<MenuIntent, (() => void) | undefined>): void {
+  const handleIntent = useEffectEvent((event: Event) => {
+    if (isInDialog(document.activeElement)) return;
+    handlers[(event as CustomEvent<MenuIntent>).detail]?.();
+  });
+  useEffect(() => {
+    document.addEventListener(MENU_INTENT_EVENT, handleIntent);
+    return () => document.removeEventListener(MENU_INTENT_EVENT, handleIntent);
+  }, []);
+}

@@ -1,0 +1,84 @@
+/** The keys of the bulk bar, for as long as the focus is in it. */
+import { actionOfKey, MAIL_ACTIONS } from './mailActions.ts';
+
+export type BulkKeyAction =
+  | 'select-all-loaded'
+  | 'clear'
+  | 'archive'
+  | 'delete'
+  | 'star'
+  | 'mark-read'
+  | 'mark-unread'
+  | 'move'
+  | 'label'
+  | 'select-by-sender'
+  | 'select-similar-domain'
+  | 'select-similar-subject'
+  | 'select-all-matches';
+
+/** As `aria-keyshortcuts` writes them. */
+export const BULK_ACTION_KEYSHORTCUTS: Readonly<Record<BulkKeyAction, string>> = {
+  'select-all-loaded': 'Control+A Meta+A',
+  clear: 'Escape',
+  archive: MAIL_ACTIONS.archive.keys!,
+  delete: MAIL_ACTIONS.delete.keys!,
+  star: MAIL_ACTIONS.star.keys!,
+  'mark-read': MAIL_ACTIONS['mark-read'].keys!,
+  'mark-unread': MAIL_ACTIONS['mark-unread'].keys!,
+  move: MAIL_ACTIONS.move.keys!,
+  label: MAIL_ACTIONS.label.keys!,
+  'select-by-sender': 'Shift+S',
+  'select-similar-domain': 'Shift+D',
+  'select-similar-subject': 'Shift+T',
+  'select-all-matches': 'Shift+A',
+};
+
+export interface BulkKeyPress {
+  key: string;
+  meta: boolean;
+  ctrl: boolean;
+  shift: boolean;
+  alt: boolean;
+}
+
+const SELECTING = (
+  ['select-by-sender', 'select-similar-domain', 'select-similar-subject', 'select-all-matches'] as const
+)
+  // By letter, because Caps Lock turns it round.
+  .map((action) => [BULK_ACTION_KEYSHORTCUTS[action].replace('Shift+', '').toLowerCase(), action] as const);
+
+/** The selection is active while something is selected or a bulk action is shown. */
+export function resolveBulkKey(press: BulkKeyPress, selection: { active: boolean }): BulkKeyAction | null {
+  const { key, meta, ctrl, shift, alt } = press;
+  if (!selection.active || alt) return null;
+  if (meta || ctrl) return key.toLowerCase() === 'a' && !shift ? 'select-all-loaded' : null;
+  if (key === 'Escape') return 'clear';
+  const selecting = shift && SELECTING.find(([letter]) => letter === key.toLowerCase());
+  if (selecting) return selecting[1];
+  const action = actionOfKey({ key, shiftKey: shift, metaKey: false, ctrlKey: false, altKey: false }, true);
+  return action && action in BULK_ACTION_KEYSHORTCUTS ? (action as BulkKeyAction) : null;
+}
+
+export type BulkKeyHandlers = Partial<Record<BulkKeyAction, (() => void) | undefined>>;
+
+type BulkKeyEvent = Pick<KeyboardEvent, 'key' | 'metaKey' | 'ctrlKey' | 'shiftKey' | 'altKey'> & {
+  repeat?: boolean;
+  preventDefault(): void;
+  stopPropagation(): void;
+};
+
+/** Runs what the key stands for, if the bar offers it. Any other key goes on its way. */
+export function dispatchBulkKey(
+  event: BulkKeyEvent,
+  selection: { active: boolean },
+  handlers: BulkKeyHandlers,
+): boolean {
+  const { key, metaKey: meta, ctrlKey: ctrl, shiftKey: shift, altKey: alt } = event;
+  const action = resolveBulkKey({ key, meta, ctrl, shift, alt }, selection);
+  const run = action && handlers[action];
+  if (!run) return false;
+  event.preventDefault();
+  event.stopPropagation();
+  if (!event.repeat) run();
+  return true;
+}

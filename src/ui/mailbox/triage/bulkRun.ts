@@ -1,0 +1,68 @@
+/** Does one thing to many conversations: a part after the other, and with the results told in batches. */
+import type { AccountId } from '../../../engine/accounts.ts';
+import type { ThreadMessageRef } from '../data/threadRefs.ts';
+import {
+  bulkProgressOf,
+  createBulkRun,
+  recordBulkResult,
+  type BulkKind,
+  type BulkProgressView,
+} from './bulkActions.ts';
+import type { KnownThreads, TriageThread } from './dispatch.ts';
+import { createPace } from './pacing.ts';
+
+const READ_AT_ONCE = 100;
+const REPORT_EVERY_MS = 100;
+
+export interface BulkWork<Thread> {
+  threads: readonly Thread[];
+  /** Finds out what is known of the messages first. Undefined where that cannot be found out for many at once. */
+  lookUp?(accountId: AccountId, threadIds: string[]): Promise<KnownThreads | undefined>;
+  /** Settles when the thread's changes have left. */
+  send(thread: Thread, refs: ThreadMessageRef[] | undefined): Promise<void>;
+  isCancelled(): boolean;
+}
+
+/** Settles when everything has left. */
+export async function sendMany<Thread extends TriageThread>(work: BulkWork<Thread>): Promise<void> {
+  const { threads, lookUp, send, isCancelled } = work;
+  const pace = createPace();
+  for (const [accountId, own] of Map.groupBy(threads, (thread) => thread.accountId)) {
+    for (let from = 0; from < own.length && !isCancelled(); from += READ_AT_ONCE) {
+      const part = own.slice(from, from + READ_AT_ONCE);
+      // The answer comes behind all that was sent before it, so no more than two parts are ever on their way.
+      const known = await lookUp?.(
+        accountId,
+        part.map(({ threadId }) => threadId),
+      );
+      const sent: Promise<void>[] = [];
+      for (const thread of part) {
+        if (pace.isSpent()) await pace.rest();
+        if (isCancelled()) break;
+        sent.push(send(thread, known && (known.get(thread.threadId) ?? [])));
+      }
+      await Promise.all(sent);
+    }
+  }
+}
+
+/** Counts results, and tells of them a few times a second and at the end. */
+export function createBulkReport(total: number, kind: BulkKind, report: (progress: BulkProgressView) => void) {
+  let run = createBulkRun(total, kind);
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const tell = () => {
+    clearTimeout(timer);
+    timer = undefined;
+    report(bulkProgressOf(run));
+  };
+  tell();
+  return {
+    record(id: string, error: string | null): void {
+      run = recordBulkResult(run, error === null ? { id, ok: true } : { id, ok: false, error });
+      if (run.status === 'done') tell();
+      else timer ??= setTimeout(tell, REPORT_EVERY_MS);
+    },
+    failures: () => run.failed,
+    stop: () => clearTimeout(timer),
+  };
+}

@@ -1,0 +1,145 @@
+/** Has the messages of a conversation changed, and tells how many of them the mail server refused. */
+import { fieldsOf } from '../../../../bridge/values.ts';
+import type { ThreadRefs, ThreadRefsRequest } from '../../../data/readerPort.ts';
+import type { AccountId } from '../../../engine/accounts.ts';
+import type { MessageTask } from '../../../engine/tasks.ts';
+import type { MailTasks, TaskOutcome } from '../../mailTasks.ts';
+import { isPlatformAccountId } from '../accountLoad.ts';
+import type { ThreadMessageRef, ThreadMessageResolver, ThreadMessagesAnswer } from '../data/threadRefs.ts';
+import type { ChangedThread } from './pendingChanges.ts';
+import { selectThreadTargets } from './threadTargets.ts';
+import type { PlatformAction, TriageAction } from './triageActions.ts';
+
+export interface PlatformTriageRequest {
+  accountId: AccountId;
+  threadId: string;
+  action: PlatformAction;
+}
+
+export interface DispatchPorts {
+  tasks: Pick<MailTasks, 'run'>;
+  resolveMessages: ThreadMessageResolver;
+  live: TriageBridge;
+}
+
+/** The part of `tavren.live` that changes to conversations need. */
+export interface TriageBridge {
+  /** Reads what is known of the messages of many conversations, without their texts. */
+  threadRefs?(request: ThreadRefsRequest): Promise<ThreadRefs[]>;
+  /** Of mailboxes that are read through the cloud. */
+  platformTriage(request: PlatformTriageRequest): Promise<unknown>;
+}
+
+export type KnownThreads = ReadonlyMap<string, ThreadMessageRef[]>;
+
+export interface TriageThread extends ChangedThread {
+  accountId: AccountId;
+  /** It was being read when the action took it away. */
+  wasOpen: boolean;
+}
+
+/** What an action reached, as it was before. */
+export interface ActedSet extends TriageThread {
+  messages: readonly ThreadMessageRef[];
+}
+
+/** Of so many messages so many were refused, the first of them with these words. */
+export interface ThreadAnswer {
+  total: number;
+  refused: number;
+  error: string;
+}
+
+export type Dispatched =
+  | { kind: 'sent'; acted: ActedSet; answer: Promise<ThreadAnswer> }
+  /** Every message is as wanted already. */
+  | { kind: 'nothing' }
+  /** The conversation has no messages any more. */
+  | { kind: 'gone' }
+  | { kind: 'unreadable' };
+
+const errorOf = (outcome: TaskOutcome): string | null => (outcome.ok ? null : outcome.error);
+
+function countRefusals(errors: readonly (string | null)[]): ThreadAnswer {
+  const refusals = errors.filter((error) => error !== null);
+  return { total: errors.length, refused: refusals.length, error: refusals[0] ?? '' };
+}
+
+export type Dispatch = ReturnType<typeof createDispatch>;
+
+export function createDispatch({ tasks, resolveMessages, live }: DispatchPorts) {
+  async function lookUp(accountId: AccountId, threadIds: string[]): Promise<KnownThreads | undefined> {
+    if (!live.threadRefs || isPlatformAccountId(accountId)) return undefined;
+    try {
+      const found = await live.threadRefs({ accountId, threadIds });
+      return new Map(found.map(({ threadId, messages }) => [threadId, messages]));
+    } catch {
+      // Each conversation then says for itself whether it can be read.
+      return undefined;
+    }
+  }
+
+  /** The resolver reads whole letters, but may know some already. */
+  function refsOf({ threadId, accountId }: TriageThread): ThreadMessagesAnswer {
+    const resolve = () => resolveMessages(threadId, accountId);
+    if (!live.threadRefs) return resolve();
+    return lookUp(accountId, [threadId]).then((known) => (known ? (known.get(threadId) ?? []) : resolve()));
+  }
+
+  function send(
+    thread: TriageThread,
+    messages: readonly ThreadMessageRef[],
+    tasksFor: (message: ThreadMessageRef) => MessageTask[],
+  ): Dispatched {
+    const changed = messages
+      .map((message) => ({ message, wanted: tasksFor(message) }))
+      .filter(({ wanted }) => wanted.length > 0);
+    if (changed.length === 0) return { kind: 'nothing' };
+    const answers = changed.map(async ({ wanted }) => {
+      const outcomes = await Promise.all(wanted.map((task) => tasks.run(thread.accountId, task)));
+      return outcomes.map(errorOf).find((error) => error !== null) ?? null;
+    });
+    const acted = { ...thread, messages: changed.map(({ message }) => message) };
+    return { kind: 'sent', acted, answer: Promise.all(answers).then(countRefusals) };
+  }
+
+  /** The cloud acts on a conversation as a whole. */
+  function sendToCloud(thread: TriageThread, action: PlatformAction | null): Dispatched {
+    if (action === null) return { kind: 'nothing' };
+    const { accountId, threadId } = thread;
+    const answer = live.platformTriage({ accountId, threadId, action }).then(
+      (said) => {
+        const { ok, error } = fieldsOf(said);
+        return countRefusals([ok === true ? null : typeof error === 'string' ? error : '']);
+      },
+      (error: unknown) => countRefusals([error instanceof Error ? error.message : String(error)]),
+    );
+    return { kind: 'sent', acted: { ...thread, messages: [] }, answer };
+  }
+
+  return {
+    lookUp,
+
+    /** Where the messages are known, their tasks leave within the call. */
+    async dispatchThreadOp(
+      thread: TriageThread,
+      action: TriageAction,
+      known?: ThreadMessagesAnswer,
+    ): Promise<Dispatched> {
+      if (isPlatformAccountId(thread.accountId)) return sendToCloud(thread, action.platformAction);
+      const answer = known ?? refsOf(thread);
+      const refs = answer instanceof Promise ? await answer : answer;
+      if (!refs) return { kind: 'unreadable' };
+      if (refs.length === 0) return { kind: 'gone' };
+      const targets = new Set(selectThreadTargets(refs, action.kind, action.listFolder));
+      const messages = refs.filter(({ messageId }) => targets.has(messageId));
+      return send(thread, messages, action.tasksFor);
+    },
+
+    /** Takes back what an action did, message by message. */
+    reverse(acted: ActedSet, action: TriageAction): Dispatched {
+      if (isPlatformAccountId(acted.accountId)) return sendToCloud(acted, action.platformUndo);
+      return send(acted, acted.messages, action.undoTasksFor);
+    },
+  };
+}

@@ -1,0 +1,43 @@
+/** What can be put on a conversation as a label, in the provider's own sense of the word. */
+import type { FolderTreeItem } from '../../../data/live/folderNavigation.ts';
+import type { LabelCatalogResult } from '../../../data/readerPort.ts';
+import type { FolderRole } from '../../../engine/mail.ts';
+
+export interface LabelChoice {
+  key: string;
+  name: string;
+  role: FolderRole;
+}
+
+export interface LabelChoices {
+  title: string;
+  choices: LabelChoice[];
+}
+
+export interface LabelledAccount {
+  catalog: LabelCatalogResult;
+  folders: readonly FolderTreeItem[];
+}
+
+/** Null for a mailbox that has folders only. */
+export function labelChoicesFor({ catalog, folders }: LabelledAccount): LabelChoices | null {
+  switch (catalog.kind) {
+    case 'none':
+      return null;
+    case 'categories':
+      return {
+        title: 'Apply category',
+        choices: catalog.labels.map(({ id, name }) => ({ key: `cat:${id}`, name, role: { custom: name } })),
+      };
+    case 'gmail':
+      return { title: 'Apply label', choices: labelsIn(folders, []) };
+  }
+}
+
+function labelsIn(folders: readonly FolderTreeItem[], above: readonly string[]): LabelChoice[] {
+  return folders.flatMap(({ key, role, label, system, selectable, children }) => {
+    const path = [...above, label];
+    const choice = { key: `lbl:${key}`, name: path.join(' / '), role: { custom: role } };
+    return [...(system || !selectable ? [] : [choice]), ...labelsIn(children, path)];
+  });
+}

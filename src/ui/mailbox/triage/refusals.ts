@@ -1,0 +1,32 @@
+/** What is said when a change to mail was not made. The server's own words are there for whoever asks for them. */
+import { toasts } from '../../toast/toasts.ts';
+import { countText, partialThreadFailureMessage } from './bulkActions.ts';
+
+/** Causes that a person can do something with. */
+const KNOWN_CAUSES: [error: RegExp, reason: string][] = [
+  [/gmail\b.*\blabel|\binvalid label|\blabel\b.*\bnot found/i, "Gmail didn't accept the label"],
+  [/\bread-?only\b|\bnoperm\b|not a writable|permission denied/i, 'This mailbox is read-only'],
+  [/\bno such folder\b/i, 'This folder isn’t on the mail server'],
+  [/^not_found\b/, 'This mail is no longer on the mail server'],
+  [/^dispatch_failed\b/, 'The mail engine isn’t running'],
+];
+
+export function threadFailureMessage(verb: string, failed: number, total: number, error: string): string {
+  const cause = KNOWN_CAUSES.find(([pattern]) => pattern.test(error));
+  // Of a part that went through nobody may say "nothing".
+  if (cause && failed === total) return `${cause[1]}, so nothing was ${verb}.`;
+  return partialThreadFailureMessage(verb, failed, total);
+}
+
+export function bulkFailureMessage(verb: string, failed: number, total: number): string {
+  if (total === 1) return `The conversation wasn't ${verb}.`;
+  if (failed >= total) return `None of the ${countText(total)} conversations were ${verb}.`;
+  return `${countText(failed)} of ${countText(total)} conversations weren't ${verb}.`;
+}
+
+export function sayRefusal(message: string, error: string): void {
+  const details = error.trim();
+  toasts.danger(message, {
+    ...(details && { action: { label: 'Details', run: () => void toasts.info(details, { durationMs: Infinity }) } }),
+  });
+}

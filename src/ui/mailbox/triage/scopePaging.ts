@@ -1,0 +1,112 @@
+/** Finds every conversation of a list, and not only those that are loaded. */
+import type {
+  ListThreadsRequest,
+  ThreadIdsMatchingRequest,
+  ThreadIdsMatchingResult,
+} from '../../../data/readerPort.ts';
+import { INBOX_FOLDER_KEY } from '../../../data/threadLists.ts';
+import type { AccountId } from '../../../engine/accounts.ts';
+import type { ThreadHeader } from '../../../engine/mail.ts';
+import { isPlatformAccountId } from '../accountLoad.ts';
+import { isMergedRoleItem, type MergedFolderRead } from '../folders/folderModel.ts';
+import type { ListScopeSelection } from '../listScope.ts';
+
+const PAGE_SIZE = 200;
+const MOST_PAGES = 500;
+
+/** None for a view: what it shows is no folder. */
+export function readsOfScope(
+  selection: ListScopeSelection | null,
+  accountIds: readonly AccountId[],
+): readonly MergedFolderRead[] {
+  if (!selection) {
+    const held = accountIds.filter((accountId) => accountId.trim() !== '' && !isPlatformAccountId(accountId));
+    return held.map((accountId) => ({ accountId, folder: INBOX_FOLDER_KEY }));
+  }
+  const { item, accountId, view } = selection;
+  if (view) return [];
+  if (isMergedRoleItem(item)) return item.mergedReads;
+  return accountId === null ? item.mergedReads : [{ accountId, folder: item.role }];
+}
+
+export interface ScopeRequest {
+  reads: readonly MergedFolderRead[];
+  loadedIds: readonly string[];
+  /** Null when the folder's count is not known; then what is loaded counts as all. */
+  total: number | null;
+}
+
+export interface PagedScope {
+  ids: string[];
+  /** False when a part could not be read: then nobody may speak of the whole folder. */
+  complete: boolean;
+  total: number;
+}
+
+export interface ScopePorts {
+  listThreads(request: ListThreadsRequest): Promise<ThreadHeader[]>;
+  /** The list may never have shown it. */
+  onOwner(threadId: string, accountId: AccountId): void;
+}
+
+export async function pageScope(
+  { reads, loadedIds, total: known }: ScopeRequest,
+  ports: ScopePorts,
+): Promise<PagedScope> {
+  const total = known ?? loadedIds.length;
+  const isLoaded = loadedIds.length >= total;
+  if (reads.length === 0 || isLoaded) return { ids: [...loadedIds], complete: isLoaded, total };
+  const ids = new Set(loadedIds);
+  const wholes = await Promise.all(reads.map((read) => pageFolder(read, ids, ports)));
+  return { ids: [...ids], complete: wholes.every(Boolean) && ids.size >= total, total };
+}
+
+/** Answers whether the folder was read to its end. */
+async function pageFolder(
+  { accountId, folder }: MergedFolderRead,
+  ids: Set<string>,
+  { listThreads, onOwner }: ScopePorts,
+): Promise<boolean> {
+  let offset = 0;
+  for (let page = 0; page < MOST_PAGES; page++) {
+    let headers: unknown;
+    try {
+      headers = await listThreads({ accountId, folder, limit: PAGE_SIZE, offset });
+    } catch {
+      return false;
+    }
+    if (!Array.isArray(headers) || headers.length === 0) return true;
+    for (const { thread_id: threadId } of headers as ThreadHeader[]) {
+      if (!ids.has(threadId)) onOwner(threadId, accountId);
+      ids.add(threadId);
+    }
+    offset += headers.length;
+    if (headers.length < PAGE_SIZE) return true;
+  }
+  return false;
+}
+
+export interface MatchPorts extends Pick<ScopePorts, 'onOwner'> {
+  threadIdsMatching(request: ThreadIdsMatchingRequest): Promise<ThreadIdsMatchingResult>;
+}
+
+/** All conversations of the list that are like one. The total is null when it is not known of every mailbox. */
+export async function selectMatching(
+  reads: readonly MergedFolderRead[],
+  match: Pick<ThreadIdsMatchingRequest, 'kind' | 'key'>,
+  { threadIdsMatching, onOwner }: MatchPorts,
+): Promise<ThreadIdsMatchingResult> {
+  const unknown = { total: null, threadIds: [] };
+  const found = await Promise.all(
+    reads.map(async (read) => {
+      const answer = await threadIdsMatching({ ...read, ...match }).catch(() => unknown);
+      for (const threadId of answer.threadIds) onOwner(threadId, read.accountId);
+      return answer;
+    }),
+  );
+  if (found.length === 0 || found.some(({ total }) => total === null)) return unknown;
+  return {
+    total: found.reduce((sum, { total }) => sum + total!, 0),
+    threadIds: found.flatMap(({ threadIds }) => threadIds),
+  };
+}

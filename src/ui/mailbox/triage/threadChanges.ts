@@ -1,0 +1,238 @@
+/** Carries out an action on conversations: shows it at once, has it done, and shows what was refused as it was. */
+import type { AccountId } from '../../../engine/accounts.ts';
+import type { AccountSummary } from '../../accountsHub/accountRecord.ts';
+import { toasts } from '../../toast/toasts.ts';
+import { isPlatformAccountId } from '../accountLoad.ts';
+import type { ThreadRowVM } from '../viewModels.ts';
+import { bulkUndoMessage, type BulkKind } from './bulkActions.ts';
+import { createBulkReport, sendMany } from './bulkRun.ts';
+import { createDispatch, type ActedSet, type Dispatched, type DispatchPorts, type TriageThread } from './dispatch.ts';
+import { createPendingChanges } from './pendingChanges.ts';
+import { bulkFailureMessage, sayRefusal, threadFailureMessage } from './refusals.ts';
+import type { TriageAction } from './triageActions.ts';
+import { createUndoOffers } from './undoOffers.ts';
+
+export interface ThreadChangesPorts extends DispatchPorts {
+  /** The conversation as the lists have it, without pending changes. The open one too, wherever it came from. */
+  rowOf(threadId: string): ThreadRowVM | undefined;
+  /** Tells one list from another. */
+  listKey(): string;
+  openThread: { id(): string | null; open(threadId: string): void; close(): void };
+  activeAccountId(): AccountId | null;
+  /** Of a mailbox that is read through the cloud. */
+  capabilitiesOf(accountId: AccountId): AccountSummary['capabilities'];
+}
+
+const READ_ONLY = 'Read-only — connected via Tavren. Add it as a native account to change mail from here.';
+const NOT_IN_CLOUD = 'This isn’t possible yet in a mailbox that is connected via Tavren. Nothing was changed.';
+const UNREADABLE = 'This conversation couldn’t be read, so nothing was changed.';
+
+export function createThreadChanges(ports: ThreadChangesPorts) {
+  const { openThread } = ports;
+  const { dispatchThreadOp, reverse, lookUp } = createDispatch(ports);
+  const pending = createPendingChanges();
+  const offers = createUndoOffers();
+  /** Of conversations that no list has loaded. */
+  const owners = new Map<string, AccountId>();
+  const onOwner = (threadId: string, accountId: AccountId) => void owners.set(threadId, accountId);
+  let latestRun: object | undefined;
+
+  const isReadOnly = (accountId: AccountId): boolean =>
+    isPlatformAccountId(accountId) && ports.capabilitiesOf(accountId)?.triage !== true;
+
+  const accountOf = (threadId: string): AccountId | null =>
+    ports.rowOf(threadId)?.accountId ?? owners.get(threadId) ?? ports.activeAccountId();
+
+  /** Those that may be changed so. For the others it is said once why not. */
+  function accept(threadIds: readonly string[], action: TriageAction): TriageThread[] {
+    const openId = openThread.id();
+    const refusals = new Set<string>();
+    const threads = threadIds.flatMap((threadId): TriageThread[] => {
+      const accountId = accountOf(threadId);
+      if (accountId === null) return [];
+      const isCloud = isPlatformAccountId(accountId);
+      if (isReadOnly(accountId)) refusals.add(READ_ONLY);
+      else if (isCloud && action.platformAction === null) refusals.add(NOT_IN_CLOUD);
+      else return [{ threadId, accountId, row: ports.rowOf(threadId), wasOpen: threadId === openId }];
+      return [];
+    });
+    for (const refusal of refusals) toasts.info(refusal);
+    return threads;
+  }
+
+  function show(threads: readonly TriageThread[], action: TriageAction, listKey: string): void {
+    pending.show(threads, action.shows, listKey);
+    const openId = openThread.id();
+    if (action.shows === 'gone' && threads.some(({ threadId }) => threadId === openId)) openThread.close();
+  }
+
+  /** They are as they were: nothing has become of the action. */
+  function rollBack(threads: readonly TriageThread[], { shows }: TriageAction): void {
+    pending.drop(idsOf(threads), shows);
+    const read = threads.find(({ wasOpen }) => wasOpen);
+    if (read && shows === 'gone' && openThread.id() === null) openThread.open(read.threadId);
+  }
+
+  /** Shows them as they were, and has their messages changed back as soon as it is known which were changed. */
+  async function takeBack(
+    threads: readonly TriageThread[],
+    action: TriageAction,
+    listKey: string,
+    reached: Promise<readonly ActedSet[]>,
+  ): Promise<void> {
+    const { shows } = action;
+    pending.drop(idsOf(threads), shows);
+    if (shows === 'gone') {
+      const read = threads.find(({ wasOpen }) => wasOpen);
+      if (read) openThread.open(read.threadId);
+    } else if (shows) {
+      const { flag, value } = shows;
+      const changed = threads.filter(({ row }) => row?.[flag] !== value);
+      pending.show(changed, { flag, value: !value }, listKey);
+    }
+    const refused: { thread: TriageThread; total: number; refused: number; error: string }[] = [];
+    const answers: Promise<void>[] = [];
+    await sendMany({
+      threads: await reached,
+      async send(acted) {
+        const sent = reverse(acted, action);
+        if (sent.kind !== 'sent') return;
+        const answer = sent.answer.then((said) => {
+          if (said.refused > 0) refused.push({ thread: acted, ...said });
+          else pending.settle(acted.threadId);
+        });
+        answers.push(answer);
+      },
+      isCancelled: () => false,
+    });
+    await Promise.all(answers);
+    const [first] = refused;
+    if (!first) return;
+    const still = refused.map(({ thread }) => thread);
+    if (shows === 'gone') show(still, action, listKey);
+    else pending.drop(idsOf(still), shows);
+    const message =
+      threads.length === 1
+        ? threadFailureMessage('restored', first.refused, first.total, first.error)
+        : bulkFailureMessage('restored', refused.length, threads.length);
+    sayRefusal(message, first.error);
+  }
+
+  function change(threadId: string, action: TriageAction, notice?: string): void {
+    const threads = accept([threadId], action);
+    const [thread] = threads;
+    if (!thread) return;
+    const listKey = ports.listKey();
+    show(threads, action, listKey);
+    const dispatched = dispatchThreadOp(thread, action);
+    const reached = dispatched.then((sent) => (sent.kind === 'sent' ? [sent.acted] : []));
+    const canUndo = !isPlatformAccountId(thread.accountId) || action.platformUndo !== null;
+    const offer = notice && canUndo ? offers.open(() => void takeBack(threads, action, listKey, reached)) : undefined;
+    if (notice && offer) offers.announce(offer, notice);
+    else if (notice) toasts.success(notice);
+
+    void dispatched.then(async (sent) => {
+      const answer = sent.kind === 'sent' ? await sent.answer : undefined;
+      if (answer?.refused === 0) {
+        pending.settle(threadId);
+        return;
+      }
+      rollBack(threads, action);
+      if (offer) offers.withdraw(offer);
+      if (answer) {
+        sayRefusal(threadFailureMessage(action.verb, answer.refused, answer.total, answer.error), answer.error);
+      } else sayWhyNot(sent, action);
+    });
+  }
+
+  async function changeMany(threadIds: readonly string[], action: TriageAction, kind: BulkKind): Promise<void> {
+    const threads = accept(threadIds, action);
+    if (threads.length === 0) return;
+    const listKey = ports.listKey();
+    show(threads, action, listKey);
+
+    const acted = new Map<string, ActedSet>();
+    const answers: Promise<void>[] = [];
+    let unchanged: TriageThread[] = [];
+    let idle: Dispatched | undefined;
+    let isTakenBack = false;
+    const run = (latestRun = {});
+    const report = createBulkReport(threads.length, kind, (progress) => {
+      if (unchanged.length > 0 && !isTakenBack) rollBack(unchanged, action);
+      unchanged = [];
+      if (latestRun === run) pending.report(progress);
+    });
+    const endReport = () => {
+      report.stop();
+      if (latestRun === run) pending.report(null);
+      latestRun = latestRun === run ? undefined : latestRun;
+    };
+    const conclude = (thread: TriageThread, error: string | null) => {
+      if (error !== null) {
+        acted.delete(thread.threadId);
+        unchanged.push(thread);
+      }
+      report.record(thread.threadId, error);
+    };
+
+    const sending = sendMany({
+      threads,
+      lookUp,
+      async send(thread, refs) {
+        const sent = await dispatchThreadOp(thread, action, refs);
+        if (sent.kind === 'sent') {
+          acted.set(thread.threadId, sent.acted);
+          const answer = sent.answer.then(({ refused, error }) => {
+            if (refused === 0) pending.settle(thread.threadId);
+            conclude(thread, refused === 0 ? null : error);
+          });
+          answers.push(answer);
+          return;
+        }
+        idle = sent;
+        if (sent.kind !== 'unreadable') unchanged.push(thread);
+        conclude(thread, sent.kind === 'unreadable' ? UNREADABLE : null);
+      },
+      isCancelled: () => isTakenBack,
+    });
+    const offer = offers.open(() => {
+      isTakenBack = true;
+      endReport();
+      void takeBack(
+        threads,
+        action,
+        listKey,
+        sending.then(() => [...acted.values()]),
+      );
+    });
+    await sending;
+    await Promise.all(answers);
+
+    if (isTakenBack) return;
+    const failures = report.failures();
+    const [first] = failures;
+    if (!first) endReport();
+    if (acted.size > 0) offers.announce(offer, bulkUndoMessage(kind, acted.size));
+    else offers.withdraw(offer);
+    if (first) sayRefusal(bulkFailureMessage(action.verb, failures.length, threads.length), first.error ?? '');
+    else if (acted.size === 0 && idle) sayWhyNot(idle, action);
+  }
+
+  return {
+    pending,
+    offers,
+    onOwner,
+    accountOf,
+    isReadOnly,
+    change,
+    changeMany,
+  };
+}
+
+const idsOf = (threads: readonly TriageThread[]): string[] => threads.map(({ threadId }) => threadId);
+
+/** Nothing was sent. That a conversation is gone its list says best. */
+function sayWhyNot({ kind }: Dispatched, { nothingToDo }: TriageAction): void {
+  if (kind === 'unreadable') toasts.danger(UNREADABLE);
+  else if (kind === 'nothing' && nothingToDo) toasts.info(nothingToDo);
+}

@@ -1,0 +1,72 @@
+/**
+ * Which messages of a conversation an action reaches. Servers change single messages, but a conversation counts as in the
+ * Inbox, unread or starred as long as one of its messages does. So an action reaches all that carry what it changes.
+ */
+import { GMAIL_ID_PREFIX } from '../../../data/threadLists.ts';
+import { folderKey, type FolderRole } from '../../../engine/mail.ts';
+import type { ThreadMessageRef } from '../data/threadRefs.ts';
+
+/** Oldest first. */
+export type ThreadTargetRef = Omit<ThreadMessageRef, 'date'>;
+
+export type ThreadTargetKind =
+  | 'archive'
+  | 'move'
+  | 'trash'
+  | 'spam'
+  | 'snooze'
+  | 'read'
+  | 'unread'
+  | 'star'
+  | 'unstar'
+  | 'label';
+
+export const folderRolesEqual = (one: FolderRole, other: FolderRole): boolean => folderKey(one) === folderKey(other);
+
+export const carries = ({ labels }: Pick<ThreadTargetRef, 'labels'>, folder: FolderRole): boolean =>
+  labels.some((label) => folderRolesEqual(label, folder));
+
+const idsOf = (refs: readonly ThreadTargetRef[]): string[] => refs.map(({ messageId }) => messageId);
+
+/** Null when no message lies there. */
+export function carriersOf(refs: readonly ThreadTargetRef[], folder: FolderRole | null): string[] | null {
+  const carriers = folder === null ? [] : refs.filter((ref) => carries(ref, folder));
+  return carriers.length > 0 ? idsOf(carriers) : null;
+}
+
+/** `listFolder` is the folder that the list shows; null in a view, where mail may lie anywhere. */
+export function selectThreadTargets(
+  refs: readonly ThreadTargetRef[],
+  kind: ThreadTargetKind,
+  listFolder: FolderRole | null,
+): string[] {
+  const allIf = (matches: (ref: ThreadTargetRef) => boolean) => {
+    const matching = refs.filter(matches);
+    return idsOf(matching.length > 0 ? matching : refs);
+  };
+  switch (kind) {
+    case 'read':
+      return allIf(({ unread }) => unread);
+    case 'unstar':
+      return allIf(({ starred }) => starred);
+    case 'unread':
+    case 'star':
+      return idsOf(refs.slice(-1));
+    case 'label':
+      return idsOf(refs);
+    case 'trash':
+    case 'spam': {
+      const isGmail = refs.some(({ messageId }) => messageId.startsWith(GMAIL_ID_PREFIX));
+      return (isGmail ? null : carriersOf(refs, listFolder)) ?? idsOf(refs);
+    }
+    case 'archive':
+    case 'snooze': {
+      // "All Mail" holds everything, the sent copies too, and is never left.
+      const left = listFolder === 'all' ? 'inbox' : (listFolder ?? 'inbox');
+      // What is known to lie elsewhere was filed there, or sent.
+      return carriersOf(refs, left) ?? idsOf(refs.filter(({ labels }) => labels.length === 0));
+    }
+    case 'move':
+      return carriersOf(refs, listFolder) ?? idsOf(refs);
+  }
+}

@@ -1,0 +1,127 @@
+/** The pages of the menus that the reading toolbar opens. */
+import type { WellKnownRole } from '../../../engine/mail.ts';
+import type { IconName } from '../../graphics/names.ts';
+import { joinGroups, type ActionEntry, type ActionItem, type ActionMenuPage } from './ActionMenu.tsx';
+import { MAIL_ACTIONS } from './mailActions.ts';
+import { buildMoveMenu, MOVE_TARGETS, type MoveMenuEntry } from './moveMenu.ts';
+import type { ReadingToolbarProps } from './ReadingToolbar.tsx';
+import { SNOOZE_PRESETS, wakeTimeText } from './snoozePresets.ts';
+import type { StripAction } from './toolbarActions.ts';
+
+export type ToolbarPage = 'more' | 'move' | 'snooze';
+
+const BACK: ActionItem = {
+  label: 'Back',
+  name: 'Back to more actions',
+  icon: 'arrow-back',
+  opens: 'more',
+  isBack: true,
+};
+
+/** `moved` are the actions that have no room in the strip. */
+export const morePage = (
+  moved: readonly StripAction[],
+  props: ReadingToolbarProps,
+  exports: readonly ActionItem[],
+): ActionMenuPage => ({
+  id: 'more',
+  label: 'More actions',
+  entries: joinGroups(moved.map(movedItem), menuOnlyItems(props), exports),
+});
+
+const movedItem = ({ id, label, name, icon, keys, run }: StripAction): ActionItem => ({
+  key: id,
+  label,
+  name,
+  icon,
+  keys,
+  shortcut: keys?.split(' ')[0]?.toUpperCase(),
+  ...(id === 'snooze' ? { opens: 'snooze' } : run && { onSelect: run }),
+});
+
+function menuOnlyItems(props: ReadingToolbarProps): ActionItem[] {
+  const { starred, read, pinned, composeOnly, onToggleStar, onTogglePin, onToggleRead, onMove } = props;
+  const { star, pin, move, 'mark-read': markRead, 'mark-unread': markUnread } = MAIL_ACTIONS;
+  const items: (ActionItem | false | undefined)[] = [
+    !composeOnly &&
+      onToggleStar && {
+        label: star.text,
+        name: starred ? 'Unstar' : 'Star',
+        icon: star.icon,
+        isChecked: starred,
+        shortcut: 'S',
+        keys: star.keys,
+        onSelect: onToggleStar,
+      },
+    onTogglePin && {
+      label: pin.text,
+      name: pinned ? 'Unpin thread' : 'Pin thread',
+      icon: pin.icon,
+      isChecked: pinned,
+      onSelect: onTogglePin,
+    },
+    !composeOnly &&
+      onToggleRead && {
+        label: read ? 'Mark as unread' : 'Mark as read',
+        icon: (read ? markUnread : markRead).icon,
+        shortcut: (read ? markUnread : markRead).keys,
+        keys: (read ? markUnread : markRead).keys,
+        onSelect: onToggleRead,
+      },
+    !composeOnly && onMove && { label: 'Move to folder', icon: move.icon, keys: move.keys, opens: 'move' },
+  ];
+  return items.filter((item) => !!item);
+}
+
+export function movePage({ moveFolders, onMove, onChooseFolder }: ReadingToolbarProps): ActionMenuPage {
+  const choose: ActionItem[] = onChooseFolder
+    ? [
+        {
+          label: 'Choose folder…',
+          icon: 'search',
+          shortcut: 'V',
+          keys: MAIL_ACTIONS.move.keys,
+          onSelect: onChooseFolder,
+        },
+      ]
+    : [];
+  const known = buildMoveMenu(moveFolders);
+  const targets =
+    known ??
+    MOVE_TARGETS.map(({ label, role }): MoveMenuEntry => {
+      return { kind: 'folder', key: role, label, name: label, role, depth: 0 };
+    });
+  const destinations = targets.map((target): ActionEntry => {
+    if (target.kind === 'separator') return target;
+    const { key, label, depth } = target;
+    if (target.kind === 'container') return { kind: 'heading', key, label, depth };
+    const { name, role } = target;
+    const icon = typeof role === 'string' ? ROLE_ICONS[role] : 'folder';
+    return { key, label, name, icon, depth, onSelect: () => onMove?.(role) };
+  });
+  return { id: 'move', label: 'Move to', entries: [BACK, ...choose, ...destinations] };
+}
+
+const ROLE_ICONS: Record<WellKnownRole, IconName> = {
+  inbox: 'inbox',
+  sent: 'sent',
+  drafts: 'drafts',
+  archive: 'archive',
+  all: 'mail-all',
+  spam: 'spam',
+  trash: 'trash',
+};
+
+/** As a page of the larger menu it leads back there. */
+export function snoozePage(onSnooze: (wakeAt: Date) => void, now: () => Date, parent?: 'more'): ActionMenuPage {
+  const opened = now();
+  const presets = SNOOZE_PRESETS.map(({ id, label, wakeAt }): ActionItem => {
+    return {
+      key: id,
+      label,
+      detail: wakeTimeText(wakeAt(opened), opened),
+      onSelect: () => onSnooze(wakeAt(now())),
+    };
+  });
+  return { id: 'snooze', label: 'Snooze until', entries: parent ? [BACK, ...presets] : presets };
+}

@@ -1,0 +1,340 @@
+// @vitest-environment jsdom
+import assert from 'node:assert/strict';
+import { renderHook } from '@testing-library/react';
+import { afterEach, test, vi } from 'vitest';
+import { exampleHeader } from '../../../data/search/exampleHeader.ts';
+import type { FolderRole } from '../../../engine/mail.ts';
+import type { MailTaskWire } from '../../../engine/tasks.ts';
+import { until } from '../../../../tools/until.ts';
+import { toasts } from '../../toast/toasts.ts';
+import type { ThreadMessageRef } from '../data/threadRefs.ts';
+import { threadRowFromHeader, type ThreadRowVM } from '../viewModels.ts';
+import { AUTO_MARK_READ_DWELL_MS, useAutoMarkRead, type AutoMarkReadTarget } from './autoMarkRead.ts';
+import { applyPendingChanges } from './pendingChanges.ts';
+import { createTriage, type Triage } from './triage.ts';
+
+afterEach(() => toasts.clear());
+
+const WORK = { custom: 'Work' };
+const message = (messageId: string, labels: FolderRole[], more: Partial<ThreadMessageRef> = {}): ThreadMessageRef => ({
+  messageId,
+  unread: false,
+  starred: false,
+  labels,
+  date: '',
+  ...more,
+});
+const rowOf = (threadId: string, more: Partial<ThreadRowVM> = {}): ThreadRowVM => ({
+  ...threadRowFromHeader(exampleHeader(threadId)),
+  accountId: 'a',
+  ...more,
+});
+
+interface Mail {
+  rows: ThreadRowVM[];
+  messages: Record<string, ThreadMessageRef[] | null>;
+  listFolder?: FolderRole | null;
+  openId?: string;
+}
+
+/** A list over mail that an engine changes only when the test says so. */
+function listOf({ rows, messages, listFolder = 'inbox', openId }: Mail) {
+  const sent: { accountId: string; task: MailTaskWire; answer(error?: string): void }[] = [];
+  const state = { rows, listKey: 'inbox', openId: openId ?? null };
+  const triage = createTriage({
+    tasks: {
+      run: (accountId, task) =>
+        new Promise((done) => {
+          const answer = (error?: string) => done(error === undefined ? { ok: true } : { ok: false, error });
+          sent.push({ accountId, task, answer });
+        }),
+    },
+    resolveMessages: (threadId) => messages[threadId] ?? null,
+    live: {
+      platformTriage: async () => ({ ok: true }),
+      listThreads: async () => [],
+      threadIdsMatching: async () => ({ total: null, threadIds: [] }),
+    },
+    rowOf: (threadId) => state.rows.find((row) => row.threadId === threadId),
+    listFolder: () => listFolder,
+    listKey: () => state.listKey,
+    openThread: {
+      id: () => state.openId,
+      open: (threadId) => void (state.openId = threadId),
+      close: () => void (state.openId = null),
+    },
+    activeAccountId: () => 'a',
+    capabilitiesOf: () => undefined,
+  });
+  return {
+    triage,
+    sent,
+    state,
+    tasks: () => sent.splice(0).map(({ task }) => task),
+    shown: () => applyPendingChanges(state.rows, triage.snapshot(), state.listKey),
+    ids: () => applyPendingChanges(state.rows, triage.snapshot(), state.listKey).map(({ threadId }) => threadId),
+  };
+}
+
+const said = () => toasts.snapshot().map((toast) => toast.message);
+const settled = () => new Promise((done) => setTimeout(done));
+
+test('an archived conversation is gone at once, and back with one sentence when a part of it is refused', async () => {
+  const rows = [rowOf('t'), rowOf('u')];
+  const list = listOf({ rows, messages: { t: [message('m1', ['inbox']), message('m2', ['inbox'])] }, openId: 't' });
+  list.triage.archiveThread('t');
+  assert.deepEqual([list.ids(), list.state.openId, said()], [['u'], null, ['Archived']]);
+  const [first, second] = list.sent;
+  assert.deepEqual(first!.task, { op: 'archive', message_id: 'm1' });
+  first!.answer();
+  await settled();
+  assert.deepEqual(list.ids(), ['u']);
+  second!.answer('refused: over quota');
+  await until('the row is back', () => list.shown() === rows);
+  assert.equal(list.state.openId, 't');
+  assert.deepEqual(said(), ['Only 1 of 2 messages were archived — the mail server refused 1.']);
+  toasts.act(toasts.snapshot()[0]!.id);
+  assert.deepEqual(said(), ['refused: over quota']);
+});
+
+const FAILURES: [messages: ThreadMessageRef[] | null, error: string | null, sentence: string | undefined][] = [
+  [[message('m', ['inbox'])], 'busy', "The message wasn't archived — the mail server refused it."],
+  [[message('m', ['inbox'])], 'gmail: no such label', "Gmail didn't accept the label, so nothing was archived."],
+  [[message('m', ['inbox'])], 'dispatch_failed: gone', 'The mail engine isn’t running, so nothing was archived.'],
+  [
+    [message('m', ['inbox'])],
+    'not_found: the server has no such folder',
+    'This folder isn’t on the mail server, so nothing was archived.',
+  ],
+  [[message('m', [WORK])], null, 'There is nothing to archive: this mail isn’t in the Inbox.'],
+  [[], null, undefined],
+  [null, null, 'This conversation couldn’t be read, so nothing was changed.'],
+];
+
+test('whatever was not done is said in one sentence, and shows as it was', async () => {
+  for (const [messages, error, sentence] of FAILURES) {
+    const list = listOf({ rows: [rowOf('t')], messages: { t: messages } });
+    list.triage.archiveThread('t');
+    if (error !== null) list.sent[0]!.answer(error);
+    await until(`${sentence}`, () => list.ids().length === 1);
+    assert.deepEqual([said(), list.sent.length], [sentence ? [sentence] : [], error === null ? 0 : 1]);
+    toasts.clear();
+  }
+});
+
+const move = (to: FolderRole, from?: FolderRole) => ({ op: 'move', message_id: 'm', to, ...(from && { from }) });
+const label = (op: 'add_label' | 'remove_label', name: FolderRole) => ({ op, message_id: 'm', label: name });
+
+const ACTIONS: {
+  name: string;
+  mail: ThreadMessageRef;
+  listFolder?: FolderRole | null;
+  act(triage: Triage): void;
+  sent: object[];
+  undone: object[];
+}[] = [
+  {
+    name: 'archive from a folder',
+    mail: message('m', [WORK]),
+    listFolder: WORK,
+    act: (triage) => triage.archiveThread('t'),
+    sent: [{ op: 'archive', message_id: 'm' }],
+    undone: [move(WORK, 'archive')],
+  },
+  {
+    name: 'archive what nobody knows the place of',
+    mail: message('m', []),
+    act: (triage) => triage.archiveThread('t'),
+    sent: [{ op: 'archive', message_id: 'm' }],
+    undone: [move('inbox', 'archive')],
+  },
+  {
+    name: 'spam',
+    mail: message('m', ['inbox']),
+    act: (triage) => triage.fireMove('t', 'spam'),
+    sent: [move('spam', 'inbox')],
+    undone: [move('inbox', 'spam')],
+  },
+  {
+    name: 'move from a view to a folder where it lies as well',
+    mail: message('m', ['inbox', WORK]),
+    listFolder: null,
+    act: (triage) => triage.fireMove('t', WORK),
+    sent: [move(WORK)],
+    undone: [label('add_label', 'inbox')],
+  },
+  {
+    name: 'not junk',
+    mail: message('m', ['spam']),
+    listFolder: 'spam',
+    act: (triage) => triage.reportJunk('t', false),
+    sent: [label('remove_label', 'spam'), move('inbox')],
+    undone: [move('spam', 'inbox')],
+  },
+  {
+    name: 'label',
+    mail: message('m', ['inbox']),
+    act: (triage) => triage.fireLabelWithUndo('t', WORK, 'Work'),
+    sent: [label('add_label', WORK)],
+    undone: [label('remove_label', WORK)],
+  },
+  {
+    name: 'a label that it has already',
+    mail: message('m', ['inbox', WORK]),
+    act: (triage) => triage.fireLabelWithUndo('t', WORK, 'Work'),
+    sent: [label('add_label', WORK)],
+    undone: [],
+  },
+];
+
+test.for(ACTIONS)('$name, and back to how each message was', async ({ mail, listFolder, act, sent, undone }) => {
+  const list = listOf({ rows: [rowOf('t')], messages: { t: [mail] }, ...(listFolder !== undefined && { listFolder }) });
+  act(list.triage);
+  assert.deepEqual(list.tasks(), sent);
+  list.triage.undoLast();
+  assert.deepEqual(list.ids(), ['t']);
+  await settled();
+  assert.deepEqual(list.tasks(), undone);
+  list.triage.undoLast();
+  await settled();
+  assert.deepEqual([list.tasks(), said()], [[], []]);
+});
+
+test('the key takes back one action after the other, and a refused undo hides the conversation again', async () => {
+  const rows = ['t', 'u'].map((threadId) => rowOf(threadId));
+  const list = listOf({ rows, messages: { t: [message('m1', ['inbox'])], u: [message('m2', ['inbox'])] } });
+  list.triage.archiveThread('t');
+  list.triage.archiveThread('u');
+  assert.deepEqual([list.ids(), said()], [[], ['Archived']]);
+  list.triage.undoLast();
+  assert.deepEqual(list.ids(), ['u']);
+  list.triage.undoLast();
+  assert.deepEqual(list.ids(), ['t', 'u']);
+  await until('both are asked for', () => list.sent.length === 4);
+  list.sent.findLast(({ task }) => 'message_id' in task && task.message_id === 'm1')!.answer('busy');
+  await until('one is hidden again', () => list.ids().join() === 'u');
+  assert.deepEqual(said(), ["The message wasn't restored — the mail server refused it."]);
+});
+
+test('what has come since shows, and a change leaves the list when the list says it itself', async () => {
+  const [row, other] = [rowOf('t', { unread: true }), rowOf('u')];
+  const list = listOf({ rows: [row, other], messages: { t: [message('m', ['inbox'], { unread: true })] } });
+  const { triage, state } = list;
+  assert.equal(list.shown(), state.rows);
+  triage.setThreadRead('t', true);
+  const shown = list.shown();
+  assert.deepEqual([shown[0]!.unread, shown[1] === other], [false, true]);
+  triage.setThreadRead('elsewhere', true);
+  assert.equal(list.shown(), shown);
+  const reply = { ...row, iso: '2999-01-01T00:00:00.000Z' };
+  state.rows = [reply, other];
+  assert.equal(list.shown(), state.rows);
+  state.rows = [{ ...row, unread: false }, other];
+  triage.retire(state.rows);
+  assert.equal(triage.snapshot().unread.has('t'), false);
+
+  state.rows = [row, other];
+  triage.archiveThread('t');
+  triage.retire(state.rows);
+  assert.deepEqual(list.ids(), ['u']);
+  state.rows = [{ ...row, messageCount: row.messageCount + 1 }, other];
+  assert.deepEqual(list.ids(), ['t', 'u']);
+  state.rows = [row, other];
+  state.listKey = 'archive';
+  assert.deepEqual(list.ids(), ['t', 'u']);
+  triage.retire(state.rows);
+  state.listKey = 'inbox';
+  assert.deepEqual(list.ids(), ['u']);
+  triage.retire([other]);
+  assert.equal(list.shown(), state.rows);
+});
+
+test('of many conversations each goes under its own account, and only what was done is taken back', async () => {
+  const rows = ['t', 'u', 'v'].map((threadId) => rowOf(threadId, { accountId: threadId === 'u' ? 'b' : 'a' }));
+  const starred = message('mu', ['inbox'], { starred: true });
+  const list = listOf({
+    rows,
+    messages: { t: [message('mt', ['inbox'])], u: [starred], v: [message('mv', ['inbox'])] },
+  });
+  const run = list.triage.fireBulk(['t', 'u', 'v'], 'star');
+  await until('all are sent', () => list.sent.length === 3);
+  assert.deepEqual(
+    list.shown().map((row) => row.starred),
+    [true, true, true],
+  );
+  const byMessage = (id: string) => list.sent.find(({ task }) => 'message_id' in task && task.message_id === id)!;
+  assert.deepEqual([byMessage('mt').accountId, byMessage('mu').accountId], ['a', 'b']);
+  byMessage('mt').answer();
+  byMessage('mu').answer();
+  byMessage('mv').answer('busy');
+  await run;
+  assert.equal(list.triage.snapshot().bulk?.summary, '2 of 3 succeeded, 1 failed: v');
+  assert.deepEqual(
+    list.shown().map((row) => row.starred),
+    [true, true, false],
+  );
+  assert.deepEqual(said(), ['Starred 2', "1 of 3 conversations weren't starred."]);
+  list.tasks();
+  list.triage.undoLast();
+  await settled();
+  assert.deepEqual(list.tasks(), [{ op: 'set_starred', message_id: 'mt', starred: false }]);
+});
+
+test('thousands are sent part by part, and what has not left yet never does once it is taken back', async () => {
+  const ids = Array.from({ length: 3000 }, (_, index) => `t${index}`);
+  const list = listOf({
+    rows: ids.map((id) => rowOf(id)),
+    messages: Object.fromEntries(ids.map((id) => [id, [message(id, ['inbox'])]])),
+  });
+  const run = list.triage.fireBulk(ids, 'archive');
+  assert.deepEqual(list.ids(), []);
+  await until('some have left', () => list.sent.length > 0);
+  const left = list.sent.length;
+  assert.ok(left < ids.length);
+  list.triage.undoLast();
+  assert.deepEqual([list.ids().length, list.triage.snapshot().bulk], [3000, null]);
+  const sentAs = (op: string) => list.sent.filter(({ task }) => task.op === op).length;
+  await until('all of them are asked back', () => sentAs('archive') === sentAs('move'));
+  assert.ok(sentAs('archive') < ids.length);
+  list.sent.forEach(({ answer }) => answer());
+  await run;
+  assert.deepEqual(said(), []);
+});
+
+test('nothing leaves for a mailbox that can only be read, nor for a folder of another one', () => {
+  const rows = [rowOf('cloud', { accountId: 'platform:7' }), rowOf('t')];
+  const list = listOf({ rows, messages: { t: [message('m', ['inbox'])] } });
+  list.triage.archiveThread('cloud');
+  list.triage.fireMove('t', WORK, 'b');
+  assert.equal(list.shown(), rows);
+  assert.equal(list.sent.length, 0);
+  assert.match(said()[0]!, /^Read-only/);
+  assert.match(said()[1]!, /^Drag between mailboxes isn’t supported yet/);
+});
+
+test('a conversation counts as read after a moment before its reader, and not against their will', () => {
+  vi.useFakeTimers();
+  const marked: string[] = [];
+  const start: AutoMarkReadTarget = { threadId: 't', unread: true, readerBodyRendered: true, userOpened: true };
+  const { rerender, unmount } = renderHook(
+    (target: AutoMarkReadTarget) => useAutoMarkRead(target, (id) => marked.push(id)),
+    {
+      initialProps: start,
+    },
+  );
+  const wait = (target: Partial<AutoMarkReadTarget>, ms = AUTO_MARK_READ_DWELL_MS) => {
+    rerender({ ...start, ...target });
+    vi.advanceTimersByTime(ms);
+    return marked.splice(0).join();
+  };
+  assert.equal(wait({}, AUTO_MARK_READ_DWELL_MS - 1), '');
+  assert.equal(wait({ readerBodyRendered: false }), '');
+  assert.equal(wait({ userOpened: false }), '');
+  assert.equal(wait({}), 't');
+  assert.equal(wait({ unread: false }), '');
+  assert.equal(wait({ unread: true }), '');
+  assert.equal(wait({ threadId: 'u' }), 'u');
+  assert.equal(wait({}), 't');
+  unmount();
+  vi.useRealTimers();
+});

@@ -1,0 +1,160 @@
+/** Each thing that can be done to a conversation: the messages it reaches, their tasks, and what takes it back. */
+import { folderKey, type FolderRole } from '../../../engine/mail.ts';
+import { firstToLeave } from '../../../engine/leaving.ts';
+import {
+  addLabel,
+  archive,
+  move,
+  removeLabel,
+  setStarred,
+  setUnread,
+  snooze,
+  type MessageTask,
+} from '../../../engine/tasks.ts';
+import type { ThreadMessageRef } from '../data/threadRefs.ts';
+import { JUNK_ROLE, junkTask, NOT_JUNK_ROLE, notJunkTasks } from './junk.ts';
+import { carries, folderRolesEqual, type ThreadTargetKind } from './threadTargets.ts';
+
+/** What the cloud can do to a conversation. */
+export type PlatformAction = 'archive' | 'star' | 'unstar' | 'mark_read' | 'mark_unread';
+
+export type TriageFlag = 'starred' | 'unread';
+
+export interface TriageAction {
+  kind: ThreadTargetKind;
+  /** As in "The message wasn't archived". */
+  verb: string;
+  /** The folder that the list showed; null in a view. */
+  listFolder: FolderRole | null;
+  /** None for a message that is as wanted already. */
+  tasksFor(message: ThreadMessageRef): MessageTask[];
+  /** For a message as it was before. None where nothing was changed. */
+  undoTasksFor(message: ThreadMessageRef): MessageTask[];
+  platformAction: PlatformAction | null;
+  platformUndo: PlatformAction | null;
+  /** What the list shows before the engine has answered: the conversation gone, or a flag changed. */
+  shows: 'gone' | { flag: TriageFlag; value: boolean } | null;
+  /** Why there may be nothing to do, for whoever asked for it. */
+  nothingToDo: string;
+}
+
+/** Takes a message out of where an action has put it, back to where it lay. */
+export function reverseArchive(
+  { messageId, labels }: ThreadMessageRef,
+  went: FolderRole,
+  listFolder: FolderRole | null,
+  namedFolder: FolderRole | null = null,
+): MessageTask[] {
+  const others = labels.filter((label) => !folderRolesEqual(label, went));
+  const named = others.find((label) => namedFolder !== null && folderRolesEqual(label, namedFolder));
+  const origin = named ?? firstToLeave(others, folderKey) ?? listFolder ?? 'inbox';
+  // It lay in both places, so it stays in this one.
+  if (others.length < labels.length) return [addLabel(messageId, origin)];
+  return [move(messageId, origin, went)];
+}
+
+/** A message that was so before the action stays so. */
+export function reverseFlags(message: ThreadMessageRef, flag: TriageFlag, value: boolean): MessageTask[] {
+  if (message[flag] === value) return [];
+  return [(flag === 'starred' ? setStarred : setUnread)(message.messageId, !value)];
+}
+
+export const reverseLabel = (message: ThreadMessageRef, label: FolderRole): MessageTask[] =>
+  carries(message, label) ? [] : [removeLabel(message.messageId, label)];
+
+const liesOnlyIn = ({ labels }: ThreadMessageRef, folder: FolderRole): boolean =>
+  labels.length > 0 && labels.every((label) => folderRolesEqual(label, folder));
+
+const NO_CLOUD_FORM = { platformAction: null, platformUndo: null };
+
+export const archiving = (listFolder: FolderRole | null): TriageAction => ({
+  kind: 'archive',
+  verb: 'archived',
+  listFolder,
+  tasksFor: (message) => (liesOnlyIn(message, 'archive') ? [] : [archive(message.messageId)]),
+  undoTasksFor: (message) => reverseArchive(message, 'archive', listFolder),
+  platformAction: 'archive',
+  platformUndo: null,
+  shows: 'gone',
+  nothingToDo: 'There is nothing to archive: this mail isn’t in the Inbox.',
+});
+
+export function moving(to: FolderRole, listFolder: FolderRole | null): TriageAction {
+  const kind = to === 'trash' || to === 'spam' ? to : 'move';
+  return {
+    kind,
+    verb: to === 'trash' ? 'moved to Trash' : 'moved',
+    listFolder,
+    tasksFor: (message) => (liesOnlyIn(message, to) ? [] : [move(message.messageId, to, listFolder ?? undefined)]),
+    undoTasksFor: (message) => reverseArchive(message, to, listFolder, listFolder),
+    ...NO_CLOUD_FORM,
+    shows: 'gone',
+    nothingToDo: to === 'trash' ? 'This is in the Trash already.' : 'This is in that folder already.',
+  };
+}
+
+export const reportingJunk = (listFolder: FolderRole | null): TriageAction => ({
+  ...moving(JUNK_ROLE, listFolder),
+  verb: 'moved to Spam',
+  tasksFor: (message) => (liesOnlyIn(message, JUNK_ROLE) ? [] : [junkTask(message.messageId)]),
+  undoTasksFor: (message) => reverseArchive(message, JUNK_ROLE, listFolder),
+});
+
+export const reportingNotJunk = (listFolder: FolderRole | null): TriageAction => ({
+  ...moving(NOT_JUNK_ROLE, listFolder),
+  kind: 'label',
+  verb: 'moved to the Inbox',
+  tasksFor: (message) =>
+    message.labels.length > 0 && !carries(message, JUNK_ROLE) ? [] : notJunkTasks(message.messageId),
+  undoTasksFor: (message) => reverseArchive(message, NOT_JUNK_ROLE, JUNK_ROLE, JUNK_ROLE),
+  nothingToDo: 'This isn’t in Spam.',
+});
+
+export function snoozing(wakeAt: Date, listFolder: FolderRole | null): TriageAction {
+  const { to } = snooze('', wakeAt);
+  return {
+    kind: 'snooze',
+    verb: 'snoozed',
+    listFolder,
+    tasksFor: ({ messageId }) => [snooze(messageId, wakeAt)],
+    undoTasksFor: (message) => reverseArchive(message, to, listFolder),
+    ...NO_CLOUD_FORM,
+    shows: 'gone',
+    nothingToDo: 'There is nothing to snooze: this mail isn’t in the Inbox.',
+  };
+}
+
+export const starring = (value: boolean): TriageAction => ({
+  kind: value ? 'star' : 'unstar',
+  verb: value ? 'starred' : 'unstarred',
+  listFolder: null,
+  tasksFor: ({ messageId }) => [setStarred(messageId, value)],
+  undoTasksFor: (message) => reverseFlags(message, 'starred', value),
+  platformAction: value ? 'star' : 'unstar',
+  platformUndo: value ? 'unstar' : 'star',
+  shows: { flag: 'starred', value },
+  nothingToDo: '',
+});
+
+export const marking = (isRead: boolean): TriageAction => ({
+  kind: isRead ? 'read' : 'unread',
+  verb: isRead ? 'marked read' : 'marked unread',
+  listFolder: null,
+  tasksFor: ({ messageId }) => [setUnread(messageId, !isRead)],
+  undoTasksFor: (message) => reverseFlags(message, 'unread', !isRead),
+  platformAction: isRead ? 'mark_read' : 'mark_unread',
+  platformUndo: isRead ? 'mark_unread' : 'mark_read',
+  shows: { flag: 'unread', value: !isRead },
+  nothingToDo: '',
+});
+
+export const labelling = (label: FolderRole): TriageAction => ({
+  kind: 'label',
+  verb: 'labeled',
+  listFolder: null,
+  tasksFor: ({ messageId }) => [addLabel(messageId, label)],
+  undoTasksFor: (message) => reverseLabel(message, label),
+  ...NO_CLOUD_FORM,
+  shows: null,
+  nothingToDo: '',
+});

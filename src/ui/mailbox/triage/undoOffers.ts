@@ -1,0 +1,44 @@
+/** What can still be taken back: by the notice that says what was done, and one after the other by a key. */
+import { DEFAULT_UNDO_WINDOW_MS, toasts } from '../../toast/toasts.ts';
+
+export interface UndoOffer {
+  reverse(): void;
+  untilMs: number;
+  toastId: string;
+}
+
+export function createUndoOffers(now: () => number = Date.now) {
+  let offers: UndoOffer[] = [];
+
+  const isOpen = (offer: UndoOffer) => offers.includes(offer) && offer.untilMs > now();
+  function withdraw(offer: UndoOffer): void {
+    toasts.dismiss(offer.toastId);
+    offers = offers.filter((other) => other !== offer);
+  }
+  function take(offer: UndoOffer): void {
+    if (!isOpen(offer)) return;
+    withdraw(offer);
+    offer.reverse();
+  }
+
+  return {
+    /** From now on, and without an end until it is announced. */
+    open(reverse: () => void): UndoOffer {
+      const offer = { reverse, untilMs: Infinity, toastId: '' };
+      offers = [...offers.filter(isOpen), offer];
+      return offer;
+    },
+    /** One notice takes the place of the other: who works through fifty mails is not to see fifty of them. */
+    announce(offer: UndoOffer, message: string): void {
+      if (!isOpen(offer)) return;
+      for (const { toastId } of offers) toasts.dismiss(toastId);
+      offer.untilMs = now() + DEFAULT_UNDO_WINDOW_MS;
+      offer.toastId = toasts.success(message, { undo: { onUndo: () => take(offer) } });
+    },
+    withdraw,
+    takeLast(): void {
+      const last = offers.findLast(isOpen);
+      if (last) take(last);
+    },
+  };
+}

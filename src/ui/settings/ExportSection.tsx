@@ -1,0 +1,104 @@
+/** Saves a mailbox, or one of its folders, as a file that other programs can read. */
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import { buildFolderTree, type FolderTreeItem } from '../../data/live/folderNavigation.ts';
+import type { AccountId } from '../../engine/accounts.ts';
+import { useAccounts } from '../accountsHub/accountsHub.ts';
+import { getBridge } from '../bridge/bridge.ts';
+import { Button } from '../design/Button.tsx';
+import { ReadFailure } from '../design/EmptyState.tsx';
+import { FeedbackLine } from '../design/FeedbackLine.tsx';
+import { Select, type SelectOption } from '../design/Field.tsx';
+import { ProgressBar } from '../design/ProgressBar.tsx';
+import { mailboxExport } from './mailboxExport.ts';
+import { NothingToSet } from './SettingRow.tsx';
+
+const ALL_FOLDERS: SelectOption = { value: '', label: 'All folders' };
+
+const optionsOf = (folders: readonly FolderTreeItem[]): SelectOption[] =>
+  folders.flatMap(({ role, label, depth, selectable, children }) => [
+    { value: role, label: `${'\u2003'.repeat(depth)}${label}`, isDisabled: !selectable },
+    ...optionsOf(children),
+  ]);
+
+/** Null while unknown, and where they cannot be read: then the whole mailbox is all that can be chosen. */
+function useFolderOptions(accountId: AccountId | undefined) {
+  const [read, setRead] = useState<{ accountId: AccountId; options: SelectOption[] | 'unreadable' }>();
+  useEffect(() => {
+    if (accountId === undefined) return undefined;
+    let isWanted = true;
+    const keep = (options: SelectOption[] | 'unreadable') => isWanted && setRead({ accountId, options });
+    getBridge()
+      .live.foldersForAccount(accountId)
+      .then(
+        (nodes) => keep(optionsOf(buildFolderTree(nodes, null))),
+        () => keep('unreadable'),
+      );
+    return () => {
+      isWanted = false;
+    };
+  }, [accountId]);
+  return read?.accountId === accountId ? read?.options : undefined;
+}
+
+export function ExportSection() {
+  const { accounts, accountsLoadState, refreshAccounts } = useAccounts();
+  const { isConnected } = useSyncExternalStore(mailboxExport.subscribe, mailboxExport.snapshot);
+  useEffect(() => void mailboxExport.findOut(), []);
+
+  if (accountsLoadState.kind === 'loading') return null;
+  if (accountsLoadState.kind === 'failed') {
+    return <ReadFailure what="your mailboxes" onRetry={() => void refreshAccounts()} />;
+  }
+  if (accounts.length === 0) return <NothingToSet>Add a mailbox first. It can then be exported here.</NothingToSet>;
+  if (isConnected === undefined) return null;
+  if (!isConnected) return <NothingToSet>Export is not connected in this version of Tavren Mail.</NothingToSet>;
+  return <ExportForm accounts={accounts} />;
+}
+
+function ExportForm({ accounts }: Pick<ReturnType<typeof useAccounts>, 'accounts'>) {
+  const { isRunning, progress, outcome } = useSyncExternalStore(mailboxExport.subscribe, mailboxExport.snapshot);
+  const [chosenId, setChosenId] = useState<AccountId>();
+  const [folder, setFolder] = useState('');
+  // The chosen one may have been removed meanwhile.
+  const account = accounts.find(({ accountId }) => accountId === chosenId) ?? accounts[0];
+  const folders = useFolderOptions(account?.accountId);
+  if (!account) return null;
+
+  return (
+    <>
+      <Select
+        label="Mailbox to export"
+        options={accounts.map(({ accountId, displayName }) => ({ value: accountId, label: displayName }))}
+        value={account.accountId}
+        disabled={isRunning}
+        onChange={(accountId) => {
+          setChosenId(accountId);
+          setFolder('');
+        }}
+      />
+      <Select
+        label="Folder to export"
+        hint={folders === 'unreadable' ? 'The folders could not be read, so only all of them can be exported.' : ''}
+        options={[ALL_FOLDERS, ...(Array.isArray(folders) ? folders : [])]}
+        value={folder}
+        disabled={isRunning}
+        onChange={setFolder}
+      />
+      {isRunning && (
+        <ProgressBar
+          label="Exporting"
+          share={progress && progress.messagesTotal > 0 ? progress.messagesWritten / progress.messagesTotal : null}
+          {...(progress && {
+            detail: `${progress.messagesWritten.toLocaleString()} of ${progress.messagesTotal.toLocaleString()}`,
+          })}
+        />
+      )}
+      <div className="tavren-settings-actions">
+        <Button icon="export" isBusy={isRunning} onClick={() => void mailboxExport.start(account.accountId, folder)}>
+          Export mailbox
+        </Button>
+        <FeedbackLine feedback={outcome} />
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,69 @@
+/** The settings: a dialog over the mailbox, its sections at the side and one of them open. */
+import { Tabs } from 'radix-ui';
+import { useEffect, useRef, useState, type ReactNode } from 'react';
+import { createStore } from '../createStore.ts';
+import { Dialog } from '../design/Dialog.tsx';
+import { ErrorBoundary } from '../ErrorBoundary.tsx';
+import { useDirection } from '../graphics/direction.tsx';
+import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
+import { SETTINGS_SECTIONS, type SettingsSectionId } from './settingsSections.tsx';
+import { settingsStore } from './settingsStore.ts';
+
+export type { SettingsSectionId } from './settingsSections.tsx';
+
+const openSection = createStore<SettingsSectionId | null>(null);
+
+/** Which section of the settings is open, if any. */
+export const settingsPlace = {
+  snapshot: openSection.snapshot,
+  subscribe: openSection.subscribe,
+  open: (section: SettingsSectionId = 'appearance') => openSection.set(section),
+  close: () => openSection.set(null),
+};
+
+export interface SettingsOverlayProps {
+  initialSection?: SettingsSectionId;
+  onClose(): void;
+  /** What belongs to the window around it; without one, the section says so. */
+  accountsSection?: ReactNode;
+  contactsSection?: ReactNode;
+}
+
+export function SettingsOverlay({
+  initialSection = 'appearance',
+  onClose,
+  accountsSection,
+  contactsSection,
+}: SettingsOverlayProps) {
+  const [open, setOpen] = useState<string>(initialSection);
+  const openTabRef = useRef<HTMLButtonElement>(null);
+  useEffect(() => settingsStore.forgetWriteFailure(), []);
+  const given: Record<string, ReactNode> = { accounts: accountsSection, contacts: contactsSection };
+
+  return (
+    <Dialog title="Settings" width="wide" initialFocus={openTabRef} onClose={onClose}>
+      <Tabs.Root
+        className="tavren-settings"
+        orientation="vertical"
+        dir={useDirection()}
+        value={open}
+        onValueChange={setOpen}
+      >
+        <Tabs.List className="tavren-settings-sections" aria-label="Sections">
+          {SETTINGS_SECTIONS.map(({ id, label, icon }) => (
+            <Tabs.Trigger key={id} ref={id === open ? openTabRef : undefined} value={id}>
+              <TavrenIcon name={icon} />
+              {label}
+            </Tabs.Trigger>
+          ))}
+        </Tabs.List>
+        {SETTINGS_SECTIONS.map(({ id, label, Body }) => (
+          <Tabs.Content key={id} className="tavren-settings-body" value={id} tabIndex={-1}>
+            <h3>{label}</h3>
+            <ErrorBoundary label={label}>{given[id] ?? <Body />}</ErrorBoundary>
+          </Tabs.Content>
+        ))}
+      </Tabs.Root>
+    </Dialog>
+  );
+}

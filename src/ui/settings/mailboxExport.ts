@@ -1,0 +1,68 @@
+/** Exports a mailbox into a file. The work outlives the view that began it, which finds it again here. */
+import type { MboxExportProgress, MboxExportResult } from '../../../bridge/export.ts';
+import type { AccountId } from '../../engine/accounts.ts';
+import { failureText } from '../../shared/failureText.ts';
+import { getBridge } from '../bridge/bridge.ts';
+import { createStore } from '../createStore.ts';
+import type { Feedback } from '../design/FeedbackLine.tsx';
+
+export interface MailboxExportBridge {
+  startMbox(request: { accountId: AccountId; folder?: string }): Promise<MboxExportResult>;
+  onProgress(callback: (progress: MboxExportProgress) => void): () => void;
+}
+
+export interface MailboxExportState {
+  /** Undefined until it is known whether the main process can export. */
+  isConnected: boolean | undefined;
+  isRunning: boolean;
+  progress: MboxExportProgress | null;
+  /** How the last run ended. */
+  outcome: Feedback | null;
+}
+
+const FIRST: MailboxExportState = { isConnected: undefined, isRunning: false, progress: null, outcome: null };
+
+export function describeExport(result: MboxExportResult): Feedback {
+  if (result.ok) {
+    const missing = result.bodiesMissing > 0 ? ` ${result.bodiesMissing} had no body stored.` : '';
+    return { isFault: false, text: `Exported ${result.messages} messages.${missing}` };
+  }
+  if (result.canceled) return { isFault: false, text: 'Export cancelled.' };
+  return { isFault: true, text: `Export failed: ${result.reason}` };
+}
+
+export type MailboxExport = ReturnType<typeof createMailboxExport>;
+
+export function createMailboxExport(bridge: () => MailboxExportBridge) {
+  const { snapshot, subscribe, set } = createStore(FIRST);
+  const change = (next: Partial<MailboxExportState>) => set({ ...snapshot(), ...next });
+
+  return {
+    snapshot,
+    subscribe,
+    /** Whoever exports refuses a request without a mailbox before doing anything; where nobody does, nobody answers so. */
+    async findOut(): Promise<void> {
+      const answer = await bridge()
+        .startMbox({ accountId: '' })
+        .catch(() => undefined);
+      change({ isConnected: answer?.ok === false && answer.reason !== 'not_live' });
+    },
+    async start(accountId: AccountId, folder?: string): Promise<void> {
+      if (snapshot().isRunning) return;
+      change({ isRunning: true, progress: null, outcome: null });
+      const stopListening = bridge().onProgress((progress) => change({ progress }));
+      try {
+        const result = await bridge().startMbox({ accountId, ...(folder && { folder }) });
+        change({ outcome: describeExport(result) });
+      } catch (error) {
+        const reason = failureText(error, 'the application did not answer');
+        change({ outcome: describeExport({ ok: false, reason }) });
+      } finally {
+        stopListening();
+        change({ isRunning: false, progress: null });
+      }
+    },
+  };
+}
+
+export const mailboxExport = createMailboxExport(() => getBridge().export);

@@ -1,0 +1,189 @@
+// @vitest-environment jsdom
+import assert from 'node:assert/strict';
+import { act, cleanup, configure, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { afterEach, test } from 'vitest';
+import type { ClaudeAccountStatus } from '../../../bridge/claude.ts';
+import { IPC } from '../../../bridge/channels.ts';
+import type { MboxExportResult } from '../../../bridge/export.ts';
+import { SETTINGS_DEFAULTS } from '../../shared/settings/settingsFields.ts';
+import { installTestBridge } from '../testBridge.ts';
+import { createClaudeAccountStore, useClaudeAccount } from './claudeAccount.ts';
+import { createMailboxExport, describeExport } from './mailboxExport.ts';
+import { SettingsOverlay } from './SettingsOverlay.tsx';
+import { createSettingsStore, settingsWriteFailureMessage, useSettings, useWriteFailure } from './settingsStore.ts';
+
+configure({ asyncUtilTimeout: 10_000 });
+afterEach(cleanup);
+
+const settle = () => act(async () => {});
+
+test('all who show a setting show what is stored, and learn when a change was not', async () => {
+  const asked: string[] = [];
+  let refusal: Error | undefined;
+  const store = createSettingsStore(() => ({
+    async getAll() {
+      asked.push('all');
+      return SETTINGS_DEFAULTS;
+    },
+    async set(patch) {
+      asked.push(Object.keys(patch).join());
+      if (refusal) throw refusal;
+      // The main process takes no other interval, and cleans what it takes.
+      return { ...SETTINGS_DEFAULTS, syncFrequencySec: patch.syncFrequencySec === 60 ? 60 : 0 };
+    },
+  }));
+  const Shown = () => `${useSettings(store).settings.syncFrequencySec} ${useWriteFailure(store) ?? ''};`;
+  const { container } = render(
+    <>
+      <Shown />
+      <Shown />
+    </>,
+  );
+  const shown = () => container.textContent;
+  await settle();
+  await act(() => store.set({ syncFrequencySec: 60 }));
+  assert.equal(shown(), '60 ;60 ;');
+  refusal = new Error(' disk full ');
+  await act(() => store.set({ syncFrequencySec: 15 }));
+  const alert = 'Couldn’t save that change (disk full). The setting shows its last saved value — try again.';
+  assert.equal(shown(), `60 ${alert};60 ${alert};`);
+  refusal = undefined;
+  await act(() => store.set({ syncFrequencySec: 30 }));
+  assert.equal(shown(), '0 ;0 ;');
+  assert.deepEqual(asked, ['all', 'syncFrequencySec', 'syncFrequencySec', 'syncFrequencySec']);
+  assert.equal(
+    settingsWriteFailureMessage(new Error('  ')),
+    'Couldn’t save that change. The setting shows its last saved value — try again.',
+  );
+});
+
+const ABSENT: ClaudeAccountStatus = { state: 'absent', hasRefreshToken: false, scopeCount: 0 };
+const PRESENT: ClaudeAccountStatus = { ...ABSENT, state: 'present', kind: 'api_key' };
+
+test('a Claude account is asked for once, and a late answer does not undo what was connected meanwhile', async () => {
+  const first = Promise.withResolvers<ClaudeAccountStatus>();
+  let questions = 0;
+  const sent: object[] = [];
+  const store = createClaudeAccountStore(() => ({
+    getStatus: () => (questions++, first.promise),
+    async setToken(request) {
+      sent.push(request);
+      if (request.accessToken === 'wrong') return { ok: false, reason: 'auth', message: 'Refused.' };
+      return { ok: true, status: PRESENT };
+    },
+    clearToken: async () => ABSENT,
+  }));
+  const Shown = () => {
+    const { status, loading } = useClaudeAccount(store);
+    return `${status.state}${loading ? ' loading' : ''};`;
+  };
+  const { container, rerender } = render([<Shown key="1" />, <Shown key="2" />]);
+  await settle();
+  assert.equal(container.textContent, 'absent loading;absent loading;');
+  await act(() => store.connect('wrong'));
+  assert.equal(container.textContent, 'absent loading;absent loading;');
+  await act(() => store.connect('key', { kind: 'api_key', label: '' }));
+  await act(async () => first.resolve(ABSENT));
+  rerender([<Shown key="1" />, <Shown key="2" />, <Shown key="3" />]);
+  assert.equal(container.textContent, 'present;present;present;');
+  assert.deepEqual([questions, sent.at(-1)], [1, { accessToken: 'key', kind: 'api_key' }]);
+  await act(() => store.disconnect());
+  assert.equal(container.textContent, 'absent;absent;absent;');
+});
+
+test('a Claude account that nobody answers for counts as none, and says so when one tries to connect', async () => {
+  const nobody = () => Promise.reject(new Error('No handler registered'));
+  const store = createClaudeAccountStore(() => ({ getStatus: nobody, setToken: nobody, clearToken: nobody }));
+  await store.loadOnce();
+  assert.deepEqual(store.snapshot(), { status: ABSENT, loading: false });
+  assert.deepEqual(await store.connect('key'), { ok: false, reason: 'transport', message: 'No handler registered' });
+  assert.equal(await store.disconnect(), false);
+});
+
+test('an export says how it ended, and never claims one that failed', async () => {
+  const done = { ok: true, path: '/home/ada/ada.mbox', bytesWritten: 1 } as const;
+  const outcomes: [MboxExportResult, string][] = [
+    [{ ...done, messages: 3, bodiesMissing: 0 }, 'Exported 3 messages.'],
+    [{ ...done, messages: 3, bodiesMissing: 2 }, 'Exported 3 messages. 2 had no body stored.'],
+    [{ ok: false, reason: 'canceled', canceled: true }, 'Export cancelled.'],
+    [{ ok: false, reason: 'write_failed' }, 'Export failed: write_failed'],
+  ];
+  for (const [result, text] of outcomes) assert.equal(describeExport(result).text, text);
+
+  let listeners = 0;
+  const exporting = createMailboxExport(() => ({
+    startMbox: () => Promise.reject(new Error('No handler registered')),
+    onProgress: () => (listeners++, () => listeners--),
+  }));
+  await exporting.findOut();
+  await exporting.start('a');
+  assert.deepEqual(exporting.snapshot(), {
+    isConnected: false,
+    isRunning: false,
+    progress: null,
+    outcome: { isFault: true, text: 'Export failed: No handler registered' },
+  });
+  assert.equal(listeners, 0);
+});
+
+async function openSettings(props: Partial<Parameters<typeof SettingsOverlay>[0]> = {}, answers = {}) {
+  installTestBridge({
+    [IPC.settingsGetAll]: () => SETTINGS_DEFAULTS,
+    [IPC.accountsList]: () => ({ accounts: [{ account_id: 'ada', email: 'ada@x.example', display_name: 'Ada' }] }),
+    [IPC.accountsGetDisplayNameOverrides]: () => ({}),
+    ...answers,
+  });
+  render(<SettingsOverlay onClose={() => {}} {...props} />);
+  await settle();
+}
+
+test('the sections stand in their order, and the first is open unless another is asked for', async () => {
+  await openSettings({ accountsSection: <p>Ada’s mailboxes</p> });
+  const sections = screen.getAllByRole('tab').map(({ textContent }) => textContent);
+  assert.equal(
+    sections.join(', '),
+    'Appearance, Accounts, Contacts, Tavren, AI · Claude, Notifications, General, Rules, Out of office, Templates, ' +
+      'Import, Export, Sync engine, Diagnostics, Data, About',
+  );
+  assert.ok(screen.getByRole('radiogroup', { name: 'Theme' }));
+  fireEvent.mouseDown(screen.getByRole('tab', { name: 'Accounts' }));
+  assert.ok(screen.getByText('Ada’s mailboxes'));
+  cleanup();
+  await openSettings({ initialSection: 'engine' });
+  assert.ok(screen.getByRole('switch', { name: /^Serve Tavren-connected accounts/ }));
+});
+
+test('a change of the appearance that is refused leaves the choice where it was and says why', async () => {
+  await openSettings({}, { [IPC.setDensity]: () => Promise.reject(new Error('disk full')) });
+  fireEvent.click(screen.getByLabelText('Compact'));
+  await waitFor(() => assert.match(screen.getByRole('alert').textContent ?? '', /\(disk full\)/));
+  assert.equal(screen.getByLabelText<HTMLInputElement>('Comfortable').checked, true);
+});
+
+test('an export is offered only where somebody can carry it out', async () => {
+  await openSettings({ initialSection: 'export' });
+  await screen.findByText(/^Export is not connected/);
+  assert.equal(screen.queryByText('Export mailbox'), null);
+  cleanup();
+
+  const asked: object[] = [];
+  await openSettings(
+    { initialSection: 'export' },
+    {
+      [IPC.foldersForAccount]: () => [
+        { scope_key: 'INBOX', role: 'inbox', display_name: 'INBOX', parent: null, selectable: 1, sort_order: 0 },
+      ],
+      [IPC.exportMbox](request: { accountId: string }) {
+        asked.push(request);
+        return request.accountId
+          ? { ok: true, path: '/ada.mbox', messages: 1, bytesWritten: 1, bodiesMissing: 0 }
+          : { ok: false, reason: 'bad_account' };
+      },
+    },
+  );
+  await screen.findByText('Inbox');
+  fireEvent.change(screen.getByLabelText('Folder to export'), { target: { value: 'inbox' } });
+  fireEvent.click(screen.getByText('Export mailbox'));
+  await screen.findByText('Exported 1 messages.');
+  assert.deepEqual(asked.at(-1), { accountId: 'ada', folder: 'inbox' });
+});

@@ -1,0 +1,85 @@
+/** The sections of the settings, in their order. A later version fills one by giving it its own body. */
+import type { ComponentType } from 'react';
+import type { IconName } from '../graphics/names.ts';
+import { AboutSection } from './AboutSection.tsx';
+import { AppearanceSection } from './AppearanceSection.tsx';
+import { EngineSection } from './EngineSection.tsx';
+import { ExportSection } from './ExportSection.tsx';
+import { GeneralSection } from './GeneralSection.tsx';
+import { NothingToSet } from './SettingRow.tsx';
+
+export interface SettingsSection {
+  id: string;
+  /** In the sidebar, and above the section itself. */
+  label: string;
+  icon: IconName;
+  Body: ComponentType;
+}
+
+const later = (sentence: string) => () => <NothingToSet>{sentence}</NothingToSet>;
+
+export const SETTINGS_SECTIONS = [
+  { id: 'appearance', label: 'Appearance', icon: 'appearance', Body: AppearanceSection },
+  {
+    id: 'accounts',
+    label: 'Accounts',
+    icon: 'account',
+    Body: later('Your mailboxes are looked after in the main window.'),
+  },
+  {
+    id: 'contacts',
+    label: 'Contacts',
+    icon: 'contacts',
+    Body: later('This version has no settings for contacts yet.'),
+  },
+  {
+    id: 'tavren',
+    label: 'Tavren',
+    icon: 'tavren-cloud',
+    Body: later('This version has no settings for the Tavren cloud yet.'),
+  },
+  {
+    id: 'ai-claude',
+    label: 'AI · Claude',
+    icon: 'ai-marker',
+    Body: later('This version can’t connect a Claude account yet.'),
+  },
+  {
+    id: 'notifications',
+    label: 'Notifications',
+    icon: 'notifications',
+    Body: later('This version has no settings for notifications yet.'),
+  },
+  { id: 'general', label: 'General', icon: 'general', Body: GeneralSection },
+  { id: 'rules', label: 'Rules', icon: 'rules', Body: later('This version has no settings for rules yet.') },
+  {
+    id: 'out-of-office',
+    label: 'Out of office',
+    icon: 'out-of-office',
+    Body: later('This version has no settings for out-of-office replies yet.'),
+  },
+  {
+    id: 'templates',
+    label: 'Templates',
+    icon: 'templates',
+    Body: later('This version has no settings for templates yet.'),
+  },
+  {
+    id: 'import',
+    label: 'Import',
+    icon: 'import',
+    Body: later('To bring in mail from files, choose “Import mail…” in a mailbox’s menu under Accounts.'),
+  },
+  { id: 'export', label: 'Export', icon: 'export', Body: ExportSection },
+  { id: 'engine', label: 'Sync engine', icon: 'sync-engine', Body: EngineSection },
+  {
+    id: 'diagnostics',
+    label: 'Diagnostics',
+    icon: 'diagnostics',
+    Body: later('This version has no settings for diagnostics yet.'),
+  },
+  { id: 'data', label: 'Data', icon: 'data', Body: later('This version has no settings for stored data yet.') },
+  { id: 'about', label: 'About', icon: 'about', Body: AboutSection },
+] as const satisfies readonly SettingsSection[];
+
+export type SettingsSectionId = (typeof SETTINGS_SECTIONS)[number]['id'];

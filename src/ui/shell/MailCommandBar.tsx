@@ -1,0 +1,61 @@
+/** The command bar with what this window can do. */
+import { useMemo, useSyncExternalStore } from 'react';
+import { THEME_MODES } from '../../../bridge/appearance.ts';
+import { disconnectedConnector } from '../../connector/connector.ts';
+import type { ThreadHeader } from '../../engine/mail.ts';
+import type { AccountSummary } from '../accountsHub/accountRecord.ts';
+import { getBridge } from '../bridge/bridge.ts';
+import { CommandBar } from '../commandBar/CommandBar.tsx';
+import { useCommandBarState } from '../commandBar/commandBarStore.ts';
+import type { CommandHost } from '../commandBar/commands.ts';
+import { rootCommandSink, rootSearchPort } from '../commandBar/rootPorts.ts';
+import { createStore } from '../createStore.ts';
+import { useFolderTree } from '../mailbox/folders/folderTrees.ts';
+import { mailboxOfPage } from '../mailbox/mailbox.ts';
+
+/** What the mailbox has loaded, searched here without a wait. */
+export const loadedHeaders = createStore<readonly ThreadHeader[]>([]);
+
+export interface MailCommandBarProps {
+  account: AccountSummary | undefined;
+  onMail(): void;
+  onSettings(): void;
+}
+
+function cycleTheme(): void {
+  const { themePreference } = getBridge().getAppearanceSync();
+  const next = THEME_MODES[(THEME_MODES.indexOf(themePreference) + 1) % THEME_MODES.length]!;
+  void getBridge().setThemePreference(next);
+}
+
+function toggleDensity(): void {
+  const { density } = getBridge().getAppearanceSync();
+  void getBridge().setDensity(density === 'compact' ? 'comfortable' : 'compact');
+}
+
+export function MailCommandBar({ account, onMail, onSettings }: MailCommandBarProps) {
+  const headers = useSyncExternalStore(loadedHeaders.subscribe, loadedHeaders.snapshot);
+  const isOpen = useCommandBarState();
+  const { items } = useFolderTree(isOpen ? (account?.accountId ?? '') : '');
+  const ports = useMemo(
+    () => ({ searchPort: rootSearchPort(getBridge().live), emptyTrashSink: rootCommandSink(mailboxOfPage().tasks) }),
+    [],
+  );
+  const ctx: CommandHost = {
+    views: ['classic'],
+    setView: onMail,
+    cycleTheme,
+    toggleDensity,
+    openSettings: onSettings,
+  };
+  return (
+    <CommandBar
+      {...ports}
+      connector={disconnectedConnector}
+      headers={headers}
+      ctx={ctx}
+      {...(account && { accountId: account.accountId, accountLabel: account.displayName })}
+      availability={{ hasAccount: account !== undefined, hasTrashFolder: items.some(({ role }) => role === 'trash') }}
+    />
+  );
+}
