@@ -13,6 +13,9 @@ import { MailboxSidebar, type MailboxSidebarProps } from './MailboxSidebar.tsx';
 // A busy computer draws late.
 configure({ asyncUtilTimeout: 10_000 });
 
+// Nothing scrolls in a page without a window.
+Element.prototype.scrollIntoView = () => {};
+
 afterEach(() => {
   cleanup();
   localStorage.clear();
@@ -112,7 +115,7 @@ test('a mailbox that could not be read says so, beside those that could', () => 
 
 test('arrow keys go through all rows, and through what they open', () => {
   showSidebar({ a: ['INBOX', 'Clients', 'Clients/AU'] });
-  const names = () => document.activeElement!.textContent;
+  const names = () => document.activeElement!.textContent.trim();
   act(() => row('Inbox 3 unread').focus());
   press('End');
   assert.equal(names(), 'AU');

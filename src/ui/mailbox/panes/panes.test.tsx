@@ -36,7 +36,7 @@ test('keys move the line within its bounds, and the next window begins there', (
     return width();
   });
   assert.deepEqual(widths, [`${LIST_DEFAULT_PX + STEP_PX}px`, '680px', '680px', '280px', '280px', '280px', '680px']);
-  act(() => vi.advanceTimersByTime(200));
+  act(() => void vi.advanceTimersByTime(200));
   assert.equal(localStorage.getItem('tavren.classic.listWidth'), '680');
   cleanup();
   render(<Grid />);
