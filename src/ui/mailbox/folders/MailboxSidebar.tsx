@@ -20,7 +20,7 @@ import { FolderRows } from './FolderRows.tsx';
 import { keepEqual } from './keepEqual.ts';
 import { OwnFolders } from './OwnFolders.tsx';
 import { createRowDrops } from './rowDrops.ts';
-import { followFocus, handleRowKey, useRowTabStop } from './rowFocus.ts';
+import { handleRowKey, useRowTabStop } from './rowFocus.ts';
 import { useRowMenu } from './RowMenu.tsx';
 import { RowMenuButton } from './RowMenuButton.tsx';
 import { folderMenu, newFolderMenu } from './rowMenus.ts';
@@ -77,7 +77,7 @@ export function MailboxSidebar(props: MailboxSidebarProps) {
   const [question, setQuestion] = useState<FolderQuestion | null>(null);
   const rowMenu = useRowMenu();
   const [drops] = useState(createRowDrops);
-  useRowTabStop(listRef);
+  const followFocus = useRowTabStop(listRef);
 
   const turned = useMemo(() => new Set(turnedKeys), [turnedKeys]);
   const own = useMemo(() => folders.sections.flatMap(({ items }) => items), [folders]);
@@ -175,6 +175,13 @@ export function MailboxSidebar(props: MailboxSidebarProps) {
     rowMenu.open(row, entries, isByPointer ? new DOMRect(event.clientX, event.clientY) : row.getBoundingClientRect());
   }
 
+  /** The engine doesn't tell of folders that it was asked to change. */
+  const runTask: MailboxSidebarProps['runTask'] = async (accountId, task) => {
+    const outcome = await props.runTask(accountId, task);
+    trees.refresh(accountId);
+    return outcome;
+  };
+
   function dropOn(line: HTMLElement, threadId: string): void {
     const folder = folderAt(keyOfLine(line));
     if (folder) props.onDropThread(threadId, folder);
@@ -188,7 +195,7 @@ export function MailboxSidebar(props: MailboxSidebarProps) {
         className="folders"
         onClick={handleClick}
         onContextMenu={handleContextMenu}
-        onFocus={(event) => followFocus(event.currentTarget, event.target)}
+        onFocus={(event) => followFocus(event.target)}
         onKeyDown={(event) => handleRowKey(event, (row) => toggle(keyOfLine(row)))}
         onDragOver={(event) => drops.hold(event, (line) => toggle(keyOfLine(line)))}
         onDragLeave={drops.leave}
@@ -269,7 +276,7 @@ export function MailboxSidebar(props: MailboxSidebarProps) {
         <RowMenuButton listRef={listRef} />
       </div>
       {rowMenu.menu}
-      {question && <FolderDialog question={question} runTask={props.runTask} onClose={() => setQuestion(null)} />}
+      {question && <FolderDialog question={question} runTask={runTask} onClose={() => setQuestion(null)} />}
     </>
   );
 }
@@ -293,10 +300,12 @@ function ViewRows({ views, currentKey }: { views: readonly SidebarViewRow[]; cur
   );
 }
 
-/** Rows whose folder has not changed keep their record, and are not drawn again. */
+/** A new list of the same mailboxes is no news, and rows whose folder has not changed are not drawn again. */
 function useUnifiedFolders(sources: readonly AccountFolderSource[]) {
   const [folders, setFolders] = useState(() => ({ sources, unified: unifyFolderTrees(sources) }));
-  if (folders.sources === sources) return folders.unified;
+  const isSame =
+    sources.length === folders.sources.length && sources.every((source, index) => source === folders.sources[index]);
+  if (isSame) return folders.unified;
   const unified = keepEqual(folders.unified, unifyFolderTrees(sources));
   setFolders({ sources, unified });
   return unified;
