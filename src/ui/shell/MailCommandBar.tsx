@@ -36,7 +36,9 @@ function toggleDensity(): void {
 export function MailCommandBar({ account, onMail, onSettings }: MailCommandBarProps) {
   const headers = useSyncExternalStore(loadedHeaders.subscribe, loadedHeaders.snapshot);
   const isOpen = useCommandBarState();
-  const { items } = useFolderTree(isOpen ? (account?.accountId ?? '') : '');
+  const { items, status } = useFolderTree(isOpen ? (account?.accountId ?? '') : '');
+  // Until the folders are read it is taken to be there: a command that comes late is missed by whoever types fast.
+  const hasTrashFolder = status === 'loading' || items.some(({ role }) => role === 'trash');
   const ports = useMemo(
     () => ({ searchPort: rootSearchPort(getBridge().live), emptyTrashSink: rootCommandSink(mailboxOfPage().tasks) }),
     [],
@@ -55,7 +57,7 @@ export function MailCommandBar({ account, onMail, onSettings }: MailCommandBarPr
       headers={headers}
       ctx={ctx}
       {...(account && { accountId: account.accountId, accountLabel: account.displayName })}
-      availability={{ hasAccount: account !== undefined, hasTrashFolder: items.some(({ role }) => role === 'trash') }}
+      availability={{ hasAccount: account !== undefined, hasTrashFolder }}
     />
   );
 }
