@@ -18,7 +18,7 @@ const OLDER_THAN_MS = 40 * 24 * HOUR_MS;
 const OWNERS: Record<MailboxName, Person & { olderMessages: number }> = {
   'Harbour Line': { name: 'Nora Feldt', email: 'nora.feldt@harbourline.example', olderMessages: 1500 },
   Private: { name: 'Nora Feldt', email: 'nora@feldt.example', olderMessages: 400 },
-  'Rowing club': { name: 'Nora Feldt', email: 'steering@rowingclub.example', olderMessages: 60 },
+  'Rowing club': { name: 'Nora Feldt', email: 'crew@rowingclub.example', olderMessages: 60 },
 };
 
 /** Where old mail lies: the inboxes hold only what is written above. */
