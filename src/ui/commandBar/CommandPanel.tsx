@@ -17,7 +17,7 @@ import { useInterpret } from './interpret.ts';
 import { InterpretArea } from './InterpretArea.tsx';
 import { emptyTrash, runLocalAction } from './mailChanges.ts';
 import { useMailboxListScope } from './mailboxListScope.ts';
-import { foundHeader, scopeForMailboxSearch, searchTargetOf } from './mailboxSearch.ts';
+import { foundHeader, mailboxName, scopeForMailboxSearch, searchTargetOf } from './mailboxSearch.ts';
 import { navBus } from './navBus.ts';
 import { createPaletteSearch } from './paletteSearch.ts';
 import { suggestCommands } from './suggestions.ts';
@@ -119,11 +119,7 @@ export function CommandPanel(props: CommandPanelProps) {
         {question ? (
           <ConfirmStep
             command={question.command}
-            mailbox={
-              mailboxes.length > 1
-                ? mailboxes.find(({ accountId }) => accountId === question.accountId)?.displayName
-                : undefined
-            }
+            mailbox={mailboxes.length > 1 ? mailboxName(question.accountId, mailboxes) : undefined}
             onCancel={cancel}
             onConfirm={() => question.command.run(contextFor(question.accountId))}
           />

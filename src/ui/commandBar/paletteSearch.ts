@@ -105,7 +105,7 @@ export function createPaletteSearch(wait = sleep) {
       if (!isSearching(parsed) || parsed.query.trim() === '') return set({ found: NOTHING, highlighted });
       // What the last search has found is at hand too: a longer text narrows it without a gap.
       const known = withFound(mail.headers, found.rows);
-      const rows = localSearch(known, parsed).slice(0, PALETTE_SEARCH_LIMIT);
+      const rows = localSearch(known, parsed, PALETTE_SEARCH_LIMIT);
       set({ highlighted, found: { source: 'local', rows, isSearching: mail.port !== null } });
       if (mail.port) void lookEverywhere(parsed, mail, searchPortFor(mail.target, mail.port));
     },

@@ -49,7 +49,7 @@ export function headerToResult({
 }
 
 /** In the order of the headers. */
-export function localSearch(headers: readonly ThreadHeader[], parsed: ParsedInput): ThreadResult[] {
+export function localSearch(headers: readonly ThreadHeader[], parsed: ParsedInput, limit = Infinity): ThreadResult[] {
   if (parsed.query.trim() === '') return [];
   const expression = toSearchExpression(parsed);
   const query = parseSearchQuery(expression);
@@ -62,7 +62,8 @@ export function localSearch(headers: readonly ThreadHeader[], parsed: ParsedInpu
     const folder = header.labels.map(folderKey).find((key) => key.toLowerCase() === query.in);
     return matchesQuery(folder === undefined ? thread : { ...thread, folder }, query);
   };
-  return headers.filter(isFound).map(headerToResult);
+  // The rest is not looked at once there is enough.
+  return headers.values().filter(isFound).take(limit).map(headerToResult).toArray();
 }
 
 /** The typed words, for `split` to part a text at them. Null when there are none. */
