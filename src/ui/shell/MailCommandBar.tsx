@@ -57,6 +57,8 @@ export function MailCommandBar({ account, onMail, onSettings }: MailCommandBarPr
     cycleTheme,
     toggleDensity,
     openSettings: onSettings,
+    // Nobody is there to bring forward: the bar itself shows that the assistant isn’t connected.
+    askTavren: () => {},
   };
   return (
     <CommandBar
