@@ -8,10 +8,8 @@ import type { AccountId } from '../../../engine/accounts.ts';
 import type { AccountSummary } from '../../accountsHub/accountRecord.ts';
 import type { MenuEntry } from '../../design/Menu.tsx';
 import type { TaskOutcome } from '../../mailTasks.ts';
-import { settingsStore, useSettings } from '../../settings/settingsStore.ts';
 import { toasts } from '../../toast/toasts.ts';
 import type { ListScopeSelection } from '../listScope.ts';
-import { toggled } from '../viewPrefs/storedList.ts';
 import { markOfCount, markOfFolder } from './countMark.ts';
 import { createDisclosures } from './disclosures.ts';
 import { FolderDialog, type FolderQuestion } from './FolderDialogs.tsx';
@@ -30,6 +28,7 @@ import { currentRowKey, findFolder, INBOX_ROW, mainFolders, systemFoldersOf } fr
 import { SidebarRow } from './SidebarRow.tsx';
 import { buildSidebarViews, type SidebarViewRow } from './sidebarViews.ts';
 import { unifyFolderTrees } from './unifiedFolders.ts';
+import { useClassicPrefs } from './useClassicPrefs.ts';
 
 export interface MailboxSidebarProps {
   /** Those in scope, as are `sources`. */
@@ -52,10 +51,9 @@ export interface MailboxSidebarProps {
 /** Rows that stand for no folder. */
 const MORE_ROW = 'sidebar::more';
 const ATTACHMENTS_ROW = 'sidebar::attachments';
-export const OWN_FOLDERS_ROW = 'sidebar::folders';
+const OWN_FOLDERS_ROW = 'sidebar::folders';
 const ACCOUNT_ROW = 'account::';
 const SEARCH_ROW = 'search::';
-const MOST_PINNED = 200;
 
 const keyOfLine = (element: Element): string => element.closest<HTMLElement>('.folder-line')?.dataset['row'] ?? '';
 const rowOf = (element: Element) => element.closest('.folder-line')?.querySelector<HTMLElement>('.folder') ?? null;
@@ -309,22 +307,4 @@ function useUnifiedFolders(sources: readonly AccountFolderSource[]) {
   const unified = keepEqual(folders.unified, unifyFolderTrees(sources));
   setFolders({ sources, unified });
   return unified;
-}
-
-/** What the user chose lies in the settings; it shows at once, before they are written. */
-function useClassicPrefs(hasAccounts: boolean) {
-  const { classicPrefs } = useSettings().settings;
-  const [changes, setChanges] = useState<Partial<typeof classicPrefs>>({});
-  const { foldersDisclosure, pinnedFolderKeys } = { ...classicPrefs, ...changes };
-  const change = (part: Partial<typeof classicPrefs>) => {
-    setChanges({ ...changes, ...part });
-    void settingsStore.update((settings) => ({ classicPrefs: { ...settings.classicPrefs, ...part } }));
-  };
-  const isOwnOpen = foldersDisclosure === 'auto' ? hasAccounts : foldersDisclosure === 'open';
-  return {
-    isOwnOpen,
-    pinnedKeys: pinnedFolderKeys,
-    toggleOwn: () => change({ foldersDisclosure: isOwnOpen ? 'closed' : 'open', foldersDisclosureOpen: !isOwnOpen }),
-    togglePin: (key: string) => change({ pinnedFolderKeys: toggled(pinnedFolderKeys, key, MOST_PINNED) }),
-  };
 }
