@@ -365,10 +365,15 @@ export function fillMaildir(server: MailServer, user: string, messages: Iterable
     utimesSync(file, seconds, seconds);
   }
   const subscribed = [...folders].filter((path) => path !== root).map((path) => path.slice(root.length + 2));
-  const lines = subscribed.map((name) => `${name.replaceAll('.', '\t')}\n`).join('');
-  writeFileSync(join(root, 'subscriptions'), `V\t2\n\n${lines}`);
+  if (subscribed.length > 0) subscribe(root, subscribed);
   // Started as root, the server runs as the owner of its folder.
   if (process.getuid?.() === 0) spawnSync('chown', ['-R', `--reference=${server.folder}`, join(server.folder, 'mail')]);
+}
+
+/** Without it, folders count as hidden by their user. */
+function subscribe(root: string, folders: string[]): void {
+  const lines = folders.map((name) => `${name.replaceAll('.', '\t')}\n`).join('');
+  writeFileSync(join(root, 'subscriptions'), `V\t2\n\n${lines}`);
 }
 
 function person(name: string, domain: string): Person {
