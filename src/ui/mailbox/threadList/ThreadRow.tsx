@@ -213,9 +213,10 @@ function MoreActions({ row, isMuted, isVip, actions, isReachable }: RowContentPr
     'aria-label': `More actions for ${subject}`,
     children: <TavrenIcon name="more" />,
   };
-  if (isOpen !== null) {
+  // Whoever comes by keyboard needs the real one from the start: it then begins on its first entry.
+  if (isOpen !== null || isReachable) {
     const trigger = <button {...button} onClick={(event) => event.stopPropagation()} />;
-    return <Menu trigger={trigger} entries={entries} align="end" isOpen={isOpen} onOpenChange={setOpen} />;
+    return <Menu trigger={trigger} entries={entries} align="end" isOpen={isOpen ?? false} onOpenChange={setOpen} />;
   }
   const open = (event: SyntheticEvent) => {
     event.preventDefault();
