@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useSyncExternalStore } from 'react';
+import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import type { AccountId } from '../../../engine/accounts.ts';
 import type { ThreadHeader } from '../../../engine/mail.ts';
 import { getBridge } from '../../bridge/bridge.ts';
@@ -12,6 +12,7 @@ import {
 } from '../accountLoad.ts';
 import { useForegroundRefreshNonce } from './foregroundRefresh.ts';
 import { publishInboxPager } from './inboxPager.ts';
+import { SEARCH_AFTER_MS } from './listSearch.ts';
 import { mergeHeadersByRecency } from './mergedFeeds.ts';
 import { createPlatformInbox } from './platformInbox.ts';
 import { useReload } from './useFeeds.ts';
@@ -29,7 +30,8 @@ export interface PlatformInbox {
 }
 
 export function usePlatformInbox(scopeAccountIds: readonly AccountId[], searchText = ''): PlatformInbox {
-  const key = JSON.stringify([scopeAccountIds.filter(isPlatformAccountId).sort(), searchText.trim()]);
+  const search = useRestingText(searchText.trim());
+  const key = JSON.stringify([scopeAccountIds.filter(isPlatformAccountId).sort(), search]);
   const { accountIds, inbox } = useMemo(() => {
     const [accountIds, search] = JSON.parse(key) as [AccountId[], string];
     const ports = {
@@ -69,4 +71,14 @@ export function usePlatformInbox(scopeAccountIds: readonly AccountId[], searchTe
 
   const status = aggregateLoadStatus(accountIds, known.statusByAccount);
   return { active, ...known, status, refresh, loadMore: inbox.loadMore };
+}
+
+/** Nobody asks the cloud for each letter. An emptied search ends at once. */
+function useRestingText(text: string): string {
+  const [resting, setResting] = useState(text);
+  useEffect(() => {
+    const timer = setTimeout(() => setResting(text), SEARCH_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, [text]);
+  return text && resting;
 }
