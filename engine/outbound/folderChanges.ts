@@ -1,12 +1,18 @@
 /** Creates, renames and deletes folders. All of it needs a connection: none of it can be guessed. */
 import type { ImapFlow } from 'imapflow';
 import { isWellKnownRole } from '../../src/engine/mail.ts';
+import { toServerFailure } from '../server/failures.ts';
 import { archivesByLabel, describeFolders } from '../server/folders.ts';
 import { ask, deleteMailbox, moveMessages, renameMailbox, search } from '../server/mailboxCommands.ts';
-import type { AccountSession, DiscoveredFolder, Engine } from '../types.ts';
+import { ServerFailure, type AccountSession, type DiscoveredFolder, type Engine } from '../types.ts';
+import { isAnswer } from './attempts.ts';
 import { DONE, refuse, type Verdict } from './verdict.ts';
 
 const MOVED_AT_ONCE = 500;
+const NO_FOLDER = { ok: false, error: 'not_found: there is no such folder' } as const;
+const NO_NAME = 'refused: this cannot be the name of a folder';
+/** What servers say of a name that has a sign in it which they keep for themselves. */
+const NAME_REFUSED = /\b(character|name)\b.*\b(not allowed|invalid|illegal)\b|\b(invalid|illegal)\b.*\bname\b/i;
 
 export function createFolderChanges({ store, publish }: Pick<Engine, 'store' | 'publish'>) {
   const readTree = async (client: ImapFlow, accountId: string) =>
@@ -15,19 +21,35 @@ export function createFolderChanges({ store, publish }: Pick<Engine, 'store' | '
   /** A custom folder, or why it may not be touched. */
   function customFolder(accountId: string, path: string): DiscoveredFolder | string {
     const folder = store.folders(accountId).find((one) => one.path === path);
-    if (!folder) return 'not_found: there is no such folder';
+    if (!folder) return NO_FOLDER.error;
     return isWellKnownRole(folder.key) ? `refused: "${folder.displayName}" is a system folder` : folder;
   }
 
+  /** The folder stays after all, and so does its mail. */
+  async function takeBack(session: AccountSession, from: string, uids: number[], to: string): Promise<void> {
+    const accountId = session.config.account_id;
+    await session.withImap(async (client) => {
+      for (let at = 0; at < uids.length; at += MOVED_AT_ONCE) {
+        const slice = uids.slice(at, at + MOVED_AT_ONCE);
+        const { uidValidity, uidMap } = await moveMessages(client, slice, to);
+        const moved = new Map(slice.map((uid) => [uid, uidMap.get(uid) ?? null]));
+        publish(store.moveCopies({ accountId, path: from }, { accountId, path: to }, uidValidity, moved));
+      }
+    }, from);
+  }
+
   return {
-    create(session: AccountSession, name: string, parent?: string): Promise<Verdict> {
+    async create(session: AccountSession, name: string, parent?: string): Promise<Verdict> {
+      const accountId = session.config.account_id;
+      // Many servers would make the missing one as well.
+      if (parent !== undefined && !store.folders(accountId).some(({ path }) => path === parent)) return NO_FOLDER;
       return session.withImap(async (client) => {
         const path = childPath(client, parent, name);
-        if (path === undefined) return refuse('refused: this cannot be the name of a folder');
-        const { created } = await ask(client, () => client.mailboxCreate(path));
-        if (!created) return refuse('refused: a folder with this name exists already');
-        await readTree(client, session.config.account_id);
-        return DONE;
+        if (path === undefined) return refuse(NO_NAME);
+        const { created } = await named(ask(client, () => client.mailboxCreate(path)));
+        // Another device may have made the one that exists.
+        await readTree(client, accountId);
+        return created ? DONE : refuse('refused: a folder with this name exists already');
       });
     },
 
@@ -39,13 +61,13 @@ export function createFolderChanges({ store, publish }: Pick<Engine, 'store' | '
         const separator = separatorOf(client);
         const parent = path.includes(separator) ? path.slice(0, path.lastIndexOf(separator)) : undefined;
         const newPath = childPath(client, parent, newName);
-        if (newPath === undefined) return refuse('refused: this cannot be the name of a folder');
+        if (newPath === undefined) return refuse(NO_NAME);
         if (newPath === path) return DONE;
         const affected = store
           .folders(accountId)
           .map((one) => one.path)
           .filter((one) => one === path || one.startsWith(path + separator));
-        await renameMailbox(client, path, newPath);
+        await named(renameMailbox(client, path, newPath));
         await readTree(client, accountId);
         // The server keeps the numbers of the messages, so nothing has to be fetched again.
         for (const old of affected) {
@@ -71,35 +93,53 @@ export function createFolderChanges({ store, publish }: Pick<Engine, 'store' | '
       if (store.folders(accountId).some((one) => one.parentPath === path)) {
         return refuse('refused: this folder holds other folders');
       }
+      const trash = await session.pathOfRole('trash');
+      const inTrash: number[] = [];
       if (folder.selectable) {
-        const trash = await session.pathOfRole('trash');
         const isEmpty = await session.withImap(async (client) => {
           const uids = await search(client, {});
           for (let at = 0; at < uids.length; at += MOVED_AT_ONCE) {
             const slice = uids.slice(at, at + MOVED_AT_ONCE);
             const { uidValidity, uidMap } = await moveMessages(client, slice, trash);
             const moved = new Map(slice.map((uid) => [uid, uidMap.get(uid) ?? null]));
+            inTrash.push(...uidMap.values());
             publish(store.moveCopies({ accountId, path }, { accountId, path: trash }, uidValidity, moved));
           }
           return (await search(client, {})).length === 0;
         }, path);
-        if (!isEmpty) return refuse('refused: new mail has arrived in this folder');
+        if (!isEmpty) {
+          await takeBack(session, trash, inTrash, path);
+          return refuse('refused: new mail has arrived in this folder');
+        }
       }
-      return session.withImap(async (client) => {
-        await deleteMailbox(client, path);
-        publish(store.forgetMailbox({ accountId, path }));
-        await readTree(client, accountId);
-        return DONE;
-      });
+      try {
+        await session.withImap((client) => deleteMailbox(client, path));
+      } catch (error) {
+        if (isAnswer(error)) await takeBack(session, trash, inTrash, path);
+        throw error;
+      }
+      publish(store.forgetMailbox({ accountId, path }));
+      await session.withImap((client) => readTree(client, accountId));
+      return DONE;
     },
   };
 }
 
+/** Says of a refused name in our words that it is one. */
+async function named<Answer>(work: Promise<Answer>): Promise<Answer> {
+  try {
+    return await work;
+  } catch (error) {
+    throw NAME_REFUSED.test(toServerFailure(error, '').message) ? new ServerFailure('refused', NO_NAME) : error;
+  }
+}
+
 const separatorOf = (client: ImapFlow): string => client.namespace?.delimiter || '/';
 
-function childPath(client: ImapFlow, parent: string | undefined, name: string): string | undefined {
+/** `name` comes from a page as it is. */
+function childPath(client: ImapFlow, parent: string | undefined, name: unknown): string | undefined {
   const separator = separatorOf(client);
-  const trimmed = name.trim();
-  if (!trimmed || trimmed.includes(separator) || /\p{Cc}/u.test(trimmed)) return undefined;
+  const trimmed = typeof name === 'string' ? name.trim() : '';
+  if (!trimmed || trimmed.includes(separator) || /[\p{Cc}\p{Zl}\p{Zp}]/u.test(trimmed)) return undefined;
   return parent ? `${parent}${separator}${trimmed}` : trimmed;
 }

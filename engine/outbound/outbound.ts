@@ -105,7 +105,8 @@ export function createOutbound(engine: Engine) {
   async function changeFolder(accountId: string, task: FolderTask): Promise<Verdict> {
     const session = engine.accounts.get(accountId);
     if (!session) return refuse('offline: this account is not running');
-    if ('key' in task && isLocalPath(task.key)) return refuse('refused: the folder of imported mail stays as it is');
+    const path = 'key' in task ? task.key : 'parent' in task ? task.parent : undefined;
+    if (path !== undefined && isLocalPath(path)) return refuse('refused: the folder of imported mail stays as it is');
     // What the user sees in a folder should be what the server has there.
     await Promise.race([lanes.get(accountId)?.changes.start(), sleep(CHANGES_FIRST_MS, undefined, { ref: false })]);
     switch (task.op) {

@@ -122,6 +122,8 @@ export function toServerFailure(error: unknown, host: string): ServerFailure {
   if (code !== undefined) return fail('offline', `offline: ${host}: ${NETWORK_FAULTS[code]}`);
   if (fault.responseStatus === 'NO') {
     const { serverResponseCode: reason = '' } = fault;
+    if (reason === 'ALREADYEXISTS') return fail('refused', 'refused: a folder with this name exists already');
+    if (reason === 'NOPERM') return fail('refused', 'refused: the mail server gives no permission for this');
     if (reason === 'OVERQUOTA' || FULL.test(words)) return fail('full', 'refused: the mailbox is full');
     if (PASSING_CODES.has(reason) || PASSING.test(words)) {
       return fail('busy', `temporarily unavailable: ${words || 'the mail server cannot do it now'}`);
@@ -140,13 +142,17 @@ export function startTlsRejected(host: string): ServerFailure {
 /** The readable part of the server's answer, as one line that cannot pass for anything of ours. */
 function serverWords({ responseText, response }: LibraryError): string {
   const text = responseText ?? (typeof response === 'string' ? response : '');
-  return text
-    .replace(/^(\S+ (NO|BAD|BYE)|\d{3}[ -](\d\.\d+\.\d+)?) */, '')
-    .replace(/\p{C}|\s/gu, ' ')
-    .replaceAll('[tavren-', '(tavren-')
-    .replace(/\s+/g, ' ')
-    .trim()
-    .slice(0, 300);
+  return (
+    text
+      .replace(/^(\S+ (NO|BAD|BYE)|\d{3}[ -](\d\.\d+\.\d+)?) */, '')
+      .replace(/\p{C}|\s/gu, ' ')
+      .replaceAll('[tavren-', '(tavren-')
+      .replace(/\s+/g, ' ')
+      // How long the server took is no part of what it says.
+      .replace(/ \([\d.+ ]+ secs\)\.?\s*$/, '')
+      .trim()
+      .slice(0, 300)
+  );
 }
 
 /** The same failure as the verdict on one server of a connection test. */

@@ -28,6 +28,10 @@ export async function ask<Answer>(
   if (!client.usable) throw new ServerFailure('offline', 'offline: the connection to the mail server was lost');
   const refusal = takeRefusal(client);
   if (refusal) throw toServerFailure(refusal, client.host);
+  // The library does not even send what cannot be done there.
+  if (client.mailbox && client.mailbox.readOnly) {
+    throw new ServerFailure('refused', 'refused: this folder is read-only');
+  }
   throw new ServerFailure('refused', 'provider rejected the request: the mail server did not carry it out');
 }
 

@@ -25,10 +25,10 @@ test('carries out menu clicks, also those made before it listened', async () => 
   assert.ok(await screen.findByText('No mailbox connected yet'));
   act(() => {
     push(MENU_ACTION_CHANNEL, { action: 'markAsRead' });
-    push(MENU_ACTION_CHANNEL, { action: 'reply' });
+    push(MENU_ACTION_CHANNEL, { action: 'preferences' });
   });
   assert.deepEqual(intents, ['print', 'markAsRead']);
-  assert.ok(screen.getByText('No message is open.'));
+  assert.ok(screen.getByRole('dialog', { name: 'Settings' }));
 });
 
 test('Escape closes what is on top and leaves the layer under it open', () => {

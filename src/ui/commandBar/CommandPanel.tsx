@@ -17,7 +17,7 @@ import { useInterpret } from './interpret.ts';
 import { InterpretArea } from './InterpretArea.tsx';
 import { emptyTrash, runLocalAction } from './mailChanges.ts';
 import { useMailboxListScope } from './mailboxListScope.ts';
-import { foundHeader, scopeForMailboxSearch, searchTargetOf } from './mailboxSearch.ts';
+import { foundHeader, mailboxName, scopeForMailboxSearch, searchTargetOf } from './mailboxSearch.ts';
 import { navBus } from './navBus.ts';
 import { createPaletteSearch } from './paletteSearch.ts';
 import { suggestCommands } from './suggestions.ts';
@@ -81,7 +81,8 @@ export function CommandPanel(props: CommandPanelProps) {
   const type = (next: string) => {
     setText(next);
     search.look(routeInput(next), { headers, port: searchPort, target });
-    if (next.trim() === '') interpretation.reset();
+    // It answered another text.
+    interpretation.reset();
   };
   const choose = (command: CommandDef) => {
     if (command.reversibility.kind === 'irreversible') setQuestion({ command, accountId });
@@ -106,7 +107,7 @@ export function CommandPanel(props: CommandPanelProps) {
   const mailboxes = scope?.accounts ?? [];
   const scopeLabels = scopeForMailboxSearch(target.accountLabel);
   return createPortal(
-    <div className="tavren-scrim" role="presentation" onMouseDown={onBackdrop} onKeyDown={onKeyDown}>
+    <div className="tavren-scrim command-scrim" role="presentation" onMouseDown={onBackdrop} onKeyDown={onKeyDown}>
       <section
         ref={panelRef}
         className="command-bar"
@@ -118,11 +119,7 @@ export function CommandPanel(props: CommandPanelProps) {
         {question ? (
           <ConfirmStep
             command={question.command}
-            mailbox={
-              mailboxes.length > 1
-                ? mailboxes.find(({ accountId }) => accountId === question.accountId)?.displayName
-                : undefined
-            }
+            mailbox={mailboxes.length > 1 ? mailboxName(question.accountId, mailboxes) : undefined}
             onCancel={cancel}
             onConfirm={() => question.command.run(contextFor(question.accountId))}
           />
@@ -149,7 +146,7 @@ export function CommandPanel(props: CommandPanelProps) {
                   if (event.key === 'Home' || event.key === 'End') event.stopPropagation();
                 }}
               />
-              <kbd aria-label="Escape closes">Esc</kbd>
+              <kbd>Esc</kbd>
             </div>
             <div className="command-intent">
               <p aria-live="polite">{intentLine(parsed, isUntouched ? undefined : highlightedCommand)}</p>

@@ -135,16 +135,18 @@ export interface SearchTarget {
   accounts?: readonly MailboxListScopeAccount[];
 }
 
+export const mailboxName = (accountId: AccountId, accounts: readonly MailboxListScopeAccount[] = []): string =>
+  accounts.find((account) => account.accountId === accountId)?.displayName ?? accountId.replace(/^acc:/, '');
+
 export function searchTargetOf(
   scope: MailboxListScope | null,
   accountId: AccountId,
-  accountLabel: string = accountId.replace(/^acc:/, ''),
+  accountLabel: string = mailboxName(accountId),
 ): SearchTarget {
   if (!scope) return { accountId, accountLabel };
   const { filter, accounts } = scope;
   if (filter === null) return { accountId, accountLabel: ALL_ACCOUNTS_LABEL, ...(accounts.length > 0 && { accounts }) };
-  const name = accounts.find((account) => account.accountId === filter)?.displayName;
-  return { accountId: filter, accountLabel: name ?? filter.replace(/^acc:/, '') };
+  return { accountId: filter, accountLabel: mailboxName(filter, accounts) };
 }
 
 export function searchPortFor({ accounts }: SearchTarget, port: MailboxSearchPort): MailboxSearchPort {

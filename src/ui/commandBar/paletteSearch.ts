@@ -53,13 +53,13 @@ export function createPaletteSearch(wait = sleep) {
   let lastLook = 0;
 
   /** An answer that failed leaves what is there. */
-  function accept(outcome: SearchOutcome, mail: SearchedMail, isLast: boolean): void {
+  function accept(outcome: SearchOutcome, mail: SearchedMail, { isFirst = false, isLast = false }): void {
     const { found, highlighted } = snapshot();
     if (outcome.source === 'local') return set({ highlighted, found: { ...found, isSearching: !isLast } });
     const { source, results, serverWarning, unsearched } = outcome;
     const rows = addRows(found.rows, results, highlighted, mail.headers);
-    // What stood first for want of mail gives way to the first that the store has found, but to nothing that comes late.
-    const isReplaced = !isLast && found.rows.length === 0 && rows.length > 0 && highlighted === SEARCH_ALL_VALUE;
+    // What stood first for want of mail gives way to the first that is found, but to nothing that comes late.
+    const isReplaced = isFirst && found.rows.length === 0 && rows.length > 0 && highlighted === SEARCH_ALL_VALUE;
     set({
       highlighted: isReplaced ? threadValue(rows[0]!.threadId) : highlighted,
       found: {
@@ -86,13 +86,13 @@ export function createPaletteSearch(wait = sleep) {
       if (isOver()) return;
       // Providers add only what is missing here.
       const isFull = outcome.source === 'fts' && outcome.results.length >= PALETTE_SEARCH_LIMIT;
-      accept(outcome, mail, isFull);
+      accept(outcome, mail, { isFirst: true, isLast: isFull });
       if (isFull) return;
       await wait(PROVIDER_WAIT_MS - STORE_WAIT_MS);
       if (isOver()) return;
     }
     const outcome = await ask(port.search);
-    if (!isOver()) accept(outcome, mail, true);
+    if (!isOver()) accept(outcome, mail, { isFirst: !port.searchHere, isLast: true });
   }
 
   return {
@@ -105,7 +105,7 @@ export function createPaletteSearch(wait = sleep) {
       if (!isSearching(parsed) || parsed.query.trim() === '') return set({ found: NOTHING, highlighted });
       // What the last search has found is at hand too: a longer text narrows it without a gap.
       const known = withFound(mail.headers, found.rows);
-      const rows = localSearch(known, parsed).slice(0, PALETTE_SEARCH_LIMIT);
+      const rows = localSearch(known, parsed, PALETTE_SEARCH_LIMIT);
       set({ highlighted, found: { source: 'local', rows, isSearching: mail.port !== null } });
       if (mail.port) void lookEverywhere(parsed, mail, searchPortFor(mail.target, mail.port));
     },

@@ -1,7 +1,8 @@
 /** Finds conversations among those that the page has at hand, while one types. */
 import { matchesQuery, threadHeaderToSearchable, type SearchableThread } from '../../data/search/matchThreads.ts';
 import { parseSearchQuery } from '../../data/search/searchQuery.ts';
-import { folderKey, type ThreadHeader } from '../../engine/mail.ts';
+import { accountIdForEmail } from '../../engine/accounts.ts';
+import { folderKey, type EmailAddress, type ThreadHeader } from '../../engine/mail.ts';
 import { addressLabel, readInOrder } from '../mailbox/viewModels.ts';
 import { toSearchExpression, type ParsedInput } from './commandInput.ts';
 
@@ -17,9 +18,15 @@ export interface ThreadResult {
 
 export const isHeaderStarred = (header: ThreadHeader): boolean => threadHeaderToSearchable(header).starred;
 
+/** Everyone but the mailbox's owner, who takes part in all of it. */
+function othersOf({ account_id, participants }: ThreadHeader): readonly EmailAddress[] {
+  const others = participants.filter(({ email }) => accountIdForEmail(email) !== account_id);
+  return others.length > 0 ? others : participants;
+}
+
 /** Whoever takes part can be found, by name as well as by address. */
 export function headerToSearchable(header: ThreadHeader): SearchableThread {
-  const people = header.participants.map(({ display_name, email }) => `${display_name ?? ''} ${email}`);
+  const people = othersOf(header).map(({ display_name, email }) => `${display_name ?? ''} ${email}`);
   return { ...threadHeaderToSearchable(header), fromEmail: people.join(' '), toEmails: people };
 }
 
@@ -42,16 +49,21 @@ export function headerToResult({
 }
 
 /** In the order of the headers. */
-export function localSearch(headers: readonly ThreadHeader[], parsed: ParsedInput): ThreadResult[] {
+export function localSearch(headers: readonly ThreadHeader[], parsed: ParsedInput, limit = Infinity): ThreadResult[] {
   if (parsed.query.trim() === '') return [];
-  const query = parseSearchQuery(toSearchExpression(parsed));
+  const expression = toSearchExpression(parsed);
+  const query = parseSearchQuery(expression);
+  // The beginning of a word is part of many addresses, which no row shows.
+  const isForNames = !/[@:]/.test(expression);
   const isFound = (header: ThreadHeader) => {
     const thread = headerToSearchable(header);
+    if (isForNames) thread.fromEmail = othersOf(header).map(addressLabel).join(' ');
     // A conversation lies in several folders; any of them will do.
     const folder = header.labels.map(folderKey).find((key) => key.toLowerCase() === query.in);
     return matchesQuery(folder === undefined ? thread : { ...thread, folder }, query);
   };
-  return headers.filter(isFound).map(headerToResult);
+  // The rest is not looked at once there is enough.
+  return headers.values().filter(isFound).take(limit).map(headerToResult).toArray();
 }
 
 /** The typed words, for `split` to part a text at them. Null when there are none. */

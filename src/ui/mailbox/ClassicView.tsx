@@ -94,7 +94,7 @@ export function ClassicView(props: ClassicViewProps) {
   useFirstConversation(mailbox);
 
   const prefs = useListPrefs(accountIds, folderKeyOfScope(selection));
-  const now = useMinuteClock(true) ?? Date.now();
+  const now = useMinuteClock(true) ?? 0;
   const nav = useNavigationPane();
   const navId = useId();
   const gridRef = useRef<HTMLDivElement>(null);
@@ -127,6 +127,7 @@ export function ClassicView(props: ClassicViewProps) {
   const isOverlay = nav.isNarrow && nav.isShown;
   const toggle = (
     <IconButton
+      className="nav-toggle"
       icon="sidebar"
       label={nav.isShown ? 'Hide mailboxes' : 'Show mailboxes'}
       aria-expanded={nav.isShown}
@@ -200,11 +201,12 @@ export function ClassicView(props: ClassicViewProps) {
 
 /** What the command bar found is opened here. */
 function useHandOff(mailbox: Mailbox, { initialSelectedThreadId, initialSearch, navNonce }: ClassicViewProps): void {
-  // oxlint-disable-next-line react/exhaustive-effect-dependencies -- the same conversation may be asked for again
-  useEffect(() => {
+  const apply = () => {
     if (initialSelectedThreadId) void mailbox.visit(initialSelectedThreadId);
     if (initialSearch) mailbox.state.search(initialSearch);
-  }, [mailbox, initialSelectedThreadId, initialSearch, navNonce]);
+  };
+  // oxlint-disable-next-line react/exhaustive-effect-dependencies -- the same conversation may be asked for again
+  useEffect(apply, [mailbox, initialSelectedThreadId, initialSearch, navNonce]);
 }
 
 /** The first conversation is open from the start, and nobody has read it for that. */

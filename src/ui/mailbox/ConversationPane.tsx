@@ -93,6 +93,7 @@ function OpenConversation(props: ConversationPaneProps & { open: OpenThread | nu
     <>
       {open && row && (
         <ReadingToolbar
+          key={open.threadId}
           starred={row.starred}
           read={!row.unread}
           pinned={marks.isPinned(row)}
@@ -155,7 +156,7 @@ function OpenConversation(props: ConversationPaneProps & { open: OpenThread | nu
         subscribeEvents={getBridge().live.onEngineEvent}
         now={now}
         onMessages={setMessages}
-        onShowSource={showSource}
+        onShowSource={(message) => void showSource(message)}
         {...answers}
         {...(props.onOpenAccountSettings && { onOpenAccountSettings: props.onOpenAccountSettings })}
       />

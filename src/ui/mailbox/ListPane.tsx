@@ -6,7 +6,6 @@ import {
   useMemo,
   useState,
   useSyncExternalStore,
-  type CSSProperties,
   type ReactNode,
   type Ref,
 } from 'react';
@@ -101,9 +100,8 @@ export function ListPane(props: ListPaneProps) {
     listed.set({ rows: stored, shown: rows, statusByAccount });
   }, [listed, stored, rows, statusByAccount]);
   const isRead = mail.status === 'loaded' || mail.status === 'empty';
-  useEffect(() => {
-    if (isRead) triage.retire(stored);
-  }, [triage, stored, isRead, listKey]);
+  // oxlint-disable-next-line react/exhaustive-effect-dependencies -- another list may have read the same rows
+  useEffect(() => (isRead ? triage.retire(stored) : undefined), [triage, stored, isRead, listKey]);
 
   const { pool, preparation } = mailbox;
   const readAhead = useReadAhead({ rows, openId: open.open?.threadId ?? null, pool, preparation });
@@ -191,6 +189,8 @@ export function ListPane(props: ListPaneProps) {
           total={mail.total}
           picker={picker}
           onPicker={setPicker}
+          onAction={act}
+          gmailShortcuts={gmailShortcuts}
         />
       </ErrorBoundary>
       {props.children}

@@ -1,5 +1,5 @@
 /** What can be done with the conversations that are selected in the list, and with those that are like them. */
-import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react';
 import { matchKeyOf } from '../../data/bulkMatch.ts';
 import type { ThreadMatchKind } from '../../data/readerPort.ts';
 import type { AccountId } from '../../engine/accounts.ts';
@@ -23,6 +23,7 @@ import {
 } from './triage/bulkActions.ts';
 import { BulkActionBar } from './triage/BulkActionBar.tsx';
 import { LabelPicker } from './triage/LabelPicker.tsx';
+import { actionOfKey, isKeyForMail, type MailActionId } from './triage/mailActions.ts';
 import { readsOfScope } from './triage/scopePaging.ts';
 import type { ThreadRowVM } from './viewModels.ts';
 
@@ -37,6 +38,8 @@ export interface SelectionBarProps {
   total: number | null;
   picker: Picker;
   onPicker(picker: Picker): void;
+  onAction(action: MailActionId, threadIds: string[]): void;
+  gmailShortcuts: boolean;
 }
 
 /** Draws nothing of its own while nothing is selected, so a list without a selection pays nothing for it. */
@@ -44,7 +47,10 @@ export function SelectionBar(props: SelectionBarProps) {
   const { list, triage } = props.mailbox;
   const selected = useSyncExternalStore(list.subscribe, () => list.snapshot().selected);
   const progress = useSyncExternalStore(triage.subscribe, () => triage.snapshot().bulk);
-  return selected.size > 0 || progress ? <OpenSelectionBar {...props} selected={selected} /> : null;
+  const hasSelection = selected.size > 0;
+  // Each selection begins without what was known of the last one.
+  const key = String(hasSelection);
+  return hasSelection || progress ? <OpenSelectionBar key={key} {...props} selected={selected} /> : null;
 }
 
 interface Match {
@@ -69,14 +75,12 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
   const folders = ownerId === null ? commonFolders(trees, owners) : (trees.byAccount[ownerId] ?? []);
   const { labels, unavailableReason } = useAccountLabels(ownerId, folders);
   const seed = seedRowFromSelection(rows, selected);
-  useEffect(() => {
-    if (selected.size === 0) {
-      setMatch(null);
-      setWholeFolder(false);
-    }
-  }, [selected]);
 
   const ids = [...selected];
+  useSelectionKeys(selected.size > 0, props.gmailShortcuts, (action) => {
+    props.onAction(action, ids);
+    if (action !== 'move' && action !== 'label') list.clearSelection();
+  });
   const finish = () => {
     list.clearSelection();
     onPicker(null);
@@ -201,6 +205,27 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
       )}
     </>
   );
+}
+
+/** List and bar have keys of their own. */
+const HAS_OWN_KEYS = '[role="listbox"], .bulk-bar';
+
+/** While something is selected, a key means that, wherever the focus is, and never the conversation that is open. */
+function useSelectionKeys(isOn: boolean, hasExtendedKeys: boolean, run: (action: MailActionId) => void): void {
+  const handleKey = useEffectEvent((event: KeyboardEvent) => {
+    if (!isKeyForMail(event) || (event.target as Element).closest(HAS_OWN_KEYS)) return;
+    const action = actionOfKey(event, hasExtendedKeys);
+    if (!action) return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (!event.repeat) run(action);
+  });
+  useEffect(() => {
+    if (!isOn) return undefined;
+    // Before anyone else.
+    document.addEventListener('keydown', handleKey, true);
+    return () => document.removeEventListener('keydown', handleKey, true);
+  }, [isOn]);
 }
 
 /** Conversations of several mailboxes can only go where each of these has a folder. */

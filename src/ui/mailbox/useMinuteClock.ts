@@ -7,28 +7,27 @@ const AFTER_MS = 50;
 
 /** Null while it is off. */
 export function useMinuteClock(isOn: boolean): number | null {
-  const [now, setNow] = useState(() => (isOn ? Date.now() : null));
+  const [now, setNow] = useState(Date.now);
   useEffect(() => {
-    if (!isOn) {
-      setNow(null);
-      return undefined;
-    }
+    if (!isOn) return undefined;
     let timer: ReturnType<typeof setTimeout>;
-    const tick = () => {
+    const wait = () => {
       clearTimeout(timer);
-      const moment = Date.now();
-      setNow(moment);
-      timer = setTimeout(tick, MINUTE_MS - (moment % MINUTE_MS) + AFTER_MS);
+      timer = setTimeout(tick, MINUTE_MS - (Date.now() % MINUTE_MS) + AFTER_MS);
+    };
+    const tick = () => {
+      setNow(Date.now());
+      wait();
     };
     const followVisibility = () => {
       if (document.visibilityState === 'visible') tick();
     };
-    tick();
+    wait();
     document.addEventListener('visibilitychange', followVisibility);
     return () => {
       clearTimeout(timer);
       document.removeEventListener('visibilitychange', followVisibility);
     };
   }, [isOn]);
-  return now;
+  return isOn ? now : null;
 }

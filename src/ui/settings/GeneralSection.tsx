@@ -30,7 +30,7 @@ export function GeneralSection() {
       />
       <Select
         label="Sync frequency"
-        hint="How often all folders are looked at. Most mail servers tell of new mail in the Inbox by themselves, at once."
+        hint="How often all folders are checked. New mail in the Inbox usually arrives at once."
         options={FREQUENCIES}
         value={String(settings.syncFrequencySec)}
         onChange={(seconds) => void set({ syncFrequencySec: Number(seconds) })}

@@ -35,6 +35,7 @@ async function openShell(names: string[], removal: Promise<object> = Promise.res
     [IPC.accountsList]: () => ({ accounts: rows }),
     [IPC.accountsGetDisplayNameOverrides]: () => ({}),
     [IPC.countThreads]: () => 7,
+    [IPC.offlineOpsList]: () => ({ ok: true, ops: [] }),
     async [IPC.accountsRemove](name: string) {
       const answer = await removal;
       rows = rows.filter(({ account_id }) => account_id !== name);

@@ -22,7 +22,12 @@ import { loadedHeaders, MailCommandBar } from './MailCommandBar.tsx';
 import { ShellConnectionStatusProvider } from './ShellAccountMenu.tsx';
 import { TitleBar } from './TitleBar.tsx';
 
-const focusStartOf = (main: HTMLElement | null) => main?.querySelector<HTMLElement>('h1, button')?.focus();
+const focusStartOf = (main: HTMLElement | null) =>
+  ['h1', '[role="listbox"]', 'button'].some((start) => {
+    const found = main?.querySelector<HTMLElement>(start);
+    found?.focus();
+    return found;
+  });
 
 /** A control that is gone takes the focus along: the keyboard would start again at the window's edge. */
 function catchFocus(main: HTMLElement | null): void {

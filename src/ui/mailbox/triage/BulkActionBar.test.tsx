@@ -4,6 +4,7 @@ import { act, cleanup, fireEvent, render, screen, within } from '@testing-librar
 import { afterEach, test, vi } from 'vitest';
 import { BulkActionBar, type BulkActionBarProps } from './BulkActionBar.tsx';
 import { scopeChipLabel } from './bulkActions.ts';
+import { LabelPicker } from './LabelPicker.tsx';
 
 afterEach(() => {
   cleanup();
@@ -118,4 +119,30 @@ test('a run stays in sight after its selection is gone, with those that failed',
   const { buttons } = show({ count: 0, progress });
   assert.equal(screen.getByRole('status').textContent, '497 of 500 succeeded — failed: t7');
   assert.equal(buttons(), 'Clear selection');
+});
+
+test('a label is found by its first letters; closing the picker leads back to the bar', () => {
+  const names = ['Berths', 'Crew', 'Crew / Winter', 'Yard'];
+  const choices = names.map((name) => ({ key: name, name, role: { custom: name } }));
+  const picked: string[] = [];
+  const picker = (
+    <LabelPicker title="Apply label" choices={choices} onPick={({ key }) => picked.push(key)} onClose={() => {}} />
+  );
+  const onLabel = () => {};
+  const { change } = show({ onLabel });
+  const label = screen.getByRole('button', { name: 'Label 2' });
+  label.focus();
+  change({ onLabel, picker });
+  const press = (key: string) => fireEvent.keyDown(document.activeElement!, { key });
+  const focused = () => document.activeElement?.textContent;
+  assert.equal(focused(), 'Berths');
+  press('ArrowUp');
+  assert.equal(focused(), 'Yard');
+  press('c');
+  press('c');
+  assert.equal(focused(), 'Crew / Winter');
+  fireEvent.click(document.activeElement!);
+  assert.deepEqual(picked, ['Crew / Winter']);
+  change({ onLabel });
+  assert.equal(document.activeElement, label);
 });

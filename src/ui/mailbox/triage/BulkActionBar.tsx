@@ -8,6 +8,7 @@ import { countText, listFailedIds, type BulkProgressView, type ScopeChipLabel } 
 import { bulkBarActions, bulkKeyHandlers, shortcutHint, type BulkBarAction } from './bulkBarActions.ts';
 import { BULK_ACTION_KEYSHORTCUTS, dispatchBulkKey, type BulkKeyAction } from './bulkKeys.ts';
 import { isWithinMail } from './mailActions.ts';
+import { PickerSlot } from './PickerSlot.tsx';
 import { useFocusReturn } from './useFocusReturn.ts';
 import { useWidthStep } from './useWidthStep.ts';
 
@@ -97,7 +98,7 @@ function OpenBar(props: BulkActionBarProps) {
       {count > 0 && <BeyondLoaded {...props} />}
       {count > 0 && scopeHint && <p title={scopeHint}>{scopeHint}</p>}
       {count > 0 && progressLine}
-      {picker && <div className="bulk-picker">{picker}</div>}
+      {picker && <PickerSlot className="bulk-picker">{picker}</PickerSlot>}
     </div>
   );
 }

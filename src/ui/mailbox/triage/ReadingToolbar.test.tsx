@@ -131,7 +131,8 @@ test('keys act on the open conversation, once, and only where they are meant for
   assert.equal(screen.getByRole('status').textContent, 'Labels unavailable right now');
   press('e', {}, screen.getByLabelText('Field'));
   press('e', {}, screen.getByText('In a dialog'));
-  document.body.addEventListener('keydown', (event) => event.preventDefault(), { once: true });
+  // Such as the "s" of "g s", whoever listened first
+  document.addEventListener('keydown', (event) => event.preventDefault(), { once: true });
   press('e');
   assert.equal(takeCalls(), '');
   cleanup();

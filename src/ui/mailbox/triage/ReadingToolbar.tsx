@@ -8,6 +8,7 @@ import { DirectedIcon } from '../../graphics/direction.tsx';
 import { MENU_INTENT_EVENT, type MenuIntent } from '../../menuIntents.ts';
 import { ActionMenu, type ActionMenuPage } from './ActionMenu.tsx';
 import { actionOfKey, isInDialog, isKeyForMail, RESPONSES, type MailActionId } from './mailActions.ts';
+import { PickerSlot } from './PickerSlot.tsx';
 import { movePage, morePage, snoozePage, type ToolbarPage } from './toolbarMenus.ts';
 import {
   actionsWithoutRoom,
@@ -19,6 +20,7 @@ import {
   type RunExport,
   type StripAction,
 } from './toolbarActions.ts';
+import { useFocusReturn } from './useFocusReturn.ts';
 import { useWidthStep } from './useWidthStep.ts';
 
 export interface ReadingToolbarProps {
@@ -59,6 +61,7 @@ export function ReadingToolbar(props: ReadingToolbarProps) {
   const { composeOnly = false, folderPicker, onSnooze, now = () => new Date() } = props;
   const stripRef = useRef<HTMLDivElement>(null);
   const stripPx = useWidthStep(stripRef, STRIP_STEPS);
+  useFocusReturn(stripRef);
   const [page, setPage] = useState<ToolbarPage | null>(null);
   const [status, setStatus] = useState('');
 
@@ -166,7 +169,7 @@ export function ReadingToolbar(props: ReadingToolbarProps) {
           onPage={(next) => setPage(next as ToolbarPage | null)}
           button={<IconButton icon="more" label="More actions" data-tooltip="More: star, pin, move" />}
         >
-          {folderPicker && <div className="action-menu-picker">{folderPicker}</div>}
+          {folderPicker && <PickerSlot className="action-menu-picker">{folderPicker}</PickerSlot>}
         </ActionMenu>
       )}
       <p className="reading-toolbar-status" role="status" title={status || undefined}>

@@ -1,0 +1,97 @@
+/** What a server does not let the user do is said in words of ours, and nothing of it is half done. */
+import assert from 'node:assert/strict';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'vitest';
+import type { MailTaskWire } from '../../src/engine/tasks.ts';
+import { MailTrial } from '../../tools/mailTrial.ts';
+import { until } from '../../tools/until.ts';
+
+const trial = new MailTrial();
+const NO_NAME = 'refused: this cannot be the name of a folder';
+const EXISTS = 'refused: a folder with this name exists already';
+const NO_PERMISSION = 'refused: the mail server gives no permission for this';
+
+/** Each task that ends otherwise, with what it said. */
+async function others(cases: [task: object, error: string][]): Promise<unknown[]> {
+  const found: unknown[] = [];
+  for (const [task, error] of cases) {
+    const answer = await trial.run(task as MailTaskWire);
+    if (answer.ok || !answer.error?.startsWith(error)) found.push([task, answer]);
+  }
+  return found;
+}
+const folders = async () => (await trial.imap.list()).map(({ path }) => path);
+
+/** From now on the owner of the mailbox has only these rights in the folder. */
+async function permit(folder: string, rights: string): Promise<void> {
+  const file = join(trial.server.folder, 'dovecot.conf');
+  const configuration = readFileSync(file, 'utf8');
+  if (!configuration.includes('acl = vfile')) {
+    const plugins = configuration.replace(/mail_plugins = quota/g, 'mail_plugins = quota acl');
+    writeFileSync(file, plugins.replace('plugin {', 'plugin {\n  acl = vfile'));
+  }
+  writeFileSync(join(trial.server.folder, 'mail', 'alice', `.${folder}`, 'dovecot-acl'), `owner ${rights}\n`);
+  await trial.engine.stop();
+  await trial.server.stop();
+  await trial.server.start();
+  await trial.start();
+  await trial.engine.until((event) => event.event === 'sync_status' && event.state.state === 'idle');
+}
+
+test('a folder is not made or renamed under a name that cannot be', async () => {
+  await trial.begin();
+  assert.deepEqual(await trial.run({ op: 'create_folder', name: 'Trips' }), { ok: true, error: null });
+  await trial.imap.mailboxCreate('Elsewhere');
+  const before = await folders();
+  const names: [name: unknown, error: string][] = [
+    ['a/b', NO_NAME],
+    ['a\nb', NO_NAME],
+    ['a\u2028b', NO_NAME],
+    ['a.b', NO_NAME],
+    [' ', NO_NAME],
+    [undefined, NO_NAME],
+    ['x'.repeat(300), 'provider rejected the request: Mailbox name too long'],
+    ['Archive', EXISTS],
+    ['Elsewhere', EXISTS],
+  ];
+  const cases = names.flatMap(([name, error]): [object, string][] => [
+    [{ op: 'create_folder', name }, error],
+    [{ op: 'rename_folder', key: 'Trips', new_name: name }, error],
+  ]);
+  const gone = 'not_found: there is no such folder';
+  cases.push(
+    [{ op: 'create_folder', name: 'Sub', parent: 'Gone' }, gone],
+    [{ op: 'delete_folder', key: 'Gone' }, gone],
+  );
+  assert.deepEqual(await others(cases), []);
+  assert.deepEqual(await folders(), before);
+  // One that another device has made shows from now on.
+  assert.equal(trial.readStore(`SELECT 1 FROM account_folder WHERE scope_key = 'Elsewhere'`).length, 1);
+});
+
+test('a folder that may only be read keeps its mail as it is', async () => {
+  await trial.begin();
+  await trial.run({ op: 'create_folder', name: 'Shared' });
+  const message_id = await trial.receive('Minutes');
+  await trial.run({ op: 'move', message_id, to: { custom: 'Shared' } });
+
+  await permit('Shared', 'lr');
+  assert.deepEqual(
+    await others([
+      [{ op: 'set_starred', message_id, starred: true }, 'refused: this folder is read-only'],
+      [{ op: 'archive', message_id }, NO_PERMISSION],
+      [{ op: 'rename_folder', key: 'Shared', new_name: 'Ours' }, NO_PERMISSION],
+      [{ op: 'delete_folder', key: 'Shared' }, NO_PERMISSION],
+    ]),
+    [],
+  );
+  assert.equal(trial.inStore('Minutes'), '[{"custom":"Shared"}]');
+
+  // Here its mail may leave the folder, which itself has to stay.
+  await permit('Shared', 'lrswtei');
+  assert.deepEqual(await others([[{ op: 'delete_folder', key: 'Shared' }, NO_PERMISSION]]), []);
+  const files = readdirSync(join(trial.server.folder, 'mail', 'alice', '.Shared'), { recursive: true });
+  assert.equal(files.filter((file) => String(file).includes(',S=')).length, 1);
+  await until('the store says so', () => trial.inStore('Minutes') === '[{"custom":"Shared"}]');
+});
