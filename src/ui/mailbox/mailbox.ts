@@ -84,6 +84,7 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
       open(threadId) {
         const row = rowOf(threadId);
         if (row) openRow(row);
+        else void visit(threadId);
       },
       close: state.close,
     },
