@@ -91,12 +91,18 @@ class BenchedWindow {
     return this.application.evaluate<number>('mailboxBench.effect()');
   }
 
-  async clickFolder(name: string): Promise<void> {
-    const found = `[...document.querySelectorAll('nav[aria-label="Mailboxes"] button')]
-      .find((button) => button.innerText.split('\\n')[0].trim() === ${JSON.stringify(name)})`;
-    await this.application.until(`${found}?.setAttribute('data-bench', '') === undefined && !!${found}`);
+  /** A folder of all mailboxes together, or of the one that is named. */
+  async clickFolder(name: string, mailbox?: string): Promise<void> {
+    const path = JSON.stringify(mailbox === undefined ? [name] : [mailbox, name]);
+    await this.application.until(`(() => {
+      const buttons = [...document.querySelectorAll('nav[aria-label="Mailboxes"] button')];
+      const names = buttons.map((button) => button.innerText.split('\\n')[0].trim());
+      const at = ${path}.reduce((before, name) => names.indexOf(name, before + 1), -1);
+      document.querySelector('[data-bench]')?.removeAttribute('data-bench');
+      buttons[at]?.setAttribute('data-bench', '');
+      return !!buttons[at];
+    })()`);
     await this.application.act({ do: 'click', selector: '[data-bench]' });
-    await this.application.evaluate(`document.querySelector('[data-bench]')?.removeAttribute('data-bench')`);
   }
 
   async goToList(): Promise<void> {
@@ -110,9 +116,13 @@ class BenchedWindow {
     return this.application.evaluate<number[]>('mailboxBench.recordedFrames()');
   }
 
-  /** The inbox of the mailbox that lies on the server. */
-  async openChangeable({ changeable }: MailboxProfile): Promise<void> {
-    await this.time('click', 'list', () => this.clickFolder(changeable.name));
+  /** Opens the inbox of one mailbox, whose folders a click on its name shows. */
+  async openInboxOf(mailbox: string): Promise<void> {
+    const isOpen = `[...document.querySelectorAll('nav[aria-label="Mailboxes"] [aria-expanded=true]')]
+      .some((button) => button.innerText.startsWith(${JSON.stringify(mailbox)}))`;
+    if (!(await this.application.evaluate(isOpen))) await this.clickFolder(mailbox);
+    await this.application.until(isOpen);
+    await this.clickFolder('Inbox', mailbox);
     await this.application.settled();
     await this.goToList();
   }
@@ -165,7 +175,7 @@ async function useCommandBar(window: BenchedWindow): Promise<Figure[]> {
 
 async function search(window: BenchedWindow, { store }: MailboxProfile): Promise<Figure> {
   const { application } = window;
-  await window.time('click', 'list', () => window.clickFolder('Private'));
+  await window.openInboxOf('Private');
   const times: number[] = [];
   for (let round = 0; round < TIMES; round++) {
     await application.settled();
@@ -179,7 +189,7 @@ async function search(window: BenchedWindow, { store }: MailboxProfile): Promise
 }
 
 async function archiveOne(window: BenchedWindow, profile: MailboxProfile): Promise<Figure> {
-  await window.openChangeable(profile);
+  await window.openInboxOf(profile.changeable.name);
   const times: number[] = [];
   for (let round = 0; round < TIMES; round++) {
     await window.application.press('j');
@@ -208,7 +218,7 @@ async function receiveMail(window: BenchedWindow, { server, changeable }: Mailbo
 
 async function archiveMany(window: BenchedWindow, profile: MailboxProfile): Promise<Figure[]> {
   const { application } = window;
-  await window.openChangeable(profile);
+  await window.openInboxOf(profile.changeable.name);
   const accountId = JSON.stringify(`acc:${profile.changeable.email}`);
   const inbox = `tavren.live.folderCountsForAccount(${accountId}).then((counts) =>
     counts.find(({ folder }) => folder === 'inbox')?.total ?? 0)`;
