@@ -6,6 +6,7 @@ import type { AccountId } from '../../../engine/accounts.ts';
 import type { ThreadHeader } from '../../../engine/mail.ts';
 import { getBridge } from '../../bridge/bridge.ts';
 import { aggregateLoadStatus, type AccountLoadStatus, type AccountLoadStatuses } from '../accountLoad.ts';
+import { createJointFeed } from './jointFeed.ts';
 import { createMergedFeeds } from './mergedFeeds.ts';
 import { createThreadFeed } from './threadFeed.ts';
 
@@ -55,12 +56,12 @@ export function useFeeds({ scopes, query = {}, visibleEnd = 0, reloadNonce = 0 }
   const key = JSON.stringify(scopes.map((scope) => ({ scope, options: queryOf(query, scope.accountIds) })));
   const { sort } = query;
   const feeds = useMemo(() => {
-    const wanted = JSON.parse(key) as { scope: ThreadListScope; options: ThreadQueryOptions }[];
-    const { live } = getBridge();
-    const opened = wanted.map(
-      ({ scope, options }) => [scope.accountIds[0]!, createThreadFeed(live, scope, options)] as const,
-    );
-    return createMergedFeeds(new Map(opened), orderOf(sort));
+    const wanted = JSON.parse(key) as WantedList[];
+    const open = ({ scope, options }: WantedList) => createThreadFeed(getBridge().live, scope, options);
+    const openEach = () =>
+      createMergedFeeds(new Map(wanted.map((list) => [list.scope.accountIds[0]!, open(list)])), orderOf(sort));
+    const joint = jointListOf(wanted);
+    return joint ? createJointFeed(open(joint), joint.scope.accountIds, openEach) : openEach();
   }, [key, sort]);
   const { headers, statusByAccount, hasMore } = useSyncExternalStore(feeds.subscribe, feeds.snapshot);
 
@@ -78,6 +79,20 @@ export function useFeeds({ scopes, query = {}, visibleEnd = 0, reloadNonce = 0 }
     hasMore,
     refresh: feeds.reload,
   };
+}
+
+interface WantedList {
+  scope: ThreadListScope;
+  options: ThreadQueryOptions;
+}
+
+/** The one list that holds them all, if the store has it. */
+function jointListOf(wanted: readonly WantedList[]): WantedList | undefined {
+  const [first, ...others] = wanted;
+  if (first?.scope.kind !== 'folder' || others.length === 0) return undefined;
+  const kindOf = ({ scope, options }: WantedList) => JSON.stringify([scope.kind === 'folder' && scope.folder, options]);
+  if (others.some((list) => kindOf(list) !== kindOf(first))) return undefined;
+  return { ...first, scope: { ...first.scope, accountIds: wanted.flatMap(({ scope }) => scope.accountIds) } };
 }
 
 /** Not for the number that it begins with: that is the first read. */
