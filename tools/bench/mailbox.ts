@@ -175,7 +175,7 @@ async function useCommandBar(window: BenchedWindow): Promise<Figure[]> {
 
 async function search(window: BenchedWindow, { store }: MailboxProfile): Promise<Figure> {
   const { application } = window;
-  await window.openInboxOf('Private');
+  await window.clickFolder('Inbox');
   const times: number[] = [];
   for (let round = 0; round < TIMES; round++) {
     await application.settled();
@@ -227,8 +227,10 @@ async function archiveMany(window: BenchedWindow, profile: MailboxProfile): Prom
   await application.press('Ctrl+A');
   const all = `[...document.querySelectorAll('[aria-label="Message list"] button')]
     .find((button) => /^Select all .* in folder$/.test(button.innerText.trim()))`;
-  await application.until(`${all}?.click(), document.body.innerText.includes(
-    ${JSON.stringify(`${before.toLocaleString('en')} selected`)})`);
+  await application.until(`!!${all}`);
+  await application.evaluate(`${all}.click()`);
+  const selected = `${before.toLocaleString('en')} selected`;
+  await application.untilShown(selected, { withinMs: 60_000 });
   await application.evaluate(`document.querySelector('${LIST}').focus()`);
   const started = performance.now();
   let takenMs = 0;
