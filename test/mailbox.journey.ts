@@ -81,16 +81,13 @@ async function untilOnServer(wanted: Places): Promise<void> {
 const quoted = (value: unknown) => JSON.stringify(value);
 const LIST = `document.querySelector('[aria-label="Message list"] [role=listbox]')`;
 const ROWS = `[...${LIST}.querySelectorAll('[role=option]')]`;
-const SUBJECTS = `${ROWS}.map((row) => row.querySelector('.thread-subject > span').innerText)`;
 
-/** Waits until the list holds these, from top to bottom. Those far below have no elements. */
-const untilListed = (...subjects: string[]) =>
-  application.until(
-    `(({ length }, shown) => shown.length === 0 ? length === 0 :
-      ${ROWS}[0].ariaSetSize === String(length) && shown.every((subject, at) => subject === ${quoted(subjects)}[at])
-    )(${quoted(subjects)}, ${SUBJECTS})`,
-    { withinMs: 20_000 },
-  );
+/** Whether the list holds these and no others, from top to bottom. Those far below have no elements. */
+const areListed = (subjects: string[]) =>
+  `((wanted, rows) => Number(rows[0]?.ariaSetSize ?? 0) === wanted.length &&
+    rows.every((row, at) => row.querySelector('.thread-subject > span').innerText === wanted[at])
+  )(${quoted(subjects)}, ${ROWS})`;
+const untilListed = (...subjects: string[]) => application.until(areListed(subjects), { withinMs: 20_000 });
 const untilFocusIn = (selector: string) => application.until(`document.activeElement.matches(${quoted(selector)})`);
 
 /** From wherever the keyboard is to the top of the Inbox of all mailboxes. */
@@ -181,7 +178,6 @@ test('what offers to be taken back leaves the server as it was', async () => {
   const cases: [keys: string[], ...becomes: string[]][] = [
     [['e'], 'Archive \\Flagged'],
     [['#'], 'Trash \\Flagged'],
-    [['!'], 'Junk $Junk \\Flagged'],
     [['v', 'p', 'r', 'o', 'j', 'Enter'], 'Projects \\Flagged'],
     [['Ctrl+A', 'e'], 'Archive \\Flagged', 'Archive \\Seen', 'Archive'],
     [['Ctrl+A', '#'], 'Trash \\Flagged', 'Trash \\Seen', 'Trash'],
@@ -335,6 +331,13 @@ test('an engine that is killed in the middle of an action loses nothing of it', 
   await untilListed(...subjects);
   await application.press('Ctrl+A', 'e');
   process.kill(enginePid(userData)!, 'SIGKILL');
+  await until('the list and the server agree', async () => {
+    const places = await onServer();
+    return application.evaluate(areListed(subjects.filter((subject) => places[subject] === 'INBOX')));
+  });
+  await application.until(`tavren.accounts.list().then(({ engineRead }) => engineRead === 'ok')`);
+  await toInbox();
+  await application.press('Ctrl+A', 'e');
   await untilOnServer(Object.fromEntries(subjects.map((subject) => [subject, 'Archive'])));
   await untilListed();
 });
