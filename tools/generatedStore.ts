@@ -40,7 +40,12 @@ const CATEGORIES = [
 const COMMON = 'meeting invoice project please thanks report tomorrow schedule contract budget'.split(' ');
 const SYLLABLES = 'ba co di fe gu ha ji ko lu ma ne po qui ra se ti vu wo xe za'.split(' ');
 
-export function generateStore(path: string, keyHex: string, conversations = 100_000): GeneratedStore {
+export function generateStore(
+  path: string,
+  keyHex: string,
+  conversations = 100_000,
+  [account, otherAccount] = [ACCOUNT, OTHER_ACCOUNT],
+): GeneratedStore {
   const random = createRandom(7);
   const below = (count: number) => Math.floor(random() * count);
   const isLucky = (chance: number) => random() < chance;
@@ -63,7 +68,7 @@ export function generateStore(path: string, keyHex: string, conversations = 100_
   let longThreadId = '';
   for (let index = 0; index < conversations; index++) {
     const isOther = index % 10 === 9;
-    const accountId = isOther ? OTHER_ACCOUNT : ACCOUNT;
+    const accountId = isOther ? otherAccount : account;
     const me: EmailAddress = { display_name: 'Ada', email: accountId.slice(4) };
     const threadId = `${isOther ? 't-' : 'gml/'}${index.toString(16).padStart(16, '0')}`;
     const isLong = index === conversations - 5;
@@ -103,8 +108,8 @@ export function generateStore(path: string, keyHex: string, conversations = 100_
   }
   writer.finish();
   return {
-    accountId: ACCOUNT,
-    otherAccountId: OTHER_ACCOUNT,
+    accountId: account,
+    otherAccountId: otherAccount,
     inboxTotal,
     longThreadId,
     rareWord: RARE_WORD,

@@ -1,7 +1,7 @@
 /** Letters of the kinds that people get, as their senders write them. */
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { SAMPLE_OWNER } from './sampleMail.ts';
+import { SAMPLE_OWNER, type Person } from './sampleMail.ts';
 
 interface Letter {
   subject: string;
@@ -9,6 +9,7 @@ interface Letter {
   /** Names the message for the answers to it. */
   id?: string;
   answers?: string;
+  to?: Person;
   headers?: string[];
   /** The header fields of the content, a blank line, and the content. */
   content: string;
@@ -17,10 +18,10 @@ interface Letter {
 const DAY_MS = 86_400_000;
 const base64 = (bytes: Buffer | string) => Buffer.from(bytes).toString('base64').replace(/.{76}/g, '$&\n');
 
-function write({ subject, from, id, answers, headers = [], content }: Letter): string {
+function write({ subject, from, id, answers, to = SAMPLE_OWNER, headers = [], content }: Letter): string {
   return [
     `From: ${from}`,
-    `To: ${SAMPLE_OWNER.name} <${SAMPLE_OWNER.email}>`,
+    `To: ${to.name} <${to.email}>`,
     `Subject: ${subject}`,
     `Date: ${new Date().toUTCString()}`,
     `Message-ID: <${id ?? subject.replace(/\W/g, '')}@harbourline.example>`,
@@ -52,8 +53,9 @@ const DESIGN = `<!doctype html><html><body>
 <div>First boat 06:40, last boat 21:10. On Sundays an hour later.</div></td></tr></table></td></tr></table></body></html>`;
 
 /** With a picture that came along, a tracker, and a way out of its list. */
-export const designedLetter = (): string =>
+export const designedLetter = (to = SAMPLE_OWNER): string =>
   write({
+    to,
     subject: 'Tidewater Letter, October',
     from: 'Ines Carvalho <ines@harbourline.example>',
     headers: [

@@ -17,7 +17,7 @@ export interface SampleMessage {
   source: string;
 }
 
-interface Person {
+export interface Person {
   name: string;
   email: string;
 }
@@ -201,7 +201,10 @@ const SHOPS = [
 ];
 
 /** Yields that many messages, conversation by conversation. */
-export function* generateMessages(count: number, seed = 1, until = Date.now()): Generator<SampleMessage> {
+export function* generateMessages(
+  count: number,
+  { seed = 1, until = Date.now(), owner = SAMPLE_OWNER } = {},
+): Generator<SampleMessage> {
   const random = createRandom(seed);
   const pick = <T>(from: readonly T[]): T => from[Math.floor(random() * from.length)]!;
   const fill = (text: string, words: Record<string, string>) => text.replace(/\{(\w+)\}/g, (_, key) => words[key]!);
@@ -244,11 +247,11 @@ export function* generateMessages(count: number, seed = 1, until = Date.now()): 
     const others = [pick(topic.people), pick(topic.people)];
     const length = 1 + Math.floor(random() ** 2 * (topic.replies.length + 3));
     let sentMs = until - random() ** 1.5 * spanDays * DAY_MS;
-    let author = random() < 0.3 ? SAMPLE_OWNER : others[0]!;
+    let author = random() < 0.3 ? owner : others[0]!;
     let quoted = '';
     const ids: string[] = [];
     for (let turn = 0; turn < length && sentMs < until; turn++) {
-      const readers = [SAMPLE_OWNER, ...new Set(others)].filter((reader) => reader !== author);
+      const readers = [owner, ...new Set(others)].filter((reader) => reader !== author);
       const sentences = turn === 0 ? topic.opening : [topic.replies[(turn - 1) % topic.replies.length]!];
       const greeting = `Hello ${readers.map(({ name }) => name.split(' ')[0]).join(' and ')},`;
       const own = [greeting, ...sentences.map((text) => fill(text, words)), `Best wishes\r\n${author.name}`];
@@ -261,7 +264,7 @@ export function* generateMessages(count: number, seed = 1, until = Date.now()): 
         headers: ids.length ? [`In-Reply-To: ${ids.at(-1)}`, `References: ${ids.join(' ')}`] : [],
         parts: body(wrap(text) + quoted, random() < 0.12 ? attachment(pick, subject, random() ** 4) : undefined),
       });
-      const isOwn = author === SAMPLE_OWNER;
+      const isOwn = author === owner;
       yield {
         folder: isOwn ? 'Sent' : topic.folder,
         isRead: isOwn || random() < 0.85 || until - sentMs > 20 * DAY_MS,
@@ -287,7 +290,7 @@ export function* generateMessages(count: number, seed = 1, until = Date.now()): 
     const list = email.replace('@', '.');
     const { source } = compose({
       from: { name, email },
-      to: [SAMPLE_OWNER],
+      to: [owner],
       subject: `${title} · No. ${100 + Math.floor(random() * 300)}`,
       sentMs,
       headers: [
@@ -309,7 +312,7 @@ export function* generateMessages(count: number, seed = 1, until = Date.now()): 
     const text = `Thank you for your order ${order}.\r\n\r\n${goods}: ${pick(WORDS.amount!)}\r\n\r\nIt leaves our house tomorrow.\r\n${name}`;
     const { source } = compose({
       from: { name, email },
-      to: [SAMPLE_OWNER],
+      to: [owner],
       subject: `Your order ${order}`,
       sentMs,
       parts: body(text, attachment(pick, `Invoice ${order}`, random() ** 4)),
@@ -322,7 +325,7 @@ export function* generateMessages(count: number, seed = 1, until = Date.now()): 
     const sentMs = until - random() * Math.min(spanDays, 30) * DAY_MS;
     const { source } = compose({
       from: { name: 'Prize Office', email: `win${Math.floor(random() * 999)}@bigprizes.example` },
-      to: [SAMPLE_OWNER],
+      to: [owner],
       subject: 'You have been chosen!!!',
       sentMs,
       parts: body('Dear winner,\r\n\r\nanswer today and the whole amount is yours.'),
@@ -361,8 +364,16 @@ export function fillMaildir(server: MailServer, user: string, messages: Iterable
     // The server takes the time of arrival from the file.
     utimesSync(file, seconds, seconds);
   }
+  const subscribed = [...folders].filter((path) => path !== root).map((path) => path.slice(root.length + 2));
+  if (subscribed.length > 0) subscribe(root, subscribed);
   // Started as root, the server runs as the owner of its folder.
   if (process.getuid?.() === 0) spawnSync('chown', ['-R', `--reference=${server.folder}`, join(server.folder, 'mail')]);
+}
+
+/** Without it, folders count as hidden by their user. */
+function subscribe(root: string, folders: string[]): void {
+  const lines = folders.map((name) => `${name.replaceAll('.', '\t')}\n`).join('');
+  writeFileSync(join(root, 'subscriptions'), `V\t2\n\n${lines}`);
 }
 
 function person(name: string, domain: string): Person {

@@ -2,8 +2,9 @@
 import { closeSync, fsyncSync, openSync } from 'node:fs';
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { countedKeys } from '../engine/store/conversations.ts';
+import { latestLayout } from '../engine/store/layout.ts';
 import { openKeyed } from '../engine/store/open.ts';
-import { SCHEMA, SCHEMA_VERSION } from '../engine/store/schema.ts';
+import { SCHEMA, SCHEMA_VERSION, STORE_LAYOUT } from '../engine/store/schema.ts';
 import { roleOfFolderKey, type AttachmentRef, type EmailAddress } from '../src/engine/mail.ts';
 import { dbFileState, type StoreKeyring } from '../src/main/engine/storeKey.ts';
 
@@ -124,6 +125,7 @@ export function createStoreWriter(db: Database) {
         insertCounts.run(accountId, folder, total, unread);
       }
       db.exec(`INSERT INTO schema_meta (id, version) VALUES (1, ${SCHEMA_VERSION}); COMMIT`);
+      db.pragma(`user_version = ${latestLayout(STORE_LAYOUT)}`);
     },
   };
 }

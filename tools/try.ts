@@ -1,5 +1,5 @@
 /**
- * `npm run try`: shows the application with a mailbox full of sample mail on a throw-away mail server. Nothing of it is
+ * `npm run try`: shows the application with three mailboxes of sample mail on a throw-away mail server. Nothing of it is
  * kept. With `--picture FILE`, or without a display, it runs unseen, saves a picture of the window and ends.
  */
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
@@ -9,9 +9,7 @@ import { parseArgs } from 'node:util';
 import { hasDisplay } from '../src/runtime/chromium/browser.ts';
 import { Application } from './application.ts';
 import { buildApplication } from './build.ts';
-import { sampleAccount, startSampleMailbox } from './sampleMailbox.ts';
-
-const MESSAGES = 3000;
+import { startSampleMailboxes } from './sampleMailboxes.ts';
 
 const { values } = parseArgs({ options: { picture: { type: 'string' }, theme: { type: 'string' } } });
 const picture = values.picture ?? (hasDisplay(process.platform, process.env) ? undefined : 'tavren-mail.png');
@@ -20,8 +18,8 @@ const picture = values.picture ?? (hasDisplay(process.platform, process.env) ? u
 const [serverFolder, userData] = ['server', 'profile'].map((name) =>
   mkdtempSync(join(tmpdir(), `tavren-mail-${name}-`)),
 );
-const [server] = await Promise.all([
-  startSampleMailbox(serverFolder!, MESSAGES),
+const [{ server, accounts }] = await Promise.all([
+  startSampleMailboxes(serverFolder!),
   buildApplication({ isPackaged: false }),
 ]);
 const application = await Application.open({ userData: userData!, isVisible: picture === undefined });
@@ -40,10 +38,12 @@ application.process.on('exit', () => void end(0));
 try {
   await application.ready();
   if (values.theme) await application.evaluate(`tavren.setThemePreference(${JSON.stringify(values.theme)})`);
-  const added = await application.evaluate<{ ok: boolean; error?: string }>(
-    `tavren.accounts.add(${JSON.stringify(sampleAccount(server))})`,
-  );
-  if (!added.ok) throw new Error(added.error);
+  for (const account of accounts) {
+    const added = await application.evaluate<{ ok: boolean; error?: string }>(
+      `tavren.accounts.add(${JSON.stringify(account)})`,
+    );
+    if (!added.ok) throw new Error(added.error);
+  }
   if (picture === undefined) {
     console.log('Tavren Mail is open with sample mail. Close its window, or press Ctrl+C here, to end the try-out.');
   } else {

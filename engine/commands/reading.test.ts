@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, test } from 'vitest';
 import type { EventOf } from '../../src/engine/events.ts';
-import { openNewStore, startEngineParts } from '../../tools/engineParts.ts';
+import { openNewStore, startEngineParts, until } from '../../tools/engineParts.ts';
 import type { MailServer } from '../../tools/mailServer.ts';
 import { sampleAccount, startSampleMailbox } from '../../tools/sampleMailbox.ts';
 import { parseAll } from '../mime/parsers.ts';
@@ -63,6 +63,45 @@ test('finds on the server what has not come yet, fetches what is opened, and say
     message: /^not_found: /,
   });
   client.close();
+});
+
+test('a search asks the server only while a folder is not wholly on this computer', async () => {
+  const config = sampleAccount(server);
+  const { add, parts, db, states, stop } = startEngineParts(openNewStore(server.folder));
+  await add(config);
+  await until('all is here', () => states().some(({ state }) => state === 'idle'), 30_000);
+  const asked: (string | undefined)[] = [];
+  const session: Partial<AccountSession> = {
+    async withImap(_work, path) {
+      asked.push(path);
+      throw new ServerFailure('offline', 'offline: nobody there');
+    },
+  };
+  const accounts = { ...parts.accounts, get: () => session as AccountSession };
+  const { search } = createReadingFamily({ ...parts, database: db, accounts }).handlers;
+  const find = async () =>
+    (await search!({
+      command: 'search',
+      request_id: 1,
+      account_id: config.account_id,
+      query: 'your order',
+    })) as EventOf<'search_results'>;
+  const { headers, meta } = await find();
+  assert.ok(headers.some(({ subject }) => subject?.startsWith('Your order')));
+  assert.deepEqual([meta?.source, asked], ['local_fts', []]);
+
+  const missing = [
+    `UPDATE known_copy SET has_body = 0 WHERE uid = 1 AND mailbox_id = (SELECT mailbox_id FROM mailbox WHERE path = 'Sent')`,
+    `UPDATE mailbox SET is_complete = 0 WHERE path = 'Archive'`,
+    `UPDATE message SET search_text = printf('%.*c', 500000, 'x') WHERE row_id = (
+       SELECT message_row FROM known_copy JOIN mailbox USING (mailbox_id) WHERE path = 'INBOX' LIMIT 1)`,
+  ];
+  for (const sql of missing) {
+    db.exec(sql);
+    await assert.rejects(find, /nobody there/);
+  }
+  assert.deepEqual(asked, ['Sent', 'Sent', 'INBOX']);
+  await stop();
 });
 
 test('a large message is read without its files, and is the same as its whole copy', async () => {

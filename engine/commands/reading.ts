@@ -1,16 +1,19 @@
 /** Answers what is asked about stored mail, and fetches the bodies that are still missing. */
 import type { SearchMeta } from '../../src/engine/events.ts';
-import type { MessageModel } from '../../src/engine/mail.ts';
+import type { MessageModel, ThreadHeader } from '../../src/engine/mail.ts';
 import { SNOOZED_PREFIX } from '../../src/engine/tasks.ts';
 import { INBOX } from '../server/accountReader.ts';
+import { inFetchOrder } from '../server/folders.ts';
 import { incomingMessages, messageQuery, type FetchedMessage } from '../server/fetchedMessages.ts';
 import { fetchLarge, fetchUsual } from '../server/wholeMessages.ts';
-import { searchLocal } from '../store/search.ts';
+import { findThreads, foldersToAsk, searchLocal } from '../store/search.ts';
 import { createSql } from '../store/statements.ts';
 import { createServerWork } from './serverWork.ts';
 import { ServerFailure, type CommandFamily, type Engine, type IncomingMessage, type MailboxRef } from '../types.ts';
 
 const MAX_SERVER_HITS = 200;
+/** Somebody waits for the answer, and the most important folders come first. */
+const MOST_FOLDERS_ASKED = 5;
 const DEFAULT_HITS = 50;
 const MAX_HITS = 1000;
 
@@ -53,6 +56,18 @@ export function createReadingFamily({ store, database, accounts, publish, now }:
     for (const { mailbox, uids } of byPath.values()) await fetchMessages(mailbox, uids, 'whole');
   }
 
+  async function searchServer(mailbox: MailboxRef, query: string): Promise<ThreadHeader[]> {
+    const uids = await onServer(mailbox, async (client) => {
+      const found = await client.search({ text: query }, { uid: true });
+      if (!found) throw new ServerFailure('refused', 'the server refused the search');
+      return found.sort((one, other) => other - one).slice(0, MAX_SERVER_HITS);
+    });
+    const known = store.knownUids(mailbox, uids);
+    const unknown = uids.filter((uid) => !known.has(uid));
+    if (unknown.length) await fetchMessages(mailbox, unknown, 'header');
+    return store.threadsOf(mailbox, uids);
+  }
+
   return {
     handlers: {
       async fetch_thread({ request_id, thread_id, account_id }) {
@@ -76,19 +91,21 @@ export function createReadingFamily({ store, database, accounts, publish, now }:
         return { event: 'thread_headers', request_id, headers };
       },
 
+      /** Asks the server only about folders that are not wholly on this computer. */
       async search({ request_id, account_id, query }) {
-        const mailbox = { accountId: account_id, path: INBOX };
-        const uids = await onServer(mailbox, async (client) => {
-          const found = await client.search({ text: query }, { uid: true });
-          if (!found) throw new ServerFailure('refused', 'the server refused the search');
-          return found.sort((one, other) => other - one).slice(0, MAX_SERVER_HITS);
-        });
-        const known = store.knownUids(mailbox);
-        const unknown = uids.filter((uid) => !known.has(uid));
-        if (unknown.length) await fetchMessages(mailbox, unknown, 'header');
-        const headers = store.threadsOf(mailbox, uids);
-        const meta = { source: 'provider', query, status: 'ok', hits: headers.length, answered_at_ms: now() };
-        return { event: 'search_results', request_id, headers, meta };
+        const paths = inFetchOrder(store.folders(account_id)).map(({ path }) => path);
+        const toAsk = paths.length > 0 ? foldersToAsk(sql, account_id, paths).slice(0, MOST_FOLDERS_ASKED) : [INBOX];
+        const found = findThreads(sql, query, account_id, MAX_SERVER_HITS).map((id) => store.threadHeader(id)!);
+        const headers = new Map(found.map((header) => [header.thread_id, header]));
+        for (const path of toAsk) {
+          if (headers.size >= MAX_SERVER_HITS) break;
+          for (const header of await searchServer({ accountId: account_id, path }, query)) {
+            headers.set(header.thread_id, header);
+          }
+        }
+        const source = toAsk.length > 0 ? 'provider' : 'local_fts';
+        const meta = { source, query, status: 'ok', hits: headers.size, answered_at_ms: now() };
+        return { event: 'search_results', request_id, headers: [...headers.values()].slice(0, MAX_SERVER_HITS), meta };
       },
 
       search_local({ request_id, query, account_id, control_query, limit = DEFAULT_HITS }) {

@@ -55,6 +55,7 @@ export interface MessageSource {
 
 // Two of them and all else that is known of a message fit one answer to the main process.
 const MAX_BODY_CHARS = 8_000_000;
+/** The words behind these cannot be found here. `schema.ts` knows the messages that have so many by this number. */
 const MAX_SEARCH_CHARS = 500_000;
 const MAX_ADDRESSES = 1000;
 const MAX_REFERENCES = 50;

@@ -86,6 +86,8 @@ export const SCHEMA = `
   CREATE INDEX message_by_fingerprint ON message (fingerprint) WHERE fingerprint IS NOT NULL;
   CREATE INDEX message_starred ON message (thread_id, account_id) WHERE is_starred = 1;
   CREATE INDEX message_hidden ON message (account_id, local_folder) WHERE local_folder IS NOT NULL;
+  -- Only a part of their words can be searched here.
+  CREATE INDEX message_cut ON message (account_id) WHERE octet_length(search_text) >= 500000;
 
   CREATE TABLE thread_label (
     account_id TEXT NOT NULL,
@@ -170,6 +172,7 @@ export const SCHEMA = `
     PRIMARY KEY (mailbox_id, uid)
   ) WITHOUT ROWID;
   CREATE INDEX copy_by_message ON known_copy (message_row);
+  CREATE INDEX copy_without_body ON known_copy (mailbox_id) WHERE has_body = 0;
   -- Where a message shows instead while a change of the user's waits for the server.
   CREATE TABLE wished_copy (
     message_row INTEGER NOT NULL,
@@ -249,5 +252,8 @@ export const STORE_LAYOUT: Layout = {
       UPDATE mailbox SET highest_modseq = NULL`,
     // Removed and renamed accounts are noted.
     4: 'CREATE TABLE account_change (account_id TEXT PRIMARY KEY, new_id TEXT, stage TEXT NOT NULL)',
+    // What is not wholly here is found at once.
+    5: `CREATE INDEX message_cut ON message (account_id) WHERE octet_length(search_text) >= 500000;
+      CREATE INDEX copy_without_body ON known_copy (mailbox_id) WHERE has_body = 0`,
   },
 };

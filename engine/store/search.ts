@@ -22,6 +22,38 @@ function phrases(query: string): string[] {
   return words.map((word) => `"${word.replaceAll('"', '')}"`).filter((phrase) => /[\p{L}\p{N}]/u.test(phrase));
 }
 
+/**
+ * The folders of an account in which a search of this computer may miss something: they have not been read to their end,
+ * or hold messages without their text or with a part of it. All of them while the folders are not known.
+ */
+export const foldersToAsk = (sql: Sql, accountId: string, paths: string[]): string[] =>
+  sql(
+    `SELECT wanted.value FROM json_each(?) AS wanted
+     LEFT JOIN mailbox ON account_id = ? AND mailbox.path = wanted.value
+     WHERE coalesce(is_complete, 0) = 0
+       OR EXISTS (SELECT 1 FROM known_copy WHERE mailbox_id = mailbox.mailbox_id AND has_body = 0)
+       OR mailbox_id IN (
+         SELECT mailbox_id FROM message INDEXED BY message_cut JOIN known_copy ON message_row = row_id
+         WHERE account_id = ? AND octet_length(search_text) >= 500000)
+     ORDER BY wanted.key`,
+  )
+    .pluck()
+    .all(JSON.stringify(paths), accountId, accountId) as string[];
+
+/** The latest conversations of an account that hold every word. */
+export function findThreads(sql: Sql, query: string, accountId: string, limit: number): string[] {
+  const wanted = phrases(query);
+  if (!wanted.length) return [];
+  // The matches are gathered once: looked up for each conversation, a common word takes a hundred times as long.
+  return sql(
+    `SELECT thread_id FROM thread WHERE account_id = ?
+       AND +row_id IN (SELECT rowid FROM thread_search WHERE thread_search MATCH ?)
+     ORDER BY last_message_at_ms DESC LIMIT ?`,
+  )
+    .pluck()
+    .all(accountId, wanted.join(' AND '), limit) as string[];
+}
+
 export function searchLocal(sql: Sql, query: string, accountId: string | null, limit: number): LocalSearchHit[] {
   const wanted = phrases(query);
   if (!wanted.length) return [];

@@ -101,7 +101,7 @@ export function ListPane(props: ListPaneProps) {
   }, [listed, stored, rows, statusByAccount]);
   const isRead = mail.status === 'loaded' || mail.status === 'empty';
   // oxlint-disable-next-line react/exhaustive-effect-dependencies -- another list may have read the same rows
-  useEffect(() => void (isRead && triage.retire(stored)), [triage, stored, isRead, listKey]);
+  useEffect(() => (isRead ? triage.retire(stored) : undefined), [triage, stored, isRead, listKey]);
 
   const { pool, preparation } = mailbox;
   const readAhead = useReadAhead({ rows, openId: open.open?.threadId ?? null, pool, preparation });

@@ -30,7 +30,8 @@ export interface MailboxNavProps {
 export function MailboxNav(props: MailboxNavProps) {
   const { id, mailbox, accounts, dataAccountId, sources, trees, onCompose, onChosen, isHidden, children } = props;
   const { state, triage, tasks, listed } = mailbox;
-  const { accountFilter, selection } = useSyncExternalStore(state.subscribe, state.snapshot);
+  const accountFilter = useSyncExternalStore(state.subscribe, () => state.snapshot().accountFilter);
+  const selection = useSyncExternalStore(state.subscribe, () => state.snapshot().selection);
   const { statusByAccount } = useSyncExternalStore(listed.subscribe, listed.snapshot);
   const isInScope = ({ accountId }: { accountId: AccountId }) => accountFilter === null || accountId === accountFilter;
   return (

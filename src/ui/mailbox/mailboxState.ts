@@ -54,7 +54,9 @@ export function createMailboxState() {
       const { selection } = snapshot();
       const next =
         accountFilter === null ? widenListScope(selection) : narrowListScope(selection, accountFilter, sources);
-      change({ accountFilter, selection: next });
+      // The folder of another mailbox would stand below the name of this one.
+      const isElsewhere = accountFilter !== null && next?.accountId !== accountFilter;
+      change({ accountFilter, selection: isElsewhere ? null : next });
     },
 
     /** A view names the mailboxes that it spans, so the filter follows it. */

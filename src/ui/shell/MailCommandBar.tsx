@@ -2,6 +2,7 @@
 import { useMemo, useSyncExternalStore } from 'react';
 import { THEME_MODES } from '../../../bridge/appearance.ts';
 import { disconnectedConnector } from '../../connector/connector.ts';
+import type { AccountId } from '../../engine/accounts.ts';
 import type { ThreadHeader } from '../../engine/mail.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { getBridge } from '../bridge/bridge.ts';
@@ -33,10 +34,19 @@ function toggleDensity(): void {
   void getBridge().setDensity(density === 'compact' ? 'comfortable' : 'compact');
 }
 
+/** A list that shows one mailbox means that one, whichever was used last. */
+function listedAccount(): AccountId | null {
+  const { selection, accountFilter } = mailboxOfPage().state.snapshot();
+  return selection?.accountId ?? accountFilter;
+}
+
 export function MailCommandBar({ account, onMail, onSettings }: MailCommandBarProps) {
   const headers = useSyncExternalStore(loadedHeaders.subscribe, loadedHeaders.snapshot);
   const isOpen = useCommandBarState();
-  const { items } = useFolderTree(isOpen ? (account?.accountId ?? '') : '');
+  const accountId = useSyncExternalStore(mailboxOfPage().state.subscribe, listedAccount) ?? account?.accountId;
+  const { items, status } = useFolderTree(isOpen ? (accountId ?? '') : '');
+  // Until the folders are read it is taken to be there: a command that comes late is missed by whoever types fast.
+  const hasTrashFolder = status === 'loading' || items.some(({ role }) => role === 'trash');
   const ports = useMemo(
     () => ({ searchPort: rootSearchPort(getBridge().live), emptyTrashSink: rootCommandSink(mailboxOfPage().tasks) }),
     [],
@@ -47,6 +57,8 @@ export function MailCommandBar({ account, onMail, onSettings }: MailCommandBarPr
     cycleTheme,
     toggleDensity,
     openSettings: onSettings,
+    // Nobody is there to bring forward: the bar itself shows that the assistant isn’t connected.
+    askTavren: () => {},
   };
   return (
     <CommandBar
@@ -54,8 +66,8 @@ export function MailCommandBar({ account, onMail, onSettings }: MailCommandBarPr
       connector={disconnectedConnector}
       headers={headers}
       ctx={ctx}
-      {...(account && { accountId: account.accountId, accountLabel: account.displayName })}
-      availability={{ hasAccount: account !== undefined, hasTrashFolder: items.some(({ role }) => role === 'trash') }}
+      {...(account && { accountId, accountLabel: account.displayName })}
+      availability={{ hasAccount: account !== undefined, hasTrashFolder }}
     />
   );
 }

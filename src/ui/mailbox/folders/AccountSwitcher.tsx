@@ -22,7 +22,7 @@ export interface AccountSwitcherProps {
 
 const ALL = 'All accounts';
 
-export const countMailboxes = (count: number): string => `${count} ${count === 1 ? 'mailbox' : 'mailboxes'}`;
+const countMailboxes = (count: number): string => `${count} ${count === 1 ? 'mailbox' : 'mailboxes'}`;
 
 export function AccountSwitcher(props: AccountSwitcherProps) {
   const { accounts, activeFilter, statusByAccount } = props;
@@ -149,7 +149,7 @@ function SwitcherPanel(props: AccountSwitcherProps & { onClose(): void }) {
           aria-label="Search accounts"
           placeholder="Search accounts"
           aria-controls={id}
-          aria-activedescendant={options.length > 0 ? idAt(activeAt) : undefined}
+          aria-activedescendant={options.length > 0 && editedId === null ? idAt(activeAt) : undefined}
           autoComplete="off"
           spellCheck={false}
           value={text}

@@ -35,7 +35,8 @@ export function FolderRows(props: FolderRowsProps) {
           <li key={item.key}>
             <SidebarRow
               rowKey={item.key}
-              label={item.label}
+              // Unused folders of other mailboxes have the same place.
+              label={item.group === 'more-labels' && !areLabels ? 'More folders' : item.label}
               path={item.pathPrefix}
               icon={iconOfFolder(item, areLabels)}
               depth={item.depth}

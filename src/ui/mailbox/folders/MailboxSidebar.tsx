@@ -8,10 +8,8 @@ import type { AccountId } from '../../../engine/accounts.ts';
 import type { AccountSummary } from '../../accountsHub/accountRecord.ts';
 import type { MenuEntry } from '../../design/Menu.tsx';
 import type { TaskOutcome } from '../../mailTasks.ts';
-import { settingsStore, useSettings } from '../../settings/settingsStore.ts';
 import { toasts } from '../../toast/toasts.ts';
 import type { ListScopeSelection } from '../listScope.ts';
-import { toggled } from '../viewPrefs/storedList.ts';
 import { markOfCount, markOfFolder } from './countMark.ts';
 import { createDisclosures } from './disclosures.ts';
 import { FolderDialog, type FolderQuestion } from './FolderDialogs.tsx';
@@ -20,7 +18,7 @@ import { FolderRows } from './FolderRows.tsx';
 import { keepEqual } from './keepEqual.ts';
 import { OwnFolders } from './OwnFolders.tsx';
 import { createRowDrops } from './rowDrops.ts';
-import { followFocus, handleRowKey, useRowTabStop } from './rowFocus.ts';
+import { handleRowKey, useRowTabStop } from './rowFocus.ts';
 import { useRowMenu } from './RowMenu.tsx';
 import { RowMenuButton } from './RowMenuButton.tsx';
 import { folderMenu, newFolderMenu } from './rowMenus.ts';
@@ -30,6 +28,7 @@ import { currentRowKey, findFolder, INBOX_ROW, mainFolders, systemFoldersOf } fr
 import { SidebarRow } from './SidebarRow.tsx';
 import { buildSidebarViews, type SidebarViewRow } from './sidebarViews.ts';
 import { unifyFolderTrees } from './unifiedFolders.ts';
+import { useClassicPrefs } from './useClassicPrefs.ts';
 
 export interface MailboxSidebarProps {
   /** Those in scope, as are `sources`. */
@@ -52,10 +51,9 @@ export interface MailboxSidebarProps {
 /** Rows that stand for no folder. */
 const MORE_ROW = 'sidebar::more';
 const ATTACHMENTS_ROW = 'sidebar::attachments';
-export const OWN_FOLDERS_ROW = 'sidebar::folders';
+const OWN_FOLDERS_ROW = 'sidebar::folders';
 const ACCOUNT_ROW = 'account::';
 const SEARCH_ROW = 'search::';
-const MOST_PINNED = 200;
 
 const keyOfLine = (element: Element): string => element.closest<HTMLElement>('.folder-line')?.dataset['row'] ?? '';
 const rowOf = (element: Element) => element.closest('.folder-line')?.querySelector<HTMLElement>('.folder') ?? null;
@@ -77,7 +75,7 @@ export function MailboxSidebar(props: MailboxSidebarProps) {
   const [question, setQuestion] = useState<FolderQuestion | null>(null);
   const rowMenu = useRowMenu();
   const [drops] = useState(createRowDrops);
-  useRowTabStop(listRef);
+  const followFocus = useRowTabStop(listRef);
 
   const turned = useMemo(() => new Set(turnedKeys), [turnedKeys]);
   const own = useMemo(() => folders.sections.flatMap(({ items }) => items), [folders]);
@@ -175,6 +173,13 @@ export function MailboxSidebar(props: MailboxSidebarProps) {
     rowMenu.open(row, entries, isByPointer ? new DOMRect(event.clientX, event.clientY) : row.getBoundingClientRect());
   }
 
+  /** The engine doesn't tell of folders that it was asked to change. */
+  const runTask: MailboxSidebarProps['runTask'] = async (accountId, task) => {
+    const outcome = await props.runTask(accountId, task);
+    trees.refresh(accountId);
+    return outcome;
+  };
+
   function dropOn(line: HTMLElement, threadId: string): void {
     const folder = folderAt(keyOfLine(line));
     if (folder) props.onDropThread(threadId, folder);
@@ -188,7 +193,7 @@ export function MailboxSidebar(props: MailboxSidebarProps) {
         className="folders"
         onClick={handleClick}
         onContextMenu={handleContextMenu}
-        onFocus={(event) => followFocus(event.currentTarget, event.target)}
+        onFocus={(event) => followFocus(event.target)}
         onKeyDown={(event) => handleRowKey(event, (row) => toggle(keyOfLine(row)))}
         onDragOver={(event) => drops.hold(event, (line) => toggle(keyOfLine(line)))}
         onDragLeave={drops.leave}
@@ -269,7 +274,7 @@ export function MailboxSidebar(props: MailboxSidebarProps) {
         <RowMenuButton listRef={listRef} />
       </div>
       {rowMenu.menu}
-      {question && <FolderDialog question={question} runTask={props.runTask} onClose={() => setQuestion(null)} />}
+      {question && <FolderDialog question={question} runTask={runTask} onClose={() => setQuestion(null)} />}
     </>
   );
 }
@@ -293,29 +298,13 @@ function ViewRows({ views, currentKey }: { views: readonly SidebarViewRow[]; cur
   );
 }
 
-/** Rows whose folder has not changed keep their record, and are not drawn again. */
+/** A new list of the same mailboxes is no news, and rows whose folder has not changed are not drawn again. */
 function useUnifiedFolders(sources: readonly AccountFolderSource[]) {
   const [folders, setFolders] = useState(() => ({ sources, unified: unifyFolderTrees(sources) }));
-  if (folders.sources === sources) return folders.unified;
+  const isSame =
+    sources.length === folders.sources.length && sources.every((source, index) => source === folders.sources[index]);
+  if (isSame) return folders.unified;
   const unified = keepEqual(folders.unified, unifyFolderTrees(sources));
   setFolders({ sources, unified });
   return unified;
-}
-
-/** What the user chose lies in the settings; it shows at once, before they are written. */
-function useClassicPrefs(hasAccounts: boolean) {
-  const { classicPrefs } = useSettings().settings;
-  const [changes, setChanges] = useState<Partial<typeof classicPrefs>>({});
-  const { foldersDisclosure, pinnedFolderKeys } = { ...classicPrefs, ...changes };
-  const change = (part: Partial<typeof classicPrefs>) => {
-    setChanges({ ...changes, ...part });
-    void settingsStore.update((settings) => ({ classicPrefs: { ...settings.classicPrefs, ...part } }));
-  };
-  const isOwnOpen = foldersDisclosure === 'auto' ? hasAccounts : foldersDisclosure === 'open';
-  return {
-    isOwnOpen,
-    pinnedKeys: pinnedFolderKeys,
-    toggleOwn: () => change({ foldersDisclosure: isOwnOpen ? 'closed' : 'open', foldersDisclosureOpen: !isOwnOpen }),
-    togglePin: (key: string) => change({ pinnedFolderKeys: toggled(pinnedFolderKeys, key, MOST_PINNED) }),
-  };
 }

@@ -17,18 +17,19 @@ export function useRowMenu() {
       setOpened({ entries, row, place });
       setOpen(true);
     },
-    menu: opened && (
+    // It is there before it opens: only so does it know that the keyboard has opened it.
+    menu: (
       <Menu
         isOpen={isOpen}
         onOpenChange={setOpen}
-        entries={opened.entries}
+        entries={opened?.entries ?? []}
         trigger={
           <span
             className="folder-menu-place"
             aria-hidden="true"
             tabIndex={-1}
-            style={{ left: opened.place.left, top: opened.place.top, height: opened.place.height }}
-            onFocus={() => opened.row.focus()}
+            style={opened ? { left: opened.place.left, top: opened.place.top, height: opened.place.height } : undefined}
+            onFocus={() => opened?.row.focus()}
           />
         }
       />

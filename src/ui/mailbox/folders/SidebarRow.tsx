@@ -58,7 +58,7 @@ function DrawnRow(props: SidebarRowProps) {
         <span className="folder-name">
           {path && <small>{path} / </small>}
           {label}
-        </span>
+        </span>{' '}
         {mark && <Mark {...mark} />}
       </button>
       {hasToggle && (

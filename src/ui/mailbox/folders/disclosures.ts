@@ -10,9 +10,9 @@ import {
   type ListStorage,
 } from '../viewPrefs/storedList.ts';
 
-export const ACCOUNTS_OPEN_STORAGE_KEY = 'tavren.classic.sidebar.accountsOpen';
-export const MORE_OPEN_STORAGE_KEY = 'tavren.classic.sidebar.moreOpen';
-export const FOLDERS_TURNED_STORAGE_KEY = 'tavren.classic.sidebar.foldersTurned';
+const ACCOUNTS_OPEN_STORAGE_KEY = 'tavren.classic.sidebar.accountsOpen';
+const MORE_OPEN_STORAGE_KEY = 'tavren.classic.sidebar.moreOpen';
+const FOLDERS_TURNED_STORAGE_KEY = 'tavren.classic.sidebar.foldersTurned';
 const MOST_KEPT = 1000;
 
 export interface Disclosures {

@@ -14,18 +14,19 @@ export function nameFault(name: string, noun: FolderNoun): string | undefined {
 }
 
 const REFUSALS: [sign: RegExp, sentence: (noun: FolderNoun) => string][] = [
-  [
-    /^offline|not running|timed? ?out/i,
-    () => 'This needs a connection to the mail server, and there is none right now.',
-  ],
+  [/^offline/, () => 'This needs a connection to the mail server, and there is none right now.'],
+  [/^temporarily unavailable/, () => 'The mail server is busy: try again in a moment.'],
+  [/^dispatch_failed|no live engine/, () => 'Mail is starting again on this computer: try again in a moment.'],
   [/exists/i, (noun) => `A ${noun} with this name exists already.`],
-  [/cannot be the name/i, (noun) => `This can’t be the name of a ${noun}: leave out signs such as “/”.`],
-  [/too ?long|limit/i, () => 'The mail server finds this name too long.'],
-  [/holds other folders/i, (noun) => `This ${noun} holds others: delete those first.`],
-  [/new mail has arrived/i, (noun) => `New mail has just arrived in this ${noun}, so it was kept.`],
-  [/not_found|no such|nonexistent/i, (noun) => `This ${noun} is no longer on the mail server.`],
-  [/imported mail/i, (noun) => `This ${noun} holds imported mail and stays as it is.`],
-  [/noperm|permission|denied|read-?only/i, () => 'This mailbox can be read but not changed.'],
+  [/cannot be the name/, (noun) => `This can’t be the name of a ${noun}: leave out signs such as “/”.`],
+  [/too long/i, () => 'The mail server finds this name too long.'],
+  [/holds other folders/, (noun) => `This ${noun} holds others: delete those first.`],
+  [/new mail has arrived/, (noun) => `New mail has just arrived in this ${noun}, so it was kept.`],
+  [/^not_found/, (noun) => `This ${noun} is no longer on the mail server.`],
+  [/imported mail/, (noun) => `This ${noun} holds imported mail and stays as it is.`],
+  [/system folder/, () => 'The mailbox needs this folder, so it stays as it is.'],
+  [/mailbox is full/, () => 'The mailbox is full: delete some mail first.'],
+  [/no permission|read-only/, (noun) => `The mail server lets you read this ${noun} but not change it.`],
 ];
 
 export function refusalText(error: string, noun: FolderNoun): string {

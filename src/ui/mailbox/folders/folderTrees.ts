@@ -142,8 +142,9 @@ export interface FolderTree {
 }
 
 export function useFolderTree(accountId: AccountId): FolderTree {
-  const { byAccount, status } = useFolderTreesForAccounts([accountId]);
+  const { byAccount, statusByAccount } = useFolderTreesForAccounts([accountId]);
+  const status = statusByAccount[accountId] ?? 'idle';
   const items = byAccount[accountId] ?? NO_FOLDERS;
-  const isElsewhere = status === 'error' && isPlatformAccountId(accountId);
+  const isElsewhere = status === 'error' && items.length === 0 && isPlatformAccountId(accountId);
   return { items, status, notice: isElsewhere ? platformFoldersNotOnDevice() : null };
 }

@@ -1,30 +1,39 @@
 /** Makes a long list of rows one stop for Tab: the arrow keys go through it, open what is shut and shut what is open. */
-import { useLayoutEffect, type KeyboardEvent, type RefObject } from 'react';
+import { useLayoutEffect, useRef, type KeyboardEvent, type RefObject } from 'react';
 
 const ROW = '.folder';
 
 const rowsIn = (list: Element) => [...list.querySelectorAll<HTMLElement>(ROW)];
 
-function stopAt(list: Element, row: HTMLElement | undefined): void {
+function stopAt(list: Element, row: HTMLElement): void {
   for (const other of list.querySelectorAll<HTMLElement>(`${ROW}[tabindex="0"]`))
     if (other !== row) other.tabIndex = -1;
-  if (row) row.tabIndex = 0;
+  row.tabIndex = 0;
 }
 
-/** While the keyboard is elsewhere, Tab leads to where the user is. */
-export function useRowTabStop(listRef: RefObject<HTMLElement | null>): void {
+/**
+ * While the keyboard is elsewhere, Tab leads to where the user is. Returns what has to hear of each focus in the list: a
+ * row that goes, such as a deleted folder's, takes the focus along, and the keyboard would start again at the window's edge.
+ */
+export function useRowTabStop(listRef: RefObject<HTMLElement | null>): (target: Element) => void {
+  const lastRef = useRef<HTMLElement | null>(null);
   useLayoutEffect(() => {
     const list = listRef.current;
     if (!list) return;
-    const focused = list.contains(document.activeElement) && list.querySelector<HTMLElement>(`${ROW}[tabindex="0"]`);
-    const current = list.querySelector<HTMLElement>(`${ROW}[aria-current]`);
-    stopAt(list, focused || (current ?? list.querySelector<HTMLElement>(ROW) ?? undefined));
+    const last = lastRef.current;
+    if (last?.isConnected && list.contains(document.activeElement)) return;
+    const stop = list.querySelector<HTMLElement>(`${ROW}[aria-current]`) ?? list.querySelector<HTMLElement>(ROW);
+    if (!stop) return;
+    stopAt(list, stop);
+    if (last && !last.isConnected && document.activeElement === document.body) stop.focus();
+    if (!last?.isConnected) lastRef.current = null;
   });
-}
-
-export function followFocus(list: Element, target: Element): void {
-  const row = target.closest<HTMLElement>(ROW);
-  if (row) stopAt(list, row);
+  return (target) => {
+    const row = target.closest<HTMLElement>(ROW);
+    if (!row || !listRef.current) return;
+    lastRef.current = row;
+    stopAt(listRef.current, row);
+  };
 }
 
 /** `toggle` opens or shuts the row's own rows. */

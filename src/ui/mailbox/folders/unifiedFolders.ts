@@ -171,7 +171,7 @@ const openable = (items: readonly UnifiedFolderItem[]): UnifiedFolderItem[] =>
 
 const byPath = new Intl.Collator().compare;
 
-export const pathOf = ({ pathPrefix, label }: Pick<UnifiedFolderItem, 'pathPrefix' | 'label'>): string =>
+const pathOf = ({ pathPrefix, label }: Pick<UnifiedFolderItem, 'pathPrefix' | 'label'>): string =>
   pathPrefix === undefined ? label : `${pathPrefix} / ${label}`;
 
 function inOrder(roots: readonly UnifiedFolderItem[]): UnifiedFolderItem[] {

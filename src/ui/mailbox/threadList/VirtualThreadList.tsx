@@ -22,7 +22,7 @@ import { ListHead, type ListHeadProps } from './ListHead.tsx';
 import { idsToActOn, listKeyAction } from './listKeys.ts';
 import type { RowMarks } from './listPrefs.ts';
 import type { ThreadListStore } from './listState.ts';
-import { useSteadyRows } from './steadyRows.ts';
+import { bringIntoView, useSteadyRows } from './steadyRows.ts';
 import { ThreadRow, type AccountChip, type RowActions } from './ThreadRow.tsx';
 
 export interface VirtualThreadListProps extends Omit<ListHeadProps, 'label'> {
@@ -66,6 +66,7 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
   const { list, rows, activeId, label = 'All mail', listKey = label, marks = UNMARKED, listFilter = 'all' } = props;
   const { estimateRowHeight = 56, onShownUpTo, accountChipFor, isReadOnly } = props;
   const cursorId = useSyncExternalStore(list.subscribe, () => list.snapshot().cursorId);
+  const isSelecting = useSyncExternalStore(list.subscribe, () => list.snapshot().selected.size > 0);
   const scrollerRef = useRef<HTMLDivElement>(null);
   const idPrefix = useId();
 
@@ -95,7 +96,7 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     const row = rows[index]!;
     list.moveTo(row.threadId, true);
     props.onPointAt?.(row.threadId);
-    virtualizer.scrollToIndex(index);
+    bringIntoView(virtualizer, index, estimateRowHeight);
     // From a button of the row that is left
     scrollerRef.current?.focus({ preventScroll: true });
   };
@@ -160,7 +161,7 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
       {props.above}
       <div
         ref={scrollerRef}
-        className="threads"
+        className={isSelecting ? 'threads selecting' : 'threads'}
         role="listbox"
         aria-label={label}
         aria-multiselectable="true"

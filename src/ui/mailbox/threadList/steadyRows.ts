@@ -3,6 +3,8 @@ import type { Virtualizer } from '@tanstack/react-virtual';
 import { useLayoutEffect, useRef } from 'react';
 import type { ThreadRowVM } from '../viewModels.ts';
 
+type Scroller = Virtualizer<HTMLDivElement, Element>;
+
 /** The first row in view that is still there stands at the top afterwards. */
 export function steadyScrollTop(
   before: readonly ThreadRowVM[],
@@ -21,9 +23,17 @@ export function steadyScrollTop(
   return scrollTop;
 }
 
+/** Reckoned, not measured: a measurement makes the browser lay out the page once more for each key press. */
+export function bringIntoView({ scrollElement, scrollOffset, scrollRect }: Scroller, index: number, rowHeight: number) {
+  const top = index * rowHeight;
+  const lowest = top + rowHeight - (scrollRect?.height ?? 0);
+  const next = Math.min(Math.max(scrollOffset ?? 0, lowest), top);
+  if (next !== scrollOffset) scrollElement?.scrollTo?.({ top: next });
+}
+
 /** Another `listKey` is another list, which begins at its top. */
 export function useSteadyRows(
-  virtualizer: Virtualizer<HTMLDivElement, Element>,
+  virtualizer: Scroller,
   rows: readonly ThreadRowVM[],
   rowHeight: number,
   listKey: string,

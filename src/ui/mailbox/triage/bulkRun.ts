@@ -27,23 +27,42 @@ export interface BulkWork<Thread> {
 export async function sendMany<Thread extends TriageThread>(work: BulkWork<Thread>): Promise<void> {
   const { threads, lookUp, send, isCancelled } = work;
   const pace = createPace();
+  const parts = partsOf(threads);
+  const ask = (part: Part<Thread> | undefined) =>
+    part &&
+    lookUp?.(
+      part.accountId,
+      part.threads.map(({ threadId }) => threadId),
+    );
+  let next = ask(parts[0]);
+  for (const [index, part] of parts.entries()) {
+    // The answer comes behind all that was sent before the question, so no more than a few parts are ever on their way.
+    const known = await next;
+    if (isCancelled()) return;
+    next = ask(parts[index + 1]);
+    const sent: Promise<void>[] = [];
+    for (const thread of part.threads) {
+      if (pace.isSpent()) await pace.rest();
+      if (isCancelled()) break;
+      sent.push(send(thread, known && (known.get(thread.threadId) ?? [])));
+    }
+    await Promise.all(sent);
+  }
+}
+
+interface Part<Thread> {
+  accountId: AccountId;
+  threads: readonly Thread[];
+}
+
+function partsOf<Thread extends TriageThread>(threads: readonly Thread[]): Part<Thread>[] {
+  const parts: Part<Thread>[] = [];
   for (const [accountId, own] of Map.groupBy(threads, (thread) => thread.accountId)) {
-    for (let from = 0; from < own.length && !isCancelled(); from += READ_AT_ONCE) {
-      const part = own.slice(from, from + READ_AT_ONCE);
-      // The answer comes behind all that was sent before it, so no more than two parts are ever on their way.
-      const known = await lookUp?.(
-        accountId,
-        part.map(({ threadId }) => threadId),
-      );
-      const sent: Promise<void>[] = [];
-      for (const thread of part) {
-        if (pace.isSpent()) await pace.rest();
-        if (isCancelled()) break;
-        sent.push(send(thread, known && (known.get(thread.threadId) ?? [])));
-      }
-      await Promise.all(sent);
+    for (let from = 0; from < own.length; from += READ_AT_ONCE) {
+      parts.push({ accountId, threads: own.slice(from, from + READ_AT_ONCE) });
     }
   }
+  return parts;
 }
 
 /** Counts results, and tells of them a few times a second and at the end. */

@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict';
 import { renderHook } from '@testing-library/react';
 import { afterEach, test, vi } from 'vitest';
+import { buildFolderTree } from '../../../data/live/folderNavigation.ts';
 import { exampleHeader } from '../../../data/search/exampleHeader.ts';
 import type { FolderRole } from '../../../engine/mail.ts';
 import type { MailTaskWire } from '../../../engine/tasks.ts';
@@ -10,6 +11,7 @@ import { toasts } from '../../toast/toasts.ts';
 import type { ThreadMessageRef } from '../data/threadRefs.ts';
 import { threadRowFromHeader, type ThreadRowVM } from '../viewModels.ts';
 import { AUTO_MARK_READ_DWELL_MS, useAutoMarkRead, type AutoMarkReadTarget } from './autoMarkRead.ts';
+import { unifyFolderTrees } from '../folders/unifiedFolders.ts';
 import { applyPendingChanges } from './pendingChanges.ts';
 import { createTriage, type Triage } from './triage.ts';
 
@@ -337,4 +339,32 @@ test('a conversation counts as read after a moment before its reader, and not ag
   assert.equal(wait({}), 't');
   unmount();
   vi.useRealTimers();
+});
+
+test('a folder of all mailboxes takes each conversation into its own', async () => {
+  const rows = [rowOf('t', { accountId: 'b' }), rowOf('u', { accountId: 'c' })];
+  const list = listOf({ rows, messages: { t: [message('m', ['inbox'])] } });
+  const source = (accountId: string) => ({
+    accountId,
+    label: accountId,
+    color: '#000000',
+    failed: false,
+    items: buildFolderTree([exampleFolder('Trash', 'trash')], []),
+  });
+  const [trash] = unifyFolderTrees([source('a'), source('b')]).system;
+  list.triage.dropThreads(['t', 'u'], trash!);
+  assert.deepEqual(
+    list.sent.map(({ accountId, task }) => [accountId, task]),
+    [['b', move('trash', 'inbox')]],
+  );
+  assert.equal(list.ids().join(), 'u');
+});
+
+const exampleFolder = (key: string, role: string) => ({
+  scope_key: key,
+  role,
+  display_name: key,
+  parent: null,
+  selectable: 1,
+  sort_order: 0,
 });

@@ -118,9 +118,11 @@ export function createTriage(ports: TriagePorts) {
       let to: FolderRole | undefined;
       const legal = threadIds.filter((threadId) => {
         const sourceAccountId = accountOf(threadId);
+        // A row that stands for a folder of every mailbox means each conversation's own.
+        const own = target.children.find(({ accountId }) => target.opensMergedList && accountId === sourceAccountId);
         const decision = decideThreadDrop({
           threadId,
-          target,
+          target: own ?? target,
           currentFolder: ports.listFolder(),
           readOnly: sourceAccountId === null || isReadOnly(sourceAccountId),
           sourceAccountId,

@@ -1,0 +1,89 @@
+/** How long the built application takes to show something, beside the browser's bare window. */
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { pathToFileURL } from 'node:url';
+import { build } from 'esbuild';
+import { findBrowser, isProgram, startBrowser } from '../../src/runtime/chromium/browser.ts';
+import { Application } from '../application.ts';
+import { NODE_PROGRAM } from '../build.ts';
+import { root } from '../steps.ts';
+import { percentile } from './figure.ts';
+
+const STARTS = 5;
+/** When the page was first painted, on the clock that all processes share. */
+export const PAINTED = `(() => {
+  const [paint] = performance.getEntriesByName('first-contentful-paint');
+  return paint && performance.timeOrigin + paint.startTime;
+})()`;
+
+const now = () => performance.timeOrigin + performance.now();
+
+/** The application as one file, as users start it. */
+export async function buildHost(): Promise<string> {
+  const host = join(root, 'dist', 'bench', 'host.js');
+  await build({
+    ...NODE_PROGRAM,
+    entryPoints: { host: 'tools/applicationHost.ts' },
+    outdir: dirname(host),
+    splitting: true,
+    minify: true,
+  });
+  return host;
+}
+
+/**
+ * How many times as long as a bare window the application takes until the expression gives a time. The two take turns, so
+ * that both meet the same machine.
+ */
+export async function startTimes(userData: string, host: string, shownAt: string): Promise<number> {
+  const folder = mkdtempSync(join(tmpdir(), 'tavren-mail-bare-'));
+  const bare: number[] = [];
+  const starts: number[] = [];
+  // The first of each is the cold one.
+  for (let start = 0; start <= STARTS; start++) {
+    bare.push(await paintBareWindow(folder));
+    starts.push(await paintApplication(userData, host, shownAt));
+  }
+  rmSync(folder, { recursive: true, force: true });
+  const median = (values: number[]) => percentile(values.slice(1), 0.5);
+  return median(starts) / median(bare);
+}
+
+async function paintBareWindow(folder: string): Promise<number> {
+  const page = join(folder, 'bare.html');
+  writeFileSync(page, '<!doctype html><title>Bare</title><p>Bare window</p>');
+  const started = now();
+  const place = { platform: process.platform, env: process.env, isPackaged: false, exists: isProgram };
+  const browser = await startBrowser({
+    program: findBrowser(place),
+    profileFolder: join(folder, 'bare'),
+    isHeadless: true,
+    windowClass: 'bare',
+    developmentOrigin: undefined,
+    firstWindow: [],
+  });
+  const { connection } = browser;
+  const { targetId } = await connection.browser.send('Target.createTarget', { url: pathToFileURL(page).href });
+  const { sessionId } = await connection.browser.send('Target.attachToTarget', { targetId, flatten: true });
+  try {
+    for (;;) {
+      const { result } = await connection.session(sessionId).send('Runtime.evaluate', { expression: PAINTED });
+      if (result.value) return result.value - started;
+      await sleep(5);
+    }
+  } finally {
+    await browser.end();
+  }
+}
+
+async function paintApplication(userData: string, host: string, shownAt: string): Promise<number> {
+  const started = now();
+  const application = await Application.open({ userData }, host);
+  try {
+    return (await application.until<number>(shownAt)) - started;
+  } finally {
+    await application.quit();
+  }
+}
