@@ -73,9 +73,12 @@ async function onServer(): Promise<Places> {
 }
 
 async function untilOnServer(wanted: Places): Promise<void> {
-  let found: Places = {};
+  let found: Places | undefined;
   const isSo = async () => isDeepStrictEqual((found = await onServer()), wanted);
-  await until('the server has it so', isSo, 20_000).catch(() => assert.deepEqual(found, wanted));
+  await until('the server has it so', isSo, 20_000).catch((error: unknown) => {
+    if (found) assert.deepEqual(found, wanted);
+    throw error;
+  });
 }
 
 const quoted = (value: unknown) => JSON.stringify(value);
@@ -276,11 +279,8 @@ test('folders are made, renamed and deleted, and their mail is in the Trash then
   await choose('Delete…');
   await application.goTo('Delete folder');
   await application.press('Enter');
+  await until('the folder is gone', async () => !(await folders()).some((path) => /Boats|Ships/.test(path)));
   await untilOnServer({ Hull: 'Trash' });
-  assert.deepEqual(
-    (await folders()).filter((path) => /Boats|Ships/.test(path)),
-    [],
-  );
 });
 
 test('the command bar empties the Trash of the mailbox that it names', async () => {
@@ -331,10 +331,12 @@ test('an engine that is killed in the middle of an action loses nothing of it', 
   await untilListed(...subjects);
   await application.press('Ctrl+A', 'e');
   process.kill(enginePid(userData)!, 'SIGKILL');
-  await until('the list and the server agree', async () => {
+  const areOneMind = async () => {
     const places = await onServer();
     return application.evaluate(areListed(subjects.filter((subject) => places[subject] === 'INBOX')));
-  });
+  };
+  // What the engine had not taken is given up after half a minute.
+  await until('the list shows what was not archived', areOneMind, 45_000);
   await application.until(`tavren.accounts.list().then(({ engineRead }) => engineRead === 'ok')`);
   await toInbox();
   await application.press('Ctrl+A', 'e');
@@ -353,8 +355,8 @@ test('what another program has just changed is not undone by what the user does 
   await client.messageDelete({ subject: 'Deleted' });
   await client.messageMove({ subject: 'Filed' }, 'Projects');
   await client.messageFlagsAdd({ subject: 'Starred' }, ['\\Flagged']);
-  await application.press('s', 'j', 'e', 'e');
+  await application.press('s', 'j', 'Shift+I', 'j', 'e');
   process.kill(engine, 'SIGCONT');
-  await untilOnServer({ Filed: 'Projects', Starred: 'Archive \\Flagged' });
+  await untilOnServer({ Filed: 'Projects \\Seen', Starred: 'Archive \\Flagged' });
   await untilListed();
 });
