@@ -7,6 +7,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { ImapFlow } from 'imapflow';
 import { afterAll, beforeAll, beforeEach, test } from 'vitest';
 import { connectImap } from '../engine/server/imapClient.ts';
+import { accountIdForEmail } from '../src/engine/accounts.ts';
 import { Application } from '../tools/application.ts';
 import { buildApplication } from '../tools/build.ts';
 import { startMailServer, type MailServer } from '../tools/mailServer.ts';
@@ -132,11 +133,12 @@ afterAll(async () => {
   rmSync(userData, { recursive: true, force: true });
 });
 beforeEach(async () => {
-  for (const client of elsewhere.values()) {
+  for (const [name, client] of elsewhere) {
     for (const { path } of await client.list()) {
       const { exists } = await client.mailboxOpen(path);
       if (exists > 0) await client.messageDelete('1:*');
     }
+    await application.evaluate(`tavren.accounts.syncNow(${quoted(accountIdForEmail(emailOf(name)))})`);
   }
   await toInbox();
   await untilListed();
@@ -183,6 +185,7 @@ test('what offers to be taken back leaves the server as it was', async () => {
     [['#'], 'Trash \\Flagged'],
     [['v', 'p', 'r', 'o', 'j', 'Enter'], 'Projects \\Flagged'],
     [['Ctrl+A', 'e'], 'Archive \\Flagged', 'Archive \\Seen', 'Archive'],
+    [['Ctrl+A', 'v', 'a', 'r', 'c', 'Enter'], 'Archive \\Flagged', 'Archive \\Seen', 'Archive'],
     [['Ctrl+A', '#'], 'Trash \\Flagged', 'Trash \\Seen', 'Trash'],
     [['Ctrl+A', 's'], 'INBOX \\Flagged', 'INBOX \\Flagged \\Seen', 'INBOX \\Flagged'],
     [['Ctrl+A', 'Shift+I'], 'INBOX \\Flagged \\Seen', 'INBOX \\Seen', 'INBOX \\Seen'],
@@ -196,6 +199,12 @@ test('what offers to be taken back leaves the server as it was', async () => {
     await untilOnServer(before);
     await untilListed(...all);
   }
+  await application.press('!');
+  await untilOnServer({ ...before, [all[0]!]: 'Junk $Junk \\Flagged' });
+  await application.press('z');
+  // The server's filter has learned from it, and has to unlearn it.
+  await untilOnServer({ ...before, [all[0]!]: 'INBOX $NotJunk \\Flagged' });
+  await untilListed(...all);
 });
 
 /** How the page finds a row of the sidebar. */
