@@ -162,6 +162,10 @@ test('fifty mails of three mailboxes are sorted with the keyboard alone', async 
   await put(...letters.map(({ way: { flags = [] }, ...letter }) => ({ ...letter, flags })));
   await untilListed(...letters.map(({ subject }) => subject));
 
+  await application.press('l');
+  await application.untilShown('This mailbox has folders, not labels — use Move.');
+  await application.press('Escape', 'Escape');
+
   for (const { way } of letters) await application.press(...way.keys);
   await untilOnServer(Object.fromEntries(letters.map(({ subject, way }) => [subject, way.becomes])));
   await application.press('Home');
