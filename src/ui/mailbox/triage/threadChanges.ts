@@ -172,7 +172,8 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
         acted.delete(thread.threadId);
         unchanged.push(thread);
       }
-      report.record(thread.threadId, error);
+      // By its subject, as its user knows it.
+      report.record(thread.row?.subject || thread.threadId, error);
     };
 
     const sending = sendMany({
