@@ -19,6 +19,7 @@ export type ApplicationAction =
   | { do: 'click'; selector: string }
   | { do: 'type'; text: string }
   | { do: 'press'; keys: string }
+  | { do: 'drag'; from: string; to: string }
   | { do: 'dropFiles'; selector: string; paths: string[] }
   | { do: 'crashPage' }
   | { do: 'dialogText' }

@@ -49,6 +49,8 @@ async function carryOut(action: ApplicationAction): Promise<unknown> {
       return driver().type(action.text);
     case 'press':
       return driver().press(action.keys);
+    case 'drag':
+      return driver().drag(action.from, action.to);
     case 'dropFiles':
       return driver().dropFiles(action.selector, action.paths);
     case 'crashPage':

@@ -9,6 +9,8 @@ export interface WindowDriver {
   type(text: string): Promise<void>;
   /** A key with its modifiers, for example "Enter" or "Ctrl+Shift+U". */
   press(keys: string): Promise<void>;
+  /** Takes the first element that matches to another one, with the mouse. */
+  drag(from: string, to: string): Promise<void>;
   dropFiles(selector: string, paths: string[]): Promise<void>;
   chooseFiles(selector: string, paths: string[]): Promise<void>;
   /** What the page still uses after its garbage is gone, its documents included. */
@@ -87,23 +89,42 @@ export function createDriver(session: Session, platform: NodeJS.Platform): Windo
     });
     return result.value as { x: number; y: number };
   }
+  async function dropAt(at: { x: number; y: number }, data: object) {
+    for (const type of ['dragEnter', 'dragOver', 'drop']) {
+      await session.send('Input.dispatchDragEvent', { type, ...at, data });
+      // Until the page has said that it takes the data, a drop only ends the drag.
+      await session.send('Runtime.evaluate', { expression: 'new Promise(requestAnimationFrame)', awaitPromise: true });
+    }
+  }
   return {
     click: async (selector, button) => clickAt(session, await middleOf(selector), button),
     async type(text) {
       await session.send('Input.insertText', { text });
     },
     press: (keys) => pressKeys(session, keys, platform),
-    async dropFiles(selector, paths) {
-      const at = await middleOf(selector);
-      const data = { items: [], files: paths, dragOperationsMask: 1 };
-      for (const type of ['dragEnter', 'dragOver', 'drop']) {
-        await session.send('Input.dispatchDragEvent', { type, ...at, data });
-        // Until the page has said that it takes the files, a drop only ends the drag.
-        await session.send('Runtime.evaluate', {
-          expression: 'new Promise(requestAnimationFrame)',
-          awaitPromise: true,
-        });
+    async drag(from, to) {
+      const start = await middleOf(from);
+      const held = { button: 'left', buttons: 1, clickCount: 1 };
+      // The system's own drag would take no part in this.
+      await session.send('Input.setInterceptDrags', { enabled: true });
+      let stop = () => {};
+      const begun = new Promise<object>((done) => {
+        stop = session.on('Input.dragIntercepted', ({ data }) => done(data as object));
+      });
+      await session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...start });
+      await session.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...start, ...held });
+      for (const moved of [4, 12]) {
+        session.tell('Input.dispatchMouseEvent', { type: 'mouseMoved', ...start, x: start.x + moved, ...held });
       }
+      const data = await begun;
+      stop();
+      const end = await middleOf(to);
+      await dropAt(end, data);
+      await session.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...end, button: 'left', clickCount: 1 });
+      await session.send('Input.setInterceptDrags', { enabled: false });
+    },
+    async dropFiles(selector, paths) {
+      await dropAt(await middleOf(selector), { items: [], files: paths, dragOperationsMask: 1 });
     },
     async chooseFiles(selector, paths) {
       await session.send('DOM.setFileInputFiles', { files: paths, objectId: await find(selector) });

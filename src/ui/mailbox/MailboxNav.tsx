@@ -73,7 +73,12 @@ export function MailboxNav(props: MailboxNavProps) {
             onChosen();
           }}
           onDropThread={(threadIds, target) => triage.dropThreads(threadIds.split('\n'), target)}
-          runTask={tasks.run}
+          runTask={async (accountId, task) => {
+            const outcome = await tasks.run(accountId, task);
+            // Also after a refusal: it may come from a folder that was made on another device.
+            trees.refresh(accountId);
+            return outcome;
+          }}
         />
       </ErrorBoundary>
       {children}

@@ -163,10 +163,10 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
               onClose={() => onPicker(null)}
             />
           ) : (
-            picker === 'label' &&
-            labels && (
+            picker === 'label' && (
               <LabelPicker
-                {...labels}
+                {...(labels ?? { title: 'Apply label', choices: [] })}
+                noChoices={unavailableReason}
                 onPick={({ role }) => run('label', { label: role })()}
                 onClose={() => onPicker(null)}
               />

@@ -9,11 +9,13 @@ export interface LabelPickerProps {
   id?: string;
   title: string;
   choices: readonly LabelChoice[];
+  /** Why there are none. */
+  noChoices?: string | null;
   onPick(choice: LabelChoice): void;
   onClose(): void;
 }
 
-export function LabelPicker({ id, title, choices, onPick, onClose }: LabelPickerProps) {
+export function LabelPicker({ id, title, choices, noChoices, onPick, onClose }: LabelPickerProps) {
   const ref = useRef<HTMLDivElement>(null);
   useFocusReturn(ref);
   useLayoutEffect(() => {
@@ -53,7 +55,11 @@ export function LabelPicker({ id, title, choices, onPick, onClose }: LabelPicker
           <span className="tavren-menu-label">{choice.name}</span>
         </button>
       ))}
-      {choices.length === 0 && <p className="label-picker-none">There is nothing to choose from yet.</p>}
+      {choices.length === 0 && (
+        <p role="status" className="label-picker-none">
+          {noChoices ?? 'There is nothing to choose from yet.'}
+        </p>
+      )}
     </div>
   );
 }

@@ -1,0 +1,375 @@
+/** The mailbox as it is worked with every morning: by keyboard, in three mailboxes of a real server that is asked afterwards. */
+import assert from 'node:assert/strict';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
+import type { ImapFlow } from 'imapflow';
+import { afterAll, beforeAll, beforeEach, test } from 'vitest';
+import { connectImap } from '../engine/server/imapClient.ts';
+import { accountIdForEmail } from '../src/engine/accounts.ts';
+import { Application } from '../tools/application.ts';
+import { buildApplication } from '../tools/build.ts';
+import { startMailServer, type MailServer } from '../tools/mailServer.ts';
+import { enginePid } from '../tools/processes.ts';
+import { accountOn } from '../tools/sampleMailbox.ts';
+import { until } from '../tools/until.ts';
+
+const NAMES = ['Harbour Line', 'Private', 'Rowing club'] as const;
+type MailboxName = (typeof NAMES)[number];
+const PASSWORD = 'lantern-4471-quay';
+const emailOf = (name: MailboxName) => `${name.toLowerCase().replaceAll(' ', '.')}@mail.example`;
+const FIRST: MailboxName = 'Harbour Line';
+
+let server: MailServer;
+let userData: string;
+let application: Application;
+/** Another program of the same user, signed in to each mailbox. */
+const elsewhere = new Map<MailboxName, ImapFlow>();
+
+interface Letter {
+  subject: string;
+  mailbox?: MailboxName;
+  folder?: string;
+  flags?: string[];
+  /** The subject of an older letter. */
+  answers?: string;
+}
+
+/** The newest first, as the list shows them. */
+async function put(...letters: Letter[]): Promise<void> {
+  const now = Date.now();
+  const id = (subject: string) => `<${subject.replace(/\W/g, '.')}@two.example>`;
+  for (const [index, { subject, mailbox = FIRST, folder = 'INBOX', flags = [], answers }] of letters.entries()) {
+    const date = new Date(now - (index + 1) * 60_000);
+    const headers = [
+      `From: Bo Lind <bo@two.example>`,
+      `To: ${emailOf(mailbox)}`,
+      `Subject: ${subject}`,
+      `Message-ID: ${id(subject)}`,
+      `Date: ${date.toUTCString()}`,
+      ...(answers ? [`In-Reply-To: ${id(answers)}`] : []),
+    ];
+    await elsewhere.get(mailbox)!.append(folder, `${headers.join('\r\n')}\r\n\r\nAbout ${subject}.\r\n`, flags, date);
+  }
+}
+
+type Places = Record<string, string>;
+
+/** Where each message lies on the server, with its flags: { 'Note 1': 'INBOX \\Seen' }. */
+async function onServer(): Promise<Places> {
+  const found: Places = {};
+  for (const client of elsewhere.values()) {
+    for (const { path } of await client.list()) {
+      const { exists } = await client.mailboxOpen(path);
+      if (exists === 0) continue;
+      for (const { envelope, flags = new Set() } of await client.fetchAll('1:*', { envelope: true, flags: true })) {
+        const subject = envelope?.subject ?? '';
+        const place = [path, ...[...flags].filter((flag) => flag !== '\\Recent').sort()].join(' ');
+        found[subject] = subject in found ? `${found[subject]} + ${place}` : place;
+      }
+    }
+  }
+  return found;
+}
+
+async function untilOnServer(wanted: Places): Promise<void> {
+  let found: Places | undefined;
+  const isSo = async () => isDeepStrictEqual((found = await onServer()), wanted);
+  await until('the server has it so', isSo, 20_000).catch((error: unknown) => {
+    if (found) assert.deepEqual(found, wanted);
+    throw error;
+  });
+}
+
+const quoted = (value: unknown) => JSON.stringify(value);
+const LIST = `document.querySelector('[aria-label="Message list"] [role=listbox]')`;
+const ROWS = `[...${LIST}.querySelectorAll('[role=option]')]`;
+
+/** Whether the list holds these and no others, from top to bottom. Those far below have no elements. */
+const areListed = (subjects: string[]) =>
+  `((wanted, rows) => Number(rows[0]?.ariaSetSize ?? 0) === wanted.length &&
+    rows.every((row, at) => row.querySelector('.thread-subject > span').innerText === wanted[at])
+  )(${quoted(subjects)}, ${ROWS})`;
+const untilListed = (...subjects: string[]) => application.until(areListed(subjects), { withinMs: 20_000 });
+const untilFocusIn = (selector: string) => application.until(`document.activeElement.matches(${quoted(selector)})`);
+
+/** From wherever the keyboard is to the top of the Inbox of all mailboxes. */
+async function toInbox(): Promise<void> {
+  await application.press('g', 'i', '/', 'Escape');
+  await untilFocusIn('[role=listbox]');
+  await application.press('Home');
+}
+
+async function open(): Promise<void> {
+  application = await Application.open({ userData });
+  await application.until(`!!${LIST}`);
+}
+
+beforeAll(async () => {
+  await buildApplication({ isPackaged: false });
+  server = await startMailServer({
+    folder: mkdtempSync(join(tmpdir(), 'mailbox-journey-server-')),
+    users: Object.fromEntries(NAMES.map((name) => [emailOf(name), PASSWORD])),
+  });
+  userData = mkdtempSync(join(tmpdir(), 'mailbox-journey-'));
+  application = await Application.open({ userData });
+  await application.ready();
+  for (const name of NAMES) {
+    const account = accountOn(server, { email: emailOf(name), name, password: PASSWORD });
+    const client = await connectImap(account);
+    elsewhere.set(name, client);
+    await client.mailboxCreate('Projects');
+    await client.mailboxSubscribe('Projects');
+    const added = await application.evaluate(`tavren.accounts.add(${quoted(account)}).then(({ ok }) => ok)`);
+    assert.equal(added, true);
+  }
+  await application.until(`!!${LIST}`);
+});
+afterAll(async () => {
+  await application?.quit();
+  for (const client of elsewhere.values()) client.close();
+  await server?.remove();
+  rmSync(userData, { recursive: true, force: true });
+});
+beforeEach(async () => {
+  for (const [name, client] of elsewhere) {
+    for (const { path } of await client.list()) {
+      const { exists } = await client.mailboxOpen(path);
+      if (exists > 0) await client.messageDelete('1:*');
+    }
+    await application.evaluate(`tavren.accounts.syncNow(${quoted(accountIdForEmail(emailOf(name)))})`);
+  }
+  await toInbox();
+  await untilListed();
+});
+
+test('fifty mails of three mailboxes are sorted with the keyboard alone', async () => {
+  const ways: { keys: string[]; becomes: string; flags?: string[] }[] = [
+    { keys: ['e'], becomes: 'Archive' },
+    { keys: ['#'], becomes: 'Trash' },
+    { keys: ['!'], becomes: 'Junk $Junk' },
+    { keys: ['v', 'p', 'r', 'o', 'j', 'Enter'], becomes: 'Projects' },
+    { keys: ['s', 'j'], becomes: 'INBOX \\Flagged' },
+    { keys: ['Shift+I', 'j'], becomes: 'INBOX \\Seen' },
+    { keys: ['Shift+U', 'j'], becomes: 'INBOX', flags: ['\\Seen'] },
+  ];
+  const letters = Array.from({ length: 50 }, (_, index) => ({
+    subject: `Note ${index + 1}`,
+    mailbox: NAMES[index % NAMES.length]!,
+    way: ways[index % ways.length]!,
+  }));
+  await put(...letters.map(({ way: { flags = [] }, ...letter }) => ({ ...letter, flags })));
+  await untilListed(...letters.map(({ subject }) => subject));
+
+  await application.press('l');
+  await application.untilShown('This mailbox has folders, not labels — use Move.');
+  await application.press('Escape', 'Escape');
+
+  for (const { way } of letters) await application.press(...way.keys);
+  await untilOnServer(Object.fromEntries(letters.map(({ subject, way }) => [subject, way.becomes])));
+  await application.press('Home');
+  const stay = letters.filter(({ way }) => way.becomes.startsWith('INBOX'));
+  await untilListed(...stay.map(({ subject }) => subject));
+});
+
+test('what offers to be taken back leaves the server as it was', async () => {
+  await put(
+    { subject: 'AW: Quay wall', answers: 'Re: Quay wall', flags: ['\\Flagged'] },
+    { subject: 'Re: Quay wall', answers: 'Quay wall', folder: 'Sent', flags: ['\\Seen'] },
+    { subject: 'Quay wall', folder: 'Projects', flags: ['\\Seen'] },
+    { subject: 'Sail', mailbox: 'Private', flags: ['\\Seen'] },
+    { subject: 'Oars', mailbox: 'Rowing club' },
+  );
+  const all = ['AW: Quay wall', 'Sail', 'Oars'];
+  await untilListed(...all);
+  const before = await onServer();
+  const cases: [keys: string[], ...becomes: string[]][] = [
+    [['e'], 'Archive \\Flagged'],
+    [['#'], 'Trash \\Flagged'],
+    [['v', 'p', 'r', 'o', 'j', 'Enter'], 'Projects \\Flagged'],
+    [['Ctrl+A', 'e'], 'Archive \\Flagged', 'Archive \\Seen', 'Archive'],
+    [['Ctrl+A', 'v', 'a', 'r', 'c', 'Enter'], 'Archive \\Flagged', 'Archive \\Seen', 'Archive'],
+    [['Ctrl+A', '#'], 'Trash \\Flagged', 'Trash \\Seen', 'Trash'],
+    [['Ctrl+A', 's'], 'INBOX \\Flagged', 'INBOX \\Flagged \\Seen', 'INBOX \\Flagged'],
+    [['Ctrl+A', 'Shift+I'], 'INBOX \\Flagged \\Seen', 'INBOX \\Seen', 'INBOX \\Seen'],
+    [['Ctrl+A', 'Shift+U'], 'INBOX \\Flagged', 'INBOX', 'INBOX'],
+  ];
+  for (const [keys, ...becomes] of cases) {
+    await toInbox();
+    await application.press(...keys);
+    await untilOnServer({ ...before, ...Object.fromEntries(becomes.map((place, index) => [all[index], place])) });
+    await application.press('z');
+    await untilOnServer(before);
+    await untilListed(...all);
+  }
+  await application.press('!');
+  await untilOnServer({ ...before, [all[0]!]: 'Junk $Junk \\Flagged' });
+  await application.press('z');
+  // The server's filter has learned from it, and has to unlearn it.
+  await untilOnServer({ ...before, [all[0]!]: 'INBOX $NotJunk \\Flagged' });
+  await untilListed(...all);
+});
+
+/** How the page finds a row of the sidebar. */
+async function sidebarRow(label: string, mailbox?: MailboxName): Promise<string> {
+  const key = await application.until<string>(`[...document.querySelectorAll('.folders .folder-line')].find((line) =>
+    line.querySelector('.folder-name')?.innerText === ${quoted(label)} &&
+    ${quoted(mailbox ?? '')} === (line.closest('ul ul, ul')?.parentElement.querySelector('h4')?.innerText ?? ''))?.dataset.row`);
+  return `[data-row=${quoted(key)}] .folder`;
+}
+
+test('a conversation is dragged onto a folder of its mailbox, and onto no other', async () => {
+  await put({ subject: 'Mooring' }, { subject: 'Buoy' });
+  await untilListed('Mooring', 'Buoy');
+  const row = '[role=option][aria-posinset="1"]';
+  await application.act({ do: 'drag', from: row, to: await sidebarRow('Projects', 'Private') });
+  await application.untilShown('Drag between mailboxes isn’t supported yet.');
+  await application.act({ do: 'drag', from: row, to: await sidebarRow('Projects', FIRST) });
+  await untilListed('Buoy');
+  await untilOnServer({ Mooring: 'Projects', Buoy: 'INBOX' });
+});
+
+test('a snoozed conversation comes back when its time has come, after a restart too', async () => {
+  await put({ subject: 'Dredger' }, { subject: 'Tide' });
+  await untilListed('Dredger', 'Tide');
+  const snooze = async (until: string) => {
+    await toInbox();
+    await application.press('Enter');
+    await application.goTo('Snooze');
+    await application.press('Enter');
+    await application.goTo(until, 'ArrowDown');
+    await application.press('Enter');
+    await untilListed('Tide');
+  };
+  await snooze('Tomorrow');
+  await application.press('z');
+  await untilListed('Dredger', 'Tide');
+
+  const laterTodayMs = 3 * 60 * 60 * 1000;
+  // To the page it is so early that "later today" begins in a few seconds.
+  await application.evaluate(`globalThis.Date = class extends Date {
+    constructor(...given) { super(...(given.length > 0 ? given : [Date.now() - ${laterTodayMs - 6000}])); }
+  }; 0`);
+  await snooze('Later today');
+  await application.quit();
+  await open();
+  await untilListed('Dredger', 'Tide');
+  await untilOnServer({ Dredger: 'INBOX', Tide: 'INBOX' });
+});
+
+test('folders are made, renamed and deleted, and their mail is in the Trash then', async () => {
+  const choose = async (entry: string) => {
+    await application.until(`!!document.activeElement.closest('[role=menu]')`);
+    await application.goTo(entry, 'ArrowDown');
+    await application.press('Enter');
+  };
+  const name = async (text: string) => {
+    await untilFocusIn('[role=dialog] input');
+    await application.type(text);
+    await application.press('Enter');
+  };
+  const folders = async () => (await elsewhere.get('Private')!.list()).map(({ path }) => path);
+  await application.evaluate(`document.querySelector('.folders-own h3 button').focus()`);
+  await application.goTo('New folder');
+  await application.press('Enter');
+  await choose('New folder in Private…');
+  await name('Boats/old');
+  await application.untilShown('This can’t be the name of a folder');
+  await name('Boats');
+  const made = await sidebarRow('Boats', 'Private');
+  assert.ok((await folders()).includes('Boats'));
+
+  await application.evaluate(`document.querySelector(${quoted(made)}).focus()`);
+  await application.press('Shift+F10');
+  await choose('Rename…');
+  await name('Ships');
+  const renamed = await sidebarRow('Ships', 'Private');
+  await put({ subject: 'Hull', mailbox: 'Private', folder: 'Ships' });
+
+  await application.evaluate(`document.querySelector(${quoted(renamed)}).focus()`);
+  await application.press('Shift+F10');
+  await choose('Delete…');
+  await application.goTo('Delete folder');
+  await application.press('Enter');
+  await until('the folder is gone', async () => !(await folders()).some((path) => /Boats|Ships/.test(path)));
+  await untilOnServer({ Hull: 'Trash' });
+});
+
+test('the command bar empties the Trash of the mailbox that it names', async () => {
+  await put(...NAMES.map((mailbox) => ({ subject: `Rope of ${mailbox}`, mailbox, folder: 'Trash' })));
+  await application.press('Ctrl+K');
+  await untilFocusIn('[aria-label="Command bar"] input');
+  await application.type('empty trash');
+  await application.press('Enter');
+  await application.untilShown(`Mailbox: ${FIRST}`);
+  await application.goTo('Empty trash');
+  await application.press('Enter');
+  await untilOnServer({ 'Rope of Private': 'Trash', 'Rope of Rowing club': 'Trash' });
+});
+
+test('a search that was saved is there after a restart, in a narrow window too', async () => {
+  await put({ subject: 'Lantern, copper' }, { subject: 'Lantern, brass', mailbox: 'Private' }, { subject: 'Rope' });
+  await untilListed('Lantern, copper', 'Lantern, brass', 'Rope');
+  await application.press('/');
+  await application.type('lantern');
+  await untilListed('Lantern, copper', 'Lantern, brass');
+  await application.goTo('Save search');
+  await application.press('Enter');
+  await sidebarRow('lantern');
+  await application.quit();
+
+  const settings = join(userData, 'tavren-mail-appearance.json');
+  const kept = JSON.parse(readFileSync(settings, 'utf8')) as object;
+  const bounds = { x: 0, y: 0, width: 960, height: 600 };
+  writeFileSync(settings, JSON.stringify({ ...kept, 'window.bounds': bounds }));
+  await open();
+  await untilListed('Lantern, copper', 'Lantern, brass', 'Rope');
+  await application.act({ do: 'click', selector: '[aria-label="Show mailboxes"]' });
+  await application.act({ do: 'click', selector: await sidebarRow('lantern') });
+  await untilListed('Lantern, copper', 'Lantern, brass');
+  await application.until(`document.querySelector('nav').hidden`);
+  await application.act({ do: 'click', selector: '[role=option][aria-posinset="2"]' });
+  await application.until(`document.querySelector('article')?.ariaLabel === 'Conversation: Lantern, brass'`);
+  const isInView = `[...document.querySelectorAll('.thread-pane, .reading-pane')].every((pane) => {
+    const { left, right, width } = pane.getBoundingClientRect();
+    return width > 300 && left >= 0 && right <= innerWidth;
+  })`;
+  assert.equal(await application.evaluate(isInView), true);
+});
+
+test('an engine that is killed in the middle of an action loses nothing of it', async () => {
+  const subjects = Array.from({ length: 200 }, (_, index) => `Crate ${index + 1}`);
+  await put(...subjects.map((subject) => ({ subject })));
+  await untilListed(...subjects);
+  await application.press('Ctrl+A', 'e');
+  process.kill(enginePid(userData)!, 'SIGKILL');
+  const areOneMind = async () => {
+    const places = await onServer();
+    return application.evaluate(areListed(subjects.filter((subject) => places[subject] === 'INBOX')));
+  };
+  // What the engine had not taken is given up after half a minute.
+  await until('the list shows what was not archived', areOneMind, 45_000);
+  await application.until(`tavren.accounts.list().then(({ engineRead }) => engineRead === 'ok')`);
+  await toInbox();
+  await application.press('Ctrl+A', 'e');
+  await untilOnServer(Object.fromEntries(subjects.map((subject) => [subject, 'Archive'])));
+  await untilListed();
+});
+
+test('what another program has just changed is not undone by what the user does to it', async () => {
+  await put({ subject: 'Deleted' }, { subject: 'Filed' }, { subject: 'Starred' });
+  await untilListed('Deleted', 'Filed', 'Starred');
+  await toInbox();
+  const engine = enginePid(userData)!;
+  process.kill(engine, 'SIGSTOP');
+  const client = elsewhere.get(FIRST)!;
+  await client.mailboxOpen('INBOX');
+  await client.messageDelete({ subject: 'Deleted' });
+  await client.messageMove({ subject: 'Filed' }, 'Projects');
+  await client.messageFlagsAdd({ subject: 'Starred' }, ['\\Flagged']);
+  await application.press('s', 'j', 'Shift+I', 'j', 'e');
+  process.kill(engine, 'SIGCONT');
+  await untilOnServer({ Filed: 'Projects \\Seen', Starred: 'Archive \\Flagged' });
+  await untilListed();
+});
