@@ -95,6 +95,8 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
     { name: 'sender guard and permissions', run: app.guardPages },
     { name: 'page channels', run: app.registerIpc },
     { name: 'live runtime', run: () => startInOrder(startLiveRuntime, quitting.signal) },
+    // While the browser makes the window there is nothing else to do.
+    { name: 'first mail', run: () => void app.reader.prepare() },
     { name: 'main window', run: () => app.mainWindow.open() },
     { name: 'return to the application', run: app.reopenOnReturn },
     { name: 'updates' },

@@ -1,5 +1,8 @@
 /** Reading the mail on this computer, put together: the store's reader, the search at the provider, and their channels. */
 import { existsSync } from 'node:fs';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { DEFAULT_INITIAL_PAGE } from '../../data/readerPort.ts';
+import { INBOX_FOLDER_KEY } from '../../data/threadLists.ts';
 import type { MailAccounts } from '../accounts/mailAccounts.ts';
 import type { Channels } from '../channels/channels.ts';
 import { registerThreadBodiesChannel } from '../engine/channels.ts';
@@ -51,6 +54,15 @@ export function createMailReader({ env, engine, accounts }: MailReaderPorts) {
     /** The engine has begun a new store. */
     reopen: () => host?.reopen(),
     close: () => host?.close(),
+    /** Reads what the window is going to ask for first. What fails here is told to the window when it asks. */
+    async prepare(): Promise<void> {
+      for (const accountId of accountIds()) {
+        await nextTurn();
+        await host
+          ?.listThreads({ accountId, folder: INBOX_FOLDER_KEY, limit: DEFAULT_INITIAL_PAGE, offset: 0 })
+          .catch(() => {});
+      }
+    },
     /** Comes after the engine's start, which fetches the store's key. */
     registerChannels(channels: Channels): void {
       const reader = (host = createHost());

@@ -131,6 +131,7 @@ export function createLiveAccountStore(
     const fault = await readList();
     // An event of the engine, or a refresh, may have brought accounts meanwhile.
     if (!fault || isDisposed || snapshot().loadState.kind === 'ready') return;
+    if (rows.size > 0) return publish({ kind: 'ready' });
     const attempts = attempt + 1;
     const delayMs = fault.isPassing ? retryDelays[attempt] : undefined;
     if (delayMs === undefined) {
@@ -153,7 +154,9 @@ export function createLiveAccountStore(
     } else if (state.summary) {
       upsert(state.summary);
       for (const meanwhile of pending) meanwhile.set(accountId, state.summary);
-      publish(loadState.kind === 'ready' ? loadState : { kind: 'ready' });
+      // Before the whole list has come, which is a moment away, each account would have the window drawn anew.
+      if (loadState.kind === 'ready') publish(loadState);
+      else if (pending.size === 0) publish({ kind: 'ready' });
     }
   });
   void loadFirst(0);
