@@ -63,9 +63,13 @@ async function onServer(): Promise<Places> {
     for (const { path } of await client.list()) {
       const { exists } = await client.mailboxOpen(path);
       if (exists === 0) continue;
-      for (const { envelope, flags = new Set() } of await client.fetchAll('1:*', { envelope: true, flags: true })) {
+      for (const { envelope, flags = new Set<string>() } of await client.fetchAll('1:*', {
+        envelope: true,
+        flags: true,
+      })) {
         const subject = envelope?.subject ?? '';
-        const place = [path, ...[...flags].filter((flag) => flag !== '\\Recent').sort()].join(' ');
+        flags.delete('\\Recent');
+        const place = [path, ...[...flags].toSorted()].join(' ');
         found[subject] = subject in found ? `${found[subject]} + ${place}` : place;
       }
     }
