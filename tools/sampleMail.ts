@@ -372,7 +372,9 @@ export function fillMaildir(server: MailServer, user: string, messages: Iterable
 
 /** Without it, folders count as hidden by their user. */
 function subscribe(root: string, folders: string[]): void {
-  const lines = folders.map((name) => `${name.replaceAll('.', '\t')}\n`).join('');
+  const levels = folders.map((name) => name.split('.'));
+  const withParents = levels.flatMap((path) => path.map((_, depth) => path.slice(0, depth + 1).join('\t')));
+  const lines = [...new Set(withParents)].map((name) => `${name}\n`).join('');
   writeFileSync(join(root, 'subscriptions'), `V\t2\n\n${lines}`);
 }
 

@@ -67,7 +67,13 @@ export function createFolderChanges({ store, publish }: Pick<Engine, 'store' | '
           .folders(accountId)
           .map((one) => one.path)
           .filter((one) => one === path || one.startsWith(path + separator));
+        const subscribed = new Set((await client.list()).filter((one) => one.subscribed).map((one) => one.path));
         await named(renameMailbox(client, path, newPath));
+        // Servers leave the subscriptions at the old names, and the folders would count as hidden.
+        for (const old of affected.filter((one) => subscribed.has(one))) {
+          await client.mailboxSubscribe(newPath + old.slice(path.length));
+          await client.mailboxUnsubscribe(old);
+        }
         await readTree(client, accountId);
         // The server keeps the numbers of the messages, so nothing has to be fetched again.
         for (const old of affected) {
@@ -113,7 +119,10 @@ export function createFolderChanges({ store, publish }: Pick<Engine, 'store' | '
         }
       }
       try {
-        await session.withImap((client) => deleteMailbox(client, path));
+        await session.withImap(async (client) => {
+          await deleteMailbox(client, path);
+          await client.mailboxUnsubscribe(path);
+        });
       } catch (error) {
         if (isAnswer(error)) await takeBack(session, trash, inTrash, path);
         throw error;

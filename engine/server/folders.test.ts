@@ -62,6 +62,15 @@ test('folders get their role from the server, and all others keep their own name
   assert.deepEqual([order[0], order.at(-1), order.includes('Shared')], ['INBOX', 'Spam', false]);
 });
 
+test('folders of the user show although only those of the server are subscribed', () => {
+  const list = [
+    listed('INBOX', '\\Inbox'),
+    listed('Sent', '\\Sent'),
+    listed('Trips', undefined, { subscribed: false }),
+  ];
+  assert.equal(outline(list)[2], 'Trips > : Trips, 100');
+});
+
 test('where archiving only takes a label away, the mailbox of all mail is the archive', () => {
   const list = [listed('INBOX', '\\Inbox'), listed('[Mail]', undefined, { flags: ['\\Noselect'] })];
   list.push(listed('[Mail]/All', '\\All'));

@@ -35,10 +35,10 @@ export function describeFolders(listed: ListResponse[], archivesByLabel: boolean
   const shown = listed.filter(
     (entry) => (isArchive(entry) || !isVirtual(entry)) && !entry.path.startsWith(LOCAL_MAILBOX_PREFIX),
   );
-  // Where nobody ever subscribed to a folder, subscriptions say nothing.
-  const hasSubscriptions = shown.some(({ subscribed, specialUse }) => subscribed && specialUse !== '\\Inbox');
   const paths = new Set(shown.map(({ path }) => path));
   const custom = shown.filter((entry) => !roleOf(entry)).sort((a, b) => a.path.localeCompare(b.path));
+  // Servers subscribe to their own folders. Where the user never did to one of his, subscriptions say nothing.
+  const hasSubscriptions = custom.some(({ subscribed }) => subscribed);
   return shown.map((entry): DiscoveredFolder => {
     const { path, parentPath, name, flags, subscribed } = entry;
     const role = roleOf(entry);

@@ -26,7 +26,7 @@ function nextLoad(waiting: string[]): string[] {
 
 /** What a page is sent at once. A call costs it more than most messages do. */
 const MOST_AT_ONCE = 100;
-const MOST_CHARACTERS = 256 * 1024;
+const MOST_CHARACTERS = 64 * 1024;
 
 export interface PageMessagesPorts {
   channels: Channels;

@@ -142,7 +142,7 @@ export function SegmentedControl<Value extends string>({ label, options, value, 
             disabled={option.isDisabled}
             onChange={() => onChange(option.value)}
           />
-          <span>{option.label}</span>
+          <span className="tavren-segment">{option.label}</span>
         </label>
       ))}
     </fieldset>

@@ -174,12 +174,15 @@ export function ListPane(props: ListPaneProps) {
           onShownUpTo={setShownEnd}
           above={rows.length > 0 && <MailboxFailure {...facts} onRetry={mail.reload} />}
         >
-          <ListState
-            {...facts}
-            onRetry={mail.reload}
-            onClearSearch={() => state.search('')}
-            {...(props.onAddAccount && { onAddAccount: props.onAddAccount })}
-          />
+          {/* Where all that is loaded has just been filed, more may follow. */}
+          {(stored.length === 0 || !mail.hasMore) && (
+            <ListState
+              {...facts}
+              onRetry={mail.reload}
+              onClearSearch={() => state.search('')}
+              {...(props.onAddAccount && { onAddAccount: props.onAddAccount })}
+            />
+          )}
         </VirtualThreadList>
         <SelectionBar
           mailbox={mailbox}

@@ -5,7 +5,9 @@ import { afterEach, test } from 'vitest';
 import { exampleHeader } from '../../data/search/exampleHeader.ts';
 import type { MessageModel } from '../../engine/mail.ts';
 import { SETTINGS_DEFAULTS } from '../../shared/settings/settingsFields.ts';
+import { getBridge } from '../bridge/bridge.ts';
 import { createSettingsStore } from '../settings/settingsStore.ts';
+import { installTestBridge } from '../testBridge.ts';
 import { AttachmentRail } from './attachments/AttachmentRail.tsx';
 import { decideRailMode } from './attachments/railRows.ts';
 import { replyMode, sourceFromReaderVM } from './composeSeeds.ts';
@@ -13,6 +15,7 @@ import { UnsubscribeChip } from './conversation/UnsubscribeChip.tsx';
 import { mockBodiesFor } from './data/demonstrationMail.ts';
 import { createThreadMessageResolver } from './data/threadRefs.ts';
 import { readerVmFromModel } from './data/threadMessages.ts';
+import { createMailbox } from './mailbox.ts';
 import { formatBytes, readerMessageFromModel, relativeTime, threadRowFromHeader } from './viewModels.ts';
 
 // A busy computer draws late.
@@ -179,4 +182,16 @@ test('settings show what is stored, and a change made of defaults never replaces
   isUp = true;
   assert.equal(await act(addRule), true);
   assert.deepEqual(stored.remoteImageRules.senders, { a: 'allow', b: 'allow' });
+});
+
+test('what was put away is no longer selected, so that the next key leaves it alone', () => {
+  installTestBridge();
+  const { list, triage, listed } = createMailbox(getBridge().live);
+  const rows = ['t', 'u', 'v'].map((threadId) => threadRowFromHeader(exampleHeader(threadId)));
+  listed.set({ rows, shown: rows, statusByAccount: {} });
+  list.selectAll(['t', 'u']);
+  triage.archiveThread('t');
+  assert.deepEqual([...list.snapshot().selected], ['u']);
+  triage.toggleStar('u');
+  assert.deepEqual([...list.snapshot().selected], ['u']);
 });

@@ -84,11 +84,22 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
       open(threadId) {
         const row = rowOf(threadId);
         if (row) openRow(row);
+        else void visit(threadId);
       },
       close: state.close,
     },
     activeAccountId: () => dataAccountId,
     capabilitiesOf: (accountId) => accounts.find((account) => account.accountId === accountId)?.capabilities,
+  });
+
+  triage.subscribe(() => {
+    const { selected } = list.snapshot();
+    const { hidden } = triage.snapshot();
+    if (selected.size === 0 || hidden.size === 0) return;
+    const listKey = listKeyOf(state.snapshot());
+    const left = [...selected].filter((threadId) => hidden.get(threadId)?.listKey !== listKey);
+    // The next key must not act on what has just been put away.
+    if (left.length < selected.size) list.selectAll(left);
   });
 
   return {

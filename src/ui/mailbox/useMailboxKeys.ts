@@ -20,27 +20,37 @@ export interface MailboxKeys {
 /** Where "u" means the list itself. */
 const BESIDE_THE_MAIL = 'nav, [aria-label="Message list"]';
 
-export function createMailboxKeyHandler(keys: () => MailboxKeys, now: () => number = () => performance.now()) {
+export function createMailboxKeyHandlers(keys: () => MailboxKeys, now: () => number = () => performance.now()) {
   let goToUntil = -Infinity;
-  return (event: KeyboardEvent): void => {
-    if (!isKeyForMail(event)) return;
-    const isGoingTo = now() < goToUntil;
-    goToUntil = -Infinity;
-    const { onGoToInbox, onGoToStarred, onShowShortcuts, onCompose, onSearch, onUndo, onBackToList } = keys();
-    const goTo: Record<string, () => void> = isGoingTo ? { i: onGoToInbox, s: onGoToStarred } : {};
-    const isInMail = !(event.target instanceof Element && event.target.closest(BESIDE_THE_MAIL));
-    const run = {
-      g: () => void (goToUntil = now() + GO_TO_MS),
-      '?': onShowShortcuts,
-      c: onCompose,
-      '/': onSearch,
-      z: onUndo,
-      u: isInMail ? onBackToList : undefined,
-      ...goTo,
-    }[event.key];
+  const carryOut = (event: KeyboardEvent, run: (() => void) | undefined) => {
     if (!run) return;
     event.preventDefault();
     run();
+  };
+  return {
+    /** Comes before the list, where "s" alone is a star. */
+    goTo(event: KeyboardEvent): void {
+      if (!isKeyForMail(event)) return;
+      const isAwaited = now() < goToUntil;
+      goToUntil = -Infinity;
+      const { onGoToInbox, onGoToStarred } = keys();
+      const places: Record<string, () => void> = { i: onGoToInbox, s: onGoToStarred };
+      if (isAwaited) carryOut(event, places[event.key]);
+    },
+    act(event: KeyboardEvent): void {
+      if (!isKeyForMail(event)) return;
+      const { onShowShortcuts, onCompose, onSearch, onUndo, onBackToList } = keys();
+      const isInMail = !(event.target instanceof Element && event.target.closest(BESIDE_THE_MAIL));
+      const actions: Record<string, (() => void) | undefined> = {
+        g: () => void (goToUntil = now() + GO_TO_MS),
+        '?': onShowShortcuts,
+        c: onCompose,
+        '/': onSearch,
+        z: onUndo,
+        u: isInMail ? onBackToList : undefined,
+      };
+      carryOut(event, actions[event.key]);
+    },
   };
 }
 
@@ -52,8 +62,12 @@ export function useMailboxKeys(keys: MailboxKeys, isOn: boolean): void {
   });
   useEffect(() => {
     if (!isOn) return undefined;
-    const handle = createMailboxKeyHandler(() => latest.current);
-    document.addEventListener('keydown', handle);
-    return () => document.removeEventListener('keydown', handle);
+    const { goTo, act } = createMailboxKeyHandlers(() => latest.current);
+    document.addEventListener('keydown', goTo, true);
+    document.addEventListener('keydown', act);
+    return () => {
+      document.removeEventListener('keydown', goTo, true);
+      document.removeEventListener('keydown', act);
+    };
   }, [isOn]);
 }

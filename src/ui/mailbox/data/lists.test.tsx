@@ -156,6 +156,24 @@ test('a folder keeps a page ahead of what is in view, and counts what it holds',
   assert.deepEqual([result.current.rows.length, result.current.hasMore, offsets()], [450, false, [0, 199, 398]]);
 });
 
+test('whoever comes back to a list sees it at once, with what has changed since', async () => {
+  store = { [A]: [mail('a1', A, 1), mail('a2', A, 2)] };
+  const { result, rerender } = renderHook(({ folder }) => useFolderThreads(A, folder, true), {
+    initialProps: { folder: 'inbox' },
+  });
+  await pass();
+  rerender({ folder: 'sent' });
+  assert.deepEqual([result.current.rows.length, result.current.status], [0, 'loading']);
+  await tell(A, { updated: [mail('a1', A, 1, { labels: ['archive'] })], added: [mail('a3', A, 3)] });
+  rerender({ folder: 'inbox' });
+  assert.equal(idsOf(result.current.rows), 'a3 a2');
+  store = { [A]: [mail('a2', A, 2)] };
+  rerender({ folder: 'sent' });
+  rerender({ folder: 'inbox' });
+  await pass();
+  assert.equal(idsOf(result.current.rows), 'a2', 'and the store has the last word');
+});
+
 test('filter and order are the store’s, and what is read stays in its place until the list is opened again', async () => {
   const unread = { unread_count: 1 };
   const from = (name: string) => ({ participants: [{ display_name: name, email: `${name}@a.example` }] });

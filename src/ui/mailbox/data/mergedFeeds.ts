@@ -29,7 +29,9 @@ export interface MergedState {
 /** The lists of a computer's own mailboxes come within moments of each other; so they are shown together. */
 const PATIENCE_MS = 100;
 
-export function createMergedFeeds(feeds: ReadonlyMap<AccountId, ThreadFeed>, order?: ThreadOrder) {
+export type MergedFeeds = Omit<ThreadFeed, 'snapshot' | 'reload'> & { snapshot(): MergedState; reload(): void };
+
+export function createMergedFeeds(feeds: ReadonlyMap<AccountId, ThreadFeed>, order?: ThreadOrder): MergedFeeds {
   const all = [...feeds.values()];
   let isPatient = true;
 

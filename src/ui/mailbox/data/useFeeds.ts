@@ -1,11 +1,13 @@
 /** Ties the lists of one or more mailboxes to a view's life. */
-import { useEffect, useMemo, useRef, useSyncExternalStore } from 'react';
+import { useEffect, useRef, useSyncExternalStore } from 'react';
 import { orderOf, passesFilter } from '../../../data/live/listRules.ts';
 import type { ThreadListScope, ThreadQueryOptions } from '../../../data/threadLists.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import type { ThreadHeader } from '../../../engine/mail.ts';
 import { getBridge } from '../../bridge/bridge.ts';
 import { aggregateLoadStatus, type AccountLoadStatus, type AccountLoadStatuses } from '../accountLoad.ts';
+import { createFeedShelf, type FeedShelf } from './feedShelf.ts';
+import { createJointFeed } from './jointFeed.ts';
 import { createMergedFeeds } from './mergedFeeds.ts';
 import { createThreadFeed } from './threadFeed.ts';
 
@@ -54,17 +56,20 @@ export function useFeeds({ scopes, query = {}, visibleEnd = 0, reloadNonce = 0 }
   // The same lists in a new array are the same lists.
   const key = JSON.stringify(scopes.map((scope) => ({ scope, options: queryOf(query, scope.accountIds) })));
   const { sort } = query;
-  const feeds = useMemo(() => {
-    const wanted = JSON.parse(key) as { scope: ThreadListScope; options: ThreadQueryOptions }[];
-    const { live } = getBridge();
-    const opened = wanted.map(
-      ({ scope, options }) => [scope.accountIds[0]!, createThreadFeed(live, scope, options)] as const,
-    );
-    return createMergedFeeds(new Map(opened), orderOf(sort));
-  }, [key, sort]);
+  const { live } = getBridge();
+  const shelf = shelfOf(live);
+  const openFeeds = () => {
+    const wanted = JSON.parse(key) as WantedList[];
+    const open = ({ scope, options }: WantedList) => createThreadFeed(live, scope, options);
+    const openEach = () =>
+      createMergedFeeds(new Map(wanted.map((list) => [list.scope.accountIds[0]!, open(list)])), orderOf(sort));
+    const joint = jointListOf(wanted);
+    return joint ? createJointFeed(open(joint), joint.scope.accountIds, openEach) : openEach();
+  };
+  const feeds = shelf.get(key, openFeeds);
   const { headers, statusByAccount, hasMore } = useSyncExternalStore(feeds.subscribe, feeds.snapshot);
 
-  useEffect(() => feeds.follow(), [feeds]);
+  useEffect(() => shelf.open(key, feeds), [shelf, key, feeds]);
   // What was in view of the list before says nothing of this one.
   const end = Math.min(visibleEnd, headers.length);
   useEffect(() => feeds.showUpTo(end), [feeds, end]);
@@ -78,6 +83,29 @@ export function useFeeds({ scopes, query = {}, visibleEnd = 0, reloadNonce = 0 }
     hasMore,
     refresh: feeds.reload,
   };
+}
+
+const shelves = new WeakMap<object, FeedShelf>();
+
+/** One for each bridge, whose lists they are. */
+function shelfOf(live: object): FeedShelf {
+  const shelf = shelves.get(live) ?? createFeedShelf();
+  shelves.set(live, shelf);
+  return shelf;
+}
+
+interface WantedList {
+  scope: ThreadListScope;
+  options: ThreadQueryOptions;
+}
+
+/** The one list that holds them all, if the store has it. */
+function jointListOf(wanted: readonly WantedList[]): WantedList | undefined {
+  const [first, ...others] = wanted;
+  if (first?.scope.kind !== 'folder' || others.length === 0) return undefined;
+  const kindOf = ({ scope, options }: WantedList) => JSON.stringify([scope.kind === 'folder' && scope.folder, options]);
+  if (others.some((list) => kindOf(list) !== kindOf(first))) return undefined;
+  return { ...first, scope: { ...first.scope, accountIds: wanted.flatMap(({ scope }) => scope.accountIds) } };
 }
 
 /** Not for the number that it begins with: that is the first read. */

@@ -1,5 +1,5 @@
 /** One conversation in the list. Its actions take the place of its time, so nothing moves under the pointer. */
-import { memo, useSyncExternalStore, type CSSProperties, type MouseEvent } from 'react';
+import { memo, useState, useSyncExternalStore, type CSSProperties, type MouseEvent, type SyntheticEvent } from 'react';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
 import { Menu, type MenuEntry } from '../../design/Menu.tsx';
 import { absoluteTimeTitle, type ThreadRowVM } from '../viewModels.ts';
@@ -189,9 +189,11 @@ function spokenRow({ row, isPinned, isMuted, isVip, chip }: RowContentProps): st
   return parts.filter(Boolean).join(', ');
 }
 
+/** Its menu is put together when it is first asked for: few rows need one, and each that scrolls by would pay for it. */
 function MoreActions({ row, isMuted, isVip, actions, isReachable }: RowContentProps & { isReachable: boolean }) {
   const { subject, from, fromEmail } = row;
   const { onToggleMute, onToggleVip } = actions;
+  const [isOpen, setOpen] = useState<boolean | null>(null);
   const entries: MenuEntry[] = [];
   if (onToggleMute) {
     entries.push({
@@ -205,17 +207,31 @@ function MoreActions({ row, isMuted, isVip, actions, isReachable }: RowContentPr
     entries.push({ label, icon: 'vip', onSelect: () => onToggleVip(row) });
   }
   if (entries.length === 0) return null;
-  const trigger = (
+  const button = {
+    type: 'button' as const,
+    tabIndex: isReachable ? 0 : -1,
+    'aria-label': `More actions for ${subject}`,
+    children: <TavrenIcon name="more" />,
+  };
+  // Whoever comes by keyboard needs the real one from the start: it then begins on its first entry.
+  if (isOpen !== null || isReachable) {
+    const trigger = <button {...button} onClick={(event) => event.stopPropagation()} />;
+    return <Menu trigger={trigger} entries={entries} align="end" isOpen={isOpen ?? false} onOpenChange={setOpen} />;
+  }
+  const open = (event: SyntheticEvent) => {
+    event.preventDefault();
+    event.stopPropagation();
+    setOpen(true);
+  };
+  return (
     <button
-      type="button"
-      tabIndex={isReachable ? 0 : -1}
-      aria-label={`More actions for ${subject}`}
-      onClick={(event) => event.stopPropagation()}
-    >
-      <TavrenIcon name="more" />
-    </button>
+      {...button}
+      aria-haspopup="menu"
+      aria-expanded={false}
+      onClick={open}
+      onKeyDown={(event) => ['Enter', ' ', 'ArrowDown'].includes(event.key) && open(event)}
+    />
   );
-  return <Menu trigger={trigger} entries={entries} align="end" />;
 }
 
 interface RowButtonProps {

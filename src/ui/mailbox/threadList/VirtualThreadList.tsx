@@ -94,9 +94,10 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
 
   const moveTo = (index: number) => {
     const row = rows[index]!;
+    // First, while nothing has changed: else the browser would lay out the page for it, and again for the rows it brings.
+    bringIntoView(virtualizer, index, estimateRowHeight);
     list.moveTo(row.threadId, true);
     props.onPointAt?.(row.threadId);
-    bringIntoView(virtualizer, index, estimateRowHeight);
     // From a button of the row that is left
     scrollerRef.current?.focus({ preventScroll: true });
   };

@@ -23,7 +23,7 @@ export function steadyScrollTop(
   return scrollTop;
 }
 
-/** Reckoned, not measured: a measurement makes the browser lay out the page once more for each key press. */
+/** Reckoned, not measured, which would make the browser lay out the page. */
 export function bringIntoView({ scrollElement, scrollOffset, scrollRect }: Scroller, index: number, rowHeight: number) {
   const top = index * rowHeight;
   const lowest = top + rowHeight - (scrollRect?.height ?? 0);

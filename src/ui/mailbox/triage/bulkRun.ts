@@ -12,6 +12,8 @@ import type { KnownThreads, TriageThread } from './dispatch.ts';
 import { createPace } from './pacing.ts';
 
 const READ_AT_ONCE = 100;
+/** How many parts are looked up ahead, so that the way to the engine is never empty. */
+const PARTS_AHEAD = 4;
 const REPORT_EVERY_MS = 100;
 
 export interface BulkWork<Thread> {
@@ -34,12 +36,12 @@ export async function sendMany<Thread extends TriageThread>(work: BulkWork<Threa
       part.accountId,
       part.threads.map(({ threadId }) => threadId),
     );
-  let next = ask(parts[0]);
+  const answers = parts.slice(0, PARTS_AHEAD).map(ask);
   for (const [index, part] of parts.entries()) {
     // The answer comes behind all that was sent before the question, so no more than a few parts are ever on their way.
-    const known = await next;
+    const known = await answers.shift();
     if (isCancelled()) return;
-    next = ask(parts[index + 1]);
+    answers.push(ask(parts[index + PARTS_AHEAD]));
     const sent: Promise<void>[] = [];
     for (const thread of part.threads) {
       if (pace.isSpent()) await pace.rest();

@@ -3,9 +3,10 @@ import { fieldsOf } from '../../../../bridge/values.ts';
 import type { ThreadRefs, ThreadRefsRequest } from '../../../data/readerPort.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import type { MessageTask } from '../../../engine/tasks.ts';
-import type { MailTasks, TaskOutcome } from '../../mailTasks.ts';
+import type { MailTasks } from '../../mailTasks.ts';
 import { isPlatformAccountId } from '../accountLoad.ts';
 import type { ThreadMessageRef, ThreadMessageResolver, ThreadMessagesAnswer } from '../data/threadRefs.ts';
+import { createMessageTasks } from './messageTasks.ts';
 import type { ChangedThread } from './pendingChanges.ts';
 import { selectThreadTargets } from './threadTargets.ts';
 import type { PlatformAction, TriageAction } from './triageActions.ts';
@@ -58,8 +59,6 @@ export type Dispatched =
   | { kind: 'gone' }
   | { kind: 'unreadable' };
 
-const errorOf = (outcome: TaskOutcome): string | null => (outcome.ok ? null : outcome.error);
-
 function countRefusals(errors: readonly (string | null)[]): ThreadAnswer {
   const refusals = errors.filter((error) => error !== null);
   return { total: errors.length, refused: refusals.length, error: refusals[0] ?? '' };
@@ -68,6 +67,8 @@ function countRefusals(errors: readonly (string | null)[]): ThreadAnswer {
 export type Dispatch = ReturnType<typeof createDispatch>;
 
 export function createDispatch({ tasks, resolveMessages, live }: DispatchPorts) {
+  const changeMessage = createMessageTasks(tasks);
+
   async function lookUp(accountId: AccountId, threadIds: string[]): Promise<KnownThreads | undefined> {
     if (!live.threadRefs || isPlatformAccountId(accountId)) return undefined;
     try {
@@ -95,10 +96,7 @@ export function createDispatch({ tasks, resolveMessages, live }: DispatchPorts) 
       .map((message) => ({ message, wanted: tasksFor(message) }))
       .filter(({ wanted }) => wanted.length > 0);
     if (changed.length === 0) return { kind: 'nothing' };
-    const answers = changed.map(async ({ wanted }) => {
-      const outcomes = await Promise.all(wanted.map((task) => tasks.run(thread.accountId, task)));
-      return outcomes.map(errorOf).find((error) => error !== null) ?? null;
-    });
+    const answers = changed.map(({ wanted }) => changeMessage(thread.accountId, wanted));
     const acted = { ...thread, messages: changed.map(({ message }) => message) };
     return { kind: 'sent', acted, answer: Promise.all(answers).then(countRefusals) };
   }

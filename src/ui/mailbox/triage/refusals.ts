@@ -1,6 +1,7 @@
 /** What is said when a change to mail was not made. The server's own words are there for whoever asks for them. */
 import { toasts } from '../../toast/toasts.ts';
 import { countText, partialThreadFailureMessage } from './bulkActions.ts';
+import { isUnanswered } from './messageTasks.ts';
 
 /** Causes that a person can do something with. */
 const KNOWN_CAUSES: [error: RegExp, reason: string][] = [
@@ -8,17 +9,21 @@ const KNOWN_CAUSES: [error: RegExp, reason: string][] = [
   [/\bread-?only\b|\bnoperm\b|not a writable|permission denied/i, 'This mailbox is read-only'],
   [/\bno such folder\b/i, 'This folder isn’t on the mail server'],
   [/^not_found\b/, 'This mail is no longer on the mail server'],
-  [/^dispatch_failed\b/, 'The mail engine isn’t running'],
+  [/\bno live engine\b/, 'The mail engine isn’t running'],
 ];
 
+const UNCERTAIN = 'The mail engine didn’t answer. The list shows how your mail stands.';
+
 export function threadFailureMessage(verb: string, failed: number, total: number, error: string): string {
+  if (isUnanswered(error)) return UNCERTAIN;
   const cause = KNOWN_CAUSES.find(([pattern]) => pattern.test(error));
   // Of a part that went through nobody may say "nothing".
   if (cause && failed === total) return `${cause[1]}, so nothing was ${verb}.`;
   return partialThreadFailureMessage(verb, failed, total);
 }
 
-export function bulkFailureMessage(verb: string, failed: number, total: number): string {
+export function bulkFailureMessage(verb: string, failed: number, total: number, error: string): string {
+  if (isUnanswered(error)) return UNCERTAIN;
   if (total === 1) return `The conversation wasn't ${verb}.`;
   if (failed >= total) return `None of the ${countText(total)} conversations were ${verb}.`;
   return `${countText(failed)} of ${countText(total)} conversations weren't ${verb}.`;

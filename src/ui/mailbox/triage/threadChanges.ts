@@ -114,7 +114,7 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
     const message =
       threads.length === 1
         ? threadFailureMessage('restored', first.refused, first.total, first.error)
-        : bulkFailureMessage('restored', refused.length, threads.length);
+        : bulkFailureMessage('restored', refused.length, threads.length, first.error);
     sayRefusal(message, first.error);
   }
 
@@ -172,7 +172,8 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
         acted.delete(thread.threadId);
         unchanged.push(thread);
       }
-      report.record(thread.threadId, error);
+      // By its subject, as its user knows it.
+      report.record(thread.row?.subject || thread.threadId, error);
     };
 
     const sending = sendMany({
@@ -214,8 +215,10 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
     if (!first) endReport();
     if (acted.size > 0) offers.announce(offer, bulkUndoMessage(kind, acted.size));
     else offers.withdraw(offer);
-    if (first) sayRefusal(bulkFailureMessage(action.verb, failures.length, threads.length), first.error ?? '');
-    else if (acted.size === 0 && idle) sayWhyNot(idle, action);
+    if (first) {
+      const { error = '' } = first;
+      sayRefusal(bulkFailureMessage(action.verb, failures.length, threads.length, error), error);
+    } else if (acted.size === 0 && idle) sayWhyNot(idle, action);
   }
 
   return {

@@ -62,9 +62,10 @@ export function selectThreadTargets(
     case 'archive':
     case 'snooze': {
       // "All Mail" holds everything, the sent copies too, and is never left.
-      const left = listFolder === 'all' ? 'inbox' : (listFolder ?? 'inbox');
+      const left = listFolder === 'all' ? null : listFolder;
       // What is known to lie elsewhere was filed there, or sent.
-      return carriersOf(refs, left) ?? idsOf(refs.filter(({ labels }) => labels.length === 0));
+      const unplaced = idsOf(refs.filter(({ labels }) => labels.length === 0));
+      return carriersOf(refs, left) ?? carriersOf(refs, 'inbox') ?? unplaced;
     }
     case 'move':
       return carriersOf(refs, listFolder) ?? idsOf(refs);

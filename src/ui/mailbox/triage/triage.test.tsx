@@ -102,7 +102,7 @@ test('an archived conversation is gone at once, and back with one sentence when 
 const FAILURES: [messages: ThreadMessageRef[] | null, error: string | null, sentence: string | undefined][] = [
   [[message('m', ['inbox'])], 'busy', "The message wasn't archived — the mail server refused it."],
   [[message('m', ['inbox'])], 'gmail: no such label', "Gmail didn't accept the label, so nothing was archived."],
-  [[message('m', ['inbox'])], 'dispatch_failed: gone', 'The mail engine isn’t running, so nothing was archived.'],
+  [[message('m', ['inbox'])], 'no live engine running', 'The mail engine isn’t running, so nothing was archived.'],
   [
     [message('m', ['inbox'])],
     'not_found: the server has no such folder',
@@ -301,6 +301,23 @@ test('thousands are sent part by part, and what has not left yet never does once
   list.sent.forEach(({ answer }) => answer());
   await run;
   assert.deepEqual(said(), []);
+});
+
+test('what the engine did not live to answer is asked for again, unless its user wants it otherwise by now', async () => {
+  const rows = [rowOf('t'), rowOf('u')];
+  const list = listOf({ rows, messages: { t: [message('m1', ['inbox'])], u: [message('m2', ['inbox'])] } });
+  list.triage.archiveThread('t');
+  list.triage.archiveThread('u');
+  list.triage.undoLast();
+  await until('the undo is asked for', () => list.sent.length === 3);
+  for (const { answer } of list.sent.splice(0, 2)) answer('dispatch_failed: request 1 timed out');
+  await until('one is asked for again', () => list.sent.length === 2);
+  await settled();
+  const [, again] = list.sent;
+  assert.deepEqual([again!.task, list.sent.length], [{ op: 'archive', message_id: 'm1' }, 2]);
+  again!.answer('dispatch_failed: request 2 timed out');
+  await until('it shows as it stands', () => list.ids().length === 2);
+  assert.deepEqual(said(), ['The mail engine didn’t answer. The list shows how your mail stands.']);
 });
 
 test('nothing leaves for a mailbox that can only be read, nor for a folder of another one', () => {

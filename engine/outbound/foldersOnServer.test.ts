@@ -1,4 +1,4 @@
-/** What a server does not let the user do is said in words of ours, and nothing of it is half done. */
+/** Folders on a real server. What it does not let the user do is said in words of ours, and nothing is half done. */
 import assert from 'node:assert/strict';
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -94,4 +94,20 @@ test('a folder that may only be read keeps its mail as it is', async () => {
   const files = readdirSync(join(trial.server.folder, 'mail', 'alice', '.Shared'), { recursive: true });
   assert.equal(files.filter((file) => String(file).includes(',S=')).length, 1);
   await until('the store says so', () => trial.inStore('Minutes') === '[{"custom":"Shared"}]');
+});
+
+test('a renamed folder stays subscribed with those below it, and a deleted one leaves no trace', async () => {
+  await trial.begin();
+  const subscribed = async () =>
+    (await trial.imap.list()).filter((one) => one.subscribed && /^(Jour|Voy)/.test(one.path)).map(({ path }) => path);
+  const done = { ok: true, error: null };
+  assert.deepEqual(await trial.run({ op: 'create_folder', name: 'Journeys' }), done);
+  assert.deepEqual(await trial.run({ op: 'create_folder', name: 'North', parent: 'Journeys' }), done);
+  assert.deepEqual(await trial.run({ op: 'rename_folder', key: 'Journeys', new_name: 'Voyages' }), done);
+  assert.deepEqual(await subscribed(), ['Voyages', 'Voyages/North']);
+  const hidden = `SELECT scope_key FROM account_folder WHERE sort_order >= 100000 AND scope_key LIKE 'Voyages%'`;
+  assert.deepEqual(trial.readStore(hidden), []);
+  assert.deepEqual(await trial.run({ op: 'delete_folder', key: 'Voyages/North' }), done);
+  const subscriptions = readFileSync(join(trial.server.folder, 'mail', 'alice', 'subscriptions'), 'utf8');
+  assert.doesNotMatch(subscriptions, /Journeys|North/);
 });

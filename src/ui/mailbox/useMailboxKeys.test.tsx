@@ -1,0 +1,36 @@
+// @vitest-environment jsdom
+import assert from 'node:assert/strict';
+import { fireEvent, render } from '@testing-library/react';
+import { test, vi } from 'vitest';
+import { useMailboxKeys, type MailboxKeys } from './useMailboxKeys.ts';
+
+test('a letter after g leads somewhere, also from the list, where it alone would change mail', () => {
+  vi.useFakeTimers();
+  const done: string[] = [];
+  const note = (what: string) => () => void done.push(what);
+  const keys: MailboxKeys = {
+    onGoToInbox: note('Inbox'),
+    onGoToStarred: note('Starred'),
+    onShowShortcuts: note('shortcuts'),
+    onSearch: note('search'),
+    onUndo: note('undo'),
+    onBackToList: note('back'),
+  };
+  function Window() {
+    useMailboxKeys(keys, true);
+    return <div role="listbox" tabIndex={0} onKeyDown={(event) => event.defaultPrevented || done.push(event.key)} />;
+  }
+  const { getByRole, unmount } = render(<Window />);
+  const press = (...pressed: string[]) => {
+    for (const key of pressed) fireEvent.keyDown(getByRole('listbox'), { key });
+    return done.splice(0).join(' ');
+  };
+  assert.equal(press('g', 's'), 'g Starred');
+  assert.equal(press('g', 'g', 'i'), 'g g Inbox');
+  assert.equal(press('g', 'j', 's'), 'g j s');
+  press('g');
+  vi.advanceTimersByTime(1300);
+  assert.equal(press('i', 'z'), 'i z undo');
+  unmount();
+  vi.useRealTimers();
+});

@@ -1,0 +1,77 @@
+/** Runs in the window: tells how long it takes from a key press or a click until its effect is painted. */
+
+const LONGEST_MS = 30_000;
+
+const animationFrame = () => new Promise<number>(requestAnimationFrame);
+
+/** Settles when the browser has drawn the frame that is being made. */
+async function framePainted(): Promise<number> {
+  await animationFrame();
+  const { port1, port2 } = new MessageChannel();
+  const drawn = new Promise((done) => port1.addEventListener('message', done, { once: true }));
+  port1.start();
+  port2.postMessage(0);
+  await drawn;
+  return performance.now();
+}
+
+const rows = () => [...document.querySelectorAll<HTMLElement>('[aria-label="Message list"] [role="option"]')];
+const results = () => [...document.querySelectorAll<HTMLElement>('[aria-label="Command bar"] [role="option"]')];
+const isTyped = (text: string) => (document.activeElement as HTMLInputElement | null)?.value === text;
+
+/** What there is to wait for. Each is asked once before the event, for what it has to compare with. */
+const EFFECTS = {
+  /** Other conversations than before stand in the list. */
+  list: () => {
+    const before = rows()[0]?.ariaLabel;
+    return () => rows().length > 0 && rows()[0]!.ariaLabel !== before;
+  },
+  /** The row under the cursor has left the list. */
+  row: () => {
+    const id = document.querySelector('[aria-activedescendant]')!.getAttribute('aria-activedescendant')!;
+    return () => document.getElementById(id) === null;
+  },
+  commandBar: () => () => results().length > 0,
+  letter: (text: string) => () => isTyped(text) && results().length > 0,
+};
+
+let effect: Promise<number> | undefined;
+let frames: number[] = [];
+let isRecording = false;
+
+const mailboxBench = {
+  /** From the next such event on. */
+  watch(type: 'click' | 'keydown' | 'input', name: keyof typeof EFFECTS, text = ''): void {
+    const hasHappened = EFFECTS[name](text);
+    effect = new Promise((done, fail) => {
+      const start = async ({ timeStamp }: Event) => {
+        for (let now = await framePainted(); now - timeStamp < LONGEST_MS; now = await framePainted()) {
+          if (hasHappened()) return done(now - timeStamp);
+        }
+        fail(new Error(`${name} "${text}" was never painted`));
+      };
+      window.addEventListener(type, (event) => void start(event), { capture: true, once: true });
+    });
+  },
+  effect: () => effect,
+
+  recordFrames(): void {
+    frames = [];
+    if (isRecording) return;
+    isRecording = true;
+    let last = performance.now();
+    const next = (now: number) => {
+      frames.push(now - last);
+      last = now;
+      if (isRecording) requestAnimationFrame(next);
+    };
+    requestAnimationFrame(next);
+  },
+  recordedFrames(): number[] {
+    isRecording = false;
+    return frames;
+  },
+};
+
+export type MailboxBench = typeof mailboxBench;
+Object.assign(globalThis, { mailboxBench });
