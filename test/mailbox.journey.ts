@@ -63,9 +63,11 @@ async function onServer(): Promise<Places> {
     for (const { path } of await client.list()) {
       const { exists } = await client.mailboxOpen(path);
       if (exists === 0) continue;
-      for (const { envelope, flags = new Set() } of await client.fetchAll('1:*', { envelope: true, flags: true })) {
+      const messages = await client.fetchAll('1:*', { envelope: true, flags: true });
+      for (const { envelope, flags = new Set<string>() } of messages) {
         const subject = envelope?.subject ?? '';
-        const place = [path, ...[...flags].filter((flag) => flag !== '\\Recent').sort()].join(' ');
+        flags.delete('\\Recent');
+        const place = [path, ...[...flags].toSorted()].join(' ');
         found[subject] = subject in found ? `${found[subject]} + ${place}` : place;
       }
     }
@@ -211,11 +213,11 @@ test('what offers to be taken back leaves the server as it was', async () => {
   await untilListed(...all);
 });
 
-/** How the page finds a row of the sidebar. */
-async function sidebarRow(label: string, mailbox?: MailboxName): Promise<string> {
+/** How the page finds a row of the sidebar, once it is there. Folders stand below the name of their mailbox. */
+async function sidebarRow(label: string, mailbox: MailboxName | '' = ''): Promise<string> {
   const key = await application.until<string>(`[...document.querySelectorAll('.folders .folder-line')].find((line) =>
     line.querySelector('.folder-name')?.innerText === ${quoted(label)} &&
-    ${quoted(mailbox ?? '')} === (line.closest('ul ul, ul')?.parentElement.querySelector('h4')?.innerText ?? ''))?.dataset.row`);
+    (line.closest('ul').parentElement.querySelector('h4')?.innerText ?? '') === ${quoted(mailbox)})?.dataset.row`);
   return `[data-row=${quoted(key)}] .folder`;
 }
 

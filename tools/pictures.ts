@@ -1,6 +1,6 @@
 /**
  * `node tools/pictures.ts` draws the pictures in `docs/` anew: how a mailbox is added and looked after, and
- * mail is read, each in both themes, on a throw-away mail server.
+ * mail is read and sorted, each in both themes, with three mailboxes on a throw-away mail server.
  */
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -8,24 +8,21 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { Application } from './application.ts';
 import { buildApplication } from './build.ts';
-import { designedLetter } from './letters.ts';
 import { fillInMailbox } from './mailboxForm.ts';
-import { SAMPLE_OWNER } from './sampleMail.ts';
-import { sampleAccount, startSampleMailbox } from './sampleMailbox.ts';
+import { startSampleMailboxes } from './sampleMailboxes.ts';
 import { root } from './steps.ts';
 
-const MESSAGES = 1500;
 /** Until colours have changed and nothing moves any more. */
 const REST_MS = 500;
 
 const folder = join(root, 'docs');
 mkdirSync(folder, { recursive: true });
 const userData = mkdtempSync(join(tmpdir(), 'tavren-mail-pictures-'));
-const [server] = await Promise.all([
-  startSampleMailbox(mkdtempSync(join(tmpdir(), 'tavren-mail-server-')), MESSAGES),
+const [{ server, accounts }] = await Promise.all([
+  startSampleMailboxes(mkdtempSync(join(tmpdir(), 'tavren-mail-server-'))),
   buildApplication({ isPackaged: false }),
 ]);
-const application = await Application.open({ userData });
+let application = await Application.open({ userData });
 
 async function draw(name: string): Promise<void> {
   for (const theme of ['dark', 'light']) {
@@ -35,9 +32,21 @@ async function draw(name: string): Promise<void> {
   }
 }
 
+async function openConversation(subject: string): Promise<void> {
+  const row = `[role=option][aria-label*=${JSON.stringify(subject)}]`;
+  await application.until(`!!document.querySelector(${JSON.stringify(row)})`, { withinMs: 60_000 });
+  await application.act({ do: 'click', selector: row });
+  await application.until(
+    `document.querySelector('article')?.ariaLabel === ${JSON.stringify(`Conversation: ${subject}`)}`,
+  );
+  // The marks of the keyboard would stand in the picture.
+  await application.act({ do: 'click', selector: '.reading-subject' });
+}
+
 try {
-  const { password } = sampleAccount(server).imap;
-  await fillInMailbox(application, server, { email: SAMPLE_OWNER.email, password: 'mistyped' });
+  const [first, ...others] = accounts;
+  if (!first) throw new Error('there is no sample mailbox');
+  await fillInMailbox(application, server, { email: first.email, password: 'mistyped' });
   await draw('add-mailbox');
   await application.press('Enter');
   await application.untilShown('Confirm the server certificate');
@@ -47,16 +56,34 @@ try {
   await application.press('Enter', 'Enter');
   await application.untilShown('authentication failed');
   await draw('wrong-password');
-  await application.type(password);
+  await application.type(first.imap.password);
   await application.press('Enter');
-  await server.deliver(SAMPLE_OWNER.email, designedLetter());
-  await application.untilShown('Tidewater Letter', { withinMs: 60_000 });
-  await application.evaluate(`document.querySelector('[role=listbox]').focus()`);
-  await application.press('Home', 'Enter');
+  await application.until(`!!document.querySelector('.mail')`, { withinMs: 60_000 });
+  for (const account of others) await application.evaluate(`tavren.accounts.add(${JSON.stringify(account)})`);
+  const name = [first.account_id, first.display_name].map((text) => JSON.stringify(text)).join();
+  await application.evaluate(`tavren.accounts.setDisplayName(${name})`);
+  // A page reads the names when it starts.
+  await application.quit();
+  application = await Application.open({ userData });
+
+  await openConversation('Who has the boat house key?');
+  await openConversation('Offer for the winter timetable boards');
+  await application.settled();
+  await draw('mailbox');
+  await openConversation('Tidewater Letter, October');
   await application.untilShown('1 tracker blocked');
-  // The marks of the keyboard would stand in the picture.
-  await application.act({ do: 'click', selector: '.reading-subject' });
   await draw('conversation');
+  await application.evaluate(`document.querySelector('[aria-label="Message list"] [role=listbox]').focus()`);
+  await application.press('Home', 'x', 'j', 'x', 'j', 'j', 'x');
+  await draw('selection');
+  await application.press('Escape', 'Ctrl+K');
+  await application.type('timetable');
+  await draw('command-bar');
+  await application.press('Escape', 'Ctrl+,');
+  await application.act({ do: 'click', selector: '[role=dialog] h2' });
+  await draw('settings');
+  await application.press('Escape');
+
   await application.act({ do: 'click', selector: '.tavren-account-trigger' });
   await application.goTo('Manage mailboxes', 'ArrowDown');
   await application.press('Enter');

@@ -67,7 +67,7 @@ async function write(conversation: Conversation, now: number): Promise<SampleMes
       const isOwn = author === OWNERS[mailbox];
       const isLast = index === letters.length - 1;
       const receivedMs = now - (hoursAgo + (letters.length - 1 - index) * 5) * HOUR_MS;
-      const readers = [OWNERS[mailbox], ...others].filter(({ email }) => email !== author.email);
+      const readers = [...new Set([OWNERS[mailbox], ...others])].filter(({ email }) => email !== author.email);
       const { message } = await writer.sendMail({
         from: toAddress(author),
         to: readers.map(toAddress),
