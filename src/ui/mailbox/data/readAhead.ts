@@ -1,5 +1,5 @@
 /** Makes ready what is likely to be opened, so that it is there with the key that opens it. */
-import { useCallback, useEffect, useMemo } from 'react';
+import { useCallback, useEffect, useMemo, useRef } from 'react';
 import type { MessageBodyPool } from '../../../data/live/messageBody.ts';
 import type { Preparation } from '../conversation/preparedMessage.ts';
 import type { ThreadRowVM } from '../viewModels.ts';
@@ -39,6 +39,8 @@ const idle = () =>
   new Promise<unknown>((done) => ('requestIdleCallback' in window ? requestIdleCallback(done) : setTimeout(done)));
 
 const NEIGHBOURS_AFTER_MS = 200;
+/** A key that is held down passes rows by faster than this. */
+const POINTED_AT_AFTER_MS = 60;
 
 interface ReadAheadRequest extends Omit<ReadAheadPorts, 'idle'> {
   rows: readonly ThreadRowVM[];
@@ -55,5 +57,16 @@ export function useReadAhead({ rows, openId, pool, preparation }: ReadAheadReque
     const timer = setTimeout(() => readAhead([rows[at]!, ...neighbours]), NEIGHBOURS_AFTER_MS);
     return () => clearTimeout(timer);
   }, [rows, openId, readAhead]);
-  return useCallback((threadId) => readAhead(rows.filter((row) => row.threadId === threadId)), [rows, readAhead]);
+  const pointing = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(pointing.current), []);
+  return useCallback(
+    (threadId) => {
+      clearTimeout(pointing.current);
+      pointing.current = setTimeout(
+        () => readAhead(rows.filter((row) => row.threadId === threadId)),
+        POINTED_AT_AFTER_MS,
+      );
+    },
+    [rows, readAhead],
+  );
 }

@@ -47,7 +47,7 @@ export interface VirtualThreadListProps extends Omit<ListHeadProps, 'label'> {
   estimateRowHeight?: number;
   /** The keyboard stands on it: it may be opened next. */
   onPointAt?(threadId: string): void;
-  /** The row after the last one in view. */
+  /** The row after the last one in view, or a few more. */
   onShownUpTo?(end: number): void;
   /** Between the filters and the rows. */
   above?: ReactNode;
@@ -55,7 +55,9 @@ export interface VirtualThreadListProps extends Omit<ListHeadProps, 'label'> {
   children?: ReactNode;
 }
 
-const ROWS_AROUND = 8;
+const ROWS_AROUND = 5;
+/** Whoever loads further pages need not hear of each row. */
+const TOLD_EVERY = 50;
 const UNMARKED: RowMarks = { isPinned: () => false, isMuted: () => false, isVip: () => false };
 /** After these, a conversation is not in its list any more. */
 const REMOVING: ReadonlySet<MailActionId> = new Set(['archive', 'delete', 'spam']);
@@ -83,7 +85,7 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
   useEffect(() => virtualizer.measure(), [virtualizer, estimateRowHeight]);
   useSteadyRows(virtualizer, rows, estimateRowHeight, listKey);
   const shown = virtualizer.getVirtualItems();
-  const end = (shown.at(-1)?.index ?? -1) + 1;
+  const end = Math.ceil(((shown.at(-1)?.index ?? -1) + 1) / TOLD_EVERY) * TOLD_EVERY;
   useEffect(() => onShownUpTo?.(end), [onShownUpTo, end]);
 
   const cursorAt = useCursorPlace(list, rows, cursorId, listKey);
