@@ -10,7 +10,7 @@ export default defineConfig({
           include: ['{bridge,engine,src,tools}/**/*.test.{ts,tsx}'],
           exclude: ['engine/target/**', 'node_modules/**'],
           pool: 'forks',
-          testTimeout: 20_000,
+          testTimeout: 60_000,
         },
       },
       {

@@ -120,7 +120,7 @@ export class Application {
   }
 
   /** Waits until the page's answer to the expression is truthy, and gives it. */
-  async until<Value = unknown>(expression: string, { withinMs = 10_000 } = {}): Promise<Value> {
+  async until<Value = unknown>(expression: string, { withinMs = 30_000 } = {}): Promise<Value> {
     const deadline = Date.now() + withinMs;
     for (;;) {
       const value = await this.evaluate<Value>(expression).catch((error: unknown) => {

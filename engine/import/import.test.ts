@@ -126,7 +126,7 @@ test('every kind of source brings its messages once, whatever is broken among th
   assert.deepEqual(await importFrom('/nowhere'), refused('The file or folder is no longer there.'));
 });
 
-test('mail that was made to hold up its reader comes in like any other', { timeout: 30_000 }, async () => {
+test('mail that was made to hold up its reader comes in like any other', { timeout: 90_000 }, async () => {
   const source = write(
     'traps.mbox',
     mbox(

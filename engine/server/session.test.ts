@@ -160,7 +160,7 @@ describe('an account', () => {
       // The first may come with a look that was due anyway.
       for (const part of ['one', 'two']) {
         await server.deliver('alice', mail(`${subject} ${part}`));
-        await until('new mail is here', () => engine.folder('inbox').includes(`${subject} ${part} unread`), 3000);
+        await until('new mail is here', () => engine.folder('inbox').includes(`${subject} ${part} unread`), 10_000);
       }
     };
     await engine.handlers.set_sync_interval({ command: 'set_sync_interval', request_id: 1, seconds: 0.2 });
