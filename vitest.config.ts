@@ -11,6 +11,8 @@ export default defineConfig({
           exclude: ['engine/target/**', 'node_modules/**'],
           pool: 'forks',
           testTimeout: 60_000,
+          // Many of them start servers and browsers of their own, which need room beside them.
+          maxWorkers: '60%',
         },
       },
       {
