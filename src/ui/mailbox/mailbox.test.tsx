@@ -195,3 +195,15 @@ test('what was put away is no longer selected, so that the next key leaves it al
   triage.toggleStar('u');
   assert.deepEqual([...list.snapshot().selected], ['u']);
 });
+
+test('a conversation that an undo opens again does not count as read by that', () => {
+  installTestBridge();
+  const { triage, listed, openRow, state } = createMailbox(getBridge().live);
+  const row = threadRowFromHeader(exampleHeader('t', { unread_count: 1 }));
+  listed.set({ rows: [row], shown: [row], statusByAccount: {} });
+  openRow(row);
+  triage.archiveThread('t');
+  assert.equal(state.snapshot().open, null);
+  triage.undoLast();
+  assert.deepEqual([state.snapshot().open?.threadId, state.snapshot().open?.isByUser], ['t', false]);
+});
