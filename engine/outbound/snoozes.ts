@@ -23,14 +23,19 @@ export function createSnoozes(
   /** They stay in the list until they are shown again, so that a crash hides none for good. */
   const released = new Set<string>();
   let timer: NodeJS.Timeout | undefined;
-  let soon: NodeJS.Immediate | undefined;
+  let soon: Promise<void> | undefined;
 
   /** A conversation may have thousands of messages, which have to change their places together. */
-  const checkSoon = () => void (soon ??= setImmediate(check));
+  const checkSoon = () =>
+    (soon ??= new Promise((done) => {
+      setImmediate(() => {
+        if (soon) check();
+        done();
+      });
+    }));
 
   function check(): void {
     clearTimeout(timer);
-    clearImmediate(soon);
     soon = undefined;
     try {
       hideAndShow();
@@ -73,16 +78,17 @@ export function createSnoozes(
       if (soon) check();
       clearTimeout(timer);
     },
-    snooze(accountId: string, messageId: string, wakeMs: number): void {
+    /** Settles when it is hidden. */
+    async snooze(accountId: string, messageId: string, wakeMs: number): Promise<void> {
       keep.run(messageId, accountId, wakeMs);
       released.delete(messageId);
-      checkSoon();
+      await checkSoon();
     },
     /** The user did something else with the message, so it is no longer hidden. */
     release(messageId: string): void {
       if (!one.get(messageId)) return;
       released.add(messageId);
-      checkSoon();
+      void checkSoon();
     },
   };
 }
