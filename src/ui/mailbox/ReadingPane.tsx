@@ -6,6 +6,7 @@ import type { SubscribeEngineEvents } from '../../data/live/dataSource.ts';
 import type { MessageBodyPool } from '../../data/live/messageBody.ts';
 import { describeAttachmentDownloadOutcome } from '../../shared/attachmentOutcome.ts';
 import { getBridge } from '../bridge/bridge.ts';
+import { deviceNoun } from '../deviceNoun.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { settingsStore, useSettings } from '../settings/settingsStore.ts';
 import { toasts } from '../toast/toasts.ts';
@@ -87,7 +88,13 @@ export function ReadingPane(props: ReadingPaneProps) {
   if (isLoading && messages.length === 0) return <ReaderSkeleton />;
   if (bodyFailed) {
     const retry = () => setReloadNonce(reloadNonce + 1);
-    return <ErrorState message="This conversation couldn’t be read from this computer." onRetry={retry} />;
+    return (
+      <ErrorState
+        title="Couldn’t load this message"
+        message={`This conversation couldn’t be read from ${deviceNoun()}.`}
+        onRetry={retry}
+      />
+    );
   }
   const files = railRowsFromMessages(messages, now).length;
   return (
