@@ -327,7 +327,10 @@ test('a search that was saved is there after a restart, in a narrow window too',
   writeFileSync(settings, JSON.stringify({ ...kept, 'window.bounds': bounds }));
   await open();
   await untilListed('Lantern, copper', 'Lantern, brass', 'Rope');
-  await application.act({ do: 'click', selector: '[aria-label="Show mailboxes"]' });
+  await application.goTo('Show mailboxes');
+  await application.press('Enter', 'Escape');
+  await application.until(`document.querySelector('nav').hidden`);
+  await application.press('Enter');
   await application.act({ do: 'click', selector: await sidebarRow('lantern') });
   await untilListed('Lantern, copper', 'Lantern, brass');
   await application.until(`document.querySelector('nav').hidden`);

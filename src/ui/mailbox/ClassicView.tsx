@@ -1,5 +1,6 @@
 /** The mail window: mailboxes on the left, the open list in the middle, the conversation that is read on the right. */
 import { useEffect, useId, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { flushSync } from 'react-dom';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { ThreadHeader } from '../../engine/mail.ts';
 import { accountAccentColor } from '../accountsHub/accountLooks.ts';
@@ -93,7 +94,8 @@ export function ClassicView(props: ClassicViewProps) {
   useHandOff(mailbox, props);
   useFirstConversation(mailbox);
 
-  const prefs = useListPrefs(accountIds, folderKeyOfScope(selection));
+  const ownerId = selection?.accountId;
+  const prefs = useListPrefs(ownerId ? [ownerId] : accountIds, folderKeyOfScope(selection));
   const now = useMinuteClock(true) ?? 0;
   const nav = useNavigationPane();
   const navId = useId();
@@ -125,8 +127,10 @@ export function ClassicView(props: ClassicViewProps) {
   );
 
   const isOverlay = nav.isNarrow && nav.isShown;
+  const toggleRef = useFocusAlong(isOverlay);
   const toggle = (
     <IconButton
+      ref={toggleRef}
       className="nav-toggle"
       icon="sidebar"
       label={nav.isShown ? 'Hide mailboxes' : 'Show mailboxes'}
@@ -150,7 +154,12 @@ export function ClassicView(props: ClassicViewProps) {
         trees={trees}
         onRename={hub.renameAccount}
         onCompose={composeNew}
-        onChosen={nav.closeOverlay}
+        onChosen={() => {
+          if (!isOverlay) return;
+          flushSync(nav.closeOverlay);
+          focusList();
+        }}
+        onEscape={nav.closeOverlay}
         isHidden={!nav.isShown}
         before={isOverlay && toggle}
       >
@@ -197,6 +206,17 @@ export function ClassicView(props: ClassicViewProps) {
       )}
     </div>
   );
+}
+
+/** A button that changes its place is another element to the browser, which would lose the focus. */
+function useFocusAlong(place: boolean) {
+  const ref = useRef<HTMLButtonElement>(null);
+  const lastPlace = useRef(place);
+  useLayoutEffect(() => {
+    if (lastPlace.current !== place) ref.current?.focus();
+    lastPlace.current = place;
+  }, [place]);
+  return ref;
 }
 
 /** What the command bar found is opened here. */

@@ -21,6 +21,7 @@ export interface MailboxNavProps {
   onCompose: (() => void) | undefined;
   /** Something was chosen: what lies over the list can go. */
   onChosen(): void;
+  onEscape(): void;
   isHidden: boolean;
   /** Beside the switcher. */
   before: ReactNode;
@@ -35,7 +36,14 @@ export function MailboxNav(props: MailboxNavProps) {
   const { statusByAccount } = useSyncExternalStore(listed.subscribe, listed.snapshot);
   const isInScope = ({ accountId }: { accountId: AccountId }) => accountFilter === null || accountId === accountFilter;
   return (
-    <nav className="mail-nav" id={id} aria-label="Mailboxes" hidden={isHidden}>
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- Escape from anything inside
+    <nav
+      className="mail-nav"
+      id={id}
+      aria-label="Mailboxes"
+      hidden={isHidden}
+      onKeyDown={(event) => event.key === 'Escape' && !event.defaultPrevented && props.onEscape()}
+    >
       <ErrorBoundary label="The mailboxes">
         <div className="nav-head">
           {props.before}
@@ -73,12 +81,7 @@ export function MailboxNav(props: MailboxNavProps) {
             onChosen();
           }}
           onDropThread={(threadIds, target) => triage.dropThreads(threadIds.split('\n'), target)}
-          runTask={async (accountId, task) => {
-            const outcome = await tasks.run(accountId, task);
-            // Also after a refusal: it may come from a folder that was made on another device.
-            trees.refresh(accountId);
-            return outcome;
-          }}
+          runTask={tasks.run}
         />
       </ErrorBoundary>
       {children}
