@@ -11,6 +11,7 @@ import { mailboxListScope } from '../commandBar/mailboxListScope.ts';
 import { IconButton } from '../design/Button.tsx';
 import type { CommandSink } from '../mailTasks.ts';
 import { useSettings } from '../settings/settingsStore.ts';
+import { toasts } from '../toast/toasts.ts';
 import { ConversationPane } from './ConversationPane.tsx';
 import type { ComposeMode } from './composeHandOff.ts';
 import type { AccountFolderSource } from './folders/folderModel.ts';
@@ -222,11 +223,15 @@ function useFocusAlong(place: boolean) {
 /** What the command bar found is opened here. */
 function useHandOff(mailbox: Mailbox, { initialSelectedThreadId, initialSearch, navNonce }: ClassicViewProps): void {
   const apply = () => {
-    if (initialSelectedThreadId) void mailbox.visit(initialSelectedThreadId);
+    if (initialSelectedThreadId) void openFound(mailbox, initialSelectedThreadId);
     if (initialSearch) mailbox.state.search(initialSearch);
   };
   // oxlint-disable-next-line react/exhaustive-effect-dependencies -- the same conversation may be asked for again
   useEffect(apply, [mailbox, initialSelectedThreadId, initialSearch, navNonce]);
+}
+
+async function openFound(mailbox: Mailbox, threadId: string): Promise<void> {
+  if (!(await mailbox.visit(threadId))) toasts.info('This conversation couldn’t be found any more.');
 }
 
 /** The first conversation is open from the start, and nobody has read it for that. */

@@ -56,7 +56,7 @@ function OpenConversation(props: ConversationPaneProps & { open: OpenThread | nu
   const { mailbox, accounts, trees, now, open, marks, onCompose } = props;
   const { triage } = mailbox;
   const row = useOpenRow(mailbox, open);
-  const [messages, setMessages] = useState(NO_MESSAGES);
+  const [messages, keepMessages] = useMessagesOf(open);
   const [source, setSource] = useState<{ message: ReaderMessageVM; raw: string | undefined }>();
   const [picker, setPicker] = useState<'move' | 'label' | null>(null);
   const account = accounts.find(({ accountId }) => accountId === open?.accountId);
@@ -67,12 +67,11 @@ function OpenConversation(props: ConversationPaneProps & { open: OpenThread | nu
   const folders = (open && trees.byAccount[open.accountId]) ?? [];
   const { labels, unavailableReason } = useAccountLabels(open?.accountId ?? null, folders);
 
-  const shownOf = open ? messages.filter(({ accountId }) => accountId === open.accountId) : NO_MESSAGES;
   useAutoMarkRead(
     {
       threadId: open?.threadId ?? null,
       unread: row?.unread === true,
-      readerBodyRendered: shownOf.some(({ bodyHtml, bodyText }) => bodyHtml?.trim() || bodyText?.trim()),
+      readerBodyRendered: messages.some(({ bodyHtml, bodyText }) => bodyHtml?.trim() || bodyText?.trim()),
       userOpened: open?.isByUser === true,
     },
     (threadId) => triage.setThreadRead(threadId, true),
@@ -155,7 +154,7 @@ function OpenConversation(props: ConversationPaneProps & { open: OpenThread | nu
         preparation={mailbox.preparation}
         subscribeEvents={getBridge().live.onEngineEvent}
         now={now}
-        onMessages={setMessages}
+        onMessages={keepMessages}
         onShowSource={(message) => void showSource(message)}
         {...answers}
         {...(props.onOpenAccountSettings && { onOpenAccountSettings: props.onOpenAccountSettings })}
@@ -187,12 +186,21 @@ function useOpenRow(mailbox: Mailbox, open: OpenThread | null): ThreadRowVM | un
   return row && withPendingFlags(row, changes);
 }
 
+/** The reading pane tells them a moment after another conversation was opened. Until then those of the last one are known. */
+function useMessagesOf(open: OpenThread | null) {
+  const threadId = open?.threadId;
+  const [shown, setShown] = useState<{ threadId?: string | undefined; messages: readonly ReaderMessageVM[] }>({
+    messages: NO_MESSAGES,
+  });
+  const keep = useCallback((messages: readonly ReaderMessageVM[]) => setShown({ threadId, messages }), [threadId]);
+  return [shown.threadId === threadId ? shown.messages : NO_MESSAGES, keep] as const;
+}
+
 /** Tells the rest of the window which message is being read. */
 function usePublishedSelection(open: OpenThread | null, messages: readonly ReaderMessageVM[]): void {
   const newest = messages.at(-1);
   useEffect(() => {
-    if (!open) publishInboundSelection(null);
-    if (!open || !newest) return;
+    if (!open || !newest) return publishInboundSelection(null);
     const { messageId, accountId, bodyHtml, bodyText } = newest;
     const purifiedHtml = bodyHtml?.trim() ? bodyHtml : bodyText?.trim() ? `<pre>${escapeHtml(bodyText)}</pre>` : null;
     publishInboundSelection(

@@ -166,13 +166,15 @@ function useOpenAttachment(messages: readonly ReaderMessageVM[]) {
       ({ id }) => id === attachmentId,
     );
     if (!message || !file) return false;
-    const answer = await getBridge().live.engineDownloadAttachment({
-      accountId: message.accountId,
-      messageId,
-      attachmentId,
-      filename: file.name,
-      mime: file.mime,
-    });
+    const answer = await getBridge()
+      .live.engineDownloadAttachment({
+        accountId: message.accountId,
+        messageId,
+        attachmentId,
+        filename: file.name,
+        mime: file.mime,
+      })
+      .catch(() => ({ ok: false }));
     const { kind, message: text } = describeAttachmentDownloadOutcome({ filename: file.name, ...answer });
     if (kind === 'failed') {
       toasts.danger(text);

@@ -125,7 +125,7 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
         count={selected.size}
         folderTotal={reads.length > 0 ? total : null}
         loadedCount={rows.length}
-        folderScopeActive={isWholeFolder}
+        folderScopeActive={isWholeFolder && selected.size >= (total ?? 0)}
         onSelectAllInFolder={() => void selectWholeFolder()}
         onSelectAllLoaded={() => {
           setWholeFolder(false);

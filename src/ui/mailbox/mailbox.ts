@@ -59,9 +59,9 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
     state.open({ threadId, accountId, subject, isByUser });
   }
 
-  /** Reads a conversation that no list has loaded. False when there is none of this id. */
+  /** Reads a conversation that no list has loaded. False when it could not be found. */
   async function visit(threadId: string): Promise<boolean> {
-    const header = await live.getThread({ threadId });
+    const header = await live.getThread({ threadId }).catch(() => null);
     if (!header) return false;
     openRow(threadRowFromHeader({ ...header, subject: readInOrder(header.subject ?? '') }));
     return true;
