@@ -17,7 +17,7 @@ import type { ComposeMode } from './composeHandOff.ts';
 import type { AccountFolderSource } from './folders/folderModel.ts';
 import { useFolderTreesForAccounts } from './folders/folderTrees.ts';
 import { focusList, ListPane } from './ListPane.tsx';
-import { folderKeyOfScope } from './listScope.ts';
+import { folderKeyOfScope, viewListScope } from './listScope.ts';
 import { createMailbox, mailboxOfPage, type Mailbox } from './mailbox.ts';
 import { MailboxNav } from './MailboxNav.tsx';
 import { useNavigationPane } from './panes/navigationPane.ts';
@@ -112,8 +112,11 @@ export function ClassicView(props: ClassicViewProps) {
       onGoToInbox: () => state.select(null),
       onGoToStarred() {
         if (dataAccountId === null) return;
-        const view = { key: 'view::starred', view: 'starred', label: 'Starred', accountIds: [dataAccountId] } as const;
-        state.selectView({ ...view, accountIds: [dataAccountId] }, dataAccountId, accounts.length);
+        // The filter stays, so that the way back to the Inbox leads to where the user was.
+        const accountIds = [dataAccountId];
+        state.select(
+          viewListScope({ key: 'view::starred', view: 'starred', label: 'Starred', accountIds }, dataAccountId),
+        );
       },
       onShowShortcuts: () => shortcutsSheet.set(true),
       onCompose: composeNew,
