@@ -73,7 +73,6 @@ export function ListPane(props: ListPaneProps) {
     query: prefs.query,
     searchText: term,
     visibleEnd: shownEnd,
-    reloadNonce: 0,
     now,
   });
   const search = useListSearch({
@@ -83,7 +82,6 @@ export function ListPane(props: ListPaneProps) {
     activeAccountId: dataAccountId,
     loaded: mail.headers,
     query: prefs.query,
-    reloadNonce: 0,
     now,
   });
   useEffect(() => onHeaders?.(mail.headers), [onHeaders, mail.headers]);
