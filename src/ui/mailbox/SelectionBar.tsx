@@ -16,6 +16,8 @@ import {
   formatBeyondLoadedHint,
   scopeChipLabel,
   seedRowFromSelection,
+  selectBySender,
+  selectSimilar,
   senderDomainOf,
   senderLabelOf,
   subjectStem,
@@ -93,7 +95,7 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
   const like = (kind: ThreadMatchKind, detail: string) => {
     const key = seed && matchKeyOf(seed, kind);
     if (!key) return undefined;
-    const alike = rows.filter((row) => matchKeyOf(row, kind) === key).map(({ threadId }) => threadId);
+    const alike = kind === 'sender' ? selectBySender(rows, seed) : selectSimilar(rows, seed, kind);
     const select = () => {
       list.selectAll(alike);
       void triage.selectMatching(reads, { kind, key }).then((found) => setMatch({ kind, ...found }));
