@@ -153,7 +153,8 @@ export function ListPane(props: ListPaneProps) {
         <VirtualThreadList
           list={list}
           rows={rows}
-          listKey={listKey}
+          // What a filter takes out of view must not stay selected.
+          listKey={`${listKey}${prefs.filter}`}
           activeId={open.open?.threadId ?? null}
           label={listHeading(selection, accountFilter, accounts)}
           onOpen={openThread}
@@ -189,6 +190,7 @@ export function ListPane(props: ListPaneProps) {
           rows={rows}
           accountIds={accountIds}
           trees={trees}
+          query={prefs.query}
           total={mail.total}
           picker={picker}
           onPicker={setPicker}

@@ -5,6 +5,7 @@ import type { ThreadMatchKind } from '../../data/readerPort.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { Button } from '../design/Button.tsx';
 import { Dialog } from '../design/Dialog.tsx';
+import type { ListQuery } from './data/useFeeds.ts';
 import { FolderPicker } from './folders/FolderPicker.tsx';
 import type { FolderTrees } from './folders/folderModel.ts';
 import { useAccountLabels } from './labelCatalogs.ts';
@@ -34,6 +35,8 @@ export interface SelectionBarProps {
   rows: readonly ThreadRowVM[];
   accountIds: readonly AccountId[];
   trees: FolderTrees;
+  /** What the list was read with. */
+  query: ListQuery;
   /** Null when nobody could count. */
   total: number | null;
   picker: Picker;
@@ -60,7 +63,7 @@ interface Match {
 }
 
 function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<string> }) {
-  const { mailbox, rows, accountIds, trees, total, picker, onPicker, selected } = props;
+  const { mailbox, rows, accountIds, trees, query, total, picker, onPicker, selected } = props;
   const { list, triage, state } = mailbox;
   const progress = useSyncExternalStore(triage.subscribe, () => triage.snapshot().bulk);
   const [match, setMatch] = useState<Match | null>(null);
@@ -89,26 +92,31 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
     finish();
     void triage.fireBulk(ids, kind, options);
   };
-  /** What is loaded is selected at once; how many more there are is asked for meanwhile. */
+  /**
+   * What is loaded is selected at once; how many more there are is asked for meanwhile. That counts the whole folder, so
+   * nobody asks while the list shows only a part of it.
+   */
   const like = (kind: ThreadMatchKind, detail: string) => {
     const key = seed && matchKeyOf(seed, kind);
     if (!key) return undefined;
     const alike = rows.filter((row) => matchKeyOf(row, kind) === key).map(({ threadId }) => threadId);
     const select = () => {
       list.selectAll(alike);
-      void triage.selectMatching(reads, { kind, key }).then((found) => setMatch({ kind, ...found }));
+      void triage
+        .selectMatching(query.filter ? [] : reads, { kind, key })
+        .then((found) => setMatch({ kind, ...found }));
     };
     return { select, label: scopeChipLabel(kind, alike.length, detail) };
   };
+  const wholeScope = () => triage.pageScope({ reads, query, loadedIds: rows.map(({ threadId }) => threadId), total });
   const selectWholeFolder = async () => {
-    const loadedIds = rows.map(({ threadId }) => threadId);
-    const scope = await triage.pageScope({ reads, loadedIds, total });
+    const scope = await wholeScope();
     list.selectAll(scope.ids);
     setWholeFolder(scope.complete);
     if (!scope.complete) setPartial({ loaded: scope.ids.length, total: scope.total, threadIds: [] });
   };
   const markAllRead = async () => {
-    const scope = await triage.pageScope({ reads, loadedIds: rows.map(({ threadId }) => threadId), total });
+    const scope = await wholeScope();
     if (scope.complete) void triage.fireBulk(scope.ids, 'read');
     else setPartial({ loaded: scope.ids.length, total: scope.total, threadIds: scope.ids });
     list.clearSelection();
