@@ -217,7 +217,7 @@ function carryOut({ triage, rowOf }: Mailbox, action: MailActionId, threadIds: r
     case 'delete':
       return isOne ? triage.deleteThread(threadId) : void triage.fireBulk(threadIds, 'delete');
     case 'spam':
-      return isOne ? triage.reportJunk(threadId, true) : void triage.fireBulk(threadIds, 'spam');
+      return triage.reportJunk(threadIds, true);
     case 'star': {
       if (isOne) return triage.toggleStar(threadId);
       const areStarred = threadIds.every((id) => rowOf(id)?.starred === true);

@@ -23,6 +23,7 @@ import {
   type BulkKind,
 } from './triage/bulkActions.ts';
 import { BulkActionBar } from './triage/BulkActionBar.tsx';
+import type { LabelChoice } from './triage/labelChoices.ts';
 import { LabelPicker } from './triage/LabelPicker.tsx';
 import { actionOfKey, isKeyForMail, type MailActionId } from './triage/mailActions.ts';
 import { readsOfScope } from './triage/scopePaging.ts';
@@ -88,9 +89,18 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
     list.clearSelection();
     onPicker(null);
   };
-  const run = (kind: BulkKind, options?: Parameters<typeof triage.fireBulk>[2]) => () => {
+  const run = (kind: BulkKind) => () => {
     finish();
-    void triage.fireBulk(ids, kind, options);
+    void triage.fireBulk(ids, kind);
+  };
+  const reportJunk = (isJunk: boolean) => () => {
+    finish();
+    triage.reportJunk(ids, isJunk);
+  };
+  const label = ({ role, name }: LabelChoice) => {
+    finish();
+    if (ids.length === 1) triage.fireLabelWithUndo(ids[0]!, role, name);
+    else void triage.fireBulk(ids, 'label', { label: role });
   };
   /**
    * What is loaded is selected at once; how many more there are is asked for meanwhile. That counts the whole folder, so
@@ -167,7 +177,12 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
           picker === 'move' ? (
             <FolderPicker
               folders={folders}
-              onPick={(to) => run(to === 'trash' ? 'delete' : to === 'spam' ? 'spam' : 'move', { to })()}
+              onPick={(to) => {
+                finish();
+                triage.moveThreads(ids, to);
+              }}
+              onJunk={reportJunk(true)}
+              onNotJunk={reportJunk(false)}
               onClose={() => onPicker(null)}
             />
           ) : (
@@ -175,7 +190,7 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
               <LabelPicker
                 {...(labels ?? { title: 'Apply label', choices: [] })}
                 noChoices={unavailableReason}
-                onPick={({ role }) => run('label', { label: role })()}
+                onPick={label}
                 onClose={() => onPicker(null)}
               />
             )

@@ -87,6 +87,13 @@ export function createTriage(ports: TriagePorts) {
     await changeMany(own, action, kind);
   }
 
+  /** One conversation as itself, several as one run. */
+  function moveThreads(threadIds: readonly string[], to: FolderRole): void {
+    const [threadId, ...others] = threadIds;
+    if (threadId !== undefined && others.length === 0) fireMove(threadId, to);
+    else void fireBulk(threadIds, to === 'trash' ? 'delete' : to === 'spam' ? 'spam' : 'move', { to });
+  }
+
   return {
     snapshot: pending.snapshot,
     subscribe: pending.subscribe,
@@ -96,14 +103,18 @@ export function createTriage(ports: TriagePorts) {
 
     archiveThread: (threadId: string) => change(threadId, archiving(ports.listFolder()), 'Archived'),
     deleteThread: (threadId: string) => fireMove(threadId, 'trash'),
-    reportJunk: (threadId: string, isJunk: boolean) =>
-      change(threadId, (isJunk ? reportingJunk : reportingNotJunk)(ports.listFolder()), 'Moved'),
+    reportJunk(threadIds: readonly string[], isJunk: boolean): void {
+      const action = (isJunk ? reportingJunk : reportingNotJunk)(ports.listFolder());
+      if (threadIds.length === 1) change(threadIds[0]!, action, 'Moved');
+      else void changeMany(threadIds, action, 'move');
+    },
     toggleStar(threadId: string): void {
       const row = ports.rowOf(threadId);
       change(threadId, starring(!row || !withPendingFlags(row, pending.snapshot()).starred));
     },
     setThreadRead: (threadId: string, isRead: boolean) => change(threadId, marking(isRead)),
     fireMove,
+    moveThreads,
     fireLabelWithUndo: (threadId: string, label: FolderRole, name: string) =>
       change(threadId, labelling(label), `Labeled “${name}”`),
     fireSnooze(threadId: string, wakeAt: Date): void {
@@ -133,9 +144,7 @@ export function createTriage(ports: TriagePorts) {
         return decision.ok;
       });
       for (const refusal of refusals) toasts.info(refusal);
-      if (to === undefined) return;
-      if (legal.length === 1) fireMove(legal[0]!, to);
-      else void fireBulk(legal, to === 'trash' ? 'delete' : to === 'spam' ? 'spam' : 'move', { to });
+      if (to !== undefined) moveThreads(legal, to);
     },
 
     /** Offers to take something back, by a notice and by the key that `undoLast` stands for. */
