@@ -191,8 +191,8 @@ function useOpenRow(mailbox: Mailbox, open: OpenThread | null): ThreadRowVM | un
 function usePublishedSelection(open: OpenThread | null, messages: readonly ReaderMessageVM[]): void {
   const newest = messages.at(-1);
   useEffect(() => {
-    if (!open) publishInboundSelection(null);
-    if (!open || !newest) return;
+    // Also while its messages are on their way: those of another must not be taken for them.
+    if (!open || !newest) return publishInboundSelection(null);
     const { messageId, accountId, bodyHtml, bodyText } = newest;
     const purifiedHtml = bodyHtml?.trim() ? bodyHtml : bodyText?.trim() ? `<pre>${escapeHtml(bodyText)}</pre>` : null;
     publishInboundSelection(
