@@ -36,8 +36,6 @@ export interface TriagePorts extends ThreadChangesPorts {
 export interface BulkOptions {
   /** Where "move" goes. */
   to?: FolderRole;
-  /** The mailbox whose folder that is, if it is one's own. */
-  targetAccountId?: AccountId | undefined;
   /** What "label" puts on. */
   label?: FolderRole;
 }
@@ -78,13 +76,7 @@ export function createTriage(ports: TriagePorts) {
 
   async function fireBulk(threadIds: readonly string[], kind: BulkKind, options: BulkOptions = {}): Promise<void> {
     const action = bulkAction(kind, options);
-    if (!action) return;
-    const { targetAccountId } = options;
-    const own = threadIds.filter(
-      (threadId) => targetAccountId === undefined || !crossAccountDropRefusal(accountOf(threadId), targetAccountId),
-    );
-    if (own.length < threadIds.length) toasts.info(describeThreadDropRefusal('cross-account'));
-    await changeMany(own, action, kind);
+    if (action) await changeMany(threadIds, action, kind);
   }
 
   /** One conversation as itself, several as one run. */
