@@ -103,7 +103,7 @@ function OpenConversation(props: ConversationPaneProps & { open: OpenThread | nu
           onToggleStar={() => triage.toggleStar(open.threadId)}
           onToggleRead={() => triage.setThreadRead(open.threadId, row.unread)}
           onSnooze={(wakeAt) => triage.fireSnooze(open.threadId, wakeAt)}
-          onSpam={() => triage.reportJunk(open.threadId, true)}
+          onSpam={() => triage.reportJunk([open.threadId], true)}
           onMove={(to) => triage.fireMove(open.threadId, to)}
           onTogglePin={() => props.onTogglePin(row)}
           onLabel={labels ? () => setPicker('label') : undefined}
@@ -120,11 +120,11 @@ function OpenConversation(props: ConversationPaneProps & { open: OpenThread | nu
                 }}
                 onJunk={() => {
                   setPicker(null);
-                  triage.reportJunk(open.threadId, true);
+                  triage.reportJunk([open.threadId], true);
                 }}
                 onNotJunk={() => {
                   setPicker(null);
-                  triage.reportJunk(open.threadId, false);
+                  triage.reportJunk([open.threadId], false);
                 }}
                 onClose={() => setPicker(null)}
               />

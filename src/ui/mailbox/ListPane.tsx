@@ -151,7 +151,8 @@ export function ListPane(props: ListPaneProps) {
         <VirtualThreadList
           list={list}
           rows={rows}
-          listKey={listKey}
+          // What a filter takes out of view must not stay selected.
+          listKey={`${listKey}${prefs.filter}`}
           activeId={open.open?.threadId ?? null}
           label={listHeading(selection, accountFilter, accounts)}
           onOpen={openThread}
@@ -187,6 +188,7 @@ export function ListPane(props: ListPaneProps) {
           rows={rows}
           accountIds={accountIds}
           trees={trees}
+          query={prefs.query}
           total={mail.total}
           picker={picker}
           onPicker={setPicker}
@@ -213,7 +215,7 @@ function carryOut({ triage, rowOf }: Mailbox, action: MailActionId, threadIds: r
     case 'delete':
       return isOne ? triage.deleteThread(threadId) : void triage.fireBulk(threadIds, 'delete');
     case 'spam':
-      return isOne ? triage.reportJunk(threadId, true) : void triage.fireBulk(threadIds, 'spam');
+      return triage.reportJunk(threadIds, true);
     case 'star': {
       if (isOne) return triage.toggleStar(threadId);
       const areStarred = threadIds.every((id) => rowOf(id)?.starred === true);

@@ -102,6 +102,22 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
     if (left.length < selected.size) list.selectAll(left);
   });
 
+  let followers = 0;
+  let stopListening = () => {};
+  function listen(): () => void {
+    const endings = [
+      tasks.follow(),
+      live.onEngineEvent(pool.forgetChanged),
+      live.onEngineEvent((event) => {
+        const guest = visitor.snapshot();
+        if (event.event !== 'delta' || !guest) return;
+        const changed = event.updated.find(({ thread_id }) => thread_id === guest.threadId);
+        if (changed) visitor.set(threadRowFromHeader(changed));
+      }),
+    ];
+    return () => endings.forEach((end) => end());
+  }
+
   return {
     state,
     list,
@@ -119,19 +135,12 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
       accounts = all;
       dataAccountId = activeAccountId;
     },
-    /** Listens to the engine until the function that it returns is called. */
+    /** Listens to the engine until everyone who called has called the function that it returns. */
     follow(): () => void {
-      const endings = [
-        tasks.follow(),
-        live.onEngineEvent(pool.forgetChanged),
-        live.onEngineEvent((event) => {
-          const guest = visitor.snapshot();
-          if (event.event !== 'delta' || !guest) return;
-          const changed = event.updated.find(({ thread_id }) => thread_id === guest.threadId);
-          if (changed) visitor.set(threadRowFromHeader(changed));
-        }),
-      ];
-      return () => endings.forEach((end) => end());
+      if (followers++ === 0) stopListening = listen();
+      return () => {
+        if (--followers === 0) stopListening();
+      };
     },
   };
 }

@@ -44,6 +44,8 @@ export function Shell({ platform }: { platform: string }) {
   const mainRef = useRef<HTMLElement>(null);
   const now = useClock();
 
+  // Also while another place covers the mail: what was begun there goes on.
+  useEffect(() => mailboxOfPage().follow(), []);
   const goToMail = () => {
     settingsPlace.close();
     setPlace('mail');
@@ -96,6 +98,8 @@ export function Shell({ platform }: { platform: string }) {
   });
   const active = accounts.find(({ accountId }) => accountId === activeAccountId);
   const showsMail = active !== undefined && place === 'mail';
+  // What once led into the mail does so only once: it comes back as it was left.
+  if (wanted && !showsMail) setWanted(undefined);
 
   return (
     <div className="tavren-app">

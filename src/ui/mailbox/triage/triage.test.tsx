@@ -169,7 +169,7 @@ const ACTIONS: {
     name: 'not junk',
     mail: message('m', ['spam']),
     listFolder: 'spam',
-    act: (triage) => triage.reportJunk('t', false),
+    act: (triage) => triage.reportJunk(['t'], false),
     sent: [label('remove_label', 'spam'), move('inbox')],
     undone: [move('spam', 'inbox')],
   },
