@@ -127,11 +127,14 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
     setWholeFolder(scope.complete);
     if (!scope.complete) setPartial({ loaded: scope.ids.length, total: scope.total, threadIds: [] });
   };
-  const markAllRead = async () => {
-    const scope = await wholeScope();
-    if (scope.complete) void triage.fireBulk(scope.ids, 'read');
-    else setPartial({ loaded: scope.ids.length, total: scope.total, threadIds: scope.ids });
+  const markRead = (threadIds: readonly string[]) => {
     list.clearSelection();
+    void triage.fireBulk(threadIds, 'read');
+  };
+  const markAllRead = async () => {
+    const { ids: threadIds, complete, total: wanted } = await wholeScope();
+    if (complete) markRead(threadIds);
+    else setPartial({ loaded: threadIds.length, total: wanted, threadIds });
   };
 
   const bySender = like('sender', seed ? senderLabelOf(seed) : '');
@@ -218,7 +221,7 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
                   look="primary"
                   onClick={() => {
                     setPartial(null);
-                    void triage.fireBulk(partial.threadIds, 'read');
+                    markRead(partial.threadIds);
                   }}
                 >
                   {`Mark ${countText(partial.loaded)} read`}
