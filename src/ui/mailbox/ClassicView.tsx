@@ -14,7 +14,7 @@ import { ConversationPane } from './ConversationPane.tsx';
 import type { ComposeMode } from './composeHandOff.ts';
 import type { AccountFolderSource } from './folders/folderModel.ts';
 import { useFolderTreesForAccounts } from './folders/folderTrees.ts';
-import { focusList, ListPane } from './ListPane.tsx';
+import { focusList, ListPane, pressInList } from './ListPane.tsx';
 import { folderKeyOfScope } from './listScope.ts';
 import { createMailbox, mailboxOfPage, type Mailbox } from './mailbox.ts';
 import { MailboxNav } from './MailboxNav.tsx';
@@ -120,6 +120,7 @@ export function ClassicView(props: ClassicViewProps) {
         state.close();
         focusList();
       },
+      onListKey: pressInList,
     },
     gmailShortcuts,
   );

@@ -201,8 +201,15 @@ export function ListPane(props: ListPaneProps) {
   );
 }
 
-export const focusList = (): void =>
-  document.querySelector<HTMLElement>('[aria-label="Message list"] [role="listbox"]')?.focus();
+const listOfPage = () => document.querySelector<HTMLElement>('[aria-label="Message list"] [role="listbox"]');
+
+export const focusList = (): void => listOfPage()?.focus();
+
+/** The list goes on from here as if it had had the focus. */
+export function pressInList({ key, shiftKey }: KeyboardEvent): void {
+  focusList();
+  listOfPage()?.dispatchEvent(new KeyboardEvent('keydown', { key, shiftKey, bubbles: true, cancelable: true }));
+}
 
 /** One conversation as itself, several as one run. */
 function carryOut({ triage, rowOf }: Mailbox, action: MailActionId, threadIds: readonly string[]): void {

@@ -4,7 +4,7 @@ import { fireEvent, render } from '@testing-library/react';
 import { test, vi } from 'vitest';
 import { useMailboxKeys, type MailboxKeys } from './useMailboxKeys.ts';
 
-test('a letter after g leads somewhere, also from the list, where it alone would change mail', () => {
+test('a letter after g leads somewhere, also from the list, and without a focus the list has its keys', () => {
   vi.useFakeTimers();
   const done: string[] = [];
   const note = (what: string) => () => void done.push(what);
@@ -15,6 +15,7 @@ test('a letter after g leads somewhere, also from the list, where it alone would
     onSearch: note('search'),
     onUndo: note('undo'),
     onBackToList: note('back'),
+    onListKey: ({ key }) => void done.push(`${key} in the list`),
   };
   function Window() {
     useMailboxKeys(keys, true);
@@ -31,6 +32,8 @@ test('a letter after g leads somewhere, also from the list, where it alone would
   press('g');
   vi.advanceTimersByTime(1300);
   assert.equal(press('i', 'z'), 'i z undo');
+  fireEvent.keyDown(document.body, { key: 'j' });
+  assert.deepEqual(done.splice(0), ['j in the list']);
   unmount();
   vi.useRealTimers();
 });

@@ -15,7 +15,11 @@ export interface MailboxKeys {
   onUndo(): void;
   /** Leaves the open conversation for the list. */
   onBackToList(): void;
+  /** Pressed while nothing has the focus, as after a click into the text of a letter. */
+  onListKey(event: KeyboardEvent): void;
 }
+
+const LIST_KEYS: ReadonlySet<string> = new Set(['j', 'k', 'n', 'p', 'x']);
 
 /** Where "u" means the list itself. */
 const BESIDE_THE_MAIL = 'nav, [aria-label="Message list"]';
@@ -39,7 +43,7 @@ export function createMailboxKeyHandlers(keys: () => MailboxKeys, now: () => num
     },
     act(event: KeyboardEvent): void {
       if (!isKeyForMail(event)) return;
-      const { onShowShortcuts, onCompose, onSearch, onUndo, onBackToList } = keys();
+      const { onShowShortcuts, onCompose, onSearch, onUndo, onBackToList, onListKey } = keys();
       const isInMail = !(event.target instanceof Element && event.target.closest(BESIDE_THE_MAIL));
       const actions: Record<string, (() => void) | undefined> = {
         g: () => void (goToUntil = now() + GO_TO_MS),
@@ -49,7 +53,8 @@ export function createMailboxKeyHandlers(keys: () => MailboxKeys, now: () => num
         z: onUndo,
         u: isInMail ? onBackToList : undefined,
       };
-      carryOut(event, actions[event.key]);
+      const isForList = event.target === document.body && LIST_KEYS.has(event.key);
+      carryOut(event, isForList ? () => onListKey(event) : actions[event.key]);
     },
   };
 }
