@@ -195,3 +195,15 @@ test('what was put away is no longer selected, so that the next key leaves it al
   triage.toggleStar('u');
   assert.deepEqual([...list.snapshot().selected], ['u']);
 });
+
+test('whoever puts away what is open reads on, and comes back to it by undo', () => {
+  installTestBridge();
+  const { list, triage, listed, state, openRow, putAway } = createMailbox(getBridge().live);
+  const rows = ['t', 'u', 'v'].map((threadId) => threadRowFromHeader(exampleHeader(threadId)));
+  listed.set({ rows, shown: rows, statusByAccount: {} });
+  openRow(rows[1]!);
+  putAway('u', () => triage.deleteThread('u'));
+  assert.deepEqual([state.snapshot().open?.threadId, list.snapshot().cursorId], ['v', 'v']);
+  triage.undoLast();
+  assert.deepEqual([state.snapshot().open?.threadId, list.snapshot().returningId], ['u', 'u']);
+});

@@ -19,7 +19,7 @@ import { THREAD_DRAG_MIME } from '../triage/threadDrop.ts';
 import type { ThreadRowVM } from '../viewModels.ts';
 import { listFilterEmptyMessage } from './listFilters.ts';
 import { ListHead, type ListHeadProps } from './ListHead.tsx';
-import { idsToActOn, listKeyAction } from './listKeys.ts';
+import { idsToActOn, listKeyAction, rowAfter } from './listKeys.ts';
 import type { RowMarks } from './listPrefs.ts';
 import type { ThreadListStore } from './listState.ts';
 import { bringIntoView, useSteadyRows } from './steadyRows.ts';
@@ -89,6 +89,13 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
   useEffect(() => onShownUpTo?.(end), [onShownUpTo, end]);
 
   const cursorAt = useCursorPlace(list, rows, cursorId, listKey);
+  const returningId = useSyncExternalStore(list.subscribe, () => list.snapshot().returningId);
+  useLayoutEffect(() => {
+    const place = returningId === null ? -1 : rows.findIndex(({ threadId }) => threadId === returningId);
+    if (place < 0) return;
+    bringIntoView(virtualizer, place, estimateRowHeight);
+    list.moveTo(rows[place]!.threadId, list.snapshot().isByKeyboard);
+  }, [list, rows, returningId, virtualizer, estimateRowHeight]);
   const latest = useRef({ props, cursorAt });
   useEffect(() => {
     latest.current = { props, cursorAt };
@@ -207,13 +214,6 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
       {rows.length === 0 && props.children}
     </>
   );
-}
-
-/** The next row that stays, or else the one before. */
-function rowAfter(rows: readonly ThreadRowVM[], place: number, goneIds: readonly string[]): ThreadRowVM | undefined {
-  const gone = new Set(goneIds);
-  const stays = ({ threadId }: ThreadRowVM) => !gone.has(threadId);
-  return rows.slice(place).find(stays) ?? rows.slice(0, place).findLast(stays);
 }
 
 /** Where the cursor's row is, or what took its place: whoever acts next must see on what. */

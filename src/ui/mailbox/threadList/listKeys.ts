@@ -34,6 +34,17 @@ export function idsToActOn({ rows, cursorAt, list }: Pick<ListKeysContext, 'rows
   return [...new Set([...listed, ...selected])];
 }
 
+/** The next row that stays, or else the one before. */
+export function rowAfter(
+  rows: readonly ThreadRowVM[],
+  place: number,
+  goneIds: readonly string[],
+): ThreadRowVM | undefined {
+  const gone = new Set(goneIds);
+  const stays = ({ threadId }: ThreadRowVM) => !gone.has(threadId);
+  return rows.slice(place).find(stays) ?? rows.slice(0, place).findLast(stays);
+}
+
 /** Undefined for a key that means nothing here. */
 export function listKeyAction(event: KeyboardEvent, context: ListKeysContext): (() => void) | undefined {
   const { rows, cursorAt, list, moveTo } = context;
