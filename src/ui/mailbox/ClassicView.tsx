@@ -108,9 +108,8 @@ export function ClassicView(props: ClassicViewProps) {
     {
       onGoToInbox: () => state.select(null),
       onGoToStarred() {
-        if (dataAccountId === null) return;
-        const view = { key: 'view::starred', view: 'starred', label: 'Starred', accountIds: [dataAccountId] } as const;
-        state.selectView({ ...view, accountIds: [dataAccountId] }, dataAccountId, accounts.length);
+        const view = { key: 'view::starred', view: 'starred', label: 'Starred' } as const;
+        state.selectView({ ...view, accountIds }, dataAccountId, accounts.length);
       },
       onShowShortcuts: () => shortcutsSheet.set(true),
       onCompose: composeNew,
