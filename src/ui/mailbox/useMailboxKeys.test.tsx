@@ -4,7 +4,7 @@ import { fireEvent, render } from '@testing-library/react';
 import { test, vi } from 'vitest';
 import { useMailboxKeys, type MailboxKeys } from './useMailboxKeys.ts';
 
-test('a letter after g leads somewhere, also from the list, and without a focus the list has its keys', () => {
+test('a letter after g leads somewhere, also from the list, and the list has its keys from beside it too', () => {
   vi.useFakeTimers();
   const done: string[] = [];
   const note = (what: string) => () => void done.push(what);
@@ -19,7 +19,14 @@ test('a letter after g leads somewhere, also from the list, and without a focus 
   };
   function Window() {
     useMailboxKeys(keys, true);
-    return <div role="listbox" tabIndex={0} onKeyDown={(event) => event.defaultPrevented || done.push(event.key)} />;
+    return (
+      <>
+        <nav>
+          <button type="button">Work</button>
+        </nav>
+        <div role="listbox" tabIndex={0} onKeyDown={(event) => event.defaultPrevented || done.push(event.key)} />
+      </>
+    );
   }
   const { getByRole, unmount } = render(<Window />);
   const press = (...pressed: string[]) => {
@@ -33,7 +40,8 @@ test('a letter after g leads somewhere, also from the list, and without a focus 
   vi.advanceTimersByTime(1300);
   assert.equal(press('i', 'z'), 'i z undo');
   fireEvent.keyDown(document.body, { key: 'j' });
-  assert.deepEqual(done.splice(0), ['j in the list']);
+  for (const key of ['x', '#', 'Delete']) fireEvent.keyDown(getByRole('button'), { key });
+  assert.deepEqual(done.splice(0), ['j in the list', 'x in the list', '# in the list']);
   unmount();
   vi.useRealTimers();
 });

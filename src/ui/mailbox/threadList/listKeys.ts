@@ -8,6 +8,8 @@ import type { ThreadListStore } from './listState.ts';
 export interface ListKeysContext {
   rows: readonly ThreadRowVM[];
   cursorAt: number;
+  /** Whether it can be seen which row that is. */
+  isMarked: boolean;
   list: ThreadListStore;
   hasExtendedKeys: boolean;
   moveTo(index: number): void;
@@ -56,6 +58,12 @@ export function listKeyAction(event: KeyboardEvent, context: ListKeysContext): (
   }
   if (key === 'Escape') return list.snapshot().selected.size > 0 ? list.clearSelection : undefined;
 
+  const action = actionOfKey(event, context.hasExtendedKeys);
+  // Nobody knows yet on what it would act: it shows that first.
+  if (!context.isMarked && list.snapshot().selected.size === 0 && (action || key === 'j' || key === 'ArrowDown')) {
+    return rows[0] && (() => moveTo(0));
+  }
+
   const row = rows[cursorAt];
   const wanted = MOVES[ARROWS[key] ?? key]?.(cursorAt, rows);
   if (wanted !== undefined) {
@@ -69,7 +77,6 @@ export function listKeyAction(event: KeyboardEvent, context: ListKeysContext): (
   if (key === 'Enter') return row && (() => context.onOpen(row.threadId));
   if (key === 'x') return row && (() => list.toggleId(row.threadId));
 
-  const action = actionOfKey(event, context.hasExtendedKeys);
   if (!action) return undefined;
   // A key that is held down must not clear the list row by row.
   return () => event.repeat || context.act(action, idsToActOn(context));

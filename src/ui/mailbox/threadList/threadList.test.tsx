@@ -91,7 +91,7 @@ test('keys walk the list, skip to what is unread, and act on the row that they s
 test('after an action the cursor is on the next row, and only who reads goes on reading', () => {
   const rows = ['a', 'b', 'c', 'd'].map((id) => row(id));
   const { press, cursor, calls, rerender, list } = show(rows, { activeId: 'b' });
-  press('e');
+  press('Home', 'e');
   assert.deepEqual([calls.splice(0), cursor()], [['archive a'], 'About b']);
   press('e');
   assert.deepEqual([calls.splice(0), cursor()], [['archive b', 'open c'], 'About c']);
@@ -100,6 +100,23 @@ test('after an action the cursor is on the next row, and only who reads goes on 
   act(() => list.awaitReturn('b'));
   rerender(rows);
   assert.equal(cursor(), 'About b', 'what is taken back is gone on with');
+});
+
+test('a key acts on what can be seen to be meant', () => {
+  const rows = ['a', 'b', 'c', 'd'].map((id) => row(id));
+  const { press, cursor, calls, rerender } = show(rows.slice(2), { activeId: 'c' });
+  rerender(rows, { activeId: 'c' });
+  press('#');
+  assert.deepEqual(calls.splice(0), ['delete c', 'open d'], 'the open one, not the mail that has come above it');
+
+  rerender(rows, { activeId: 'elsewhere', listKey: 'another folder' });
+  assert.equal(cursor(), 'About a');
+  fireEvent.pointerDown(screen.getByRole('listbox'));
+  rerender(rows.slice(1), { activeId: 'elsewhere', listKey: 'a third' });
+  press('#');
+  assert.deepEqual([calls.splice(0), cursor()], [[], 'About b'], 'the first key shows where the cursor is');
+  press('#');
+  assert.deepEqual(calls, ['delete b']);
 });
 
 test('what is selected is changed together, in the order of the list', () => {
