@@ -119,12 +119,13 @@ export function ClassicView(props: ClassicViewProps) {
         state.close();
         focusList();
       },
-      onListKey: pressInList,
+      onListKey: (event) => pressInList(mailbox, event),
     },
     gmailShortcuts,
   );
 
   const isOverlay = nav.isNarrow && nav.isShown;
+  useFocusOnToggle(isOverlay);
   const toggle = (
     <IconButton
       className="nav-toggle"
@@ -150,7 +151,11 @@ export function ClassicView(props: ClassicViewProps) {
         trees={trees}
         onRename={hub.renameAccount}
         onCompose={composeNew}
-        onChosen={nav.closeOverlay}
+        onChosen={() => {
+          if (!isOverlay) return;
+          nav.closeOverlay();
+          focusList();
+        }}
         isHidden={!nav.isShown}
         before={isOverlay && toggle}
       >
@@ -197,6 +202,18 @@ export function ClassicView(props: ClassicViewProps) {
       )}
     </div>
   );
+}
+
+/** The button that shows and hides the mailboxes changes its place, and would leave the keyboard without one. */
+function useFocusOnToggle(isOverlay: boolean): void {
+  const wasOverlay = useRef(isOverlay);
+  useEffect(() => {
+    const hasMoved = wasOverlay.current !== isOverlay;
+    wasOverlay.current = isOverlay;
+    if (hasMoved && document.activeElement?.matches('body, nav[hidden] *')) {
+      document.querySelector<HTMLElement>('.nav-toggle')?.focus();
+    }
+  }, [isOverlay]);
 }
 
 /** What the command bar found is opened here. */
