@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
 import { act, cleanup, configure, fireEvent, render, screen } from '@testing-library/react';
+import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { afterEach, test } from 'vitest';
 import { exampleHeader } from '../../data/search/exampleHeader.ts';
 import type { MessageModel } from '../../engine/mail.ts';
@@ -194,6 +195,17 @@ test('what was put away is no longer selected, so that the next key leaves it al
   assert.deepEqual([...list.snapshot().selected], ['u']);
   triage.toggleStar('u');
   assert.deepEqual([...list.snapshot().selected], ['u']);
+});
+
+test('of a mailbox that was removed nothing stays open', () => {
+  installTestBridge();
+  const { know, openRow, state } = createMailbox(getBridge().live);
+  const row = threadRowFromHeader(exampleHeader('t'));
+  const accounts = [row.accountId, 'other'].map((accountId) => ({ accountId }) as AccountSummary);
+  openRow(row);
+  const isOpenWith = (known: AccountSummary[]) => (know(known, null), state.snapshot().open !== null);
+  // At the start they become known one after the other.
+  assert.deepEqual([accounts.slice(1), accounts, accounts.slice(1)].map(isOpenWith), [true, true, false]);
 });
 
 test('whoever puts away what is open reads on, and comes back to it by undo', () => {

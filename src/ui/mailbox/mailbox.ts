@@ -130,6 +130,10 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
     visit,
     putAway,
     know(all: readonly AccountSummary[], activeAccountId: AccountId | null): void {
+      const openAccountId = state.snapshot().open?.accountId;
+      const isOfOpen = ({ accountId }: AccountSummary) => accountId === openAccountId;
+      // A mailbox that was removed takes along what was read in it.
+      if (accounts.some(isOfOpen) && !all.some(isOfOpen)) state.close();
       accounts = all;
       dataAccountId = activeAccountId;
     },
