@@ -16,8 +16,8 @@ import { ConversationPane } from './ConversationPane.tsx';
 import type { ComposeMode } from './composeHandOff.ts';
 import type { AccountFolderSource } from './folders/folderModel.ts';
 import { useFolderTreesForAccounts } from './folders/folderTrees.ts';
-import { focusList, ListPane } from './ListPane.tsx';
-import { folderKeyOfScope, viewListScope } from './listScope.ts';
+import { focusList, ListPane, pressInList } from './ListPane.tsx';
+import { folderKeyOfScope } from './listScope.ts';
 import { createMailbox, mailboxOfPage, type Mailbox } from './mailbox.ts';
 import { MailboxNav } from './MailboxNav.tsx';
 import { useNavigationPane } from './panes/navigationPane.ts';
@@ -111,12 +111,8 @@ export function ClassicView(props: ClassicViewProps) {
     {
       onGoToInbox: () => state.select(null),
       onGoToStarred() {
-        if (dataAccountId === null) return;
-        // The filter stays, so that the way back to the Inbox leads to where the user was.
-        const accountIds = [dataAccountId];
-        state.select(
-          viewListScope({ key: 'view::starred', view: 'starred', label: 'Starred', accountIds }, dataAccountId),
-        );
+        const view = { key: 'view::starred', view: 'starred', label: 'Starred' } as const;
+        state.selectView({ ...view, accountIds }, dataAccountId, accounts.length);
       },
       onShowShortcuts: () => shortcutsSheet.set(true),
       onCompose: composeNew,
@@ -126,6 +122,7 @@ export function ClassicView(props: ClassicViewProps) {
         state.close();
         focusList();
       },
+      onListKey: (event) => pressInList(mailbox, event),
     },
     gmailShortcuts,
   );
@@ -163,7 +160,6 @@ export function ClassicView(props: ClassicViewProps) {
           flushSync(nav.closeOverlay);
           focusList();
         }}
-        onEscape={nav.closeOverlay}
         isHidden={!nav.isShown}
         before={isOverlay && toggle}
       >

@@ -87,6 +87,7 @@ function OpenConversation(props: ConversationPaneProps & { open: OpenThread | nu
   }, []);
   const answers = useAnswers(open, selfAddresses, onCompose);
   const newest = messages.at(-1);
+  const putAway = (act: (threadId: string) => void) => open && mailbox.putAway(open.threadId, () => act(open.threadId));
 
   return (
     <>
@@ -98,13 +99,13 @@ function OpenConversation(props: ConversationPaneProps & { open: OpenThread | nu
           pinned={marks.isPinned(row)}
           composeOnly={triage.isReadOnly(open.accountId)}
           gmailShortcuts={props.gmailShortcuts}
-          onArchive={() => triage.archiveThread(open.threadId)}
-          onDelete={() => triage.deleteThread(open.threadId)}
+          onArchive={() => putAway(triage.archiveThread)}
+          onDelete={() => putAway(triage.deleteThread)}
           onToggleStar={() => triage.toggleStar(open.threadId)}
           onToggleRead={() => triage.setThreadRead(open.threadId, row.unread)}
-          onSnooze={(wakeAt) => triage.fireSnooze(open.threadId, wakeAt)}
-          onSpam={() => triage.reportJunk([open.threadId], true)}
-          onMove={(to) => triage.fireMove(open.threadId, to)}
+          onSnooze={(wakeAt) => putAway((threadId) => triage.fireSnooze(threadId, wakeAt))}
+          onSpam={() => putAway((threadId) => triage.reportJunk([threadId], true))}
+          onMove={(to) => putAway((threadId) => triage.fireMove(threadId, to))}
           onTogglePin={() => props.onTogglePin(row)}
           onLabel={labels ? () => setPicker('label') : undefined}
           labelUnavailableReason={unavailableReason}
@@ -116,15 +117,15 @@ function OpenConversation(props: ConversationPaneProps & { open: OpenThread | nu
                 folders={folders}
                 onPick={(to) => {
                   setPicker(null);
-                  triage.fireMove(open.threadId, to);
+                  putAway((threadId) => triage.fireMove(threadId, to));
                 }}
                 onJunk={() => {
                   setPicker(null);
-                  triage.reportJunk([open.threadId], true);
+                  putAway((threadId) => triage.reportJunk([threadId], true));
                 }}
                 onNotJunk={() => {
                   setPicker(null);
-                  triage.reportJunk([open.threadId], false);
+                  putAway((threadId) => triage.reportJunk([threadId], false));
                 }}
                 onClose={() => setPicker(null)}
               />

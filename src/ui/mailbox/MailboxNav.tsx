@@ -21,7 +21,6 @@ export interface MailboxNavProps {
   onCompose: (() => void) | undefined;
   /** Something was chosen: what lies over the list can go. */
   onChosen(): void;
-  onEscape(): void;
   isHidden: boolean;
   /** Beside the switcher. */
   before: ReactNode;
@@ -36,14 +35,7 @@ export function MailboxNav(props: MailboxNavProps) {
   const { statusByAccount } = useSyncExternalStore(listed.subscribe, listed.snapshot);
   const isInScope = ({ accountId }: { accountId: AccountId }) => accountFilter === null || accountId === accountFilter;
   return (
-    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- Escape from anything inside
-    <nav
-      className="mail-nav"
-      id={id}
-      aria-label="Mailboxes"
-      hidden={isHidden}
-      onKeyDown={(event) => event.key === 'Escape' && !event.defaultPrevented && props.onEscape()}
-    >
+    <nav className="mail-nav" id={id} aria-label="Mailboxes" hidden={isHidden}>
       <ErrorBoundary label="The mailboxes">
         <div className="nav-head">
           {props.before}

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
 import { act, cleanup, configure, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { afterEach, test } from 'vitest';
 import { IPC } from '../../../bridge/channels.ts';
 import { exampleHeader } from '../../data/search/exampleHeader.ts';
@@ -240,4 +241,27 @@ test('the rest of the window never takes the last conversation for the one that 
   assert.equal(selected.at(-1), undefined);
   await act(async () => answer(messagesOf('u')));
   await waitFor(() => assert.equal(selected.at(-1), 'u1'));
+});
+
+test('of a mailbox that was removed nothing stays open', () => {
+  installTestBridge();
+  const { know, openRow, state } = createMailbox(getBridge().live);
+  const row = threadRowFromHeader(exampleHeader('t'));
+  const accounts = [row.accountId, 'other'].map((accountId) => ({ accountId }) as AccountSummary);
+  openRow(row);
+  const isOpenWith = (known: AccountSummary[]) => (know(known, null), state.snapshot().open !== null);
+  // At the start they become known one after the other.
+  assert.deepEqual([accounts.slice(1), accounts, accounts.slice(1)].map(isOpenWith), [true, true, false]);
+});
+
+test('whoever puts away what is open reads on, and comes back to it by undo', () => {
+  installTestBridge();
+  const { list, triage, listed, state, openRow, putAway } = createMailbox(getBridge().live);
+  const rows = ['t', 'u', 'v'].map((threadId) => threadRowFromHeader(exampleHeader(threadId)));
+  listed.set({ rows, shown: rows, statusByAccount: {} });
+  openRow(rows[1]!);
+  putAway('u', () => triage.deleteThread('u'));
+  assert.deepEqual([state.snapshot().open?.threadId, list.snapshot().cursorId], ['v', 'v']);
+  triage.undoLast();
+  assert.deepEqual([state.snapshot().open?.threadId, list.snapshot().returningId], ['u', 'u']);
 });

@@ -19,10 +19,11 @@ export interface OwnFoldersProps extends Omit<FolderRowsProps, 'items' | 'isMain
 export function OwnFolders({ rowKey, folders, sources, trees, metas, isOpen, ...rows }: OwnFoldersProps) {
   const areLabels = folders.accounts.length > 0 && folders.accounts.every(({ gmail }) => gmail);
   const title = areLabels ? 'Labels' : 'Folders';
-  const isCounted = sources.some(({ accountId, items }) => {
+  const isAnswered = sources.some(({ accountId, items }) => {
     const status = trees.statusByAccount[accountId];
     return items.length > 0 || status === 'loaded' || status === 'empty';
   });
+  const isLooking = folders.customCount === 0 && sources.some(({ accountId }) => metas[accountId]?.discovery === null);
   const canAdd = sources.some(({ accountId }) => !rows.isReadOnly(accountId));
   const hasFailure = sources.some(({ failed }) => failed);
   return (
@@ -36,7 +37,7 @@ export function OwnFolders({ rowKey, folders, sources, trees, metas, isOpen, ...
         <button type="button" className="folder folder--heading" tabIndex={-1} aria-expanded={isOpen}>
           {title} <DirectedIcon name={isOpen ? 'chevron-down' : 'chevron-end'} />
           <span className="folder-mark folder-mark--quiet">
-            {isCounted ? formatSidebarCount(folders.customCount) : '—'}
+            {isAnswered && !isLooking ? formatSidebarCount(folders.customCount) : '—'}
           </span>
         </button>
       </h3>
@@ -70,11 +71,9 @@ export function OwnFolders({ rowKey, folders, sources, trees, metas, isOpen, ...
           })}
         </ul>
       )}
-      {isOpen && isCounted && !hasFailure && folders.sections.length === 0 && (
+      {isOpen && isAnswered && !hasFailure && folders.sections.length === 0 && (
         <p className="folder-note">
-          {sources.some(({ accountId }) => metas[accountId]?.discovery === null)
-            ? `Looking for ${title.toLowerCase()}…`
-            : `No ${title.toLowerCase()} yet`}
+          {isLooking ? `Looking for ${title.toLowerCase()}…` : `No ${title.toLowerCase()} yet`}
         </p>
       )}
     </section>

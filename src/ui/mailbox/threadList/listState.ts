@@ -10,6 +10,8 @@ export interface ThreadListState {
   selected: ReadonlySet<string>;
   /** Where a range begins. */
   anchorId: string | null;
+  /** Its row is on its way back into the list, and takes the cursor unless that is moved before. */
+  returningId: string | null;
   /** The cursor is drawn only for whoever uses it. */
   isByKeyboard: boolean;
 }
@@ -23,13 +25,15 @@ export function createThreadListState() {
     cursorId: null,
     selected: NOTHING,
     anchorId: null,
+    returningId: null,
     isByKeyboard: false,
   });
   const change = (part: Partial<ThreadListState>) => set({ ...snapshot(), ...part });
   return {
     snapshot,
     subscribe,
-    moveTo: (cursorId: string, isByKeyboard: boolean) => change({ cursorId, isByKeyboard }),
+    moveTo: (cursorId: string, isByKeyboard: boolean) => change({ cursorId, isByKeyboard, returningId: null }),
+    awaitReturn: (returningId: string) => change({ returningId }),
     usePointer(): void {
       if (snapshot().isByKeyboard) change({ isByKeyboard: false });
     },
@@ -45,6 +49,12 @@ export function createThreadListState() {
     selectAll: (rowIds: readonly string[]) => change({ selected: new Set(rowIds) }),
     clearSelection: () => change({ selected: NOTHING, anchorId: null }),
     /** For another list. */
-    reset: () => set({ cursorId: null, selected: NOTHING, anchorId: null, isByKeyboard: snapshot().isByKeyboard }),
+    reset: () =>
+      change({
+        cursorId: null,
+        selected: NOTHING,
+        anchorId: null,
+        returningId: null,
+      }),
   };
 }
