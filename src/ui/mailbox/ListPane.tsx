@@ -135,7 +135,7 @@ export function ListPane(props: ListPaneProps) {
     folder: { label: selection?.item.label ?? 'Inbox', role: selection?.item.role ?? 'inbox' },
     filter: prefs.filter,
     isAccountChosen: accountFilter !== null && accounts.length > 1,
-    search: search.rows && { term: term.trim(), isOver: search.isComplete || search.failedTerm !== null },
+    search: search.rows && { term: term.trim(), isOver: search.isOver },
   };
 
   return (

@@ -265,3 +265,15 @@ test('whoever puts away what is open reads on, and comes back to it by undo', ()
   triage.undoLast();
   assert.deepEqual([state.snapshot().open?.threadId, list.snapshot().returningId], ['u', 'u']);
 });
+
+test('a conversation that an undo opens again does not count as read by that', () => {
+  installTestBridge();
+  const { triage, listed, openRow, state } = createMailbox(getBridge().live);
+  const row = threadRowFromHeader(exampleHeader('t', { unread_count: 1 }));
+  listed.set({ rows: [row], shown: [row], statusByAccount: {} });
+  openRow(row);
+  triage.archiveThread('t');
+  assert.equal(state.snapshot().open, null);
+  triage.undoLast();
+  assert.deepEqual([state.snapshot().open?.threadId, state.snapshot().open?.isByUser], ['t', false]);
+});

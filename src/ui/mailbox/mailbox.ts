@@ -61,10 +61,10 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
   }
 
   /** Reads a conversation that no list has loaded. False when it could not be found. */
-  async function visit(threadId: string): Promise<boolean> {
+  async function visit(threadId: string, isByUser = true): Promise<boolean> {
     const header = await live.getThread({ threadId }).catch(() => null);
     if (!header) return false;
-    openRow(threadRowFromHeader({ ...header, subject: readInOrder(header.subject ?? '') }));
+    openRow(threadRowFromHeader({ ...header, subject: readInOrder(header.subject ?? '') }), isByUser);
     return true;
   }
 
@@ -82,10 +82,11 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
     listKey: () => listKeyOf(state.snapshot()),
     openThread: {
       id: () => state.snapshot().open?.threadId ?? null,
+      // It is there again as it was: whoever has not read it, or has marked it unread, finds it unread.
       open(threadId) {
         const row = rowOf(threadId);
-        if (row) openRow(row);
-        else void visit(threadId);
+        if (row) openRow(row, false);
+        else void visit(threadId, false);
       },
       close: state.close,
     },

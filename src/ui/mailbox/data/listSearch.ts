@@ -129,8 +129,9 @@ export interface ListSearch {
   rows: readonly ThreadRowVM[] | null;
   /** False while only what is loaded was looked through. */
   isComplete: boolean;
+  /** No more is to come: also where only what is loaded can be looked through. */
+  isOver: boolean;
   warning: string | null;
-  failedTerm: string | null;
   /** Where it was looked; null without a search. */
   scopeLine: string | null;
 }
@@ -163,13 +164,13 @@ export function useListSearch(request: ListSearchRequest): ListSearch {
   }, [term, isComplete, known, loaded, narrowing]);
   const rows = useStableRows(headers, now);
 
-  if (!term) return { rows: null, isComplete: false, warning: null, failedTerm: null, scopeLine: null };
+  if (!term) return { rows: null, isComplete: false, isOver: false, warning: null, scopeLine: null };
   const hasFailed = failedTerm === term;
   return {
     rows,
     isComplete,
+    isOver: isComplete || hasFailed || scope === null,
     warning: isComplete ? answer.warning : null,
-    failedTerm,
     scopeLine: hasFailed ? SEARCH_UNAVAILABLE : searchScopeLine(scope, selection),
   };
 }
