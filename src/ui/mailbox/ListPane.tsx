@@ -73,7 +73,6 @@ export function ListPane(props: ListPaneProps) {
     query: prefs.query,
     searchText: term,
     visibleEnd: shownEnd,
-    reloadNonce: 0,
     now,
   });
   const search = useListSearch({
@@ -83,7 +82,6 @@ export function ListPane(props: ListPaneProps) {
     activeAccountId: dataAccountId,
     loaded: mail.headers,
     query: prefs.query,
-    reloadNonce: 0,
     now,
   });
   useEffect(() => onHeaders?.(mail.headers), [onHeaders, mail.headers]);
@@ -203,8 +201,25 @@ export function ListPane(props: ListPaneProps) {
   );
 }
 
-export const focusList = (): void =>
-  document.querySelector<HTMLElement>('[aria-label="Message list"] [role="listbox"]')?.focus();
+const listOfPage = () => document.querySelector<HTMLElement>('[aria-label="Message list"] [role="listbox"]');
+
+export const focusList = (): void => listOfPage()?.focus();
+
+/** The list goes on from here as if it had had the focus, but acts on nothing that nobody can have meant. */
+export function pressInList({ state, list, listed }: Mailbox, { key, shiftKey }: KeyboardEvent): void {
+  focusList();
+  const openId = state.snapshot().open?.threadId;
+  const { shown } = listed.snapshot();
+  const cursorId = list.snapshot().cursorId ?? openId;
+  const row = shown.find(({ threadId }) => threadId === cursorId) ?? shown[0];
+  if (row && row.threadId !== openId) {
+    // Until now its ring was not drawn, and only the open conversation could be seen.
+    list.moveTo(row.threadId, true);
+    list.awaitReturn(row.threadId);
+    return;
+  }
+  listOfPage()?.dispatchEvent(new KeyboardEvent('keydown', { key, shiftKey, bubbles: true, cancelable: true }));
+}
 
 /** One conversation as itself, several as one run. */
 function carryOut({ triage, rowOf }: Mailbox, action: MailActionId, threadIds: readonly string[]): void {

@@ -17,6 +17,8 @@ import {
   formatBeyondLoadedHint,
   scopeChipLabel,
   seedRowFromSelection,
+  selectBySender,
+  selectSimilar,
   senderDomainOf,
   senderLabelOf,
   subjectStem,
@@ -109,7 +111,7 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
   const like = (kind: ThreadMatchKind, detail: string) => {
     const key = seed && matchKeyOf(seed, kind);
     if (!key) return undefined;
-    const alike = rows.filter((row) => matchKeyOf(row, kind) === key).map(({ threadId }) => threadId);
+    const alike = kind === 'sender' ? selectBySender(rows, seed) : selectSimilar(rows, seed, kind);
     const select = () => {
       list.selectAll(alike);
       void triage
@@ -146,7 +148,7 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
         count={selected.size}
         folderTotal={reads.length > 0 ? total : null}
         loadedCount={rows.length}
-        folderScopeActive={isWholeFolder}
+        folderScopeActive={isWholeFolder && selected.size >= (total ?? 0)}
         onSelectAllInFolder={() => void selectWholeFolder()}
         onSelectAllLoaded={() => {
           setWholeFolder(false);

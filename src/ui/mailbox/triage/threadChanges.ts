@@ -18,6 +18,8 @@ export interface ThreadChangesPorts extends DispatchPorts {
   /** Tells one list from another. */
   listKey(): string;
   openThread: { id(): string | null; open(threadId: string): void; close(): void };
+  /** The user has taken it back into the list, and goes on with it. */
+  onReturn(threadId: string): void;
   activeAccountId(): AccountId | null;
   /** Of a mailbox that is read through the cloud. */
   capabilitiesOf(accountId: AccountId): AccountSummary['capabilities'];
@@ -84,6 +86,8 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
     if (shows === 'gone') {
       const read = threads.find(({ wasOpen }) => wasOpen);
       if (read) openThread.open(read.threadId);
+      const first = read ?? threads[0];
+      if (first && listKey === ports.listKey()) ports.onReturn(first.threadId);
     } else if (shows) {
       const { flag, value } = shows;
       const changed = threads.filter(({ row }) => row?.[flag] !== value);

@@ -65,6 +65,7 @@ function listOf({ rows, messages, listFolder = 'inbox', openId }: Mail) {
       open: (threadId) => void (state.openId = threadId),
       close: () => void (state.openId = null),
     },
+    onReturn() {},
     activeAccountId: () => 'a',
     capabilitiesOf: () => undefined,
   });

@@ -47,6 +47,7 @@ function triageOf(listFolder: FolderRole | null): Triage {
     listFolder: () => listFolder,
     listKey: () => 'list',
     openThread: { id: () => null, open() {}, close() {} },
+    onReturn() {},
     activeAccountId: () => trial.accountId,
     capabilitiesOf: () => undefined,
   });
