@@ -129,7 +129,7 @@ test('what is moved to the folder that is listed stays in the list, and loses no
   const cases: [listFolder: FolderRole, act: (triage: Triage) => void][] = [
     ['inbox', (triage) => triage.fireMove('t', 'inbox')],
     ['archive', (triage) => triage.archiveThread('t')],
-    ['spam', (triage) => triage.reportJunk('t', true)],
+    ['spam', (triage) => triage.reportJunk(['t'], true)],
   ];
   for (const [listFolder, act] of cases) {
     const list = listOf({ rows: [rowOf('t')], messages: { t: [message('m', [listFolder, WORK])] }, listFolder });
