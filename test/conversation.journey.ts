@@ -63,6 +63,8 @@ test('a designed letter keeps its pictures’ colours in the dark, tells its tra
   const picture = `${letters}[0].contentDocument.querySelector('img[alt^="The Marigold"]')`;
   await application.until(`${picture}?.naturalWidth === 1200`);
   assert.equal(await application.evaluate(`getComputedStyle(${picture}).position`), 'relative');
+  const isWhole = `(frame, page) => page.clientWidth === frame.clientWidth && page.scrollHeight <= page.clientHeight`;
+  await application.until(`(${isWhole})(${letters}[0], ${letters}[0].contentDocument.documentElement)`);
 
   const link = `${letters}[0].contentDocument.querySelector('a')`;
   await application.evaluate(`${link}.addEventListener('click', () => (globalThis.followed = true)), ${link}.focus()`);

@@ -328,9 +328,14 @@ test('a search that was saved is there after a restart, in a narrow window too',
   await open();
   await untilListed('Lantern, copper', 'Lantern, brass', 'Rope');
   await application.act({ do: 'click', selector: '[aria-label="Show mailboxes"]' });
+  await untilFocusIn('[aria-label="Hide mailboxes"]');
+  await application.press('Escape');
+  await untilFocusIn('[aria-label="Show mailboxes"]');
+  await application.press('Enter');
   await application.act({ do: 'click', selector: await sidebarRow('lantern') });
   await untilListed('Lantern, copper', 'Lantern, brass');
   await application.until(`document.querySelector('nav').hidden`);
+  await untilFocusIn('[role=listbox]');
   await application.act({ do: 'click', selector: '[role=option][aria-posinset="2"]' });
   await application.until(`document.querySelector('article')?.ariaLabel === 'Conversation: Lantern, brass'`);
   const isInView = `[...document.querySelectorAll('.thread-pane, .reading-pane')].every((pane) => {

@@ -99,8 +99,10 @@ export async function createTargets(browser: Browser, ports: TargetPorts) {
     const timer = setTimeout(() => reject(new Error('The browser opened no window')), OPEN_TIMEOUT_MS);
     opening.set(token, resolve);
     try {
-      await ask(place.startFolder ? startFile(place.startFolder, token, place) : startPage(token, place));
-      return await promise;
+      const url = place.startFolder ? startFile(place.startFolder, token, place) : startPage(token, place);
+      // Together: a browser that is stuck answers neither.
+      const [target] = await Promise.all([promise, ask(url)]);
+      return target;
     } finally {
       clearTimeout(timer);
       opening.delete(token);

@@ -63,6 +63,8 @@ test('all views share one hub: one list, one active account, the same names and 
   );
   const { rerender } = render(first);
   // Heard before the list arrives, and told only once.
+  const summary = { account_id: 'bob', email: 'bob@x.example', display_name: 'bob' };
+  emit({ event: 'account_state', account_id: 'bob', state: { state: 'updated', summary } });
   report('bob', { state: 'error', message: 'authentication failed' });
   await settled();
   assert.equal(shown('one'), '*ada: unheard, bob: auth_expired');

@@ -75,20 +75,23 @@ function createAccountsHub(options: UseAccountsOptions) {
     overrides: {},
   });
   let overrides: DisplayNameOverrides = {};
+  let isChosen = options.initialActiveAccountId !== undefined;
   const live = liveBridge && createLiveAccountStore(liveBridge, { overrides: () => overrides });
   const store = live ?? options.store ?? (demonstration ? demonstrationStore(demonstration) : null);
 
   function republishAccounts(): void {
-    const { activeAccountId } = snapshot();
+    const { activeAccountId, accountsLoadState } = snapshot();
     const listed = store?.getAccounts() ?? [];
     const accounts = live
       ? listed
       : listed.map((account) => ({ ...account, displayName: labelOf(account, overrides) }));
     const isActiveListed = accounts.some(({ accountId }) => accountId === activeAccountId);
+    // The engine may speak of any of them before they are listed, and the first one heard of is nobody's choice.
+    const isKept = isActiveListed && (isChosen || accountsLoadState.kind === 'ready');
     ledger.follow(accounts, Date.now());
     set({
       accounts,
-      activeAccountId: isActiveListed ? activeAccountId : (accounts[0]?.accountId ?? activeAccountId),
+      activeAccountId: isKept ? activeAccountId : (accounts[0]?.accountId ?? activeAccountId),
       accountStatuses: ledger.statuses(),
       accountsLoadState: live ? live.loadState() : store ? READY : BRIDGE_UNAVAILABLE,
       overrides,
@@ -126,6 +129,7 @@ function createAccountsHub(options: UseAccountsOptions) {
       if (accountId === known.activeAccountId || !known.accounts.some((account) => account.accountId === accountId)) {
         return;
       }
+      isChosen = true;
       set({ ...known, activeAccountId: accountId });
     },
 

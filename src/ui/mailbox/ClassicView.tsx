@@ -1,5 +1,6 @@
 /** The mail window: mailboxes on the left, the open list in the middle, the conversation that is read on the right. */
 import { useEffect, useId, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { flushSync } from 'react-dom';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { ThreadHeader } from '../../engine/mail.ts';
 import { accountAccentColor } from '../accountsHub/accountLooks.ts';
@@ -10,11 +11,12 @@ import { mailboxListScope } from '../commandBar/mailboxListScope.ts';
 import { IconButton } from '../design/Button.tsx';
 import type { CommandSink } from '../mailTasks.ts';
 import { useSettings } from '../settings/settingsStore.ts';
+import { toasts } from '../toast/toasts.ts';
 import { ConversationPane } from './ConversationPane.tsx';
 import type { ComposeMode } from './composeHandOff.ts';
 import type { AccountFolderSource } from './folders/folderModel.ts';
 import { useFolderTreesForAccounts } from './folders/folderTrees.ts';
-import { focusList, ListPane } from './ListPane.tsx';
+import { focusList, ListPane, pressInList } from './ListPane.tsx';
 import { folderKeyOfScope } from './listScope.ts';
 import { createMailbox, mailboxOfPage, type Mailbox } from './mailbox.ts';
 import { MailboxNav } from './MailboxNav.tsx';
@@ -93,7 +95,8 @@ export function ClassicView(props: ClassicViewProps) {
   useHandOff(mailbox, props);
   useFirstConversation(mailbox);
 
-  const prefs = useListPrefs(accountIds, folderKeyOfScope(selection));
+  const ownerId = selection?.accountId;
+  const prefs = useListPrefs(ownerId ? [ownerId] : accountIds, folderKeyOfScope(selection));
   const now = useMinuteClock(true) ?? 0;
   const nav = useNavigationPane();
   const navId = useId();
@@ -108,9 +111,8 @@ export function ClassicView(props: ClassicViewProps) {
     {
       onGoToInbox: () => state.select(null),
       onGoToStarred() {
-        if (dataAccountId === null) return;
-        const view = { key: 'view::starred', view: 'starred', label: 'Starred', accountIds: [dataAccountId] } as const;
-        state.selectView({ ...view, accountIds: [dataAccountId] }, dataAccountId, accounts.length);
+        const view = { key: 'view::starred', view: 'starred', label: 'Starred' } as const;
+        state.selectView({ ...view, accountIds }, dataAccountId, accounts.length);
       },
       onShowShortcuts: () => shortcutsSheet.set(true),
       onCompose: composeNew,
@@ -120,13 +122,16 @@ export function ClassicView(props: ClassicViewProps) {
         state.close();
         focusList();
       },
+      onListKey: (event) => pressInList(mailbox, event),
     },
     gmailShortcuts,
   );
 
   const isOverlay = nav.isNarrow && nav.isShown;
+  const toggleRef = useFocusAlong(isOverlay);
   const toggle = (
     <IconButton
+      ref={toggleRef}
       className="nav-toggle"
       icon="sidebar"
       label={nav.isShown ? 'Hide mailboxes' : 'Show mailboxes'}
@@ -150,7 +155,11 @@ export function ClassicView(props: ClassicViewProps) {
         trees={trees}
         onRename={hub.renameAccount}
         onCompose={composeNew}
-        onChosen={nav.closeOverlay}
+        onChosen={() => {
+          if (!isOverlay) return;
+          flushSync(nav.closeOverlay);
+          focusList();
+        }}
         isHidden={!nav.isShown}
         before={isOverlay && toggle}
       >
@@ -199,14 +208,29 @@ export function ClassicView(props: ClassicViewProps) {
   );
 }
 
+/** A button that changes its place is another element to the browser, which would lose the focus. */
+function useFocusAlong(place: boolean) {
+  const ref = useRef<HTMLButtonElement>(null);
+  const lastPlace = useRef(place);
+  useLayoutEffect(() => {
+    if (lastPlace.current !== place) ref.current?.focus();
+    lastPlace.current = place;
+  }, [place]);
+  return ref;
+}
+
 /** What the command bar found is opened here. */
 function useHandOff(mailbox: Mailbox, { initialSelectedThreadId, initialSearch, navNonce }: ClassicViewProps): void {
   const apply = () => {
-    if (initialSelectedThreadId) void mailbox.visit(initialSelectedThreadId);
+    if (initialSelectedThreadId) void openFound(mailbox, initialSelectedThreadId);
     if (initialSearch) mailbox.state.search(initialSearch);
   };
   // oxlint-disable-next-line react/exhaustive-effect-dependencies -- the same conversation may be asked for again
   useEffect(apply, [mailbox, initialSelectedThreadId, initialSearch, navNonce]);
+}
+
+async function openFound(mailbox: Mailbox, threadId: string): Promise<void> {
+  if (!(await mailbox.visit(threadId))) toasts.info('This conversation couldn’t be found any more.');
 }
 
 /** The first conversation is open from the start, and nobody has read it for that. */

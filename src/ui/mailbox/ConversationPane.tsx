@@ -2,6 +2,7 @@
 import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
+import { isOwnSender } from '../../data/render/quoteFold.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { publishInboundSelection } from '../commandBar/inboundSelection.ts';
 import { ErrorBoundary } from '../ErrorBoundary.tsx';
@@ -56,7 +57,7 @@ function OpenConversation(props: ConversationPaneProps & { open: OpenThread | nu
   const { mailbox, accounts, trees, now, open, marks, onCompose } = props;
   const { triage } = mailbox;
   const row = useOpenRow(mailbox, open);
-  const [messages, setMessages] = useState(NO_MESSAGES);
+  const [messages, keepMessages] = useMessagesOf(open);
   const [source, setSource] = useState<{ message: ReaderMessageVM; raw: string | undefined }>();
   const [picker, setPicker] = useState<'move' | 'label' | null>(null);
   const account = accounts.find(({ accountId }) => accountId === open?.accountId);
@@ -67,17 +68,16 @@ function OpenConversation(props: ConversationPaneProps & { open: OpenThread | nu
   const folders = (open && trees.byAccount[open.accountId]) ?? [];
   const { labels, unavailableReason } = useAccountLabels(open?.accountId ?? null, folders);
 
-  const shownOf = open ? messages.filter(({ accountId }) => accountId === open.accountId) : NO_MESSAGES;
   useAutoMarkRead(
     {
       threadId: open?.threadId ?? null,
       unread: row?.unread === true,
-      readerBodyRendered: shownOf.some(({ bodyHtml, bodyText }) => bodyHtml?.trim() || bodyText?.trim()),
+      readerBodyRendered: messages.some(({ bodyHtml, bodyText }) => bodyHtml?.trim() || bodyText?.trim()),
       userOpened: open?.isByUser === true,
     },
     (threadId) => triage.setThreadRead(threadId, true),
   );
-  usePublishedSelection(open, messages);
+  usePublishedSelection(open, messages, selfAddresses);
 
   const showSource = useCallback(async (message: ReaderMessageVM) => {
     const { accountId, messageId } = message;
@@ -88,6 +88,7 @@ function OpenConversation(props: ConversationPaneProps & { open: OpenThread | nu
   }, []);
   const answers = useAnswers(open, selfAddresses, onCompose);
   const newest = messages.at(-1);
+  const putAway = (act: (threadId: string) => void) => open && mailbox.putAway(open.threadId, () => act(open.threadId));
 
   return (
     <>
@@ -99,13 +100,13 @@ function OpenConversation(props: ConversationPaneProps & { open: OpenThread | nu
           pinned={marks.isPinned(row)}
           composeOnly={triage.isReadOnly(open.accountId)}
           gmailShortcuts={props.gmailShortcuts}
-          onArchive={() => triage.archiveThread(open.threadId)}
-          onDelete={() => triage.deleteThread(open.threadId)}
+          onArchive={() => putAway(triage.archiveThread)}
+          onDelete={() => putAway(triage.deleteThread)}
           onToggleStar={() => triage.toggleStar(open.threadId)}
           onToggleRead={() => triage.setThreadRead(open.threadId, row.unread)}
-          onSnooze={(wakeAt) => triage.fireSnooze(open.threadId, wakeAt)}
-          onSpam={() => triage.reportJunk(open.threadId, true)}
-          onMove={(to) => triage.fireMove(open.threadId, to)}
+          onSnooze={(wakeAt) => putAway((threadId) => triage.fireSnooze(threadId, wakeAt))}
+          onSpam={() => putAway((threadId) => triage.reportJunk([threadId], true))}
+          onMove={(to) => putAway((threadId) => triage.fireMove(threadId, to))}
           onTogglePin={() => props.onTogglePin(row)}
           onLabel={labels ? () => setPicker('label') : undefined}
           labelUnavailableReason={unavailableReason}
@@ -117,15 +118,15 @@ function OpenConversation(props: ConversationPaneProps & { open: OpenThread | nu
                 folders={folders}
                 onPick={(to) => {
                   setPicker(null);
-                  triage.fireMove(open.threadId, to);
+                  putAway((threadId) => triage.fireMove(threadId, to));
                 }}
                 onJunk={() => {
                   setPicker(null);
-                  triage.reportJunk(open.threadId, true);
+                  putAway((threadId) => triage.reportJunk([threadId], true));
                 }}
                 onNotJunk={() => {
                   setPicker(null);
-                  triage.reportJunk(open.threadId, false);
+                  putAway((threadId) => triage.reportJunk([threadId], false));
                 }}
                 onClose={() => setPicker(null)}
               />
@@ -155,7 +156,7 @@ function OpenConversation(props: ConversationPaneProps & { open: OpenThread | nu
         preparation={mailbox.preparation}
         subscribeEvents={getBridge().live.onEngineEvent}
         now={now}
-        onMessages={setMessages}
+        onMessages={keepMessages}
         onShowSource={(message) => void showSource(message)}
         {...answers}
         {...(props.onOpenAccountSettings && { onOpenAccountSettings: props.onOpenAccountSettings })}
@@ -187,12 +188,27 @@ function useOpenRow(mailbox: Mailbox, open: OpenThread | null): ThreadRowVM | un
   return row && withPendingFlags(row, changes);
 }
 
+/** The reading pane tells them a moment after another conversation was opened. Until then those of the last one are known. */
+function useMessagesOf(open: OpenThread | null) {
+  const threadId = open?.threadId;
+  const [shown, setShown] = useState<{ threadId?: string | undefined; messages: readonly ReaderMessageVM[] }>({
+    messages: NO_MESSAGES,
+  });
+  const keep = useCallback((messages: readonly ReaderMessageVM[]) => setShown({ threadId, messages }), [threadId]);
+  return [shown.threadId === threadId ? shown.messages : NO_MESSAGES, keep] as const;
+}
+
 /** Tells the rest of the window which message is being read. */
-function usePublishedSelection(open: OpenThread | null, messages: readonly ReaderMessageVM[]): void {
-  const newest = messages.at(-1);
+function usePublishedSelection(
+  open: OpenThread | null,
+  messages: readonly ReaderMessageVM[],
+  selfAddresses: readonly string[],
+): void {
+  // One's own answer is nothing that came in.
+  const newest = messages.findLast(({ fromEmail }) => !isOwnSender(fromEmail, selfAddresses)) ?? messages.at(-1);
   useEffect(() => {
-    if (!open) publishInboundSelection(null);
-    if (!open || !newest) return;
+    // Also while its messages are on their way: those of another must not be taken for them.
+    if (!open || !newest) return publishInboundSelection(null);
     const { messageId, accountId, bodyHtml, bodyText } = newest;
     const purifiedHtml = bodyHtml?.trim() ? bodyHtml : bodyText?.trim() ? `<pre>${escapeHtml(bodyText)}</pre>` : null;
     publishInboundSelection(

@@ -73,7 +73,6 @@ export function ListPane(props: ListPaneProps) {
     query: prefs.query,
     searchText: term,
     visibleEnd: shownEnd,
-    reloadNonce: 0,
     now,
   });
   const search = useListSearch({
@@ -83,7 +82,6 @@ export function ListPane(props: ListPaneProps) {
     activeAccountId: dataAccountId,
     loaded: mail.headers,
     query: prefs.query,
-    reloadNonce: 0,
     now,
   });
   useEffect(() => onHeaders?.(mail.headers), [onHeaders, mail.headers]);
@@ -153,7 +151,8 @@ export function ListPane(props: ListPaneProps) {
         <VirtualThreadList
           list={list}
           rows={rows}
-          listKey={listKey}
+          // What a filter takes out of view must not stay selected.
+          listKey={`${listKey}${prefs.filter}`}
           activeId={open.open?.threadId ?? null}
           label={listHeading(selection, accountFilter, accounts)}
           onOpen={openThread}
@@ -189,6 +188,7 @@ export function ListPane(props: ListPaneProps) {
           rows={rows}
           accountIds={accountIds}
           trees={trees}
+          query={prefs.query}
           total={mail.total}
           picker={picker}
           onPicker={setPicker}
@@ -201,8 +201,25 @@ export function ListPane(props: ListPaneProps) {
   );
 }
 
-export const focusList = (): void =>
-  document.querySelector<HTMLElement>('[aria-label="Message list"] [role="listbox"]')?.focus();
+const listOfPage = () => document.querySelector<HTMLElement>('[aria-label="Message list"] [role="listbox"]');
+
+export const focusList = (): void => listOfPage()?.focus();
+
+/** The list goes on from here as if it had had the focus, but acts on nothing that nobody can have meant. */
+export function pressInList({ state, list, listed }: Mailbox, { key, shiftKey }: KeyboardEvent): void {
+  focusList();
+  const openId = state.snapshot().open?.threadId;
+  const { shown } = listed.snapshot();
+  const cursorId = list.snapshot().cursorId ?? openId;
+  const row = shown.find(({ threadId }) => threadId === cursorId) ?? shown[0];
+  if (row && row.threadId !== openId) {
+    // Until now its ring was not drawn, and only the open conversation could be seen.
+    list.moveTo(row.threadId, true);
+    list.awaitReturn(row.threadId);
+    return;
+  }
+  listOfPage()?.dispatchEvent(new KeyboardEvent('keydown', { key, shiftKey, bubbles: true, cancelable: true }));
+}
 
 /** One conversation as itself, several as one run. */
 function carryOut({ triage, rowOf }: Mailbox, action: MailActionId, threadIds: readonly string[]): void {
@@ -215,7 +232,7 @@ function carryOut({ triage, rowOf }: Mailbox, action: MailActionId, threadIds: r
     case 'delete':
       return isOne ? triage.deleteThread(threadId) : void triage.fireBulk(threadIds, 'delete');
     case 'spam':
-      return isOne ? triage.reportJunk(threadId, true) : void triage.fireBulk(threadIds, 'spam');
+      return triage.reportJunk(threadIds, true);
     case 'star': {
       if (isOne) return triage.toggleStar(threadId);
       const areStarred = threadIds.every((id) => rowOf(id)?.starred === true);

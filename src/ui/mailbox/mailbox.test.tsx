@@ -1,16 +1,20 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
-import { act, cleanup, configure, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, configure, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { afterEach, test } from 'vitest';
+import { IPC } from '../../../bridge/channels.ts';
 import { exampleHeader } from '../../data/search/exampleHeader.ts';
 import type { MessageModel } from '../../engine/mail.ts';
 import { SETTINGS_DEFAULTS } from '../../shared/settings/settingsFields.ts';
 import { getBridge } from '../bridge/bridge.ts';
+import { useInboundSelection } from '../commandBar/inboundSelection.ts';
 import { createSettingsStore } from '../settings/settingsStore.ts';
 import { installTestBridge } from '../testBridge.ts';
 import { AttachmentRail } from './attachments/AttachmentRail.tsx';
 import { decideRailMode } from './attachments/railRows.ts';
 import { replyMode, sourceFromReaderVM } from './composeSeeds.ts';
+import { ConversationPane } from './ConversationPane.tsx';
 import { UnsubscribeChip } from './conversation/UnsubscribeChip.tsx';
 import { mockBodiesFor } from './data/demonstrationMail.ts';
 import { createThreadMessageResolver } from './data/threadRefs.ts';
@@ -194,6 +198,72 @@ test('what was put away is no longer selected, so that the next key leaves it al
   assert.deepEqual([...list.snapshot().selected], ['u']);
   triage.toggleStar('u');
   assert.deepEqual([...list.snapshot().selected], ['u']);
+});
+
+test('the rest of the window never takes the last conversation for the one that is open now', async () => {
+  const { promise: laterAnswer, resolve: answer } = Promise.withResolvers<MessageModel[]>();
+  const messagesOf = (threadId: string) => [{ ...model, message_id: `${threadId}1`, account_id: 'acc:one' }];
+  installTestBridge({
+    [IPC.getThreadMessages]: (threadId: string) => (threadId === 't' ? messagesOf(threadId) : laterAnswer),
+  });
+  const mailbox = createMailbox(getBridge().live);
+  const trees = {
+    byAccount: {},
+    status: 'idle',
+    statusByAccount: {},
+    countsFailedAccountIds: [],
+    refresh() {},
+  } as const;
+  const selected: (string | undefined)[] = [];
+  function Watcher() {
+    selected.push(useInboundSelection()?.messageId);
+    return null;
+  }
+  render(
+    <>
+      <Watcher />
+      <ConversationPane
+        mailbox={mailbox}
+        accounts={[]}
+        trees={trees}
+        now={0}
+        gmailShortcuts
+        marks={{ isPinned: () => false }}
+        onTogglePin={() => {}}
+      />
+    </>,
+  );
+  const open = (threadId: string) =>
+    act(async () => mailbox.state.open({ threadId, accountId: 'acc:one', subject: '', isByUser: true }));
+  await open('t');
+  await waitFor(() => assert.equal(selected.at(-1), 't1'));
+  await open('u');
+  assert.equal(selected.at(-1), undefined);
+  await act(async () => answer(messagesOf('u')));
+  await waitFor(() => assert.equal(selected.at(-1), 'u1'));
+});
+
+test('of a mailbox that was removed nothing stays open', () => {
+  installTestBridge();
+  const { know, openRow, state } = createMailbox(getBridge().live);
+  const row = threadRowFromHeader(exampleHeader('t'));
+  const accounts = [row.accountId, 'other'].map((accountId) => ({ accountId }) as AccountSummary);
+  openRow(row);
+  const isOpenWith = (known: AccountSummary[]) => (know(known, null), state.snapshot().open !== null);
+  // At the start they become known one after the other.
+  assert.deepEqual([accounts.slice(1), accounts, accounts.slice(1)].map(isOpenWith), [true, true, false]);
+});
+
+test('whoever puts away what is open reads on, and comes back to it by undo', () => {
+  installTestBridge();
+  const { list, triage, listed, state, openRow, putAway } = createMailbox(getBridge().live);
+  const rows = ['t', 'u', 'v'].map((threadId) => threadRowFromHeader(exampleHeader(threadId)));
+  listed.set({ rows, shown: rows, statusByAccount: {} });
+  openRow(rows[1]!);
+  putAway('u', () => triage.deleteThread('u'));
+  assert.deepEqual([state.snapshot().open?.threadId, list.snapshot().cursorId], ['v', 'v']);
+  triage.undoLast();
+  assert.deepEqual([state.snapshot().open?.threadId, list.snapshot().returningId], ['u', 'u']);
 });
 
 test('a conversation that an undo opens again does not count as read by that', () => {

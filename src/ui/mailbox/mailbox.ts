@@ -14,6 +14,7 @@ import { createPreparation } from './conversation/preparedMessage.ts';
 import { createThreadMessageResolver } from './data/threadRefs.ts';
 import { folderOfScope, keyOfScope } from './listScope.ts';
 import { createMailboxState } from './mailboxState.ts';
+import { rowAfter } from './threadList/listKeys.ts';
 import { createThreadListState } from './threadList/listState.ts';
 import { createTriage } from './triage/triage.ts';
 import { readInOrder, threadRowFromHeader, type ThreadRowVM } from './viewModels.ts';
@@ -59,9 +60,9 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
     state.open({ threadId, accountId, subject, isByUser });
   }
 
-  /** Reads a conversation that no list has loaded. False when there is none of this id. */
+  /** Reads a conversation that no list has loaded. False when it could not be found. */
   async function visit(threadId: string, isByUser = true): Promise<boolean> {
-    const header = await live.getThread({ threadId });
+    const header = await live.getThread({ threadId }).catch(() => null);
     if (!header) return false;
     openRow(threadRowFromHeader({ ...header, subject: readInOrder(header.subject ?? '') }), isByUser);
     return true;
@@ -89,6 +90,7 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
       },
       close: state.close,
     },
+    onReturn: list.awaitReturn,
     activeAccountId: () => dataAccountId,
     capabilitiesOf: (accountId) => accounts.find((account) => account.accountId === accountId)?.capabilities,
   });
@@ -103,6 +105,33 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
     if (left.length < selected.size) list.selectAll(left);
   });
 
+  let followers = 0;
+  let stopListening = () => {};
+  function listen(): () => void {
+    const endings = [
+      tasks.follow(),
+      live.onEngineEvent(pool.forgetChanged),
+      live.onEngineEvent((event) => {
+        const guest = visitor.snapshot();
+        if (event.event !== 'delta' || !guest) return;
+        const changed = event.updated.find(({ thread_id }) => thread_id === guest.threadId);
+        if (changed) visitor.set(threadRowFromHeader(changed));
+      }),
+    ];
+    return () => endings.forEach((end) => end());
+  }
+
+  /** Whoever reads goes on reading: what follows in the list takes the place of what is put away. */
+  function putAway(threadId: string, act: () => void): void {
+    const { shown } = listed.snapshot();
+    const place = shown.findIndex((row) => row.threadId === threadId);
+    act();
+    const next = place < 0 ? undefined : rowAfter(shown, place, [threadId]);
+    if (!next || state.snapshot().open) return;
+    list.moveTo(next.threadId, list.snapshot().isByKeyboard);
+    openRow(next);
+  }
+
   return {
     state,
     list,
@@ -116,23 +145,21 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
     rowOf,
     openRow,
     visit,
+    putAway,
     know(all: readonly AccountSummary[], activeAccountId: AccountId | null): void {
+      const openAccountId = state.snapshot().open?.accountId;
+      const isOfOpen = ({ accountId }: AccountSummary) => accountId === openAccountId;
+      // A mailbox that was removed takes along what was read in it.
+      if (accounts.some(isOfOpen) && !all.some(isOfOpen)) state.close();
       accounts = all;
       dataAccountId = activeAccountId;
     },
-    /** Listens to the engine until the function that it returns is called. */
+    /** Listens to the engine until everyone who called has called the function that it returns. */
     follow(): () => void {
-      const endings = [
-        tasks.follow(),
-        live.onEngineEvent(pool.forgetChanged),
-        live.onEngineEvent((event) => {
-          const guest = visitor.snapshot();
-          if (event.event !== 'delta' || !guest) return;
-          const changed = event.updated.find(({ thread_id }) => thread_id === guest.threadId);
-          if (changed) visitor.set(threadRowFromHeader(changed));
-        }),
-      ];
-      return () => endings.forEach((end) => end());
+      if (followers++ === 0) stopListening = listen();
+      return () => {
+        if (--followers === 0) stopListening();
+      };
     },
   };
 }

@@ -4,7 +4,7 @@ import { fireEvent, render } from '@testing-library/react';
 import { test, vi } from 'vitest';
 import { useMailboxKeys, type MailboxKeys } from './useMailboxKeys.ts';
 
-test('a letter after g leads somewhere, also from the list, where it alone would change mail', () => {
+test('a letter after g leads somewhere, also from the list, and the list has its keys from beside it too', () => {
   vi.useFakeTimers();
   const done: string[] = [];
   const note = (what: string) => () => void done.push(what);
@@ -15,10 +15,18 @@ test('a letter after g leads somewhere, also from the list, where it alone would
     onSearch: note('search'),
     onUndo: note('undo'),
     onBackToList: note('back'),
+    onListKey: ({ key }) => void done.push(`${key} in the list`),
   };
   function Window() {
     useMailboxKeys(keys, true);
-    return <div role="listbox" tabIndex={0} onKeyDown={(event) => event.defaultPrevented || done.push(event.key)} />;
+    return (
+      <>
+        <nav>
+          <button type="button">Work</button>
+        </nav>
+        <div role="listbox" tabIndex={0} onKeyDown={(event) => event.defaultPrevented || done.push(event.key)} />
+      </>
+    );
   }
   const { getByRole, unmount } = render(<Window />);
   const press = (...pressed: string[]) => {
@@ -31,6 +39,9 @@ test('a letter after g leads somewhere, also from the list, where it alone would
   press('g');
   vi.advanceTimersByTime(1300);
   assert.equal(press('i', 'z'), 'i z undo');
+  fireEvent.keyDown(document.body, { key: 'j' });
+  for (const key of ['x', '#', 'Delete']) fireEvent.keyDown(getByRole('button'), { key });
+  assert.deepEqual(done.splice(0), ['j in the list', 'x in the list', '# in the list']);
   unmount();
   vi.useRealTimers();
 });

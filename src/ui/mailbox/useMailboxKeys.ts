@@ -1,6 +1,6 @@
 /** The mail window's own keys. Those of the list and of the reading toolbar are handled there, and never twice. */
 import { useEffect, useRef } from 'react';
-import { isKeyForMail } from './triage/mailActions.ts';
+import { actionOfKey, isKeyForMail } from './triage/mailActions.ts';
 
 /** How long "g" waits for the letter that says where to. */
 const GO_TO_MS = 1200;
@@ -15,10 +15,23 @@ export interface MailboxKeys {
   onUndo(): void;
   /** Leaves the open conversation for the list. */
   onBackToList(): void;
+  /** Pressed where it means nothing else: after a click into a letter's text, or on a folder. */
+  onListKey(event: KeyboardEvent): void;
 }
+
+const LIST_KEYS: ReadonlySet<string> = new Set(['j', 'k', 'n', 'p', 'x']);
+/** With a folder under the focus, nobody means mail by these. */
+const DELETING: ReadonlySet<string> = new Set(['Delete', 'Backspace']);
 
 /** Where "u" means the list itself. */
 const BESIDE_THE_MAIL = 'nav, [aria-label="Message list"]';
+
+function isForList(event: KeyboardEvent): boolean {
+  if (LIST_KEYS.has(event.key) && event.target === document.body) return true;
+  const isInNavigation = event.target instanceof Element && event.target.closest('nav') !== null;
+  // What is open may lie in another folder than the one just chosen.
+  return isInNavigation && (LIST_KEYS.has(event.key) || actionOfKey(event, true) !== undefined);
+}
 
 export function createMailboxKeyHandlers(keys: () => MailboxKeys, now: () => number = () => performance.now()) {
   let goToUntil = -Infinity;
@@ -39,7 +52,7 @@ export function createMailboxKeyHandlers(keys: () => MailboxKeys, now: () => num
     },
     act(event: KeyboardEvent): void {
       if (!isKeyForMail(event)) return;
-      const { onShowShortcuts, onCompose, onSearch, onUndo, onBackToList } = keys();
+      const { onShowShortcuts, onCompose, onSearch, onUndo, onBackToList, onListKey } = keys();
       const isInMail = !(event.target instanceof Element && event.target.closest(BESIDE_THE_MAIL));
       const actions: Record<string, (() => void) | undefined> = {
         g: () => void (goToUntil = now() + GO_TO_MS),
@@ -49,7 +62,8 @@ export function createMailboxKeyHandlers(keys: () => MailboxKeys, now: () => num
         z: onUndo,
         u: isInMail ? onBackToList : undefined,
       };
-      carryOut(event, actions[event.key]);
+      if (isForList(event)) carryOut(event, () => DELETING.has(event.key) || onListKey(event));
+      else carryOut(event, actions[event.key]);
     },
   };
 }

@@ -9,8 +9,10 @@ import { getBridge } from '../bridge/bridge.ts';
 import { CommandBar } from '../commandBar/CommandBar.tsx';
 import { useCommandBarState } from '../commandBar/commandBarStore.ts';
 import type { CommandHost } from '../commandBar/commands.ts';
+import type { LocalMailActionKind } from '../commandBar/localActions.ts';
 import { rootCommandSink, rootSearchPort } from '../commandBar/rootPorts.ts';
 import { createStore } from '../createStore.ts';
+import { usePlatformHeaders } from '../mailbox/data/inboxPager.ts';
 import { useFolderTree } from '../mailbox/folders/folderTrees.ts';
 import { mailboxOfPage } from '../mailbox/mailbox.ts';
 
@@ -34,6 +36,23 @@ function toggleDensity(): void {
   void getBridge().setDensity(density === 'compact' ? 'comfortable' : 'compact');
 }
 
+function changeThread(kind: LocalMailActionKind, threadId: string): void {
+  const { triage, rowOf, putAway } = mailboxOfPage();
+  switch (kind) {
+    case 'archive':
+      return putAway(threadId, () => triage.archiveThread(threadId));
+    case 'trash':
+      return putAway(threadId, () => triage.deleteThread(threadId));
+    case 'star':
+    case 'unstar':
+      if (rowOf(threadId)?.starred !== (kind === 'star')) triage.toggleStar(threadId);
+      return;
+    case 'markRead':
+    case 'markUnread':
+      triage.setThreadRead(threadId, kind === 'markRead');
+  }
+}
+
 /** A list that shows one mailbox means that one, whichever was used last. */
 function listedAccount(): AccountId | null {
   const { selection, accountFilter } = mailboxOfPage().state.snapshot();
@@ -41,9 +60,12 @@ function listedAccount(): AccountId | null {
 }
 
 export function MailCommandBar({ account, onMail, onSettings }: MailCommandBarProps) {
-  const headers = useSyncExternalStore(loadedHeaders.subscribe, loadedHeaders.snapshot);
+  const loaded = useSyncExternalStore(loadedHeaders.subscribe, loadedHeaders.snapshot);
   const isOpen = useCommandBarState();
-  const accountId = useSyncExternalStore(mailboxOfPage().state.subscribe, listedAccount) ?? account?.accountId;
+  const listedId = useSyncExternalStore(mailboxOfPage().state.subscribe, listedAccount);
+  const accountId = listedId ?? account?.accountId;
+  // The store has nothing of a mailbox in the cloud, so its Inbox is at hand whichever folder is open.
+  const ofCloud = usePlatformHeaders(listedId);
   const { items, status } = useFolderTree(isOpen ? (accountId ?? '') : '');
   // Until the folders are read it is taken to be there: a command that comes late is missed by whoever types fast.
   const hasTrashFolder = status === 'loading' || items.some(({ role }) => role === 'trash');
@@ -57,6 +79,7 @@ export function MailCommandBar({ account, onMail, onSettings }: MailCommandBarPr
     cycleTheme,
     toggleDensity,
     openSettings: onSettings,
+    changeThread,
     // Nobody is there to bring forward: the bar itself shows that the assistant isn’t connected.
     askTavren: () => {},
   };
@@ -64,7 +87,7 @@ export function MailCommandBar({ account, onMail, onSettings }: MailCommandBarPr
     <CommandBar
       {...ports}
       connector={disconnectedConnector}
-      headers={headers}
+      headers={ofCloud.length > 0 ? ofCloud : loaded}
       ctx={ctx}
       {...(account && { accountId, accountLabel: account.displayName })}
       availability={{ hasAccount: account !== undefined, hasTrashFolder }}

@@ -63,6 +63,8 @@ export function buildFrameDocument(body: string, { surface, theme, isTrimmed = f
     '<!doctype html><html><head><meta charset="utf-8">' +
     `<meta http-equiv="Content-Security-Policy" content="${MAIL_FRAME_CSP}"><base target="_blank"><style>` +
     surfaceCss(surface, theme, isTrimmed) +
+    // The frame is as tall as its letter. A bar at its side would come, and sometimes stay, as pictures arrive.
+    'html{overflow-y:hidden;scrollbar-width:thin;scrollbar-color:#8888 transparent}' +
     'img{max-width:100%;height:auto}' +
     `a{color:${frameLinkColour(surface, theme)}}` +
     'blockquote{margin:0 0 0 .5em;padding-left:.8em;border-left:2px solid rgba(124,58,237,.4)}' +

@@ -77,6 +77,7 @@ export function attendLetter(frame: HTMLIFrameElement, onLinkStatus: OnLinkStatu
 /** Room for a line that the browser rounds up. */
 const SLACK_PX = 2;
 const UNMEASURABLE_PX = 480;
+const SMALLEST_ZOOM = 0.6;
 
 /** Keeps the frame as tall as its letter. Ends when the returned function is called. */
 export function fitFrame(frame: HTMLIFrameElement): () => void {
@@ -88,13 +89,32 @@ export function fitFrame(frame: HTMLIFrameElement): () => void {
     const { paddingTop, paddingBottom } = frame.contentWindow!.getComputedStyle(letter.body);
     return (Number.parseFloat(paddingTop) || 0) + (Number.parseFloat(paddingBottom) || 0);
   };
-  const setHeight = (height: number) => (frame.style.height = `${Math.ceil(height) + SLACK_PX}px`);
+  /** A letter that was made for a wider page becomes smaller as a whole, as on paper, until its text would be too small. */
+  let fittedPx = 0;
+  const fitWidth = () => {
+    const page = letter.documentElement;
+    if (root.style.zoom && page.clientWidth === fittedPx) return;
+    fittedPx = page.clientWidth;
+    if (root.style.zoom) root.style.zoom = '';
+    if (page.scrollWidth <= fittedPx) return;
+    const { paddingLeft, paddingRight } = frame.contentWindow!.getComputedStyle(letter.body);
+    const besidePx = Number.parseFloat(paddingLeft) + Number.parseFloat(paddingRight);
+    const zoom = (fittedPx - besidePx) / (page.scrollWidth - besidePx);
+    root.style.zoom = String(Math.max(zoom, SMALLEST_ZOOM));
+  };
+  const setHeight = (height: number) => {
+    frame.style.height = `${Math.ceil(height) + SLACK_PX}px`;
+    // What is still too wide has a bar at its foot.
+    const barPx = frame.clientHeight - letter.documentElement.clientHeight;
+    if (barPx > 0) frame.style.height = `${Math.ceil(height) + SLACK_PX + barPx}px`;
+  };
   /**
    * Some letters want to be as tall as the window, which in theirs would be ever taller, and some place their words
    * outside of what holds them. These are measured in a frame without a height.
    */
   let isUnruly = false;
   const fit = () => {
+    fitWidth();
     if (!isUnruly) {
       const height = rootHeight();
       setHeight(height + padding());

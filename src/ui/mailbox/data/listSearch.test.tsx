@@ -76,7 +76,6 @@ function search(request: Partial<ListSearchRequest>) {
     accountIds: [A, B],
     activeAccountId: A,
     loaded: [mail('boats'), mail('cakes')],
-    reloadNonce: 0,
     now: 0,
     ...request,
   };

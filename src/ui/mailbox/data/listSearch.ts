@@ -121,7 +121,6 @@ export interface ListSearchRequest {
   /** The list's own, which answer until the whole search does, and where it can't. */
   loaded: readonly ThreadHeader[];
   query?: ListQuery;
-  reloadNonce: number;
   now: number;
 }
 
@@ -140,15 +139,14 @@ export interface ListSearch {
 const NO_HEADERS: readonly ThreadHeader[] = [];
 
 export function useListSearch(request: ListSearchRequest): ListSearch {
-  const { selection, loaded, query, reloadNonce, now } = request;
+  const { selection, loaded, query, now } = request;
   const term = request.term.trim();
   const scopeKey = scopeKeyOf(searchScopeOf(selection, request.accountIds, request.activeAccountId));
   const scope = useMemo(() => JSON.parse(scopeKey) as ClassicSearchScope | null, [scopeKey]);
   const search = useMemo(() => createListSearch(getBridge().live), []);
   const { answer, failedTerm } = useSyncExternalStore(search.subscribe, search.snapshot);
   useEffect(() => search.follow(), [search]);
-  // oxlint-disable-next-line react/exhaustive-effect-dependencies -- a reload looks for the same anew
-  useEffect(() => (term && scope ? search.run(term, scope) : search.clear()), [search, term, scope, reloadNonce]);
+  useEffect(() => (term && scope ? search.run(term, scope) : search.clear()), [search, term, scope]);
 
   const known = answer?.scopeKey === scopeKey ? answer.headers : NO_HEADERS;
   const isComplete = answer?.scopeKey === scopeKey && answer.term === term;

@@ -19,10 +19,11 @@ export interface OwnFoldersProps extends Omit<FolderRowsProps, 'items' | 'isMain
 export function OwnFolders({ rowKey, folders, sources, trees, metas, isOpen, ...rows }: OwnFoldersProps) {
   const areLabels = folders.accounts.length > 0 && folders.accounts.every(({ gmail }) => gmail);
   const title = areLabels ? 'Labels' : 'Folders';
-  const isCounted = sources.some(({ accountId, items }) => {
+  const isAnswered = sources.some(({ accountId, items }) => {
     const status = trees.statusByAccount[accountId];
     return items.length > 0 || status === 'loaded' || status === 'empty';
   });
+  const isLooking = folders.customCount === 0 && sources.some(({ accountId }) => metas[accountId]?.discovery === null);
   const canAdd = sources.some(({ accountId }) => !rows.isReadOnly(accountId));
   const hasFailure = sources.some(({ failed }) => failed);
   return (
@@ -36,14 +37,14 @@ export function OwnFolders({ rowKey, folders, sources, trees, metas, isOpen, ...
         <button type="button" className="folder folder--heading" tabIndex={-1} aria-expanded={isOpen}>
           {title} <DirectedIcon name={isOpen ? 'chevron-down' : 'chevron-end'} />
           <span className="folder-mark folder-mark--quiet">
-            {isCounted ? formatSidebarCount(folders.customCount) : '—'}
+            {isAnswered && !isLooking ? formatSidebarCount(folders.customCount) : '—'}
           </span>
         </button>
       </h3>
-      {isOpen && (
+      {(isOpen || hasFailure) && (
         <ul>
           {sources.map(({ accountId, label, failed, items }) => {
-            const section = folders.sections.find((one) => one.accountId === accountId);
+            const section = isOpen && folders.sections.find((one) => one.accountId === accountId);
             if (!section && !failed) return null;
             return (
               <li key={accountId}>
@@ -70,11 +71,9 @@ export function OwnFolders({ rowKey, folders, sources, trees, metas, isOpen, ...
           })}
         </ul>
       )}
-      {isOpen && isCounted && !hasFailure && folders.sections.length === 0 && (
+      {isOpen && isAnswered && !hasFailure && folders.sections.length === 0 && (
         <p className="folder-note">
-          {sources.some(({ accountId }) => metas[accountId]?.discovery === null)
-            ? `Looking for ${title.toLowerCase()}…`
-            : `No ${title.toLowerCase()} yet`}
+          {isLooking ? `Looking for ${title.toLowerCase()}…` : `No ${title.toLowerCase()} yet`}
         </p>
       )}
     </section>

@@ -1,5 +1,6 @@
 /** Whether the mailboxes are shown beside the list: as the user left it in a wide window, over the list in a narrow one. */
 import { useEffect, useState } from 'react';
+import { isKeyForMail, isWithinMail } from '../triage/mailActions.ts';
 import { pageStorage, readText, writeText } from '../viewPrefs/storedList.ts';
 
 export const NAV_COLLAPSED_STORAGE_KEY = 'tavren.classic.navCollapsed';
@@ -28,6 +29,19 @@ export function useNavigationPane(): NavigationPane {
     query.addEventListener('change', follow);
     return () => query.removeEventListener('change', follow);
   }, []);
+  useEffect(() => {
+    if (!isOverlaid) return undefined;
+    const leave = (event: Event) => {
+      const isLeaving =
+        event instanceof KeyboardEvent
+          ? event.key === 'Escape' && isKeyForMail(event)
+          : isWithinMail(event.target) && !(event.target as Element).closest('nav');
+      if (isLeaving) setOverlaid(false);
+    };
+    const kinds = ['keydown', 'pointerdown'] as const;
+    for (const kind of kinds) document.addEventListener(kind, leave);
+    return () => kinds.forEach((kind) => document.removeEventListener(kind, leave));
+  }, [isOverlaid]);
   return {
     isNarrow,
     isShown: isNarrow ? isOverlaid : !isCollapsed,

@@ -60,7 +60,7 @@ export function SearchScopeLine({ term, scopeLine, warning }: SearchScopeLinePro
         {warning && <small>{warning}</small>}
       </p>
       {isMeaningfulQuery(query) && (
-        <button type="button" className="text-button" disabled={isSaved} onClick={() => add(query, query)}>
+        <button type="button" className="text-button" aria-disabled={isSaved} onClick={() => add(query, query)}>
           {isSaved ? 'Saved' : 'Save search'}
         </button>
       )}

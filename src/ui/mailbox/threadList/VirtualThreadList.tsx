@@ -19,7 +19,7 @@ import { THREAD_DRAG_MIME } from '../triage/threadDrop.ts';
 import type { ThreadRowVM } from '../viewModels.ts';
 import { listFilterEmptyMessage } from './listFilters.ts';
 import { ListHead, type ListHeadProps } from './ListHead.tsx';
-import { idsToActOn, listKeyAction } from './listKeys.ts';
+import { idsToActOn, listKeyAction, rowAfter } from './listKeys.ts';
 import type { RowMarks } from './listPrefs.ts';
 import type { ThreadListStore } from './listState.ts';
 import { bringIntoView, useSteadyRows } from './steadyRows.ts';
@@ -88,7 +88,14 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
   const end = Math.ceil(((shown.at(-1)?.index ?? -1) + 1) / TOLD_EVERY) * TOLD_EVERY;
   useEffect(() => onShownUpTo?.(end), [onShownUpTo, end]);
 
-  const cursorAt = useCursorPlace(list, rows, cursorId, listKey);
+  const { cursorAt, isMarked } = useCursorPlace(list, rows, cursorId ?? activeId, listKey);
+  const returningId = useSyncExternalStore(list.subscribe, () => list.snapshot().returningId);
+  useLayoutEffect(() => {
+    const place = returningId === null ? -1 : rows.findIndex(({ threadId }) => threadId === returningId);
+    if (place < 0) return;
+    bringIntoView(virtualizer, place, estimateRowHeight);
+    list.moveTo(rows[place]!.threadId, list.snapshot().isByKeyboard);
+  }, [list, rows, returningId, virtualizer, estimateRowHeight]);
   const latest = useRef({ props, cursorAt });
   useEffect(() => {
     latest.current = { props, cursorAt };
@@ -122,7 +129,8 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     if (event.defaultPrevented || !event.currentTarget.contains(target)) return;
     if (event.key === 'Enter' && target.closest('button')) return;
     const { onOpen, gmailShortcuts: hasExtendedKeys = false } = props;
-    const run = listKeyAction(event, { rows, cursorAt, list, hasExtendedKeys, moveTo, onOpen, act });
+    const context = { rows, cursorAt, isMarked, list, hasExtendedKeys, moveTo, onOpen, act };
+    const run = listKeyAction(event, context);
     if (!run) return;
     event.preventDefault();
     run();
@@ -209,38 +217,39 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
   );
 }
 
-/** The next row that stays, or else the one before. */
-function rowAfter(rows: readonly ThreadRowVM[], place: number, goneIds: readonly string[]): ThreadRowVM | undefined {
-  const gone = new Set(goneIds);
-  const stays = ({ threadId }: ThreadRowVM) => !gone.has(threadId);
-  return rows.slice(place).find(stays) ?? rows.slice(0, place).findLast(stays);
-}
-
-/** Where the cursor's row is, or what took its place: whoever acts next must see on what. */
+/**
+ * Where the cursor's row is, or what took its place: whoever acts next must see on what. Until the cursor was moved,
+ * the open conversation is what anybody would take for it; where the list has not even that, nothing is marked.
+ */
 function useCursorPlace(
   list: ThreadListStore,
   rows: readonly ThreadRowVM[],
-  cursorId: string | null,
+  seenId: string | null,
   listKey: string,
-): number {
+): { cursorAt: number; isMarked: boolean } {
   const lastPlace = useRef(0);
-  const found = useMemo(() => rows.findIndex(({ threadId }) => threadId === cursorId), [rows, cursorId]);
-  useLayoutEffect(() => {
-    if (found >= 0) lastPlace.current = found;
-    else if (cursorId !== null) {
-      const row = rows[Math.min(lastPlace.current, rows.length - 1)];
-      if (row) list.moveTo(row.threadId, list.snapshot().isByKeyboard);
-    }
-  }, [list, rows, cursorId, found]);
-
   const shownKey = useRef(listKey);
+  /** Another list has been opened, and no row of it was marked yet. */
+  const isNew = useRef(false);
+  const found = useMemo(() => rows.findIndex(({ threadId }) => threadId === seenId), [rows, seenId]);
   useLayoutEffect(() => {
-    if (shownKey.current === listKey) return;
-    shownKey.current = listKey;
-    lastPlace.current = 0;
-    list.reset();
-  }, [list, listKey]);
-  return Math.max(0, found);
+    if (shownKey.current !== listKey) {
+      shownKey.current = listKey;
+      lastPlace.current = 0;
+      isNew.current = true;
+      list.reset();
+    }
+    const { cursorId, isByKeyboard } = list.snapshot();
+    if (found >= 0 && !(isNew.current && isByKeyboard)) {
+      lastPlace.current = found;
+      return;
+    }
+    const row = rows[Math.min(lastPlace.current, rows.length - 1)];
+    if (!row || (cursorId === null && !isByKeyboard)) return;
+    isNew.current = false;
+    list.moveTo(row.threadId, isByKeyboard);
+  }, [list, rows, listKey, found]);
+  return { cursorAt: Math.max(0, found), isMarked: found >= 0 };
 }
 
 /** The same functions for as long as the list stands, so that no row is drawn anew for them. */

@@ -8,6 +8,8 @@ import type { ThreadListStore } from './listState.ts';
 export interface ListKeysContext {
   rows: readonly ThreadRowVM[];
   cursorAt: number;
+  /** Whether it can be seen which row that is. */
+  isMarked: boolean;
   list: ThreadListStore;
   hasExtendedKeys: boolean;
   moveTo(index: number): void;
@@ -34,6 +36,17 @@ export function idsToActOn({ rows, cursorAt, list }: Pick<ListKeysContext, 'rows
   return [...new Set([...listed, ...selected])];
 }
 
+/** The next row that stays, or else the one before. */
+export function rowAfter(
+  rows: readonly ThreadRowVM[],
+  place: number,
+  goneIds: readonly string[],
+): ThreadRowVM | undefined {
+  const gone = new Set(goneIds);
+  const stays = ({ threadId }: ThreadRowVM) => !gone.has(threadId);
+  return rows.slice(place).find(stays) ?? rows.slice(0, place).findLast(stays);
+}
+
 /** Undefined for a key that means nothing here. */
 export function listKeyAction(event: KeyboardEvent, context: ListKeysContext): (() => void) | undefined {
   const { rows, cursorAt, list, moveTo } = context;
@@ -44,6 +57,12 @@ export function listKeyAction(event: KeyboardEvent, context: ListKeysContext): (
     return key.toLowerCase() === 'a' && !shiftKey ? () => list.selectAll(idsOfRows()) : undefined;
   }
   if (key === 'Escape') return list.snapshot().selected.size > 0 ? list.clearSelection : undefined;
+
+  const action = actionOfKey(event, context.hasExtendedKeys);
+  // Nobody knows yet on what it would act: it shows that first.
+  if (!context.isMarked && list.snapshot().selected.size === 0 && (action || key === 'j' || key === 'ArrowDown')) {
+    return rows[0] && (() => moveTo(0));
+  }
 
   const row = rows[cursorAt];
   const wanted = MOVES[ARROWS[key] ?? key]?.(cursorAt, rows);
@@ -58,7 +77,6 @@ export function listKeyAction(event: KeyboardEvent, context: ListKeysContext): (
   if (key === 'Enter') return row && (() => context.onOpen(row.threadId));
   if (key === 'x') return row && (() => list.toggleId(row.threadId));
 
-  const action = actionOfKey(event, context.hasExtendedKeys);
   if (!action) return undefined;
   // A key that is held down must not clear the list row by row.
   return () => event.repeat || context.act(action, idsToActOn(context));

@@ -3,12 +3,15 @@
  * part of it, so a cursor that runs through the list draws two of them anew.
  */
 import { createStore } from '../../createStore.ts';
+import { selectRange, toggleId } from '../triage/bulkActions.ts';
 
 export interface ThreadListState {
   cursorId: string | null;
   selected: ReadonlySet<string>;
   /** Where a range begins. */
   anchorId: string | null;
+  /** Its row is on its way back into the list, and takes the cursor unless that is moved before. */
+  returningId: string | null;
   /** The cursor is drawn only for whoever uses it. */
   isByKeyboard: boolean;
 }
@@ -22,32 +25,36 @@ export function createThreadListState() {
     cursorId: null,
     selected: NOTHING,
     anchorId: null,
+    returningId: null,
     isByKeyboard: false,
   });
   const change = (part: Partial<ThreadListState>) => set({ ...snapshot(), ...part });
   return {
     snapshot,
     subscribe,
-    moveTo: (cursorId: string, isByKeyboard: boolean) => change({ cursorId, isByKeyboard }),
+    moveTo: (cursorId: string, isByKeyboard: boolean) => change({ cursorId, isByKeyboard, returningId: null }),
+    awaitReturn: (returningId: string) => change({ returningId }),
     usePointer(): void {
       if (snapshot().isByKeyboard) change({ isByKeyboard: false });
     },
-    toggleId(threadId: string): void {
-      const selected = new Set(snapshot().selected);
-      if (!selected.delete(threadId)) selected.add(threadId);
-      change({ selected, anchorId: threadId });
-    },
+    toggleId: (threadId: string) => change({ selected: toggleId(snapshot().selected, threadId), anchorId: threadId }),
     /** From the anchor, or the cursor, to the given row. */
     selectRange(rowIds: readonly string[], threadId: string): void {
       const { anchorId, cursorId } = snapshot();
       const from = rowIds.indexOf(anchorId ?? cursorId ?? threadId);
       const to = rowIds.indexOf(threadId);
-      const range = rowIds.slice(Math.min(from < 0 ? to : from, to), Math.max(from, to) + 1);
+      const range = selectRange(rowIds, from < 0 ? to : from, to);
       change({ selected: new Set(range), anchorId: anchorId ?? cursorId ?? threadId });
     },
     selectAll: (rowIds: readonly string[]) => change({ selected: new Set(rowIds) }),
     clearSelection: () => change({ selected: NOTHING, anchorId: null }),
     /** For another list. */
-    reset: () => set({ cursorId: null, selected: NOTHING, anchorId: null, isByKeyboard: snapshot().isByKeyboard }),
+    reset: () =>
+      change({
+        cursorId: null,
+        selected: NOTHING,
+        anchorId: null,
+        returningId: null,
+      }),
   };
 }

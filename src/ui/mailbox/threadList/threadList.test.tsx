@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
-import { cleanup, configure, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, configure, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, test, vi } from 'vitest';
 import type { ThreadRowVM } from '../viewModels.ts';
 import { hoistPinnedRows, readMutedThreads, toggleMutedThread, writeMutedThreads } from '../viewPrefs/threadPrefs.ts';
@@ -61,6 +61,7 @@ function show(rows: ThreadRowVM[], more: Partial<VirtualThreadListProps> = {}) {
   const listbox = screen.getByRole('listbox');
   return {
     calls,
+    list,
     listbox,
     rerender: (next: ThreadRowVM[], props?: Partial<VirtualThreadListProps>) => rerender(view(next, props)),
     press: (...keys: string[]) =>
@@ -89,13 +90,33 @@ test('keys walk the list, skip to what is unread, and act on the row that they s
 
 test('after an action the cursor is on the next row, and only who reads goes on reading', () => {
   const rows = ['a', 'b', 'c', 'd'].map((id) => row(id));
-  const { press, cursor, calls, rerender } = show(rows, { activeId: 'b' });
-  press('e');
+  const { press, cursor, calls, rerender, list } = show(rows, { activeId: 'b' });
+  press('Home', 'e');
   assert.deepEqual([calls.splice(0), cursor()], [['archive a'], 'About b']);
   press('e');
   assert.deepEqual([calls.splice(0), cursor()], [['archive b', 'open c'], 'About c']);
   rerender([rows[0]!, rows[3]!]);
   assert.equal(cursor(), 'About d', 'whatever takes the place of a row that went elsewhere');
+  act(() => list.awaitReturn('b'));
+  rerender(rows);
+  assert.equal(cursor(), 'About b', 'what is taken back is gone on with');
+});
+
+test('a key acts on what can be seen to be meant', () => {
+  const rows = ['a', 'b', 'c', 'd'].map((id) => row(id));
+  const { press, cursor, calls, rerender } = show(rows.slice(2), { activeId: 'c' });
+  rerender(rows, { activeId: 'c' });
+  press('#');
+  assert.deepEqual(calls.splice(0), ['delete c', 'open d'], 'the open one, not the mail that has come above it');
+
+  rerender(rows, { activeId: 'elsewhere', listKey: 'another folder' });
+  assert.equal(cursor(), 'About a');
+  fireEvent.pointerDown(screen.getByRole('listbox'));
+  rerender(rows.slice(1), { activeId: 'elsewhere', listKey: 'a third' });
+  press('#');
+  assert.deepEqual([calls.splice(0), cursor()], [[], 'About b'], 'the first key shows where the cursor is');
+  press('#');
+  assert.deepEqual(calls, ['delete b']);
 });
 
 test('what is selected is changed together, in the order of the list', () => {

@@ -8,7 +8,7 @@ import { bulkUndoMessage, type BulkKind } from './bulkActions.ts';
 import { createBulkReport, sendMany } from './bulkRun.ts';
 import { createDispatch, type ActedSet, type Dispatched, type DispatchPorts, type TriageThread } from './dispatch.ts';
 import { createPendingChanges } from './pendingChanges.ts';
-import { bulkFailureMessage, sayRefusal, threadFailureMessage } from './refusals.ts';
+import { bulkFailureMessage, READ_ONLY, sayRefusal, threadFailureMessage } from './refusals.ts';
 import type { TriageAction } from './triageActions.ts';
 import { createUndoOffers } from './undoOffers.ts';
 
@@ -18,12 +18,13 @@ export interface ThreadChangesPorts extends DispatchPorts {
   /** Tells one list from another. */
   listKey(): string;
   openThread: { id(): string | null; open(threadId: string): void; close(): void };
+  /** The user has taken it back into the list, and goes on with it. */
+  onReturn(threadId: string): void;
   activeAccountId(): AccountId | null;
   /** Of a mailbox that is read through the cloud. */
   capabilitiesOf(accountId: AccountId): AccountSummary['capabilities'];
 }
 
-const READ_ONLY = 'Read-only — connected via Tavren. Add it as a native account to change mail from here.';
 const NOT_IN_CLOUD = 'This isn’t possible yet in a mailbox that is connected via Tavren. Nothing was changed.';
 const UNREADABLE = 'This conversation couldn’t be read, so nothing was changed.';
 
@@ -85,6 +86,8 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
     if (shows === 'gone') {
       const read = threads.find(({ wasOpen }) => wasOpen);
       if (read) openThread.open(read.threadId);
+      const first = read ?? threads[0];
+      if (first && listKey === ports.listKey()) ports.onReturn(first.threadId);
     } else if (shows) {
       const { flag, value } = shows;
       const changed = threads.filter(({ row }) => row?.[flag] !== value);

@@ -65,6 +65,7 @@ function listOf({ rows, messages, listFolder = 'inbox', openId }: Mail) {
       open: (threadId) => void (state.openId = threadId),
       close: () => void (state.openId = null),
     },
+    onReturn() {},
     activeAccountId: () => 'a',
     capabilitiesOf: () => undefined,
   });
@@ -128,7 +129,7 @@ test('what is moved to the folder that is listed stays in the list, and loses no
   const cases: [listFolder: FolderRole, act: (triage: Triage) => void][] = [
     ['inbox', (triage) => triage.fireMove('t', 'inbox')],
     ['archive', (triage) => triage.archiveThread('t')],
-    ['spam', (triage) => triage.reportJunk('t', true)],
+    ['spam', (triage) => triage.reportJunk(['t'], true)],
   ];
   for (const [listFolder, act] of cases) {
     const list = listOf({ rows: [rowOf('t')], messages: { t: [message('m', [listFolder, WORK])] }, listFolder });
@@ -184,7 +185,7 @@ const ACTIONS: {
     name: 'not junk',
     mail: message('m', ['spam']),
     listFolder: 'spam',
-    act: (triage) => triage.reportJunk('t', false),
+    act: (triage) => triage.reportJunk(['t'], false),
     sent: [label('remove_label', 'spam'), move('inbox')],
     undone: [move('spam', 'inbox')],
   },
