@@ -104,7 +104,7 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
         const answer = sent.acted.answer.then(async (said) => {
           if (said.refused === 0) return pending.settle(acted.threadId);
           // What is known to have been refused itself needs no way back.
-          const first = await Promise.race([acted.answer, undefined]);
+          const first = await Promise.race([acted.answer, Promise.resolve(undefined)]);
           if (!first || first.refused < first.total) refused.push({ thread: acted, ...said });
         });
         answers.push(answer);
