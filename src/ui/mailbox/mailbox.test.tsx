@@ -1,11 +1,11 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
 import { act, cleanup, configure, fireEvent, render, screen } from '@testing-library/react';
-import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { afterEach, test } from 'vitest';
 import { exampleHeader } from '../../data/search/exampleHeader.ts';
 import type { MessageModel } from '../../engine/mail.ts';
 import { SETTINGS_DEFAULTS } from '../../shared/settings/settingsFields.ts';
+import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { createSettingsStore } from '../settings/settingsStore.ts';
 import { installTestBridge } from '../testBridge.ts';
