@@ -127,8 +127,8 @@ export interface MailStore {
   shownElsewhere(mailbox: MailboxRef): number[];
   /** Lets one copy of a mailbox stand for older versions of it that still lie there, so that they are shown no more. */
   supersede(mailbox: MailboxRef, uid: number, olderUids: number[]): Delta;
-  /** Hides a message from its folders under a key of our own (a snooze), or shows it there again. */
-  setLocalFolder(messageId: string, key: string | null): Delta;
+  /** Hides messages from their folders, each under a key of our own (a snooze), or shows them there again. */
+  setLocalFolders(accountId: string, places: Iterable<readonly [messageId: string, key: string | null]>): Delta;
   /** Messages that stand under such a key, for example all whose key begins with "snoozed:". */
   localFolders(accountId: string, keyPrefix: string): { messageId: string; key: string }[];
 

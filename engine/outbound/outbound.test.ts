@@ -110,6 +110,8 @@ test.for(crashes)('changes made offline show at once, survive $name and are made
   for (const task of [move(kept, 'trash'), move(kept, 'archive'), setUnread(kept, false), setStarred(gone, true)]) {
     assert.deepEqual(await trial.run(task), done);
   }
+  // It would stand among the others for as long as there is no connection.
+  assert.equal((await trial.run({ op: 'move', message_id: kept } as MailTaskWire)).ok, false);
   await trial.run(saveTask('offline-draft'));
   assert.deepEqual([trial.inStore('Kept'), trial.inStore('offline-draft')], ['["archive"]', '["drafts"]']);
   assert.deepEqual(await trial.onServer('Kept'), { INBOX: '' });

@@ -14,6 +14,7 @@ import { createLane, type Lane } from './lane.ts';
 import { moveAccount } from './queueDatabase.ts';
 import { createSending } from './sending.ts';
 import { createSnoozes, wakeTimeOf } from './snoozes.ts';
+import { isWellFormed } from './taskShape.ts';
 import { createTrash } from './trash.ts';
 import { createWaitingCopies } from './waitingCopies.ts';
 import { DONE, refuse, textOf, type Verdict } from './verdict.ts';
@@ -145,6 +146,7 @@ export function createOutbound(engine: Engine) {
 
   return {
     async execute(accountId: string, task: MailTaskWire, requestId: number): Promise<Verdict> {
+      if (!isWellFormed(task)) return refuse(`refused: this is no complete ${task.op}`);
       switch (task.op) {
         case 'save_draft':
           return saveDraft(accountId, task);
@@ -162,7 +164,7 @@ export function createOutbound(engine: Engine) {
           if (engine.store.accountOf(task.message_id) !== accountId) {
             return refuse('not_found: this message is not on this device');
           }
-          snoozes.snooze(accountId, task.message_id, wakeMs);
+          await snoozes.snooze(accountId, task.message_id, wakeMs);
           return DONE;
         }
         case 'empty_trash':

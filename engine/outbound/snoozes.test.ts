@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test, vi } from 'vitest';
-import { setStarred, snooze } from '../../src/engine/tasks.ts';
+import { move, setStarred, snooze, SNOOZED_PREFIX } from '../../src/engine/tasks.ts';
 import { MailTrial } from '../../tools/mailTrial.ts';
 import { until } from '../../tools/until.ts';
 
@@ -18,4 +18,24 @@ test('a snoozed message wakes up in the Inbox and keeps its other folders', asyn
   await until('it is awake', () => trial.inStore('Rope') === '["inbox",{"custom":"Work"}]');
   await trial.run(setStarred(id, true));
   assert.deepEqual(await trial.onServer('Rope'), { INBOX: '\\Flagged', Work: '\\Flagged' });
+});
+
+test('a conversation of many messages is snoozed, and taken back, without holding up the engine', async () => {
+  await trial.begin();
+  const count = 800;
+  const letter = (index: number) =>
+    `From: bo@two.test\r\nSubject: Log\r\nMessage-ID: <log-${index}@two.test>\r\nReferences: <log@two.test>\r\n\r\n${index}\r\n`;
+  for (let index = 0; index < count; index++) await trial.imap.append('INBOX', letter(index));
+  const sql = `SELECT message_id FROM message WHERE subject = 'Log' AND labels_json = ?`;
+  const shownIn = (labels: string) => trial.readStore<{ message_id: string }>(sql, [labels]);
+  void trial.look();
+  await until('all are here', () => shownIn('["inbox"]').length === count, 30_000);
+  const ids = shownIn('["inbox"]').map(({ message_id }) => message_id);
+
+  const wakeAt = new Date(Date.now() + 3_600_000);
+  await Promise.all(ids.map((id) => trial.run(snooze(id, wakeAt))));
+  await until('all are hidden', () => shownIn('[]').length === count, 30_000);
+  const key = { custom: SNOOZED_PREFIX + wakeAt.toISOString() };
+  await Promise.all(ids.map((id) => trial.run(move(id, 'inbox', key))));
+  await until('all are back', () => shownIn('["inbox"]').length === count, 30_000);
 });

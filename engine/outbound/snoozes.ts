@@ -20,10 +20,23 @@ export function createSnoozes(
   const remove = db.prepare('DELETE FROM snooze WHERE message_id = ?');
   const all = db.prepare<[], SnoozeRow>('SELECT * FROM snooze ORDER BY wake_ms');
   const one = db.prepare<[string], SnoozeRow>('SELECT * FROM snooze WHERE message_id = ?');
+  /** They stay in the list until they are shown again, so that a crash hides none for good. */
+  const released = new Set<string>();
   let timer: NodeJS.Timeout | undefined;
+  let soon: Promise<void> | undefined;
+
+  /** A conversation may have thousands of messages, which have to change their places together. */
+  const checkSoon = () =>
+    (soon ??= new Promise((done) => {
+      setImmediate(() => {
+        if (soon) check();
+        done();
+      });
+    }));
 
   function check(): void {
     clearTimeout(timer);
+    soon = undefined;
     try {
       hideAndShow();
     } catch (error) {
@@ -38,33 +51,44 @@ export function createSnoozes(
   }
 
   function hideAndShow(): void {
-    for (const { message_id, account_id, wake_ms } of all.all()) {
-      // Mail of a rebuilt store comes back from the server bit by bit; until then there is nothing to hide or show.
-      if (store.accountOf(message_id) === undefined) continue;
-      const key = SNOOZED_PREFIX + new Date(wake_ms).toISOString();
-      if (wake_ms <= now()) {
-        publish(store.setLocalFolder(message_id, null));
-        toInbox(account_id, message_id);
+    for (const [accountId, snoozed] of Map.groupBy(all.all(), (row) => row.account_id)) {
+      const shownAs = new Map(store.localFolders(accountId, SNOOZED_PREFIX).map((one) => [one.messageId, one.key]));
+      const places = new Map<string, string | null>();
+      const awake: string[] = [];
+      for (const { message_id: messageId, wake_ms } of snoozed) {
+        // Mail of a rebuilt store comes back from the server bit by bit; until then there is nothing to hide or show.
+        if (store.accountOf(messageId) === undefined) continue;
+        const isAwake = wake_ms <= now() || released.has(messageId);
+        if (isAwake) awake.push(messageId);
+        const key = isAwake ? null : SNOOZED_PREFIX + new Date(wake_ms).toISOString();
+        if ((shownAs.get(messageId) ?? null) !== key) places.set(messageId, key);
+      }
+      if (places.size > 0) publish(store.setLocalFolders(accountId, places));
+      for (const messageId of awake) {
+        if (!released.delete(messageId)) toInbox(accountId, messageId);
         // Last, so that a crash before it repeats the rest and leaves no message hidden.
-        remove.run(message_id);
-      } else if (store.localFolders(account_id, key).every(({ messageId }) => messageId !== message_id)) {
-        publish(store.setLocalFolder(message_id, key));
+        remove.run(messageId);
       }
     }
   }
 
   return {
     start: check,
-    stop: () => clearTimeout(timer),
-    snooze(accountId: string, messageId: string, wakeMs: number): void {
+    stop(): void {
+      if (soon) check();
+      clearTimeout(timer);
+    },
+    /** Settles when it is hidden. */
+    async snooze(accountId: string, messageId: string, wakeMs: number): Promise<void> {
       keep.run(messageId, accountId, wakeMs);
-      check();
+      released.delete(messageId);
+      await checkSoon();
     },
     /** The user did something else with the message, so it is no longer hidden. */
     release(messageId: string): void {
       if (!one.get(messageId)) return;
-      publish(store.setLocalFolder(messageId, null));
-      remove.run(messageId);
+      released.add(messageId);
+      void checkSoon();
     },
   };
 }

@@ -286,11 +286,11 @@ test('a snoozed message is out of sight until it returns, and a new reply shows 
   const { added } = await store.ingest(INBOX, '1', [incoming(1, letter({ id: '1' }))]);
   const [message] = store.thread(added[0]!.thread_id);
   const inbox = () => store.threadHeaders(ME, 'inbox', 10, 0).length;
-  store.setLocalFolder(message!.message_id, 'snoozed:2030-01-08T08:00:00.000Z');
+  store.setLocalFolders(ME, [[message!.message_id, 'snoozed:2030-01-08T08:00:00.000Z']]);
   assert.deepEqual([inbox(), store.localFolders(ME, 'snoozed:').length, disagreements(db)], [0, 1, []]);
   await store.ingest(INBOX, '1', [incoming(2, letter({ id: '2', after: '1' }))]);
   assert.equal(inbox(), 1);
-  store.setLocalFolder(message!.message_id, null);
+  store.setLocalFolders(ME, [[message!.message_id, null]]);
   assert.deepEqual([inbox(), store.localFolders(ME, 'snoozed:'), disagreements(db)], [1, [], []]);
 });
 

@@ -376,15 +376,16 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
       });
     },
 
-    setLocalFolder(messageId, key) {
-      const row = sql('SELECT row_id, account_id, thread_id FROM message WHERE message_id = ?').get(messageId) as
-        | { row_id: number; account_id: string; thread_id: string }
-        | undefined;
-      return change(row?.account_id ?? '', (touched) => {
-        if (!row) return;
-        sql('UPDATE message SET local_folder = ? WHERE row_id = ?').run(key, row.row_id);
-        settle(row.row_id, touched);
-        touched.states.add(row.thread_id);
+    setLocalFolders(accountId, places) {
+      return change(accountId, (touched) => {
+        for (const [messageId, key] of places) {
+          const row = sql(
+            'UPDATE message SET local_folder = ? WHERE message_id = ? AND account_id = ? RETURNING row_id, thread_id',
+          ).get(key, messageId, accountId) as { row_id: number; thread_id: string } | undefined;
+          if (!row) continue;
+          settle(row.row_id, touched);
+          touched.states.add(row.thread_id);
+        }
       });
     },
 

@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict';
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, test, vi } from 'vitest';
+import { Dialog } from './design/Dialog.tsx';
 import { deriveErrorState, ErrorBoundary } from './ErrorBoundary.tsx';
 
 afterEach(cleanup);
@@ -45,6 +46,22 @@ test('a fault in what is shown ends with it', () => {
   assert.ok(screen.getByRole('alert'));
   rerender(of('good'));
   assert.ok(screen.getByText('good'));
+});
+
+test('a dialog whose content fails can still be closed', () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const Broken = () => {
+    throw new Error('boom');
+  };
+  const close = vi.fn();
+  render(
+    <Dialog title="Settings" onClose={close}>
+      <Broken />
+    </Dialog>,
+  );
+  assert.match(screen.getByRole('alert').textContent, /^Settings stopped/);
+  fireEvent.click(screen.getByRole('button', { name: 'Close' }));
+  assert.equal(close.mock.calls.length, 1);
 });
 
 test('finds words for whatever was thrown', () => {

@@ -1,6 +1,7 @@
 /** A modal dialog of the page. What must be beyond a page's reach is asked by the main process instead. */
 import { useId, useRef, type MouseEvent, type ReactNode, type RefObject } from 'react';
 import { createPortal } from 'react-dom';
+import { ErrorBoundary } from '../ErrorBoundary.tsx';
 import { useFocusTrap } from '../useFocusTrap.ts';
 import { IconButton } from './Button.tsx';
 
@@ -54,7 +55,7 @@ export function Dialog({
               {description}
             </p>
           )}
-          {children}
+          <ErrorBoundary label={title}>{children}</ErrorBoundary>
         </div>
         {actions && <footer className="tavren-dialog-actions">{actions}</footer>}
         {/* Last, so that the focus lands on the content first. */}

@@ -1,5 +1,6 @@
 /** The mail window: mailboxes on the left, the open list in the middle, the conversation that is read on the right. */
 import { useEffect, useId, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { flushSync } from 'react-dom';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { ThreadHeader } from '../../engine/mail.ts';
 import { accountAccentColor } from '../accountsHub/accountLooks.ts';
@@ -10,6 +11,7 @@ import { mailboxListScope } from '../commandBar/mailboxListScope.ts';
 import { IconButton } from '../design/Button.tsx';
 import type { CommandSink } from '../mailTasks.ts';
 import { useSettings } from '../settings/settingsStore.ts';
+import { toasts } from '../toast/toasts.ts';
 import { ConversationPane } from './ConversationPane.tsx';
 import type { ComposeMode } from './composeHandOff.ts';
 import type { AccountFolderSource } from './folders/folderModel.ts';
@@ -93,7 +95,8 @@ export function ClassicView(props: ClassicViewProps) {
   useHandOff(mailbox, props);
   useFirstConversation(mailbox);
 
-  const prefs = useListPrefs(accountIds, folderKeyOfScope(selection));
+  const ownerId = selection?.accountId;
+  const prefs = useListPrefs(ownerId ? [ownerId] : accountIds, folderKeyOfScope(selection));
   const now = useMinuteClock(true) ?? 0;
   const nav = useNavigationPane();
   const navId = useId();
@@ -125,9 +128,10 @@ export function ClassicView(props: ClassicViewProps) {
   );
 
   const isOverlay = nav.isNarrow && nav.isShown;
-  useFocusOnToggle(isOverlay);
+  const toggleRef = useFocusAlong(isOverlay);
   const toggle = (
     <IconButton
+      ref={toggleRef}
       className="nav-toggle"
       icon="sidebar"
       label={nav.isShown ? 'Hide mailboxes' : 'Show mailboxes'}
@@ -153,7 +157,7 @@ export function ClassicView(props: ClassicViewProps) {
         onCompose={composeNew}
         onChosen={() => {
           if (!isOverlay) return;
-          nav.closeOverlay();
+          flushSync(nav.closeOverlay);
           focusList();
         }}
         isHidden={!nav.isShown}
@@ -204,26 +208,29 @@ export function ClassicView(props: ClassicViewProps) {
   );
 }
 
-/** The button that shows and hides the mailboxes changes its place, and would leave the keyboard without one. */
-function useFocusOnToggle(isOverlay: boolean): void {
-  const wasOverlay = useRef(isOverlay);
-  useEffect(() => {
-    const hasMoved = wasOverlay.current !== isOverlay;
-    wasOverlay.current = isOverlay;
-    if (hasMoved && document.activeElement?.matches('body, nav[hidden] *')) {
-      document.querySelector<HTMLElement>('.nav-toggle')?.focus();
-    }
-  }, [isOverlay]);
+/** A button that changes its place is another element to the browser, which would lose the focus. */
+function useFocusAlong(place: boolean) {
+  const ref = useRef<HTMLButtonElement>(null);
+  const lastPlace = useRef(place);
+  useLayoutEffect(() => {
+    if (lastPlace.current !== place) ref.current?.focus();
+    lastPlace.current = place;
+  }, [place]);
+  return ref;
 }
 
 /** What the command bar found is opened here. */
 function useHandOff(mailbox: Mailbox, { initialSelectedThreadId, initialSearch, navNonce }: ClassicViewProps): void {
   const apply = () => {
-    if (initialSelectedThreadId) void mailbox.visit(initialSelectedThreadId);
+    if (initialSelectedThreadId) void openFound(mailbox, initialSelectedThreadId);
     if (initialSearch) mailbox.state.search(initialSearch);
   };
   // oxlint-disable-next-line react/exhaustive-effect-dependencies -- the same conversation may be asked for again
   useEffect(apply, [mailbox, initialSelectedThreadId, initialSearch, navNonce]);
+}
+
+async function openFound(mailbox: Mailbox, threadId: string): Promise<void> {
+  if (!(await mailbox.visit(threadId))) toasts.info('This conversation couldn’t be found any more.');
 }
 
 /** The first conversation is open from the start, and nobody has read it for that. */

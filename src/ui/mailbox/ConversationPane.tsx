@@ -57,7 +57,7 @@ function OpenConversation(props: ConversationPaneProps & { open: OpenThread | nu
   const { mailbox, accounts, trees, now, open, marks, onCompose } = props;
   const { triage } = mailbox;
   const row = useOpenRow(mailbox, open);
-  const [messages, setMessages] = useState(NO_MESSAGES);
+  const [messages, keepMessages] = useMessagesOf(open);
   const [source, setSource] = useState<{ message: ReaderMessageVM; raw: string | undefined }>();
   const [picker, setPicker] = useState<'move' | 'label' | null>(null);
   const account = accounts.find(({ accountId }) => accountId === open?.accountId);
@@ -68,12 +68,11 @@ function OpenConversation(props: ConversationPaneProps & { open: OpenThread | nu
   const folders = (open && trees.byAccount[open.accountId]) ?? [];
   const { labels, unavailableReason } = useAccountLabels(open?.accountId ?? null, folders);
 
-  const shownOf = open ? messages.filter(({ accountId }) => accountId === open.accountId) : NO_MESSAGES;
   useAutoMarkRead(
     {
       threadId: open?.threadId ?? null,
       unread: row?.unread === true,
-      readerBodyRendered: shownOf.some(({ bodyHtml, bodyText }) => bodyHtml?.trim() || bodyText?.trim()),
+      readerBodyRendered: messages.some(({ bodyHtml, bodyText }) => bodyHtml?.trim() || bodyText?.trim()),
       userOpened: open?.isByUser === true,
     },
     (threadId) => triage.setThreadRead(threadId, true),
@@ -111,7 +110,7 @@ function OpenConversation(props: ConversationPaneProps & { open: OpenThread | nu
           onToggleStar={() => triage.toggleStar(open.threadId)}
           onToggleRead={() => triage.setThreadRead(open.threadId, row.unread)}
           onSnooze={(wakeAt) => putAway((threadId) => triage.fireSnooze(threadId, wakeAt))}
-          onSpam={() => putAway((threadId) => triage.reportJunk(threadId, true))}
+          onSpam={() => putAway((threadId) => triage.reportJunk([threadId], true))}
           onMove={(to) => putAway((threadId) => triage.fireMove(threadId, to))}
           onTogglePin={() => props.onTogglePin(row)}
           onLabel={labels ? () => setPicker('label') : undefined}
@@ -128,11 +127,11 @@ function OpenConversation(props: ConversationPaneProps & { open: OpenThread | nu
                 }}
                 onJunk={() => {
                   setPicker(null);
-                  putAway((threadId) => triage.reportJunk(threadId, true));
+                  putAway((threadId) => triage.reportJunk([threadId], true));
                 }}
                 onNotJunk={() => {
                   setPicker(null);
-                  putAway((threadId) => triage.reportJunk(threadId, false));
+                  putAway((threadId) => triage.reportJunk([threadId], false));
                 }}
                 onClose={() => setPicker(null)}
               />
@@ -162,7 +161,7 @@ function OpenConversation(props: ConversationPaneProps & { open: OpenThread | nu
         preparation={mailbox.preparation}
         subscribeEvents={getBridge().live.onEngineEvent}
         now={now}
-        onMessages={setMessages}
+        onMessages={keepMessages}
         onShowSource={(message) => void showSource(message)}
         {...answers}
         {...(props.onOpenAccountSettings && { onOpenAccountSettings: props.onOpenAccountSettings })}
@@ -194,12 +193,22 @@ function useOpenRow(mailbox: Mailbox, open: OpenThread | null): ThreadRowVM | un
   return row && withPendingFlags(row, changes);
 }
 
+/** The reading pane tells them a moment after another conversation was opened. Until then those of the last one are known. */
+function useMessagesOf(open: OpenThread | null) {
+  const threadId = open?.threadId;
+  const [shown, setShown] = useState<{ threadId?: string | undefined; messages: readonly ReaderMessageVM[] }>({
+    messages: NO_MESSAGES,
+  });
+  const keep = useCallback((messages: readonly ReaderMessageVM[]) => setShown({ threadId, messages }), [threadId]);
+  return [shown.threadId === threadId ? shown.messages : NO_MESSAGES, keep] as const;
+}
+
 /** Tells the rest of the window which message is being read. */
 function usePublishedSelection(open: OpenThread | null, messages: readonly ReaderMessageVM[]): void {
   const newest = messages.at(-1);
   useEffect(() => {
-    if (!open) publishInboundSelection(null);
-    if (!open || !newest) return;
+    // Also while its messages are on their way: those of another must not be taken for them.
+    if (!open || !newest) return publishInboundSelection(null);
     const { messageId, accountId, bodyHtml, bodyText } = newest;
     const purifiedHtml = bodyHtml?.trim() ? bodyHtml : bodyText?.trim() ? `<pre>${escapeHtml(bodyText)}</pre>` : null;
     publishInboundSelection(

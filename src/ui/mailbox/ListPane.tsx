@@ -73,7 +73,6 @@ export function ListPane(props: ListPaneProps) {
     query: prefs.query,
     searchText: term,
     visibleEnd: shownEnd,
-    reloadNonce: 0,
     now,
   });
   const search = useListSearch({
@@ -83,7 +82,6 @@ export function ListPane(props: ListPaneProps) {
     activeAccountId: dataAccountId,
     loaded: mail.headers,
     query: prefs.query,
-    reloadNonce: 0,
     now,
   });
   useEffect(() => onHeaders?.(mail.headers), [onHeaders, mail.headers]);
@@ -137,7 +135,7 @@ export function ListPane(props: ListPaneProps) {
     folder: { label: selection?.item.label ?? 'Inbox', role: selection?.item.role ?? 'inbox' },
     filter: prefs.filter,
     isAccountChosen: accountFilter !== null && accounts.length > 1,
-    search: search.rows && { term: term.trim(), isOver: search.isComplete || search.failedTerm !== null },
+    search: search.rows && { term: term.trim(), isOver: search.isOver },
   };
 
   return (
@@ -153,7 +151,8 @@ export function ListPane(props: ListPaneProps) {
         <VirtualThreadList
           list={list}
           rows={rows}
-          listKey={listKey}
+          // What a filter takes out of view must not stay selected.
+          listKey={`${listKey}${prefs.filter}`}
           activeId={open.open?.threadId ?? null}
           label={listHeading(selection, accountFilter, accounts)}
           onOpen={openThread}
@@ -189,6 +188,7 @@ export function ListPane(props: ListPaneProps) {
           rows={rows}
           accountIds={accountIds}
           trees={trees}
+          query={prefs.query}
           total={mail.total}
           picker={picker}
           onPicker={setPicker}
@@ -232,7 +232,7 @@ function carryOut({ triage, rowOf }: Mailbox, action: MailActionId, threadIds: r
     case 'delete':
       return isOne ? triage.deleteThread(threadId) : void triage.fireBulk(threadIds, 'delete');
     case 'spam':
-      return isOne ? triage.reportJunk(threadId, true) : void triage.fireBulk(threadIds, 'spam');
+      return triage.reportJunk(threadIds, true);
     case 'star': {
       if (isOne) return triage.toggleStar(threadId);
       const areStarred = threadIds.every((id) => rowOf(id)?.starred === true);

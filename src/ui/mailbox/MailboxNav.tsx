@@ -73,12 +73,7 @@ export function MailboxNav(props: MailboxNavProps) {
             onChosen();
           }}
           onDropThread={(threadIds, target) => triage.dropThreads(threadIds.split('\n'), target)}
-          runTask={async (accountId, task) => {
-            const outcome = await tasks.run(accountId, task);
-            // Also after a refusal: it may come from a folder that was made on another device.
-            trees.refresh(accountId);
-            return outcome;
-          }}
+          runTask={tasks.run}
         />
       </ErrorBoundary>
       {children}

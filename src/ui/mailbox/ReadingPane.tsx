@@ -4,11 +4,12 @@ import { mayLoadRemoteImages } from '../../data/render/remotePolicy.ts';
 import type { MessageRenderer } from '../../data/render/messageRenderer.ts';
 import type { SubscribeEngineEvents } from '../../data/live/dataSource.ts';
 import type { MessageBodyPool } from '../../data/live/messageBody.ts';
-import { describeAttachmentDownloadOutcome } from '../../shared/attachmentOutcome.ts';
+import { describeAttachmentDownloadOutcome, type AttachmentOutcomeKind } from '../../shared/attachmentOutcome.ts';
 import { getBridge } from '../bridge/bridge.ts';
+import { deviceNoun } from '../deviceNoun.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { settingsStore, useSettings } from '../settings/settingsStore.ts';
-import { toasts } from '../toast/toasts.ts';
+import { toasts, type ToastVariant } from '../toast/toasts.ts';
 import { AttachmentRail } from './attachments/AttachmentRail.tsx';
 import { railRowsFromMessages, showAttachmentsLabel, type RailMode } from './attachments/railRows.ts';
 import { MessageReader } from './conversation/MessageReader.tsx';
@@ -87,7 +88,13 @@ export function ReadingPane(props: ReadingPaneProps) {
   if (isLoading && messages.length === 0) return <ReaderSkeleton />;
   if (bodyFailed) {
     const retry = () => setReloadNonce(reloadNonce + 1);
-    return <ErrorState message="This conversation couldn’t be read from this computer." onRetry={retry} />;
+    return (
+      <ErrorState
+        title="Couldn’t load this message"
+        message={`This conversation couldn’t be read from ${deviceNoun()}.`}
+        onRetry={retry}
+      />
+    );
   }
   const files = railRowsFromMessages(messages, now).length;
   return (
@@ -147,6 +154,13 @@ export function ReadingPane(props: ReadingPaneProps) {
   );
 }
 
+/** Every other outcome is a failure. */
+const OUTCOME_TOASTS: Partial<Record<AttachmentOutcomeKind, ToastVariant>> = {
+  opened: 'success',
+  'saved-to-downloads': 'info',
+  canceled: 'info',
+};
+
 /** Says what became of the file. False where the place that was clicked has to say it too. */
 function useOpenAttachment(messages: readonly ReaderMessageVM[]) {
   const latest = useRef(messages);
@@ -159,20 +173,19 @@ function useOpenAttachment(messages: readonly ReaderMessageVM[]) {
       ({ id }) => id === attachmentId,
     );
     if (!message || !file) return false;
-    const answer = await getBridge().live.engineDownloadAttachment({
-      accountId: message.accountId,
-      messageId,
-      attachmentId,
-      filename: file.name,
-      mime: file.mime,
-    });
+    const answer = await getBridge()
+      .live.engineDownloadAttachment({
+        accountId: message.accountId,
+        messageId,
+        attachmentId,
+        filename: file.name,
+        mime: file.mime,
+      })
+      .catch(() => ({ ok: false }));
     const { kind, message: text } = describeAttachmentDownloadOutcome({ filename: file.name, ...answer });
-    if (kind === 'failed') {
-      toasts.danger(text);
-      return false;
-    }
-    if (kind !== 'opened' && kind !== 'canceled') toasts.info(text);
-    return true;
+    const variant = OUTCOME_TOASTS[kind] ?? 'danger';
+    toasts[variant](text);
+    return variant !== 'danger';
   }, []);
 }
 

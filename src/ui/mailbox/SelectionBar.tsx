@@ -5,6 +5,7 @@ import type { ThreadMatchKind } from '../../data/readerPort.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { Button } from '../design/Button.tsx';
 import { Dialog } from '../design/Dialog.tsx';
+import type { ListQuery } from './data/useFeeds.ts';
 import { FolderPicker } from './folders/FolderPicker.tsx';
 import type { FolderTrees } from './folders/folderModel.ts';
 import { useAccountLabels } from './labelCatalogs.ts';
@@ -16,12 +17,15 @@ import {
   formatBeyondLoadedHint,
   scopeChipLabel,
   seedRowFromSelection,
+  selectBySender,
+  selectSimilar,
   senderDomainOf,
   senderLabelOf,
   subjectStem,
   type BulkKind,
 } from './triage/bulkActions.ts';
 import { BulkActionBar } from './triage/BulkActionBar.tsx';
+import type { LabelChoice } from './triage/labelChoices.ts';
 import { LabelPicker } from './triage/LabelPicker.tsx';
 import { actionOfKey, isKeyForMail, type MailActionId } from './triage/mailActions.ts';
 import { readsOfScope } from './triage/scopePaging.ts';
@@ -34,6 +38,8 @@ export interface SelectionBarProps {
   rows: readonly ThreadRowVM[];
   accountIds: readonly AccountId[];
   trees: FolderTrees;
+  /** What the list was read with. */
+  query: ListQuery;
   /** Null when nobody could count. */
   total: number | null;
   picker: Picker;
@@ -60,7 +66,7 @@ interface Match {
 }
 
 function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<string> }) {
-  const { mailbox, rows, accountIds, trees, total, picker, onPicker, selected } = props;
+  const { mailbox, rows, accountIds, trees, query, total, picker, onPicker, selected } = props;
   const { list, triage, state } = mailbox;
   const progress = useSyncExternalStore(triage.subscribe, () => triage.snapshot().bulk);
   const [match, setMatch] = useState<Match | null>(null);
@@ -85,33 +91,50 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
     list.clearSelection();
     onPicker(null);
   };
-  const run = (kind: BulkKind, options?: Parameters<typeof triage.fireBulk>[2]) => () => {
+  const run = (kind: BulkKind) => () => {
     finish();
-    void triage.fireBulk(ids, kind, options);
+    void triage.fireBulk(ids, kind);
   };
-  /** What is loaded is selected at once; how many more there are is asked for meanwhile. */
+  const reportJunk = (isJunk: boolean) => () => {
+    finish();
+    triage.reportJunk(ids, isJunk);
+  };
+  const label = ({ role, name }: LabelChoice) => {
+    finish();
+    if (ids.length === 1) triage.fireLabelWithUndo(ids[0]!, role, name);
+    else void triage.fireBulk(ids, 'label', { label: role });
+  };
+  /**
+   * What is loaded is selected at once; how many more there are is asked for meanwhile. That counts the whole folder, so
+   * nobody asks while the list shows only a part of it.
+   */
   const like = (kind: ThreadMatchKind, detail: string) => {
     const key = seed && matchKeyOf(seed, kind);
     if (!key) return undefined;
-    const alike = rows.filter((row) => matchKeyOf(row, kind) === key).map(({ threadId }) => threadId);
+    const alike = kind === 'sender' ? selectBySender(rows, seed) : selectSimilar(rows, seed, kind);
     const select = () => {
       list.selectAll(alike);
-      void triage.selectMatching(reads, { kind, key }).then((found) => setMatch({ kind, ...found }));
+      void triage
+        .selectMatching(query.filter ? [] : reads, { kind, key })
+        .then((found) => setMatch({ kind, ...found }));
     };
     return { select, label: scopeChipLabel(kind, alike.length, detail) };
   };
+  const wholeScope = () => triage.pageScope({ reads, query, loadedIds: rows.map(({ threadId }) => threadId), total });
   const selectWholeFolder = async () => {
-    const loadedIds = rows.map(({ threadId }) => threadId);
-    const scope = await triage.pageScope({ reads, loadedIds, total });
+    const scope = await wholeScope();
     list.selectAll(scope.ids);
     setWholeFolder(scope.complete);
     if (!scope.complete) setPartial({ loaded: scope.ids.length, total: scope.total, threadIds: [] });
   };
-  const markAllRead = async () => {
-    const scope = await triage.pageScope({ reads, loadedIds: rows.map(({ threadId }) => threadId), total });
-    if (scope.complete) void triage.fireBulk(scope.ids, 'read');
-    else setPartial({ loaded: scope.ids.length, total: scope.total, threadIds: scope.ids });
+  const markRead = (threadIds: readonly string[]) => {
     list.clearSelection();
+    void triage.fireBulk(threadIds, 'read');
+  };
+  const markAllRead = async () => {
+    const { ids: threadIds, complete, total: wanted } = await wholeScope();
+    if (complete) markRead(threadIds);
+    else setPartial({ loaded: threadIds.length, total: wanted, threadIds });
   };
 
   const bySender = like('sender', seed ? senderLabelOf(seed) : '');
@@ -125,7 +148,7 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
         count={selected.size}
         folderTotal={reads.length > 0 ? total : null}
         loadedCount={rows.length}
-        folderScopeActive={isWholeFolder}
+        folderScopeActive={isWholeFolder && selected.size >= (total ?? 0)}
         onSelectAllInFolder={() => void selectWholeFolder()}
         onSelectAllLoaded={() => {
           setWholeFolder(false);
@@ -159,7 +182,12 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
           picker === 'move' ? (
             <FolderPicker
               folders={folders}
-              onPick={(to) => run(to === 'trash' ? 'delete' : to === 'spam' ? 'spam' : 'move', { to })()}
+              onPick={(to) => {
+                finish();
+                triage.moveThreads(ids, to);
+              }}
+              onJunk={reportJunk(true)}
+              onNotJunk={reportJunk(false)}
               onClose={() => onPicker(null)}
             />
           ) : (
@@ -167,7 +195,7 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
               <LabelPicker
                 {...(labels ?? { title: 'Apply label', choices: [] })}
                 noChoices={unavailableReason}
-                onPick={({ role }) => run('label', { label: role })()}
+                onPick={label}
                 onClose={() => onPicker(null)}
               />
             )
@@ -193,7 +221,7 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
                   look="primary"
                   onClick={() => {
                     setPartial(null);
-                    void triage.fireBulk(partial.threadIds, 'read');
+                    markRead(partial.threadIds);
                   }}
                 >
                   {`Mark ${countText(partial.loaded)} read`}

@@ -8,6 +8,7 @@ import { labelChoicesFor, type LabelChoices } from './triage/labelChoices.ts';
 
 const NO_LABELS = 'This mailbox has folders, not labels — use Move.';
 const UNKNOWN = 'Labels unavailable right now';
+const SEVERAL_MAILBOXES = 'Labels belong to one mailbox — select conversations of one.';
 
 export interface AccountLabels {
   labels: LabelChoices | null;
@@ -32,6 +33,7 @@ export function useAccountLabels(accountId: AccountId | null, folders: readonly 
       isWanted = false;
     };
   }, [accountId]);
+  if (accountId === null) return { labels: null, unavailableReason: SEVERAL_MAILBOXES };
   if (!known || known.accountId !== accountId) return { labels: null, unavailableReason: UNKNOWN };
   const labels = labelChoicesFor({ catalog: known.catalog, folders });
   return { labels, unavailableReason: labels ? null : NO_LABELS };

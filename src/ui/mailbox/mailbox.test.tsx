@@ -1,17 +1,20 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
-import { act, cleanup, configure, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, configure, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, test } from 'vitest';
+import { IPC } from '../../../bridge/channels.ts';
 import { exampleHeader } from '../../data/search/exampleHeader.ts';
 import type { MessageModel } from '../../engine/mail.ts';
 import { SETTINGS_DEFAULTS } from '../../shared/settings/settingsFields.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { getBridge } from '../bridge/bridge.ts';
+import { useInboundSelection } from '../commandBar/inboundSelection.ts';
 import { createSettingsStore } from '../settings/settingsStore.ts';
 import { installTestBridge } from '../testBridge.ts';
 import { AttachmentRail } from './attachments/AttachmentRail.tsx';
 import { decideRailMode } from './attachments/railRows.ts';
 import { replyMode, sourceFromReaderVM } from './composeSeeds.ts';
+import { ConversationPane } from './ConversationPane.tsx';
 import { UnsubscribeChip } from './conversation/UnsubscribeChip.tsx';
 import { mockBodiesFor } from './data/demonstrationMail.ts';
 import { createThreadMessageResolver } from './data/threadRefs.ts';
@@ -197,6 +200,49 @@ test('what was put away is no longer selected, so that the next key leaves it al
   assert.deepEqual([...list.snapshot().selected], ['u']);
 });
 
+test('the rest of the window never takes the last conversation for the one that is open now', async () => {
+  const { promise: laterAnswer, resolve: answer } = Promise.withResolvers<MessageModel[]>();
+  const messagesOf = (threadId: string) => [{ ...model, message_id: `${threadId}1`, account_id: 'acc:one' }];
+  installTestBridge({
+    [IPC.getThreadMessages]: (threadId: string) => (threadId === 't' ? messagesOf(threadId) : laterAnswer),
+  });
+  const mailbox = createMailbox(getBridge().live);
+  const trees = {
+    byAccount: {},
+    status: 'idle',
+    statusByAccount: {},
+    countsFailedAccountIds: [],
+    refresh() {},
+  } as const;
+  const selected: (string | undefined)[] = [];
+  function Watcher() {
+    selected.push(useInboundSelection()?.messageId);
+    return null;
+  }
+  render(
+    <>
+      <Watcher />
+      <ConversationPane
+        mailbox={mailbox}
+        accounts={[]}
+        trees={trees}
+        now={0}
+        gmailShortcuts
+        marks={{ isPinned: () => false }}
+        onTogglePin={() => {}}
+      />
+    </>,
+  );
+  const open = (threadId: string) =>
+    act(async () => mailbox.state.open({ threadId, accountId: 'acc:one', subject: '', isByUser: true }));
+  await open('t');
+  await waitFor(() => assert.equal(selected.at(-1), 't1'));
+  await open('u');
+  assert.equal(selected.at(-1), undefined);
+  await act(async () => answer(messagesOf('u')));
+  await waitFor(() => assert.equal(selected.at(-1), 'u1'));
+});
+
 test('of a mailbox that was removed nothing stays open', () => {
   installTestBridge();
   const { know, openRow, state } = createMailbox(getBridge().live);
@@ -218,4 +264,16 @@ test('whoever puts away what is open reads on, and comes back to it by undo', ()
   assert.deepEqual([state.snapshot().open?.threadId, list.snapshot().cursorId], ['v', 'v']);
   triage.undoLast();
   assert.deepEqual([state.snapshot().open?.threadId, list.snapshot().returningId], ['u', 'u']);
+});
+
+test('a conversation that an undo opens again does not count as read by that', () => {
+  installTestBridge();
+  const { triage, listed, openRow, state } = createMailbox(getBridge().live);
+  const row = threadRowFromHeader(exampleHeader('t', { unread_count: 1 }));
+  listed.set({ rows: [row], shown: [row], statusByAccount: {} });
+  openRow(row);
+  triage.archiveThread('t');
+  assert.equal(state.snapshot().open, null);
+  triage.undoLast();
+  assert.deepEqual([state.snapshot().open?.threadId, state.snapshot().open?.isByUser], ['t', false]);
 });

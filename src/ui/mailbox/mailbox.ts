@@ -60,11 +60,11 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
     state.open({ threadId, accountId, subject, isByUser });
   }
 
-  /** Reads a conversation that no list has loaded. False when there is none of this id. */
-  async function visit(threadId: string): Promise<boolean> {
-    const header = await live.getThread({ threadId });
+  /** Reads a conversation that no list has loaded. False when it could not be found. */
+  async function visit(threadId: string, isByUser = true): Promise<boolean> {
+    const header = await live.getThread({ threadId }).catch(() => null);
     if (!header) return false;
-    openRow(threadRowFromHeader({ ...header, subject: readInOrder(header.subject ?? '') }));
+    openRow(threadRowFromHeader({ ...header, subject: readInOrder(header.subject ?? '') }), isByUser);
     return true;
   }
 
@@ -82,10 +82,11 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
     listKey: () => listKeyOf(state.snapshot()),
     openThread: {
       id: () => state.snapshot().open?.threadId ?? null,
+      // It is there again as it was: whoever has not read it, or has marked it unread, finds it unread.
       open(threadId) {
         const row = rowOf(threadId);
-        if (row) openRow(row);
-        else void visit(threadId);
+        if (row) openRow(row, false);
+        else void visit(threadId, false);
       },
       close: state.close,
     },
@@ -103,6 +104,22 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
     // The next key must not act on what has just been put away.
     if (left.length < selected.size) list.selectAll(left);
   });
+
+  let followers = 0;
+  let stopListening = () => {};
+  function listen(): () => void {
+    const endings = [
+      tasks.follow(),
+      live.onEngineEvent(pool.forgetChanged),
+      live.onEngineEvent((event) => {
+        const guest = visitor.snapshot();
+        if (event.event !== 'delta' || !guest) return;
+        const changed = event.updated.find(({ thread_id }) => thread_id === guest.threadId);
+        if (changed) visitor.set(threadRowFromHeader(changed));
+      }),
+    ];
+    return () => endings.forEach((end) => end());
+  }
 
   /** Whoever reads goes on reading: what follows in the list takes the place of what is put away. */
   function putAway(threadId: string, act: () => void): void {
@@ -137,19 +154,12 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
       accounts = all;
       dataAccountId = activeAccountId;
     },
-    /** Listens to the engine until the function that it returns is called. */
+    /** Listens to the engine until everyone who called has called the function that it returns. */
     follow(): () => void {
-      const endings = [
-        tasks.follow(),
-        live.onEngineEvent(pool.forgetChanged),
-        live.onEngineEvent((event) => {
-          const guest = visitor.snapshot();
-          if (event.event !== 'delta' || !guest) return;
-          const changed = event.updated.find(({ thread_id }) => thread_id === guest.threadId);
-          if (changed) visitor.set(threadRowFromHeader(changed));
-        }),
-      ];
-      return () => endings.forEach((end) => end());
+      if (followers++ === 0) stopListening = listen();
+      return () => {
+        if (--followers === 0) stopListening();
+      };
     },
   };
 }

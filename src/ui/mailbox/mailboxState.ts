@@ -28,8 +28,6 @@ export interface MailboxState {
   open: OpenThread | null;
 }
 
-export type MailboxStore = ReturnType<typeof createMailboxState>;
-
 export function createMailboxState() {
   const { snapshot, subscribe, set } = createStore<MailboxState>({
     accountFilter: null,

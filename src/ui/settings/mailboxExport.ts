@@ -31,8 +31,6 @@ export function describeExport(result: MboxExportResult): Feedback {
   return { isFault: true, text: `Export failed: ${result.reason}` };
 }
 
-export type MailboxExport = ReturnType<typeof createMailboxExport>;
-
 export function createMailboxExport(bridge: () => MailboxExportBridge) {
   const { snapshot, subscribe, set } = createStore(FIRST);
   const change = (next: Partial<MailboxExportState>) => set({ ...snapshot(), ...next });

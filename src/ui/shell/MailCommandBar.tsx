@@ -11,6 +11,7 @@ import { useCommandBarState } from '../commandBar/commandBarStore.ts';
 import type { CommandHost } from '../commandBar/commands.ts';
 import { rootCommandSink, rootSearchPort } from '../commandBar/rootPorts.ts';
 import { createStore } from '../createStore.ts';
+import { usePlatformHeaders } from '../mailbox/data/inboxPager.ts';
 import { useFolderTree } from '../mailbox/folders/folderTrees.ts';
 import { mailboxOfPage } from '../mailbox/mailbox.ts';
 
@@ -41,9 +42,12 @@ function listedAccount(): AccountId | null {
 }
 
 export function MailCommandBar({ account, onMail, onSettings }: MailCommandBarProps) {
-  const headers = useSyncExternalStore(loadedHeaders.subscribe, loadedHeaders.snapshot);
+  const loaded = useSyncExternalStore(loadedHeaders.subscribe, loadedHeaders.snapshot);
   const isOpen = useCommandBarState();
-  const accountId = useSyncExternalStore(mailboxOfPage().state.subscribe, listedAccount) ?? account?.accountId;
+  const listedId = useSyncExternalStore(mailboxOfPage().state.subscribe, listedAccount);
+  const accountId = listedId ?? account?.accountId;
+  // The store has nothing of a mailbox in the cloud, so its Inbox is at hand whichever folder is open.
+  const ofCloud = usePlatformHeaders(listedId);
   const { items, status } = useFolderTree(isOpen ? (accountId ?? '') : '');
   // Until the folders are read it is taken to be there: a command that comes late is missed by whoever types fast.
   const hasTrashFolder = status === 'loading' || items.some(({ role }) => role === 'trash');
@@ -64,7 +68,7 @@ export function MailCommandBar({ account, onMail, onSettings }: MailCommandBarPr
     <CommandBar
       {...ports}
       connector={disconnectedConnector}
-      headers={headers}
+      headers={ofCloud.length > 0 ? ofCloud : loaded}
       ctx={ctx}
       {...(account && { accountId, accountLabel: account.displayName })}
       availability={{ hasAccount: account !== undefined, hasTrashFolder }}

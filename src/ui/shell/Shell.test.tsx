@@ -10,6 +10,8 @@ import {
   storeKeyUnavailableMessage,
   storeTooNewMessage,
 } from '../../engine/notices.ts';
+import { navBus } from '../commandBar/navBus.ts';
+import { mailboxOfPage } from '../mailbox/mailbox.ts';
 import { installTestBridge } from '../testBridge.ts';
 import { toasts } from '../toast/toasts.ts';
 import { Shell } from './Shell.tsx';
@@ -58,6 +60,20 @@ async function openShell(names: string[], removal: Promise<object> = Promise.res
 const focused = () => document.activeElement?.ariaLabel ?? document.activeElement?.textContent;
 const healths = () =>
   [...document.querySelectorAll<HTMLElement>('.tavren-status')].map((line) => line.dataset['health']);
+
+test('the mail is as it was left when another place has covered it', async () => {
+  await openShell(['ada']);
+  const { state } = mailboxOfPage();
+  act(() => navBus.openSearch('lantern'));
+  assert.equal(state.snapshot().term, 'lantern');
+  act(() => state.search(''));
+  fireEvent.click(screen.getByLabelText(/^Account: /));
+  fireEvent.click(await screen.findByText('Manage mailboxes'));
+  await waitFor(() => assert.ok(!screen.queryByLabelText('Message list')));
+  act(() => void fireEvent.keyDown(document.body, { key: '2', ctrlKey: true }));
+  await screen.findByLabelText('Message list');
+  assert.equal(state.snapshot().term, '');
+});
 
 test('the notice of a fault leads to the mailbox that has it', async () => {
   const { report } = await openShell(['ada', 'bob']);

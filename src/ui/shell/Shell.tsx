@@ -44,6 +44,8 @@ export function Shell({ platform }: { platform: string }) {
   const mainRef = useRef<HTMLElement>(null);
   const now = useClock();
 
+  // Also while another place covers the mail: what was begun there goes on.
+  useEffect(() => mailboxOfPage().follow(), []);
   const goToMail = () => {
     settingsPlace.close();
     setPlace('mail');
@@ -96,6 +98,8 @@ export function Shell({ platform }: { platform: string }) {
   });
   const active = accounts.find(({ accountId }) => accountId === activeAccountId);
   const showsMail = active !== undefined && place === 'mail';
+  // What once led into the mail does so only once: it comes back as it was left.
+  if (wanted && !showsMail) setWanted(undefined);
 
   return (
     <div className="tavren-app">
@@ -120,13 +124,17 @@ export function Shell({ platform }: { platform: string }) {
           onOpenSettings={openSettings}
         />
       </ShellConnectionStatusProvider>
-      <AccountHealthBanner
-        accounts={accounts}
-        statuses={accountStatuses}
-        onOpenAccounts={openAccounts}
-        onEditAccount={editAccount}
-      />
-      <EngineHealthBanner />
+      <ErrorBoundary label="The notice about your mailboxes">
+        <AccountHealthBanner
+          accounts={accounts}
+          statuses={accountStatuses}
+          onOpenAccounts={openAccounts}
+          onEditAccount={editAccount}
+        />
+      </ErrorBoundary>
+      <ErrorBoundary label="The notice about the mail engine">
+        <EngineHealthBanner />
+      </ErrorBoundary>
       <ErrorBoundary label="Changes that failed">
         <OfflineOpsBanner />
       </ErrorBoundary>
@@ -154,21 +162,27 @@ export function Shell({ platform }: { platform: string }) {
           )}
         </ErrorBoundary>
       </main>
-      <MailCommandBar account={active} onMail={goToMail} onSettings={openSettings} />
+      <ErrorBoundary label="The command bar">
+        <MailCommandBar account={active} onMail={goToMail} onSettings={openSettings} />
+      </ErrorBoundary>
       {settingsSection && (
-        <SettingsOverlay
-          initialSection={settingsSection}
-          onClose={settingsPlace.close}
-          accountsSection={<AccountsView {...hub} onAddAccount={addAccount} onEditAccount={editAccount} />}
-        />
+        <ErrorBoundary label="Settings">
+          <SettingsOverlay
+            initialSection={settingsSection}
+            onClose={settingsPlace.close}
+            accountsSection={<AccountsView {...hub} onAddAccount={addAccount} onEditAccount={editAccount} />}
+          />
+        </ErrorBoundary>
       )}
       {setup && (
-        <AccountSetupOverlay
-          editAccount={setup.edited}
-          onClose={closeSetup}
-          onAdded={(accountId) => void selectAdded(accountId)}
-          onRefresh={hub.refreshAccounts}
-        />
+        <ErrorBoundary label="Account set-up">
+          <AccountSetupOverlay
+            editAccount={setup.edited}
+            onClose={closeSetup}
+            onAdded={(accountId) => void selectAdded(accountId)}
+            onRefresh={hub.refreshAccounts}
+          />
+        </ErrorBoundary>
       )}
     </div>
   );

@@ -145,7 +145,7 @@ function OpenMessage(props: OpenMessageProps) {
             {message.time}
           </time>
           {message.to.length > 0 && <span className="msg-recipients">{`to ${message.to.join(', ')}`}</span>}
-          {parentName && <span>{`replying to ${parentName}`}</span>}
+          {parentName && <span className="msg-recipients">{`replying to ${parentName}`}</span>}
           <TextButton isExpanded={showsDetails} onClick={() => onChoose({ showsDetails: !showsDetails })}>
             Details
           </TextButton>

@@ -4,7 +4,6 @@ import { useDataSource, useMockFallbackAllowed } from '../../../data/live/DataSo
 import { orderOf } from '../../../data/live/listRules.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import type { ThreadHeader } from '../../../engine/mail.ts';
-
 import {
   aggregateLoadStatus,
   CLASSIC_PAGE_SIZE,
@@ -67,7 +66,9 @@ export function useClassicRows(
     );
   }, [isDemonstration, local.active, local.headers, cloud.active, cloud.headers, query]);
 
-  const ownCloudId = isPlatformAccountId(activeAccountId) ? activeAccountId : null;
+  // While a folder is open, nothing is read here; what was published stands.
+  const ownCloudId =
+    isPlatformAccountId(activeAccountId) && accountIds.includes(activeAccountId) ? activeAccountId : null;
   useEffect(() => {
     if (ownCloudId === null) return;
     publishPlatformInbox(

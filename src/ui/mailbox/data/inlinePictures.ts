@@ -10,8 +10,6 @@ const LARGEST_BYTES = 10 * 1024 * 1024;
 type Picture = { state: 'loading' | 'failed' } | { state: 'ready'; dataUri: string };
 type Pictures = ReadonlyMap<string, Picture>;
 
-export type InlinePictures = ReturnType<typeof createInlinePictures>;
-
 export function createInlinePictures(
   fetchContent: (request: AttachmentContentRequest) => Promise<AttachmentContentResult>,
 ) {

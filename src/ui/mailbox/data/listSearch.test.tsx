@@ -50,9 +50,10 @@ const merged = (...accountIds: string[]) =>
     mergedReads: accountIds.map((accountId) => ({ accountId, folder: 'sent' })),
   });
 
+const STARRED = { key: '', view: 'starred' as const, accountIds: [A], label: '' };
+
 test('a search asks the mailboxes of the open list, and says so', () => {
-  const scope = { key: '', view: 'starred' as const, accountIds: [A], label: '' };
-  const view = { ...folder('view::starred'), view: scope };
+  const view = { ...folder('view::starred'), view: STARRED };
   const cases: [selection: ListScopeSelection | null, request: Partial<SearchRequest> | null, line: string][] = [
     [null, { accountId: A, accountIds: [A, B] }, 'Searching all synced mail in 2 mailboxes'],
     [folder('Trips', { accountId: B }), { accountId: B, folder: 'Trips' }, 'Searching all of Trips'],
@@ -75,7 +76,6 @@ function search(request: Partial<ListSearchRequest>) {
     accountIds: [A, B],
     activeAccountId: A,
     loaded: [mail('boats'), mail('cakes')],
-    reloadNonce: 0,
     now: 0,
     ...request,
   };
@@ -84,6 +84,7 @@ function search(request: Partial<ListSearchRequest>) {
     type: (term: string) => rerender({ ...initialProps, term }),
     ids: () => result.current.rows?.map(({ threadId }) => threadId).join(' '),
     said: () => [result.current.isComplete, result.current.scopeLine],
+    isOver: () => result.current.isOver,
   };
 }
 
@@ -125,6 +126,13 @@ test('a whole mailbox answers with what is here, then with what its server knows
     [failing.ids(), ...failing.said()],
     ['boats', false, 'Full-mailbox search unavailable — filtering this view only'],
   );
+  assert.equal(failing.isOver(), true);
+  failing.type('boathouse');
+  assert.equal(failing.isOver(), false);
+  // Nobody else is asked for what a view shows.
+  const inView = search({ selection: { ...folder('view::starred'), view: STARRED } });
+  inView.type('boathouse');
+  assert.equal(inView.isOver(), true);
 });
 
 test('what was found follows the engine: read, archived, thrown away, gone', async () => {

@@ -121,7 +121,6 @@ export interface ListSearchRequest {
   /** The list's own, which answer until the whole search does, and where it can't. */
   loaded: readonly ThreadHeader[];
   query?: ListQuery;
-  reloadNonce: number;
   now: number;
 }
 
@@ -130,8 +129,9 @@ export interface ListSearch {
   rows: readonly ThreadRowVM[] | null;
   /** False while only what is loaded was looked through. */
   isComplete: boolean;
+  /** No more is to come: also where only what is loaded can be looked through. */
+  isOver: boolean;
   warning: string | null;
-  failedTerm: string | null;
   /** Where it was looked; null without a search. */
   scopeLine: string | null;
 }
@@ -139,15 +139,14 @@ export interface ListSearch {
 const NO_HEADERS: readonly ThreadHeader[] = [];
 
 export function useListSearch(request: ListSearchRequest): ListSearch {
-  const { selection, loaded, query, reloadNonce, now } = request;
+  const { selection, loaded, query, now } = request;
   const term = request.term.trim();
   const scopeKey = scopeKeyOf(searchScopeOf(selection, request.accountIds, request.activeAccountId));
   const scope = useMemo(() => JSON.parse(scopeKey) as ClassicSearchScope | null, [scopeKey]);
   const search = useMemo(() => createListSearch(getBridge().live), []);
   const { answer, failedTerm } = useSyncExternalStore(search.subscribe, search.snapshot);
   useEffect(() => search.follow(), [search]);
-  // oxlint-disable-next-line react/exhaustive-effect-dependencies -- a reload looks for the same anew
-  useEffect(() => (term && scope ? search.run(term, scope) : search.clear()), [search, term, scope, reloadNonce]);
+  useEffect(() => (term && scope ? search.run(term, scope) : search.clear()), [search, term, scope]);
 
   const known = answer?.scopeKey === scopeKey ? answer.headers : NO_HEADERS;
   const isComplete = answer?.scopeKey === scopeKey && answer.term === term;
@@ -165,13 +164,13 @@ export function useListSearch(request: ListSearchRequest): ListSearch {
   }, [term, isComplete, known, loaded, narrowing]);
   const rows = useStableRows(headers, now);
 
-  if (!term) return { rows: null, isComplete: false, warning: null, failedTerm: null, scopeLine: null };
+  if (!term) return { rows: null, isComplete: false, isOver: false, warning: null, scopeLine: null };
   const hasFailed = failedTerm === term;
   return {
     rows,
     isComplete,
+    isOver: isComplete || hasFailed || scope === null,
     warning: isComplete ? answer.warning : null,
-    failedTerm,
     scopeLine: hasFailed ? SEARCH_UNAVAILABLE : searchScopeLine(scope, selection),
   };
 }

@@ -215,7 +215,7 @@ test('a view over several mailboxes is one read, and a cloud mailbox without a c
   const alone = openFolder(CLOUD, 'inbox');
   await pass();
   const { status, notice } = alone.result.current;
-  assert.deepEqual([status, /aren’t on this computer yet/.test(notice ?? '')], ['error', true]);
+  assert.deepEqual([status, /aren't on this computer yet/.test(notice ?? '')], ['error', true]);
 
   store = { [B]: new Error('damaged') };
   const failing = openFolder(B, 'sent');

@@ -29,7 +29,6 @@ export interface MailListRequest {
   searchText?: string;
   /** The row after the last one in view. */
   visibleEnd: number;
-  reloadNonce: number;
   now: number;
 }
 
@@ -55,9 +54,8 @@ const NO_FAILURES = {};
 
 export function useMailList(request: MailListRequest): MailList {
   const { accountIds, activeAccountId, selection, query, searchText, visibleEnd, now } = request;
-  const [reloads, setReloads] = useState(0);
-  const reload = useCallback(() => setReloads((before) => before + 1), []);
-  const reloadNonce = request.reloadNonce + reloads;
+  const [reloadNonce, setReloadNonce] = useState(0);
+  const reload = useCallback(() => setReloadNonce((before) => before + 1), []);
   const window = { query, visibleEnd, now };
   const view = selection?.view;
   const isMerged = selection !== null && !view && isMergedRoleItem(selection.item);

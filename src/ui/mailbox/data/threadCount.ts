@@ -3,15 +3,14 @@ import { useEffect, useState } from 'react';
 import { requestForScope } from '../../../data/readerPort.ts';
 import type { ThreadListScope } from '../../../data/threadLists.ts';
 import { getBridge } from '../../bridge/bridge.ts';
-import { queryOf, type ListQuery } from './useFeeds.ts';
+import { narrowingOf, type ListQuery } from './useFeeds.ts';
 
 /** While a list changes, it is counted when it rests. */
 const REST_MS = 300;
 
 /** Null while nobody knows, and where it could not be counted. `state` changes with the list. */
 export function useThreadCount(scope: ThreadListScope | null, query: ListQuery = {}, state = ''): number | null {
-  const { sort: _, ...narrowing } = queryOf(query, scope?.accountIds ?? []);
-  const key = scope && JSON.stringify(requestForScope(scope, narrowing, 0, 0));
+  const key = scope && JSON.stringify(requestForScope(scope, narrowingOf(query, scope.accountIds), 0, 0));
   const [counted, setCounted] = useState<{ key: string; total: number | null } | null>(null);
   const isKnown = counted !== null && counted.key === key;
 

@@ -37,20 +37,23 @@ export interface Feeds {
   refresh(): void;
 }
 
-/** What the mailboxes' store is asked for. Addresses matter only where they narrow the list. */
-export function queryOf(
-  { filter, sort, vipEmails = {} }: ListQuery,
+/** What is in the list, whatever its order. Addresses matter only where they narrow it. */
+export const narrowingOf = (
+  { filter, vipEmails = {} }: ListQuery,
   accountIds: readonly AccountId[],
-): ThreadQueryOptions {
-  return {
-    ...(filter && { filter }),
-    ...(sort && { sort }),
-    ...(filter === 'vip' && { vipEmails: accountIds.flatMap((accountId) => vipEmails[accountId] ?? []) }),
-  };
-}
+): ThreadQueryOptions => ({
+  ...(filter && { filter }),
+  ...(filter === 'vip' && { vipEmails: accountIds.flatMap((accountId) => vipEmails[accountId] ?? []) }),
+});
+
+/** What the mailboxes' store is asked for. */
+const queryOf = (query: ListQuery, accountIds: readonly AccountId[]): ThreadQueryOptions => ({
+  ...narrowingOf(query, accountIds),
+  ...(query.sort && { sort: query.sort }),
+});
 
 export const passesQuery = (query: ListQuery, header: ThreadHeader): boolean =>
-  !query.filter || passesFilter(queryOf(query, [header.account_id]), header);
+  !query.filter || passesFilter(narrowingOf(query, [header.account_id]), header);
 
 export function useFeeds({ scopes, query = {}, visibleEnd = 0, reloadNonce = 0 }: FeedsRequest): Feeds {
   // The same lists in a new array are the same lists.

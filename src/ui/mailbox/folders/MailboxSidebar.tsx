@@ -173,7 +173,7 @@ export function MailboxSidebar(props: MailboxSidebarProps) {
     rowMenu.open(row, entries, isByPointer ? new DOMRect(event.clientX, event.clientY) : row.getBoundingClientRect());
   }
 
-  /** The engine doesn't tell of folders that it was asked to change. */
+  /** A refusal, too, may come from folders that were made on another device, of which the engine doesn't tell. */
   const runTask: MailboxSidebarProps['runTask'] = async (accountId, task) => {
     const outcome = await props.runTask(accountId, task);
     trees.refresh(accountId);

@@ -41,10 +41,10 @@ export function OwnFolders({ rowKey, folders, sources, trees, metas, isOpen, ...
           </span>
         </button>
       </h3>
-      {isOpen && (
+      {(isOpen || hasFailure) && (
         <ul>
           {sources.map(({ accountId, label, failed, items }) => {
-            const section = folders.sections.find((one) => one.accountId === accountId);
+            const section = isOpen && folders.sections.find((one) => one.accountId === accountId);
             if (!section && !failed) return null;
             return (
               <li key={accountId}>

@@ -108,6 +108,8 @@ test('a mailbox that could not be read says so, beside those that could', () => 
   const { calls } = showSidebar({ a: null, b: ['INBOX', 'House'] });
   assert.ok(row('Inbox count unavailable'));
   assert.ok(row('House'));
+  fireEvent.click(row('Folders 1'));
+  assert.equal(screen.queryByRole('button', { name: 'House' }), null);
   assert.match(screen.getByRole('note').textContent, /^Folders couldn’t be read/);
   fireEvent.click(row('Reload folders'));
   assert.deepEqual(calls, ['refresh a']);

@@ -169,5 +169,5 @@ test('letters in their order find a folder', () => {
 });
 
 test('folders that are elsewhere say where', () => {
-  assert.match(platformFoldersNotOnDevice(), /^Folders for this mailbox aren’t on this (Mac|PC|computer) yet — /);
+  assert.match(platformFoldersNotOnDevice(), /^Folders for this mailbox aren't on this (Mac|PC|computer) yet — /);
 });

@@ -19,7 +19,7 @@ export const accountScopedKey = (accountId: AccountId, key: string): string => `
 export const systemRoleLabel = (role: string): string => WELL_KNOWN.get(role) ?? role;
 
 export const platformFoldersNotOnDevice = (): string =>
-  `Folders for this mailbox aren’t on ${deviceNoun()} yet — switch it to on-device in Settings › Accounts`;
+  `Folders for this mailbox aren't on ${deviceNoun()} yet — switch it to on-device in Settings › Accounts`;
 
 const GMAIL_SYSTEM_LABELS = new Set(['INBOX', 'SENT', 'DRAFT', 'ARCHIVE', 'ALL', 'SPAM', 'TRASH']);
 

@@ -64,7 +64,7 @@ export function ListState({ onRetry, onClearSearch, onSignIn, onAddAccount, ...f
     case 'cloud_unreachable':
       return (
         <EmptyState
-          title={`Tavren cloud unreachable — showing what’s on ${deviceNoun()}`}
+          title={`Tavren cloud unreachable — showing what's on ${deviceNoun()}`}
           hint={`Mail already on ${deviceNoun()} is still here. Sign in again to reach the rest.`}
           visual={{ state: 'cloud_unreachable' }}
           action={onSignIn && <Button onClick={onSignIn}>Sign in to Tavren</Button>}

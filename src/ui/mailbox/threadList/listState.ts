@@ -3,6 +3,7 @@
  * part of it, so a cursor that runs through the list draws two of them anew.
  */
 import { createStore } from '../../createStore.ts';
+import { selectRange, toggleId } from '../triage/bulkActions.ts';
 
 export interface ThreadListState {
   cursorId: string | null;
@@ -36,17 +37,13 @@ export function createThreadListState() {
     usePointer(): void {
       if (snapshot().isByKeyboard) change({ isByKeyboard: false });
     },
-    toggleId(threadId: string): void {
-      const selected = new Set(snapshot().selected);
-      if (!selected.delete(threadId)) selected.add(threadId);
-      change({ selected, anchorId: threadId });
-    },
+    toggleId: (threadId: string) => change({ selected: toggleId(snapshot().selected, threadId), anchorId: threadId }),
     /** From the anchor, or the cursor, to the given row. */
     selectRange(rowIds: readonly string[], threadId: string): void {
       const { anchorId, cursorId } = snapshot();
       const from = rowIds.indexOf(anchorId ?? cursorId ?? threadId);
       const to = rowIds.indexOf(threadId);
-      const range = rowIds.slice(Math.min(from < 0 ? to : from, to), Math.max(from, to) + 1);
+      const range = selectRange(rowIds, from < 0 ? to : from, to);
       change({ selected: new Set(range), anchorId: anchorId ?? cursorId ?? threadId });
     },
     selectAll: (rowIds: readonly string[]) => change({ selected: new Set(rowIds) }),

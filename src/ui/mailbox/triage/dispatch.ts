@@ -64,8 +64,6 @@ function countRefusals(errors: readonly (string | null)[]): ThreadAnswer {
   return { total: errors.length, refused: refusals.length, error: refusals[0] ?? '' };
 }
 
-export type Dispatch = ReturnType<typeof createDispatch>;
-
 export function createDispatch({ tasks, resolveMessages, live }: DispatchPorts) {
   const changeMessage = createMessageTasks(tasks);
 

@@ -8,6 +8,7 @@ import { INBOX_FOLDER_KEY } from '../../../data/threadLists.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import type { ThreadHeader } from '../../../engine/mail.ts';
 import { isPlatformAccountId } from '../accountLoad.ts';
+import { narrowingOf, type ListQuery } from '../data/useFeeds.ts';
 import { isMergedRoleItem, type MergedFolderRead } from '../folders/folderModel.ts';
 import type { ListScopeSelection } from '../listScope.ts';
 
@@ -31,6 +32,8 @@ export function readsOfScope(
 
 export interface ScopeRequest {
   reads: readonly MergedFolderRead[];
+  /** What the list leaves out is none of its conversations. */
+  query?: ListQuery;
   loadedIds: readonly string[];
   /** Null when the folder's count is not known; then what is loaded counts as all. */
   total: number | null;
@@ -50,28 +53,30 @@ export interface ScopePorts {
 }
 
 export async function pageScope(
-  { reads, loadedIds, total: known }: ScopeRequest,
+  { reads, query = {}, loadedIds, total: known }: ScopeRequest,
   ports: ScopePorts,
 ): Promise<PagedScope> {
   const total = known ?? loadedIds.length;
   const isLoaded = loadedIds.length >= total;
   if (reads.length === 0 || isLoaded) return { ids: [...loadedIds], complete: isLoaded, total };
   const ids = new Set(loadedIds);
-  const wholes = await Promise.all(reads.map((read) => pageFolder(read, ids, ports)));
+  const wholes = await Promise.all(reads.map((read) => pageFolder(read, query, ids, ports)));
   return { ids: [...ids], complete: wholes.every(Boolean) && ids.size >= total, total };
 }
 
 /** Answers whether the folder was read to its end. */
 async function pageFolder(
   { accountId, folder }: MergedFolderRead,
+  query: ListQuery,
   ids: Set<string>,
   { listThreads, onOwner }: ScopePorts,
 ): Promise<boolean> {
+  const request = { accountId, folder, ...narrowingOf(query, [accountId]), limit: PAGE_SIZE };
   let offset = 0;
   for (let page = 0; page < MOST_PAGES; page++) {
     let headers: unknown;
     try {
-      headers = await listThreads({ accountId, folder, limit: PAGE_SIZE, offset });
+      headers = await listThreads({ ...request, offset });
     } catch {
       return false;
     }

@@ -1,6 +1,5 @@
 /** The pages of the menus that the reading toolbar opens. */
-import type { WellKnownRole } from '../../../engine/mail.ts';
-import type { IconName } from '../../graphics/names.ts';
+import { iconOfFolder } from '../folders/sidebarModel.ts';
 import { joinGroups, type ActionEntry, type ActionItem, type ActionMenuPage } from './ActionMenu.tsx';
 import { MAIL_ACTIONS } from './mailActions.ts';
 import { buildMoveMenu, MOVE_TARGETS, type MoveMenuEntry } from './moveMenu.ts';
@@ -96,21 +95,11 @@ export function movePage({ moveFolders, onMove, onChooseFolder }: ReadingToolbar
     const { key, label, depth } = target;
     if (target.kind === 'container') return { kind: 'heading', key, label, depth };
     const { name, role } = target;
-    const icon = typeof role === 'string' ? ROLE_ICONS[role] : 'folder';
+    const icon = typeof role === 'string' ? iconOfFolder({ role, wellKnown: true }) : 'folder';
     return { key, label, name, icon, depth, onSelect: () => onMove?.(role) };
   });
   return { id: 'move', label: 'Move to', entries: [BACK, ...choose, ...destinations] };
 }
-
-const ROLE_ICONS: Record<WellKnownRole, IconName> = {
-  inbox: 'inbox',
-  sent: 'sent',
-  drafts: 'drafts',
-  archive: 'archive',
-  all: 'mail-all',
-  spam: 'spam',
-  trash: 'trash',
-};
 
 /** As a page of the larger menu it leads back there. */
 export function snoozePage(onSnooze: (wakeAt: Date) => void, now: () => Date, parent?: 'more'): ActionMenuPage {

@@ -125,6 +125,21 @@ test('whatever was not done is said in one sentence, and shows as it was', async
   }
 });
 
+test('what is moved to the folder that is listed stays in the list, and loses no other place', async () => {
+  const cases: [listFolder: FolderRole, act: (triage: Triage) => void][] = [
+    ['inbox', (triage) => triage.fireMove('t', 'inbox')],
+    ['archive', (triage) => triage.archiveThread('t')],
+    ['spam', (triage) => triage.reportJunk(['t'], true)],
+  ];
+  for (const [listFolder, act] of cases) {
+    const list = listOf({ rows: [rowOf('t')], messages: { t: [message('m', [listFolder, WORK])] }, listFolder });
+    act(list.triage);
+    await settled();
+    assert.deepEqual([list.ids(), list.tasks(), said().length], [['t'], [], 1]);
+    toasts.clear();
+  }
+});
+
 const move = (to: FolderRole, from?: FolderRole) => ({ op: 'move', message_id: 'm', to, ...(from && { from }) });
 const label = (op: 'add_label' | 'remove_label', name: FolderRole) => ({ op, message_id: 'm', label: name });
 
@@ -170,7 +185,7 @@ const ACTIONS: {
     name: 'not junk',
     mail: message('m', ['spam']),
     listFolder: 'spam',
-    act: (triage) => triage.reportJunk('t', false),
+    act: (triage) => triage.reportJunk(['t'], false),
     sent: [label('remove_label', 'spam'), move('inbox')],
     undone: [move('spam', 'inbox')],
   },

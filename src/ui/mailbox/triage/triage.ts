@@ -36,8 +36,6 @@ export interface TriagePorts extends ThreadChangesPorts {
 export interface BulkOptions {
   /** Where "move" goes. */
   to?: FolderRole;
-  /** The mailbox whose folder that is, if it is one's own. */
-  targetAccountId?: AccountId | undefined;
   /** What "label" puts on. */
   label?: FolderRole;
 }
@@ -78,13 +76,14 @@ export function createTriage(ports: TriagePorts) {
 
   async function fireBulk(threadIds: readonly string[], kind: BulkKind, options: BulkOptions = {}): Promise<void> {
     const action = bulkAction(kind, options);
-    if (!action) return;
-    const { targetAccountId } = options;
-    const own = threadIds.filter(
-      (threadId) => targetAccountId === undefined || !crossAccountDropRefusal(accountOf(threadId), targetAccountId),
-    );
-    if (own.length < threadIds.length) toasts.info(describeThreadDropRefusal('cross-account'));
-    await changeMany(own, action, kind);
+    if (action) await changeMany(threadIds, action, kind);
+  }
+
+  /** One conversation as itself, several as one run. */
+  function moveThreads(threadIds: readonly string[], to: FolderRole): void {
+    const [threadId, ...others] = threadIds;
+    if (threadId !== undefined && others.length === 0) fireMove(threadId, to);
+    else void fireBulk(threadIds, to === 'trash' ? 'delete' : to === 'spam' ? 'spam' : 'move', { to });
   }
 
   return {
@@ -96,14 +95,18 @@ export function createTriage(ports: TriagePorts) {
 
     archiveThread: (threadId: string) => change(threadId, archiving(ports.listFolder()), 'Archived'),
     deleteThread: (threadId: string) => fireMove(threadId, 'trash'),
-    reportJunk: (threadId: string, isJunk: boolean) =>
-      change(threadId, (isJunk ? reportingJunk : reportingNotJunk)(ports.listFolder()), 'Moved'),
+    reportJunk(threadIds: readonly string[], isJunk: boolean): void {
+      const action = (isJunk ? reportingJunk : reportingNotJunk)(ports.listFolder());
+      if (threadIds.length === 1) change(threadIds[0]!, action, 'Moved');
+      else void changeMany(threadIds, action, 'move');
+    },
     toggleStar(threadId: string): void {
       const row = ports.rowOf(threadId);
       change(threadId, starring(!row || !withPendingFlags(row, pending.snapshot()).starred));
     },
     setThreadRead: (threadId: string, isRead: boolean) => change(threadId, marking(isRead)),
     fireMove,
+    moveThreads,
     fireLabelWithUndo: (threadId: string, label: FolderRole, name: string) =>
       change(threadId, labelling(label), `Labeled “${name}”`),
     fireSnooze(threadId: string, wakeAt: Date): void {
@@ -133,9 +136,7 @@ export function createTriage(ports: TriagePorts) {
         return decision.ok;
       });
       for (const refusal of refusals) toasts.info(refusal);
-      if (to === undefined) return;
-      if (legal.length === 1) fireMove(legal[0]!, to);
-      else void fireBulk(legal, to === 'trash' ? 'delete' : to === 'spam' ? 'spam' : 'move', { to });
+      if (to !== undefined) moveThreads(legal, to);
     },
 
     /** Offers to take something back, by a notice and by the key that `undoLast` stands for. */

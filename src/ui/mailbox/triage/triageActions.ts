@@ -62,8 +62,10 @@ export function reverseFlags(message: ThreadMessageRef, flag: TriageFlag, value:
 export const reverseLabel = (message: ThreadMessageRef, label: FolderRole): MessageTask[] =>
   carries(message, label) ? [] : [removeLabel(message.messageId, label)];
 
-const liesOnlyIn = ({ labels }: ThreadMessageRef, folder: FolderRole): boolean =>
-  labels.length > 0 && labels.every((label) => folderRolesEqual(label, folder));
+/** What is listed in the folder that it is to go to would never leave that list, wherever else it lies. */
+const needsNoMove = ({ labels }: ThreadMessageRef, to: FolderRole, listFolder: FolderRole | null): boolean =>
+  (listFolder !== null && folderRolesEqual(listFolder, to)) ||
+  (labels.length > 0 && labels.every((label) => folderRolesEqual(label, to)));
 
 const NO_CLOUD_FORM = { platformAction: null, platformUndo: null };
 
@@ -71,7 +73,7 @@ export const archiving = (listFolder: FolderRole | null): TriageAction => ({
   kind: 'archive',
   verb: 'archived',
   listFolder,
-  tasksFor: (message) => (liesOnlyIn(message, 'archive') ? [] : [archive(message.messageId)]),
+  tasksFor: (message) => (needsNoMove(message, 'archive', listFolder) ? [] : [archive(message.messageId)]),
   undoTasksFor: (message) => reverseArchive(message, 'archive', listFolder),
   platformAction: 'archive',
   platformUndo: null,
@@ -85,7 +87,8 @@ export function moving(to: FolderRole, listFolder: FolderRole | null): TriageAct
     kind,
     verb: to === 'trash' ? 'moved to Trash' : 'moved',
     listFolder,
-    tasksFor: (message) => (liesOnlyIn(message, to) ? [] : [move(message.messageId, to, listFolder ?? undefined)]),
+    tasksFor: (message) =>
+      needsNoMove(message, to, listFolder) ? [] : [move(message.messageId, to, listFolder ?? undefined)],
     undoTasksFor: (message) => reverseArchive(message, to, listFolder, listFolder),
     ...NO_CLOUD_FORM,
     shows: 'gone',
@@ -96,7 +99,7 @@ export function moving(to: FolderRole, listFolder: FolderRole | null): TriageAct
 export const reportingJunk = (listFolder: FolderRole | null): TriageAction => ({
   ...moving(JUNK_ROLE, listFolder),
   verb: 'moved to Spam',
-  tasksFor: (message) => (liesOnlyIn(message, JUNK_ROLE) ? [] : [junkTask(message.messageId)]),
+  tasksFor: (message) => (needsNoMove(message, JUNK_ROLE, listFolder) ? [] : [junkTask(message.messageId)]),
   undoTasksFor: (message) => reverseArchive(message, JUNK_ROLE, listFolder),
 });
 

@@ -97,7 +97,7 @@ test('every action reaches what it should, and is taken back without a trace', a
       `INBOX,Work / Sent,Work / ["inbox",${work}]`,
     ],
     ['snoozed', 'inbox', (t) => t.fireSnooze(threadId, new Date(Date.now() + 3_600_000)), 'INBOX,Work / Sent / []'],
-    ['junk', 'inbox', (t) => t.reportJunk(threadId, true), `Junk,Work / Sent / [${work},"spam"]`],
+    ['junk', 'inbox', (t) => t.reportJunk([threadId], true), `Junk,Work / Sent / [${work},"spam"]`],
   ];
   const inInbox = `INBOX,Work / Sent / ["inbox",${work}]`;
   const inJunk = steps.at(-1)![3];
@@ -109,10 +109,10 @@ test('every action reaches what it should, and is taken back without a trace', a
     triage.undoLast();
     await soon(`${name} and taken back`, inInbox);
   }
-  triageOf('inbox').reportJunk(threadId, true);
+  triageOf('inbox').reportJunk([threadId], true);
   await soon('junk', inJunk);
   const triage = triageOf('spam');
-  triage.reportJunk(threadId, false);
+  triage.reportJunk([threadId], false);
   await soon('not junk', inInbox);
   triage.undoLast();
   await soon('junk after all', inJunk);

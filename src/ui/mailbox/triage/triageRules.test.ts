@@ -95,6 +95,18 @@ test('a whole folder is read page by page, and a part that fails is never called
   assert.deepEqual([whole.ids.length, whole.complete, owners.size], [451, true, 449]);
   assert.equal(owners.get('b1'), 'b');
 
+  const asked: ListThreadsRequest[] = [];
+  const listThreads = async (request: ListThreadsRequest) => (asked.push(request), []);
+  const query = { filter: 'vip', vipEmails: { a: ['ada@x'], b: ['bob@x'] } } as const;
+  await pageScope({ reads, query, loadedIds, total: 451 }, { ...ports, listThreads });
+  assert.deepEqual(
+    asked.map(({ filter, vipEmails }) => [filter, vipEmails]),
+    [
+      ['vip', ['ada@x']],
+      ['vip', ['bob@x']],
+    ],
+  );
+
   const fails = async (request: ListThreadsRequest) => {
     if (request.accountId === 'a' && request.offset > 0) throw new Error('busy');
     return page(request);
