@@ -116,7 +116,7 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     const next = REMOVING.has(action) ? rowAfter(now.rows, place, threadIds) : undefined;
     now.onAction(action, threadIds);
     // From a button of a row that goes
-    if (next) scrollerRef.current?.focus({ preventScroll: true });
+    if (REMOVING.has(action)) scrollerRef.current?.focus({ preventScroll: true });
     if (!ASKING.has(action) && threadIds.some((threadId) => now.list.snapshot().selected.has(threadId))) {
       now.list.clearSelection();
     }
