@@ -72,7 +72,13 @@ export function CommandPanel(props: CommandPanelProps) {
   const suggestions = suggestCommands(parsed, commands, {
     selection: selection && { messageId: selection.messageId, subject: headerOf(selection.threadId)?.subject ?? '' },
     // A list of all mailboxes shows messages of others than the active one.
-    run: (action) => void runLocalAction(action, selection?.accountId ?? accountId, { sink, routes }),
+    run(action) {
+      if (!ctx.changeThread || selection?.threadId === undefined) {
+        return void runLocalAction(action, selection?.accountId ?? accountId, { sink, routes });
+      }
+      commandBar.close();
+      ctx.changeThread(action.kind, selection.threadId);
+    },
   });
   const highlightedCommand = [...suggestions.first, ...suggestions.last].find(({ id }) => id === highlighted);
   // The first one is chosen from the start; before anything was typed, that says nothing about what is wanted.

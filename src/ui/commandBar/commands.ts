@@ -1,4 +1,5 @@
 /** What the command bar can do, and how it is found by typing. */
+import type { LocalMailActionKind } from './localActions.ts';
 import type { IconName } from '../graphics/names.ts';
 import { modKey, rendererPlatform } from '../shell/modifierKey.ts';
 
@@ -165,6 +166,8 @@ export function buildCommands(
 export interface CommandHost extends Partial<Omit<CommandContext, 'close' | 'emptyTrash'>> {
   /** Where `setView` leads; everywhere without it. */
   views?: readonly CommandView[];
+  /** Acts on the whole conversation of the selected message, with a way back. Without it on the message alone. */
+  changeThread?(kind: LocalMailActionKind, threadId: string): void;
 }
 
 const NEEDED_ACTION: Record<string, keyof CommandHost> = {

@@ -4,12 +4,11 @@ import { executeTaskCommand } from '../../engine/tasks.ts';
 import type { AccountRouteMap } from '../accountsHub/accountRoutes.ts';
 import { nextRequestId } from '../bridge/requestIds.ts';
 import { PLATFORM_ACCOUNT_PREFIX } from '../mailbox/accountLoad.ts';
+import { READ_ONLY } from '../mailbox/triage/refusals.ts';
 import type { CommandSink } from '../mailTasks.ts';
 import { toasts } from '../toast/toasts.ts';
 import { commandBar } from './commandBarStore.ts';
 import { executeLocalMailAction, type LocalActionOutcome, type LocalMailAction } from './localActions.ts';
-
-const READ_ONLY = 'Read-only — connected via Tavren. Add it as a native account to change mail from here.';
 
 const FAILURES: Record<Exclude<LocalActionOutcome['status'], 'dispatched' | 'cancelled'>, string> = {
   unrecognised: 'Tavren didn’t understand that. Nothing was changed.',

@@ -2,6 +2,7 @@
 import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
+import { isOwnSender } from '../../data/render/quoteFold.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { publishInboundSelection } from '../commandBar/inboundSelection.ts';
 import { ErrorBoundary } from '../ErrorBoundary.tsx';
@@ -77,7 +78,7 @@ function OpenConversation(props: ConversationPaneProps & { open: OpenThread | nu
     },
     (threadId) => triage.setThreadRead(threadId, true),
   );
-  usePublishedSelection(open, messages);
+  usePublishedSelection(open, messages, selfAddresses);
 
   const showSource = useCallback(async (message: ReaderMessageVM) => {
     const { accountId, messageId } = message;
@@ -204,8 +205,13 @@ function useMessagesOf(open: OpenThread | null) {
 }
 
 /** Tells the rest of the window which message is being read. */
-function usePublishedSelection(open: OpenThread | null, messages: readonly ReaderMessageVM[]): void {
-  const newest = messages.at(-1);
+function usePublishedSelection(
+  open: OpenThread | null,
+  messages: readonly ReaderMessageVM[],
+  selfAddresses: readonly string[],
+): void {
+  // One's own answer is nothing that came in.
+  const newest = messages.findLast(({ fromEmail }) => !isOwnSender(fromEmail, selfAddresses)) ?? messages.at(-1);
   useEffect(() => {
     // Also while its messages are on their way: those of another must not be taken for them.
     if (!open || !newest) return publishInboundSelection(null);

@@ -9,6 +9,7 @@ import { getBridge } from '../bridge/bridge.ts';
 import { CommandBar } from '../commandBar/CommandBar.tsx';
 import { useCommandBarState } from '../commandBar/commandBarStore.ts';
 import type { CommandHost } from '../commandBar/commands.ts';
+import type { LocalMailActionKind } from '../commandBar/localActions.ts';
 import { rootCommandSink, rootSearchPort } from '../commandBar/rootPorts.ts';
 import { createStore } from '../createStore.ts';
 import { usePlatformHeaders } from '../mailbox/data/inboxPager.ts';
@@ -33,6 +34,23 @@ function cycleTheme(): void {
 function toggleDensity(): void {
   const { density } = getBridge().getAppearanceSync();
   void getBridge().setDensity(density === 'compact' ? 'comfortable' : 'compact');
+}
+
+function changeThread(kind: LocalMailActionKind, threadId: string): void {
+  const { triage, rowOf, putAway } = mailboxOfPage();
+  switch (kind) {
+    case 'archive':
+      return putAway(threadId, () => triage.archiveThread(threadId));
+    case 'trash':
+      return putAway(threadId, () => triage.deleteThread(threadId));
+    case 'star':
+    case 'unstar':
+      if (rowOf(threadId)?.starred !== (kind === 'star')) triage.toggleStar(threadId);
+      return;
+    case 'markRead':
+    case 'markUnread':
+      triage.setThreadRead(threadId, kind === 'markRead');
+  }
 }
 
 /** A list that shows one mailbox means that one, whichever was used last. */
@@ -61,6 +79,7 @@ export function MailCommandBar({ account, onMail, onSettings }: MailCommandBarPr
     cycleTheme,
     toggleDensity,
     openSettings: onSettings,
+    changeThread,
     // Nobody is there to bring forward: the bar itself shows that the assistant isn’t connected.
     askTavren: () => {},
   };

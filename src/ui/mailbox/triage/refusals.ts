@@ -3,6 +3,8 @@ import { toasts, type ToastInput } from '../../toast/toasts.ts';
 import { countText, partialThreadFailureMessage } from './bulkActions.ts';
 import { isUnanswered } from './messageTasks.ts';
 
+export const READ_ONLY = 'Read-only — connected via Tavren. Add it as a native account to change mail from here.';
+
 /** Causes that a person can do something with. */
 const KNOWN_CAUSES: [error: RegExp, reason: string][] = [
   [/gmail\b.*\blabel|\binvalid label|\blabel\b.*\bnot found/i, "Gmail didn't accept the label"],

@@ -8,7 +8,7 @@ import { bulkUndoMessage, type BulkKind } from './bulkActions.ts';
 import { createBulkReport, sendMany } from './bulkRun.ts';
 import { createDispatch, type ActedSet, type Dispatched, type DispatchPorts, type TriageThread } from './dispatch.ts';
 import { createPendingChanges } from './pendingChanges.ts';
-import { bulkFailureMessage, sayOnce, sayRefusal, threadFailureMessage } from './refusals.ts';
+import { bulkFailureMessage, READ_ONLY, sayOnce, sayRefusal, threadFailureMessage } from './refusals.ts';
 import type { TriageAction } from './triageActions.ts';
 import { createUndoOffers } from './undoOffers.ts';
 
@@ -25,7 +25,6 @@ export interface ThreadChangesPorts extends DispatchPorts {
   capabilitiesOf(accountId: AccountId): AccountSummary['capabilities'];
 }
 
-const READ_ONLY = 'Read-only — connected via Tavren. Add it as a native account to change mail from here.';
 const NOT_IN_CLOUD = 'This isn’t possible yet in a mailbox that is connected via Tavren. Nothing was changed.';
 const UNREADABLE = 'This conversation couldn’t be read, so nothing was changed.';
 
