@@ -7,7 +7,7 @@ import Database from 'better-sqlite3-multiple-ciphers';
 import type { ImapFlow } from 'imapflow';
 import { test } from 'vitest';
 import type { EngineEvent } from '../../src/engine/events.ts';
-import { archive } from '../../src/engine/tasks.ts';
+import { archive, move } from '../../src/engine/tasks.ts';
 import { until } from '../../tools/until.ts';
 import { parseAll } from '../mime/parsers.ts';
 import { createMailStore } from '../store/mailStore.ts';
@@ -21,27 +21,27 @@ import { createWaitingChanges } from './waitingChanges.ts';
 const KEY = 'ab'.repeat(32);
 const ACCOUNT = 'acc:a';
 
-test('a message that was moved here while others deleted it is gone, and the user is told', async () => {
+/** One letter in the Inbox, and a queue that nobody carries out by itself. */
+async function oneLetter({ isOnline, wake = () => {} }: { isOnline: boolean; wake?(): void }) {
   const folder = mkdtempSync(join(tmpdir(), 'change-queue-'));
   const store = createMailStore({ db: openStore(join(folder, 'mail'), KEY).db, parse: parseAll, now: Date.now });
   const { db: queue } = openQueueDatabase(join(folder, 'queue'), KEY);
   const events: string[] = [];
-  let wakeUp = () => {};
   const changes = createChangeQueue({
     engine: {
       store,
       queue,
-      accounts: { get: () => undefined },
+      accounts: { get: () => ({ isOnline: () => isOnline, synchronise: async () => true }) },
       publish() {},
       emit: ({ event }: EngineEvent) => void events.push(event),
     } as unknown as Engine,
     attempts: { run: (_session, _name, work) => work(), rest() {} },
-    wake: () => wakeUp(),
+    wake,
   });
 
   store.saveFolders(
     ACCOUNT,
-    ['inbox', 'archive'].map((key) => {
+    ['inbox', 'archive', 'trash'].map((key) => {
       return { path: key, key, displayName: key, parentPath: null, selectable: true, sortOrder: 0 };
     }),
   );
@@ -50,6 +50,17 @@ test('a message that was moved here while others deleted it is gone, and the use
   const letter = { uid: 1, flags, receivedMs: 0, sizeBytes: source.length, part: 'whole', source } as const;
   const { added } = await store.ingest({ accountId: ACCOUNT, path: 'inbox' }, '1', [letter]);
   const { message_id: id } = store.thread(added[0]!.thread_id)[0]!;
+  const end = () => {
+    queue.close();
+    store.close();
+    rmSync(folder, { recursive: true });
+  };
+  return { store, changes, events, id, end };
+}
+
+test('a message that was moved here while others deleted it is gone, and the user is told', async () => {
+  let wakeUp = () => {};
+  const { store, changes, events, id, end } = await oneLetter({ isOnline: false, wake: () => wakeUp() });
   await changes.add(ACCOUNT, archive(id));
   assert.deepEqual(store.message(id)?.labels, ['archive']);
 
@@ -63,9 +74,22 @@ test('a message that was moved here while others deleted it is gone, and the use
   wakeUp();
   await until('nothing waits', () => !changes.hasWork(ACCOUNT));
   assert.deepEqual([store.message(id), events], [undefined, ['offline_op_failed']]);
-  queue.close();
-  store.close();
-  rmSync(folder, { recursive: true });
+  end();
+});
+
+test('whoever takes a message out of the Trash while it is emptied hears that it is gone', async () => {
+  for (const [task, isDone] of [
+    [move('', 'inbox'), false],
+    [move('', 'trash'), true],
+  ] as const) {
+    const { changes, id, end } = await oneLetter({ isOnline: true });
+    const first = changes.add(ACCOUNT, archive(id));
+    const last = changes.add(ACCOUNT, { ...task, message_id: id });
+    await until('both wait', () => changes.hasWork(ACCOUNT));
+    changes.abandon(ACCOUNT, [id]);
+    assert.deepEqual([(await first).ok, (await last).ok], [true, isDone]);
+    end();
+  }
 });
 
 test('what could not be written down at the last moment is as it was, here as on the disk', () => {

@@ -252,11 +252,16 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
     abandon(accountId: string, messageIds: string[]): void {
       const vain = messageIds.flatMap(waiting.forMessage);
       if (vain.length === 0) return;
+      // Whoever wanted it out of the Trash at the last moment has to hear that it is gone.
+      const rescues = new Set(messageIds.map((messageId) => waiting.forMessage(messageId).findLast(isMove)));
       waiting.remove(vain);
       for (const messageId of messageIds) refusedOf(accountId).delete(messageId);
       for (const change of vain) lost.delete(change);
       show(accountId, messageIds);
-      for (const { asker } of vain) asker?.tell(DONE);
+      for (const change of vain) {
+        const isRescue = rescues.has(change) && !isToTrash(change);
+        change.asker?.tell(isRescue ? refuse(MESSAGE_GONE.message) : DONE);
+      }
     },
 
     /** Lists a failure of something that has no message of its own, such as a draft that the server does not take. */
@@ -276,6 +281,9 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
     dismiss: waiting.dismiss,
   };
 }
+
+const isMove = ({ task }: WaitingChange): boolean => task.op === 'move' || task.op === 'archive';
+const isToTrash = ({ task }: WaitingChange): boolean => task.op === 'move' && task.to === 'trash';
 
 /** No connection, a password to renew, a full or broken disk: the change is not to blame. */
 function mayPass(error: unknown): boolean {

@@ -111,6 +111,8 @@ export function classifyRemoteRef(
 }
 
 const MAX_REMOTE_IMAGE_RULES = 500;
+/** No address is longer. */
+const MAX_RULE_NAME_LEN = 320;
 
 export const EMPTY_REMOTE_IMAGE_RULES: RemoteImageRules = Object.freeze({
   senders: Object.freeze({}),
@@ -131,7 +133,8 @@ function rulesOf(raw: unknown): Readonly<Record<string, RemoteImageRule>> {
   for (const [key, rule] of isPlainObject(raw) ? Object.entries(raw) : []) {
     if (rules.size >= MAX_REMOTE_IMAGE_RULES) break;
     const name = key.trim().toLowerCase();
-    if (name && (rule === 'allow' || rule === 'block')) rules.set(name, rule);
+    const isName = name !== '' && name.length <= MAX_RULE_NAME_LEN;
+    if (isName && (rule === 'allow' || rule === 'block')) rules.set(name, rule);
   }
   return Object.freeze(Object.fromEntries(rules));
 }

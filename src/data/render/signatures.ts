@@ -14,6 +14,7 @@ import {
 export const MAX_SIGNATURE_HTML_LEN = 200_000;
 const MAX_SIGNATURE_ACCOUNTS = 64;
 const MAX_SIGNATURE_IDENTITIES = 256;
+const MAX_SIGNATURE_KEY_LEN = 512;
 
 export const EMPTY_SIGNATURE: AccountSignature = Object.freeze({ html: '', text: '' });
 export const EMPTY_SIGNATURES_MAP: SignaturesMap = Object.freeze({
@@ -99,7 +100,8 @@ function signatureTable(raw: unknown, most: number, keyOf: (key: string) => stri
   for (const [rawKey, value] of isPlainObject(raw) ? Object.entries(raw) : []) {
     if (table.size >= most) break;
     const key = keyOf(rawKey);
-    const signature = key ? normalizeAccountSignature(value) : EMPTY_SIGNATURE;
+    const isKey = key !== '' && key.length <= MAX_SIGNATURE_KEY_LEN;
+    const signature = isKey ? normalizeAccountSignature(value) : EMPTY_SIGNATURE;
     if (!isEmptySignature(signature)) table.set(key, signature);
   }
   return Object.freeze(Object.fromEntries(table));

@@ -54,6 +54,19 @@ test('tables are cleaned and replaced as a whole', () => {
   assert.deepEqual([remoteImageRules, accountColors], [{ senders: {}, domains: {} }, { a: '#abcdef' }]);
 });
 
+test('no page can make the file so large that each start has to wait for it', () => {
+  const endless = 'x'.repeat(100_000);
+  const { settings } = open();
+  settings.setPartial({
+    classicPrefs: { savedSearches: [{ id: '1', name: endless, query: 'a' }], pinnedFolderKeys: [endless] },
+    lastIdentity: { [endless]: 'a@a.example' },
+    accountColors: { [endless]: '#abcdef' },
+    remoteImageRules: { senders: { [endless]: 'allow' } },
+    signatures: { accounts: { [endless]: signature('Ada') } },
+  });
+  assert.deepEqual(settings.getAll(), SETTINGS_DEFAULTS);
+});
+
 test('the signature of an earlier version serves until one is chosen, and never comes back', () => {
   const { settings } = open({ signature: 'Ada\nFerries & more' });
   assert.deepEqual(settings.signatureFor('a'), { html: 'Ada<br>Ferries &amp; more', text: 'Ada\nFerries & more' });

@@ -5,6 +5,8 @@ export const CLASSIC_LIST_MIN_PX = 280;
 export const CLASSIC_LIST_MAX_PX = 680;
 const MAX_CLASSIC_SAVED_SEARCHES = 100;
 const MAX_CLASSIC_PINNED = 200;
+/** Of each text. The whole file is written at each change and read at each start. */
+const MAX_CLASSIC_TEXT_LEN = 1000;
 
 export const EMPTY_CLASSIC_PREFS: ClassicMailboxPrefs = Object.freeze({
   savedSearches: Object.freeze([]),
@@ -21,7 +23,7 @@ export function normalizeClassicPrefs(raw: unknown): ClassicMailboxPrefs {
   return Object.freeze({
     savedSearches: Object.freeze(savedSearchesOf(savedSearches)),
     pinnedFolderKeys: Object.freeze(
-      [...new Set(listOf(pinnedFolderKeys).filter((key) => typeof key === 'string' && key !== ''))].slice(
+      [...new Set(listOf(pinnedFolderKeys).filter((key) => isShortText(key) && key !== ''))].slice(
         0,
         MAX_CLASSIC_PINNED,
       ) as string[],
@@ -32,6 +34,9 @@ export function normalizeClassicPrefs(raw: unknown): ClassicMailboxPrefs {
   });
 }
 
+const isShortText = (value: unknown): value is string =>
+  typeof value === 'string' && value.length <= MAX_CLASSIC_TEXT_LEN;
+
 const listOf = (raw: unknown): unknown[] => (Array.isArray(raw) ? raw : []);
 
 function savedSearchesOf(raw: unknown): ClassicSavedSearch[] {
@@ -39,7 +44,7 @@ function savedSearchesOf(raw: unknown): ClassicSavedSearch[] {
   for (const row of listOf(raw)) {
     if (kept.size >= MAX_CLASSIC_SAVED_SEARCHES) break;
     const { id, name, query } = (row ?? {}) as Record<string, unknown>;
-    if (typeof id !== 'string' || typeof name !== 'string' || typeof query !== 'string') continue;
+    if (!isShortText(id) || !isShortText(name) || !isShortText(query)) continue;
     if (!id || !name.trim() || !query.trim() || kept.has(id)) continue;
     kept.set(id, Object.freeze({ id, name: name.trim(), query: query.trim() }));
   }

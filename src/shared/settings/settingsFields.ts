@@ -11,6 +11,7 @@ export const SYNC_FREQUENCIES_SEC = [0, 15, 60, 300, 900] as const;
 const MAX_LAST_IDENTITY_ACCOUNTS = 64;
 const MAX_LAST_IDENTITY_ADDR_LEN = 320;
 const MAX_ACCOUNT_COLORS = 256;
+const MAX_ACCOUNT_ID_LEN = 512;
 const MAX_SIGNATURE_LEN = 10_000;
 export const AGENT_ACCESS_DEFAULT_PORT = 7326;
 
@@ -74,7 +75,8 @@ function tableOf(raw: unknown, most: number, valueOf: (value: string) => string 
   const table = new Map<AccountId, string>();
   for (const [accountId, value] of isPlainObject(raw) ? Object.entries(raw) : []) {
     if (table.size >= most) break;
-    const kept = accountId && typeof value === 'string' ? valueOf(value) : undefined;
+    const isAccount = accountId !== '' && accountId.length <= MAX_ACCOUNT_ID_LEN;
+    const kept = isAccount && typeof value === 'string' ? valueOf(value) : undefined;
     if (kept) table.set(accountId, kept);
   }
   return Object.freeze(Object.fromEntries(table));

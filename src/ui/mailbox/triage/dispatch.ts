@@ -42,6 +42,8 @@ export interface TriageThread extends ChangedThread {
 /** What an action reached, as it was before. */
 export interface ActedSet extends TriageThread {
   messages: readonly ThreadMessageRef[];
+  /** What becomes of it. */
+  answer: Promise<ThreadAnswer>;
 }
 
 /** Of so many messages so many were refused, the first of them with these words. */
@@ -52,7 +54,7 @@ export interface ThreadAnswer {
 }
 
 export type Dispatched =
-  | { kind: 'sent'; acted: ActedSet; answer: Promise<ThreadAnswer> }
+  | { kind: 'sent'; acted: ActedSet }
   /** Every message is as wanted already. */
   | { kind: 'nothing' }
   /** The conversation has no messages any more. */
@@ -94,9 +96,10 @@ export function createDispatch({ tasks, resolveMessages, live }: DispatchPorts) 
       .map((message) => ({ message, wanted: tasksFor(message) }))
       .filter(({ wanted }) => wanted.length > 0);
     if (changed.length === 0) return { kind: 'nothing' };
-    const answers = changed.map(({ wanted }) => changeMessage(thread.accountId, wanted));
-    const acted = { ...thread, messages: changed.map(({ message }) => message) };
-    return { kind: 'sent', acted, answer: Promise.all(answers).then(countRefusals) };
+    const answer = Promise.all(changed.map(({ wanted }) => changeMessage(thread.accountId, wanted))).then(
+      countRefusals,
+    );
+    return { kind: 'sent', acted: { ...thread, messages: changed.map(({ message }) => message), answer } };
   }
 
   /** The cloud acts on a conversation as a whole. */
@@ -110,7 +113,7 @@ export function createDispatch({ tasks, resolveMessages, live }: DispatchPorts) 
       },
       (error: unknown) => countRefusals([error instanceof Error ? error.message : String(error)]),
     );
-    return { kind: 'sent', acted: { ...thread, messages: [] }, answer };
+    return { kind: 'sent', acted: { ...thread, messages: [], answer } };
   }
 
   return {

@@ -6,6 +6,9 @@ import type { MailTasks, TaskOutcome } from '../../mailTasks.ts';
 /** The engine may have taken the change before it fell silent. It does no harm to ask for it twice. */
 export const isUnanswered = (error: string): boolean => /^dispatch_failed\b/.test(error);
 
+/** Nobody was there to answer, so what was asked for before may not have been done either. */
+export const hadNoEngine = (error: string): boolean => isUnanswered(error) || /\bno live engine\b/.test(error);
+
 const errorOf = (outcome: TaskOutcome): string | null => (outcome.ok ? null : outcome.error);
 
 /** What one change decides, a later one may decide anew: a flag, or where the message lies. */

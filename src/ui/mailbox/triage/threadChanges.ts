@@ -7,6 +7,7 @@ import type { ThreadRowVM } from '../viewModels.ts';
 import { bulkUndoMessage, type BulkKind } from './bulkActions.ts';
 import { createBulkReport, sendMany } from './bulkRun.ts';
 import { createDispatch, type ActedSet, type Dispatched, type DispatchPorts, type TriageThread } from './dispatch.ts';
+import { hadNoEngine } from './messageTasks.ts';
 import { createPendingChanges } from './pendingChanges.ts';
 import { bulkFailureMessage, READ_ONLY, sayOnce, sayRefusal, threadFailureMessage } from './refusals.ts';
 import type { TriageAction } from './triageActions.ts';
@@ -100,9 +101,11 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
       async send(acted) {
         const sent = reverse(acted, action);
         if (sent.kind !== 'sent') return;
-        const answer = sent.answer.then((said) => {
-          if (said.refused > 0) refused.push({ thread: acted, ...said });
-          else pending.settle(acted.threadId);
+        const answer = sent.acted.answer.then(async (said) => {
+          if (said.refused === 0) return pending.settle(acted.threadId);
+          // What is known to have been refused itself needs no way back.
+          const first = await Promise.race([acted.answer, undefined]);
+          if (!first || first.refused < first.total) refused.push({ thread: acted, ...said });
         });
         answers.push(answer);
       },
@@ -111,9 +114,20 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
     await Promise.all(answers);
     const [first] = refused;
     if (!first) return;
-    const still = refused.map(({ thread }) => thread);
-    if (shows === 'gone') show(still, action, listKey);
-    else pending.drop(idsOf(still), shows);
+    if (shows === 'gone') {
+      // Where nobody answered, the list itself knows best.
+      const still = refused.filter(({ error }) => !hadNoEngine(error));
+      show(
+        still.map(({ thread }) => thread),
+        action,
+        listKey,
+      );
+    } else {
+      pending.drop(
+        refused.map(({ thread }) => thread.threadId),
+        shows,
+      );
+    }
     const message =
       threads.length === 1
         ? threadFailureMessage('restored', first.refused, first.total, first.error)
@@ -135,7 +149,7 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
     else if (notice) toasts.success(notice);
 
     void dispatched.then(async (sent) => {
-      const answer = sent.kind === 'sent' ? await sent.answer : undefined;
+      const answer = sent.kind === 'sent' ? await sent.acted.answer : undefined;
       if (answer?.refused === 0) {
         pending.settle(threadId);
         return;
@@ -186,7 +200,7 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
         const sent = await dispatchThreadOp(thread, action, refs);
         if (sent.kind === 'sent') {
           acted.set(thread.threadId, sent.acted);
-          const answer = sent.answer.then(({ refused, error }) => {
+          const answer = sent.acted.answer.then(({ refused, error }) => {
             if (refused === 0) pending.settle(thread.threadId);
             conclude(thread, refused === 0 ? null : error);
           });

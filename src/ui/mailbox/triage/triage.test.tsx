@@ -236,6 +236,20 @@ test('the key takes back one action after the other, and a refused undo hides th
   assert.deepEqual(said(), ["The message wasn't restored — the mail server refused it."]);
 });
 
+test('a conversation that was never put away does not vanish when the way back is refused as well', async () => {
+  const rows = ['t', 'u'].map((threadId) => rowOf(threadId));
+  const list = listOf({ rows, messages: { t: [message('m1', ['inbox'])], u: [message('m2', ['inbox'])] } });
+  for (const act of [() => list.triage.archiveThread('t'), () => void list.triage.fireBulk(['t', 'u'], 'archive')]) {
+    act();
+    await settled();
+    list.triage.undoLast();
+    await settled();
+    for (const { answer } of list.sent.splice(0)) answer('no live engine running');
+    await settled();
+    assert.deepEqual(list.ids(), ['t', 'u']);
+  }
+});
+
 test('what has come since shows, and a change leaves the list when the list says it itself', async () => {
   const [row, other] = [rowOf('t', { unread: true }), rowOf('u')];
   const list = listOf({ rows: [row, other], messages: { t: [message('m', ['inbox'], { unread: true })] } });
