@@ -39,7 +39,6 @@ export function createUndoOffers(now: () => number = Date.now) {
     takeLast(): void {
       const last = offers.findLast(isOpen);
       if (last) take(last);
-      else toasts.info('There is nothing left to undo.');
     },
   };
 }
