@@ -166,7 +166,8 @@ test('fifty mails of three mailboxes are sorted with the keyboard alone', async 
 
   await application.press('l');
   await application.untilShown('This mailbox has folders, not labels — use Move.');
-  await application.press('Escape', 'Escape');
+  // The cursor is where it was when the first of them came.
+  await application.press('Escape', 'Escape', 'Home');
 
   for (const { way } of letters) await application.press(...way.keys);
   await untilOnServer(Object.fromEntries(letters.map(({ subject, way }) => [subject, way.becomes])));

@@ -14,6 +14,7 @@ import { reconstructSource, textOfRaw } from './data/sourceText.ts';
 import type { FolderTrees } from './folders/folderModel.ts';
 import { FolderPicker } from './folders/FolderPicker.tsx';
 import { useAccountLabels } from './labelCatalogs.ts';
+import { focusList } from './ListPane.tsx';
 import type { Mailbox } from './mailbox.ts';
 import type { OpenThread } from './mailboxState.ts';
 import { ReadingPane } from './ReadingPane.tsx';
@@ -88,7 +89,12 @@ function OpenConversation(props: ConversationPaneProps & { open: OpenThread | nu
   }, []);
   const answers = useAnswers(open, selfAddresses, onCompose);
   const newest = messages.at(-1);
-  const putAway = (act: (threadId: string) => void) => open && mailbox.putAway(open.threadId, () => act(open.threadId));
+  const putAway = (act: (threadId: string) => void) => {
+    if (!open) return;
+    mailbox.putAway(open.threadId, () => act(open.threadId));
+    // The pressed button belongs to what has gone.
+    focusList();
+  };
 
   return (
     <>

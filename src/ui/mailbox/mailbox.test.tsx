@@ -1,12 +1,12 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
 import { act, cleanup, configure, fireEvent, render, screen, waitFor } from '@testing-library/react';
-import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { afterEach, test } from 'vitest';
 import { IPC } from '../../../bridge/channels.ts';
 import { exampleHeader } from '../../data/search/exampleHeader.ts';
 import type { MessageModel } from '../../engine/mail.ts';
 import { SETTINGS_DEFAULTS } from '../../shared/settings/settingsFields.ts';
+import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { useInboundSelection } from '../commandBar/inboundSelection.ts';
 import { createSettingsStore } from '../settings/settingsStore.ts';

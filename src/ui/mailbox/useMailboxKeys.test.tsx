@@ -24,6 +24,7 @@ test('a letter after g leads somewhere, also from the list, and the list has its
         <nav>
           <button type="button">Work</button>
         </nav>
+        <article />
         <div role="listbox" tabIndex={0} onKeyDown={(event) => event.defaultPrevented || done.push(event.key)} />
       </>
     );
@@ -40,8 +41,10 @@ test('a letter after g leads somewhere, also from the list, and the list has its
   vi.advanceTimersByTime(1300);
   assert.equal(press('i', 'z'), 'i z undo');
   fireEvent.keyDown(document.body, { key: 'j' });
+  for (const key of ['k', '#']) fireEvent.keyDown(getByRole('article'), { key });
+  assert.deepEqual(done.splice(0), ['j in the list', 'k in the list'], 'what is read is put away by the toolbar');
   for (const key of ['x', '#', 'Delete']) fireEvent.keyDown(getByRole('button'), { key });
-  assert.deepEqual(done.splice(0), ['j in the list', 'x in the list', '# in the list']);
+  assert.deepEqual(done.splice(0), ['x in the list', '# in the list']);
   unmount();
   vi.useRealTimers();
 });

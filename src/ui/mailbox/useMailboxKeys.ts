@@ -26,11 +26,11 @@ const DELETING: ReadonlySet<string> = new Set(['Delete', 'Backspace']);
 /** Where "u" means the list itself. */
 const BESIDE_THE_MAIL = 'nav, [aria-label="Message list"]';
 
+/** Whoever has just chosen a folder or a filter does not mean the open conversation, which may be in neither. */
 function isForList(event: KeyboardEvent): boolean {
-  if (LIST_KEYS.has(event.key) && event.target === document.body) return true;
-  const isInNavigation = event.target instanceof Element && event.target.closest('nav') !== null;
-  // What is open may lie in another folder than the one just chosen.
-  return isInNavigation && (LIST_KEYS.has(event.key) || actionOfKey(event, true) !== undefined);
+  const { target, key } = event;
+  if (!(target instanceof Element) || target.closest('[role="listbox"]')) return false;
+  return LIST_KEYS.has(key) || (target.closest(BESIDE_THE_MAIL) !== null && actionOfKey(event, true) !== undefined);
 }
 
 export function createMailboxKeyHandlers(keys: () => MailboxKeys, now: () => number = () => performance.now()) {

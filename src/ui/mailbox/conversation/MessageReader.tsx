@@ -44,11 +44,13 @@ function Conversation(props: MessageReaderProps) {
 
   useLanding(articleRef, landingMessageId(messages));
 
-  const focus = (message: ReaderMessageVM | undefined) => {
-    if (!message) return;
-    setFocusedId(message.messageId);
-    itemOf(articleRef.current, message.messageId)?.focus();
-  };
+  /** Undefined where no message follows: the key then scrolls the letter, or is the list's. */
+  const focusing = (message: ReaderMessageVM | undefined) =>
+    message &&
+    (() => {
+      setFocusedId(message.messageId);
+      itemOf(articleRef.current, message.messageId)?.focus();
+    });
 
   const followFocus = ({ target }: { target: Element }) => {
     const item = target.closest<HTMLElement>('[data-message-id]');
@@ -60,10 +62,10 @@ function Conversation(props: MessageReaderProps) {
     const at = messages.findIndex(({ messageId }) => messageId === focusedId);
     const message = messages[at];
     const actions: Record<string, (() => void) | undefined> = {
-      j: () => focus(messages[at + 1]),
-      ArrowDown: () => focus(messages[at + 1]),
-      k: () => focus(messages[at - 1]),
-      ArrowUp: () => focus(messages[at - 1]),
+      j: focusing(messages[at + 1]),
+      ArrowDown: focusing(messages[at + 1]),
+      k: focusing(messages[at - 1]),
+      ArrowUp: focusing(messages[at - 1]),
       // A button under the focus has its own Enter.
       Enter: message && !isControl(event.target) ? () => toggle(message.messageId) : undefined,
       o: message && (() => toggle(message.messageId, true)),

@@ -115,6 +115,8 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     const { props: now, cursorAt: place } = latest.current;
     const next = REMOVING.has(action) ? rowAfter(now.rows, place, threadIds) : undefined;
     now.onAction(action, threadIds);
+    // From a button of a row that goes
+    if (REMOVING.has(action)) scrollerRef.current?.focus({ preventScroll: true });
     if (!ASKING.has(action) && threadIds.some((threadId) => now.list.snapshot().selected.has(threadId))) {
       now.list.clearSelection();
     }

@@ -148,9 +148,11 @@ function ScopeChips(props: BulkActionBarProps) {
     [props.selectSimilarDomainLabel, props.onSelectSimilarDomain, 'select-similar-domain'],
     [props.selectSimilarSubjectLabel, props.onSelectSimilarSubject, 'select-similar-subject'],
   ];
-  if (folderScopeActive) chips.push([`Only the ${countText(loadedCount)} in this list`, props.onSelectAllLoaded]);
+  // Whoever has selected all that is loaded sees at once that there is more.
+  const add = count >= loadedCount ? 'unshift' : 'push';
+  if (folderScopeActive) chips[add]([`Only the ${countText(loadedCount)} in this list`, props.onSelectAllLoaded]);
   else if (folderTotal !== null && folderTotal > loadedCount) {
-    chips.push([`Select all ${countText(folderTotal)} in folder`, props.onSelectAllInFolder]);
+    chips[add]([`Select all ${countText(folderTotal)} in folder`, props.onSelectAllInFolder]);
   }
   const towardsEnd = useDirection() === 'rtl' ? -1 : 1;
   const shown = chips.filter(([text, select]) => text && select);

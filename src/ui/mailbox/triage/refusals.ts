@@ -1,5 +1,5 @@
 /** What is said when a change to mail was not made. The server's own words are there for whoever asks for them. */
-import { toasts } from '../../toast/toasts.ts';
+import { toasts, type ToastInput } from '../../toast/toasts.ts';
 import { countText, partialThreadFailureMessage } from './bulkActions.ts';
 import { isUnanswered } from './messageTasks.ts';
 
@@ -31,9 +31,16 @@ export function bulkFailureMessage(verb: string, failed: number, total: number, 
   return `${countText(failed)} of ${countText(total)} conversations weren't ${verb}.`;
 }
 
+/** Whoever presses a key ten times is told once why nothing happens. */
+export function sayOnce(message: string, more: Pick<ToastInput, 'variant' | 'action'> = {}): void {
+  for (const shown of toasts.snapshot()) if (shown.message === message) toasts.dismiss(shown.id);
+  toasts.show({ message, ...more });
+}
+
 export function sayRefusal(message: string, error: string): void {
   const details = error.trim();
-  toasts.danger(message, {
+  sayOnce(message, {
+    variant: 'danger',
     ...(details && { action: { label: 'Details', run: () => void toasts.info(details, { durationMs: Infinity }) } }),
   });
 }

@@ -9,7 +9,7 @@ import { createBulkReport, sendMany } from './bulkRun.ts';
 import { createDispatch, type ActedSet, type Dispatched, type DispatchPorts, type TriageThread } from './dispatch.ts';
 import { hadNoEngine } from './messageTasks.ts';
 import { createPendingChanges } from './pendingChanges.ts';
-import { bulkFailureMessage, READ_ONLY, sayRefusal, threadFailureMessage } from './refusals.ts';
+import { bulkFailureMessage, READ_ONLY, sayOnce, sayRefusal, threadFailureMessage } from './refusals.ts';
 import type { TriageAction } from './triageActions.ts';
 import { createUndoOffers } from './undoOffers.ts';
 
@@ -58,7 +58,7 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
       else return [{ threadId, accountId, row: ports.rowOf(threadId), wasOpen: threadId === openId }];
       return [];
     });
-    for (const refusal of refusals) toasts.info(refusal);
+    refusals.forEach((refusal) => sayOnce(refusal));
     return threads;
   }
 
@@ -253,6 +253,6 @@ const idsOf = (threads: readonly TriageThread[]): string[] => threads.map(({ thr
 
 /** Nothing was sent. That a conversation is gone its list says best. */
 function sayWhyNot({ kind }: Dispatched, { nothingToDo }: TriageAction): void {
-  if (kind === 'unreadable') toasts.danger(UNREADABLE);
-  else if (kind === 'nothing' && nothingToDo) toasts.info(nothingToDo);
+  if (kind === 'unreadable') sayOnce(UNREADABLE, { variant: 'danger' });
+  else if (kind === 'nothing' && nothingToDo) sayOnce(nothingToDo);
 }

@@ -133,8 +133,10 @@ test('what is moved to the folder that is listed stays in the list, and loses no
   ];
   for (const [listFolder, act] of cases) {
     const list = listOf({ rows: [rowOf('t')], messages: { t: [message('m', [listFolder, WORK])] }, listFolder });
-    act(list.triage);
-    await settled();
+    for (let times = 0; times < 3; times++) {
+      act(list.triage);
+      await settled();
+    }
     assert.deepEqual([list.ids(), list.tasks(), said().length], [['t'], [], 1]);
     toasts.clear();
   }

@@ -5,12 +5,12 @@
 import type { ThreadIdsMatchingRequest } from '../../../data/readerPort.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import type { FolderRole } from '../../../engine/mail.ts';
-import { toasts } from '../../toast/toasts.ts';
 import type { MergedFolderRead, UnifiedFolderItem } from '../folders/folderModel.ts';
 import type { ThreadRowVM } from '../viewModels.ts';
 import type { BulkKind } from './bulkActions.ts';
 import type { TriageBridge } from './dispatch.ts';
 import { withPendingFlags } from './pendingChanges.ts';
+import { sayOnce } from './refusals.ts';
 import { pageScope, selectMatching, type MatchPorts, type ScopePorts, type ScopeRequest } from './scopePaging.ts';
 import { crossAccountDropRefusal, decideThreadDrop, describeThreadDropRefusal } from './threadDrop.ts';
 import {
@@ -70,7 +70,7 @@ export function createTriage(ports: TriagePorts) {
 
   function fireMove(threadId: string, to: FolderRole, targetAccountId?: AccountId): void {
     const refusal = targetAccountId !== undefined && crossAccountDropRefusal(accountOf(threadId), targetAccountId);
-    if (refusal) toasts.info(describeThreadDropRefusal(refusal));
+    if (refusal) sayOnce(describeThreadDropRefusal(refusal));
     else change(threadId, moving(to, ports.listFolder()), to === 'trash' ? 'Moved to Trash' : 'Moved');
   }
 
@@ -135,7 +135,7 @@ export function createTriage(ports: TriagePorts) {
         else refusals.add(describeThreadDropRefusal(decision.reason));
         return decision.ok;
       });
-      for (const refusal of refusals) toasts.info(refusal);
+      refusals.forEach((refusal) => sayOnce(refusal));
       if (to !== undefined) moveThreads(legal, to);
     },
 
