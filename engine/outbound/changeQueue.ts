@@ -285,9 +285,6 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
 const isMove = ({ task }: WaitingChange): boolean => task.op === 'move' || task.op === 'archive';
 const isToTrash = ({ task }: WaitingChange): boolean => task.op === 'move' && task.to === 'trash';
 
-const DELETED = 'not_found: the message was deleted for good when the Trash was emptied';
-const takesOutOfTrash = (task: MessageTask) => task.op === 'archive' || (task.op === 'move' && task.to !== 'trash');
-
 /** No connection, a password to renew, a full or broken disk: the change is not to blame. */
 function mayPass(error: unknown): boolean {
   if (error instanceof ServerFailure) return !isAnswer(error);
