@@ -272,7 +272,7 @@ test('cloud inboxes are read again when someone looks, and a failure is never an
 
 test('a new minute changes only the rows that tell another time', () => {
   const headers = [mail('today', A, 0), mail('old', A, -60 * 24 * 40)];
-  const known = { rows: new WeakMap<ThreadHeader, never>() };
+  const known = new WeakMap<ThreadHeader, never>();
   const noon = new Date(1970, 0, 1, 12).getTime();
   const [today, old] = makeStableRowMapper(noon, known)(headers);
   const [yesterday, stillOld] = makeStableRowMapper(noon + 86_400_000, known)(headers);
