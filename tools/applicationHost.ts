@@ -95,7 +95,7 @@ process.on('message', ({ id, action }: { id: number; action: ApplicationAction }
 process.on('disconnect', () => void desktop.quit());
 
 const page = { env: {}, isPackaged: false, indexHtmlPath: join(programFolder, '..', 'renderer', 'index.html') };
-desktop.startEarly();
+await desktop.startEarly();
 const { bootstrap } = await import('../src/main/start.ts');
 await bootstrap(desktop, { programFolder, page, argv });
 process.send?.({ id: 0, ok: true, value: undefined } satisfies ApplicationReply);

@@ -52,7 +52,10 @@ export async function buildApplication({ isPackaged }: { isPackaged: boolean }):
       ...shared,
       entryPoints: { page: 'src/ui/main.tsx' },
       outdir: join(app, 'renderer'),
-      format: 'iife',
+      // One function around it all, in the form that a browser compiles whole and beside the page's own thread.
+      format: 'esm',
+      banner: { js: '(function(){"use strict";' },
+      footer: { js: '})();' },
       jsx: 'automatic',
       target: 'chrome120',
       loader: { '.woff2': 'file', '.svg': 'file' },

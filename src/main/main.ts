@@ -61,7 +61,7 @@ for (const kind of ['uncaughtException', 'unhandledRejection'] as const) {
 }
 
 try {
-  desktop.startEarly();
+  await desktop.startEarly();
   const { bootstrap } = await import('./start.ts');
   await bootstrap(desktop, { programFolder, page, argv: argv.slice(2) });
 } catch (error) {

@@ -11,10 +11,12 @@ export interface WindowPaging {
   hasFailed: boolean;
 }
 
+/** `firstRows` come alone, before the first page: a whole one is longer on its way than a window's fill. */
 export function createWindowPager(
   collection: ThreadCollection,
   fetchPage: ThreadPageFetcher | undefined,
   pageSize = DEFAULT_INITIAL_PAGE,
+  firstRows = 0,
 ) {
   const hasMore = fetchPage !== undefined;
   const { snapshot, subscribe, set } = createStore<WindowPaging>({ isLoading: false, hasMore, hasFailed: false });
@@ -28,7 +30,10 @@ export function createWindowPager(
       const before = collection.pagedCount();
       set({ isLoading: true, hasMore: true, hasFailed: false });
       try {
-        const hasMore = await readNextPage(collection, fetchPage, pageSize);
+        const hasMore =
+          before === 0 && firstRows > 0
+            ? await readPage(collection, fetchPage, 0, firstRows)
+            : await readNextPage(collection, fetchPage, pageSize, firstRows);
         set({ isLoading: false, hasMore, hasFailed: false });
       } catch {
         set({ isLoading: false, hasMore: true, hasFailed: true });
@@ -51,6 +56,18 @@ export function createWindowPager(
   };
 }
 
+/** False when it was the last one. */
+async function readPage(
+  collection: ThreadCollection,
+  fetchPage: ThreadPageFetcher,
+  offset: number,
+  size: number,
+): Promise<boolean> {
+  const page = await fetchPage(offset, size);
+  collection.appendPage(page);
+  return page.length === size;
+}
+
 /**
  * Reads the page after the rows that are here; false when it was the last one. It begins with a row that is here
  * already: if that has gone from the store, so may have others, and the page would leave out as many that were never
@@ -60,7 +77,9 @@ async function readNextPage(
   collection: ThreadCollection,
   fetchPage: ThreadPageFetcher,
   pageSize: number,
+  firstRows: number,
 ): Promise<boolean> {
+  if (collection.pagedCount() <= firstRows) return readPage(collection, fetchPage, 0, pageSize);
   for (let start = collection.pagedCount() - 1; ; start -= pageSize) {
     const offset = Math.max(0, start);
     const page = await fetchPage(offset, pageSize);

@@ -2,7 +2,7 @@
  * The columns that are read from the engine's store, and how its rows become records. Everything that was stored as
  * JSON is checked here, and a row that is not as it should be fails the whole read.
  */
-import { z } from 'zod';
+import * as z from 'zod';
 import { isOneOf } from '../../../bridge/values.ts';
 import {
   WELL_KNOWN_ROLES,

@@ -175,6 +175,8 @@ export interface BrowserOptions {
 export interface Browser {
   connection: Connection;
   profileFolder: string;
+  /** Whether a window opens with it. */
+  hasFirstWindow: boolean;
   version: string;
   /** Opens a window that is no browser window: without tabs and address bar. */
   openAppWindow(switches: string[]): void;
@@ -227,7 +229,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const env = { ...browserEnvironment(process.env) };
   const tempLink = join(profileFolder, 'temp');
   if (process.platform === 'linux') env['TMPDIR'] = makeTempFolder(tempLink);
-  const first = isHeadless ? ['--no-startup-window'] : options.firstWindow;
+  const hasFirstWindow = options.firstWindow.length > 0;
   const child = spawn(
     program,
     [
@@ -236,7 +238,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       ...networkSwitches(options.developmentOrigin),
       '--remote-debugging-pipe',
       '--keep-alive-for-test',
-      ...first,
+      ...(hasFirstWindow ? options.firstWindow : ['--no-startup-window']),
     ],
     { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], env },
   );
@@ -267,6 +269,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   return {
     connection,
     profileFolder,
+    hasFirstWindow,
     version: version.product.replace(/^\D*/, ''),
     openAppWindow(switches) {
       // The second start hands its switches to the running browser and ends.

@@ -52,8 +52,11 @@ export interface ChromiumOptions {
 }
 
 export interface ChromiumDesktop extends Desktop {
-  /** Opens the browser while the rest of the program still loads, unless another instance runs. */
-  startEarly(): void;
+  /**
+   * Opens the browser while the rest of the program still loads, unless another instance runs. Loading holds this
+   * process up, so it had better begin when this resolves: the browser is then on its way.
+   */
+  startEarly(): Promise<void>;
   /** Tells the user why the application cannot go on. */
   sayWhy(reason: unknown): void;
   /** Works a window as a user would. Refused in a packaged build. */
@@ -166,7 +169,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
         isHeadless: isUnseen,
         windowClass: slug,
         developmentOrigin: options.developmentOrigin,
-        firstWindow: firstPlace.switches(),
+        firstWindow: isUnseen === isHeadless ? firstPlace.switches() : [],
       });
       await refusePermissions(browser.connection.browser);
       return browser;
@@ -344,11 +347,10 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       onChanged: (listener) => appearance.on('changed', listener),
     },
     protocolClients: createProtocolClients(systemPorts, `${slug}.desktop`),
-    startEarly() {
+    async startEarly() {
       // Whoever asks for the lock and for readiness later gets these same answers, a failure included.
-      void requestLock()
-        .then((isFirst) => (isFirst ? getReady() : undefined))
-        .catch(() => {});
+      const isFirst = await requestLock().catch(() => false);
+      if (isFirst) getReady().catch(() => {});
     },
     sayWhy,
     requestSingleInstanceLock: requestLock,

@@ -154,15 +154,16 @@ export async function createTargets(browser: Browser, ports: TargetPorts) {
     }
   }
 
-  if (!ports.isHeadless) {
+  if (browser.hasFirstWindow) {
     await Promise.race([firstAttached.promise, browser.exited]);
     if (!spare) {
       throw new CannotShowWindowsError(
         'The browser, which draws the windows, ended before it had opened one: please check that it opens by itself, then start again.',
       );
     }
-    await readDisplays(spare.session);
-  } else {
+  }
+  if (spare && !ports.isHeadless) await readDisplays(spare.session);
+  else {
     const size = { width: 1920, height: 1080 };
     displays = [{ bounds: { x: 0, y: 0, ...size }, workArea: { x: 0, y: 0, ...size } }];
   }

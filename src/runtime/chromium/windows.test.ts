@@ -7,7 +7,7 @@ import { createWindows, type WindowPorts } from './windows.ts';
 
 test('a browser that ends before it shows a window fails the start instead of holding it up', async () => {
   const browser = { on: () => () => {}, send: async () => ({}), tell: () => {} };
-  const ended = { connection: { browser }, exited: Promise.resolve(false) } as unknown as Browser;
+  const ended = { connection: { browser }, exited: Promise.resolve(false), hasFirstWindow: true } as unknown as Browser;
   await assert.rejects(createWindows(ended, { isHeadless: false } as WindowPorts), /please check that it opens/);
 });
 

@@ -153,7 +153,7 @@ test('a folder keeps a page ahead of what is in view, and counts what it holds',
   assert.deepEqual([rows.length, hasMore, total, status], [399, true, 57, 'loaded']);
   rerender({ visibleEnd: 205 });
   await pass();
-  assert.deepEqual([result.current.rows.length, result.current.hasMore, offsets()], [450, false, [0, 199, 398]]);
+  assert.deepEqual([result.current.rows.length, result.current.hasMore, offsets()], [450, false, [0, 0, 199, 398]]);
 });
 
 test('whoever comes back to a list sees it at once, with what has changed since', async () => {
@@ -187,7 +187,7 @@ test('filter and order are the store’s, and what is read stays in its place un
   const { result, rerender } = openFolder(A, 'inbox', { query: { filter: 'unread', sort: 'sender' } });
   await pass(1000);
   assert.equal(idsOf(result.current.rows), 'al zoe');
-  assert.deepEqual(asked, [{ accountId: A, folder: 'inbox', filter: 'unread', sort: 'sender', limit: 200, offset: 0 }]);
+  assert.deepEqual(asked, [{ accountId: A, folder: 'inbox', filter: 'unread', sort: 'sender', limit: 30, offset: 0 }]);
 
   const read = mail('al', A, 1, from('al'));
   await tell(A, {
@@ -207,7 +207,7 @@ test('a view over several mailboxes is one read, and a cloud mailbox without a c
   await pass(1000);
   assert.deepEqual([idsOf(starred.result.current.rows), starred.result.current.notice], ['b1', null]);
   assert.deepEqual(asked, [
-    { accountId: CLOUD, accountIds: [CLOUD, B], folder: null, view: 'starred', limit: 200, offset: 0 },
+    { accountId: CLOUD, accountIds: [CLOUD, B], folder: null, view: 'starred', limit: 30, offset: 0 },
   ]);
   await tell(B, { updated: [mail('b1', B, 1)] });
   assert.equal(starred.result.current.status, 'empty');
@@ -272,7 +272,7 @@ test('cloud inboxes are read again when someone looks, and a failure is never an
 
 test('a new minute changes only the rows that tell another time', () => {
   const headers = [mail('today', A, 0), mail('old', A, -60 * 24 * 40)];
-  const known = { rows: new WeakMap<ThreadHeader, never>() };
+  const known = new WeakMap<ThreadHeader, never>();
   const noon = new Date(1970, 0, 1, 12).getTime();
   const [today, old] = makeStableRowMapper(noon, known)(headers);
   const [yesterday, stillOld] = makeStableRowMapper(noon + 86_400_000, known)(headers);

@@ -77,8 +77,11 @@ export function createThreadFeed(
 /** During a first synchronisation a list grows by itself. So many more than were looked at are kept. */
 const MOST_UNSEEN = 5 * CLASSIC_PAGE_SIZE;
 
+/** They fill a large window. */
+const FIRST_ROWS = 30;
+
 function createFeed(collection: ThreadCollection, fetchPage: ThreadPageFetcher): ThreadFeed {
-  const pager = createWindowPager(collection, fetchPage, CLASSIC_PAGE_SIZE);
+  const pager = createWindowPager(collection, fetchPage, CLASSIC_PAGE_SIZE, FIRST_ROWS);
   let shownEnd = 0;
   let seenEnd = 0;
   let hasReloadFailed = false;
