@@ -7,6 +7,7 @@ import {
   useLayoutEffect,
   useMemo,
   useRef,
+  useState,
   useSyncExternalStore,
   type DragEvent,
   type KeyboardEvent,
@@ -56,6 +57,7 @@ export interface VirtualThreadListProps extends Omit<ListHeadProps, 'label'> {
 }
 
 const ROWS_AROUND = 5;
+const ROWS_AROUND_AFTER_MS = 150;
 /** Whoever loads further pages need not hear of each row. */
 const TOLD_EVERY = 50;
 const UNMARKED: RowMarks = { isPinned: () => false, isMuted: () => false, isVip: () => false };
@@ -77,7 +79,7 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     count: rows.length,
     getScrollElement: () => scrollerRef.current,
     estimateSize: () => estimateRowHeight,
-    overscan: ROWS_AROUND,
+    overscan: useRowsAround(listKey),
     // Before anything was measured: the first rows are there with the first paint.
     initialRect: { width: 0, height: window.innerHeight },
     getItemKey: (index) => rows[index]!.threadId,
@@ -270,4 +272,14 @@ function useRowActions(
     }),
     [latest, act, hasPin, hasMute, hasVip],
   );
+}
+
+/** A list that was just opened draws what is in view, and what lies around it only after that was painted. */
+function useRowsAround(listKey: string): number {
+  const [paintedKey, setPaintedKey] = useState<string>();
+  useEffect(() => {
+    const timer = setTimeout(() => setPaintedKey(listKey), ROWS_AROUND_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, [listKey]);
+  return paintedKey === listKey ? ROWS_AROUND : 1;
 }
