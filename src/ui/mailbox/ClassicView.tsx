@@ -59,7 +59,9 @@ export function ClassicView(props: ClassicViewProps) {
   const { state } = mailbox;
   useEffect(() => mailbox.follow(), [mailbox]);
 
-  const { accountFilter, selection } = useSyncExternalStore(state.subscribe, state.snapshot);
+  // Only these: opening a conversation must not draw the whole window anew.
+  const accountFilter = useSyncExternalStore(state.subscribe, () => state.snapshot().accountFilter);
+  const selection = useSyncExternalStore(state.subscribe, () => state.snapshot().selection);
   const dataAccountId = accountFilter ?? accountId ?? accounts[0]?.accountId ?? null;
   useLayoutEffect(() => mailbox.know(accounts, dataAccountId), [mailbox, accounts, dataAccountId]);
   const allIds = useMemo(() => accounts.map((account) => account.accountId), [accounts]);

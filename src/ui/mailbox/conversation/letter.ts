@@ -78,6 +78,8 @@ export function attendLetter(frame: HTMLIFrameElement, onLinkStatus: OnLinkStatu
 const SLACK_PX = 2;
 const UNMEASURABLE_PX = 480;
 const SMALLEST_ZOOM = 0.6;
+const LONG_LETTER_ELEMENTS = 2000;
+const FIT_LONG_LETTER_AFTER_MS = 100;
 
 /** Keeps the frame as tall as its letter. Ends when the returned function is called. */
 export function fitFrame(frame: HTMLIFrameElement): () => void {
@@ -89,6 +91,9 @@ export function fitFrame(frame: HTMLIFrameElement): () => void {
     const { paddingTop, paddingBottom } = frame.contentWindow!.getComputedStyle(letter.body);
     return (Number.parseFloat(paddingTop) || 0) + (Number.parseFloat(paddingBottom) || 0);
   };
+  /** To fit its width takes another layout. A long letter is read first. */
+  let isWidthDue = root.getElementsByTagName('*').length > LONG_LETTER_ELEMENTS;
+  if (isWidthDue) letter.documentElement.style.overflow = 'hidden';
   /** A letter that was made for a wider page becomes smaller as a whole, as on paper, until its text would be too small. */
   let fittedPx = 0;
   const fitWidth = () => {
@@ -104,6 +109,7 @@ export function fitFrame(frame: HTMLIFrameElement): () => void {
   };
   const setHeight = (height: number) => {
     frame.style.height = `${Math.ceil(height) + SLACK_PX}px`;
+    if (isWidthDue) return;
     // What is still too wide has a bar at its foot.
     const barPx = frame.clientHeight - letter.documentElement.clientHeight;
     if (barPx > 0) frame.style.height = `${Math.ceil(height) + SLACK_PX + barPx}px`;
@@ -114,7 +120,7 @@ export function fitFrame(frame: HTMLIFrameElement): () => void {
    */
   let isUnruly = false;
   const fit = () => {
-    fitWidth();
+    if (!isWidthDue) fitWidth();
     if (!isUnruly) {
       const height = rootHeight();
       setHeight(height + padding());
@@ -129,6 +135,18 @@ export function fitFrame(frame: HTMLIFrameElement): () => void {
   };
   fit();
   let due = 0;
+  let later: ReturnType<typeof setTimeout> | undefined;
+  const fitLater = () => {
+    isWidthDue = false;
+    letter.documentElement.style.overflow = '';
+    fit();
+  };
+  // The first frame comes before the letter is painted, the second after it.
+  let painting = isWidthDue
+    ? requestAnimationFrame(() => {
+        painting = requestAnimationFrame(() => (later = setTimeout(fitLater, FIT_LONG_LETTER_AFTER_MS)));
+      })
+    : 0;
   // What answers at once to a letter that never rests would hold up everything else.
   const fitSoon = () => {
     cancelAnimationFrame(due);
@@ -138,6 +156,8 @@ export function fitFrame(frame: HTMLIFrameElement): () => void {
   observer?.observe(root);
   window.addEventListener('resize', fit);
   return () => {
+    cancelAnimationFrame(painting);
+    clearTimeout(later);
     if (due > 0) cancelAnimationFrame(due);
     observer?.disconnect();
     window.removeEventListener('resize', fit);
