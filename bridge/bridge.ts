@@ -3,6 +3,7 @@
  * can ask for nothing else, and nothing in the object can be replaced.
  */
 import type { BridgeTransport } from '../src/runtime/transport.ts';
+import { MAX_ATTACHMENT_BYTES } from '../src/shared/compose/stagedFiles.ts';
 import type { ConnectableProvider, ConnectProviderOptions } from './accounts.ts';
 import {
   AUTH_IPC,
@@ -29,6 +30,7 @@ import {
   coercePopoutOpenResult,
   type ComposerPopoutOpenResult,
   type MailtoComposeSeed,
+  type PickAttachmentResult,
 } from './compose.ts';
 import {
   gateExecuteTask,
@@ -160,6 +162,26 @@ export function createBridge(transport: BridgeTransport) {
 
   const compose = Object.freeze({
     pickAttachment: ask(IPC.composePickAttachment),
+    /** For a file that was dropped or pasted. Only this side learns where it lies. */
+    async stageFile(file: File): Promise<PickAttachmentResult> {
+      const { name, type: mime, size } = file;
+      if (size > MAX_ATTACHMENT_BYTES) return { picked: [], dropped: [{ name, reason: 'oversize' }] };
+      const path = transport.pathForFile(file);
+      try {
+        return await ask(IPC.composeStageFile)(
+          path ? { name, mime, path } : { name, mime, bytes: await file.arrayBuffer() },
+        );
+      } catch {
+        return { picked: [], dropped: [{ name, reason: 'unreadable' }] };
+      }
+    },
+    stageMessageFiles: ask(IPC.composeStageMessageFiles),
+    stagedPicture: ask(IPC.composeStagedPicture),
+    keepDraft: ask(IPC.composeKeepDraft),
+    keptDrafts: ask(IPC.composeKeptDrafts),
+    forgetDraft: ask(IPC.composeForgetDraft),
+    readSavedDraft: ask(IPC.composeReadSavedDraft),
+    onDraftNews: listen(IPC.composeDraftNews),
     /** Never rejects, so the composer can keep the draft where it is. */
     async openPopout(draftId: string): Promise<ComposerPopoutOpenResult> {
       try {

@@ -40,13 +40,26 @@ import type {
   OpenAttachmentResult,
 } from './attachments.ts';
 import type { ClaudeAccountStatus, ClaudeSetTokenRequest, ClaudeSetTokenResult } from './claude.ts';
+import type { ComposerDraftSnapshot } from '../src/shared/compose/draftSnapshot.ts';
 import type {
   ComposerPopoutOpenResult,
+  DraftNews,
+  KeepDraftResult,
+  KeptDraftsResult,
   MailtoComposeSeed,
   MailtoDefaultClientState,
   PickAttachmentResult,
+  SavedDraftRequest,
+  SavedDraftResult,
+  StagedMessageFile,
+  StageMessageFilesRequest,
 } from './compose.ts';
-import type { ContactsListResult, ContactsRequest } from './contacts.ts';
+import type {
+  ContactsListResult,
+  ContactsRequest,
+  RecipientSuggestRequest,
+  RecipientSuggestResult,
+} from './contacts.ts';
 import type {
   ExportConversation,
   ExportMessage,
@@ -253,6 +266,14 @@ export const IPC = {
   accountsSetDisplayName: 'tavren:accounts:set-display-name',
 
   composePickAttachment: 'tavren:compose:pick-attachment',
+  composeStageFile: 'tavren:compose:stage-file',
+  composeStageMessageFiles: 'tavren:compose:stage-message-files',
+  composeStagedPicture: 'tavren:compose:staged-picture',
+  composeKeepDraft: 'tavren:compose:keep-draft',
+  composeKeptDrafts: 'tavren:compose:kept-drafts',
+  composeForgetDraft: 'tavren:compose:forget-draft',
+  composeReadSavedDraft: 'tavren:compose:read-saved-draft',
+  composeDraftNews: 'tavren:compose:draft-news',
 
   settingsGetAll: 'tavren:settings:get-all',
   settingsSet: 'tavren:settings:set',
@@ -335,7 +356,7 @@ interface ReaderCalls {
   [IPC.listLabelCatalog]: Call<[accountId: AccountId], LabelCatalogResult>;
   [IPC.ensureThreadBodies]: Call<[threadId: string], EnsureThreadBodiesResult>;
   [IPC.contacts]: Call<[request: ContactsRequest], ContactsListResult>;
-  [IPC.recipients]: Call<[request: { q: string; limit?: number }], unknown>;
+  [IPC.recipients]: Call<[request: RecipientSuggestRequest], RecipientSuggestResult>;
 }
 
 interface EngineCalls {
@@ -418,6 +439,18 @@ interface AccountsCalls {
 interface ComposeCalls {
   /** Null when the user cancelled; a dialog that could not open rejects. */
   [IPC.composePickAttachment]: Call<[], PickAttachmentResult | null>;
+  /** Takes a file by its path where the user chose or dropped it, else by its bytes, once. */
+  [IPC.composeStageFile]: Call<
+    [file: { name: string; mime: string; path: string } | { name: string; mime: string; bytes: ArrayBuffer }],
+    PickAttachmentResult
+  >;
+  [IPC.composeStageMessageFiles]: Call<[request: StageMessageFilesRequest], StagedMessageFile[]>;
+  /** A `data:` address, or null for anything but a plain picture. */
+  [IPC.composeStagedPicture]: Call<[sha256: string], string | null>;
+  [IPC.composeKeepDraft]: Call<[draft: ComposerDraftSnapshot], KeepDraftResult>;
+  [IPC.composeKeptDrafts]: Call<[], KeptDraftsResult>;
+  [IPC.composeForgetDraft]: Call<[draftId: string], void>;
+  [IPC.composeReadSavedDraft]: Call<[request: SavedDraftRequest], SavedDraftResult>;
   [COMPOSE_OPEN_POPOUT_CHANNEL]: Call<[draftId: string], ComposerPopoutOpenResult>;
   [MAILTO_IPC.getDefaultClient]: Call<[], MailtoDefaultClientState>;
   [MAILTO_IPC.setDefaultClient]: Call<[preferred: boolean], MailtoDefaultClientState>;
@@ -540,6 +573,7 @@ export interface PushContract {
   [IPC.accountRoutesChanged]: undefined;
   [IPC.mailNavigate]: unknown;
   [MAILTO_CHANNELS.openCompose]: MailtoComposeSeed;
+  [IPC.composeDraftNews]: DraftNews;
   [MENU_ACTION_CHANNEL]: MenuActionPayload;
   [AUTH_IPC.tavrenSessionLapseEvent]: unknown;
 }

@@ -1,4 +1,6 @@
 /** What the composer needs from outside its page. None of it can send mail. */
+import type { AccountId } from '../src/engine/accounts.ts';
+import type { ComposerDraftSnapshot } from '../src/shared/compose/draftSnapshot.ts';
 import { EMPTY_MAILTO_DRAFT, type MailtoDraft } from '../src/shared/mailto.ts';
 import { Relay } from './relay.ts';
 import { fieldsOf, textsOf } from './values.ts';
@@ -7,13 +9,13 @@ import { fieldsOf, textsOf } from './values.ts';
 export type MailtoComposeSeed = MailtoDraft;
 export const EMPTY_MAILTO_COMPOSE_SEED: MailtoComposeSeed = EMPTY_MAILTO_DRAFT;
 
+/** A file that will leave with a letter. Its bytes lie in the main process, which knows them by their digest. */
 export interface AttachmentPick {
   fileName: string;
   mimeType: string;
   sizeBytes: number;
-  contentBase64: string;
-  /** Lower-case hex digest of exactly these bytes; the saved draft is checked against it. */
-  sha256?: string;
+  /** Lower-case hex digest of exactly these bytes. */
+  sha256: string;
   /** What the bytes themselves say; null when they say nothing known. */
   detectedMime?: string | null;
   /** The file's name and its bytes disagree; the user is told. */
@@ -22,13 +24,43 @@ export interface AttachmentPick {
 
 export interface AttachmentDrop {
   name: string;
-  reason: 'unreadable' | 'oversize';
+  reason: 'unreadable' | 'oversize' | 'empty';
 }
 
 export interface PickAttachmentResult {
   picked: AttachmentPick[];
   dropped: AttachmentDrop[];
 }
+
+/** Files of a message that is answered or forwarded. They go from the mail engine to the new letter, past the page. */
+export interface StageMessageFilesRequest {
+  accountId: AccountId;
+  messageId: string;
+  files: { attachmentId: string; filename: string; mime: string }[];
+}
+
+/** What could not be had is missing from the list. */
+export type StagedMessageFile = AttachmentPick & { attachmentId: string };
+
+export interface SavedDraftRequest {
+  accountId: AccountId;
+  messageId: string;
+}
+
+export type SavedDraftResult =
+  | { ok: true; draft: ComposerDraftSnapshot }
+  | { ok: false; reason: 'unreadable' | 'account_unknown'; error: string };
+
+export type KeepDraftResult = { ok: true } | { ok: false; reason: 'invalid_draft' | 'ended' | 'not_written' };
+
+/** `unreadable` are those on the disk that nobody can open; they stay there. */
+export type KeptDraftsResult = { ok: true; drafts: ComposerDraftSnapshot[]; unreadable: number } | { ok: false };
+
+/** What happens to a letter outside of the window that hears of it. */
+export type DraftNews =
+  | { kind: 'changed'; draft: ComposerDraftSnapshot }
+  /** Nobody may save or send it any more. */
+  | { kind: 'ended'; accountId: AccountId; draftId: string; how: 'sent' | 'discarded' };
 
 export type ComposerPopoutOpenResult = { ok: true } | { ok: false; reason: string };
 

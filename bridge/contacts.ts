@@ -27,3 +27,18 @@ export type ContactsRequest =
 
 /** A change answers with no contacts: `contacts_changed` tells when to read them again. */
 export type ContactsListResult = { ok: true; contacts: ContactRow[] } | { ok: false; reason: string };
+
+export interface RecipientSuggestRequest {
+  /** What was typed so far. */
+  q: string;
+  limit?: number;
+}
+
+export interface RecipientSuggestion {
+  name: string | null;
+  email: string;
+  avatarUrl: string | null;
+  source: 'recent' | 'contact';
+}
+
+export type RecipientSuggestResult = { ok: true; suggestions: RecipientSuggestion[] } | { ok: false; reason: string };

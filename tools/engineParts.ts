@@ -10,6 +10,7 @@ import type { Engine } from '../engine/types.ts';
 import type { AccountConfig } from '../src/engine/accounts.ts';
 import type { EngineEvent } from '../src/engine/events.ts';
 
+export { completed, readOutgoing } from '../engine/outbound/outgoing.ts';
 export { until } from './until.ts';
 
 export type EngineParts = ReturnType<typeof startEngineParts>;

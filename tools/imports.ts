@@ -70,7 +70,8 @@ export function forbiddenImports(root: string): string[] {
         .split(sep)
         .join('/');
       const targetArea = areaOf(target);
-      if (isTest && targetArea === 'tool') continue;
+      // What one side writes, a test may have the other side read.
+      if (isTest && (targetArea === 'tool' || targetArea === 'engine')) continue;
       if (!targetArea || !MAY_IMPORT[area].includes(targetArea)) faults.push(`${path}: may not import ${target}`);
       else if (
         area === 'engine' &&

@@ -1,9 +1,11 @@
 /** Brings the files of a message, and the message as it travelled, from the server or from what was imported. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ImapFlow } from 'imapflow';
+import { STILL_ON_ITS_WAY } from '../../src/engine/notices.ts';
 import { createImportedMail } from '../import/importedMail.ts';
 import { readFile } from '../mime/bodyText.ts';
 import { splitParts } from '../mime/mimeParts.ts';
+import { createHeldDrafts } from '../outbound/heldDrafts.ts';
 import { fetchParts, fetchSource } from '../server/wholeMessages.ts';
 import { ServerFailure, type CommandFamily, type Engine } from '../types.ts';
 import { createServerWork } from './serverWork.ts';
@@ -12,17 +14,17 @@ const MAX_RAW_BYTES = 25 * 1024 * 1024;
 /** Every request is answered within 30 seconds. A file that takes longer still comes, for whoever asks again. */
 const ANSWER_MS = 20_000;
 const KEPT_MS = 60_000;
-const ON_ITS_WAY = 'it is still on its way from the mail server; try again in a moment';
 
 const notFound = () => new ServerFailure('not_found', 'not_found');
 
 export function createFilesFamily(engine: Engine): CommandFamily {
   const { store, accounts } = engine;
   const imported = createImportedMail(engine);
+  const heldDraft = createHeldDrafts(engine.queue);
   const onServer = createServerWork(accounts);
   const arriving = new Map<string, Promise<Buffer>>();
 
-  /** Where the server has it, that copy holds; what was only imported lies here. */
+  /** Where the server has it, that copy holds; what was only imported, and a draft that was written here, lies here. */
   async function read(
     accountId: string,
     messageId: string,
@@ -30,9 +32,10 @@ export function createFilesFamily(engine: Engine): CommandFamily {
     fromSource: (source: Buffer) => Buffer,
   ): Promise<Buffer> {
     if (store.accountOf(messageId) !== accountId) throw notFound();
-    const source = imported.source(accountId, messageId);
+    const copies = store.copies(messageId);
+    const source = imported.source(accountId, messageId) ?? heldDraft(accountId, copies);
     if (source) return fromSource(source);
-    const copy = store.copies(messageId).find(({ uid }) => uid > 0);
+    const copy = copies.find(({ uid }) => uid > 0);
     if (!copy) throw notFound();
     const work = (client: ImapFlow) => {
       // Its number would name another message.
@@ -70,7 +73,7 @@ export function createFilesFamily(engine: Engine): CommandFamily {
         return { ok: true, data_base64: bytes.toString('base64'), size_bytes: bytes.length };
       }
       coming.catch(() => {}).finally(() => setTimeout(forget, KEPT_MS).unref());
-      return { ok: false, data_base64: '', size_bytes: 0, error: ON_ITS_WAY };
+      return { ok: false, data_base64: '', size_bytes: 0, error: STILL_ON_ITS_WAY };
     } catch (error) {
       forget();
       if (!(error instanceof ServerFailure)) throw error;

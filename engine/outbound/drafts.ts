@@ -64,7 +64,7 @@ export const DELIVERY_MS = 15_000;
 const LOOKED_FOR_MS = 60 * 60_000;
 
 const copiesOf = (draft: DraftRow | undefined) => JSON.parse(draft?.copies_json ?? '[]') as DraftCopy[];
-const versionName = ({ draft_id, sha256 }: DraftRow) => `${draft_id} ${sha256}`;
+export const versionName = ({ draft_id, sha256 }: Pick<DraftRow, 'draft_id' | 'sha256'>) => `${draft_id} ${sha256}`;
 const uploadName = (draftId: string) => `draft ${draftId}`;
 const isWaiting = ({ sha256, uploaded_sha256 }: DraftRow) => sha256 !== null && sha256 !== uploaded_sha256;
 

@@ -72,11 +72,12 @@ const cases: {
   { name: 'a hang-up after the final dot', answers: { END: hangUp }, kind: 'uncertain', messages: 1 },
   {
     name: 'a refusal of the whole message',
-    answers: { END: say('554 spam') },
-    kind: 'not_sent',
-    reason: /spam/,
+    answers: { END: say('554 5.7.1 spam') },
+    kind: 'refused',
+    reason: /^554 5.7.1 spam$/,
     messages: 1,
   },
+  { name: 'a "not now"', answers: { END: say('451 later') }, kind: 'not_sent', reason: /later/, messages: 1 },
   {
     name: 'a hang-up after the final dot where one recipient was refused before',
     answers: { EHLO: say('250-localhost\r\n250 PIPELINING'), RCPT: refuseCy, END: hangUp },
@@ -91,7 +92,21 @@ const cases: {
     kind: 'not_sent',
     messages: 0,
   },
-  { name: 'a refusal of every recipient', answers: { RCPT: say('550 unknown') }, kind: 'not_sent', messages: 0 },
+  { name: 'a refusal of every recipient', answers: { RCPT: say('550 unknown') }, kind: 'refused', messages: 0 },
+  {
+    name: 'a refusal of some recipients and a "not now" for the rest',
+    answers: { RCPT: (socket, line) => say(line.includes('cy@') ? '550 gone' : '450 greylisted')(socket) },
+    kind: 'not_sent',
+    reason: /greylisted/,
+    messages: 0,
+  },
+  {
+    name: 'the announcement of a limit below its size',
+    answers: { EHLO: say('250-localhost\r\n250 SIZE 1000') },
+    kind: 'refused',
+    reason: /larger than the mail server takes/,
+    messages: 0,
+  },
   {
     name: 'a record that could not be written',
     answers: {},
@@ -134,7 +149,7 @@ test('says why a name with foreign letters cannot travel', async () => {
   const partly = await send(['bo@two.test', 'jürgen@two.test']);
   assert.match(partly.kind === 'accepted' ? partly.refused[0]!.reply : '', why);
   const wholly = await send(['jürgen@two.test']);
-  assert.match(wholly.kind === 'not_sent' ? wholly.reason : '', why);
+  assert.match(wholly.kind === 'refused' ? wholly.reason : '', why);
 });
 
 test('names the recipients that the server refused', async () => {

@@ -14,6 +14,8 @@ export type HandoverResult =
   | { kind: 'accepted'; refused: RefusedRecipient[] }
   /** The server cannot have the whole message. */
   | { kind: 'not_sent'; reason: string }
+  /** Nor will it ever take this one. */
+  | { kind: 'refused'; reason: string }
   /** The server may have the whole message and did not say so. */
   | { kind: 'uncertain'; reason: string };
 
@@ -97,19 +99,24 @@ export async function handOver(
     }
     if (error instanceof JournalError) return { kind: 'not_sent', reason: error.message };
     if (error.code === 'EMESSAGE' && !error.responseCode) {
-      return { kind: 'not_sent', reason: 'the message is larger than the mail server takes' };
+      return { kind: 'refused', reason: 'the message is larger than the mail server takes' };
     }
     if (abandon.signal.aborted) return { kind: 'not_sent', reason: timedOut(host).message };
     const refused = error.command === 'MAIL FROM' ? [sender] : (error.rejected ?? []);
     const international = refused.find((address) => INTERNATIONAL.test(address));
-    const { message } = toServerFailure(error, host);
-    return { kind: 'not_sent', reason: international ? `${international}: ${NAME_REFUSED} (${message})` : message };
+    const isFinal = isAboutMessage(error) && (error.responseCode ?? 0) >= 500;
+    const words = isFinal ? replyOf(error) : toServerFailure(error, host).message;
+    const reason = international ? `${international}: ${NAME_REFUSED} (${words})` : words;
+    return { kind: isFinal ? 'refused' : 'not_sent', reason };
   } finally {
     source.destroy();
     giveUp.removeEventListener('abort', onGiveUp);
     transport.close();
   }
 }
+
+/** And not about the connection or the password, which may be better next time. */
+const isAboutMessage = ({ code }: SmtpError) => code === 'EENVELOPE' || code === 'EMESSAGE';
 
 /** A lost connection may be reported as the refusal of one recipient, which says nothing about the message. */
 function isAnswerToMessage({ code, command, responseCode = 0 }: SmtpError): boolean {

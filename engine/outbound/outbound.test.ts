@@ -6,7 +6,15 @@ import { join } from 'node:path';
 import { SMTPServer } from 'smtp-server';
 import { test, vi } from 'vitest';
 import type { EventOf } from '../../src/engine/events.ts';
-import { archive, move, setStarred, setUnread, snooze, type MailTaskWire } from '../../src/engine/tasks.ts';
+import {
+  archive,
+  type MailTaskWire,
+  move,
+  REFUSED_FOR_GOOD,
+  setStarred,
+  setUnread,
+  snooze,
+} from '../../src/engine/tasks.ts';
 import { MailTrial, OFFLINE } from '../../tools/mailTrial.ts';
 import { until } from '../../tools/until.ts';
 
@@ -180,7 +188,7 @@ test('a draft that is thrown away on its way to the server leaves nothing there'
   assert.deepEqual([await trial.onServer('hasty'), trial.inStore('hasty')], [{}, '']);
 });
 
-test('a send whose answer never came is not repeated, and its draft cannot be thrown away', async () => {
+test('tells a final refusal from a lost answer, after which nothing is repeated or thrown away', async () => {
   let taken = 0;
   const sockets = new Set<Socket>();
   const smtp = new SMTPServer({
@@ -188,6 +196,8 @@ test('a send whose answer never came is not repeated, and its draft cannot be th
     key: readFileSync(join(trial.server.folder, 'key.pem')),
     cert: trial.server.certificatePem,
     onAuth: (_login, _session, accept) => accept(null, { user: 'alice' }),
+    onMailFrom: ({ address }, _session, accept) =>
+      accept(address === 'eve@localhost' ? Object.assign(new Error('5.7.1 not you'), { responseCode: 550 }) : null),
     onData(stream) {
       stream.resume();
       stream.on('end', () => {
@@ -201,6 +211,13 @@ test('a send whose answer never came is not repeated, and its draft cannot be th
   await new Promise<void>((ready) => smtp.listen(0, '127.0.0.1', ready));
   try {
     await trial.begin({ smtp: { port: (smtp.server.address() as AddressInfo).port, security: 'tls' } });
+    const rfc822 = draftText('refused').replace('alice@', 'eve@');
+    const intent = `${randomUUID()};sha256=${createHash('sha256').update(rfc822).digest('hex')}`;
+    await trial.run({ op: 'save_draft', draft_id: 'refused', rfc822 });
+    const refused = await trial.run({ op: 'send_draft', draft_id: 'refused', intent });
+    assert.equal(refused.error, `${REFUSED_FOR_GOOD}550 5.7.1 not you`);
+    assert.deepEqual(journal(), []);
+
     await trial.run(saveTask('lost'));
     assert.match((await trial.run(sendTask('lost'))).error!, /^post_transport_uncertain: /);
     await trial.start();

@@ -3,6 +3,7 @@
  * gets the first byte, and nothing whose record is there is ever sent again, whatever happened in between.
  */
 import { setTimeout as sleep } from 'node:timers/promises';
+import { REFUSED_FOR_GOOD } from '../../src/engine/tasks.ts';
 import { createSmtpTransport } from '../server/smtp.ts';
 import type { AccountSession, Engine } from '../types.ts';
 import { sha256Hex } from './digest.ts';
@@ -14,9 +15,8 @@ import type { Journal, Submission } from './journal.ts';
 import { completed, readOutgoing } from './outgoing.ts';
 import { DONE, refuse, type Verdict } from './verdict.ts';
 
-/** The main process waits 30 seconds for an answer. A message that the server has begun to take goes on after them. */
+/** How long a server may take to agree. Once it takes the message, only the end of that tells what became of it. */
 const CONNECT_WITHIN_MS = 24_000;
-const ANSWER_WITHIN_MS = 28_000;
 /** The letter is sent by then, whatever its copy still needs. */
 const FILING_PATIENCE_MS = 2000;
 /** A confirmation lives for a minute; a day covers every clock that was set. */
@@ -84,9 +84,9 @@ export function createSending({ engine, drafts, journal, filing, workOn }: Sendi
       beforeFirstByte: () => journal.begin(submission),
       giveUp: AbortSignal.timeout(CONNECT_WITHIN_MS),
     });
-    if (result.kind === 'not_sent') {
+    if (result.kind === 'not_sent' || result.kind === 'refused') {
       journal.withdraw(accountId, draftId);
-      return notSent(result.reason);
+      return result.kind === 'refused' ? refuse(REFUSED_FOR_GOOD + result.reason) : notSent(result.reason);
     }
     if (result.kind === 'uncertain') return refuse(`post_transport_uncertain: ${result.reason}`);
 
@@ -164,14 +164,7 @@ export function createSending({ engine, drafts, journal, filing, workOn }: Sendi
           void workOn(accountId);
         });
       underWay.set(key, sent);
-      let timer: NodeJS.Timeout | undefined;
-      const late = new Promise<Verdict>((settle) => {
-        timer = setTimeout(() => {
-          const isOpen = (journal.stateOf(accountId, draftId) ?? 'handed_over') === 'handed_over';
-          settle(isOpen ? refuse('post_transport_uncertain: the mail server is still taking the message') : DONE);
-        }, ANSWER_WITHIN_MS);
-      });
-      return Promise.race([sent, late]).finally(() => clearTimeout(timer));
+      return sent;
     },
 
     /** Settles when no message is on its way to a server. */

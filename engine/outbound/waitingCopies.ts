@@ -17,7 +17,8 @@ export interface WaitingCopy {
 
 export type WaitingCopies = ReturnType<typeof createWaitingCopies>;
 
-const uidOf = (name: string): number =>
+/** The number under which a waiting message is shown. */
+export const uidOf = (name: string): number =>
   LAST_OWN_UID - Number.parseInt(createHash('sha256').update(name).digest('hex').slice(0, 12), 16);
 
 export function createWaitingCopies({

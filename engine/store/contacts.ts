@@ -84,14 +84,17 @@ interface ContactRow {
   details_json: string;
 }
 
+/** Whom one wrote often to years ago comes after those of these months. */
+const RECENT_MS = 90 * 24 * 60 * 60 * 1000;
+
 /** Best first. An empty prefix gives the whole address book. */
-export function queryContacts(sql: Sql, prefix: string, limit: number): ContactWire[] {
+export function queryContacts(sql: Sql, prefix: string, limit: number, nowMs = Date.now()): ContactWire[] {
   const wanted = searchWords([prefix]).replace(/[\\%_]/g, '\\$&');
   const rows = sql(
     `SELECT * FROM contact WHERE is_deleted = 0 AND words LIKE '%' || ? || '%' ESCAPE '\\'
-     ORDER BY sent_count > 0 OR source <> 'learned-from-mail' DESC, 3 * sent_count + received_count DESC,
-       last_interaction_ms DESC, words LIMIT ?`,
-  ).all(wanted, limit) as ContactRow[];
+     ORDER BY sent_count > 0 OR source <> 'learned-from-mail' DESC, last_interaction_ms > ? DESC,
+       3 * sent_count + received_count DESC, last_interaction_ms DESC, words LIMIT ?`,
+  ).all(wanted, nowMs - RECENT_MS, limit) as ContactRow[];
   return rows.map((row) => {
     const details = JSON.parse(row.details_json) as { emails: string[] };
     return Object.assign(details, {

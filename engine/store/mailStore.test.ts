@@ -7,7 +7,7 @@ import { parseAll } from '../mime/parsers.ts';
 import { unspacedWords } from '../mime/unspacedWords.ts';
 import { archive, move, setStarred, type MessageTask } from '../../src/engine/tasks.ts';
 import type { IncomingMessage, MailStore, MessageFlags } from '../types.ts';
-import { queryContacts, saveContact } from './contacts.ts';
+import { learnContacts, queryContacts, saveContact } from './contacts.ts';
 import { disagreements } from './disagreements.ts';
 import { createMailStore } from './mailStore.ts';
 import { searchLocal } from './search.ts';
@@ -306,6 +306,17 @@ test('the address book learns whom the user writes to, not machines, and forgets
   assert.deepEqual(
     [names(''), names('lim'), names('%')],
     [['jose@far.example', 'ann@far.example'], ['jose@far.example'], []],
+  );
+  const met = (email: string, atMs: number) => ({
+    person: { display_name: `Kim ${email}`, email },
+    kind: 'sent' as const,
+    atMs,
+  });
+  const lastYear = met('former@far.example', NOON - 300 * 24 * 60 * 60 * 1000);
+  learnContacts(sql, ME, [lastYear, lastYear, lastYear, met('present@far.example', NOON)]);
+  assert.deepEqual(
+    queryContacts(sql, 'ki', 10, NOON).map(({ email }) => email),
+    ['present@far.example', 'former@far.example'],
   );
 });
 

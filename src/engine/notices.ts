@@ -20,6 +20,9 @@ export const OFFLINE_QUEUE_UNUSABLE = 'offline op queue was unusable';
 const OFFLINE_QUEUE_SAVED =
   'The file with your drafts and with changes that wait for a connection was damaged. All of them were saved.';
 
+/** The engine's word for a file or message that takes long. It goes on fetching it for whoever asks again. */
+export const STILL_ON_ITS_WAY = 'it is still on its way from the mail server; try again in a moment';
+
 const MAX_DETAIL_CHARS = 240;
 
 export function engineNotice(message: string): EventOf<'error'> {

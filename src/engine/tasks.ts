@@ -58,6 +58,9 @@ export function buildSendDraftTask(draftId: string, intent: IntentPreviewToken):
   return { op: 'send_draft', draft_id: draftId, intent };
 }
 
+/** Begins the engine's answer to a send when the mail server will never take this message; the server's words follow. */
+export const REFUSED_FOR_GOOD = 'pre_transport: refused for good: ';
+
 export const setUnread = (messageId: string, unread: boolean): MailTask<'set_unread'> => ({
   op: 'set_unread',
   message_id: messageId,

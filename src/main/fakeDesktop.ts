@@ -54,6 +54,8 @@ export function createFakeWindow(options: Partial<WindowOptions> = {}) {
   const window: Partial<AppWindow> = {
     contents: contents as PageContents,
     loadFile: async () => page.emit('load-finished'),
+    loadUrl: async () => page.emit('load-finished'),
+    isFocused: () => false,
     show: () => {},
     focus: () => {},
     setBackgroundColor: () => {},

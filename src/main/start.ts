@@ -14,6 +14,7 @@ import { installIpcSenderGuard, isTrustedIpcSender } from './channels/senderGuar
 import { registerDiagnosticsChannels } from './diag/channels.ts';
 import { createDiagnosticsActions } from './diag/diagnosticsActions.ts';
 import { createUiStateStore } from './diag/uiStateSnapshot.ts';
+import { createDrafts } from './drafts/drafts.ts';
 import { attachLocalRuleErrorLog } from './engine/ports.ts';
 import { createMailEngine } from './mailEngine.ts';
 import { registerMailChangesChannel } from './mailChanges/mailChanges.ts';
@@ -25,6 +26,12 @@ import { installAppMenu } from './menu/installMenu.ts';
 import { createNetworkWatch, readNetworkFingerprint } from './network/networkWatch.ts';
 import { registerPictureChannels } from './pictures/channels.ts';
 import { createMailReader } from './reader/mailReader.ts';
+import {
+  localContactsFromEngine,
+  PlatformRecipientSource,
+  registerRecipientsChannel,
+} from './recipients/recipients.ts';
+import { createSending } from './sending/sending.ts';
 import { AppearanceStore } from './settings/appearanceStore.ts';
 import {
   createAppearanceBroadcast,
@@ -38,6 +45,8 @@ import { createSyncFrequencyPush } from './settings/syncFrequency.ts';
 import { createViewPrefs, registerViewPrefsChannel } from './settings/viewPrefs.ts';
 import { registerUnsubscribeIpc } from './unsubscribe/oneClick.ts';
 import { createAbortableBox } from './window/abortableBox.ts';
+import { appPageUrl } from './window/appPage.ts';
+import { createComposerWindows, registerComposerPopoutIpc } from './window/composerWindow.ts';
 import { createEnginePushes } from './window/enginePushes.ts';
 import { createExternalLinks, registerExternalLinkChannels } from './window/externalLinks.ts';
 import { createMainWindow } from './window/mainWindow.ts';
@@ -72,7 +81,8 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
     { name: 'account channels', run: app.registerAccountsIpc },
     { name: 'reader channels', run: app.registerReaderIpc },
     { name: 'files of messages', run: app.registerFilesIpc },
-    { name: 'export, sending and erase channels' },
+    { name: 'letters, and the sweep of what they left behind', run: app.registerDraftsIpc },
+    { name: 'export, sending and erase channels', run: app.registerSendingIpc },
     { name: 'embedding store and model' },
     { name: 'assistant and calendar channels' },
     { name: 'sign-in' },
@@ -111,6 +121,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
     { name: 'embedding model and background embedding' },
     { name: 'notifications and badge' },
     { name: 'engine events for the window', run: () => app.enginePushes.stopPublishing() },
+    { name: 'letters', run: () => app.drafts.settled() },
     { name: 'token bridges' },
     { name: 'control plane' },
     { name: 'agent access' },
@@ -193,6 +204,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     settings,
     supervisor: engine.supervisor,
     publish: enginePushes.pushEngineEventToRenderer,
+    forgetDrafts: (accountId) => drafts.forgetAccount(accountId),
   });
   const reader = createMailReader({ env: process.env, engine, accounts });
 
@@ -217,11 +229,38 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     onPageGone: mailto.windowGone,
   });
 
-  const files = createMessageFiles({
+  // A letter may have a window of its own, and the main one may be closed.
+  const showBox = createAbortableBox(
+    desktop.dialogs,
+    () => desktop.windows().find((window) => window.isFocused()) ?? mainWindow.current(),
+  );
+  const files = createMessageFiles({ desktop, engine, accounts, showBox });
+  const drafts = createDrafts({
     desktop,
     engine,
-    accounts,
-    showBox: createAbortableBox(desktop.dialogs, () => mainWindow.current()),
+    hasAccount: accounts.isWritable,
+    isSending: (accountId, draftId) => sending.isDraftLocked(accountId, draftId),
+    wasHandedOver: reader.wasHandedOver,
+    isShownElsewhere: (draftId, page) => composerWindows.isShownElsewhere(draftId, page),
+  });
+  const sending = createSending({
+    supervisor: engine.supervisor,
+    hasAccount: accounts.isWritable,
+    describeAccount: accounts.addressOf,
+    showBox,
+    fillStagedFiles: drafts.files.fill,
+    beforeHandOver: drafts.markSending,
+    onSent: (accountId, draftId) => drafts.end(accountId, draftId, 'sent'),
+  });
+  const composerWindows = createComposerWindows({
+    desktop,
+    appEntryHref: () => appPageUrl(rendererEntry()),
+    isAppDocument,
+    theme: () => appearance.resolve().theme,
+    routeLink: links.route,
+    findDraft: drafts.kept.find,
+    hasAccount: accounts.isWritable,
+    publishTo: enginePushes.publishToComposer,
   });
 
   const networkWatch = createNetworkWatch({
@@ -246,6 +285,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
 
   return {
     appActivity,
+    drafts,
     engine,
     enginePushes,
     files,
@@ -309,12 +349,24 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
         port: engine.supervisor,
         isEngineRunning: () => engine.supervisor.status().phase === 'running',
         hasAccount: accounts.isWritable,
+        isDraftLocked: sending.isDraftLocked,
+        hasDraftEnded: drafts.hasEnded,
+        onDiscarded: (accountId, draftId) => drafts.end(accountId, draftId, 'discarded'),
+        fillStagedFiles: drafts.files.fill,
         publishDispatchFailure: enginePushes.pushEngineEventToRenderer,
       });
     },
     registerAccountsIpc: () => accounts.registerChannels(channels),
     registerReaderIpc: () => reader.registerChannels(channels),
     registerFilesIpc: () => files.registerChannels(channels),
+    registerDraftsIpc(): void {
+      void drafts.sweep();
+      drafts.registerChannels(channels);
+      registerComposerPopoutIpc(channels, composerWindows);
+      const local = localContactsFromEngine(engine.supervisor, () => engine.supervisor.nextRequestId());
+      registerRecipientsChannel(channels, new PlatformRecipientSource({ local }));
+    },
+    registerSendingIpc: () => sending.registerChannels(channels),
     logLocalRuleErrors: () => void attachLocalRuleErrorLog(engine.supervisor, warn),
 
     installMenu(): void {

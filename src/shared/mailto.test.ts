@@ -23,3 +23,12 @@ for (const [url, draft] of CASES) {
     assert.deepEqual(parseMailto(url), { ...EMPTY_MAILTO_DRAFT, ...draft });
   });
 }
+
+test('a link of any size opens, with every address and word that it has', () => {
+  const headers = Array.from({ length: 1000 }, (_, index) => `x-${index}=1&cc=c${index}@x.example`).join('&');
+  const text = 'Gr%C3%BC%C3%9Fe+%0A'.repeat(60_000);
+  const link = `mailto:${'a@x.example,'.repeat(200_000)}?${headers}&body=${text}`;
+  const { to, cc, bcc, body } = parseMailto(link);
+  assert.deepEqual([to.length, cc.length, cc[999], bcc.length], [200_000, 1000, 'c999@x.example', 0]);
+  assert.equal(body, 'Grüße+\n'.repeat(60_000));
+});

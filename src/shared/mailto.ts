@@ -61,7 +61,7 @@ export function parseMailto(url: unknown): MailtoDraft {
     const name = percentDecode(key).trim().toLowerCase();
     if (!isAllowed(name)) continue;
     if (name === 'subject' || name === 'body') draft[name] = percentDecode(value);
-    else draft[name].push(...splitAddresses(value));
+    else for (const address of splitAddresses(value)) draft[name].push(address);
   }
   return draft;
 }

@@ -1,25 +1,45 @@
-/** The main window's page: what it shows, and what it listens to. */
+/** The page of each window: the application, or one letter alone. */
 import { useEffect } from 'react';
 import { useAppearance } from './appearance.ts';
+import type { MailtoComposeSeed } from '../../bridge/compose.ts';
 import { getBridge } from './bridge/bridge.ts';
 import { TooltipHost } from './design/TooltipHost.tsx';
 import { DirectionProvider } from './graphics/direction.tsx';
-import { carryOutMenuAction, openComposer } from './shell/menuActions.ts';
+import { draftIdFromPopoutUrl } from '../shared/compose/popout.ts';
+import { requestCompose } from './composer/composeBus.ts';
+import { ComposerWindowRoot } from './composer/ComposerWindowRoot.tsx';
+import { mailtoMode } from './composer/model/seedDraft.ts';
+import { carryOutMenuAction } from './shell/menuActions.ts';
 import { Shell } from './shell/Shell.tsx';
 import { LocalRuleToastListener } from './toast/LocalRuleToastListener.tsx';
 import { ToastHost } from './toast/ToastHost.tsx';
 
+/** From a mail link, or from the menu without a word in it. */
+function openSeed(seed: MailtoComposeSeed): void {
+  const isEmpty = Object.values(seed).every(({ length }) => length === 0);
+  requestCompose(isEmpty ? { kind: 'new' } : mailtoMode(seed));
+}
+
 export function App() {
   const { appearance } = useAppearance();
-  useEffect(() => getBridge().compose.onMenuAction(carryOutMenuAction), []);
-  useEffect(() => getBridge().compose.onComposeOpen(openComposer), []);
+  const draftId = draftIdFromPopoutUrl(location.href);
 
   return (
     <DirectionProvider dir={appearance.direction}>
-      <Shell platform={appearance.platform} />
-      <LocalRuleToastListener />
+      {draftId ? <ComposerWindowRoot draftId={draftId} /> : <Application platform={appearance.platform} />}
       <ToastHost />
       <TooltipHost />
     </DirectionProvider>
+  );
+}
+
+function Application({ platform }: { platform: string }) {
+  useEffect(() => getBridge().compose.onMenuAction(carryOutMenuAction), []);
+  useEffect(() => getBridge().compose.onComposeOpen(openSeed), []);
+  return (
+    <>
+      <Shell platform={platform} />
+      <LocalRuleToastListener />
+    </>
   );
 }

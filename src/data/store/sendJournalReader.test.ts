@@ -41,6 +41,10 @@ test('lists sends by what became of them', () => {
   assert.equal(drafts(reader.listAllFiledRetainedSubmissions()), 'retained');
   assert.equal(reader.listUnfiledSubmissions('a')[0]?.submitted_at, '1970-01-01T00:00:01.000Z');
   assert.deepEqual(reader.listResendFailures(), []);
+  assert.deepEqual(
+    ['done', 'unconfirmed', 'new'].map((draft) => reader.wasHandedOver('a', draft)),
+    [true, true, false],
+  );
 });
 
 test('the newest attempt to send again decides what is said of a send', () => {

@@ -16,6 +16,13 @@ export class SendJournalReader extends StoreConnection {
     ).map(inflateSendSubmission);
   }
 
+  /** Whether a mail server may have got the draft, whatever came of it. */
+  wasHandedOver(accountId: AccountId, draftId: string): boolean {
+    return (
+      this.all('SELECT 1 FROM send_submission WHERE account_id = ? AND draft_id = ?', accountId, draftId).length > 0
+    );
+  }
+
   listAllUnfiledSubmissions(): SendSubmissionRecord[] {
     const rows = this.all<SendSubmissionRow>(
       `${SUBMISSIONS} WHERE filing_state <> 'filed' ORDER BY submitted_at_ms, account_id, draft_id`,

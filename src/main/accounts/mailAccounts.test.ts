@@ -44,6 +44,7 @@ test('a mailbox is checked, kept, given to every new engine, and removed without
   const settings = buildPersistentStore(userData);
   const events: EngineEvent[] = [];
   const published: string[] = [];
+  const withoutDrafts: string[] = [];
   const supervisor = new EngineSupervisor({
     binaryPath: () => ENGINE,
     dbPath: join(userData, 'mail.sqlite'),
@@ -61,6 +62,7 @@ test('a mailbox is checked, kept, given to every new engine, and removed without
     settings,
     supervisor,
     publish: (event) => published.push(event.event === 'error' ? event.message : ''),
+    forgetDrafts: async (accountId) => void withoutDrafts.push(accountId),
   });
   const isIdle = () => events.some((event) => event.event === 'sync_status' && event.state.state === 'idle');
   accounts.registerChannels(desktop.channels);
@@ -122,6 +124,7 @@ test('a mailbox is checked, kept, given to every new engine, and removed without
     assert.deepEqual(await call(IPC.accountsList), { accounts: [], engineRead: 'ok' });
     for (const path of filesIn(userData))
       assert.doesNotMatch(readFileSync(path, 'latin1'), /quite-secret-pw|alice/, path);
+    assert.deepEqual(withoutDrafts, [ID, ID]);
   } finally {
     supervisor.stop();
     await until('the engine has ended', () => supervisor.status().pid === undefined);

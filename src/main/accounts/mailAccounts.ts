@@ -1,8 +1,9 @@
 /** The user's mail accounts: their stores, and the services over them, put together. */
 import type { AccountRoutes } from '../../../bridge/reader.ts';
-import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
+import { isPlatformShapedAccountId, type AccountId } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import type { Desktop } from '../../runtime/desktop.ts';
+import { failureText } from '../../shared/failureText.ts';
 import { clearAttachmentCacheAccount } from '../attachments/attachmentCache.ts';
 import type { Channels } from '../channels/channels.ts';
 import { type AccountsEnginePort, buildAccountsEnginePort } from '../engine/ports.ts';
@@ -34,11 +35,13 @@ export interface MailAccountsPorts {
   supervisor: EngineSupervisor;
   /** Shows an event of our own to the window. */
   publish(event: EngineEvent): void;
+  /** Removes the letters that were being written in the mailbox. */
+  forgetDrafts(accountId: AccountId): Promise<void>;
 }
 
 export type MailAccounts = ReturnType<typeof createMailAccounts>;
 
-export function createMailAccounts({ desktop, settings, supervisor, publish }: MailAccountsPorts) {
+export function createMailAccounts({ desktop, settings, supervisor, publish, forgetDrafts }: MailAccountsPorts) {
   const { userData } = desktop.paths;
   const warn = (line: string) => console.warn(line);
 
@@ -72,6 +75,9 @@ export function createMailAccounts({ desktop, settings, supervisor, publish }: M
       prefs.setDisplayName(accountId, '');
       settings.delete(activeViewKey(accountId));
       clearAttachmentCacheAccount(userData, accountId);
+      forgetDrafts(accountId).catch((error: unknown) => {
+        warn(`[tavren-mail][accounts-remove] kept drafts stay on this device: ${failureText(error, 'unknown error')}`);
+      });
     },
     reportRemoved: (accountId) =>
       publish({ event: 'account_state', account_id: accountId, state: { state: 'removed' } }),
@@ -116,6 +122,11 @@ export function createMailAccounts({ desktop, settings, supervisor, publish }: M
     standalone,
     inventory,
     isWritable,
+    /** By which the user knows the mailbox. */
+    addressOf(accountId: AccountId): string {
+      const record = standalone.get(accountId);
+      return native.get(accountId)?.email ?? record?.mailboxAddress ?? record?.email ?? accountId;
+    },
     prefs,
     /** Runs after each start of the engine, which knows nothing then. */
     replay(): void {

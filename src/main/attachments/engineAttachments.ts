@@ -68,7 +68,7 @@ export interface EngineOpenPorts extends EngineAttachmentPorts {
   write?: SafeWriteOptions;
 }
 
-async function fetchCached(
+export async function fetchCached(
   { port, nextId, cache }: EngineAttachmentPorts,
   request: EngineOpenRequest,
 ): Promise<FetchedBytes> {

@@ -3,6 +3,7 @@ import { isFilledText } from '../../../bridge/values.ts';
 import type { FetchRawResult } from '../../../bridge/export.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
+import { STILL_ON_ITS_WAY } from '../../engine/notices.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 
 export type EngineFetchPort = Pick<EngineCommandPort, 'sendCommand'>;
@@ -60,6 +61,7 @@ export async function engineFetchRaw(
   nextId: () => number,
   accountId: AccountId,
   messageId: string,
+  maxBytes = RAW_EXPORT_MAX_BYTES,
 ): Promise<FetchRawResult> {
   if (!accountId.trim() || !messageId.trim()) return refuse('bad_payload');
   let answer: EngineEvent;
@@ -78,5 +80,18 @@ export async function engineFetchRaw(
   if (!answer.ok) return refuse(isFilledText(answer.error) ? answer.error : 'raw_unavailable');
   const bytes = Buffer.from(answer.data_base64 ?? '', 'base64');
   if (bytes.length === 0) return refuse('empty_raw');
-  return bytes.length > RAW_EXPORT_MAX_BYTES ? refuse('too_large') : { ok: true, bytes };
+  return bytes.length > maxBytes ? refuse('too_large') : { ok: true, bytes };
+}
+
+/** Some five minutes. */
+const MOST_ASKS = 15;
+
+/** Asks again for what takes longer than one answer may. The engine goes on fetching meanwhile. */
+export async function untilArrived<Answer extends { ok: true } | { ok: false; reason: string }>(
+  ask: () => Promise<Answer>,
+): Promise<Answer> {
+  let answer = await ask();
+  for (let asked = 1; asked < MOST_ASKS && !answer.ok && answer.reason === STILL_ON_ITS_WAY; asked++)
+    answer = await ask();
+  return answer;
 }

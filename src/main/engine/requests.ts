@@ -7,9 +7,13 @@ import { unexpectedAnswer } from './ports.ts';
  * Commands whose work has a documented limit above the usual one. A row changes how long every caller of that command
  * waits. Without a row, an answer missing from the list below shows as a short wait and not as a frozen window.
  */
-export const COMMAND_REQUEST_TIMEOUT_MS: RequestTimeouts = {};
+export const COMMAND_REQUEST_TIMEOUT_MS: RequestTimeouts = {
+  // A large letter takes long over a slow line, and only the end of it tells whether it was sent.
+  send_draft: 2 * 60 * 60 * 1000,
+};
 
-export type RequestTimeouts = { [Name in CommandName]?: number };
+/** A send is a task among others, but one that waits for another server. */
+export type RequestTimeouts = { [Name in CommandName | 'send_draft']?: number };
 
 // Events outside this list may carry a request's number (progress, for example) and still never settle it.
 const ANSWERS: Record<ReplyName, true> = {
@@ -70,7 +74,8 @@ export function resolveRequestTimeoutMs(
   configuredMs: number,
   table: RequestTimeouts = COMMAND_REQUEST_TIMEOUT_MS,
 ): number {
-  const rowMs = table[command.command];
+  const isSend = command.command === 'execute_task' && command.task.op === 'send_draft';
+  const rowMs = table[isSend ? 'send_draft' : command.command];
   if (rowMs === undefined) return configuredMs;
   return Number.isFinite(configuredMs) ? Math.max(configuredMs, rowMs) : rowMs;
 }

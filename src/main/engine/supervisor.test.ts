@@ -4,6 +4,7 @@ import type { ClientCommand } from '../../engine/commands.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import { encodeFrame, encodeJsonFrame } from '../../engine/frames.ts';
 import { engineRecoveredMessage, storeTooNewMessage } from '../../engine/notices.ts';
+import type { MailTaskWire } from '../../engine/tasks.ts';
 import { superviseFakes } from './fakeEngine.ts';
 import { resolveRequestTimeoutMs } from './requests.ts';
 import type { EngineSupervisorOptions } from './supervisor.ts';
@@ -60,6 +61,11 @@ test('a command with a limit of its own waits that long', () => {
     limits.map((configuredMs) => resolveRequestTimeoutMs(command, configuredMs)),
     limits,
   );
+  const taskMs = (task: MailTaskWire) =>
+    resolveRequestTimeoutMs({ command: 'execute_task', request_id: 1, account_id: 'a', task }, 30_000);
+  assert.equal(taskMs({ op: 'discard_draft', draft_id: 'd' }), 30_000);
+  // A large letter over a slow line.
+  assert.ok(taskMs({ op: 'send_draft', draft_id: 'd', intent: 'i' }) > 3_600_000);
 });
 
 const refusals = [

@@ -26,7 +26,8 @@ function ignoreUnsupportedFlush(error: unknown): void {
 
 export async function writeFileAtomically(
   path: string,
-  data: string | Uint8Array,
+  /** A large file can be made piece by piece while it is written. */
+  data: string | Uint8Array | AsyncIterable<Uint8Array>,
   { mode }: AtomicWriteOptions,
 ): Promise<void> {
   const temporary = temporaryNameFor(path);

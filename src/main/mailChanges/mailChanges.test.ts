@@ -5,27 +5,39 @@ import type { ExecuteTaskCommand } from '../../../bridge/gates.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import { createMailChanges } from './mailChanges.ts';
 
-function setUp({ isEngineRunning = true, failure }: { isEngineRunning?: boolean; failure?: string } = {}) {
+interface Situation {
+  isEngineRunning?: boolean;
+  failure?: string;
+  answer?: (task: ExecuteTaskCommand['task']) => Promise<boolean>;
+}
+
+function setUp({ isEngineRunning = true, failure, answer = async () => true }: Situation = {}) {
   const sent: ExecuteTaskCommand['task'][] = [];
   const published: EngineEvent[] = [];
   const locked = new Set<string>();
+  const ended = new Set<string>();
   const change = createMailChanges({
     port: {
-      async sendCommand({ task }) {
+      async sendCommand({ request_id, task }) {
         sent.push(task);
         if (failure) throw new Error(failure);
+        return { event: 'task_result', request_id, ok: await answer(task), error: null };
       },
     },
     isEngineRunning: () => isEngineRunning,
     hasAccount: (accountId) => accountId === 'acc:a',
     isDraftLocked: (accountId, draftId) => locked.has(`${accountId} ${draftId}`),
+    hasDraftEnded: (accountId, draftId) => ended.has(`${accountId} ${draftId}`),
+    onDiscarded: (accountId, draftId) => ended.add(`${accountId} ${draftId}`),
+    fillStagedFiles: async (rfc822) =>
+      rfc822.includes('lost') ? null : rfc822.replace(/tavren-staged-file:.*/, 'QUJD'),
     publishDispatchFailure: (event) => published.push(event),
   });
   const ask = async (task: object, account_id = 'acc:a', command = 'execute_task') => {
     const ack = await change({ command, request_id: 7, account_id, task });
     return ack.accepted ? ack.requestId : ack.rejection.code;
   };
-  return { change, ask, sent, published, locked };
+  return { change, ask, sent, published, locked, ended };
 }
 
 const star = { op: 'set_starred', message_id: 'm', starred: true };
@@ -70,6 +82,34 @@ test('a draft that is being sent keeps the content that was confirmed', async ()
   assert.deepEqual([await ask(save('d-1')), await ask(save('d-2'))], ['send_draft_forbidden', 7]);
   locked.clear();
   assert.equal(await ask(save('d-1')), 7);
+});
+
+test('a version of a draft that is on its way does not bring it back once it was thrown away', async () => {
+  const engine = Promise.withResolvers<boolean>();
+  const { ask, ended } = setUp({ answer: async ({ op }) => op !== 'discard_draft' || engine.promise });
+  const discard = { op: 'discard_draft', draft_id: 'd-1' };
+  assert.deepEqual([await ask(discard), await ask(save('d-1'))], [7, 'send_draft_forbidden']);
+  // The engine keeps the copy, so its writer may go on.
+  engine.resolve(false);
+  await new Promise(setImmediate);
+  assert.deepEqual([await ask(save('d-1')), [...ended]], [7, []]);
+
+  const willing = setUp();
+  await willing.ask(discard);
+  await new Promise(setImmediate);
+  assert.deepEqual([await willing.ask(save('d-1')), [...willing.ended]], ['send_draft_forbidden', ['acc:a d-1']]);
+});
+
+test('a draft is saved with the files behind its marks, or not at all', async () => {
+  const { ask, sent } = setUp();
+  const sha256 = 'a'.repeat(64);
+  const rfc822 = `Content-Transfer-Encoding: base64\r\n\r\ntavren-staged-file:${sha256}\r\n`;
+  const claims = [{ name: 'a.txt', sha256 }];
+  assert.equal(await ask({ ...save('d'), rfc822, staged_attachments: claims }), 7);
+  assert.equal(await ask({ ...save('d'), rfc822, staged_attachments: [...claims, ...claims] }), 'malformed_task');
+  assert.equal(await ask({ ...save('d'), rfc822: 'lost' }), 'malformed_task');
+  const filled = 'Content-Transfer-Encoding: base64\r\n\r\nQUJD\r\n';
+  assert.deepEqual(sent, [{ ...save('d'), rfc822: filled }]);
 });
 
 test('a large draft is checked in small turns, and what follows it waits', async () => {

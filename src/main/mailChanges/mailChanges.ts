@@ -6,14 +6,20 @@ import { IPC } from '../../../bridge/channels.ts';
 import { gateExecuteTask, type ExecuteTaskAck, type ExecuteTaskCommand } from '../../../bridge/gates.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
+import { failureText } from '../../shared/failureText.ts';
+import { draftLockKey } from '../../shared/sending/draftIds.ts';
 import type { Channels } from '../channels/channels.ts';
 import { assertSaveDraftAttachmentIntegrity } from './savedAttachments.ts';
 
 export interface ExecuteTaskPorts {
-  port: { sendCommand(command: ExecuteTaskCommand): Promise<unknown> };
+  port: { sendCommand(command: ExecuteTaskCommand): Promise<EngineEvent> };
   hasAccount(accountId: AccountId): boolean;
   /** Whether a draft is being sent, with the content that the user has confirmed. */
   isDraftLocked?(accountId: AccountId, draftId: string): boolean;
+  /** Whether a draft was sent or thrown away. */
+  hasDraftEnded?(accountId: AccountId, draftId: string): boolean;
+  /** The engine has thrown a draft away. */
+  onDiscarded?(accountId: AccountId, draftId: string): void;
   publishDispatchFailure(event: EngineEvent): void;
 }
 
@@ -24,7 +30,32 @@ const refuse = (code: Rejection['code'], message: string): ExecuteTaskAck => ({
 });
 
 export function createExecuteTaskHandler(ports: ExecuteTaskPorts) {
-  const { port, hasAccount, isDraftLocked, publishDispatchFailure } = ports;
+  const { port, hasAccount, isDraftLocked, hasDraftEnded, onDiscarded, publishDispatchFailure } = ports;
+  /** Thrown away, as far as the engine does not refuse it. A version that was on its way must not bring them back. */
+  const goingDrafts = new Set<string>();
+
+  async function dispatch(command: ExecuteTaskCommand): Promise<void> {
+    const { request_id, account_id, task } = command;
+    const draft = task.op === 'discard_draft' ? draftLockKey(account_id, task.draft_id) : undefined;
+    if (draft) goingDrafts.add(draft);
+    try {
+      const answer = await port.sendCommand(command);
+      if (task.op === 'discard_draft' && answer.event === 'task_result' && answer.ok) {
+        onDiscarded?.(account_id, task.draft_id);
+      }
+    } catch (error) {
+      // The engine will never answer, and the page waits for this number.
+      publishDispatchFailure({
+        event: 'task_result',
+        request_id,
+        ok: false,
+        error: `dispatch_failed: ${failureText(error, 'no answer')}`,
+      });
+    } finally {
+      if (draft) goingDrafts.delete(draft);
+    }
+  }
+
   return (input: unknown): ExecuteTaskAck => {
     const decision = gateExecuteTask(input);
     if (!decision.forward) return decision.ack;
@@ -34,31 +65,43 @@ export function createExecuteTaskHandler(ports: ExecuteTaskPorts) {
       const message = `account '${account_id}' is not a writable engine account (read-only platform account?)`;
       return refuse('unknown_account', message);
     }
-    if (task.op === 'save_draft' && isDraftLocked?.(account_id, task.draft_id)) {
-      const message = `draft '${task.draft_id}' is being sent with its confirmed content; save refused`;
-      return refuse('send_draft_forbidden', message);
+    if (task.op === 'save_draft') {
+      if (isDraftLocked?.(account_id, task.draft_id)) {
+        const message = `draft '${task.draft_id}' is being sent with its confirmed content; save refused`;
+        return refuse('send_draft_forbidden', message);
+      }
+      const isGoing = goingDrafts.has(draftLockKey(account_id, task.draft_id));
+      if (isGoing || hasDraftEnded?.(account_id, task.draft_id)) {
+        return refuse('send_draft_forbidden', `draft '${task.draft_id}' was sent or discarded; save refused`);
+      }
     }
-    port.sendCommand(command).catch((error: unknown) => {
-      // The engine will never answer, and the page waits for this number.
-      const reason = error instanceof Error ? error.message : String(error);
-      publishDispatchFailure({ event: 'task_result', request_id, ok: false, error: `dispatch_failed: ${reason}` });
-    });
+    void dispatch(command);
     return { accepted: true, requestId: request_id };
   };
 }
 
 export interface MailChangesPorts extends ExecuteTaskPorts {
   isEngineRunning(): boolean;
+  /** Puts the files of a message in the place of their marks; null when one is not there. */
+  fillStagedFiles?(rfc822: string): Promise<string | null>;
 }
 
-export function createMailChanges({ isEngineRunning, ...ports }: MailChangesPorts) {
+export function createMailChanges({ isEngineRunning, fillStagedFiles, ...ports }: MailChangesPorts) {
   const execute = createExecuteTaskHandler(ports);
   /** Checking a large draft takes a while, and no later version, nor its removal, may overtake it. */
   let lastDraftChange: Promise<unknown> = Promise.resolve();
 
   async function saveChecked(command: ExecuteTaskCommand): Promise<ExecuteTaskAck> {
     const checked = await assertSaveDraftAttachmentIntegrity(command);
-    return checked.ok ? execute(checked.command) : { accepted: false, rejection: checked.rejection };
+    if (!checked.ok) return { accepted: false, rejection: checked.rejection };
+    const { task } = checked.command;
+    if (task.op !== 'save_draft' || !fillStagedFiles || typeof task.rfc822 !== 'string')
+      return execute(checked.command);
+    const rfc822 = await fillStagedFiles(task.rfc822);
+    if (rfc822 === null) {
+      return refuse('malformed_task', 'file_missing: a file of this draft is no longer on this computer; not saved');
+    }
+    return execute({ ...checked.command, task: { ...task, rfc822 } });
   }
 
   return (input: unknown): ExecuteTaskAck | Promise<ExecuteTaskAck> => {

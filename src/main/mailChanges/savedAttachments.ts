@@ -1,12 +1,14 @@
 /**
  * Before a draft is saved, makes sure that it carries the very files that the user attached. Whoever wrote the draft names
- * each file with its digest; that claim ends here, and the message goes on as it is.
+ * each file with its digest; that claim ends here, and the message goes on as it is. Where a mark stands for a file, the
+ * main process puts in the file of that digest itself, so nothing is left to check.
  */
 import { createHash } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ExecuteTaskCommand, Rejection } from '../../../bridge/gates.ts';
 import type { StagedAttachmentClaim } from '../../engine/tasks.ts';
-import { decodedPieces, findLeafParts, type LeafPart } from './leafParts.ts';
+import { STAGED_FILE_MARKS } from '../../shared/compose/stagedFiles.ts';
+import { decodedPieces, findLeafParts } from './leafParts.ts';
 
 export type AttachmentIntegrity =
   | { ok: true; command: ExecuteTaskCommand }
@@ -33,7 +35,8 @@ export async function assertSaveDraftAttachmentIntegrity(command: ExecuteTaskCom
   if (claims.length > 0) {
     const { rfc822 } = plainTask;
     if (typeof rfc822 !== 'string') return refuse('save_draft has no rfc822 to check staged attachments against');
-    const missing = await missingFiles(claims, findLeafParts(rfc822));
+    const marked = Array.from(rfc822.matchAll(STAGED_FILE_MARKS), ([, sha256]) => sha256!);
+    const missing = await missingFiles(claims, marked, rfc822);
     if (missing.length > 0) {
       const names = missing.map((name) => JSON.stringify(name)).join(', ');
       return refuse(`the draft's bytes for ${names} are not the bytes that were attached; not saved`);
@@ -51,10 +54,24 @@ const isClaim = (claim: unknown): claim is StagedAttachmentClaim =>
   SHA256.test(claim['sha256']);
 
 /** The same file attached twice has to be there twice. */
-async function missingFiles(claims: StagedAttachmentClaim[], leaves: LeafPart[]): Promise<string[]> {
+async function missingFiles(claims: StagedAttachmentClaim[], marked: string[], rfc822: string): Promise<string[]> {
+  const unmarked = withoutThose(claims, marked);
+  return unmarked.length === 0 ? [] : withoutThose(unmarked, await digestsWithin(rfc822)).map(({ name }) => name);
+}
+
+function withoutThose(claims: StagedAttachmentClaim[], digests: string[]): StagedAttachmentClaim[] {
+  const left = [...digests];
+  return claims.filter(({ sha256 }) => {
+    const at = left.indexOf(sha256);
+    if (at >= 0) left.splice(at, 1);
+    return at < 0;
+  });
+}
+
+async function digestsWithin(rfc822: string): Promise<string[]> {
   const digests: string[] = [];
   let turnBegan = performance.now();
-  for (const leaf of leaves) {
+  for (const leaf of findLeafParts(rfc822)) {
     const hash = createHash('sha256');
     for (const piece of decodedPieces(leaf)) {
       hash.update(piece);
@@ -64,10 +81,5 @@ async function missingFiles(claims: StagedAttachmentClaim[], leaves: LeafPart[])
     }
     digests.push(hash.digest('hex'));
   }
-  return claims.flatMap(({ name, sha256 }) => {
-    const at = digests.indexOf(sha256);
-    if (at < 0) return [name];
-    digests.splice(at, 1);
-    return [];
-  });
+  return digests;
 }

@@ -11,8 +11,14 @@ export interface MailtoPorts {
 
 export function openMailtoUrl(url: string, { send, focusWindow }: MailtoPorts): MailtoDraft {
   const draft = parseMailto(url);
-  focusWindow?.();
-  send(MAILTO_CHANNELS.openCompose, draft);
+  // A window that does not come to the front still gets its letter, and one that is gone gets none later.
+  for (const step of [() => focusWindow?.(), () => send(MAILTO_CHANNELS.openCompose, draft)]) {
+    try {
+      step();
+    } catch (error) {
+      console.warn('[tavren-mail][mailto] a mail link did not reach its window', error);
+    }
+  }
   return draft;
 }
 

@@ -252,6 +252,15 @@ export class LiveReaderHost {
     return isFilledText(accountId) && (this.#live?.reader.hasAccountRows(accountId) ?? false);
   }
 
+  /** Whether a mail server may have got the draft; undefined when the journal of sends cannot be read. */
+  wasHandedOver(accountId: AccountId, draftId: string): boolean | undefined {
+    try {
+      return this.#goLive()?.reader.wasHandedOver(accountId, draftId);
+    } catch {
+      return undefined;
+    }
+  }
+
   async listUnfiledSends(): Promise<ListUnfiledSendsResult> {
     const reader = this.#goLive()?.reader;
     if (!reader) {

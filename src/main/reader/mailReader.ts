@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { DEFAULT_INITIAL_PAGE } from '../../data/readerPort.ts';
 import { INBOX_FOLDER_KEY } from '../../data/threadLists.ts';
+import type { AccountId } from '../../engine/accounts.ts';
 import type { MailAccounts } from '../accounts/mailAccounts.ts';
 import type { Channels } from '../channels/channels.ts';
 import { registerThreadBodiesChannel } from '../engine/channels.ts';
@@ -54,6 +55,7 @@ export function createMailReader({ env, engine, accounts }: MailReaderPorts) {
     /** The engine has begun a new store. */
     reopen: () => host?.reopen(),
     close: () => host?.close(),
+    wasHandedOver: (accountId: AccountId, draftId: string) => host?.wasHandedOver(accountId, draftId),
     /** Reads what the window is going to ask for first. What fails here is told to the window when it asks. */
     async prepare(): Promise<void> {
       for (const accountId of accountIds()) {

@@ -1,4 +1,4 @@
-/** The two ways on which engine events reach the main window. There is no third. */
+/** The two ways on which engine events reach windows. There is no third. */
 import { type ContractPushes, IPC } from '../../../bridge/channels.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import { isSaidOnce } from '../../engine/notices.ts';
@@ -20,6 +20,8 @@ export function createEnginePushes({ engine, mainWindow }: EnginePushPorts) {
   let hasPage = false;
   /** What was said once while no page was there to hear it: mostly the engine starts before the window does. */
   let untold: EngineEvent[] = [];
+  /** Windows that a letter has to itself. */
+  const composers = new Map<AppWindow, Unsubscribe>();
   const stopObserving = engine.onEvent((event) => {
     syncReports.observe(event);
     if (!hasPage && event.event === 'error' && isSaidOnce(event.message)) untold.push(event);
@@ -30,7 +32,7 @@ export function createEnginePushes({ engine, mainWindow }: EnginePushPorts) {
   }
 
   return {
-    /** From now on the window gets every event of the engine. */
+    /** From now on the main window gets every event of the engine. */
     publishTo({ contents }: AppWindow): Unsubscribe {
       const stopEvents = wireEnginePublisherWithReload(engine, contents, (event) => send(contents, event));
       const stopReports = contents.on('load-finished', () => {
@@ -44,14 +46,26 @@ export function createEnginePushes({ engine, mainWindow }: EnginePushPorts) {
         stopReports();
       });
     },
+    /** The same for a window that was opened beside it, so that its saves and sends are answered there. */
+    publishToComposer(window: AppWindow): Unsubscribe {
+      const { contents } = window;
+      composers.set(
+        window,
+        wireEnginePublisherWithReload(engine, contents, (event) => send(contents, event)),
+      );
+      return () => {
+        composers.get(window)?.();
+        composers.delete(window);
+      };
+    },
     stopPublishing(): void {
       enginePublisherUnsub();
+      for (const end of composers.values()) end();
       stopObserving();
     },
     /** For an event that the main process made itself. Without a window it is dropped: a new page asks for everything. */
     pushEngineEventToRenderer(event: EngineEvent): void {
-      const window = mainWindow();
-      if (window) send(window.contents, event);
+      for (const window of [mainWindow(), ...composers.keys()]) if (window) send(window.contents, event);
     },
   };
 }

@@ -1,11 +1,9 @@
 import assert from 'node:assert/strict';
-import { runInNewContext } from 'node:vm';
 import { test } from 'vitest';
 import type { ContextMenuFacts } from '../../runtime/desktop.ts';
 import { createFakeWindow } from '../fakeDesktop.ts';
 import { createAbortableBox } from './abortableBox.ts';
 import { contextMenuFor } from './contextMenu.ts';
-import { readPopoutSnapshot } from './popoutSnapshot.ts';
 import { attachRendererLiveness } from './rendererLiveness.ts';
 import { validateWindowBounds } from './windowPlacement.ts';
 
@@ -113,30 +111,4 @@ test('a box whose deadline has passed answers "cancel"; one due in a month stays
   const box = { ...options, buttons: [...options.buttons] };
   assert.equal((await showAbortableBox(box, Date.now() - 1)).response, 0);
   assert.equal((await showAbortableBox(box, Date.now() + 30 * 86_400_000)).response, 1);
-});
-
-test('a published draft is read only under its own id, and a page that cannot be asked is an error', async () => {
-  const storage: Record<string, string> = {
-    'tavren.composer.snapshot.v1.d"1': '{"draftId":"d\\"1"}',
-    'tavren.composer.snapshot.v1.d2': '{"draftId":"other"}',
-  };
-  const runScript = async (script: string) => {
-    const localStorage = { getItem: (key: string) => storage[key] ?? null };
-    return runInNewContext(script, { localStorage }) as unknown;
-  };
-  const read = (draftId: string, run = runScript) =>
-    readPopoutSnapshot(
-      { sender: { isDestroyed: () => false, runScript: run } as never },
-      draftId,
-      (text) => JSON.parse(text) as { draftId: string },
-    );
-  assert.deepEqual(await read('d"1'), { draftId: 'd"1' });
-  assert.equal(await read('d2'), null);
-  assert.equal(await read('d3'), null);
-  await assert.rejects(
-    read('d2', () => Promise.reject(new Error('gone'))),
-    {
-      message: 'composer_popout_snapshot_unreadable',
-    },
-  );
 });

@@ -1,9 +1,8 @@
 /** The one main window: how it is built and secured, what accompanies it, and where it stood last. */
 import type { AppWindow, Desktop, Unsubscribe, WindowOptions } from '../../runtime/desktop.ts';
 import type { PersistentStore } from '../settings/persistentStore.ts';
-import { contextMenuFor } from './contextMenu.ts';
+import { guardAppPage, type AppPagePorts } from './appPage.ts';
 import type { RendererEntry } from './rendererEntry.ts';
-import { attachRendererLiveness } from './rendererLiveness.ts';
 import { MINIMUM_SIZE, validateWindowBounds } from './windowPlacement.ts';
 
 const BOUNDS_KEY = 'window.bounds';
@@ -11,14 +10,11 @@ const DEFAULT_SIZE = { width: 1280, height: 800 };
 /** What a window shows until its page has painted. */
 export const WINDOW_BACKGROUND = { dark: '#09090B', light: '#F5F5F6' };
 
-export interface MainWindowPorts {
-  desktop: Pick<Desktop, 'clipboard' | 'createWindow' | 'dialogs' | 'displays' | 'menus' | 'platform'>;
+export interface MainWindowPorts extends AppPagePorts {
+  desktop: AppPagePorts['desktop'] & Pick<Desktop, 'createWindow' | 'displays' | 'platform'>;
   rendererEntry(): RendererEntry;
-  isAppDocument(url: string): boolean;
   settings: PersistentStore;
   theme(): 'dark' | 'light';
-  /** Gets every address that the page tried to go to or to open in a window. */
-  routeLink(url: string): void;
   /** Services that live as long as the window; each returns what ends it. */
   companions: ((window: AppWindow) => Unsubscribe)[];
   /** The page's bridge listens, or does so no longer: also around each reload. */
@@ -47,30 +43,7 @@ export function createMainWindow(ports: MainWindowPorts) {
     };
   }
 
-  function secure(window: AppWindow): void {
-    const { contents } = window;
-    contents.setNavigationPolicy({
-      mayNavigate: ports.isAppDocument,
-      refused: ports.routeLink,
-    });
-    contents.on('context-menu', (facts) => {
-      const items = contextMenuFor(facts, {
-        replaceMisspelling: (word) => contents.replaceMisspelling(word),
-        copyText: (text) => void desktop.clipboard.writeText(text),
-      });
-      if (items.length > 0) desktop.menus.popup(items, window, facts);
-    });
-    attachRendererLiveness(contents, {
-      log: (line) => console.warn(`[tavren-mail][window][${line.split(' ', 1)[0]}] ${line}`),
-      confirmReload: async (message) => {
-        const { response } = await desktop.dialogs.showMessageBox(
-          { type: 'question', message, buttons: ['Reload', 'Not Now'], defaultId: 0, cancelId: 1 },
-          window,
-        );
-        return response === 0;
-      },
-      reload: () => contents.reload(),
-    });
+  function followPage({ contents }: AppWindow): void {
     contents.on('load-started', ports.onPageGone);
     contents.on('process-gone', ports.onPageGone);
     contents.on('load-finished', ports.onPageReady);
@@ -87,7 +60,8 @@ export function createMainWindow(ports: MainWindowPorts) {
   async function createWindow(): Promise<void> {
     const window = await desktop.createWindow(windowOptions());
     mainWindow = window;
-    secure(window);
+    guardAppPage(window, ports);
+    followPage(window);
     const companions = ports.companions.map((accompany) => accompany(window));
     window.on('bounds-changed', rememberBounds);
     window.on('closed', () => {

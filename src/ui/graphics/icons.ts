@@ -4,6 +4,7 @@ import Archive from 'lucide-react/icons/archive';
 import ArrowLeft from 'lucide-react/icons/arrow-left';
 import ArrowRight from 'lucide-react/icons/arrow-right';
 import ArrowUpDown from 'lucide-react/icons/arrow-up-down';
+import Baseline from 'lucide-react/icons/baseline';
 import Bell from 'lucide-react/icons/bell';
 import BellOff from 'lucide-react/icons/bell-off';
 import Bold from 'lucide-react/icons/bold';
@@ -56,6 +57,8 @@ import FolderPlus from 'lucide-react/icons/folder-plus';
 import FolderSymlink from 'lucide-react/icons/folder-symlink';
 import Forward from 'lucide-react/icons/forward';
 import GripVertical from 'lucide-react/icons/grip-vertical';
+import Heading1 from 'lucide-react/icons/heading-1';
+import Heading2 from 'lucide-react/icons/heading-2';
 import Image from 'lucide-react/icons/image';
 import ImageOff from 'lucide-react/icons/image-off';
 import Inbox from 'lucide-react/icons/inbox';
@@ -122,7 +125,10 @@ import Star from 'lucide-react/icons/star';
 import Stethoscope from 'lucide-react/icons/stethoscope';
 import Strikethrough from 'lucide-react/icons/strikethrough';
 import SunMoon from 'lucide-react/icons/sun-moon';
+import Table from 'lucide-react/icons/table';
 import Tag from 'lucide-react/icons/tag';
+import TextAlignCenter from 'lucide-react/icons/text-align-center';
+import TextAlignEnd from 'lucide-react/icons/text-align-end';
 import TextAlignStart from 'lucide-react/icons/text-align-start';
 import TextInitial from 'lucide-react/icons/text-initial';
 import TextQuote from 'lucide-react/icons/text-quote';
@@ -146,6 +152,8 @@ export const ICONS = {
   account: CircleUser,
   add: Plus,
   'ai-marker': Sparkle,
+  'align-center': TextAlignCenter,
+  'align-end': TextAlignEnd,
   'align-start': TextAlignStart,
   appearance: SunMoon,
   archive: Archive,
@@ -189,6 +197,13 @@ export const ICONS = {
   folder: Folder,
   'folder-add': FolderPlus,
   'folder-open': FolderOpen,
+  'format-bold': Bold,
+  'format-heading-1': Heading1,
+  'format-heading-2': Heading2,
+  'format-italic': Italic,
+  'format-quote': TextQuote,
+  'format-strikethrough': Strikethrough,
+  'format-underline': Underline,
   forward: Forward,
   general: SlidersHorizontal,
   help: CircleQuestionMark,
@@ -199,11 +214,14 @@ export const ICONS = {
   inbox: Inbox,
   indent: ListIndentIncrease,
   'injection-scan': ScanEye,
+  'insert-image': Image,
+  'insert-table': Table,
   italic: Italic,
   keyboard: Keyboard,
   label: Tag,
   link: Link,
   list: List,
+  'list-bullet': List,
   'list-numbered': ListOrdered,
   location: MapPin,
   lock: Lock,
@@ -271,6 +289,7 @@ export const ICONS = {
   'sync-unknown': CircleDashed,
   'tavren-cloud': Cloud,
   templates: LayoutTemplate,
+  'text-colour': Baseline,
   thread: MessagesSquare,
   'tracker-blocked': ShieldBan,
   'trackers-clean': ShieldCheck,
@@ -291,16 +310,19 @@ export type IconName = keyof typeof ICONS;
 
 /** The icons whose meaning has a direction: they are turned round where text runs from right to left. */
 export const MIRRORED_ICONS: ReadonlySet<IconName> = new Set([
+  'align-end',
   'align-start',
   'arrow-back',
   'arrow-forward',
   'chevron-end',
   'chevron-start',
   'export',
+  'format-quote',
   'forward',
   'import',
   'indent',
   'list',
+  'list-bullet',
   'move',
   'open-external',
   'outdent',

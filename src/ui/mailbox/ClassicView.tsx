@@ -1,11 +1,21 @@
 /** The mail window: mailboxes on the left, the open list in the middle, the conversation that is read on the right. */
-import { useEffect, useId, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import {
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  useSyncExternalStore,
+  type ReactNode,
+} from 'react';
 import { flushSync } from 'react-dom';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { ThreadHeader } from '../../engine/mail.ts';
 import { accountAccentColor } from '../accountsHub/accountLooks.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
+import type { OnCompose } from '../composer/draft.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { mailboxListScope } from '../commandBar/mailboxListScope.ts';
 import { IconButton } from '../design/Button.tsx';
@@ -13,7 +23,6 @@ import type { CommandSink } from '../mailTasks.ts';
 import { useSettings } from '../settings/settingsStore.ts';
 import { toasts } from '../toast/toasts.ts';
 import { ConversationPane } from './ConversationPane.tsx';
-import type { ComposeMode } from './composeHandOff.ts';
 import type { AccountFolderSource } from './folders/folderModel.ts';
 import { useFolderTreesForAccounts } from './folders/folderTrees.ts';
 import { focusList, ListPane, pressInList } from './ListPane.tsx';
@@ -37,7 +46,7 @@ export interface ClassicViewProps {
   /** False when the cloud session is known to have lapsed. */
   sessionUsable?: boolean;
   /** Without it nothing can be written, and nothing offers to. */
-  onCompose?: (mode: ComposeMode) => void;
+  onCompose?: OnCompose;
   onCommand?: CommandSink;
   initialSelectedThreadId?: string | null;
   initialSearch?: string | null;
@@ -45,6 +54,8 @@ export interface ClassicViewProps {
   navNonce?: number;
   onAddAccount?: () => void;
   onOpenAccountSettings?: (accountId: AccountId) => void;
+  /** Lies over the reading pane: the letter that is being written. */
+  composer?: ReactNode;
   /** What is loaded, for whoever searches it too. */
   onHeaders?: (headers: readonly ThreadHeader[]) => void;
 }
@@ -179,6 +190,7 @@ export function ClassicView(props: ClassicViewProps) {
         now={now}
         gmailShortcuts={gmailShortcuts}
         searchRef={searchRef}
+        onCompose={onCompose}
         onAddAccount={props.onAddAccount}
         onHeaders={props.onHeaders}
         before={!isOverlay && toggle}
@@ -199,6 +211,7 @@ export function ClassicView(props: ClassicViewProps) {
         onCompose={onCompose}
         onOpenAccountSettings={props.onOpenAccountSettings}
       />
+      {props.composer && <div className="composer-place">{props.composer}</div>}
       {areKeysShown && (
         <KeyboardShortcuts
           onClose={() => shortcutsSheet.set(false)}

@@ -7,8 +7,9 @@ import { getBridge } from '../bridge/bridge.ts';
 import { publishInboundSelection } from '../commandBar/inboundSelection.ts';
 import { ErrorBoundary } from '../ErrorBoundary.tsx';
 import { escapeHtml } from '../../shared/escapeHtml.ts';
-import { fireForward, withInlineBytes, type ComposeMode } from './composeHandOff.ts';
-import { replyMode, sourceFromReaderVM } from './composeSeeds.ts';
+import type { OnCompose } from '../composer/draft.ts';
+import { fireForward, fireReply, fireReplyAll, type AnswerRequest } from './composeHandOff.ts';
+import { sourceFromReaderVM } from './composeSeeds.ts';
 import { MessageSourceView } from './conversation/MessageSourceView.tsx';
 import { reconstructSource, textOfRaw } from './data/sourceText.ts';
 import type { FolderTrees } from './folders/folderModel.ts';
@@ -16,7 +17,9 @@ import { FolderPicker } from './folders/FolderPicker.tsx';
 import { useAccountLabels } from './labelCatalogs.ts';
 import { focusList } from './ListPane.tsx';
 import type { Mailbox } from './mailbox.ts';
+import { createDraftOpener } from './openDraft.ts';
 import type { OpenThread } from './mailboxState.ts';
+import { useQuoteAhead } from './quoteAhead.ts';
 import { ReadingPane } from './ReadingPane.tsx';
 import type { RowMarks } from './threadList/listPrefs.ts';
 import { useAutoMarkRead } from './triage/autoMarkRead.ts';
@@ -24,9 +27,6 @@ import { LabelPicker } from './triage/LabelPicker.tsx';
 import { withPendingFlags } from './triage/pendingChanges.ts';
 import { ReadingToolbar } from './triage/ReadingToolbar.tsx';
 import type { ReaderMessageVM, ThreadRowVM } from './viewModels.ts';
-
-/** What the composer takes of one file, in Base64 characters. */
-const MAX_ATTACHMENT_B64_BYTES = 25 * 1024 * 1024;
 
 export interface ConversationPaneProps {
   mailbox: Mailbox;
@@ -36,7 +36,7 @@ export interface ConversationPaneProps {
   gmailShortcuts: boolean;
   marks: Pick<RowMarks, 'isPinned'>;
   onTogglePin(row: ThreadRowVM): void;
-  onCompose?: ((mode: ComposeMode) => void) | undefined;
+  onCompose?: OnCompose | undefined;
   onOpenAccountSettings?: ((accountId: AccountId) => void) | undefined;
 }
 
@@ -89,6 +89,8 @@ function OpenConversation(props: ConversationPaneProps & { open: OpenThread | nu
   }, []);
   const answers = useAnswers(open, selfAddresses, onCompose);
   const newest = messages.at(-1);
+  const newestLetter = messages.findLast(({ isDraft }) => !isDraft);
+  useQuoteAhead(onCompose && newestLetter);
   const putAway = (act: (threadId: string) => void) => {
     if (!open) return;
     mailbox.putAway(open.threadId, () => act(open.threadId));
@@ -147,9 +149,10 @@ function OpenConversation(props: ConversationPaneProps & { open: OpenThread | nu
               )
             )
           }
-          onReply={newest && answers.onReply && (() => answers.onReply!(newest))}
-          onReplyAll={newest && answers.onReplyAll && (() => answers.onReplyAll!(newest))}
-          onForward={newest && answers.onForward && (() => answers.onForward!(newest))}
+          onEditDraft={newest?.isDraft && answers.onEditDraft && (() => answers.onEditDraft!(newest))}
+          onReply={newestLetter && answers.onReply && (() => answers.onReply!(newestLetter))}
+          onReplyAll={newestLetter && answers.onReplyAll && (() => answers.onReplyAll!(newestLetter))}
+          onForward={newestLetter && answers.onForward && (() => answers.onForward!(newestLetter))}
           onViewSource={newest && (() => void showSource(newest))}
         />
       )}
@@ -224,6 +227,7 @@ function usePublishedSelection(
 }
 
 interface Answers {
+  onEditDraft?(message: ReaderMessageVM): void;
   onReply?(message: ReaderMessageVM): void;
   onReplyAll?(message: ReaderMessageVM): void;
   onForward?(message: ReaderMessageVM): void;
@@ -233,7 +237,7 @@ interface Answers {
 function useAnswers(
   open: OpenThread | null,
   selfAddresses: readonly string[],
-  onCompose: ((mode: ComposeMode) => void) | undefined,
+  onCompose: OnCompose | undefined,
 ): Answers {
   const compose = useRef(onCompose);
   useEffect(() => {
@@ -243,19 +247,21 @@ function useAnswers(
   const subject = open?.subject ?? '';
   return useMemo(() => {
     if (!hasComposer) return {};
-    const { fetchAttachmentContent: fetchContent } = getBridge().live;
-    const answer = async (message: ReaderMessageVM, toAll: boolean) => {
+    const { live, compose: letters } = getBridge();
+    const drafts = createDraftOpener({ ...live, readSavedDraft: letters.readSavedDraft });
+    const openComposer: OnCompose = (...letter) => compose.current?.(...letter);
+    const editDraft = (message: ReaderMessageVM) => void drafts.open(message, openComposer);
+    const answer = (message: ReaderMessageVM, fire: (request: AnswerRequest, onCompose: OnCompose) => void) => {
+      // Whoever answers their own draft wants to go on writing it.
+      if (message.isDraft) return editDraft(message);
       const source = sourceFromReaderVM(message, subject, selfAddresses);
-      compose.current?.(replyMode(await withInlineBytes(source, message, fetchContent), toAll, message.accountId));
+      fire({ source, message, stageFiles: letters.stageMessageFiles }, openComposer);
     };
     return {
-      onReply: (message) => void answer(message, false),
-      onReplyAll: (message) => void answer(message, true),
-      onForward(message) {
-        const source = sourceFromReaderVM(message, subject, selfAddresses);
-        const request = { source, message, fetchContent, maxBase64: MAX_ATTACHMENT_B64_BYTES };
-        void fireForward(request, (mode) => compose.current?.(mode));
-      },
+      onEditDraft: editDraft,
+      onReply: (message) => answer(message, fireReply),
+      onReplyAll: (message) => answer(message, fireReplyAll),
+      onForward: (message) => answer(message, fireForward),
     };
   }, [hasComposer, subject, selfAddresses]);
 }

@@ -15,14 +15,17 @@ import { accountAccentColor, accountInitials } from '../accountsHub/accountLooks
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { useAppearance } from '../appearance.ts';
+import { getBridge } from '../bridge/bridge.ts';
+import type { OnCompose } from '../composer/draft.ts';
 import { ErrorBoundary } from '../ErrorBoundary.tsx';
 import { inventoryOf } from '../graphics/visualState.ts';
 import { useListSearch } from './data/listSearch.ts';
 import { useMailList } from './data/mailList.ts';
 import { useReadAhead } from './data/readAhead.ts';
 import type { FolderTrees } from './folders/folderModel.ts';
-import { listHeading } from './listScope.ts';
+import { folderOfScope, listHeading } from './listScope.ts';
 import { listKeyOf, type Mailbox } from './mailbox.ts';
+import { createDraftOpener } from './openDraft.ts';
 import { SelectionBar, type Picker } from './SelectionBar.tsx';
 import { BriefLane } from './threadList/BriefLane.tsx';
 import { unsyncedMailboxes } from './threadList/listCondition.ts';
@@ -48,6 +51,7 @@ export interface ListPaneProps {
   now: number;
   gmailShortcuts: boolean;
   searchRef: Ref<HTMLInputElement>;
+  onCompose?: OnCompose | undefined;
   onAddAccount?: (() => void) | undefined;
   onHeaders?: ((headers: readonly ThreadHeader[]) => void) | undefined;
   /** Beside the search box. */
@@ -110,6 +114,8 @@ export function ListPane(props: ListPaneProps) {
     },
     [mailbox],
   );
+  const isDrafts = !term.trim() && folderOfScope(selection) === 'drafts';
+  const editDraft = useDraftEditing(mailbox, isDrafts ? props.onCompose : undefined);
   const act = useCallback(
     (action: MailActionId, threadIds: string[]) => {
       if (action === 'move' || action === 'label') {
@@ -156,6 +162,7 @@ export function ListPane(props: ListPaneProps) {
           activeId={open.open?.threadId ?? null}
           label={listHeading(selection, accountFilter, accounts)}
           onOpen={openThread}
+          onEnter={editDraft}
           onAction={act}
           marks={prefs.marks}
           onTogglePin={prefs.togglePin}
@@ -246,6 +253,19 @@ function carryOut({ triage, rowOf }: Mailbox, action: MailActionId, threadIds: r
         : void triage.fireBulk(threadIds, isRead ? 'read' : 'unread');
     }
   }
+}
+
+/** In Drafts, whoever opens a row in earnest wants to write on. */
+function useDraftEditing({ rowOf }: Mailbox, onCompose: OnCompose | undefined) {
+  return useMemo(() => {
+    if (!onCompose) return undefined;
+    const { live, compose } = getBridge();
+    const drafts = createDraftOpener({ ...live, readSavedDraft: compose.readSavedDraft });
+    return (threadId: string) => {
+      const row = rowOf(threadId);
+      if (row) void drafts.openOf(row, onCompose);
+    };
+  }, [rowOf, onCompose]);
 }
 
 function useAccountChips(accounts: readonly AccountSummary[]) {

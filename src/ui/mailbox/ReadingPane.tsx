@@ -40,6 +40,7 @@ export interface ReadingPaneProps {
   /** Those that are shown, oldest first. */
   onMessages?(messages: readonly ReaderMessageVM[]): void;
   onShowSource?(message: ReaderMessageVM): void;
+  onEditDraft?(message: ReaderMessageVM): void;
   onReply?(message: ReaderMessageVM): void;
   onReplyAll?(message: ReaderMessageVM): void;
   onForward?(message: ReaderMessageVM): void;
@@ -120,6 +121,7 @@ export function ReadingPane(props: ReadingPaneProps) {
         onUnsubscribe={postOneClick}
         {...(props.onOpenAccountSettings && { onOpenAccountSettings: props.onOpenAccountSettings })}
         {...(props.onShowSource && { onShowSource: props.onShowSource })}
+        {...(props.onEditDraft && { onEditDraft: props.onEditDraft })}
         {...(props.onReply && { onReply: props.onReply })}
         {...(props.onReplyAll && { onReplyAll: props.onReplyAll })}
         {...(props.onForward && { onForward: props.onForward })}

@@ -1,98 +1,93 @@
-/** Opens the composer over the message that someone reads, with the pictures and files that the answer needs. */
-import type { AttachmentContentRequest, AttachmentContentResult } from '../../../bridge/attachments.ts';
-import type { MailtoComposeSeed } from '../../../bridge/compose.ts';
-import {
-  forwardMode,
-  type ForwardMode,
-  type ReplyMode,
-  type SourceAttachment,
-  type SourceMessage,
-} from './composeSeeds.ts';
-import type { ReaderMessageVM } from './viewModels.ts';
-
-export type ComposeMode =
-  | { kind: 'new' }
-  | { kind: 'mailto'; seed: MailtoComposeSeed }
-  | { kind: 'draft'; draftId: string; accountId: string; seed: MailtoComposeSeed }
-  | ReplyMode
-  | ForwardMode;
-
-type FetchContent = (request: AttachmentContentRequest) => Promise<AttachmentContentResult>;
+/**
+ * Opens the composer over the message that someone reads. It opens at once; the pictures and files that the answer needs go
+ * from the mail engine into the new letter meanwhile, and never through this page.
+ */
+import type { StagedMessageFile, StageMessageFilesRequest } from '../../../bridge/compose.ts';
+import { MAX_ATTACHMENT_BYTES } from '../../shared/compose/stagedFiles.ts';
+import type { ArrivedFiles, ComingFiles, OnCompose, SourceInlineImage, SourceMessage } from '../composer/draft.ts';
+import { forwardMode, replyMode } from './composeSeeds.ts';
+import { bareContentId, referencedContentIds, unshownInlineParts } from './conversation/inlineImages.ts';
+import type { ReaderAttachment, ReaderMessageVM } from './viewModels.ts';
 
 /** A picture above it is not quoted: the answer would carry it to everyone once more. */
 export const CID_MAX_BYTES = 5 * 1024 * 1024;
 const MOST_FORWARDED = 25;
 
-const bareContentId = (contentId: string | null) => contentId?.replace(/^\s*<|>\s*$/g, '').trim();
-
-/** The bytes of a file, or nothing when they could not be had. */
-async function contentOf(fetchContent: FetchContent, request: AttachmentContentRequest) {
-  const answer = await fetchContent(request).catch(() => undefined);
-  return answer?.ok && answer.contentBase64 ? answer : undefined;
-}
-
-export async function withInlineBytes(
-  source: SourceMessage,
-  message: ReaderMessageVM | undefined,
-  fetchContent: FetchContent | undefined,
-): Promise<SourceMessage> {
-  if (!source.inlineAttachments?.length || !message || !fetchContent) return source;
-  const { accountId, messageId } = message;
-  const filled = source.inlineAttachments.map(async (part) => {
-    const file = message.inlineAttachments.find(({ contentId }) => bareContentId(contentId) === part.cid);
-    if (!file || file.sizeBytes > CID_MAX_BYTES) return part;
-    const { id: attachmentId, name: filename, mime } = file;
-    const request = { accountId, messageId, attachmentId, maxBytes: CID_MAX_BYTES, filename, mime };
-    const content = await contentOf(fetchContent, request);
-    return content ? { ...part, contentBase64: content.contentBase64 } : part;
-  });
-  return { ...source, inlineAttachments: await Promise.all(filled) };
-}
-
-export interface ForwardRequest {
+export interface AnswerRequest {
   source: SourceMessage;
   message: ReaderMessageVM;
-  /** Absent where files cannot be fetched. */
-  fetchContent: FetchContent | undefined;
-  /** What one file may take in a message, in Base64 characters. */
-  maxBase64: number;
+  stageFiles(request: StageMessageFilesRequest): Promise<StagedMessageFile[]>;
 }
 
-/** The composer opens in any case, and is told when something could not come along. */
-export async function fireForward(
-  { source, message, fetchContent, maxBase64 }: ForwardRequest,
-  onCompose: (mode: ComposeMode) => void,
-): Promise<void> {
-  const { accountId, messageId, attachments } = message;
-  const letter = await withInlineBytes(source, message, fetchContent);
-  if (attachments.length === 0 || !fetchContent) return onCompose(forwardMode(letter, accountId));
-  const maxBytes = Math.floor(maxBase64 / 4) * 3;
-  const carried: SourceAttachment[] = [];
-  // One after another: several large files at once would fill the memory.
-  for (const { id, name, sizeBytes, mime } of attachments.slice(0, MOST_FORWARDED)) {
-    if (sizeBytes > maxBytes) continue;
-    const content = await contentOf(fetchContent, {
-      accountId,
-      messageId,
-      attachmentId: id,
-      maxBytes,
-      filename: name,
-      mime,
-    });
-    if (!content || content.contentBase64.length > maxBase64) continue;
-    carried.push({
-      id,
-      name: content.filename || name,
-      sizeBytes,
-      mime: content.mime || mime,
-      contentBase64: content.contentBase64,
-    });
-  }
-  const originalAttachmentsOmitted = carried.length < attachments.length;
+const replying = (toAll: boolean) => (request: AnswerRequest, onCompose: OnCompose) => {
+  const { source, files } = withQuotedPictures(request);
+  onCompose(replyMode(source, toAll, request.message.accountId), fetching(request, files, []));
+};
+
+export const fireReply = replying(false);
+export const fireReplyAll = replying(true);
+
+/** The composer is told when something cannot come along. */
+export function fireForward(request: AnswerRequest, onCompose: OnCompose): void {
+  const { message } = request;
+  const { source, files: pictures } = withQuotedPictures(request);
+  const all = [...message.attachments, ...unshownInlineParts(message)];
+  const files = all.slice(0, MOST_FORWARDED).filter(({ sizeBytes }) => sizeBytes <= MAX_ATTACHMENT_BYTES);
+  const isIncomplete = files.length < all.length;
   onCompose(
-    forwardMode(
-      { ...letter, attachments: carried, ...(originalAttachmentsOmitted && { originalAttachmentsOmitted }) },
-      accountId,
-    ),
+    forwardMode({ ...source, ...(isIncomplete && { originalAttachmentsOmitted: true }) }, message.accountId),
+    fetching(request, pictures, files),
   );
+}
+
+interface QuotedPicture {
+  picture: SourceInlineImage;
+  file: ReaderAttachment;
+}
+
+/** Marks the pictures that the quotation shows and that will come. */
+function withQuotedPictures({ source, message }: AnswerRequest): { source: SourceMessage; files: QuotedPicture[] } {
+  const shown = referencedContentIds(source.bodyHtml);
+  const files: QuotedPicture[] = [];
+  const inlineAttachments = source.inlineAttachments?.map((picture) => {
+    const key = picture.cid.toLowerCase();
+    const file = message.inlineAttachments.find(
+      ({ contentId }) => contentId && bareContentId(contentId).trim().toLowerCase() === key,
+    );
+    if (!file || !shown.has(key) || file.sizeBytes > CID_MAX_BYTES) return picture;
+    files.push({ picture, file });
+    return { ...picture, isComing: true as const };
+  });
+  return { source: { ...source, ...(inlineAttachments && { inlineAttachments }) }, files };
+}
+
+function fetching(
+  { message, stageFiles }: AnswerRequest,
+  pictures: readonly QuotedPicture[],
+  attachments: readonly ReaderAttachment[],
+): ComingFiles | undefined {
+  const wanted = [...pictures.map(({ file }) => file), ...attachments];
+  if (wanted.length === 0) return undefined;
+  const { accountId, messageId } = message;
+  const files = wanted.map(({ id, name, mime }) => ({ attachmentId: id, filename: name, mime }));
+  const arrange = (staged: readonly StagedMessageFile[]): ArrivedFiles => {
+    const byId = new Map(staged.map((file) => [file.attachmentId, file]));
+    const arrived: ArrivedFiles = { pictures: [], attachments: [], areSomeMissing: false };
+    for (const { picture, file } of pictures) {
+      const found = byId.get(file.id);
+      if (found) arrived.pictures.push({ ...picture, sizeBytes: found.sizeBytes, sha256: found.sha256 });
+    }
+    for (const { id } of attachments) {
+      const found = byId.get(id);
+      if (!found) continue;
+      const { fileName: name, mimeType: mime, sizeBytes, sha256 } = found;
+      arrived.attachments.push({ id, name, mime, sizeBytes, sha256 });
+    }
+    arrived.areSomeMissing = arrived.pictures.length + arrived.attachments.length < wanted.length;
+    return arrived;
+  };
+  return {
+    count: wanted.length,
+    arrived: stageFiles({ accountId, messageId, files }).then(arrange, () => arrange([])),
+  };
 }

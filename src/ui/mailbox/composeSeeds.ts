@@ -1,45 +1,8 @@
 /** Turns the message that someone reads into what its answer begins with. What a message lacks is not made up. */
 import { linkifyPlaintext } from '../../data/render/links.ts';
+import type { AccountId } from '../../engine/accounts.ts';
+import type { ComposeMode, SourceMessage } from '../composer/draft.ts';
 import { displayAddress, type ReaderMessageVM } from './viewModels.ts';
-
-export interface SourceInlineImage {
-  cid: string;
-  mime: string;
-  filename: string;
-  contentBase64?: string;
-}
-
-export interface SourceAttachment {
-  id: string;
-  name: string;
-  sizeBytes: number;
-  mime: string;
-  contentBase64: string;
-}
-
-export interface SourceMessage {
-  messageId: string;
-  subject: string;
-  from: string;
-  to: string[];
-  cc: string[];
-  /** The user's own addresses: nobody answers himself. */
-  self: string[];
-  replyTo?: string[];
-  date: string;
-  bodyHtml: string;
-  /** Something was written: an empty quotation would lose it. */
-  sourceHadBody?: true;
-  inlineAttachments?: SourceInlineImage[];
-  attachments?: SourceAttachment[];
-  originalAttachmentsOmitted?: boolean;
-  messageIdHeader: string | null;
-  rfcMessageId?: string;
-  rfcReferences?: string[];
-}
-
-export type ReplyMode = { kind: 'reply'; toAll: boolean; source: SourceMessage; accountId: string };
-export type ForwardMode = { kind: 'forward'; source: SourceMessage; accountId: string };
 
 export const textToQuoteHtml = (text: string): string =>
   text &&
@@ -80,14 +43,14 @@ export function sourceFromReaderVM(
 }
 
 /** `accountId` is the mailbox that the message came to: the answer leaves from there. */
-export const replyMode = (source: SourceMessage, toAll: boolean, accountId: string): ReplyMode => ({
+export const replyMode = (source: SourceMessage, toAll: boolean, accountId: AccountId): ComposeMode => ({
   kind: 'reply',
   toAll,
   source,
   accountId,
 });
 
-export const forwardMode = (source: SourceMessage, accountId: string): ForwardMode => ({
+export const forwardMode = (source: SourceMessage, accountId: AccountId): ComposeMode => ({
   kind: 'forward',
   source,
   accountId,

@@ -9,6 +9,7 @@ import { SETTINGS_DEFAULTS } from '../../shared/settings/settingsFields.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { useInboundSelection } from '../commandBar/inboundSelection.ts';
+import type { ComposeMode } from '../composer/draft.ts';
 import { createSettingsStore } from '../settings/settingsStore.ts';
 import { installTestBridge } from '../testBridge.ts';
 import { AttachmentRail } from './attachments/AttachmentRail.tsx';
@@ -20,7 +21,8 @@ import { mockBodiesFor } from './data/demonstrationMail.ts';
 import { createThreadMessageResolver } from './data/threadRefs.ts';
 import { readerVmFromModel } from './data/threadMessages.ts';
 import { createMailbox } from './mailbox.ts';
-import { formatBytes, readerMessageFromModel, relativeTime, threadRowFromHeader } from './viewModels.ts';
+import { formatBytes } from '../../shared/formatBytes.ts';
+import { readerMessageFromModel, relativeTime, threadRowFromHeader } from './viewModels.ts';
 
 // A busy computer draws late.
 configure({ asyncUtilTimeout: 10_000 });
@@ -81,7 +83,7 @@ test('an answer begins with what was read', () => {
     ['sourceHadBody', 'rfcMessageId', 'rfcReferences', 'inlineAttachments'].filter((field) => field in bare),
     [],
   );
-  assert.equal(replyMode(bare, true, 'acc:a').accountId, 'acc:a');
+  assert.deepEqual(replyMode(bare, true, 'acc:a'), { kind: 'reply', toAll: true, source: bare, accountId: 'acc:a' });
 });
 
 test('an action reaches real messages of its own mailbox, read once for two that come together', async () => {
@@ -241,6 +243,50 @@ test('the rest of the window never takes the last conversation for the one that 
   assert.equal(selected.at(-1), undefined);
   await act(async () => answer(messagesOf('u')));
   await waitFor(() => assert.equal(selected.at(-1), 'u1'));
+});
+
+test('a draft is written on, and its conversation answered below it', async () => {
+  const draft = {
+    ...model,
+    account_id: 'acc:one',
+    message_id: 'draft',
+    labels: ['drafts' as const],
+    date: '2031-01-01T00:00:00Z',
+  };
+  const letter = { ...model, account_id: 'acc:one', message_id: 'letter', date: '2030-01-01T00:00:00Z' };
+  const saved = { draftId: 'd', accountId: 'acc:one' };
+  installTestBridge({
+    [IPC.getThreadMessages]: () => [letter, draft],
+    [IPC.listUnfiledSends]: () => ({ ok: false, reason: 'no_local_store', error: '' }),
+    [IPC.composeReadSavedDraft]: ({ messageId }: { messageId: string }) => ({
+      ok: messageId === 'draft',
+      draft: saved,
+    }),
+  });
+  const mailbox = createMailbox(getBridge().live);
+  const modes: ComposeMode[] = [];
+  render(
+    <ConversationPane
+      mailbox={mailbox}
+      accounts={[]}
+      trees={{ byAccount: {}, status: 'idle', statusByAccount: {}, countsFailedAccountIds: [], refresh() {} }}
+      now={0}
+      gmailShortcuts
+      marks={{ isPinned: () => false }}
+      onTogglePin={() => {}}
+      onCompose={(mode) => void modes.push(mode)}
+    />,
+  );
+  act(() => mailbox.openRow({ ...threadRowFromHeader(exampleHeader('t')), accountId: 'acc:one' }));
+  const offers = () => screen.getAllByRole('button', { name: 'Edit draft' });
+  await waitFor(() => assert.equal(offers().length, 2, 'above the conversation and on the message'));
+  for (const offer of offers()) {
+    fireEvent.click(offer);
+    await waitFor(() => assert.deepEqual(modes.splice(0), [{ kind: 'draft', ...saved, seed: {} }]));
+  }
+  fireEvent.click(screen.getByRole('button', { name: 'Reply (r)' }));
+  const [reply] = modes;
+  assert.equal(reply?.kind === 'reply' && reply.source.messageId, 'letter');
 });
 
 test('of a mailbox that was removed nothing stays open', () => {

@@ -60,6 +60,8 @@ export interface ReaderMessageVM {
   bodyRev: number;
   starred: boolean;
   read: boolean;
+  /** It lies in Drafts: it can be written on, not answered. */
+  isDraft?: true;
   messageIdHeader: string | null;
   attachments: ReaderAttachment[];
   inlineAttachments: ReaderInlineAttachment[];
@@ -122,6 +124,7 @@ export function readerMessageFromModel(model: MessageModel, now = Date.now()): R
     bodyRev: model.body_rev ?? 0,
     starred: model.is_starred,
     read: model.is_read,
+    ...(model.labels.includes('drafts') && { isDraft: true }),
     messageIdHeader: model.message_id_header,
     attachments: model.attachments.map(fileOf),
     inlineAttachments: model.inline_attachments.map((ref) => ({ ...fileOf(ref), contentId: ref.content_id })),
@@ -170,10 +173,4 @@ const fullTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'full', timeSty
 export function absoluteTimeTitle(iso: string): string {
   const date = new Date(iso);
   return Number.isNaN(date.getTime()) ? '' : fullTime.format(date);
-}
-
-export function formatBytes(bytes: number): string {
-  if (bytes < 1024) return `${bytes} B`;
-  if (bytes < 1024 ** 2) return `${Math.round(bytes / 1024)} KB`;
-  return `${(bytes / 1024 ** 2).toFixed(1)} MB`;
 }

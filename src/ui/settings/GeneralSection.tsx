@@ -1,9 +1,12 @@
-/** How mail behaves, for all mailboxes. */
+/** How mail behaves: for all mailboxes, and what each of them writes. */
 import { SYNC_FREQUENCIES_SEC } from '../../shared/settings/settingsFields.ts';
 import { Switch } from '../design/Choice.tsx';
 import { Select } from '../design/Field.tsx';
-import { WriteFailure } from './SettingRow.tsx';
+import { DefaultMailApp } from './DefaultMailApp.tsx';
+import { PlainTextCompose } from './PlainTextCompose.tsx';
+import { SettingGroup, WriteFailure } from './SettingRow.tsx';
 import { useSettings } from './settingsStore.ts';
+import { SignatureSettings } from './signatures/SignatureSettings.tsx';
 
 const FREQUENCY_LABELS: Record<(typeof SYNC_FREQUENCIES_SEC)[number], string> = {
   0: 'Automatic',
@@ -28,6 +31,7 @@ export function GeneralSection() {
         isChecked={!settings.loadRemoteImagesByDefault}
         onChange={(isBlocking) => void set({ loadRemoteImagesByDefault: !isBlocking })}
       />
+      <DefaultMailApp />
       <Select
         label="Sync frequency"
         hint="How often all folders are checked. New mail in the Inbox usually arrives at once."
@@ -41,6 +45,10 @@ export function GeneralSection() {
         isChecked={settings.gmailShortcuts}
         onChange={(gmailShortcuts) => void set({ gmailShortcuts })}
       />
+      <PlainTextCompose />
+      <SettingGroup title="Signatures">
+        <SignatureSettings />
+      </SettingGroup>
     </>
   );
 }

@@ -1,5 +1,5 @@
 /** The pieces that the sections are made of. */
-import type { ReactNode } from 'react';
+import { useId, type ReactNode } from 'react';
 import { SegmentedControl, type ChoiceGroupProps } from '../design/Choice.tsx';
 import { FeedbackLine } from '../design/FeedbackLine.tsx';
 import { useWriteFailure } from './settingsStore.ts';
@@ -13,6 +13,20 @@ export function ChoiceRow<Value extends string>(props: ChoiceGroupProps<Value>) 
       </span>
       <SegmentedControl {...props} />
     </div>
+  );
+}
+
+/** Settings that belong together. */
+export function SettingGroup({ title, hint, children }: { title: string; hint?: string; children: ReactNode }) {
+  const id = useId();
+  return (
+    <section className="tavren-setting-group" aria-labelledby={id}>
+      <header>
+        <h4 id={id}>{title}</h4>
+        {hint && <p className="tavren-field-note">{hint}</p>}
+      </header>
+      {children}
+    </section>
   );
 }
 

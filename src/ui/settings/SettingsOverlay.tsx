@@ -1,7 +1,6 @@
 /** The settings: a dialog over the mailbox, its sections at the side and one of them open. */
 import { Tabs } from 'radix-ui';
 import { useEffect, useRef, useState, type ReactNode } from 'react';
-import { createStore } from '../createStore.ts';
 import { Dialog } from '../design/Dialog.tsx';
 import { ErrorBoundary } from '../ErrorBoundary.tsx';
 import { useDirection } from '../graphics/direction.tsx';
@@ -10,16 +9,7 @@ import { SETTINGS_SECTIONS, type SettingsSectionId } from './settingsSections.ts
 import { settingsStore } from './settingsStore.ts';
 
 export type { SettingsSectionId } from './settingsSections.tsx';
-
-const openSection = createStore<SettingsSectionId | null>(null);
-
-/** Which section of the settings is open, if any. */
-export const settingsPlace = {
-  snapshot: openSection.snapshot,
-  subscribe: openSection.subscribe,
-  open: (section: SettingsSectionId = 'appearance') => openSection.set(section),
-  close: () => openSection.set(null),
-};
+export { settingsPlace } from './settingsPlace.ts';
 
 export interface SettingsOverlayProps {
   initialSection?: SettingsSectionId;
@@ -38,10 +28,14 @@ export function SettingsOverlay({
   const [open, setOpen] = useState<string>(initialSection);
   const openTabRef = useRef<HTMLButtonElement>(null);
   useEffect(() => settingsStore.forgetWriteFailure(), []);
+  /** The field for a link, in the editor of signatures, is closed by itself first. */
+  const close = () => {
+    if (!document.activeElement?.closest('.link-field')) onClose();
+  };
   const given: Record<string, ReactNode> = { accounts: accountsSection, contacts: contactsSection };
 
   return (
-    <Dialog title="Settings" width="wide" initialFocus={openTabRef} onClose={onClose}>
+    <Dialog title="Settings" width="wide" initialFocus={openTabRef} onClose={close}>
       <Tabs.Root
         className="tavren-settings"
         orientation="vertical"

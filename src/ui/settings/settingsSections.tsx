@@ -7,6 +7,7 @@ import { EngineSection } from './EngineSection.tsx';
 import { ExportSection } from './ExportSection.tsx';
 import { GeneralSection } from './GeneralSection.tsx';
 import { NothingToSet } from './SettingRow.tsx';
+import { TemplatesSection } from './templates/TemplatesSection.tsx';
 
 export interface SettingsSection {
   id: string;
@@ -58,12 +59,7 @@ export const SETTINGS_SECTIONS = [
     icon: 'out-of-office',
     Body: later('This version has no settings for out-of-office replies yet.'),
   },
-  {
-    id: 'templates',
-    label: 'Templates',
-    icon: 'templates',
-    Body: later('This version has no settings for templates yet.'),
-  },
+  { id: 'templates', label: 'Templates', icon: 'templates', Body: TemplatesSection },
   {
     id: 'import',
     label: 'Import',

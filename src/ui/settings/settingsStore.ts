@@ -46,6 +46,8 @@ export function createSettingsStore(bridge: () => SettingsBridge) {
     subscribe,
     /** Runs once; whoever comes later gets what it found. */
     load: () => (reading ??= read()),
+    /** For a view that cannot do with the defaults. */
+    readAgain: read,
     async set(patch: SettingsPatch): Promise<SettingsSetResult | undefined> {
       try {
         const stored = await bridge().set(patch);

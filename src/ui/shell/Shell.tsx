@@ -7,6 +7,7 @@ import { AccountHealthBanner, buildBannerModel } from '../accountStatus/accountS
 import { accountInitials } from '../accountsHub/accountLooks.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { AccountsView, pointOutAccount } from '../accountsHub/AccountsView.tsx';
+import { getBridge } from '../bridge/bridge.ts';
 import { EngineHealthBanner } from '../engineHealth/EngineHealthBanner.tsx';
 import { ErrorBoundary } from '../ErrorBoundary.tsx';
 import { useClock } from '../useClock.ts';
@@ -15,6 +16,11 @@ import { useShellKeys } from '../commandBar/shellKeys.ts';
 import { commandBar } from '../commandBar/commandBarStore.ts';
 import { ClassicView } from '../mailbox/ClassicView.tsx';
 import { mailboxOfPage } from '../mailbox/mailbox.ts';
+import { useComposeRequests, requestCompose } from '../composer/composeBus.ts';
+import { Composer } from '../composer/Composer.tsx';
+import { useComposerHostHotkeys } from '../composer/composerHost.ts';
+import { useLetterDesk } from '../composer/useLetterDesk.ts';
+import { focusList } from '../mailbox/ListPane.tsx';
 import { OfflineOpsBanner } from '../offlineOps/OfflineOpsBanner.tsx';
 import { settingsPlace, SettingsOverlay } from '../settings/SettingsOverlay.tsx';
 import { deriveConnectionStatus } from './connectionStatus.ts';
@@ -59,6 +65,18 @@ export function Shell({ platform }: { platform: string }) {
       }),
     [],
   );
+  const letters = useLetterDesk({
+    tasks: mailboxOfPage().tasks,
+    // Who looks at one mailbox alone writes from it.
+    activeAccountId: () => mailboxOfPage().state.snapshot().accountFilter ?? activeAccountId,
+    onClosed: () => focusList(),
+  });
+  const letter = useSyncExternalStore(letters.subscribe, letters.snapshot);
+  useComposeRequests((mode, coming) => {
+    goToMail();
+    letters.open(mode, coming);
+  });
+  useComposerHostHotkeys();
   const openSettings = () => settingsPlace.open();
   useShellKeys({ onMail: goToMail, onSettings: openSettings });
 
@@ -145,6 +163,21 @@ export function Shell({ platform }: { platform: string }) {
               accountId={activeAccountId}
               accounts={accounts}
               knownAccountCount={accountsLoadState.kind === 'ready' ? accounts.length : undefined}
+              onCompose={requestCompose}
+              composer={
+                letter && (
+                  <ErrorBoundary label="Composer" shown={letter.opening.draftId}>
+                    <Composer
+                      key={letter.opening.draftId}
+                      letter={letter}
+                      accounts={accounts}
+                      statuses={accountStatuses}
+                      openPopout={getBridge().compose.openPopout}
+                      onRestore={() => void letters.restore()}
+                    />
+                  </ErrorBoundary>
+                )
+              }
               onAddAccount={addAccount}
               onOpenAccountSettings={openAccounts}
               onHeaders={loadedHeaders.set}

@@ -3,7 +3,8 @@ import { useCallback, useEffect, useMemo, useRef, useState, type RefObject } fro
 import { IconButton } from '../../design/Button.tsx';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
 import { fileIcon } from '../conversation/AttachmentList.tsx';
-import { formatBytes, type ReaderMessageVM } from '../viewModels.ts';
+import { formatBytes } from '../../../shared/formatBytes.ts';
+import type { ReaderMessageVM } from '../viewModels.ts';
 import {
   decideRailMode,
   RAIL_AUTO_EXPAND_THRESHOLD,

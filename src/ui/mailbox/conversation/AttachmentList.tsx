@@ -3,7 +3,8 @@ import { useState } from 'react';
 import type { SaveAttachmentResult, SaveMessageAttachmentRequest } from '../../../../bridge/export.ts';
 import type { IconName } from '../../graphics/names.ts';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
-import { formatBytes, type ReaderAttachment, type ReaderMessageVM } from '../viewModels.ts';
+import { formatBytes } from '../../../shared/formatBytes.ts';
+import type { ReaderAttachment, ReaderMessageVM } from '../viewModels.ts';
 
 const FILE_ICONS: [pattern: RegExp, icon: IconName][] = [
   [/^image\//i, 'file-image'],

@@ -14,6 +14,7 @@ import { MessageBody, type BodyChoices } from './MessageBody.tsx';
 import { MessageBodyState } from './MessageBodyState.tsx';
 import type { Preparation } from './preparedMessage.ts';
 import type { MessageReaderProps } from './readerProps.ts';
+import { EDIT_DRAFT } from '../triage/mailActions.ts';
 import { UnsubscribeChip } from './UnsubscribeChip.tsx';
 
 export interface MessageBlockProps {
@@ -124,7 +125,7 @@ function OpenMessage(props: OpenMessageProps) {
   const isClean = whole.kind === 'text' || (whole.kind === 'html' && whole.blockedRemoteCount === 0);
   const canShowOriginal = body.kind === 'html' && body.isDesigned && theme === 'dark';
   const canShowPlain = whole.kind === 'html' && Boolean(message.bodyText?.trim());
-  const { onUnsubscribe, onInviteRespond } = services;
+  const { onEditDraft, onUnsubscribe, onInviteRespond } = services;
   return (
     <>
       <header className="msg-head">
@@ -150,6 +151,9 @@ function OpenMessage(props: OpenMessageProps) {
             Details
           </TextButton>
           <span className="msg-head-end">
+            {message.isDraft && onEditDraft && (
+              <TextButton onClick={() => onEditDraft(message)}>{EDIT_DRAFT.text}</TextButton>
+            )}
             {isClean && (
               <span
                 className="msg-chip msg-chip--clean"

@@ -25,6 +25,16 @@ export const referencedContentIds = (html: string | null): ReadonlySet<string> =
     ),
   );
 
+/** Undefined leaves a reference as it is. */
+export const replaceContentIds = (html: string, change: (contentId: string) => string | undefined): string =>
+  html.replace(CID_REFERENCE, (reference: string, quoted?: string, singleQuoted?: string, bare?: string) => {
+    const written = (quoted ?? singleQuoted ?? bare)!;
+    const next = change(decodeContentId(written));
+    if (next === undefined) return reference;
+    const at = reference.toLowerCase().indexOf('cid:') + 'cid:'.length;
+    return reference.slice(0, at) + next + reference.slice(at + written.length);
+  });
+
 /** A part that the letter does not show is a file like any other. */
 export function unshownInlineParts({ bodyHtml, inlineAttachments }: ReaderMessageVM): ReaderInlineAttachment[] {
   if (inlineAttachments.length === 0) return [];

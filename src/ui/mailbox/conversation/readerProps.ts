@@ -33,6 +33,7 @@ export interface MessageReaderProps {
   resolveCid?(contentId: string, message: ReaderMessageVM): string | null;
   cidState?(contentId: string, message: ReaderMessageVM): 'loading' | 'ready' | 'failed' | undefined;
   onRetryInlineImages?(): void;
+  onEditDraft?(message: ReaderMessageVM): void;
   onReply?(message: ReaderMessageVM): void;
   onReplyAll?(message: ReaderMessageVM): void;
   onForward?(message: ReaderMessageVM): void;

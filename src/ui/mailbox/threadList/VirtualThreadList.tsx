@@ -36,6 +36,8 @@ export interface VirtualThreadListProps extends Omit<ListHeadProps, 'label'> {
   /** Tells one list from another: each begins at its top, with nothing selected. */
   listKey?: string;
   onOpen(threadId: string): void;
+  /** What Enter and a double click do instead of opening. */
+  onEnter?: ((threadId: string) => void) | undefined;
   onAction(action: MailActionId, threadIds: string[]): void;
   marks?: RowMarks;
   onTogglePin?: ((row: ThreadRowVM) => void) | undefined;
@@ -132,8 +134,8 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     // A row's menu lies elsewhere, but its keys arrive here too.
     if (event.defaultPrevented || !event.currentTarget.contains(target)) return;
     if (event.key === 'Enter' && target.closest('button')) return;
-    const { onOpen, gmailShortcuts: hasExtendedKeys = false } = props;
-    const context = { rows, cursorAt, isMarked, list, hasExtendedKeys, moveTo, onOpen, act };
+    const { onOpen, onEnter = onOpen, gmailShortcuts: hasExtendedKeys = false } = props;
+    const context = { rows, cursorAt, isMarked, list, hasExtendedKeys, moveTo, onEnter, act };
     const run = listKeyAction(event, context);
     if (!run) return;
     event.preventDefault();
@@ -156,9 +158,16 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     [list],
   );
 
+  const rowIdAt = (target: EventTarget) => (target as Element).closest?.('[role="option"]')?.id.slice(idPrefix.length);
+
+  function pressTwice({ target }: MouseEvent): void {
+    const id = rowIdAt(target);
+    if (id !== undefined && !(target as Element).closest('button')) props.onEnter?.(id);
+  }
+
   /** The selection goes along where the row is in it. */
   function drag(event: DragEvent): void {
-    const id = (event.target as Element).closest?.('[role="option"]')?.id.slice(idPrefix.length);
+    const id = rowIdAt(event.target);
     if (id === undefined) return;
     const isSelected = list.snapshot().selected.has(id);
     const ids = isSelected ? idsToActOn({ rows, cursorAt, list }) : [id];
@@ -186,6 +195,7 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
         onPointerDown={list.usePointer}
         onMouseMove={list.usePointer}
         onDragStart={drag}
+        onDoubleClick={pressTwice}
       >
         {rows.length === 0 && !props.children && listFilter !== 'all' && (
           <p className="thread-none" role="note">

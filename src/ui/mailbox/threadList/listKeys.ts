@@ -13,7 +13,7 @@ export interface ListKeysContext {
   list: ThreadListStore;
   hasExtendedKeys: boolean;
   moveTo(index: number): void;
-  onOpen(threadId: string): void;
+  onEnter(threadId: string): void;
   act(action: MailActionId, threadIds: string[]): void;
 }
 
@@ -74,7 +74,7 @@ export function listKeyAction(event: KeyboardEvent, context: ListKeysContext): (
       moveTo(target);
     };
   }
-  if (key === 'Enter') return row && (() => context.onOpen(row.threadId));
+  if (key === 'Enter') return row && (() => context.onEnter(row.threadId));
   if (key === 'x') return row && (() => list.toggleId(row.threadId));
 
   if (!action) return undefined;

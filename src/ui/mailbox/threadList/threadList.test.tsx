@@ -88,6 +88,16 @@ test('keys walk the list, skip to what is unread, and act on the row that they s
   assert.equal(calls.length, 3, 'neither a shortcut of the system nor a key that is held down archives');
 });
 
+test('where a row is for writing on, a click still reads it, and Enter or a second click does more', () => {
+  const { press, calls } = show([row('a'), row('b')], { onEnter: (threadId) => calls.push(`write ${threadId}`) });
+  const second = screen.getAllByRole('option')[1]!;
+  fireEvent.click(second);
+  fireEvent.doubleClick(second);
+  fireEvent.doubleClick(second.querySelector('button')!);
+  press('k', 'Enter');
+  assert.deepEqual(calls, ['open b', 'write b', 'write a']);
+});
+
 test('after an action the cursor is on the next row, and only who reads goes on reading', () => {
   const rows = ['a', 'b', 'c', 'd'].map((id) => row(id));
   const { press, cursor, calls, rerender, list } = show(rows, { activeId: 'b' });

@@ -12,9 +12,8 @@ import { PickerSlot } from './PickerSlot.tsx';
 import { movePage, morePage, snoozePage, type ToolbarPage } from './toolbarMenus.ts';
 import {
   actionsWithoutRoom,
-  ALL_LABELS_PX,
   exportItems,
-  RESPOND_LABELS_PX,
+  hasRoomForLabels,
   STRIP_STEPS,
   stripActions,
   type RunExport,
@@ -34,6 +33,7 @@ export interface ReadingToolbarProps {
   onToggleStar?: (() => void) | undefined;
   onToggleRead?: (() => void) | undefined;
   onMove?: ((role: FolderRole) => void) | undefined;
+  onEditDraft?: (() => void) | undefined;
   onReply?: (() => void) | undefined;
   onReplyAll?: (() => void) | undefined;
   onForward?: (() => void) | undefined;
@@ -81,9 +81,13 @@ export function ReadingToolbar(props: ReadingToolbarProps) {
   useMenuIntents({
     markAsRead: composeOnly ? undefined : props.onToggleRead,
     print: props.onPrint && (() => void runExport(props.onPrint!)),
+    reply: props.onReply,
+    replyAll: props.onReplyAll,
+    forward: props.onForward,
   });
 
   const offered = stripActions({
+    'edit-draft': props.onEditDraft,
     reply: props.onReply,
     'reply-all': props.onReplyAll,
     forward: props.onForward,
@@ -105,11 +109,8 @@ export function ReadingToolbar(props: ReadingToolbarProps) {
     (run) => void runExport(run),
   );
   const hasMenu = morePage([], props, exports).entries.length > 0;
-  const moved = actionsWithoutRoom(
-    offered.map(({ id }) => id),
-    stripPx,
-    hasMenu,
-  );
+  const offeredIds = offered.map(({ id }) => id);
+  const moved = actionsWithoutRoom(offeredIds, stripPx, hasMenu);
   const shown = offered.filter(({ id }) => !moved.has(id));
   const hasMore = hasMenu || moved.size > 0;
 
@@ -131,7 +132,7 @@ export function ReadingToolbar(props: ReadingToolbarProps) {
   };
   const group = (id: StripAction['group'], label: string) => {
     const actions = shown.filter((action) => action.group === id);
-    const hasLabels = stripPx === undefined || stripPx >= (id === 'file' ? ALL_LABELS_PX : RESPOND_LABELS_PX);
+    const hasLabels = hasRoomForLabels(id, offeredIds, stripPx);
     if (actions.length === 0) return null;
     return (
       <div role="group" aria-label={label} data-labels={hasLabels}>

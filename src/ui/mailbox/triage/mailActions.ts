@@ -35,6 +35,9 @@ export const MAIL_ACTIONS: Readonly<Record<MailActionId, MailAction>> = {
 
 export type ResponseId = 'reply' | 'reply-all' | 'forward';
 
+/** For what lies in Drafts. */
+export const EDIT_DRAFT: MailAction = { text: 'Edit draft', icon: 'edit' };
+
 /** What can be written in answer to the open conversation. */
 export const RESPONSES: Readonly<Record<ResponseId, MailAction & { keys: string }>> = {
   reply: { text: 'Reply', icon: 'reply', keys: 'r' },
@@ -56,7 +59,7 @@ export function actionOfKey({ key, shiftKey, ...held }: KeyPress, hasExtendedKey
 
 const TYPING = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])';
 const DIALOG = 'dialog, [role="dialog"], [role="alertdialog"], [aria-modal="true"]';
-const OVER_THE_MAIL = `${DIALOG}, [role="menu"]`;
+const OVER_THE_MAIL = `${DIALOG}, [role="menu"], [data-over-mail]`;
 
 export const isInDialog = (element: Element | null): boolean => !!element?.closest(DIALOG);
 

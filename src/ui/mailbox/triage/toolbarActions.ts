@@ -2,9 +2,9 @@
 import type { ExportOutcome } from '../../bridge/exportHandlers.ts';
 import type { IconName } from '../../graphics/names.ts';
 import type { ActionItem } from './ActionMenu.tsx';
-import { MAIL_ACTIONS, RESPONSES, type ResponseId } from './mailActions.ts';
+import { EDIT_DRAFT, MAIL_ACTIONS, RESPONSES, type ResponseId } from './mailActions.ts';
 
-export type StripActionId = ResponseId | 'archive' | 'delete' | 'snooze';
+export type StripActionId = ResponseId | 'edit-draft' | 'archive' | 'delete' | 'snooze';
 
 export interface StripAction {
   id: StripActionId;
@@ -27,13 +27,22 @@ export function stripActions(callbacks: StripCallbacks): StripAction[] {
     const tooltip = `${label} (${keys.toUpperCase()})`;
     return { id, group: 'respond', icon, label, name: `${label} (${keys})`, tooltip, keys };
   });
+  const { text: editDraft, icon: editIcon } = EDIT_DRAFT;
+  const writing: StripAction = {
+    id: 'edit-draft',
+    group: 'respond',
+    icon: editIcon,
+    label: editDraft,
+    name: editDraft,
+    tooltip: editDraft,
+  };
   const { archive, delete: remove, snooze } = MAIL_ACTIONS;
   const filing: StripAction[] = [
     { id: 'archive', group: 'file', ...named(archive), name: 'Archive (e)', tooltip: 'Archive (E)' },
     { id: 'delete', group: 'file', ...named(remove), name: 'Delete (#)', tooltip: 'Delete — move to Trash (#)' },
     { id: 'snooze', group: 'file', ...named(snooze), name: 'Snooze', tooltip: 'Snooze' },
   ];
-  return [...responses, ...filing].flatMap((action) =>
+  return [writing, ...responses, ...filing].flatMap((action) =>
     callbacks[action.id] ? [{ ...action, run: callbacks[action.id] }] : [],
   );
 }
@@ -42,14 +51,34 @@ const named = ({ text: label, icon, keys }: { text: string; icon: IconName; keys
 
 /** A button without its label, and its share of the gaps. */
 const CONTROL_PX = 36;
-const FIRST_TO_LEAVE: readonly StripActionId[] = ['snooze', 'forward', 'reply-all', 'delete', 'archive', 'reply'];
+const FIRST_TO_LEAVE: readonly StripActionId[] = [
+  'snooze',
+  'forward',
+  'reply-all',
+  'delete',
+  'archive',
+  'reply',
+  'edit-draft',
+];
 
 /** From these widths on there is room for the labels of the first group, and of both. */
-export const RESPOND_LABELS_PX = 432;
-export const ALL_LABELS_PX = 652;
-export const STRIP_STEPS = [0, 1, 2, 3, 4, 5, 6, 7]
+const RESPOND_LABELS_PX = 432;
+const ALL_LABELS_PX = 652;
+export const STRIP_STEPS = [0, 1, 2, 3, 4, 5, 6, 7, 8]
   .map((controls) => controls * CONTROL_PX)
   .concat(RESPOND_LABELS_PX, ALL_LABELS_PX);
+
+/** A draft among other letters takes the room that the labels of the second group have elsewhere. */
+export function hasRoomForLabels(
+  group: StripAction['group'],
+  offered: readonly StripActionId[],
+  stripPx: number | undefined,
+): boolean {
+  if (stripPx === undefined) return true;
+  const isCrowded = offered.includes('edit-draft') && offered.includes('reply');
+  if (group === 'file') return stripPx >= ALL_LABELS_PX && !isCrowded;
+  return stripPx >= (isCrowded ? ALL_LABELS_PX : RESPOND_LABELS_PX);
+}
 
 /** The actions that have no room beside the button of the menu that takes them in. */
 export function actionsWithoutRoom(

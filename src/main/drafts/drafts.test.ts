@@ -1,0 +1,186 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'vitest';
+import { IPC } from '../../../bridge/channels.ts';
+import type { PickAttachmentResult } from '../../../bridge/compose.ts';
+import { STILL_ON_ITS_WAY } from '../../engine/notices.ts';
+import type { ClientCommand } from '../../engine/commands.ts';
+import type { EngineEvent } from '../../engine/events.ts';
+import { MAX_ATTACHMENT_BYTES, stagedFileMark } from '../../shared/compose/stagedFiles.ts';
+import { createFakeDesktop } from '../fakeDesktop.ts';
+import type { MailEngine } from '../mailEngine.ts';
+import { createDrafts } from './drafts.ts';
+import { KEPT_DRAFTS_FOLDER } from './keptDrafts.ts';
+import { draftOf, fileOf, testSeal } from './sampleDraft.ts';
+import { STAGED_FILES_FOLDER } from './stagedFiles.ts';
+
+async function setUp(answer: (command: ClientCommand) => Partial<EngineEvent> = () => ({})) {
+  const userData = mkdtempSync(join(tmpdir(), 'drafts-'));
+  const fake = createFakeDesktop({ userData });
+  const sending = new Set<string>();
+  const create = () =>
+    createDrafts({
+      desktop: fake.desktop,
+      engine: {
+        storeKey: { sealFor: () => testSeal },
+        supervisor: { nextRequestId: () => 1, sendCommand: async (command: ClientCommand) => answer(command) },
+      } as unknown as MailEngine,
+      hasAccount: (accountId) => accountId.startsWith('acc:'),
+      isSending: (_accountId, draftId) => sending.has(draftId),
+      wasHandedOver: () => true,
+      isShownElsewhere: (draftId) => draftId === 'in-a-window',
+    });
+  const drafts = create();
+  drafts.registerChannels(fake.desktop.channels);
+  for (const title of ['Tavren Mail', 'New message']) {
+    await fake.desktop.createWindow({ title, backgroundColor: '', bridge: true });
+  }
+  const [main, composer] = fake.windows;
+  const filesLeft = () => readdirSync(join(userData, STAGED_FILES_FOLDER)).length;
+  return { ...fake, userData, drafts, create, sending, main: main!, composer: composer!, filesLeft };
+}
+
+const INVALID = { ok: false, reason: 'invalid_draft' };
+const ENDED = { ok: false, reason: 'ended' };
+
+test('each version reaches the other windows, and once a letter has ended nobody keeps or sees it again', async () => {
+  const { drafts, main, composer, call, filesLeft } = await setUp();
+  const staged = (await call(IPC.composeStageFile, {
+    name: 'a.txt',
+    mime: '',
+    bytes: new Uint8Array([65]).buffer,
+  })) as PickAttachmentResult;
+  const { sha256 } = staged.picked[0]!;
+  const draft = draftOf('d-1', { attachments: [fileOf(sha256)] });
+  assert.deepEqual(await drafts.keep(draft, main.window.contents), { ok: true });
+  assert.deepEqual(await drafts.keep({ ...draft, to: 'x' }), INVALID);
+  await drafts.keep(draftOf('in-a-window', { accountId: 'acc:b' }), composer.window.contents);
+  const offered = await drafts.listFor(main.window.contents);
+  assert.deepEqual(offered, { ok: true, drafts: [draft], unreadable: 0 });
+  const kinds = (pushes: [string, unknown][]) => pushes.map(([, news]) => (news as { draft: object }).draft);
+  assert.deepEqual([kinds(main.pushes).length, kinds(composer.pushes)], [1, [draft]]);
+
+  // It moved to another mailbox, and what the first one had was thrown away.
+  drafts.end('acc:b', 'd-1', 'discarded');
+  assert.deepEqual(await drafts.keep(draft), { ok: true });
+  const late = drafts.keep({ ...draft, subject: 'late' });
+  drafts.end('acc:a', 'd-1', 'sent');
+  assert.deepEqual([await late, await drafts.keep(draft)], [ENDED, ENDED]);
+  await drafts.settled();
+  await new Promise((done) => setTimeout(done, 50));
+  assert.deepEqual([await call(IPC.composeKeptDrafts), filesLeft()], [{ ok: true, drafts: [], unreadable: 0 }, 0]);
+  const ended = { kind: 'ended', accountId: 'acc:a', draftId: 'd-1', how: 'sent' };
+  for (const { pushes } of [main, composer]) assert.deepEqual(pushes.at(-1), [IPC.composeDraftNews, ended]);
+});
+
+test('a letter that is written on after its send failed is offered again', async () => {
+  const { drafts, create, sending } = await setUp();
+  const offered = async () => {
+    const answer = await create().kept.list();
+    return answer.ok && answer.drafts.length;
+  };
+  await drafts.keep(draftOf('d-1'));
+  sending.add('d-1');
+  await drafts.markSending('acc:a', 'd-1');
+  await drafts.keep(draftOf('d-1'));
+  assert.equal(await offered(), 0);
+  sending.clear();
+  await drafts.keep(draftOf('d-1', { subject: 'again' }));
+  assert.equal(await offered(), 1);
+});
+
+test('files of a letter that went over into another one stay; those of a removed mailbox go', async () => {
+  const { drafts, userData, call, filesLeft } = await setUp();
+  const stage = async (text: string) => {
+    const staged = await drafts.files.stage('a.txt', 'text/plain', Buffer.from(text));
+    return staged.ok ? staged.file.sha256 : '';
+  };
+  const [taken, own] = [await stage('taken'), await stage('own')];
+  await drafts.keep(draftOf('d-1', { attachments: [fileOf(taken)] }));
+  await drafts.keep(draftOf('d-2', { attachments: [fileOf(own)] }));
+  await drafts.keep(draftOf('d-3', { accountId: 'acc:b' }));
+  await call(IPC.composeForgetDraft, 'd-1');
+  await drafts.forgetAccount('acc:a');
+  assert.deepEqual([filesLeft(), readdirSync(join(userData, KEPT_DRAFTS_FOLDER)).length], [1, 1]);
+  const mark = `\r\n\r\n${stagedFileMark(taken)}\r\n`;
+  assert.equal(await drafts.files.fill(mark), `\r\n\r\n${btoa('taken')}\r\n`);
+});
+
+test('files and drafts come from the engine past the page; what takes long is asked for again', async () => {
+  let asked = 0;
+  const base64 = (text: string) => ({ ok: true, data_base64: btoa(text), size_bytes: text.length });
+  const { call } = await setUp((command) => {
+    if (command.command === 'export_raw_message') {
+      const isThere = command.message_id === 'm';
+      return {
+        event: 'raw_message_result',
+        ...(isThere ? base64('Subject: Kites\r\n\r\nfly') : { ok: false, error: 'offline: nobody there' }),
+      };
+    }
+    const { attachment_id } = command as { attachment_id: string };
+    if (attachment_id === '2' && ++asked < 3) {
+      return { event: 'attachment_result', ok: false, error: STILL_ON_ITS_WAY };
+    }
+    const found = attachment_id === '9' ? { ok: false, error: 'not_found' } : base64(`file ${attachment_id}`);
+    return { event: 'attachment_result', ...found };
+  });
+  const files = ['2', '9', '3'].map((attachmentId) => ({ attachmentId, filename: `${attachmentId}.pdf`, mime: '' }));
+  const staged = await call(IPC.composeStageMessageFiles, { accountId: 'acc:a', messageId: 'm', files });
+  assert.deepEqual(
+    (staged as { attachmentId: string; fileName: string; mimeType: string }[]).map((file) => [
+      file.attachmentId,
+      file.fileName,
+      file.mimeType,
+    ]),
+    [
+      ['2', '2.pdf', 'application/pdf'],
+      ['3', '3.pdf', 'application/pdf'],
+    ],
+  );
+  const read = async (accountId: string, messageId: string) => {
+    const answer = await call(IPC.composeReadSavedDraft, { accountId, messageId });
+    const { ok, draft, reason, error } = answer as Record<string, unknown> & { draft?: { subject: string } };
+    return ok ? draft?.subject : [reason, error];
+  };
+  assert.equal(await read('acc:a', 'm'), 'Kites');
+  assert.deepEqual(await read('acc:a', 'x'), ['unreadable', 'offline: nobody there']);
+  assert.equal((await read('platform:a', 'm'))![0], 'account_unknown');
+});
+
+test('the picker says why a file was left out, takes a cancel for one, and a failure for none', async () => {
+  const { desktop, userData, call } = await setUp();
+  const at = (name: string, content: string | Buffer) => {
+    writeFileSync(join(userData, name), content);
+    return join(userData, name);
+  };
+  const paths = [
+    at('Plan.PDF', '%PDF-1.7'),
+    join(userData, 'gone.txt'),
+    at('none.txt', ''),
+    at('big.zip', Buffer.alloc(MAX_ATTACHMENT_BYTES + 1)),
+    at('b.png', 'text'),
+  ];
+  const dialog = (answer: () => Promise<string[] | null>) => (desktop.dialogs.showOpenDialog = answer);
+  dialog(async () => paths);
+  const { picked, dropped } = (await call(IPC.composePickAttachment)) as PickAttachmentResult;
+  assert.deepEqual(
+    picked.map(({ fileName, mimeType, sizeBytes }) => [fileName, mimeType, sizeBytes]),
+    [
+      ['Plan.PDF', 'application/pdf', 8],
+      ['b.png', 'image/png', 4],
+    ],
+  );
+  assert.deepEqual(dropped, [
+    { name: 'gone.txt', reason: 'unreadable' },
+    { name: 'none.txt', reason: 'empty' },
+    { name: 'big.zip', reason: 'oversize' },
+  ]);
+  for (const answer of [null, []]) {
+    dialog(async () => answer);
+    assert.equal(await call(IPC.composePickAttachment), null);
+  }
+  dialog(() => Promise.reject(new Error('no display')));
+  await assert.rejects(call(IPC.composePickAttachment), { name: 'PickAttachmentDialogError', message: 'no display' });
+});

@@ -1,0 +1,214 @@
+/**
+ * Letters that are being written, as the main process holds them: their files, their latest versions, and whether they have
+ * come to an end. Read this first; `start.ts` hands its parts to those who save, send and show letters.
+ */
+import { IPC } from '../../../bridge/channels.ts';
+import type {
+  DraftNews,
+  KeepDraftResult,
+  KeptDraftsResult,
+  SavedDraftResult,
+  StagedMessageFile,
+} from '../../../bridge/compose.ts';
+import type { AccountId } from '../../engine/accounts.ts';
+import type { Desktop, PageContents } from '../../runtime/desktop.ts';
+import {
+  COMPOSER_JOURNAL_MAX_AGE_MS,
+  filesOfDraft,
+  parseComposerSnapshot,
+} from '../../shared/compose/draftSnapshot.ts';
+import { draftLockKey } from '../../shared/sending/draftIds.ts';
+import { fetchCached, type EngineAttachmentPorts } from '../attachments/engineAttachments.ts';
+import { engineFetchRaw, untilArrived } from '../attachments/engineFetch.ts';
+import type { Channels } from '../channels/channels.ts';
+import type { MailEngine } from '../mailEngine.ts';
+import { registerDraftChannels } from './channels.ts';
+import { createKeptDrafts } from './keptDrafts.ts';
+import { readDraft } from './savedDraft.ts';
+import { createStagedFiles } from './stagedFiles.ts';
+
+/** A letter with all the files that it may have. */
+const MOST_DRAFT_BYTES = 44 * 1024 * 1024;
+/** Asked of the engine at once. */
+const FETCHED_AT_ONCE = 4;
+
+export interface DraftsPorts {
+  desktop: Pick<Desktop, 'dialogs' | 'paths' | 'windows'>;
+  engine: Pick<MailEngine, 'storeKey' | 'supervisor'>;
+  hasAccount(accountId: AccountId): boolean;
+  /** Whether the draft is being sent, with the content that the user has confirmed. */
+  isSending(accountId: AccountId, draftId: string): boolean;
+  /** Whether the engine has begun to hand it to a mail server; undefined when nobody can say. */
+  wasHandedOver(accountId: AccountId, draftId: string): boolean | undefined;
+  /** Whether another window than the one of this page has the draft to itself. */
+  isShownElsewhere(draftId: string, page: PageContents): boolean;
+  now?(): number;
+}
+
+export interface MessageFileRequest {
+  attachmentId: string;
+  filename: string;
+  mime: string;
+}
+
+export type Drafts = ReturnType<typeof createDrafts>;
+
+export function createDrafts(ports: DraftsPorts) {
+  const { desktop, engine, hasAccount, isSending, wasHandedOver, isShownElsewhere, now = Date.now } = ports;
+  const { supervisor, storeKey } = engine;
+  const { userData } = desktop.paths;
+  const startedMs = now();
+  const files = createStagedFiles({ userData, seal: storeKey.sealFor('composer files') });
+  const kept = createKeptDrafts({ userData, seal: storeKey.sealFor('composer drafts'), now, wasHandedOver });
+  const nextId = () => supervisor.nextRequestId();
+  const messageFiles: EngineAttachmentPorts = {
+    port: supervisor,
+    nextId,
+    cache: { userData, seal: storeKey.sealFor('attachments') },
+  };
+  /** Sent or discarded since the start. */
+  const ended = new Set<string>();
+  const markedAsSending = new Set<string>();
+  const hasEnded = (accountId: AccountId, draftId: string) => ended.has(draftLockKey(accountId, draftId));
+
+  function tell(news: DraftNews, except?: PageContents): void {
+    for (const { contents } of desktop.windows()) {
+      if (contents !== except && !contents.isDestroyed()) contents.send(IPC.composeDraftNews, news);
+    }
+  }
+
+  async function keep(input: unknown, writer?: PageContents): Promise<KeepDraftResult> {
+    const draft = parseComposerSnapshot(input);
+    if (!draft) return { ok: false, reason: 'invalid_draft' };
+    const { accountId, draftId } = draft;
+    if (hasEnded(accountId, draftId)) return { ok: false, reason: 'ended' };
+    tell({ kind: 'changed', draft }, writer);
+    const key = draftLockKey(accountId, draftId);
+    try {
+      await kept.keep(draft);
+      // Its send has failed, and it was written on.
+      if (!isSending(accountId, draftId) && markedAsSending.delete(key)) await kept.unmarkSending(draftId);
+    } catch (error) {
+      console.warn(
+        `[tavren-mail][drafts] a draft could not be kept: ${(error as NodeJS.ErrnoException).code ?? 'failed'}`,
+      );
+      return { ok: false, reason: 'not_written' };
+    }
+    return hasEnded(accountId, draftId) ? { ok: false, reason: 'ended' } : { ok: true };
+  }
+
+  /** Its files go too, unless another letter needs them. */
+  async function removeEnded(accountId: AccountId, draftId: string): Promise<void> {
+    const draft = await kept.find(draftId);
+    // A letter that went over to another mailbox has ended in the first one only.
+    if (draft && draft.accountId !== accountId) return;
+    await kept.remove(draftId);
+    if (!draft) return;
+    const { drafts, unreadable } = await kept.readAll();
+    if (unreadable === 0) files.drop(filesOfDraft(draft), new Set(drafts.flatMap(filesOfDraft)));
+  }
+
+  const failed = (what: string) => (error: unknown) =>
+    console.warn(`[tavren-mail][drafts] ${what}: ${error instanceof Error ? error.name : 'failed'}`);
+
+  const drafts = {
+    files,
+    kept,
+    keep,
+    hasEnded,
+
+    /** What the page may take up: a letter that is being written in a window of its own is no survivor of a crash. */
+    async listFor(page: PageContents): Promise<KeptDraftsResult> {
+      const answer = await kept.list();
+      if (!answer.ok) return answer;
+      return { ...answer, drafts: answer.drafts.filter(({ draftId }) => !isShownElsewhere(draftId, page)) };
+    },
+
+    /** Nobody may save or send it any more, and every window hears so. */
+    end(accountId: AccountId, draftId: string, how: 'sent' | 'discarded'): void {
+      ended.add(draftLockKey(accountId, draftId));
+      tell({ kind: 'ended', accountId, draftId, how });
+      removeEnded(accountId, draftId).catch(failed('the record of an ended draft stays'));
+    },
+
+    /** Has to be done before a mail server may get the letter. Without the mark it would only be offered once more. */
+    async markSending(accountId: AccountId, draftId: string): Promise<void> {
+      markedAsSending.add(draftLockKey(accountId, draftId));
+      await kept.markSending(draftId).catch(failed('a send could not be marked'));
+    },
+
+    async forget(draftId: string): Promise<void> {
+      const draft = await kept.find(draftId);
+      if (draft) files.release(filesOfDraft(draft));
+      await kept.remove(draftId);
+    },
+
+    /** The mailbox was removed from this device, and its letters with it. */
+    async forgetAccount(accountId: AccountId): Promise<void> {
+      const { drafts } = await kept.readAll();
+      for (const draft of drafts.filter((one) => one.accountId === accountId))
+        await removeEnded(accountId, draft.draftId);
+    },
+
+    async readSavedDraft(accountId: AccountId, messageId: string): Promise<SavedDraftResult> {
+      if (!hasAccount(accountId))
+        return { ok: false, reason: 'account_unknown', error: 'this mailbox is not on this device' };
+      const fetched = await untilArrived(() =>
+        engineFetchRaw(supervisor, nextId, accountId, messageId, MOST_DRAFT_BYTES),
+      );
+      if (!fetched.ok) return { ok: false, reason: 'unreadable', error: fetched.reason };
+      const read = await readDraft(accountId, Buffer.from(fetched.bytes), {
+        files,
+        now,
+        hasEnded: (draftId) => hasEnded(accountId, draftId),
+      });
+      return read.ok ? read : { ok: false, reason: 'unreadable', error: read.error };
+    },
+
+    async stageMessageFiles(
+      accountId: AccountId,
+      messageId: string,
+      wanted: readonly MessageFileRequest[],
+    ): Promise<StagedMessageFile[]> {
+      if (!hasAccount(accountId)) return [];
+      const staged: (StagedMessageFile | undefined)[] = [];
+      const waiting = wanted.entries();
+      const work = async () => {
+        for (const [index, { attachmentId, filename, mime }] of waiting) {
+          const request = { accountId, messageId, attachmentId, filename, mime };
+          const fetched = await untilArrived(() => fetchCached(messageFiles, request));
+          const result = fetched.ok && (await files.stage(filename, mime, fetched.bytes));
+          if (result && result.ok) staged[index] = { ...result.file, attachmentId };
+        }
+      };
+      await Promise.all(Array.from({ length: FETCHED_AT_ONCE }, work));
+      return staged.filter((file) => file !== undefined);
+    },
+
+    /** Once, when the store's key is there: removes what earlier runs left behind and no letter needs. */
+    async sweep(): Promise<void> {
+      try {
+        await kept.removeHalfWritten();
+        const { drafts, unreadable } = await kept.readAll();
+        // What an unreadable one names nobody knows, so its files stay as long as it could be offered.
+        const olderThanMs = unreadable > 0 ? startedMs - COMPOSER_JOURNAL_MAX_AGE_MS : startedMs;
+        await files.sweep(new Set(drafts.flatMap(filesOfDraft)), olderThanMs);
+      } catch (error) {
+        failed('nothing was swept')(error);
+      }
+    },
+
+    /** Before the program ends. */
+    settled: kept.settled,
+  };
+
+  return {
+    ...drafts,
+    registerChannels(channels: Channels): void {
+      const windowOf = (page: PageContents) => desktop.windows().find(({ contents }) => contents === page);
+      registerDraftChannels(channels, drafts, (page, options) =>
+        desktop.dialogs.showOpenDialog(options, windowOf(page)),
+      );
+    },
+  };
+}

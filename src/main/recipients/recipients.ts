@@ -1,0 +1,105 @@
+/**
+ * Suggests recipients while an address is typed: from the engine's address book, which needs neither a connection nor a
+ * sign-in. A cloud service may add to them and never takes the place of what the book says.
+ */
+import { IPC } from '../../../bridge/channels.ts';
+import type { RecipientSuggestion, RecipientSuggestResult } from '../../../bridge/contacts.ts';
+import { fieldsOf, isFilledText, textsOf } from '../../../bridge/values.ts';
+import { isValidRecipientAddress } from '../../shared/compose/recipientAddress.ts';
+import type { Channels } from '../channels/channels.ts';
+import type { EngineCommandPort } from '../engine/ports.ts';
+
+export const RECIPIENTS_LIMIT_MIN = 1;
+export const RECIPIENTS_LIMIT_DEFAULT = 8;
+export const RECIPIENTS_LIMIT_MAX = 50;
+/** The same person may be in the book of each mailbox. */
+const ROWS_PER_SUGGESTION = 3;
+
+export interface LocalContacts {
+  /** The engine's rows, best first; rejects when there is no answer. */
+  query(prefix: string, limit: number): Promise<unknown[]>;
+}
+
+export interface RecipientSources {
+  local?: LocalContacts;
+  /** What the user's cloud service knows. */
+  readCloud?(q: string, limit: number): Promise<RecipientSuggestResult>;
+}
+
+export function localContactsFromEngine(
+  port: Pick<EngineCommandPort, 'sendCommand'>,
+  nextId: () => number,
+): LocalContacts {
+  return {
+    async query(prefix, limit) {
+      const answer = await port.sendCommand({ command: 'query_contacts', request_id: nextId(), prefix, limit });
+      if (answer.event !== 'contacts' || !Array.isArray(answer.contacts)) throw new Error('local_contacts_unavailable');
+      return answer.contacts;
+    },
+  };
+}
+
+export const normaliseQuery = (q: unknown): string => (typeof q === 'string' ? q.trim() : '');
+
+export const clampRecipientLimit = (limit: unknown): number =>
+  typeof limit === 'number' && Number.isFinite(limit)
+    ? Math.min(Math.max(Math.floor(limit), RECIPIENTS_LIMIT_MIN), RECIPIENTS_LIMIT_MAX)
+    : RECIPIENTS_LIMIT_DEFAULT;
+
+const textOrNull = (value: unknown) => (isFilledText(value) ? value : null);
+
+/** A suggestion for each address. Only what the user has typed or a provider keeps is a contact; the others wrote mail. */
+export function mapLocalContact(row: unknown): RecipientSuggestion[] {
+  const { display_name, emails, photo_url, source } = fieldsOf(row);
+  return textsOf(emails)
+    .filter(isValidRecipientAddress)
+    .map((email) => ({
+      name: textOrNull(display_name),
+      email,
+      avatarUrl: textOrNull(photo_url),
+      source: source === 'learned-from-mail' ? 'recent' : 'contact',
+    }));
+}
+
+/** The first that names an address counts. */
+export function dedupeByEmail(suggestions: readonly RecipientSuggestion[]): RecipientSuggestion[] {
+  const seen = new Set<string>();
+  return suggestions.filter(({ email }) => {
+    const key = email.trim().toLowerCase();
+    return !seen.has(key) && seen.add(key);
+  });
+}
+
+export class PlatformRecipientSource {
+  readonly #local: LocalContacts | undefined;
+  readonly #readCloud: (q: string, limit: number) => Promise<RecipientSuggestResult>;
+
+  constructor({ local, readCloud = async () => ({ ok: false, reason: 'no_jwt' }) }: RecipientSources) {
+    this.#local = local;
+    this.#readCloud = (q, limit) => readCloud(q, limit).catch(() => ({ ok: false, reason: 'network' }));
+  }
+
+  async suggest(request: unknown): Promise<RecipientSuggestResult> {
+    const { q, limit: asked } = fieldsOf(request);
+    const query = normaliseQuery(q);
+    if (query === '') return { ok: true, suggestions: [] };
+    const limit = clampRecipientLimit(asked);
+    let local: RecipientSuggestion[] = [];
+    if (this.#local) {
+      try {
+        local = (await this.#local.query(query, limit * ROWS_PER_SUGGESTION)).flatMap(mapLocalContact);
+      } catch {
+        // A book that cannot be read is not an empty one.
+        return { ok: false, reason: 'local_unavailable' };
+      }
+    }
+    const cloud = await this.#readCloud(query, limit);
+    if (!this.#local && !cloud.ok) return cloud;
+    const all = [...local, ...(cloud.ok ? cloud.suggestions : [])];
+    return { ok: true, suggestions: dedupeByEmail(all).slice(0, limit) };
+  }
+}
+
+export function registerRecipientsChannel(channels: Channels, source: PlatformRecipientSource): void {
+  channels.handle(IPC.recipients, (_event, request) => source.suggest(request));
+}

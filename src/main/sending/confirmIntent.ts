@@ -1,0 +1,252 @@
+/**
+ * Asks the user before anything is sent. What the dialog shows is read here from the very payload that will leave; a yes
+ * becomes a token for exactly that payload, and everything else becomes a refusal.
+ */
+import type { ConfirmIntentResponse } from '../../../bridge/sending.ts';
+import { fieldsOf, isNonEmptyText, isOneOf } from '../../../bridge/values.ts';
+import { canonicalCalendarWrite } from '../../shared/sending/calendarWrite.ts';
+import {
+  describeCalendar,
+  describeSend,
+  type SendConfirmPrompt,
+  type SendDialogFields,
+  type SendSource,
+} from '../../shared/sending/dialogText.ts';
+import { parseResendSendFields, SEND_ID_PATTERN } from '../../shared/sending/domainSend.ts';
+import { parseRfc822Headers, type Rfc822Mailbox } from '../../shared/sending/headerReader.ts';
+import type { PlatformSendResult } from '../../shared/sending/platformSend.ts';
+import { scheduleTimeProblem } from '../../shared/sending/scheduleTime.ts';
+import { attachedBytes } from './attachedBytes.ts';
+import type { ConfirmDialogSerializer } from './confirmDialogSerializer.ts';
+import type { ConfirmedSend, ConfirmedSendLedger, SendRail } from './confirmedSendLedger.ts';
+import { calendarWriteBind, nativeSendBind, platformSendBind, resendSendBind, sha256OfMessage } from './digests.ts';
+import type { IntentNonceStore } from './intentNonceStore.ts';
+
+export interface ConfirmIntentDeps {
+  gate: Pick<IntentNonceStore, 'mint' | 'revoke'>;
+  ledger: Pick<ConfirmedSendLedger, 'put' | 'take' | 'takeHeld'>;
+  /** Shared by everything that asks the user for a consent. */
+  serializer: ConfirmDialogSerializer;
+  parsePlatformSend(send: unknown): PlatformSendResult;
+  /** The address by which the user knows an account. */
+  describeAccount(accountId: string): string;
+  /** Puts the files of a message in the place of their marks; null when one is not there. */
+  fillStagedFiles(rfc822: string): Promise<string | null>;
+  /** True only when the user chose the confirm button. */
+  confirm(prompt: SendConfirmPrompt, options: { deadline?: number }): Promise<boolean>;
+  inform(prompt: SendConfirmPrompt): Promise<void>;
+  now?: () => number;
+  /** Gets a line for each decision, without any address or text. */
+  audit?: (line: string) => void;
+  /** Never for pages: they may not claim to be the assistant, nor send from a domain by themselves. */
+  allowAssistantSource?: boolean;
+}
+
+const SOURCES = ['composer', 'outbox', 'voice', 'assistant', 'calendar'] as const satisfies SendSource[];
+const RAILS = ['native', 'platform', 'calendar_write', 'resend'] as const satisfies SendRail[];
+
+/** In each of To, Cc and Bcc. */
+const MOST_RECIPIENTS = 25;
+/** With the name. More is no address, and would push the others out of sight. */
+const LONGEST_RECIPIENT_CHARS = 320;
+
+export const UNREADABLE_RECIPIENTS_PROMPT: SendConfirmPrompt = {
+  title: 'Message not sent',
+  message: 'The recipients of this message could not be read.',
+  detail: 'Nothing was sent. Check the addresses in To, Cc and Bcc, then try again.',
+};
+
+export const TOO_MANY_RECIPIENTS_PROMPT: SendConfirmPrompt = {
+  title: 'Message not sent',
+  message: 'This message has more recipients than Tavren Mail can show.',
+  detail: `Nothing was sent. To, Cc and Bcc may have up to ${MOST_RECIPIENTS} recipients each.`,
+};
+
+/** What a request asks for, ready to be shown and bound. */
+interface Asked {
+  bind: string;
+  prompt: SendConfirmPrompt;
+  /** How many recipients it has, for the audit. */
+  counts: string;
+  confirmed?: Pick<ConfirmedSend, 'native' | 'sendAt' | 'resend'>;
+}
+
+type Reading = { ok: true; asked: Asked } | { ok: false; reason: string; notice?: SendConfirmPrompt };
+
+const refuse = (reason: string, notice?: SendConfirmPrompt) => ({ ok: false, reason, notice }) as const;
+const BAD_REQUEST = refuse('bad_request');
+
+const shown = ({ address, name }: Rfc822Mailbox) => (name ? `${address} (${name})` : address);
+
+type Recipients = Pick<SendDialogFields, 'to' | 'cc' | 'bcc'>;
+
+const countsOf = ({ to, cc, bcc }: Recipients) => ` to=${to.length} cc=${cc.length} bcc=${bcc.length}`;
+
+/** A message whose recipients cannot all be shown is not sent to any of them. */
+function hiddenRecipients({ to, cc, bcc }: Recipients): Reading | undefined {
+  const lists = [to, cc, bcc];
+  if (lists.some((list) => list.length > MOST_RECIPIENTS)) {
+    return refuse('too_many_recipients', TOO_MANY_RECIPIENTS_PROMPT);
+  }
+  const isTooLong = lists.flat().some((entry) => entry.length > LONGEST_RECIPIENT_CHARS);
+  return isTooLong ? refuse('unreadable_recipients', UNREADABLE_RECIPIENTS_PROMPT) : undefined;
+}
+
+export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
+  const { gate, ledger, serializer, describeAccount, now = Date.now, audit = () => {} } = deps;
+
+  async function readNative(request: Record<string, unknown>, source: SendSource): Promise<Reading> {
+    const { accountId, draftId, rfc822, sendAt } = request;
+    const fromIdentity = typeof request['fromIdentity'] === 'string' ? request['fromIdentity'] : '';
+    if (!isNonEmptyText(accountId) || !isNonEmptyText(draftId) || !isNonEmptyText(rfc822)) return BAD_REQUEST;
+    if (sendAt !== undefined && scheduleTimeProblem(sendAt, now()) !== null) return BAD_REQUEST;
+    // Read before the files are put in: that is much faster, and no file can bring a header or a line of its own.
+    const read = parseRfc822Headers(rfc822);
+    if (!read.ok) return refuse('unreadable_recipients', UNREADABLE_RECIPIENTS_PROMPT);
+    const { from, subject, isReply, attachments } = read.headers;
+    const recipients = {
+      to: read.headers.to.map(shown),
+      cc: read.headers.cc.map(shown),
+      bcc: read.headers.bcc.map(shown),
+    };
+    const hidden = hiddenRecipients(recipients);
+    if (hidden) return hidden;
+    const message = await deps.fillStagedFiles(rfc822);
+    if (message === null) return refuse('file_missing');
+
+    const native = { accountId, draftId, fromIdentity, sha256: await sha256OfMessage(message), rfc822: message };
+    const later = sendAt === undefined ? {} : { sendAt: sendAt as number };
+    const prompt = describeSend(source, {
+      ...recipients,
+      ...later,
+      from: from.map(shown).join(', ') || fromIdentity || describeAccount(accountId),
+      sendAs: fromIdentity,
+      subject,
+      attachments: attachments.map(({ filename }) => filename),
+      attachmentBytes: attachedBytes(rfc822, message, attachments.length),
+      isReply,
+    });
+    const confirmed = { native, ...later };
+    return {
+      ok: true,
+      asked: { bind: nativeSendBind(native, later.sendAt), prompt, counts: countsOf(recipients), confirmed },
+    };
+  }
+
+  function readPlatform(request: Record<string, unknown>, source: SendSource): Reading {
+    const parsed = deps.parsePlatformSend(request['send']);
+    if (!parsed.ok) return refuse(parsed.reason);
+    const { sendRequest } = parsed;
+    const { accountId, from, subject = '', to, cc, bcc, inReplyTo = '', attachments = [] } = sendRequest;
+    if (!accountId || to.length + cc.length + bcc.length === 0) return BAD_REQUEST;
+    const hidden = hiddenRecipients({ to, cc, bcc });
+    if (hidden) return hidden;
+    const account = describeAccount(accountId);
+    const prompt = describeSend(source, {
+      to,
+      cc,
+      bcc,
+      from: from ? `${from}, through ${account}` : account,
+      sendAs: '',
+      subject,
+      attachments: attachments.map(({ filename }) => filename),
+      attachmentBytes: attachments.reduce((sum, { base64 }) => sum + Buffer.byteLength(base64, 'base64'), 0),
+      isReply: inReplyTo.trim() !== '',
+    });
+    return { ok: true, asked: { bind: platformSendBind(sendRequest), prompt, counts: countsOf(sendRequest) } };
+  }
+
+  function readCalendar(request: Record<string, unknown>): Reading {
+    const write = canonicalCalendarWrite(request['op'], request);
+    if (!write) return BAD_REQUEST;
+    const prompt = describeCalendar(write, describeAccount(write.accountId));
+    return { ok: true, asked: { bind: calendarWriteBind(write), prompt, counts: '' } };
+  }
+
+  function readResend(request: Record<string, unknown>, source: SendSource, sendId: string): Reading {
+    const parsed = parseResendSendFields(request['send']);
+    if (!parsed.ok || !SEND_ID_PATTERN.test(sendId) || request['deadline'] === undefined) return BAD_REQUEST;
+    const { fields } = parsed;
+    const hidden = hiddenRecipients(fields);
+    if (hidden) return hidden;
+    const prompt = describeSend(source, {
+      ...fields,
+      from: `${fields.from} — domain send through your Resend account`,
+      sendAs: '',
+      attachments: [],
+      attachmentBytes: null,
+      isReply: false,
+    });
+    const confirmed = { resend: fields };
+    return { ok: true, asked: { bind: resendSendBind(sendId, fields), prompt, counts: countsOf(fields), confirmed } };
+  }
+
+  async function answer(request: unknown): Promise<ConfirmIntentResponse> {
+    const fields = fieldsOf(request);
+    const { rail, op, token, source, operationId, deadline } = fields;
+    if (rail === undefined && op === 'withdraw') {
+      ledger.take(token);
+      gate.revoke(token);
+      return { ok: false, reason: 'withdrawn' };
+    }
+    if (rail === undefined) return { ok: false, reason: 'bad_request' };
+    if (!isOneOf(RAILS, rail)) return { ok: false, reason: 'unsupported_rail' };
+    const isOwnRequest = deps.allowAssistantSource === true;
+    const isAdmitted =
+      isOneOf(SOURCES, source) &&
+      (source === 'calendar') === (rail === 'calendar_write') &&
+      (isOwnRequest || (source !== 'assistant' && rail !== 'resend')) &&
+      (rail === 'native' || fields['sendAt'] === undefined) &&
+      (deadline === undefined || Number.isFinite(deadline));
+    if (!isAdmitted || !isNonEmptyText(operationId)) return { ok: false, reason: 'bad_request' };
+
+    const read = {
+      native: () => readNative(fields, source),
+      platform: () => readPlatform(fields, source),
+      calendar_write: () => readCalendar(fields),
+      resend: () => readResend(fields, source, operationId),
+    };
+    const reading = await read[rail]();
+    if (!reading.ok) {
+      const { reason, notice } = reading;
+      // Beside an open question it would only be in the way; the page is told in any case.
+      if (notice) await serializer.tryRun(() => deps.inform(notice)).catch(() => {});
+      return { ok: false, reason };
+    }
+    const { bind, prompt, counts, confirmed } = reading.asked;
+    const decide = (decision: string) => audit(`decision=${decision} rail=${rail}${counts}`);
+
+    const grant = (heldUntil?: number): ConfirmIntentResponse => {
+      const minted = gate.mint({ operationId, kind: 'send', bind });
+      const { expiresAt } = minted;
+      ledger.put(minted.token, { rail, operationId, bind, source, expiresAt, heldUntil, ...confirmed });
+      return { ok: true, ...minted };
+    };
+    const mayBeHeld = source === 'outbox' && (rail === 'native' || rail === 'platform');
+    const held = mayBeHeld ? ledger.takeHeld(operationId, bind) : null;
+    if (held) {
+      decide('replay');
+      return grant(held.heldUntil);
+    }
+
+    const box = await serializer
+      .tryRun(() => deps.confirm(prompt, deadline === undefined ? {} : { deadline: deadline as number }))
+      .catch(() => undefined);
+    if (!box?.ran) {
+      const reason = box ? 'busy' : 'dialog_failed';
+      decide(reason);
+      return { ok: false, reason };
+    }
+    decide(box.value ? 'confirm' : 'cancel');
+    return box.value ? grant() : { ok: false, reason: 'user_cancelled' };
+  }
+
+  return async function confirmIntent(request: unknown): Promise<ConfirmIntentResponse> {
+    try {
+      return await answer(request);
+    } catch (error) {
+      console.error('[tavren-mail][send] a confirmation broke off before it was shown', error);
+      return { ok: false, reason: 'dialog_failed' };
+    }
+  };
+}

@@ -1,0 +1,148 @@
+/**
+ * The one way on which a message of an account in the engine leaves. The confirmed text itself goes to the engine, once,
+ * and only then is the engine asked to send it, so nothing that a page saves meanwhile can take its place.
+ */
+import type { SendDraftRequest, SendDraftResult, SendRefusal } from '../../../bridge/sending.ts';
+import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
+import {
+  buildSaveDraftTask,
+  buildSendDraftTask,
+  executeTaskCommand,
+  type MailTaskWire,
+  REFUSED_FOR_GOOD,
+} from '../../engine/tasks.ts';
+import { classifySaveDraftFailure } from '../../shared/saveDraftFailure.ts';
+import { draftLockKey } from '../../shared/sending/draftIds.ts';
+import { mintIntentPreviewToken } from '../../shared/sending/intentPreview.ts';
+import { type EngineCommandPort, unexpectedAnswer } from '../engine/ports.ts';
+import type { ConfirmedSend, ConfirmedSendLedger } from './confirmedSendLedger.ts';
+import type { IntentNonceStore } from './intentNonceStore.ts';
+
+/** Only the first means that the message was certainly not sent. */
+const FAILURE_CLASSES = ['pre_transport', 'post_transport_uncertain', 'post_send_bookkeeping'] as const;
+export type EngineSendFailureClass = (typeof FAILURE_CLASSES)[number];
+
+interface Consents {
+  gate: Pick<IntentNonceStore, 'validate'>;
+  ledger: Pick<ConfirmedSendLedger, 'take' | 'holdForReplay'>;
+}
+
+export interface SendDraftDeps extends Consents {
+  /** Keys of the drafts that nobody else may write, shared by all that send. */
+  lockedDrafts: Set<string>;
+  port: Pick<EngineCommandPort, 'sendCommand'>;
+  nextId(): number;
+  /** Whether the engine holds the account and may write to it. */
+  hasAccount(accountId: string): boolean;
+  /** Runs before the engine may hand the message to a mail server. */
+  beforeHandOver?: ((accountId: string, draftId: string) => Promise<void>) | undefined;
+  /** Remembers the text of a send, for the case that its outcome stays unknown. */
+  saved?: { remember(accountId: string, draftId: string, rfc822: string): void };
+}
+
+const refuse = (rejectedReason: SendRefusal, engineMessage?: string): SendDraftResult => ({
+  ok: false,
+  rejectedReason,
+  ...(engineMessage === undefined ? {} : { engineMessage }),
+});
+
+/** Uses up the token and what was confirmed under it, both at once, whatever comes of it. */
+function spend({ gate, ledger }: Consents, { intentToken, operationId }: SendDraftRequest) {
+  const confirmed = ledger.take(intentToken);
+  return { confirmed, verdict: gate.validate(intentToken, operationId, 'send', confirmed?.bind) };
+}
+
+export function createSendDraftHandler(deps: SendDraftDeps) {
+  const { ledger, lockedDrafts, port, nextId, hasAccount, beforeHandOver, saved } = deps;
+
+  /** The engine's verdict; throws when none comes. */
+  async function execute(accountId: string, requestId: number, task: MailTaskWire) {
+    const answer = await port.sendCommand(executeTaskCommand(accountId, requestId, task));
+    if (answer.event !== 'task_result') throw new Error(unexpectedAnswer(answer));
+    return answer;
+  }
+
+  async function saveAndSend(
+    confirmed: ConfirmedSend,
+    { accountId, draftId, fromIdentity, rfc822, sha256 }: NonNullable<ConfirmedSend['native']>,
+    intentToken: string,
+  ): Promise<SendDraftResult> {
+    try {
+      const save = await execute(accountId, nextId(), buildSaveDraftTask(draftId, rfc822, fromIdentity));
+      if (!save.ok && classifySaveDraftFailure(save.error) === 'provider_refused') {
+        return refuse('provider_refused', save.error ?? undefined);
+      }
+      if (!save.ok) throw new Error('not saved');
+    } catch {
+      ledger.holdForReplay(confirmed);
+      return refuse('pre_transport');
+    }
+    saved?.remember(accountId, draftId, rfc822);
+    await beforeHandOver?.(accountId, draftId);
+
+    const requestId = nextId();
+    const intent = mintIntentPreviewToken(`${intentToken};sha256=${sha256}`);
+    const answer = await execute(accountId, requestId, buildSendDraftTask(draftId, intent)).catch(() => null);
+    // The engine may have got the command and be sending.
+    if (!answer) return refuse('post_transport_uncertain');
+    if (answer.ok) return { ok: true, queuedTaskId: `send/${requestId}/${draftId}` };
+    const error = answer.error ?? undefined;
+    if (error?.startsWith(REFUSED_FOR_GOOD)) return refuse('provider_refused', error.slice(REFUSED_FOR_GOOD.length));
+    const failure = classifyEngineSendError(error);
+    if (failure === 'pre_transport') ledger.holdForReplay(confirmed);
+    return refuse(failure, error);
+  }
+
+  return async function sendDraft(request: SendDraftRequest): Promise<SendDraftResult> {
+    const { accountId, draftId, intentToken } = request;
+    const lock = draftLockKey(accountId, draftId);
+    // Nothing is used up: the same confirmation can send once the other send has ended.
+    if (lockedDrafts.has(lock)) return refuse('send_in_progress');
+    const { confirmed, verdict } = spend(deps, request);
+    if (!verdict.ok) return refuse(verdict.reason);
+    const native = confirmed?.native;
+    if (!native || confirmed.rail !== 'native' || confirmed.sendAt !== undefined) return refuse('not_confirmed');
+    if (native.accountId !== accountId || native.draftId !== draftId) return refuse('payload_mismatch');
+    if (!hasAccount(accountId)) {
+      return refuse(isPlatformShapedAccountId(accountId) ? 'account_cannot_send' : 'no_account');
+    }
+    lockedDrafts.add(lock);
+    try {
+      return await saveAndSend(confirmed, native, intentToken);
+    } finally {
+      lockedDrafts.delete(lock);
+    }
+  };
+}
+
+/** Nothing can have left, so the outbox may try again later without asking anew. */
+export function rejectSendDraftWithoutEngine(request: SendDraftRequest, consents: Consents): SendDraftResult {
+  const { confirmed, verdict } = spend(consents, request);
+  if (!verdict.ok) return refuse(verdict.reason);
+  if (confirmed) consents.ledger.holdForReplay(confirmed);
+  return refuse('engine_unavailable');
+}
+
+const FILING_FAILED = /append|folder[ _-]map|purge[ _]sent|\bsent mailbox\b/;
+const MAYBE_SENT = /smtp operation timed out|^not found:|already sent/;
+const NOT_SENT = new RegExp(
+  [
+    '^(?:authentication failed|unsupported|send_draft rejected)',
+    'missing intent token|no recipients|not connected|plaintext smtp|connection refused|network is unreachable',
+    'econnrefused|enetunreach|enotfound|ehostunreach|getaddrinfo',
+    'nodename nor servname|name or service not known',
+  ].join('|'),
+);
+
+/** When in doubt, the message may have been sent: the user then looks before sending it again. */
+export function classifyEngineSendError(error: string | null | undefined): EngineSendFailureClass {
+  const text = (error ?? '').trim();
+  if (text === '' || text.includes('[send-uncertain]')) return 'post_transport_uncertain';
+  const head = text.split(':', 1)[0]!.trim().toLowerCase().replaceAll('-', '_');
+  const named = FAILURE_CLASSES.find((failure) => failure === head);
+  if (named) return named;
+  const words = text.toLowerCase();
+  if (FILING_FAILED.test(words)) return 'post_send_bookkeeping';
+  if (MAYBE_SENT.test(words)) return 'post_transport_uncertain';
+  return NOT_SENT.test(words) ? 'pre_transport' : 'post_transport_uncertain';
+}

@@ -1,0 +1,230 @@
+import assert from 'node:assert/strict';
+import { test } from 'vitest';
+import { IPC } from '../../../bridge/channels.ts';
+import type { ConfirmIntentResponse, SendDraftResult } from '../../../bridge/sending.ts';
+import type { EngineEvent } from '../../engine/events.ts';
+import { type MailTaskWire, REFUSED_FOR_GOOD } from '../../engine/tasks.ts';
+import type { Channels } from '../channels/channels.ts';
+import type { EngineSupervisor } from '../engine/supervisor.ts';
+import { sha256Hex } from './digests.ts';
+import { classifyEngineSendError } from './sendDraft.ts';
+import { createSending } from './sending.ts';
+
+type EngineStatus = ReturnType<EngineSupervisor['status']>;
+type Execute = (task: MailTaskWire) => Promise<string | null | undefined>;
+
+/** A mail engine that answers with what `execute` says: an error, or nothing for a yes. */
+function setUp(execute: Execute = async () => null) {
+  const frames: MailTaskWire[] = [];
+  const boxes: { detail?: string; deadlineMs?: number }[] = [];
+  const ended: string[] = [];
+  const engine = { phase: 'running' as EngineStatus['phase'], response: 1 };
+  const handlers = new Map<string, (event: unknown, request: unknown) => unknown>();
+  let lastId = 0;
+  const sending = createSending({
+    supervisor: {
+      nextRequestId: () => ++lastId,
+      status: () => ({ phase: engine.phase }) as EngineStatus,
+      async sendCommand(command): Promise<EngineEvent> {
+        assert.ok(command.command === 'execute_task' && command.account_id === 'acc:a');
+        frames.push(command.task);
+        const error = (await execute(command.task)) ?? null;
+        return { event: 'task_result', request_id: command.request_id, ok: error === null, error };
+      },
+    },
+    hasAccount: (accountId) => accountId === 'acc:a',
+    describeAccount: (accountId) => accountId,
+    async showBox({ detail, buttons, defaultId, cancelId }, deadlineMs) {
+      assert.deepEqual([buttons[0], defaultId, cancelId], ['Cancel', 0, 0]);
+      boxes.push({ detail, deadlineMs });
+      return { response: engine.response, checkboxChecked: false };
+    },
+    fillStagedFiles: async (text) => text,
+    onSent: (accountId, draftId) => void ended.push(`${accountId} ${draftId}`),
+  });
+  const channels = { handle: (channel: string, handler: never) => void handlers.set(channel, handler) };
+  sending.registerChannels(channels as Channels);
+  const ask = <Answer>(channel: string, request: unknown) => handlers.get(channel)!({}, request) as Promise<Answer>;
+  const confirm = async (draftId = 'd', change: object = {}) => {
+    const request = { rail: 'native', source: 'composer', operationId: 'op', accountId: 'acc:a', draftId };
+    const answer = await ask<ConfirmIntentResponse>(IPC.confirmIntent, {
+      ...request,
+      rfc822: text(draftId),
+      ...change,
+    });
+    return answer.ok ? answer.token : answer.reason;
+  };
+  const send = (intentToken: string, change: object = {}) =>
+    ask<SendDraftResult>(IPC.sendDraft, {
+      operationId: 'op',
+      accountId: 'acc:a',
+      draftId: 'd',
+      intentToken,
+      ...change,
+    });
+  return { sending, engine, frames, boxes, ended, confirm, send };
+}
+
+const text = (draftId: string) => `To: bob@two.test\r\nSubject: ${draftId}\r\n\r\nText\r\n`;
+const refused = (rejectedReason: string, engineMessage?: string) =>
+  engineMessage === undefined ? { ok: false, rejectedReason } : { ok: false, rejectedReason, engineMessage };
+
+test('saves and sends exactly what was confirmed, one message after the other', async () => {
+  const { confirm, send, frames, boxes, ended } = setUp();
+  const deadline = Date.now() + 60_000;
+  const tokens = {
+    one: await confirm('one', { deadline }),
+    two: await confirm('two', { fromIdentity: 'team@one.test' }),
+  };
+  assert.deepEqual(await send(tokens.one, { draftId: 'one' }), { ok: true, queuedTaskId: 'send/2/one' });
+  assert.deepEqual(await send(tokens.two, { draftId: 'two' }), { ok: true, queuedTaskId: 'send/4/two' });
+  const intent = (draftId: 'one' | 'two') => `${tokens[draftId]};sha256=${sha256Hex(text(draftId))}`;
+  assert.deepEqual(frames, [
+    { op: 'save_draft', draft_id: 'one', rfc822: text('one') },
+    { op: 'send_draft', draft_id: 'one', intent: intent('one') },
+    { op: 'save_draft', draft_id: 'two', rfc822: text('two'), from_identity: 'team@one.test' },
+    { op: 'send_draft', draft_id: 'two', intent: intent('two') },
+  ]);
+  assert.deepEqual([ended, boxes[0]!.deadlineMs], [['acc:a one', 'acc:a two'], deadline]);
+});
+
+test.for<[name: string, reason: string, change: object, confirmation?: object]>([
+  ['no token', 'missing', { intentToken: '' }],
+  ['a made-up token', 'unknown', { intentToken: 'guess' }],
+  ['another operation', 'operation_mismatch', { operationId: 'other' }],
+  ['another draft', 'payload_mismatch', { draftId: 'other' }],
+  ['another account', 'payload_mismatch', { accountId: 'acc:b' }],
+  ['a yes to sending it later', 'not_confirmed', {}, { sendAt: Date.now() + 60_000 }],
+  ['an account that is gone', 'no_account', { accountId: 'acc:b' }, { accountId: 'acc:b' }],
+  ['an account of the cloud', 'account_cannot_send', { accountId: 'platform:7' }, { accountId: 'platform:7' }],
+])('nothing reaches the engine with %s', async ([, reason, change, confirmation = {}]) => {
+  const { confirm, send, frames } = setUp();
+  const token = await confirm('d', confirmation);
+  assert.deepEqual([await send(token, change), frames], [refused(reason), []]);
+});
+
+test('a confirmation is good for one send, and a cancelled dialog for none', async () => {
+  const { engine, confirm, send, frames } = setUp();
+  const token = await confirm();
+  assert.ok((await send(token)).ok);
+  assert.deepEqual(await send(token), refused('unknown'));
+  engine.response = 0;
+  assert.equal(await confirm(), 'user_cancelled');
+  assert.equal(frames.length, 2);
+});
+
+const saveRefusal = 'provider rejected the request: Graph HTTP 413';
+const broken = () => Promise.reject(new Error('the engine is gone'));
+
+test.for<{
+  name: string;
+  save?: () => Promise<string | null>;
+  send?: () => Promise<string | null>;
+  result: SendDraftResult | object;
+  /** Whether the outbox may try again without another question. */
+  isHeld: boolean;
+}>([
+  {
+    name: 'a save refused for good',
+    save: async () => saveRefusal,
+    result: refused('provider_refused', saveRefusal),
+    isHeld: false,
+  },
+  {
+    name: 'a save that failed',
+    save: async () => 'offline: no answer',
+    result: refused('pre_transport'),
+    isHeld: true,
+  },
+  { name: 'a save without an answer', save: broken, result: refused('pre_transport'), isHeld: true },
+  {
+    name: 'a message that the mail server refused for good',
+    send: async () => `${REFUSED_FOR_GOOD}550 no such user`,
+    result: refused('provider_refused', '550 no such user'),
+    isHeld: false,
+  },
+  {
+    name: 'a mail server that could not be reached',
+    send: async () => 'pre_transport: offline',
+    result: refused('pre_transport', 'pre_transport: offline'),
+    isHeld: true,
+  },
+  {
+    name: 'a lost connection',
+    send: async () => 'late [send-uncertain]',
+    result: refused('post_transport_uncertain', 'late [send-uncertain]'),
+    isHeld: false,
+  },
+  { name: 'a send without an answer', send: broken, result: refused('post_transport_uncertain'), isHeld: false },
+])('tells what became of it after $name', async ({ save, send: sendOutcome, result, isHeld }) => {
+  const { confirm, send, frames, boxes, ended, sending } = setUp(async ({ op }) =>
+    op === 'save_draft' ? save?.() : sendOutcome?.(),
+  );
+  assert.deepEqual(await send(await confirm()), result);
+  assert.deepEqual(
+    frames.map(({ op }) => op),
+    save ? ['save_draft'] : ['save_draft', 'send_draft'],
+  );
+  assert.deepEqual([ended, sending.isDraftLocked('acc:a', 'd')], [[], false]);
+  await confirm('d', { source: 'outbox' });
+  assert.equal(boxes.length, isHeld ? 1 : 2);
+});
+
+test('a draft that is being sent is sent by nobody else, and the other confirmation stays good', async () => {
+  const saving = Promise.withResolvers<null>();
+  const { sending, confirm, send, frames, ended } = setUp(async ({ op }) =>
+    op === 'save_draft' ? saving.promise : null,
+  );
+  const [first, second] = [await confirm(), await confirm()];
+  const sent = send(first);
+  assert.deepEqual(await send(second), refused('send_in_progress'));
+  assert.deepEqual(
+    [frames.length, sending.isDraftLocked('acc:a', 'd'), sending.isDraftLocked('acc:a', 'e')],
+    [1, true, false],
+  );
+  saving.resolve(null);
+  assert.ok((await sent).ok);
+  assert.equal(sending.isDraftLocked('acc:a', 'd'), false);
+  assert.ok((await send(second)).ok);
+  assert.equal(ended.length, 2);
+});
+
+test('without an engine nothing is lost: the outbox may send it later without another question', async () => {
+  const { engine, confirm, send, boxes, frames } = setUp();
+  engine.phase = 'starting';
+  assert.deepEqual(await send('guess'), refused('unknown'));
+  assert.deepEqual(await send(await confirm()), refused('engine_unavailable'));
+  engine.phase = 'running';
+  assert.ok((await send(await confirm('d', { source: 'outbox' }))).ok);
+  assert.deepEqual([boxes.length, frames.length], [1, 2]);
+});
+
+test('reads from the words of an engine whether a message may have left', () => {
+  const cases: Record<string, string[]> = {
+    pre_transport: [
+      'pre-transport: auth',
+      'pre_transport: local mail is being erased',
+      'network error: getaddrinfo ENOTFOUND',
+      'Authentication failed: no',
+      'send_draft rejected: missing intent token',
+    ],
+    post_send_bookkeeping: [
+      'post_send_bookkeeping: APPEND to Sent failed',
+      'could not APPEND the draft before any transport',
+      'no Sent mailbox',
+    ],
+    post_transport_uncertain: [
+      'pre_transport: x [send-uncertain]',
+      'network error: SMTP operation timed out',
+      'network error: Connection reset by peer',
+      "not found: account 'x'",
+      'this was already sent: not connected',
+      'local store error: send_draft refused before SMTP: x',
+      '',
+    ],
+  };
+  for (const [failure, texts] of Object.entries(cases)) {
+    for (const error of texts) assert.equal(classifyEngineSendError(error), failure, error);
+  }
+  assert.equal(classifyEngineSendError(undefined), 'post_transport_uncertain');
+});

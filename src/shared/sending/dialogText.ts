@@ -1,0 +1,146 @@
+/**
+ * Words what the user is asked before something is sent or a calendar is changed. Most values come from pages or strangers,
+ * so none may begin a line of its own or turn the reading direction round.
+ */
+import { formatBytes } from '../formatBytes.ts';
+import type { CanonicalCalendarWrite } from './calendarWrite.ts';
+
+export interface SendConfirmPrompt {
+  title: string;
+  message: string;
+  /** Several lines. */
+  detail: string;
+  /** Absent for "Send". */
+  confirmLabel?: string;
+}
+
+export type SendSource = 'composer' | 'outbox' | 'voice' | 'assistant' | 'calendar';
+
+export interface SendDialogFields {
+  from: string;
+  sendAs: string;
+  to: string[];
+  cc: string[];
+  bcc: string[];
+  subject: string;
+  /** File names. */
+  attachments: string[];
+  /** Null when nobody knows. */
+  attachmentBytes: number | null;
+  isReply: boolean;
+  /** Epoch milliseconds; absent for a message that leaves at once. */
+  sendAt?: number;
+}
+
+const LONGEST_VALUE = 600;
+const DAY_MS = 24 * 60 * 60 * 1000;
+
+const LINE_ENDS = /[\n\v\f\r\u{85}\u{2028}\u{2029}]/gu;
+const DIRECTION_MARKS = /[\u{202a}-\u{202e}\u{2066}-\u{2069}]/gu;
+
+export const neutraliseDialogText = (text: string): string => text.replace(LINE_ENDS, ' ').replace(DIRECTION_MARKS, '');
+
+function clipped(value: unknown): string {
+  const text = neutraliseDialogText(typeof value === 'string' ? value : '');
+  if (text.length <= LONGEST_VALUE) return text;
+  return `${text.slice(0, LONGEST_VALUE - 1).replace(/[\u{d800}-\u{dbff}]$/u, '')}…`;
+}
+
+const QUESTIONS: Record<SendSource, string> = {
+  composer: 'Send this message?',
+  outbox: 'Send this queued message now?',
+  voice: 'You asked for this message by voice. Send it?',
+  assistant: 'The assistant started this send. Send this message?',
+  calendar: 'Send this message?',
+};
+
+/** No recipient is ever cut off: whoever cannot be shown gets no message. */
+function recipientLine(label: string, entries: string[]): string[] {
+  if (entries.length === 0) return [];
+  const count = entries.length > 1 ? ` (${entries.length})` : '';
+  return [`${label}${count}: ${entries.map(neutraliseDialogText).join(', ')}`];
+}
+
+export function describeSend(source: SendSource, fields: SendDialogFields): SendConfirmPrompt {
+  const { from, sendAs, to, cc, bcc, subject, attachments, attachmentBytes, isReply, sendAt } = fields;
+  const isLater = sendAt !== undefined;
+  const size = attachmentBytes === null ? '' : `, ${formatBytes(attachmentBytes)}`;
+  const lines = [
+    ...(isLater ? [`Sends at: ${new Date(sendAt).toLocaleString()} (${new Date(sendAt).toISOString()})`] : []),
+    `From: ${clipped(from)}`,
+    ...(sendAs ? [`Send as: ${clipped(sendAs)}`] : []),
+    ...recipientLine('To', to),
+    ...recipientLine('Cc', cc),
+    ...(bcc.length > 0
+      ? [`Bcc (${bcc.length}, hidden from other recipients): ${bcc.map(neutraliseDialogText).join(', ')}`]
+      : []),
+    `Subject: ${clipped(subject) || '(no subject)'}`,
+    ...(attachments.length > 0
+      ? [`Attachments (${attachments.length}${size}): ${clipped(attachments.join(', '))}`]
+      : []),
+    ...(isReply ? ['Replying to a thread.'] : []),
+    '',
+    isLater
+      ? 'Choose Schedule only if this is the message and the time you meant. Nothing is sent now; you can cancel it from the Outbox until it sends.'
+      : 'Choose Send only if this is the message you meant to send.',
+  ];
+  const detail = lines.join('\n');
+  return isLater
+    ? {
+        title: 'Confirm scheduled send',
+        message: 'Schedule this message to send later?',
+        detail,
+        confirmLabel: 'Schedule',
+      }
+    : { title: 'Confirm send', message: QUESTIONS[source], detail };
+}
+
+export function describeCalendar(write: CanonicalCalendarWrite, accountLabel: string): SendConfirmPrompt {
+  const account = `Calendar account: ${clipped(accountLabel)}`;
+  const eventId = 'eventId' in write ? [`Event id: ${clipped(write.eventId)}`] : [];
+  const prompt = (message: string, confirmLabel: string, lines: string[]): SendConfirmPrompt => ({
+    title: write.op === 'rsvp' ? 'Confirm calendar reply' : 'Confirm calendar change',
+    message,
+    detail: [account, ...eventId, ...lines].join('\n'),
+    confirmLabel,
+  });
+  switch (write.op) {
+    case 'create':
+      return prompt('Create this event?', 'Create', eventLines(write.event));
+    case 'update':
+      return prompt('Update this event?', 'Update', eventLines(write.event));
+    case 'delete':
+      return prompt('Delete this event?', 'Delete', ['', 'This cannot be undone from Tavren.']);
+    case 'rsvp':
+      return prompt(
+        `Reply “${clipped(write.response)}” to this invitation?`,
+        'Reply',
+        write.attendeeEmail ? [`As: ${clipped(write.attendeeEmail)}`] : [],
+      );
+  }
+}
+
+/** Pages hand the event over, so each field may be anything. */
+function eventLines(event: object): string[] {
+  const { subject, start, end, all_day, location, attendees } = event as Record<string, unknown>;
+  const days = all_day === true ? allDayRangeLine(start, end) : null;
+  const invited = (Array.isArray(attendees) ? (attendees as unknown[]) : [])
+    .map((attendee) => (attendee as { email?: unknown } | null)?.email)
+    .filter((email) => typeof email === 'string' && email !== '');
+  return [
+    `Title: ${clipped(subject) || '(no title)'}`,
+    ...(days ? [days] : [`Starts: ${clipped(start)}`, `Ends: ${clipped(end)}`]),
+    ...(clipped(location) ? [`Where: ${clipped(location)}`] : []),
+    ...(invited.length > 0 ? [`Invitations go to (${invited.length}): ${clipped(invited.join(', '))}`] : []),
+  ];
+}
+
+/** Days as the calendar means them: a midnight at the end begins no further day. Null where the times are none. */
+export function allDayRangeLine(start: unknown, end: unknown): string | null {
+  const [startMs, endMs] = [start, end].map((time) => (typeof time === 'string' ? Date.parse(time) : NaN));
+  if (startMs === undefined || endMs === undefined || !(endMs >= startMs)) return null;
+  const first = Math.floor(startMs / DAY_MS);
+  const last = Math.max(first, Math.ceil(endMs / DAY_MS) - 1);
+  const dayOf = (day: number) => new Date(day * DAY_MS).toISOString().slice(0, 10);
+  return `All day: ${dayOf(first)}${last > first ? ` – ${dayOf(last)}` : ''}`;
+}

@@ -1,0 +1,9 @@
+/** Names of drafts. */
+
+/** Such an id can stand in a header and be given to the mail engine. */
+const DRAFT_ID = /^[A-Za-z0-9_.+:-]{1,128}$/;
+
+export const isEngineDraftId = (id: unknown): id is string => typeof id === 'string' && DRAFT_ID.test(id);
+
+/** Names a draft among those that nobody may write, because they are being sent. */
+export const draftLockKey = (accountId: string, draftId: string): string => `${accountId}\0${draftId}`;

@@ -1,0 +1,384 @@
+/** The open letter, drawn: envelope, text, files, and what can be done with it. */
+import {
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+  useSyncExternalStore,
+  type DragEvent,
+  type KeyboardEvent,
+} from 'react';
+import type { ComposerPopoutOpenResult } from '../../../bridge/compose.ts';
+import { POPOUT_OPEN_FAILED } from '../../shared/compose/popout.ts';
+import { formatBytes } from '../../shared/formatBytes.ts';
+import type { AccountSummary } from '../accountsHub/accountRecord.ts';
+import type { AccountStatuses } from '../accountsHub/healthLedger.ts';
+import { Button, IconButton } from '../design/Button.tsx';
+import { registerDropZone } from '../dropGuard.ts';
+import { ErrorBoundary } from '../ErrorBoundary.tsx';
+import { readTemplates } from '../settings/templates/templatesModel.ts';
+import { ComposerFooter } from './ComposerFooter.tsx';
+import { writeAccountComposeFormat } from './composePrefs.ts';
+import type { ComposerState, SendBlocker } from './composerSession.ts';
+import type { ComposeMode, RecipientKind } from './draft.ts';
+import { FileShelf } from './FileShelf.tsx';
+import { LetterBody } from './LetterBody.tsx';
+import type { OpenLetter } from './letterDesk.ts';
+import { sendableAttachments, type SendProblem } from './model/readiness.ts';
+import { FORWARD_ATTACHMENTS_OMITTED_BANNER, QUOTED_IMAGES_OMITTED_BANNER } from './model/seedDraft.ts';
+import { fromSendabilityHint } from './model/sendingMailbox.ts';
+import { RecipientField } from './recipients/RecipientField.tsx';
+import { SenderRow } from './SenderRow.tsx';
+import { IntentPreviewSheet } from './send/IntentPreviewSheet.tsx';
+
+export interface ComposerProps {
+  letter: OpenLetter;
+  accounts: readonly AccountSummary[];
+  statuses: AccountStatuses;
+  /** Absent in a window that holds nothing else. */
+  openPopout?: ((draftId: string) => Promise<ComposerPopoutOpenResult>) | undefined;
+  onRestore(): void;
+}
+
+const HEADINGS: Record<ComposeMode['kind'], string> = {
+  new: 'New message',
+  mailto: 'New message',
+  reply: 'Reply',
+  forward: 'Forward',
+  draft: 'Draft',
+};
+
+const headingOf = (mode: ComposeMode) => (mode.kind === 'reply' && mode.toAll ? 'Reply all' : HEADINGS[mode.kind]);
+
+function saveNote({ saveState, saveFailure }: ComposerState): string {
+  switch (saveState) {
+    case 'idle':
+      return '';
+    case 'saving':
+      return 'Saving…';
+    case 'journaled':
+      return 'Saved on this device';
+    case 'saved':
+      return 'Draft saved';
+    case 'failed':
+      return `Not saved to your account: ${saveFailure}`;
+  }
+}
+
+/** In the order in which they are told. The last two can be waived. */
+const PROBLEM_HINTS: [SendProblem, string][] = [
+  ['no_recipients', 'Add a recipient'],
+  ['invalid_recipient', 'One recipient is no e-mail address'],
+  ['empty_body', 'The message is empty'],
+  ['no_to', 'Nobody is in To'],
+  ['no_subject', 'There is no subject'],
+];
+
+function hintOf(blocker: SendBlocker | null, isKnown: boolean, health: AccountStatuses, accountId: string) {
+  switch (blocker?.kind) {
+    case 'sender':
+      return fromSendabilityHint(blocker.reason, { accountKnown: isKnown, healthKind: health.get(accountId)?.kind });
+    case 'coming':
+      return 'Files are still on their way';
+    case 'content':
+      return PROBLEM_HINTS.find(([problem]) => blocker.reasons.includes(problem))?.[1] ?? null;
+    default:
+      return null;
+  }
+}
+
+export function Composer({ letter, accounts, statuses, openPopout, onRestore }: ComposerProps) {
+  const { session, sending, opening } = letter;
+  const state = useSyncExternalStore(session.subscribe, session.snapshot);
+  const gate = useSyncExternalStore(sending.subscribe, sending.snapshot);
+  const { draft, accountId, typed, shownRows, ending, notice } = state;
+  const sectionRef = useRef<HTMLElement>(null);
+  const isDisabled = ending.kind === 'closing' || ending.kind === 'discarding';
+  const drop = useFileDrop(session.addFiles);
+  useEffect(() => registerDropZone(sectionRef.current), []);
+
+  const isPlain = draft.bodyFormat === 'plain';
+  const blocker = session.blocker();
+  const isKnown = accounts.some((account) => account.accountId === accountId);
+  const waivable = blocker?.kind === 'content' ? blocker.reasons : [];
+  const isOnlyWaivable =
+    waivable.length > 0 && waivable.every((reason) => reason === 'no_to' || reason === 'no_subject');
+  const firstField = firstFieldOf(opening.mode);
+  const [opened, setOpened] = useState<RecipientKind>();
+  const files = sendableAttachments(draft.attachments);
+
+  const closeByKey = (event: KeyboardEvent) => {
+    // Menus and the review lie elsewhere in the document and have an Escape of their own.
+    if (event.key !== 'Escape' || event.defaultPrevented || !sectionRef.current?.contains(event.target as Node)) return;
+    event.preventDefault();
+    event.stopPropagation();
+    void session.close();
+  };
+
+  const popOut = async () => {
+    await session.keep();
+    const answer = await openPopout!(draft.draftId);
+    session.say(answer.ok ? 'Opened in a new window' : answer.reason || POPOUT_OPEN_FAILED);
+  };
+  const insertTemplate = (templateId: string) => {
+    const template = readTemplates().find(({ id }) => id === templateId);
+    if (template) session.insertTemplate(template);
+    else session.say('This template is no longer saved. Nothing was changed.');
+  };
+  const makeFormatDefault = () => {
+    const format = isPlain ? 'plain' : 'html';
+    const written = writeAccountComposeFormat(accountId, format);
+    const what = isPlain ? 'plain text' : 'formatted text';
+    session.say(
+      written.ok
+        ? `New messages of this account now begin as ${what}.`
+        : 'The default format couldn’t be saved. Nothing was changed.',
+    );
+  };
+  const showRow = (kind: 'cc' | 'bcc') => {
+    setOpened(kind);
+    session.showRow(kind);
+  };
+  const recipients = (kind: RecipientKind, label: string) => (
+    <RecipientField
+      kind={kind}
+      label={label}
+      chips={draft[kind]}
+      onChange={(chips) => session.writeRecipients(kind, chips)}
+      text={typed[kind]}
+      onText={(text) => session.typeRecipient(kind, text)}
+      isDisabled={isDisabled}
+      {...{ autoFocus: kind === (opened ?? firstField) }}
+    >
+      {kind === 'to' && (
+        <>
+          {!shownRows.cc && (
+            <button type="button" className="text-button" onClick={() => showRow('cc')}>
+              Cc
+            </button>
+          )}
+          {!shownRows.bcc && (
+            <button type="button" className="text-button" onClick={() => showRow('bcc')}>
+              Bcc
+            </button>
+          )}
+        </>
+      )}
+    </RecipientField>
+  );
+
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- Escape closes, and files can be dropped
+    <section
+      ref={sectionRef}
+      className="composer"
+      aria-label="Compose"
+      data-over-mail
+      data-dropping={drop.isOver || undefined}
+      onKeyDown={closeByKey}
+      {...drop.handlers}
+    >
+      <header>
+        <h2>{headingOf(opening.mode)}</h2>
+        <span className="composer-save" role="status" data-fault={state.saveState === 'failed' || undefined}>
+          {saveNote(state)}
+        </span>
+        {openPopout && <IconButton icon="popout" label="Pop out" onClick={() => void popOut()} />}
+        <IconButton icon="close" label="Close composer" shortcut="Esc" onClick={() => void session.close()} />
+      </header>
+      <Notices state={state} letter={letter} onRestore={onRestore} />
+      <SenderRow
+        draft={draft}
+        accountId={accountId}
+        accounts={accounts}
+        statuses={statuses}
+        isDisabled={isDisabled}
+        onChoose={session.chooseSender}
+      />
+      {recipients('to', 'To')}
+      {shownRows.cc && recipients('cc', 'Cc')}
+      {shownRows.bcc && recipients('bcc', 'Bcc')}
+      <div className="composer-row composer-row--subject">
+        <input
+          className="composer-subject"
+          aria-label="Subject"
+          placeholder="Subject"
+          dir="auto"
+          value={draft.subject}
+          readOnly={isDisabled}
+          onChange={(event) => session.writeSubject(event.target.value)}
+        />
+      </div>
+      <ErrorBoundary label="The text of your message">
+        <LetterBody
+          key={`${state.bodyKey} ${isPlain}`}
+          session={session}
+          isPlain={isPlain}
+          isEditable={!isDisabled}
+          isFirst={firstField === 'body' || state.bodyKey > 0}
+        />
+      </ErrorBoundary>
+      <FileShelf
+        files={draft.attachments}
+        coming={state.coming}
+        isDisabled={isDisabled}
+        onRemove={session.removeFile}
+      />
+      {state.attachNotice && (
+        <p className="composer-note composer-note--fault" role="alert">
+          {state.attachNotice}
+        </p>
+      )}
+      {notice && (
+        <p className="composer-note" role="status">
+          {notice}
+        </p>
+      )}
+      {isOnlyWaivable && (
+        <p className="composer-note composer-note--ask">
+          {waivable.includes('no_to') && (
+            <>
+              Nobody is in To.
+              <Button size="small" onClick={() => session.grant('allowNoTo')}>
+                Send with nobody in To
+              </Button>
+            </>
+          )}
+          {waivable.includes('no_subject') && (
+            <Button size="small" onClick={() => session.grant('allowNoSubject')}>
+              Send without a subject
+            </Button>
+          )}
+        </p>
+      )}
+      <ComposerFooter
+        isPlain={isPlain}
+        hint={hintOf(blocker, isKnown, statuses, accountId)}
+        canSend={blocker === null && !isDisabled}
+        isDisabled={isDisabled}
+        onAttach={() => void session.pickFiles()}
+        onTemplate={insertTemplate}
+        onToggleFormat={session.toggleFormat}
+        onMakeFormatDefault={makeFormatDefault}
+        onDiscard={() =>
+          session.isPristine() && opening.mode.kind !== 'draft' ? void session.close() : session.askDiscard()
+        }
+        onReview={() => void sending.review()}
+      />
+      <IntentPreviewSheet
+        state={gate}
+        filesSize={formatBytes(files.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0))}
+        outboxPersist="idle"
+        onConfirm={() => void sending.confirm()}
+        onCancel={sending.closeReview}
+        onClose={() => {
+          const isSent = gate.phase === 'sent';
+          sending.closeReview();
+          if (isSent) void session.close();
+        }}
+        onSendAsNew={sending.sendAsNew}
+      />
+    </section>
+  );
+}
+
+function firstFieldOf(mode: ComposeMode): 'to' | 'body' {
+  if (mode.kind === 'reply') return 'body';
+  if (mode.kind === 'draft' || mode.kind === 'mailto') return mode.seed.to.length > 0 ? 'body' : 'to';
+  return 'to';
+}
+
+/** What has to be said or asked before the letter goes on. */
+function Notices({ state, letter, onRestore }: { state: ComposerState; letter: OpenLetter; onRestore(): void }) {
+  const { session } = letter;
+  const { restorable, ending, draft } = state;
+  const { mode } = draft;
+  const isIncomplete = (mode.kind === 'reply' || mode.kind === 'forward') && mode.source.originalAttachmentsOmitted;
+  return (
+    <>
+      {restorable && (
+        <p className="composer-note composer-note--ask" role="status">
+          <span>
+            There is an unsaved draft from a previous session: “{restorable.subject.trim() || '(no subject)'}”.
+          </span>
+          <Button size="small" onClick={onRestore}>
+            Restore it
+          </Button>
+        </p>
+      )}
+      {isIncomplete && (
+        <p className="composer-note" role="status">
+          {mode.kind === 'forward' ? FORWARD_ATTACHMENTS_OMITTED_BANNER : QUOTED_IMAGES_OMITTED_BANNER}
+        </p>
+      )}
+      {ending.kind === 'close_failed' && (
+        <Question
+          text={`This draft was not saved to your mail account: ${ending.reason}`}
+          first={{ label: 'Try again', run: () => void session.close() }}
+          second={{ label: 'Close anyway', run: session.closeAnyway }}
+        />
+      )}
+      {ending.kind === 'discard_asked' && (
+        <Question
+          text="Discard this draft?"
+          first={{ label: 'Keep editing', run: session.keepEditing }}
+          second={{ label: 'Discard', run: () => void session.discard() }}
+        />
+      )}
+      {ending.kind === 'discard_failed' && (
+        <Question
+          text={`The draft was not discarded: ${ending.reason}`}
+          first={{ label: 'Keep editing', run: session.keepEditing }}
+        />
+      )}
+    </>
+  );
+}
+
+interface Answer {
+  label: string;
+  run(): void;
+}
+
+/** The first answer is the safe one and has the focus. */
+function Question({ text, first, second }: { text: string; first: Answer; second?: Answer }) {
+  return (
+    <div className="composer-note composer-note--ask composer-note--fault" role="alert">
+      <span>{text}</span>
+      {/* oxlint-disable-next-line jsx-a11y/no-autofocus -- the letter waits for the answer */}
+      <Button autoFocus size="small" onClick={first.run}>
+        {first.label}
+      </Button>
+      {second && (
+        <Button size="small" onClick={second.run}>
+          {second.label}
+        </Button>
+      )}
+    </div>
+  );
+}
+
+/** Only for files: a dragged conversation or text is nobody's attachment. */
+function useFileDrop(onFiles: (files: readonly File[]) => Promise<void>) {
+  const [depth, setDepth] = useState(0);
+  const take = useEffectEvent(onFiles);
+  const forFiles = (act: (event: DragEvent) => void) => (event: DragEvent) => {
+    if (!event.dataTransfer.types.includes('Files')) return;
+    event.preventDefault();
+    act(event);
+  };
+  return {
+    isOver: depth > 0,
+    handlers: {
+      onDragEnter: forFiles(() => setDepth((now) => now + 1)),
+      onDragLeave: forFiles(() => setDepth((now) => Math.max(0, now - 1))),
+      onDragOver: forFiles(() => {}),
+      // Before the editor, which would take a picture into the text.
+      onDropCapture: forFiles((event) => {
+        event.stopPropagation();
+        setDepth(0);
+        void take([...event.dataTransfer.files]);
+      }),
+    },
+  };
+}

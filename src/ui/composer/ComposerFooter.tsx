@@ -1,0 +1,73 @@
+/** What can be done to the whole letter, and the one way to send it. */
+import { useState } from 'react';
+import { Button, IconButton } from '../design/Button.tsx';
+import { Menu, type MenuEntry } from '../design/Menu.tsx';
+import { readTemplates, type Template } from '../settings/templates/templatesModel.ts';
+
+export interface ComposerFooterProps {
+  isPlain: boolean;
+  /** Why the letter can't be sent yet. */
+  hint: string | null;
+  canSend: boolean;
+  isDisabled: boolean;
+  onAttach(): void;
+  onTemplate(templateId: string): void;
+  onToggleFormat(): void;
+  onMakeFormatDefault(): void;
+  onDiscard(): void;
+  onReview(): void;
+}
+
+export function ComposerFooter(props: ComposerFooterProps) {
+  const { isPlain, hint, canSend, isDisabled } = props;
+  const [templates, setTemplates] = useState<readonly Template[]>([]);
+  const entries: MenuEntry[] =
+    templates.length > 0
+      ? templates.map(({ id, name, subject }) => ({
+          label: name,
+          ...(subject.trim() && { detail: subject }),
+          onSelect: () => props.onTemplate(id),
+        }))
+      : [{ label: 'No saved templates', isDisabled: true, onSelect: () => {} }];
+  return (
+    <footer className="composer-actions">
+      <div className="composer-tools">
+        <IconButton icon="attachments" label="Attach a file" disabled={isDisabled} onClick={props.onAttach} />
+        <Menu
+          entries={entries}
+          onOpenChange={(isOpen) => isOpen && setTemplates(readTemplates())}
+          trigger={<IconButton icon="templates" label="Insert template" disabled={isDisabled} />}
+        />
+        <IconButton
+          icon="clear-format"
+          label="Plain text for this message"
+          isPressed={isPlain}
+          disabled={isDisabled}
+          onClick={props.onToggleFormat}
+        />
+        <IconButton
+          icon="pin"
+          label="Make this format the default for this account"
+          disabled={isDisabled}
+          onClick={props.onMakeFormatDefault}
+        />
+        <IconButton icon="trash" label="Discard draft" disabled={isDisabled} onClick={props.onDiscard} />
+      </div>
+      {hint && (
+        <span id="composer-hint" className="composer-hint">
+          {hint}
+        </span>
+      )}
+      <Button
+        look="primary"
+        disabled={!canSend}
+        aria-describedby={hint ? 'composer-hint' : undefined}
+        data-tooltip="Review & Send"
+        data-tooltip-shortcut="Ctrl+Enter"
+        onClick={props.onReview}
+      >
+        Review &amp; Send
+      </Button>
+    </footer>
+  );
+}

@@ -1,0 +1,63 @@
+/** The page of a window that holds one letter and nothing else. */
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useAccounts } from '../accountsHub/accountsHub.ts';
+import { getBridge } from '../bridge/bridge.ts';
+import { Button } from '../design/Button.tsx';
+import { ErrorBoundary } from '../ErrorBoundary.tsx';
+import { createMailTasks } from '../mailTasks.ts';
+import { Composer } from './Composer.tsx';
+import { useComposerHostHotkeys } from './composerHost.ts';
+import { composeModeFromSnapshot } from './model/snapshots.ts';
+import { useLetterDesk } from './useLetterDesk.ts';
+
+export interface ComposerWindowRootProps {
+  draftId: string;
+}
+
+const closeWindow = () => window.close();
+
+export function ComposerWindowRoot({ draftId }: ComposerWindowRootProps) {
+  const [tasks] = useState(() => {
+    const { executeTask, onEngineEvent } = getBridge().live;
+    return createMailTasks({ onCommand: executeTask, onEngineEvent });
+  });
+  useEffect(() => tasks.follow(), [tasks]);
+  useComposerHostHotkeys();
+  const { accounts, accountStatuses } = useAccounts();
+  const desk = useLetterDesk({ tasks, activeAccountId: () => null, onClosed: closeWindow });
+  const letter = useSyncExternalStore(desk.subscribe, desk.snapshot);
+  const [isSearched, setSearched] = useState(false);
+  useEffect(() => {
+    const look = async () => {
+      const kept = await getBridge()
+        .compose.keptDrafts()
+        .catch(() => ({ ok: false }) as const);
+      const draft = kept.ok ? kept.drafts.find((one) => one.draftId === draftId) : undefined;
+      if (draft && !desk.snapshot()) desk.takeOver(composeModeFromSnapshot(draft));
+      setSearched(true);
+    };
+    void look();
+  }, [desk, draftId]);
+
+  return (
+    <main className="composer-window">
+      {letter ? (
+        <ErrorBoundary label="Composer">
+          <Composer
+            letter={letter}
+            accounts={accounts}
+            statuses={accountStatuses}
+            onRestore={() => void desk.restore()}
+          />
+        </ErrorBoundary>
+      ) : (
+        isSearched && (
+          <div className="composer-window-empty">
+            <p role="status">No draft is open in this window.</p>
+            <Button onClick={closeWindow}>Close window</Button>
+          </div>
+        )
+      )}
+    </main>
+  );
+}

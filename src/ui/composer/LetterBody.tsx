@@ -1,0 +1,47 @@
+/** The text of the open letter in the editor that fits its format. It is drawn anew only when another text is put into it. */
+import { useState } from 'react';
+import type { ComposerSession } from './composerSession.ts';
+import { ComposeBodyEditor } from './editor/ComposeBodyEditor.tsx';
+import { PlainTextBody } from './editor/PlainTextBody.tsx';
+import { plainTextOf, plainTextToEditorHtml } from './model/plainText.ts';
+
+export interface LetterBodyProps {
+  session: ComposerSession;
+  isPlain: boolean;
+  isEditable: boolean;
+  /** The caret stands in the text from the start. */
+  isFirst: boolean;
+}
+
+export function LetterBody({ session, isPlain, isEditable, isFirst }: LetterBodyProps) {
+  const [initialHtml] = useState(() => session.letter().bodyHtml);
+  const [initialText] = useState(() => (isPlain ? plainTextOf(initialHtml) : ''));
+  const focus = { autoFocus: isFirst };
+  if (!isPlain) {
+    return (
+      <ComposeBodyEditor
+        initialHtml={initialHtml}
+        resetKey=""
+        isEditable={isEditable}
+        {...focus}
+        onChange={session.writeBody}
+        pictureOf={session.pictureOf}
+        takePicture={session.takePicture}
+        onNotice={session.say}
+      />
+    );
+  }
+  return (
+    <>
+      <p className="composer-note">This message leaves as plain text only, without formatting or pictures.</p>
+      <PlainTextBody
+        initialText={initialText}
+        isEditable={isEditable}
+        {...focus}
+        onChange={(text) =>
+          session.writeBody({ html: () => plainTextToEditorHtml(text()), isEmpty: text().trim() === '' })
+        }
+      />
+    </>
+  );
+}

@@ -1,0 +1,104 @@
+/** How letters begin and leave by default, kept in the window's storage. What cannot be read counts as the default, and says so. */
+import { isRecord } from '../../../bridge/values.ts';
+import type { AccountId } from '../../engine/accounts.ts';
+import { pageStorage, type ListStorage } from '../mailbox/viewPrefs/storedList.ts';
+
+export const COMPOSE_PREFS_KEY = 'tavren.compose.preferences';
+
+export const UNDO_SEND_DELAY_DEFAULT_MS = 10_000;
+export const UNDO_SEND_DELAY_MAX_MS = 30_000;
+
+export type ComposeFormat = 'html' | 'plain';
+export type ComposePrefSource = 'default' | 'stored' | 'unreadable';
+
+/** `recovered`: nobody could read what was stored before, and this has taken its place. */
+export type ComposePrefWritten<Reason extends string> =
+  | { ok: true; recovered: boolean }
+  | { ok: false; reason: Reason | 'storage' };
+
+interface ComposePrefs {
+  undoSendDelayMs?: unknown;
+  /** By account. */
+  formats?: unknown;
+}
+
+type Stored = { kind: 'read'; prefs: ComposePrefs } | { kind: 'damaged' } | { kind: 'unreachable' };
+
+function readPrefs(storage: ListStorage | undefined): Stored {
+  let text: string | null;
+  try {
+    if (!storage) return { kind: 'unreachable' };
+    text = storage.getItem(COMPOSE_PREFS_KEY);
+  } catch {
+    return { kind: 'unreachable' };
+  }
+  try {
+    const prefs = JSON.parse(text ?? '{}') as unknown;
+    return isRecord(prefs) ? { kind: 'read', prefs } : { kind: 'damaged' };
+  } catch {
+    return { kind: 'damaged' };
+  }
+}
+
+function changePrefs(
+  storage: ListStorage | undefined,
+  change: (prefs: ComposePrefs) => ComposePrefs,
+): ComposePrefWritten<never> {
+  const stored = readPrefs(storage);
+  if (!storage || stored.kind === 'unreachable') return { ok: false, reason: 'storage' };
+  try {
+    storage.setItem(COMPOSE_PREFS_KEY, JSON.stringify(change(stored.kind === 'read' ? stored.prefs : {})));
+  } catch {
+    return { ok: false, reason: 'storage' };
+  }
+  return { ok: true, recovered: stored.kind === 'damaged' };
+}
+
+// ------------------------------------------------------------------------------------- undo send
+
+export function parseUndoSendDelayMs(value: unknown): number | undefined {
+  const isDelay = Number.isInteger(value) && (value as number) >= 0 && (value as number) <= UNDO_SEND_DELAY_MAX_MS;
+  return isDelay ? (value as number) : undefined;
+}
+
+export function readUndoSendDelay(storage = pageStorage()): { ms: number; source: ComposePrefSource } {
+  const stored = readPrefs(storage);
+  if (stored.kind === 'read' && stored.prefs.undoSendDelayMs === undefined) {
+    return { ms: UNDO_SEND_DELAY_DEFAULT_MS, source: 'default' };
+  }
+  const ms = stored.kind === 'read' ? parseUndoSendDelayMs(stored.prefs.undoSendDelayMs) : undefined;
+  return ms === undefined ? { ms: UNDO_SEND_DELAY_DEFAULT_MS, source: 'unreadable' } : { ms, source: 'stored' };
+}
+
+export const readUndoSendDelayMs = (storage = pageStorage()): number => readUndoSendDelay(storage).ms;
+
+export function writeUndoSendDelayMs(ms: unknown, storage = pageStorage()): ComposePrefWritten<'invalid_delay'> {
+  const undoSendDelayMs = parseUndoSendDelayMs(ms);
+  if (undoSendDelayMs === undefined) return { ok: false, reason: 'invalid_delay' };
+  return changePrefs(storage, (prefs) => ({ ...prefs, undoSendDelayMs }));
+}
+
+// ---------------------------------------------------------------------------------------- format
+
+export function readAccountComposeFormat(
+  accountId: AccountId,
+  storage = pageStorage(),
+): { format: ComposeFormat; source: ComposePrefSource } {
+  const stored = readPrefs(storage);
+  if (stored.kind !== 'read') return { format: 'html', source: 'unreadable' };
+  const { formats } = stored.prefs;
+  const format = isRecord(formats) && Object.hasOwn(formats, accountId) ? formats[accountId] : undefined;
+  return format === 'plain' || format === 'html' ? { format, source: 'stored' } : { format: 'html', source: 'default' };
+}
+
+export function writeAccountComposeFormat(
+  accountId: AccountId,
+  format: ComposeFormat,
+  storage = pageStorage(),
+): ComposePrefWritten<'invalid_account'> {
+  if (!accountId.trim()) return { ok: false, reason: 'invalid_account' };
+  return changePrefs(storage, (prefs) => ({
+    ...prefs,
+    formats: { ...(isRecord(prefs.formats) && prefs.formats), [accountId]: format },
+  }));
+}

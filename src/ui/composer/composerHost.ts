@@ -1,0 +1,136 @@
+/**
+ * Guards the one open letter of a window. A letter that nobody has touched makes way for the next; one with words in it
+ * stays, and the next waits behind a notice. Nothing here can send.
+ */
+import { useEffect } from 'react';
+import { toasts } from '../toast/toasts.ts';
+import { requestCompose } from './composeBus.ts';
+import type { ComingFiles, ComposeMode } from './draft.ts';
+
+export type CollisionVerdict = 'adopt' | 'hold';
+
+/** A letter that waits for the open one. */
+export interface HeldRequest {
+  mode: ComposeMode;
+  coming?: ComingFiles | undefined;
+}
+
+const ORPHANED = 'The next message could not be opened. Choose Compose to start it again.';
+
+export type ComposerHost = ReturnType<typeof createComposerHost>;
+
+export function createComposerHost(request: typeof requestCompose = requestCompose, notices = toasts) {
+  let session: { draftId: string; dirty: boolean } | null = null;
+  let queued: HeldRequest | null = null;
+  let reviewHandler: (() => void) | null = null;
+  let canSend: (() => boolean) | null = null;
+  let resumeHandler: (() => void) | null = null;
+  let collisionToastId: string | null = null;
+
+  function dismissToast(): void {
+    if (collisionToastId !== null) notices.dismiss(collisionToastId);
+    collisionToastId = null;
+  }
+
+  function showToast(): void {
+    dismissToast();
+    collisionToastId = notices.info('A draft is still open.', {
+      durationMs: Infinity,
+      action: {
+        label: 'Save it and open the new one',
+        run() {
+          collisionToastId = null;
+          resumeHandler?.();
+        },
+      },
+    });
+  }
+
+  return {
+    /** Attaching the open letter again does not make it an untouched one. */
+    attach(draftId: string): void {
+      if (session?.draftId !== draftId) session = { draftId, dirty: false };
+    },
+
+    /** The open letter goes on under another id. */
+    rename(draftId: string): void {
+      if (session) session.draftId = draftId;
+    },
+
+    /** The letter is closed. What waited for it opens now. */
+    detach(draftId: string): void {
+      if (session?.draftId !== draftId) return;
+      session = null;
+      reviewHandler = canSend = resumeHandler = null;
+      dismissToast();
+      const next = queued;
+      queued = null;
+      if (next && !request(next.mode, next.coming)) notices.danger(ORPHANED);
+    },
+
+    markDirty(draftId?: string): void {
+      if (session) session.dirty = true;
+      // A key may be pressed before the letter's view has told of itself.
+      else if (draftId !== undefined) session = { draftId, dirty: true };
+    },
+
+    /** What Ctrl+Enter does, and whether it may. */
+    setReviewHandler(handler: (() => void) | null, isReady: (() => boolean) | null = null): void {
+      reviewHandler = handler;
+      canSend = handler && isReady;
+    },
+
+    setResumeHandler(handler: (() => void) | null): void {
+      resumeHandler = handler;
+    },
+
+    considerIncoming(draftId: string, mode: ComposeMode, coming?: ComingFiles): CollisionVerdict {
+      if (session && session.draftId !== draftId && session.dirty) {
+        queued = { mode, coming };
+        showToast();
+        return 'hold';
+      }
+      if (session?.draftId !== draftId) {
+        session = { draftId, dirty: false };
+        queued = null;
+      }
+      return 'adopt';
+    },
+
+    takeQueued(): HeldRequest | null {
+      dismissToast();
+      const next = queued;
+      queued = null;
+      return next;
+    },
+
+    /** The open letter could not be put away, so the next one goes on waiting. */
+    resurfaceQueued(): void {
+      if (queued) showToast();
+    },
+
+    requestNewCompose: (): boolean => request({ kind: 'new' }),
+
+    pressReview(): boolean {
+      if (!reviewHandler || canSend?.() !== true) return false;
+      reviewHandler();
+      return true;
+    },
+  };
+}
+
+export const composerHost = createComposerHost();
+
+/** Ctrl+Enter opens the review of the open letter from anywhere in the window. It never sends. */
+export function useComposerHostHotkeys(host: ComposerHost = composerHost): void {
+  useEffect(() => {
+    const press = (event: KeyboardEvent) => {
+      if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey) || !host.pressReview()) return;
+      // The editor would begin a new line.
+      event.preventDefault();
+      event.stopPropagation();
+    };
+    window.addEventListener('keydown', press, true);
+    return () => window.removeEventListener('keydown', press, true);
+  }, [host]);
+}

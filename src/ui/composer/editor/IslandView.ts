@@ -1,0 +1,335 @@
+/**
+ * A part of the letter that the editor does not hold in its own document: the message that is answered, the signature, text
+ * of another program. The browser itself edits it, behind a border that no style crosses, so that even a very long one costs
+ * nothing while the user types elsewhere. Its markup stays as it came until somebody changes it.
+ */
+import { GapCursor } from '@tiptap/pm/gapcursor';
+import { closeHistory, redo, undo } from '@tiptap/pm/history';
+import type { Node as DocumentNode } from '@tiptap/pm/model';
+import { AllSelection, Selection } from '@tiptap/pm/state';
+import type { EditorView, NodeView } from '@tiptap/pm/view';
+import { isDesigned } from '../../mailbox/conversation/frameDocument.ts';
+import { drawIsland, ISLAND_CSS, writeIsland } from './islandMarkup.ts';
+import type { PictureSource } from './pictures.ts';
+
+export interface IslandContent {
+  html: string;
+  kind: 'quote' | 'signature' | 'text';
+}
+
+export interface IslandPorts {
+  pictures: PictureSource;
+  /** All that are drawn. */
+  islands: Set<IslandView>;
+  /** The user changed something in it. */
+  onInput(): void;
+  /** The cursor came into it, or moved within it. */
+  onSelect(): void;
+  /** One history serves the whole letter. */
+  stepBack(step: typeof undo): void;
+  /** Puts in what was pasted or dropped. False leaves it to the browser: plain text. */
+  takeIn(data: DataTransfer, into: IslandView): boolean;
+}
+
+const LABELS: Record<IslandContent['kind'], string> = {
+  quote: 'Quoted message',
+  signature: 'Signature',
+  text: 'Message text',
+};
+
+/** A pause in typing ends one step of undo. */
+const SETTLES_AFTER_MS = 500;
+
+/** Takes longer to lay out than the cursor may wait for. */
+const LONG_CHARS = 40_000;
+
+const ARROWS: Record<string, 1 | -1> = { ArrowUp: -1, ArrowLeft: -1, ArrowDown: 1, ArrowRight: 1 };
+
+export class IslandView implements NodeView {
+  readonly dom = document.createElement('div');
+  node: DocumentNode;
+  readonly #text = document.createElement('div');
+  readonly #root: ShadowRoot;
+  readonly #view: EditorView;
+  readonly #getPos: () => number | undefined;
+  readonly #ports: IslandPorts;
+  /** What the user sees, as markup; absent since the last change. */
+  #html: string | undefined;
+  #settling: ReturnType<typeof setTimeout> | undefined;
+  #drawing: number | undefined;
+  #isDraggedFrom = false;
+
+  constructor(node: DocumentNode, view: EditorView, getPos: () => number | undefined, ports: IslandPorts) {
+    this.node = node;
+    this.#view = view;
+    this.#getPos = getPos;
+    this.#ports = ports;
+    const { html, kind } = this.#stored;
+    this.dom.className = 'letter-island';
+    this.dom.dataset['kind'] = kind;
+    this.#root = this.dom.attachShadow({ mode: 'open' });
+    const style = document.createElement('style');
+    style.textContent = ISLAND_CSS;
+    const sheet = document.createElement('div');
+    sheet.className = isDesigned(html) ? 'sheet sheet--designed' : 'sheet';
+    Object.assign(this.#text, { className: 'text', tabIndex: -1, spellcheck: kind === 'text' });
+    this.#text.setAttribute('role', 'textbox');
+    this.#text.setAttribute('aria-multiline', 'true');
+    this.#text.setAttribute('aria-label', LABELS[kind]);
+    this.setEditable(view.editable);
+    if (html.length < LONG_CHARS) this.#draw(html);
+    else this.#drawLater(html);
+    sheet.append(this.#text);
+    this.#root.append(style, sheet);
+    this.#listen();
+    ports.islands.add(this);
+  }
+
+  get #stored(): IslandContent {
+    return this.node.attrs as IslandContent;
+  }
+
+  /** As it is now, also while the document has not heard of the latest words. */
+  get html(): string {
+    return (this.#html ??= writeIsland(this.#text));
+  }
+
+  /** Its latest words are no step of undo yet. */
+  get isUnsettled(): boolean {
+    return this.#html === undefined || this.#html !== this.#stored.html;
+  }
+
+  get hasFocus(): boolean {
+    return this.#root.activeElement !== null;
+  }
+
+  setEditable(isEditable: boolean): void {
+    this.#text.contentEditable = String(isEditable);
+    this.#text.setAttribute('aria-readonly', String(!isEditable));
+  }
+
+  // ------------------------------------------------------------------------ asked by the editor
+
+  update(node: DocumentNode): boolean {
+    if (node.type !== this.node.type || node.attrs['kind'] !== this.node.attrs['kind']) return false;
+    this.node = node;
+    const { html } = this.#stored;
+    if (html === this.#html) return true;
+    // Only undo and redo bring other words into it.
+    const before = this.#text.textContent;
+    this.#draw(html);
+    queueMicrotask(() => this.#showChange(before));
+    return true;
+  }
+
+  stopEvent = (): boolean => true;
+  ignoreMutation = (): boolean => true;
+
+  selectNode(): void {
+    this.dom.dataset['selected'] = '';
+  }
+
+  deselectNode(): void {
+    delete this.dom.dataset['selected'];
+  }
+
+  destroy(): void {
+    clearTimeout(this.#settling);
+    cancelAnimationFrame(this.#drawing ?? 0);
+    this.#ports.islands.delete(this);
+  }
+
+  // ------------------------------------------------------------------------------ what is in it
+
+  #draw(html: string): void {
+    cancelAnimationFrame(this.#drawing ?? 0);
+    this.#drawing = undefined;
+    this.#text.replaceChildren(drawIsland(html, this.#ports.pictures));
+    this.#html = html;
+  }
+
+  /** First comes the frame with the cursor. */
+  #drawLater(html: string): void {
+    this.#html = html;
+    this.#drawing = requestAnimationFrame(() => {
+      this.#drawing = requestAnimationFrame(() => this.#draw(html));
+    });
+  }
+
+  /** Tells the editor's document what is in it now: one step of undo. */
+  settle(): void {
+    clearTimeout(this.#settling);
+    const at = this.#getPos();
+    if (at === undefined || this.html === this.#stored.html) return;
+    const change = closeHistory(this.#view.state.tr).setNodeAttribute(at, 'html', this.html);
+    this.#view.dispatch(change.setMeta('preventUpdate', true));
+  }
+
+  #changed(): void {
+    this.#html = undefined;
+    clearTimeout(this.#settling);
+    if (!this.#text.textContent.trim() && !this.#text.querySelector('img, hr, table')) return this.#remove();
+    this.#settling = setTimeout(() => this.settle(), SETTLES_AFTER_MS);
+    this.#ports.onInput();
+  }
+
+  /** Nothing is left of it. */
+  #remove(): void {
+    const at = this.#getPos();
+    if (at === undefined) return;
+    const { tr } = this.#view.state;
+    tr.delete(at, at + 1);
+    if (tr.doc.childCount === 0) tr.insert(0, tr.doc.type.schema.nodes['paragraph']!.create());
+    this.#view.dispatch(tr.setSelection(Selection.near(tr.doc.resolve(Math.min(at, tr.doc.content.size)), -1)));
+    this.#view.focus();
+  }
+
+  /** Words and marks at the cursor, by the browser's own commands. */
+  run(command: string, value?: string): void {
+    this.#text.focus({ preventScroll: true });
+    document.execCommand('styleWithCSS', false, 'true');
+    document.execCommand(command, false, value);
+  }
+
+  /** At the cursor. */
+  insert(html: string): void {
+    const shown = document.createElement('div');
+    shown.append(drawIsland(html, this.#ports.pictures));
+    this.run('insertHTML', shown.innerHTML);
+  }
+
+  // ---------------------------------------------------------------------------------- the cursor
+
+  range(): StaticRange | undefined {
+    return document.getSelection()?.getComposedRanges({ shadowRoots: [this.#root] })[0];
+  }
+
+  select({ startContainer, startOffset, endContainer, endOffset }: StaticRange): void {
+    this.#text.focus({ preventScroll: true });
+    document.getSelection()?.setBaseAndExtent(startContainer, startOffset, endContainer, endOffset);
+  }
+
+  enter(edge: 'start' | 'end'): void {
+    if (this.#drawing !== undefined) this.#draw(this.html);
+    const texts = this.#texts().filter(({ data }) => data.trim());
+    const text = edge === 'start' ? texts[0] : texts.at(-1);
+    this.#placeCursor(text ?? this.#text, edge === 'start' ? 0 : (text?.length ?? 0));
+  }
+
+  #texts(): Text[] {
+    const walker = document.createTreeWalker(this.#text, NodeFilter.SHOW_TEXT);
+    const texts: Text[] = [];
+    while (walker.nextNode()) texts.push(walker.currentNode as Text);
+    return texts;
+  }
+
+  #placeCursor(node: Node, offset: number): void {
+    this.#text.focus({ preventScroll: true });
+    document.getSelection()?.collapse(node, offset);
+    (node === this.#text ? this.#text : node.parentElement)?.scrollIntoView({ block: 'nearest' });
+  }
+
+  /** What the cursor stands in. */
+  closest<Name extends keyof HTMLElementTagNameMap>(name: Name): HTMLElementTagNameMap[Name] | null {
+    const at = this.range()?.startContainer;
+    return (at instanceof Element ? at : at?.parentElement)?.closest(name) ?? null;
+  }
+
+  #leave(direction: 1 | -1): void {
+    // What was written here becomes part of the document.
+    this.#view.focus();
+    const before = this.#getPos();
+    if (before === undefined) return;
+    const { state } = this.#view;
+    const $edge = state.doc.resolve(direction > 0 ? before + 1 : before);
+    const neighbour = direction > 0 ? $edge.nodeAfter : $edge.nodeBefore;
+    // Between two islands, and at the letter's ends, there is a gap into which one can write.
+    const isGap = !neighbour || neighbour.type === this.node.type;
+    const selection = isGap ? new GapCursor($edge) : Selection.near($edge, direction);
+    this.#view.dispatch(state.tr.setSelection(selection).scrollIntoView());
+  }
+
+  /** Where undo or redo changed something. */
+  #showChange(before: string): void {
+    const now = this.#text.textContent;
+    let same = 0;
+    while (same < now.length && same < before.length && now.at(-1 - same) === before.at(-1 - same)) same++;
+    let left = now.length - same;
+    for (const text of this.#texts()) {
+      if (left <= text.length) return this.#placeCursor(text, left);
+      left -= text.length;
+    }
+  }
+
+  // ------------------------------------------------------------------------------- what happens
+
+  #listen(): void {
+    const text = this.#text;
+    text.addEventListener('input', () => this.#changed());
+    text.addEventListener('keydown', (event) => this.#press(event));
+    text.addEventListener('beforeinput', (event) => {
+      if (event.inputType !== 'historyUndo' && event.inputType !== 'historyRedo') return;
+      event.preventDefault();
+      this.#ports.stepBack(event.inputType === 'historyUndo' ? undo : redo);
+    });
+    text.addEventListener('focusin', () => this.#ports.onSelect());
+    text.addEventListener('focusout', () => this.settle());
+    text.addEventListener('paste', (event) => {
+      if (event.clipboardData && this.#ports.takeIn(event.clipboardData, this)) event.preventDefault();
+    });
+    text.addEventListener('dragstart', () => (this.#isDraggedFrom = true));
+    text.addEventListener('dragend', () => (this.#isDraggedFrom = false));
+    text.addEventListener('drop', (event) => {
+      if (this.#isDraggedFrom || !event.dataTransfer) return;
+      const place = document.caretPositionFromPoint(event.clientX, event.clientY, { shadowRoots: [this.#root] });
+      if (place) document.getSelection()?.collapse(place.offsetNode, place.offset);
+      if (this.#ports.takeIn(event.dataTransfer, this)) event.preventDefault();
+    });
+  }
+
+  #press(event: KeyboardEvent): void {
+    const { key, shiftKey, altKey } = event;
+    const isCommand = event.ctrlKey || event.metaKey;
+    const take = (act: () => void) => {
+      event.preventDefault();
+      act();
+    };
+    if (isCommand && !altKey) {
+      if (key === 'a') take(() => this.#selectLetter());
+      else if (key.toLowerCase() === 'z') take(() => this.#ports.stepBack(shiftKey ? redo : undo));
+      else if (key === 'y') take(() => this.#ports.stepBack(redo));
+      return;
+    }
+    const direction = ARROWS[key];
+    if (direction && !shiftKey && !altKey) this.#leaveAtEdge(direction);
+    // The browser would take the first lines out of their quote.
+    if (key === 'Backspace' && this.#isAtStart()) take(() => this.#leave(-1));
+  }
+
+  /** Everything, with the user's own words. */
+  #selectLetter(): void {
+    this.#view.focus();
+    const { tr, doc } = this.#view.state;
+    this.#view.dispatch(tr.setSelection(new AllSelection(doc)));
+  }
+
+  /** A cursor that an arrow key does not move stands at the edge. */
+  #leaveAtEdge(direction: 1 | -1): void {
+    const before = this.range();
+    setTimeout(() => {
+      const after = this.range();
+      const stayed = before?.startContainer === after?.startContainer && before?.startOffset === after?.startOffset;
+      if (stayed && before?.collapsed && this.hasFocus) this.#leave(direction);
+      else this.#ports.onSelect();
+    });
+  }
+
+  #isAtStart(): boolean {
+    const cursor = this.range();
+    if (!cursor?.collapsed) return false;
+    const before = document.createRange();
+    before.setStart(this.#text, 0);
+    before.setEnd(cursor.startContainer, cursor.startOffset);
+    return before.toString() === '' && !before.cloneContents().querySelector('img, hr');
+  }
+}

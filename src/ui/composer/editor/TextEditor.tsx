@@ -1,0 +1,94 @@
+/** A text with its toolbar and its link field. What it is for is said by those who use it. */
+import {
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+  type KeyboardEvent,
+  type MouseEvent,
+} from 'react';
+import { FormatBar, type FormatControl } from './FormatBar.tsx';
+import { NO_FORMATS } from './formats.ts';
+import { createLetterEditor, type LetterEditor, type TakenPicture } from './letterEditor.ts';
+import { LinkField } from './LinkField.tsx';
+import type { LinkPlace } from './links.ts';
+
+export interface TextEditorProps {
+  label: string;
+  /** As it is at the beginning. Another text needs another editor. */
+  initialHtml: string;
+  controls: readonly (readonly FormatControl[])[];
+  isEditable: boolean;
+  autoFocus?: boolean;
+  /** Only for what the user did. */
+  onChange(letter: LetterEditor): void;
+  pictureOf(cid: string): Promise<string | null>;
+  takePicture(file: File): Promise<TakenPicture>;
+  onNotice(message: string): void;
+}
+
+const NO_LETTER = { subscribe: () => () => {}, snapshot: () => NO_FORMATS };
+
+export function TextEditor(props: TextEditorProps) {
+  const { label, initialHtml, controls, isEditable, autoFocus = false } = props;
+  const placeRef = useRef<HTMLDivElement>(null);
+  const [letter, setLetter] = useState<LetterEditor | null>(null);
+  const [linkPlace, setLinkPlace] = useState<LinkPlace | null>(null);
+  const { subscribe, snapshot } = letter?.formats ?? NO_LETTER;
+  const formats = useSyncExternalStore(subscribe, snapshot);
+
+  const pictureOf = useEffectEvent(props.pictureOf);
+  const takePicture = useEffectEvent(props.takePicture);
+  const notice = useEffectEvent(props.onNotice);
+  const changed = useEffectEvent(props.onChange);
+  const begin = useEffectEvent((place: HTMLElement) => {
+    const begun: LetterEditor = createLetterEditor({
+      place,
+      html: initialHtml,
+      label,
+      isEditable,
+      pictures: { pictureOf: (cid) => pictureOf(cid), take: (file) => takePicture(file) },
+      onChange: () => changed(begun),
+      onNotice: (message) => notice(message),
+    });
+    if (autoFocus) begun.focus();
+    return begun;
+  });
+
+  useLayoutEffect(() => {
+    const begun = begin(placeRef.current!);
+    setLetter(begun);
+    return () => begun.destroy();
+  }, []);
+  useEffect(() => letter?.setEditable(isEditable), [letter, isEditable]);
+
+  const openLink = () => letter && isEditable && setLinkPlace((open) => open ?? letter.link());
+  const press = (event: KeyboardEvent) => {
+    if (event.key.toLowerCase() !== 'k' || !(event.ctrlKey || event.metaKey) || event.shiftKey || event.altKey) return;
+    event.preventDefault();
+    // The window's own use of the key.
+    event.stopPropagation();
+    openLink();
+  };
+  const followNoLink = (event: MouseEvent) => {
+    if (event.nativeEvent.composedPath().some((node) => node instanceof HTMLAnchorElement)) event.preventDefault();
+  };
+
+  return (
+    <div className="text-editor">
+      <FormatBar
+        letter={letter}
+        formats={formats}
+        groups={controls}
+        isDisabled={!isEditable}
+        isLinking={linkPlace !== null}
+        onLink={openLink}
+      />
+      {linkPlace && <LinkField place={linkPlace} onClose={() => setLinkPlace(null)} />}
+      {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- holds the text box */}
+      <div ref={placeRef} className="letter-place" onKeyDown={press} onClick={followNoLink} onAuxClick={followNoLink} />
+    </div>
+  );
+}

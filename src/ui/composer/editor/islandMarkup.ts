@@ -1,0 +1,70 @@
+/** Draws markup that the browser edits, and writes it down again. What it names elsewhere stays named, and is not fetched. */
+import { inertBody } from './markup.ts';
+import { BLANK_PICTURE, showPicture, type PictureSource } from './pictures.ts';
+
+const KEPT = 'data-letter-';
+const FETCHING = ['src', 'srcset', 'background', 'poster', 'style'];
+const FETCHES = '[src]:not([src^="data:"]), [srcset], [background], [poster], [style*="url("]';
+
+const PICTURES = 'img, video, svg, [background], [style*="background-image"]';
+
+/**
+ * Nothing of the application's look comes in, and nothing gets out. Designed mail relies on a light page. In a dark window a
+ * pane above it turns that page dark, and pictures lie above the pane.
+ */
+export const ISLAND_CSS = `
+:host { display: block; overflow-x: auto; contain: content; }
+.sheet { all: initial; display: block; color: var(--color-text); color-scheme: inherit;
+  font: var(--text-reading, 14px) / var(--line-reading, 1.6) var(--font-interface, sans-serif); }
+.text { outline: none; overflow-wrap: anywhere; min-height: 1lh; }
+.text > :first-child { margin-top: 0; }
+.text > :last-child { margin-bottom: 0; }
+a { color: var(--color-accent-text); }
+blockquote { margin: 0 0 0 2px; padding-inline-start: 12px; border-inline-start: 2px solid #8886; }
+img { max-width: 100%; height: auto; }
+img[src="${BLANK_PICTURE}"] { background: #8883; border-radius: 4px; }
+img[src="${BLANK_PICTURE}"]:not([width], [height], [style]) { width: 48px; height: 32px; }
+::highlight(letter-link) { background: #7a9df566; }
+.sheet--designed { position: relative; isolation: isolate; min-width: min-content; color: #000; color-scheme: light;
+  background: var(--letter-page); }
+.sheet--designed a { color: #2b54c4; }
+.sheet--designed::before, .sheet--designed::after { position: absolute; inset: 0; z-index: 1; pointer-events: none; }
+.sheet--designed::before { content: var(--letter-pane); backdrop-filter: invert(1) hue-rotate(180deg); }
+.sheet--designed::after { content: var(--letter-pane); background: var(--color-surface); mix-blend-mode: lighten; }
+.sheet--designed :is(${PICTURES}) { position: relative; z-index: 2; }
+`;
+
+export function drawIsland(html: string, pictures: PictureSource): DocumentFragment {
+  const body = inertBody(html);
+  for (const element of Array.from(body.querySelectorAll(FETCHES))) keepAside(element, pictures);
+  const drawn = document.createDocumentFragment();
+  drawn.append(...body.childNodes);
+  return drawn;
+}
+
+function keepAside(element: Element, pictures: PictureSource): void {
+  for (const name of FETCHING) {
+    const value = element.getAttribute(name);
+    if (value === null || (name === 'style' && !value.includes('url('))) continue;
+    element.setAttribute(KEPT + name, value);
+    if (name === 'style') element.setAttribute(name, value.replace(/url\([^)]*\)/gi, 'none'));
+    else element.removeAttribute(name);
+  }
+  const src = element.getAttribute(`${KEPT}src`);
+  if (src !== null && element.tagName === 'IMG') showPicture(element as HTMLImageElement, src, pictures);
+}
+
+export function writeIsland(text: HTMLElement): string {
+  const selector = FETCHING.map((name) => `[${KEPT}${name}]`).join();
+  if (!text.querySelector(selector)) return text.innerHTML;
+  const copy = inertBody('').ownerDocument.importNode(text, true);
+  for (const element of Array.from(copy.querySelectorAll(selector))) {
+    for (const name of FETCHING) {
+      const value = element.getAttribute(KEPT + name);
+      if (value === null) continue;
+      element.setAttribute(name, value);
+      element.removeAttribute(KEPT + name);
+    }
+  }
+  return copy.innerHTML;
+}

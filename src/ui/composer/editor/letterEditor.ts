@@ -1,0 +1,256 @@
+/** The editor of a letter without its controls: it keeps the document and its islands, and does what the controls ask for. */
+import { Editor } from '@tiptap/core';
+import { redo, undo } from '@tiptap/pm/history';
+import { DOMParser as DocumentParser, type Node as DocumentNode } from '@tiptap/pm/model';
+import { plainTextToEditorHtml } from '../../../shared/compose/plainText.ts';
+import { escapeHtml } from '../../../shared/escapeHtml.ts';
+import { createStore } from '../../createStore.ts';
+import { refusePictureFile } from './bodyRules.ts';
+import { islandFormats, NO_FORMATS, textFormats, type FormatState, type TextFormat } from './formats.ts';
+import { chosenIsland, enterIsland } from './islandKeys.ts';
+import type { IslandPorts, IslandView } from './IslandView.ts';
+import { openLetter, writeLetter } from './letterMarkup.ts';
+import { letterExtensions } from './letterSchema.ts';
+import { linkInIsland, linkInText, type LinkPlace } from './links.ts';
+import { inertBody } from './markup.ts';
+import { cleanPasted, pastedFiles } from './pasted.ts';
+import { fileOfDataAddress, type PictureSource } from './pictures.ts';
+
+/** `src` is how the letter names it. */
+export type TakenPicture = { ok: true; src: string } | { ok: false; message: string };
+
+export interface LetterPictures extends PictureSource {
+  take(file: File): Promise<TakenPicture>;
+}
+
+export interface LetterEditorOptions {
+  place: HTMLElement;
+  html: string;
+  label: string;
+  isEditable: boolean;
+  pictures: LetterPictures;
+  /** Only for what the user did. */
+  onChange(): void;
+  onNotice(message: string): void;
+}
+
+export type TableChange = 'addRowAfter' | 'addColumnAfter' | 'deleteRow' | 'deleteColumn' | 'deleteTable';
+
+/** The browser takes its time to say how its text is formatted: more than a key press may wait. */
+const READS_ISLAND_AFTER_MS = 80;
+
+export type LetterEditor = ReturnType<typeof createLetterEditor>;
+
+export function createLetterEditor(options: LetterEditorOptions) {
+  const { place, html, label, isEditable, pictures, onChange, onNotice } = options;
+  const formats = createStore<FormatState>(NO_FORMATS);
+  const islands = new Set<IslandView>();
+  /** The island in which the cursor stands, also while a control has the focus. */
+  let island: IslandView | undefined;
+  let written: { letter: DocumentNode; html: string } | undefined;
+
+  let reading: ReturnType<typeof setTimeout> | undefined;
+
+  function readFormats(): void {
+    clearTimeout(reading);
+    if (editor.isDestroyed) return;
+    const focused = [...islands].find(({ hasFocus }) => hasFocus);
+    if (focused || editor.view.hasFocus() || (island && !islands.has(island))) island = focused;
+    if (island) reading = setTimeout(tellFormats, READS_ISLAND_AFTER_MS);
+    else tellFormats();
+  }
+
+  function tellFormats(): void {
+    if (editor.isDestroyed) return;
+    const next = island ? islandFormats(editor, island) : textFormats(editor);
+    const before = formats.snapshot();
+    if (Object.entries(next).some(([name, value]) => before[name as keyof FormatState] !== value)) formats.set(next);
+  }
+
+  function changed(): void {
+    written = undefined;
+    readFormats();
+    onChange();
+  }
+
+  // -------------------------------------------------------------------------------------- pictures
+
+  const takenPictures = new Set<string>();
+
+  async function take(file: File): Promise<string | undefined> {
+    const refusal = refusePictureFile(file);
+    const answer: TakenPicture = refusal === null ? await pictures.take(file) : { ok: false, message: refusal };
+    if (!answer.ok) {
+      onNotice(answer.message);
+      return undefined;
+    }
+    takenPictures.add(answer.src);
+    return answer.src;
+  }
+
+  function insertPicture(src: string): void {
+    if (island) return island.insert(`<img src="${escapeHtml(src)}">`);
+    const picture = editor.schema.nodes['picture']!.create({ src });
+    editor.view.dispatch(editor.state.tr.replaceSelectionWith(picture, false).scrollIntoView());
+  }
+
+  async function insertPictures(files: readonly File[]): Promise<void> {
+    for (const file of files) {
+      const src = await take(file);
+      if (src !== undefined && !editor.isDestroyed) insertPicture(src);
+    }
+  }
+
+  /** Pictures within pasted text go where the letter's files lie. Until then their bytes stand in the text. */
+  async function takePastedPictures(): Promise<void> {
+    const found = new Set<string>();
+    editor.state.doc.descendants(({ attrs }) => {
+      const src: unknown = attrs['src'];
+      if (typeof src === 'string' && src.startsWith('data:') && !takenPictures.has(src)) found.add(src);
+    });
+    for (const address of found) {
+      takenPictures.add(address);
+      const src = await take(fileOfDataAddress(address, 'picture'));
+      if (editor.isDestroyed || src === address) continue;
+      const { tr, doc } = editor.state;
+      doc.descendants(({ attrs }, at) => {
+        if (attrs['src'] !== address) return;
+        const now = tr.mapping.map(at);
+        if (src === undefined) tr.delete(now, now + 1);
+        else tr.setNodeAttribute(now, 'src', src);
+      });
+      editor.view.dispatch(tr.setMeta('addToHistory', false));
+    }
+  }
+
+  // ---------------------------------------------------------------------------------- what comes in
+
+  function clean(markup: string): string {
+    const isKnown = (cid: string) => html.includes(`cid:${cid}`) || takenPictures.has(`cid:${cid}`);
+    const { html: kept, refusal } = cleanPasted(markup, isKnown);
+    if (refusal) onNotice(refusal);
+    return kept;
+  }
+
+  /** With no more than the editor knows. One line comes without its block, to join the words around it. */
+  function cleanForIsland(markup: string): string {
+    const letter = openLetter(clean(markup), editor.schema, false);
+    const text = writeLetter(letter, () => '');
+    const isLine = letter.childCount === 1 && letter.firstChild?.type.name === 'paragraph';
+    return isLine ? inertBody(text).firstElementChild!.innerHTML : text;
+  }
+
+  const ports: IslandPorts = {
+    pictures,
+    islands,
+    onInput: changed,
+    onSelect: readFormats,
+    stepBack,
+    takeIn(data, into) {
+      const files = pastedFiles(data);
+      const markup = data.getData('text/html');
+      if (files.length > 0) void insertPictures(files);
+      else if (markup) into.insert(cleanForIsland(markup));
+      return files.length > 0 || markup !== '';
+    },
+  };
+
+  const editor: Editor = new Editor({
+    element: place,
+    extensions: letterExtensions(ports),
+    editable: isEditable,
+    injectCSS: false,
+    // A letter says what was typed.
+    enableInputRules: false,
+    enablePasteRules: false,
+    enableCoreExtensions: { delete: false },
+    onBeforeCreate: ({ editor }) => editor.setOptions({ content: openLetter(html, editor.schema).toJSON() }),
+    editorProps: {
+      attributes: { class: 'letter-text', 'aria-label': label, 'aria-multiline': 'true', dir: 'auto' },
+      handleKeyDown: (view, event) =>
+        // Ctrl+Enter sends, and never writes.
+        (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) || enterIsland(view, event, islands),
+      handlePaste(_, { clipboardData }) {
+        const files = clipboardData ? pastedFiles(clipboardData) : [];
+        if (files.length > 0) void insertPictures(files);
+        return files.length > 0;
+      },
+      transformPastedHTML: clean,
+      clipboardTextParser: (text, $context) =>
+        DocumentParser.fromSchema(editor.schema).parseSlice(inertBody(plainTextToEditorHtml(text)), {
+          preserveWhitespace: true,
+          context: $context,
+        }),
+    },
+    onTransaction: readFormats,
+    onFocus: readFormats,
+    onUpdate({ transaction }) {
+      changed();
+      if (transaction.getMeta('paste') || transaction.getMeta('uiEvent') === 'drop') void takePastedPictures();
+    },
+  });
+  document.addEventListener('selectionchange', readFormats);
+
+  function stepBack(step: typeof undo): void {
+    island?.settle();
+    // An island whose words change takes the cursor back.
+    if (island) editor.view.focus();
+    step(editor.state, editor.view.dispatch);
+  }
+
+  return {
+    formats,
+
+    html(): string {
+      const letter = editor.state.doc;
+      if (written?.letter !== letter) {
+        const shown = new Map([...islands].map((view) => [view.node, view]));
+        written = { letter, html: writeLetter(letter, (node) => shown.get(node)?.html ?? String(node.attrs['html'])) };
+      }
+      return written.html;
+    },
+
+    /** Nothing to read and nothing to see. */
+    isEmpty(): boolean {
+      let isEmpty = true;
+      editor.state.doc.descendants((node) => {
+        if (node.isText ? node.text!.trim() : node.isLeaf && node.type.name !== 'hardBreak') isEmpty = false;
+        return isEmpty;
+      });
+      return isEmpty;
+    },
+
+    focus(): void {
+      const chosen = chosenIsland(editor.view, islands);
+      if (chosen) chosen.enter('start');
+      else editor.view.focus();
+    },
+
+    apply(format: Pick<TextFormat, 'apply' | 'browser' | 'state'>): void {
+      const isOn = format.state !== undefined && formats.snapshot()[format.state];
+      if (!island) format.apply(editor.chain()).run();
+      else if (format.browser) island.run(...format.browser(isOn));
+      readFormats();
+    },
+
+    undo: () => stepBack(undo),
+    redo: () => stepBack(redo),
+    insertPictures,
+    insertTable: () => editor.chain().focus().insertTable({ rows: 3, cols: 3, withHeaderRow: false }).run(),
+    changeTable: (change: TableChange) => editor.chain().focus()[change]().run(),
+    link: (): LinkPlace => (island ? linkInIsland(island) : linkInText(editor)),
+
+    setEditable(isEditable: boolean): void {
+      if (editor.isEditable === isEditable) return;
+      editor.setEditable(isEditable, false);
+      for (const view of islands) view.setEditable(isEditable);
+    },
+
+    /** What was written can still be asked for. */
+    destroy(): void {
+      for (const view of islands) view.settle();
+      document.removeEventListener('selectionchange', readFormats);
+      editor.destroy();
+    },
+  };
+}

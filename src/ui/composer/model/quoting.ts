@@ -1,0 +1,68 @@
+/** Puts the answered letter below the answer. */
+import { escapeHtml } from '../../../shared/escapeHtml.ts';
+import type { SourceMessage } from '../draft.ts';
+import { plainTextOf } from './plainText.ts';
+
+/** The answer would lose what was written. */
+export class EmptyQuoteError extends Error {
+  override readonly name = 'EmptyQuoteError';
+}
+
+export interface QuotedLetter {
+  html: string;
+  /** Made when it is asked for: a long letter takes its time. */
+  readonly text: string;
+}
+
+const humanTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'full', timeStyle: 'short' });
+
+/** A date that is already written for people stays as it is. */
+function humanDate(date: string): string {
+  const time = /^\d{4}-\d\d-\d\dT/.test(date) ? Date.parse(date) : Number.NaN;
+  return Number.isNaN(time) ? date : humanTime.format(time);
+}
+
+export const attributionLine = ({ date, from }: SourceMessage): string => `On ${humanDate(date)}, ${from} wrote:`;
+
+function requireBody({ sourceHadBody, bodyHtml }: SourceMessage): void {
+  if (sourceHadBody && !bodyHtml.trim()) {
+    throw new EmptyQuoteError('The message had a body but the quote is empty');
+  }
+}
+
+export function buildQuotedReply(source: SourceMessage): QuotedLetter {
+  requireBody(source);
+  const { date, bodyHtml } = source;
+  const line = attributionLine(source);
+  return {
+    html: `<p>${escapeHtml(line)}</p><blockquote data-source-date="${escapeHtml(date)}">${bodyHtml}</blockquote>`,
+    get text() {
+      return [
+        line,
+        ...plainTextOf(bodyHtml)
+          .split('\n')
+          .map((quoted) => `> ${quoted}`),
+      ].join('\n');
+    },
+  };
+}
+
+export function buildForwardBody(source: SourceMessage): QuotedLetter {
+  requireBody(source);
+  const { from, date, subject, to = [], cc = [], bodyHtml } = source;
+  const head = [
+    '---------- Forwarded message ----------',
+    `From: ${from}`,
+    `Date: ${humanDate(date)}`,
+    `Subject: ${subject}`,
+    `To: ${to.join(', ')}`,
+    ...(cc.length > 0 ? [`Cc: ${cc.join(', ')}`] : []),
+  ];
+  const headHtml = head.map(escapeHtml).join('<br>');
+  return {
+    html: `<div data-source-date="${escapeHtml(date)}"><p>${headHtml}</p>${bodyHtml}</div>`,
+    get text() {
+      return `${head.join('\n')}\n\n${plainTextOf(bodyHtml)}`;
+    },
+  };
+}

@@ -1,0 +1,95 @@
+/** Whether a letter can be sent, and what its writer is asked to confirm. */
+import { planAttachmentBudget, type AttachmentBudgetPlan } from '../../../shared/compose/attachmentBudget.ts';
+import { base64Length, isSha256 } from '../../../shared/compose/stagedFiles.ts';
+import type { AttachmentRef, ComposerDraft, RecipientChip } from '../draft.ts';
+import { plainTextOf } from './plainText.ts';
+
+export type SendProblem = 'no_recipients' | 'no_to' | 'invalid_recipient' | 'no_subject' | 'empty_body';
+
+/** Granted only by a click of the user. */
+export interface SendOverrides {
+  allowNoTo?: boolean;
+  allowNoSubject?: boolean;
+}
+
+/** What shows nothing but a picture is not empty. */
+export const bodyIsEmpty = (html: string): boolean =>
+  !/<img\b/i.test(html) &&
+  html
+    .replace(/<[^<>]*>/g, '')
+    .replace(/&(?:nbsp|#160|#xa0);/gi, ' ')
+    .trim() === '';
+
+export function validateForSend(
+  draft: ComposerDraft,
+  { allowNoTo = false, allowNoSubject = false }: SendOverrides = {},
+): { ok: true } | { ok: false; reasons: SendProblem[] } {
+  const all = [...draft.to, ...draft.cc, ...draft.bcc];
+  const checks: [reason: SendProblem, applies: boolean][] = [
+    ['no_recipients', all.length === 0],
+    ['no_to', draft.to.length === 0 && all.length > 0 && !allowNoTo],
+    ['invalid_recipient', all.some(({ valid }) => !valid)],
+    ['no_subject', !draft.subject.trim() && !allowNoSubject],
+    ['empty_body', bodyIsEmpty(draft.bodyHtml)],
+  ];
+  const reasons = checks.flatMap(([reason, applies]) => (applies ? [reason] : []));
+  return reasons.length === 0 ? { ok: true } : { ok: false, reasons };
+}
+
+/** A line break in a header would begin another one. */
+export const stripHeaderInjection = (value: string): string => value.replace(/\p{Cc}/gu, '');
+
+/** A file whose bytes are missing never leaves, is never counted and costs nothing. */
+export const sendableAttachments = (attachments: readonly AttachmentRef[]): AttachmentRef[] =>
+  attachments.filter(({ sha256, sizeBytes }) => isSha256(sha256) && sizeBytes > 0);
+
+export const countSendableAttachments = ({ attachments }: ComposerDraft): number =>
+  sendableAttachments(attachments).length;
+
+/** Its indexes are places among the sendable files. */
+export const planDraftAttachmentBudget = (attachments: readonly AttachmentRef[]): AttachmentBudgetPlan =>
+  planAttachmentBudget(
+    sendableAttachments(attachments).map(({ name, sizeBytes }) => ({ name, b64Length: base64Length(sizeBytes) })),
+  );
+
+export interface IntentPreviewSummary {
+  humanSummary: string;
+  fromAddress: string;
+  subject: string;
+  recipients: Record<'to' | 'cc' | 'bcc', string[]>;
+  /** The new words alone. */
+  bodyExcerpt: string;
+  attachmentCount: number;
+}
+
+const EXCERPT_CHARS = 280;
+
+export function buildIntentPreview(draft: ComposerDraft): IntentPreviewSummary {
+  const addressesOf = (chips: readonly RecipientChip[]) => chips.filter(({ valid }) => valid).map(({ email }) => email);
+  const recipients = { to: addressesOf(draft.to), cc: addressesOf(draft.cc), bcc: addressesOf(draft.bcc) };
+  const all = Object.values(recipients).flat();
+  const subject = draft.subject.trim() ? draft.subject : '(no subject)';
+  const { fromAddress } = draft;
+  const text = plainTextOf(withoutQuotes(draft.bodyHtml));
+  return {
+    humanSummary: `Send "${subject}" to ${all.length === 1 ? all[0] : `${all.length} recipients`} as ${fromAddress}`,
+    fromAddress,
+    subject,
+    recipients,
+    bodyExcerpt: text.length > EXCERPT_CHARS ? `${text.slice(0, EXCERPT_CHARS).trimEnd()}…` : text,
+    attachmentCount: countSendableAttachments(draft),
+  };
+}
+
+/** Quotations lie within each other. */
+function withoutQuotes(html: string): string {
+  let kept = '';
+  let depth = 0;
+  let at = 0;
+  for (const { 0: tag, 1: slash, index } of html.matchAll(/<(\/?)blockquote\b[^<>]*>/gi)) {
+    if (depth === 0) kept += html.slice(at, index);
+    depth = Math.max(0, depth + (slash ? -1 : 1));
+    at = index + tag.length;
+  }
+  return depth === 0 ? kept + html.slice(at) : kept;
+}

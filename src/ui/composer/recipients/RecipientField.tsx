@@ -1,0 +1,231 @@
+/** One row of recipients: those who are in it, what is being typed, and who may be meant. */
+import {
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type ClipboardEvent,
+  type FocusEvent,
+  type KeyboardEvent,
+  type ReactNode,
+} from 'react';
+import type { RecipientSuggestion, RecipientSuggestResult } from '../../../../bridge/contacts.ts';
+import { getBridge } from '../../bridge/bridge.ts';
+import type { RecipientChip, RecipientKind } from '../draft.ts';
+import { parseRecipients, recipientText } from '../model/recipients.ts';
+import { focusChip, RecipientChips } from './RecipientChips.tsx';
+import { SuggestionList } from './SuggestionList.tsx';
+import { filterAddressableSuggestions, resolveSuggestionForChip, suggestionText } from './suggestions.ts';
+
+export interface RecipientFieldProps {
+  kind: RecipientKind;
+  label: string;
+  chips: readonly RecipientChip[];
+  onChange(chips: RecipientChip[]): void;
+  /** What is typed and not yet a chip. Its owner keeps it, so that it is never left out. */
+  text: string;
+  onText(text: string): void;
+  isDisabled?: boolean;
+  autoFocus?: boolean;
+  /** At the end of the row. */
+  children?: ReactNode;
+  suggest?(typed: string, limit: number): Promise<RecipientSuggestResult>;
+}
+
+const ASKS_AFTER_MS = 120;
+const SHORTEST_QUESTION = 2;
+const MOST_SUGGESTIONS = 6;
+const COMMIT_KEYS: ReadonlySet<string> = new Set(['Enter', ',', ';']);
+
+const askAddressBook = (q: string, limit: number) => getBridge().live.recipients({ q, limit });
+
+/** A comma within a quoted name belongs to the name. */
+const isInQuotes = (text: string) => (text.match(/"/g)?.length ?? 0) % 2 === 1;
+
+export function RecipientField({
+  kind,
+  label,
+  chips,
+  onChange,
+  text,
+  onText,
+  isDisabled = false,
+  autoFocus = false,
+  children,
+  suggest = askAddressBook,
+}: RecipientFieldProps) {
+  const inputRef = useRef<HTMLInputElement>(null);
+  const peopleRef = useRef<HTMLDivElement>(null);
+  const listId = useId();
+  const [offer, ask] = useSuggestions(suggest);
+  const [highlighted, setHighlighted] = useState(-1);
+  const [refusal, setRefusal] = useState('');
+
+  const present = new Set(chips.map(({ email }) => email.toLowerCase()));
+  const suggestions = offer.filter(({ email }) => !present.has(email.toLowerCase()));
+  const isOpen = suggestions.length > 0 && !isDisabled;
+
+  // What is being typed stays in sight however many there are.
+  useLayoutEffect(() => {
+    const people = peopleRef.current;
+    if (people && document.activeElement === inputRef.current) people.scrollTop = people.scrollHeight;
+  });
+
+  const settle = () => {
+    ask('');
+    setHighlighted(-1);
+  };
+  const write = (next: string) => {
+    setRefusal('');
+    setHighlighted(-1);
+    onText(next);
+    ask(next);
+  };
+  const add = (typed: string) => {
+    if (typed.trim()) onChange([...chips, ...parseRecipients(typed)]);
+    onText('');
+    settle();
+  };
+  const choose = (suggestion: RecipientSuggestion) => {
+    const answer = resolveSuggestionForChip(suggestion);
+    if (answer.ok) add(suggestionText(suggestion));
+    else setRefusal(answer.message);
+  };
+  const remove = (index: number) => onChange(chips.toSpliced(index, 1));
+  /** Back to what was typed. Whatever stands in the field becomes a recipient first. */
+  const edit = (index: number) => {
+    onChange([...chips.toSpliced(index, 1), ...parseRecipients(text)]);
+    onText(recipientText(chips[index]!));
+    settle();
+    inputRef.current?.focus();
+  };
+
+  const pressInList = ({ key }: KeyboardEvent): boolean => {
+    const count = suggestions.length;
+    if (key === 'ArrowDown') setHighlighted((highlighted + 1) % count);
+    else if (key === 'ArrowUp') setHighlighted(highlighted <= 0 ? count - 1 : highlighted - 1);
+    else if (key === 'Escape') settle();
+    else if (key === 'Enter' && suggestions[highlighted]) choose(suggestions[highlighted]);
+    else return false;
+    return true;
+  };
+  const press = (event: KeyboardEvent<HTMLInputElement>) => {
+    const { key, ctrlKey, metaKey, altKey, nativeEvent, currentTarget: input } = event;
+    if (nativeEvent.isComposing || ctrlKey || metaKey || altKey) return;
+    const isAtStart = input.selectionStart === 0 && input.selectionEnd === 0;
+    if (isOpen && pressInList(event)) {
+      // Escape would close the composer as well.
+      event.stopPropagation();
+    } else if (COMMIT_KEYS.has(key) && (key === 'Enter' || !isInQuotes(text))) {
+      add(text);
+    } else if (key === 'Backspace' && text === '' && chips.length > 0) {
+      remove(chips.length - 1);
+    } else if (key === 'ArrowLeft' && isAtStart && chips.length > 0) {
+      focusChip(peopleRef.current, chips.length - 1);
+    } else return;
+    event.preventDefault();
+  };
+  const paste = (event: ClipboardEvent) => {
+    const pasted = event.clipboardData.getData('text/plain');
+    const people = parseRecipients(pasted);
+    if (people.length < 2) return;
+    event.preventDefault();
+    onChange([...chips, ...people]);
+  };
+  const leave = ({ currentTarget: row, relatedTarget }: FocusEvent) => {
+    const input = inputRef.current;
+    // Another window has come to the front, perhaps the one with the address.
+    const isOnlyAway = !document.hasFocus() && document.activeElement === input;
+    if (isOnlyAway || row.contains(relatedTarget)) return;
+    if (text.trim()) add(text);
+    else settle();
+  };
+
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- hears when the focus has left all of it
+    <div className="recipient-row" role="group" aria-label={`${label} recipients`} data-kind={kind} onBlur={leave}>
+      <label htmlFor={`${listId}-input`}>{label}</label>
+      <div ref={peopleRef} className="recipient-people">
+        <RecipientChips
+          chips={chips}
+          isDisabled={isDisabled}
+          onRemove={remove}
+          onEdit={edit}
+          onLeave={() => inputRef.current?.focus()}
+        />
+        <input
+          ref={inputRef}
+          id={`${listId}-input`}
+          role="combobox"
+          aria-label={label}
+          aria-autocomplete="list"
+          aria-expanded={isOpen}
+          aria-controls={isOpen ? listId : undefined}
+          aria-activedescendant={isOpen && highlighted >= 0 ? `${listId}-${highlighted}` : undefined}
+          aria-describedby={refusal ? `${listId}-refusal` : undefined}
+          autoComplete="off"
+          autoCapitalize="off"
+          spellCheck={false}
+          dir="auto"
+          disabled={isDisabled}
+          // oxlint-disable-next-line jsx-a11y/no-autofocus -- a new letter begins here
+          autoFocus={autoFocus}
+          value={text}
+          onChange={(event) => write(event.target.value)}
+          onKeyDown={press}
+          onPaste={paste}
+        />
+      </div>
+      {children && <div className="recipient-end">{children}</div>}
+      {isOpen && (
+        <SuggestionList
+          id={listId}
+          label={`${label} suggestions`}
+          suggestions={suggestions}
+          highlighted={highlighted}
+          onHighlight={setHighlighted}
+          onChoose={choose}
+        />
+      )}
+      {refusal && (
+        <p id={`${listId}-refusal`} className="recipient-refusal" role="alert">
+          {refusal}
+        </p>
+      )}
+    </div>
+  );
+}
+
+/** Asks after a pause in typing. Only the answer to the latest question counts. */
+function useSuggestions(
+  suggest: NonNullable<RecipientFieldProps['suggest']>,
+): [RecipientSuggestion[], (typed: string) => void] {
+  const [suggestions, setSuggestions] = useState<RecipientSuggestion[]>([]);
+  const asked = useRef({ count: 0, timer: undefined as ReturnType<typeof setTimeout> | undefined });
+  useEffect(() => {
+    const question = asked.current;
+    return () => {
+      clearTimeout(question.timer);
+      question.count++;
+    };
+  }, []);
+  const ask = (typed: string) => {
+    const question = asked.current;
+    const number = ++question.count;
+    clearTimeout(question.timer);
+    const text = typed.trim();
+    if (text.length < SHORTEST_QUESTION) return setSuggestions([]);
+    question.timer = setTimeout(() => {
+      // Without an address book one can still type.
+      const failed = (): RecipientSuggestResult => ({ ok: false, reason: 'unreadable' });
+      void suggest(text, MOST_SUGGESTIONS)
+        .catch(failed)
+        .then((answer) => {
+          if (number === question.count)
+            setSuggestions(answer.ok ? filterAddressableSuggestions(answer.suggestions) : []);
+        });
+    }, ASKS_AFTER_MS);
+  };
+  return [suggestions, ask];
+}

@@ -1,0 +1,243 @@
+/** Shows what is about to leave, as whom and to whom; its "Send…" is the only button that starts a send. Then it says what came of it. */
+import { useRef, type MouseEvent, type ReactNode } from 'react';
+import { createPortal } from 'react-dom';
+import { Button } from '../../design/Button.tsx';
+import type { PlateName } from '../../graphics/names.ts';
+import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
+import { TavrenPlate } from '../../graphics/TavrenPlate.tsx';
+import { useFocusTrap } from '../../useFocusTrap.ts';
+import {
+  describeRejection,
+  isQueuedToOutbox,
+  isUncertainDelivery,
+  provesNothingSent,
+  type OutboxPersistState,
+  type SendGateState,
+  type SendRejection,
+} from './sendGate.ts';
+
+export interface IntentPreviewSheetProps {
+  state: SendGateState;
+  /** How large the files are together, in words. */
+  filesSize?: string;
+  outboxPersist?: OutboxPersistState;
+  onConfirm(): void;
+  /** Back to the letter. */
+  onCancel(): void;
+  /** After an outcome. */
+  onClose(): void;
+  /** Makes another letter of the same words; it sends nothing. */
+  onSendAsNew?(): void;
+}
+
+export function formatSendAt(sendAt: number): string {
+  const date = new Date(sendAt);
+  try {
+    return new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' }).format(date);
+  } catch {
+    return String(date);
+  }
+}
+
+export function IntentPreviewSheet(props: IntentPreviewSheetProps) {
+  return props.state.phase === 'composing' ? null : <Sheet {...props} />;
+}
+
+function Sheet(props: IntentPreviewSheetProps) {
+  const { state, onCancel, onClose } = props;
+  const sheetRef = useRef<HTMLDivElement>(null);
+  const isReview = state.phase === 'previewing' || state.phase === 'confirming';
+  const mayLeave = !(state.phase === 'confirming' || (state.phase === 'previewing' && state.isAsking));
+  const leave = () => {
+    if (mayLeave) (isReview ? onCancel : onClose)();
+  };
+  useFocusTrap(sheetRef, { onClose: leave });
+  const closeBeside = (event: MouseEvent) => {
+    if (event.target === event.currentTarget) leave();
+  };
+  return createPortal(
+    // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-static-element-interactions -- Escape does the same
+    <div className="tavren-scrim" role="presentation" onClick={closeBeside}>
+      <div
+        ref={sheetRef}
+        className="tavren-dialog tavren-dialog--medium"
+        role="dialog"
+        aria-modal="true"
+        aria-label="Review and send"
+        tabIndex={-1}
+      >
+        <SheetBody {...props} />
+      </div>
+    </div>,
+    document.body,
+  );
+}
+
+const EYEBROW = 'Intent preview · nothing sends until you confirm here';
+
+function Frame({
+  plate,
+  title,
+  children,
+  actions,
+}: {
+  plate?: PlateName;
+  title: string;
+  children: ReactNode;
+  actions: ReactNode;
+}) {
+  return (
+    <>
+      <div className="tavren-dialog-content review">
+        <p className="review-eyebrow">
+          <TavrenIcon name="review-before-send" size={16} />
+          {EYEBROW}
+        </p>
+        {plate && <TavrenPlate name={plate} />}
+        <h2>{title}</h2>
+        {children}
+      </div>
+      <footer className="tavren-dialog-actions">{actions}</footer>
+    </>
+  );
+}
+
+function SheetBody(props: IntentPreviewSheetProps) {
+  const { state, onClose } = props;
+  const done = (
+    // oxlint-disable-next-line jsx-a11y/no-autofocus -- the one thing that is left to do in an open dialog
+    <Button autoFocus look="primary" onClick={onClose}>
+      Done
+    </Button>
+  );
+  switch (state.phase) {
+    case 'composing':
+      return null;
+    case 'previewing':
+    case 'confirming':
+      return <Review {...props} state={state} />;
+    case 'sent':
+      return (
+        <Frame plate="outbox" title="Queued for send" actions={done}>
+          <p role="status">
+            Your message is on its way. Task <code className="review-task">{state.taskId}</code>.
+          </p>
+        </Frame>
+      );
+    case 'scheduled':
+      return (
+        <Frame title="Scheduled" actions={done}>
+          <p role="status">
+            It will send at {formatSendAt(state.sendAt)}. Nothing has been sent yet — you can change the time or cancel
+            it from Outbox › Scheduled until then.
+          </p>
+        </Frame>
+      );
+    case 'rejected':
+      return <Rejected {...props} reason={state.reason} />;
+  }
+}
+
+type ReviewState = Extract<SendGateState, { phase: 'previewing' | 'confirming' }>;
+
+function Review({ state, filesSize, onConfirm, onCancel }: IntentPreviewSheetProps & { state: ReviewState }) {
+  const { preview } = state;
+  const { recipients, attachmentCount, bodyExcerpt } = preview;
+  const isBusy = state.phase === 'confirming' || state.isAsking === true;
+  const sendAt = state.phase === 'previewing' ? state.sendAt : undefined;
+  const files = `${attachmentCount} ${attachmentCount === 1 ? 'file' : 'files'}${filesSize ? `, ${filesSize}` : ''}`;
+  const rows: [label: string, values: readonly string[]][] = [
+    ['From', [preview.fromAddress]],
+    ['To', recipients.to],
+    ['Cc', recipients.cc],
+    ['Bcc', recipients.bcc],
+    ['Subject', [preview.subject]],
+    ['Attachments', attachmentCount > 0 ? [files] : []],
+    ['Sends at', sendAt === undefined ? [] : [formatSendAt(sendAt)]],
+  ];
+  return (
+    <Frame
+      title={preview.humanSummary}
+      actions={
+        <>
+          <Button look="quiet" disabled={isBusy} onClick={onCancel}>
+            Back to editing
+          </Button>
+          <Button look="primary" isBusy={isBusy} onClick={onConfirm}>
+            Send…
+          </Button>
+        </>
+      }
+    >
+      <dl>
+        {rows.map(
+          ([label, values]) =>
+            values.length > 0 && (
+              <div key={label}>
+                <dt>{label}</dt>
+                <dd>
+                  {values.map((value) => (
+                    <span key={value} className="review-value" dir="auto">
+                      {value}
+                    </span>
+                  ))}
+                </dd>
+              </div>
+            ),
+        )}
+        {bodyExcerpt && (
+          <div>
+            <dt>Message</dt>
+            <dd className="review-excerpt" dir="auto">
+              {bodyExcerpt}
+            </dd>
+          </div>
+        )}
+      </dl>
+      {state.phase === 'confirming' && <p role="status">Still sending …</p>}
+    </Frame>
+  );
+}
+
+function Rejected({
+  reason,
+  outboxPersist = 'pending',
+  onClose,
+  onSendAsNew,
+}: IntentPreviewSheetProps & { reason: SendRejection }) {
+  // Without an Outbox nothing waits, and nothing is promised.
+  const isQueued = isQueuedToOutbox(reason) && outboxPersist !== 'idle';
+  const isSaved = isQueued && outboxPersist === 'saved';
+  const isPending = isQueued && outboxPersist === 'pending';
+  const text = describeRejection(reason, outboxPersist);
+  const leavesDoubt = !isQueued && provesNothingSent(reason) && !/nothing was sent/i.test(text);
+  return (
+    <Frame
+      plate={isSaved || isPending ? 'status-warning' : 'status-danger'}
+      title={isSaved ? 'Saved to your Outbox' : isPending ? 'Not sent yet' : 'Send not completed'}
+      actions={
+        <>
+          <Button look="quiet" onClick={onClose}>
+            {isSaved ? 'Close' : 'Back to editing'}
+          </Button>
+          {onSendAsNew && isUncertainDelivery(reason) && (
+            <Button look="primary" onClick={onSendAsNew}>
+              Send as a new message
+            </Button>
+          )}
+        </>
+      }
+    >
+      <p role="alert">
+        {text}
+        {leavesDoubt && ' Nothing was sent — review and try again.'}
+      </p>
+      {onSendAsNew && isUncertainDelivery(reason) && (
+        <p>
+          Check your Sent folder, or ask a recipient, before sending again — if the first one did arrive, a new message
+          reaches them twice.
+        </p>
+      )}
+    </Frame>
+  );
+}

@@ -1,0 +1,68 @@
+/** Opens a message of the Drafts folder for editing, unless it has already been sent. */
+import type { SavedDraftRequest, SavedDraftResult } from '../../../bridge/compose.ts';
+import type { ListUnfiledSendsResult } from '../../data/sendJournal.ts';
+import type { MessageModel } from '../../engine/mail.ts';
+import type { ComposeMode, OnCompose } from '../composer/draft.ts';
+import {
+  draftReopenProblemMessage,
+  retainedSendGuard,
+  type DraftReopenProblem,
+} from '../composer/model/draftReopen.ts';
+import { composeModeFromSnapshot } from '../composer/model/snapshots.ts';
+import { toasts } from '../toast/toasts.ts';
+import type { ReaderMessageVM, ThreadRowVM } from './viewModels.ts';
+
+export interface DraftPorts {
+  listUnfiledSends(): Promise<ListUnfiledSendsResult>;
+  readSavedDraft(request: SavedDraftRequest): Promise<SavedDraftResult>;
+  getThreadMessages(threadId: string): Promise<MessageModel[]>;
+}
+
+type SavedDraft = Pick<ReaderMessageVM, 'accountId' | 'messageId' | 'messageIdHeader'>;
+
+export async function readDraftMode(
+  { accountId, messageId, messageIdHeader }: SavedDraft,
+  { listUnfiledSends, readSavedDraft }: Pick<DraftPorts, 'listUnfiledSends' | 'readSavedDraft'>,
+): Promise<{ ok: true; mode: ComposeMode } | { ok: false; reason: DraftReopenProblem }> {
+  const journal = await listUnfiledSends().catch(
+    (error: unknown) => ({ ok: false, reason: 'read_failed', error: String(error) }) as const,
+  );
+  const verdict = retainedSendGuard(journal, accountId, messageIdHeader);
+  if (!verdict.ok) return verdict;
+  const saved = await readSavedDraft({ accountId, messageId }).catch(() => undefined);
+  if (saved?.ok) return { ok: true, mode: composeModeFromSnapshot(saved.draft) };
+  return { ok: false, reason: saved?.reason === 'account_unknown' ? 'account_unknown' : 'body_unavailable' };
+}
+
+export type DraftOpener = ReturnType<typeof createDraftOpener>;
+
+/** Asked again for a draft that is on its way, it opens one. */
+export function createDraftOpener(ports: DraftPorts) {
+  const opening = new Set<string>();
+
+  async function open(draft: SavedDraft, onCompose: OnCompose): Promise<void> {
+    const key = JSON.stringify([draft.accountId, draft.messageId]);
+    if (opening.has(key)) return;
+    opening.add(key);
+    const answer = await readDraftMode(draft, ports);
+    opening.delete(key);
+    if (answer.ok) onCompose(answer.mode);
+    else toasts.danger(draftReopenProblemMessage(answer.reason));
+  }
+
+  return {
+    open,
+    /** The newest draft of a conversation. */
+    async openOf(
+      { threadId, accountId }: Pick<ThreadRowVM, 'threadId' | 'accountId'>,
+      onCompose: OnCompose,
+    ): Promise<void> {
+      const messages = await ports.getThreadMessages(threadId).catch(() => []);
+      const draft = messages.findLast((message) => message.account_id === accountId && isDraft(message));
+      if (!draft) return void toasts.danger(draftReopenProblemMessage('body_unavailable'));
+      return open({ accountId, messageId: draft.message_id, messageIdHeader: draft.message_id_header }, onCompose);
+    },
+  };
+}
+
+const isDraft = ({ labels }: MessageModel) => labels.includes('drafts');

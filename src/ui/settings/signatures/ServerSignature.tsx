@@ -1,0 +1,85 @@
+/** The copy of a signature that the provider keeps for one sender address. */
+import { useState } from 'react';
+import type { AccountSummary } from '../../accountsHub/accountRecord.ts';
+import { accountsHub } from '../../accountsHub/accountsHub.ts';
+import { getBridge } from '../../bridge/bridge.ts';
+import { nextRequestId } from '../../bridge/requestIds.ts';
+import { Button } from '../../design/Button.tsx';
+import { FeedbackLine } from '../../design/FeedbackLine.tsx';
+import {
+  noServerSignatureReason,
+  pushSignature,
+  readBackPhase,
+  serverIdentityOf,
+  serverSignatureFeedback,
+  type ServerSignaturePhase,
+} from './serverSignature.ts';
+import type { SigTarget } from './signatureTargets.ts';
+
+export interface ServerSignatureProps {
+  account: AccountSummary;
+  target: Exclude<SigTarget, { kind: 'default' }>;
+  savedHtml: string;
+  hasUnsavedChanges: boolean;
+}
+
+interface Push {
+  isRunning: boolean;
+  sent: string;
+  before: string | undefined;
+  refusal: string | null;
+}
+
+export function ServerSignature({ account, target, savedHtml, hasUnsavedChanges }: ServerSignatureProps) {
+  const [push, setPush] = useState<Push>();
+  const identity = serverIdentityOf(account, target);
+  if (!identity) return null;
+  const unavailable = noServerSignatureReason(account);
+  if (unavailable) {
+    return (
+      <>
+        <p>Not available for this mailbox</p>
+        <p className="tavren-field-note">{unavailable}</p>
+      </>
+    );
+  }
+  const { address, signatureRef } = identity;
+
+  const start = async () => {
+    const sent = savedHtml;
+    const started: Push = { isRunning: true, sent, before: signatureRef, refusal: null };
+    setPush(started);
+    const refusal = await pushSignature(getBridge().live.mailboxSettings, {
+      request_id: nextRequestId(),
+      account_id: account.accountId,
+      identity: address,
+      html: sent,
+    });
+    if (refusal === null) await accountsHub.refreshAccounts();
+    setPush({ ...started, isRunning: false, refusal });
+  };
+
+  return (
+    <>
+      {!signatureRef && <p className="tavren-field-note">{`Your provider has no signature for ${address} yet.`}</p>}
+      <div className="tavren-settings-actions">
+        <Button disabled={hasUnsavedChanges} isBusy={push?.isRunning ?? false} onClick={() => void start()}>
+          {signatureRef ? 'Update the server copy' : 'Use this signature on the server too'}
+        </Button>
+        {hasUnsavedChanges ? (
+          <span className="tavren-field-note">Save your signature first</span>
+        ) : (
+          // Of an earlier text nobody asks any more.
+          push?.sent === savedHtml && (
+            <FeedbackLine feedback={serverSignatureFeedback(phaseOf(push, signatureRef), push.refusal ?? '')} />
+          )
+        )}
+      </div>
+    </>
+  );
+}
+
+function phaseOf({ isRunning, sent, before, refusal }: Push, signatureRef: string | undefined): ServerSignaturePhase {
+  if (isRunning) return 'pushing';
+  return refusal === null ? readBackPhase(sent, before, signatureRef) : 'error';
+}
