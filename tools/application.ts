@@ -21,6 +21,11 @@ export type ApplicationAction =
   | { do: 'press'; keys: string }
   | { do: 'drag'; from: string; to: string }
   | { do: 'dropFiles'; selector: string; paths: string[] }
+  /** For the browser's own file dialog, which nobody can work. */
+  | { do: 'chooseFiles'; selector: string; paths: string[] }
+  /** From now on all this is done in another window. The first that opened is 0. */
+  | { do: 'turnTo'; window: number }
+  | { do: 'closeWindow' }
   | { do: 'crashPage' }
   | { do: 'dialogText' }
   | { do: 'answerDialog'; button: string }

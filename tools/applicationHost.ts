@@ -25,10 +25,11 @@ const BLOCK_RESOLUTION_MS = 1;
 const blocks = monitorEventLoopDelay({ resolution: BLOCK_RESOLUTION_MS });
 blocks.enable();
 
+let turnedTo = 0;
 const window = () => {
-  const [first] = desktop.windows();
-  if (!first) throw new Error('no window is open');
-  return first;
+  const found = desktop.windows()[turnedTo];
+  if (!found) throw new Error(`there is no window ${turnedTo}`);
+  return found;
 };
 const driver = () => desktop.drive(window());
 const dialog = () => {
@@ -53,6 +54,12 @@ async function carryOut(action: ApplicationAction): Promise<unknown> {
       return driver().drag(action.from, action.to);
     case 'dropFiles':
       return driver().dropFiles(action.selector, action.paths);
+    case 'chooseFiles':
+      return driver().chooseFiles(action.selector, action.paths);
+    case 'turnTo':
+      return void (turnedTo = action.window);
+    case 'closeWindow':
+      return window().close();
     case 'crashPage':
       return driver().crash();
     case 'dialogText':

@@ -43,6 +43,9 @@ const NET_ERRORS: Record<string, number> = {
 };
 const CONSOLE_LEVELS: Record<string, 1 | 2 | 3> = { info: 1, warning: 2, error: 3, assert: 3 };
 
+/** A mouse has a button that leads back, and a page may close its window only where nothing lies behind it. */
+const forgetHistory = (session: Session) => session.tell('Page.resetNavigationHistory');
+
 export function createPage(id: string, ports: PagePorts) {
   const events = createEmitter<PageEvents>();
   let session: Session | undefined;
@@ -272,13 +275,14 @@ export function createPage(id: string, ports: PagePorts) {
       } else if (ports.bridgeScript !== null && /^(file|https?):/.test(frame.url) && !startTokenOf(frame.url)) {
         ports.onDocument(frame.url);
       }
-      // Nothing to go back to: a mouse has a button for it.
-      own.tell('Page.resetNavigationHistory');
+      forgetHistory(own);
     });
     own.on('Page.loadEventFired', () => {
       // The page before, or the start page, may finish only after the next one was asked for.
       if (!isLoading || !hasCommitted || startTokenOf(record.mainUrl())) return;
       isLoading = false;
+      // The browser may have been too busy with the new document to do it before.
+      forgetHistory(own);
       events.emit('load-finished');
     });
 

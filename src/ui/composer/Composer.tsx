@@ -20,7 +20,7 @@ import { readTemplates } from '../settings/templates/templatesModel.ts';
 import { ComposerFooter } from './ComposerFooter.tsx';
 import { writeAccountComposeFormat } from './composePrefs.ts';
 import type { ComposerState, SendBlocker } from './composerSession.ts';
-import type { ComposeMode, RecipientKind } from './draft.ts';
+import type { ComposeMode, ComposerDraft, RecipientKind } from './draft.ts';
 import { FileShelf } from './FileShelf.tsx';
 import { LetterBody } from './LetterBody.tsx';
 import type { OpenLetter } from './letterDesk.ts';
@@ -65,23 +65,36 @@ function saveNote({ saveState, saveFailure }: ComposerState): string {
   }
 }
 
+const LONGEST_SHOWN_CHARS = 40;
+
+function unreachableHint({ to, cc, bcc }: ComposerDraft): string {
+  const { raw = '' } = [...to, ...cc, ...bcc].find(({ valid }) => !valid) ?? {};
+  const shown = raw.length > LONGEST_SHOWN_CHARS ? `${raw.slice(0, LONGEST_SHOWN_CHARS)}…` : raw;
+  return `“${shown}” is no e-mail address`;
+}
+
 /** In the order in which they are told. The last two can be waived. */
-const PROBLEM_HINTS: [SendProblem, string][] = [
+const problemHints = (draft: ComposerDraft): [SendProblem, string][] => [
   ['no_recipients', 'Add a recipient'],
-  ['invalid_recipient', 'One recipient is no e-mail address'],
+  ['invalid_recipient', unreachableHint(draft)],
   ['empty_body', 'The message is empty'],
   ['no_to', 'Nobody is in To'],
   ['no_subject', 'There is no subject'],
 ];
 
-function hintOf(blocker: SendBlocker | null, isKnown: boolean, health: AccountStatuses, accountId: string) {
+function hintOf(
+  blocker: SendBlocker | null,
+  { draft, accountId }: ComposerState,
+  isKnown: boolean,
+  health: AccountStatuses,
+): string | null {
   switch (blocker?.kind) {
     case 'sender':
       return fromSendabilityHint(blocker.reason, { accountKnown: isKnown, healthKind: health.get(accountId)?.kind });
     case 'coming':
       return 'Files are still on their way';
     case 'content':
-      return PROBLEM_HINTS.find(([problem]) => blocker.reasons.includes(problem))?.[1] ?? null;
+      return problemHints(draft).find(([problem]) => blocker.reasons.includes(problem))?.[1] ?? null;
     default:
       return null;
   }
@@ -105,14 +118,16 @@ export function Composer({ letter, accounts, statuses, openPopout, onRestore }: 
     waivable.length > 0 && waivable.every((reason) => reason === 'no_to' || reason === 'no_subject');
   const firstField = firstFieldOf(opening.mode);
   const [opened, setOpened] = useState<RecipientKind>();
+  const [firstBodyKey] = useState(state.bodyKey);
   const files = sendableAttachments(draft.attachments);
 
   const closeByKey = (event: KeyboardEvent) => {
     // Menus and the review lie elsewhere in the document and have an Escape of their own.
-    if (event.key !== 'Escape' || event.defaultPrevented || !sectionRef.current?.contains(event.target as Node)) return;
+    if (event.key !== 'Escape' || !sectionRef.current?.contains(event.target as Node)) return;
     event.preventDefault();
     event.stopPropagation();
-    void session.close();
+    if (ending.kind === 'discard_asked') session.keepEditing();
+    else void session.close();
   };
 
   const popOut = async () => {
@@ -183,7 +198,9 @@ export function Composer({ letter, accounts, statuses, openPopout, onRestore }: 
         <span className="composer-save" role="status" data-fault={state.saveState === 'failed' || undefined}>
           {saveNote(state)}
         </span>
-        {openPopout && <IconButton icon="popout" label="Pop out" onClick={() => void popOut()} />}
+        {openPopout && (
+          <IconButton icon="popout" label="Pop out" disabled={state.coming > 0} onClick={() => void popOut()} />
+        )}
         <IconButton icon="close" label="Close composer" shortcut="Esc" onClick={() => void session.close()} />
       </header>
       <Notices state={state} letter={letter} onRestore={onRestore} />
@@ -215,7 +232,7 @@ export function Composer({ letter, accounts, statuses, openPopout, onRestore }: 
           session={session}
           isPlain={isPlain}
           isEditable={!isDisabled}
-          isFirst={firstField === 'body' || state.bodyKey > 0}
+          isFirst={state.bodyKey === firstBodyKey ? firstField === 'body' : isInText(document.activeElement)}
         />
       </ErrorBoundary>
       <FileShelf
@@ -253,7 +270,7 @@ export function Composer({ letter, accounts, statuses, openPopout, onRestore }: 
       )}
       <ComposerFooter
         isPlain={isPlain}
-        hint={hintOf(blocker, isKnown, statuses, accountId)}
+        hint={hintOf(blocker, state, isKnown, statuses)}
         canSend={blocker === null && !isDisabled}
         isDisabled={isDisabled}
         onAttach={() => void session.pickFiles()}
@@ -281,6 +298,9 @@ export function Composer({ letter, accounts, statuses, openPopout, onRestore }: 
     </section>
   );
 }
+
+/** Another text that takes the place of this one gets the caret back. */
+const isInText = (focused: Element | null) => focused?.closest('[aria-label="Message body"]') != null;
 
 function firstFieldOf(mode: ComposeMode): 'to' | 'body' {
   if (mode.kind === 'reply') return 'body';
@@ -372,8 +392,8 @@ function useFileDrop(onFiles: (files: readonly File[]) => Promise<void>) {
     handlers: {
       onDragEnter: forFiles(() => setDepth((now) => now + 1)),
       onDragLeave: forFiles(() => setDepth((now) => Math.max(0, now - 1))),
-      onDragOver: forFiles(() => {}),
-      // Before the editor, which would take a picture into the text.
+      // Before the editor, which would show a place for them in the text, and take pictures there.
+      onDragOverCapture: forFiles((event) => event.stopPropagation()),
       onDropCapture: forFiles((event) => {
         event.stopPropagation();
         setDepth(0);

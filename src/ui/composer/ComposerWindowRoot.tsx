@@ -7,7 +7,6 @@ import { ErrorBoundary } from '../ErrorBoundary.tsx';
 import { createMailTasks } from '../mailTasks.ts';
 import { Composer } from './Composer.tsx';
 import { useComposerHostHotkeys } from './composerHost.ts';
-import { composeModeFromSnapshot } from './model/snapshots.ts';
 import { useLetterDesk } from './useLetterDesk.ts';
 
 export interface ComposerWindowRootProps {
@@ -33,7 +32,7 @@ export function ComposerWindowRoot({ draftId }: ComposerWindowRootProps) {
         .compose.keptDrafts()
         .catch(() => ({ ok: false }) as const);
       const draft = kept.ok ? kept.drafts.find((one) => one.draftId === draftId) : undefined;
-      if (draft && !desk.snapshot()) desk.takeOver(composeModeFromSnapshot(draft));
+      if (draft && !desk.snapshot()) desk.takeOver(draft);
       setSearched(true);
     };
     void look();

@@ -1,7 +1,6 @@
 /** The files that leave with the letter, and how much room they take. */
 import {
   attachmentExclusionMessage,
-  b64ToRawApproxBytes,
   MAX_ATTACHMENTS_TOTAL_RAW_APPROX_BYTES,
 } from '../../shared/compose/attachmentBudget.ts';
 import { formatBytes } from '../../shared/formatBytes.ts';
@@ -21,6 +20,7 @@ export interface FileShelfProps {
 export function FileShelf({ files, coming, isDisabled, onRemove }: FileShelfProps) {
   const plan = planDraftAttachmentBudget(files);
   const total = formatBytes(MAX_ATTACHMENTS_TOTAL_RAW_APPROX_BYTES);
+  const sizeBytes = files.reduce((sum, file) => sum + file.sizeBytes, 0);
   return (
     <>
       {coming > 0 && (
@@ -56,7 +56,7 @@ export function FileShelf({ files, coming, isDisabled, onRemove }: FileShelfProp
             );
           })}
           <li>
-            {formatBytes(b64ToRawApproxBytes(plan.acceptedB64Bytes))} of {total}
+            {formatBytes(sizeBytes)} of {total}
           </li>
         </ul>
       )}

@@ -16,7 +16,8 @@ export interface LetterBodyProps {
 export function LetterBody({ session, isPlain, isEditable, isFirst }: LetterBodyProps) {
   const [initialHtml] = useState(() => session.letter().bodyHtml);
   const [initialText] = useState(() => (isPlain ? plainTextOf(initialHtml) : ''));
-  const focus = { autoFocus: isFirst };
+  const [isFocused] = useState(isFirst);
+  const focus = { autoFocus: isFocused };
   if (!isPlain) {
     return (
       <ComposeBodyEditor

@@ -2,7 +2,7 @@
 import type { AttachmentDrop, AttachmentPick, PickAttachmentResult } from '../../../bridge/compose.ts';
 import { maxAttachmentSizeLabel, shownAttachmentName } from '../../shared/compose/attachmentBudget.ts';
 import type { AttachmentRef } from './draft.ts';
-import { planDraftAttachmentBudget } from './model/readiness.ts';
+import { planDraftAttachmentBudget, sendableAttachments } from './model/readiness.ts';
 
 export interface DroppedAttachment {
   name: string;
@@ -28,14 +28,15 @@ export async function filesToAttachments(
   existing: readonly AttachmentRef[],
   stageFile: (file: File) => Promise<PickAttachmentResult>,
 ): Promise<{ added: AttachmentRef[]; picked: AttachmentPick[]; dropped: DroppedAttachment[] }> {
+  const before = sendableAttachments(existing);
   const added: AttachmentRef[] = [];
   const picked: AttachmentPick[] = [];
   const dropped: DroppedAttachment[] = [];
   for (const file of files) {
     // Judged by its size before anybody reads it.
     const candidate = { id: '', name: file.name, mime: '', sizeBytes: file.size, sha256: '0'.repeat(64) };
-    const { excluded } = planDraftAttachmentBudget([...existing, ...added, candidate]);
-    const own = excluded.find(({ index }) => index === existing.length + added.length);
+    const { excluded } = planDraftAttachmentBudget([...before, ...added, candidate]);
+    const own = excluded.find(({ index }) => index === before.length + added.length);
     if (own) {
       dropped.push({ name: shownAttachmentName(file.name), reason: own.reason });
       continue;

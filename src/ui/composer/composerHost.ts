@@ -46,7 +46,16 @@ export function createComposerHost(request: typeof requestCompose = requestCompo
     });
   }
 
+  function takeQueued(): HeldRequest | null {
+    dismissToast();
+    const next = queued;
+    queued = null;
+    return next;
+  }
+
   return {
+    takeQueued,
+
     /** Attaching the open letter again does not make it an untouched one. */
     attach(draftId: string): void {
       if (session?.draftId !== draftId) session = { draftId, dirty: false };
@@ -62,9 +71,7 @@ export function createComposerHost(request: typeof requestCompose = requestCompo
       if (session?.draftId !== draftId) return;
       session = null;
       reviewHandler = canSend = resumeHandler = null;
-      dismissToast();
-      const next = queued;
-      queued = null;
+      const next = takeQueued();
       if (next && !request(next.mode, next.coming)) notices.danger(ORPHANED);
     },
 
@@ -95,13 +102,6 @@ export function createComposerHost(request: typeof requestCompose = requestCompo
         queued = null;
       }
       return 'adopt';
-    },
-
-    takeQueued(): HeldRequest | null {
-      dismissToast();
-      const next = queued;
-      queued = null;
-      return next;
     },
 
     /** The open letter could not be put away, so the next one goes on waiting. */

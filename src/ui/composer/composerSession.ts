@@ -2,12 +2,12 @@
  * One letter that is being written, from its first word until it is closed, thrown away or sent. It knows what the view
  * shows and never has heard of React. Every pause is kept on this computer, every longer while also in its mailbox.
  */
-import type { DraftNews } from '../../../bridge/compose.ts';
 import type { TavrenComposeBridge } from '../../../bridge/bridge.ts';
+import type { DraftNews } from '../../../bridge/compose.ts';
 import type { ExecuteTaskCommand } from '../../../bridge/gates.ts';
-import type { AccountId } from '../../engine/accounts.ts';
-import { buildSaveDraftTask } from '../../engine/tasks.ts';
 import { resolveSignatureFor } from '../../data/render/signatures.ts';
+import type { AccountId } from '../../engine/accounts.ts';
+import { buildSaveDraftTask, move } from '../../engine/tasks.ts';
 import type { ComposerDraftSnapshot } from '../../shared/compose/draftSnapshot.ts';
 import { classifySaveDraftFailure } from '../../shared/saveDraftFailure.ts';
 import type { SignaturesMap } from '../../shared/settings/settingsState.ts';
@@ -29,12 +29,7 @@ import { parseRecipients, recipientsFromTexts } from './model/recipients.ts';
 import { toRfc822 } from './model/rfc822.ts';
 import { newDraftId, seedDraft, type Sanitize } from './model/seedDraft.ts';
 import { DEFAULT_FROM_ADDRESS, fromSendability, type FromProblem } from './model/sendingMailbox.ts';
-import {
-  composeModeFromSnapshot,
-  pickRestorableJournal,
-  snapshotContentKey,
-  snapshotFromDraft,
-} from './model/snapshots.ts';
+import { pickRestorableJournal, snapshotContentKey, snapshotFromDraft } from './model/snapshots.ts';
 
 /** A pause in typing after which the letter is kept here, and how long that may be put off. */
 const AUTOSAVE_MS = 300;
@@ -89,8 +84,8 @@ export interface ComposerSessionPorts {
     TavrenComposeBridge,
     'forgetDraft' | 'keepDraft' | 'keptDrafts' | 'pickAttachment' | 'stagedPicture' | 'stageFile'
   >;
-  /** Has the mail engine change mail; absent where none can be reached. */
-  runTask: ((accountId: AccountId, task: ExecuteTaskCommand['task']) => Promise<TaskOutcome>) | undefined;
+  /** Has the mail engine change mail. Never rejects. */
+  runTask(accountId: AccountId, task: ExecuteTaskCommand['task']): Promise<TaskOutcome>;
   sanitize: Sanitize;
   /** Tells the window that words are in the letter now. */
   onDirty(draftId: string): void;
@@ -99,8 +94,6 @@ export interface ComposerSessionPorts {
   /** Says it when the letter came to its end somewhere else. */
   onClosed(elsewhere?: 'sent' | 'discarded'): void;
   writerId: string;
-  autosaveMs?: number;
-  serverSaveMs?: number;
 }
 
 export interface Opening {
@@ -108,8 +101,8 @@ export interface Opening {
   draftId: string;
   accountId: AccountId;
   coming?: ComingFiles | undefined;
-  /** A letter that another window handed over is no rest of an earlier run. */
-  isHandedOver?: boolean;
+  /** For a letter that another window or an earlier run has kept: what its mailbox has of it. */
+  kept?: Pick<ComposerDraftSnapshot, 'savedAt' | 'serverSavedAt'>;
 }
 
 /** What the editor has, computed only when someone needs it. */
@@ -124,6 +117,11 @@ export type SendBlocker =
   | { kind: 'coming'; count: number }
   | { kind: 'content'; reasons: SendProblem[] };
 
+interface MailboxTask {
+  accountId: AccountId;
+  task: ExecuteTaskCommand['task'];
+}
+
 const NOTHING_TYPED = { to: '', cc: '', bcc: '' };
 const OPEN: Ending = { kind: 'open' };
 const KINDS = ['to', 'cc', 'bcc'] as const;
@@ -133,31 +131,34 @@ const WRONG_PICTURE = 'Only PNG, JPEG, GIF and WebP pictures can stand in a mess
 export type ComposerSession = ReturnType<typeof createComposerSession>;
 
 export function createComposerSession(ports: ComposerSessionPorts, opening: Opening, firstFacts: ComposerFacts) {
-  const { desk, runTask, sanitize, writerId, autosaveMs = AUTOSAVE_MS, serverSaveMs = SERVER_SAVE_MS } = ports;
+  const { desk, runTask, sanitize, writerId } = ports;
+  const { mode: firstMode, kept } = opening;
+  const isReopened = firstMode.kind === 'draft';
   const startedAt = Date.now();
   let facts = firstFacts;
-  let isBodyPristine = opening.mode.kind !== 'draft';
-  let isSenderChosen = opening.mode.kind === 'draft' && opening.mode.seed.fromAddress !== '';
+  let isBodyPristine = !isReopened;
+  /** From now on the sender changes only when the user chooses another. */
+  let isSenderSettled = isReopened && firstMode.seed.fromAddress !== '';
   /** The editor's newest text, until the draft has it. */
   let unread: BodyText | undefined;
-  /** Grows with every change of the letter, by whomever. */
-  let version = 0;
-  /** The one that its mailbox has. */
-  let savedVersion: number | undefined;
-  let isTouched = false;
-  let changedAt = startedAt;
-  let serverSavedAt = 0;
-  let revision = 0;
-  let projection: { version: number; rfc822: string } | undefined;
+  /** When the letter last changed. It grows with each change and so names the version, in every window that shows it. */
+  let changedAt = kept?.savedAt ?? startedAt;
+  /** The version that its mailbox has. */
+  let serverSavedAt = kept ? kept.serverSavedAt : isReopened && !firstMode.replaces ? startedAt : 0;
+  let isTouched = kept !== undefined && serverSavedAt < changedAt;
+  let projection: { draft: ComposerDraft; rfc822: string } | undefined;
   let fineTimer: ReturnType<typeof setTimeout> | undefined;
   let coarseTimer: ReturnType<typeof setTimeout> | undefined;
   let unkeptSince = 0;
-  let saving: Promise<boolean> | undefined;
-  /** Left behind in another mailbox when the letter moved to this one. */
-  let leftBehind: { accountId: AccountId; draftId: string } | undefined;
+  /** One save after another. */
+  let saving = Promise.resolve(true);
+  /** Takes away what lies in mailboxes of the letter's earlier lives, once it is safe in its own. */
+  let cleanUp: MailboxTask[] =
+    isReopened && firstMode.replaces ? [{ accountId: opening.accountId, task: move(firstMode.replaces, 'trash') }] : [];
   let isEnded = false;
   /** Its own send says how it ended. */
   let isSending = false;
+  let endedMeanwhile: 'sent' | 'discarded' | undefined;
 
   const { snapshot, subscribe, set } = createStore<ComposerState>(firstState());
   const change = (patch: Partial<ComposerState>) => {
@@ -165,51 +166,65 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     const isNew = Object.entries(patch).some(([name, value]) => !Object.is(state[name as keyof ComposerState], value));
     if (isNew) set({ ...state, ...patch });
   };
+  const hasUnsaved = () => isTouched && !isEnded && serverSavedAt < changedAt;
 
   // ------------------------------------------------------------------------------- how it begins
 
-  function senderOf(accountId: AccountId): Pick<ComposerDraft, 'fromAddress' | 'fromName'> {
-    const account = facts.accounts.find((one) => one.accountId === accountId);
+  function accountOf(accountId: AccountId): AccountSummary | undefined {
+    return facts.accounts.find((one) => one.accountId === accountId);
+  }
+
+  function usualSender(accountId: AccountId): string {
+    const account = accountOf(accountId);
     const identities = account?.sendAsIdentities ?? [];
     const last = facts.lastIdentity?.[accountId]?.toLowerCase();
     const identity =
       identities.find(({ address }) => address.toLowerCase() === last) ??
       identities.find(({ isDefault }) => isDefault) ??
       identities[0];
-    return { fromAddress: identity?.address ?? account?.email ?? '', ...nameOf(accountId, identity?.address) };
+    return identity?.address ?? account?.email ?? '';
   }
 
-  function nameOf(accountId: AccountId, address: string | undefined): Pick<ComposerDraft, 'fromName'> {
-    const account = facts.accounts.find((one) => one.accountId === accountId);
+  function nameOf(accountId: AccountId, address: string): Pick<ComposerDraft, 'fromName'> {
+    const account = accountOf(accountId);
     const identity = account?.sendAsIdentities.find((one) => one.address === address);
     const name = identity?.displayName ?? account?.importedDisplayName;
     return name && name !== address ? { fromName: name } : {};
   }
 
-  function seed(mode: ComposeMode, draftId: string, accountId: AccountId): ComposerDraft {
-    const sender = senderOf(accountId);
-    const signature = resolveSignatureFor(facts.signatures, { accountId, fromAddress: sender.fromAddress });
-    const draft = seedDraft(draftId, mode, sender.fromAddress, signature, sanitize);
-    const bodyFormat = mode.kind === 'draft' ? draft.bodyFormat : facts.formatOf(accountId);
-    return {
-      ...draft,
-      ...(bodyFormat && { bodyFormat }),
-      ...(draft.fromAddress === sender.fromAddress ? sender : nameOf(accountId, draft.fromAddress)),
-    };
+  /** Under its first id, which its quoted pictures go on bearing. */
+  function seed(accountId: AccountId, fromAddress: string): ComposerDraft {
+    const signature = resolveSignatureFor(facts.signatures, { accountId, fromAddress });
+    return seedDraft(opening.draftId, firstMode, fromAddress, signature, sanitize);
+  }
+
+  /** A text that nobody has written in gets the sender's signature. */
+  function withSender(draft: ComposerDraft, accountId: AccountId, fromAddress: string): ComposerDraft {
+    const { fromName: _, ...rest } = draft;
+    const bodyHtml = isBodyPristine ? seed(accountId, fromAddress).bodyHtml : draft.bodyHtml;
+    return { ...rest, fromAddress, ...nameOf(accountId, fromAddress), bodyHtml };
+  }
+
+  function settleSender(accountId: AccountId): void {
+    isSenderSettled ||= facts.lastIdentity !== undefined && accountOf(accountId)?.identitiesEnumerated === true;
   }
 
   function firstState(): ComposerState {
-    const draft = seed(opening.mode, opening.draftId, opening.accountId);
+    const { accountId, coming } = opening;
+    const seeded = seed(accountId, usualSender(accountId));
+    const bodyFormat = isReopened ? seeded.bodyFormat : facts.formatOf(accountId);
+    const draft = { ...seeded, ...(bodyFormat && { bodyFormat }), ...nameOf(accountId, seeded.fromAddress) };
+    settleSender(accountId);
     return {
       draft,
-      accountId: opening.accountId,
+      accountId,
       bodyKey: 0,
       isBodyEmpty: bodyIsEmpty(draft.bodyHtml),
       typed: NOTHING_TYPED,
       shownRows: rowsOf(draft),
       saveState: 'idle',
       saveFailure: null,
-      coming: opening.coming?.count ?? 0,
+      coming: coming?.count ?? 0,
       restorable: null,
       attachNotice: null,
       notice: null,
@@ -230,25 +245,39 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     return snapshot().draft;
   }
 
+  /** Also what stands in a recipient field, which is never left out in silence. */
+  function wholeLetter(): ComposerDraft {
+    const draft = letter();
+    const { typed } = snapshot();
+    if (KINDS.every((kind) => !typed[kind].trim())) return draft;
+    const chips = (kind: RecipientKind) => [...draft[kind], ...parseRecipients(typed[kind])];
+    return { ...draft, to: chips('to'), cc: chips('cc'), bcc: chips('bcc') };
+  }
+
+  const nextVersion = () => (changedAt = Math.max(Date.now(), changedAt + 1));
+
   /** Called for everything that the user does to the letter. */
   function touch(patch: Partial<ComposerState> = {}): void {
     if (isEnded) return;
-    version++;
-    changedAt = Date.now();
+    nextVersion();
     isTouched = true;
-    ports.onDirty(snapshot().draft.draftId);
-    change({ ...patch, notice: patch.notice ?? null, saveState: 'saving' });
+    const { draft, ending } = snapshot();
+    ports.onDirty(draft.draftId);
+    // Whoever writes on has answered what was asked.
+    change({ ...patch, notice: patch.notice ?? null, saveState: 'saving', ending: isBusy(ending) ? ending : OPEN });
     // After a deletion no timer may write the letter anew.
-    if (snapshot().ending.kind === 'discarding') return;
-    armTimers();
+    if (ending.kind !== 'discarding') armTimers();
   }
 
   function armTimers(): void {
     const now = Date.now();
     if (fineTimer === undefined) unkeptSince = now;
     clearTimeout(fineTimer);
-    fineTimer = setTimeout(() => void keep(), Math.max(0, Math.min(autosaveMs, unkeptSince + LONGEST_UNKEPT_MS - now)));
-    if (runTask) coarseTimer ??= setTimeout(() => void save(), serverSaveMs);
+    fineTimer = setTimeout(
+      () => void keep(),
+      Math.max(0, Math.min(AUTOSAVE_MS, unkeptSince + LONGEST_UNKEPT_MS - now)),
+    );
+    coarseTimer ??= setTimeout(() => void save(), SERVER_SAVE_MS);
   }
 
   function disarmTimers(): void {
@@ -257,159 +286,154 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     fineTimer = coarseTimer = undefined;
   }
 
-  /** With what stands in a recipient field, which is never left out in silence. */
-  function withTyped(draft: ComposerDraft): ComposerDraft {
-    const { typed } = snapshot();
-    const chips = (kind: RecipientKind) =>
-      typed[kind].trim() ? [...draft[kind], ...parseRecipients(typed[kind])] : draft[kind];
-    return { ...draft, to: chips('to'), cc: chips('cc'), bcc: chips('bcc') };
+  /** Shows another version of the letter. The editor begins anew only for another text. */
+  function show(draft: ComposerDraft, patch: Partial<ComposerState> = {}): void {
+    const { draft: before, bodyKey, shownRows } = snapshot();
+    const isSameText = draft.bodyHtml === before.bodyHtml && isPlain(draft) === isPlain(before);
+    const rows = rowsOf(draft);
+    change({
+      draft,
+      ...(!isSameText && { bodyKey: bodyKey + 1, isBodyEmpty: bodyIsEmpty(draft.bodyHtml) }),
+      shownRows: { cc: shownRows.cc || rows.cc, bcc: shownRows.bcc || rows.bcc },
+      ...patch,
+    });
   }
 
-  /** Gives the letter a new id, under which nobody knows it yet. */
-  function startUnder(draft: ComposerDraft): void {
-    void desk.forgetDraft(draft.draftId).catch(() => {});
-    draft.draftId = newDraftId();
-    savedVersion = undefined;
+  /** The letter goes on under an id that nobody knows yet. */
+  function rename(draft: ComposerDraft, patch: Partial<ComposerState> = {}): void {
+    const { draftId: formerId } = draft;
+    const draftId = newDraftId();
     serverSavedAt = 0;
+    show({ ...draft, draftId }, patch);
+    ports.onRenamed(draftId);
+    if (isTouched) void keep().then(() => desk.forgetDraft(formerId).catch(() => {}));
   }
 
   const snapshotNow = () =>
-    snapshotFromDraft(withTyped(letter()), snapshot().accountId, {
-      revision,
+    snapshotFromDraft(wholeLetter(), snapshot().accountId, {
+      revision: changedAt,
       writerId,
       savedAt: changedAt,
       serverSavedAt,
     });
 
-  /** Keeps the letter on this computer and shows it to another window that has it open. */
-  async function keep(): Promise<void> {
+  /** Keeps the letter on this computer and shows it to other windows that have it open. False when that failed. */
+  async function keep(): Promise<boolean> {
     clearTimeout(fineTimer);
     fineTimer = undefined;
-    if (isEnded) return;
-    const keeping = version;
-    revision++;
-    const answer = await desk.keepDraft(snapshotNow()).catch(() => ({ ok: false, reason: 'not_written' }) as const);
-    if (version !== keeping) return;
-    if (answer.ok) {
-      if (snapshot().saveState === 'saving') change({ saveState: 'journaled' });
-    } else if (answer.reason !== 'ended') {
-      change({ saveState: 'failed', saveFailure: 'it could not be kept on this computer' });
-    }
+    if (isEnded) return false;
+    const keeping = changedAt;
+    const { ok } = await desk.keepDraft(snapshotNow()).catch(() => ({ ok: false }));
+    // Otherwise its mailbox gets it soon, or says why not.
+    if (ok && keeping === changedAt && snapshot().saveState === 'saving') change({ saveState: 'journaled' });
+    return ok;
   }
 
   // -------------------------------------------------------------------------------- its mailbox
 
   /** The same bytes for the same letter: whoever has confirmed them need not be asked again. */
   function project(): string {
-    const draft = withTyped(letter());
-    if (projection?.version !== version) projection = { version, rfc822: toRfc822(draft, sanitize) };
+    const draft = wholeLetter();
+    if (projection?.draft !== draft) projection = { draft, rfc822: toRfc822(draft, sanitize) };
     return projection.rfc822;
   }
 
-  /** True when the mailbox has all that was written by now. */
-  async function save(): Promise<boolean> {
+  /** True when the mailbox has all that was written until this was called. */
+  function save(): Promise<boolean> {
     clearTimeout(coarseTimer);
     coarseTimer = undefined;
-    if (saving) await saving;
-    if (isEnded || !runTask) return false;
-    if (savedVersion === version) return true;
-    saving = saveOnce(runTask).finally(() => (saving = undefined));
+    saving = saving.catch(() => false).then(saveNow);
     return saving;
   }
 
-  async function saveOnce(run: NonNullable<typeof runTask>): Promise<boolean> {
+  async function saveNow(): Promise<boolean> {
+    if (isEnded) return false;
+    if (serverSavedAt === changedAt) {
+      carryOutCleanUp();
+      return true;
+    }
     const { accountId } = snapshot();
     const { draftId, fromAddress } = letter();
-    const writing = version;
-    const beganAt = Date.now();
+    const writing = changedAt;
     const from = fromAddress === DEFAULT_FROM_ADDRESS ? undefined : fromAddress;
-    const outcome = await run(accountId, buildSaveDraftTask(draftId, project(), from)).catch(
-      (error: unknown): TaskOutcome => ({ ok: false, error: error instanceof Error ? error.message : String(error) }),
-    );
+    const outcome = await runTask(accountId, buildSaveDraftTask(draftId, project(), from));
     if (isEnded || draftId !== snapshot().draft.draftId) return false;
     if (!outcome.ok) {
-      change({ saveState: 'failed', saveFailure: outcome.error || 'the mail engine gave no reason' });
+      // While a letter is being sent nobody else may save it, which is no failure.
+      if (!isSending) change({ saveState: 'failed', saveFailure: outcome.error || 'the mail engine gave no reason' });
       return false;
     }
-    savedVersion = writing;
-    serverSavedAt = beganAt;
-    if (version === writing) change({ saveState: 'saved', saveFailure: null });
+    serverSavedAt = writing;
+    if (changedAt === writing) change({ saveState: 'saved', saveFailure: null });
     // The copy here need not be offered after a crash any more.
     void keep();
-    if (leftBehind) {
-      const { accountId: formerId, draftId: formerDraft } = leftBehind;
-      leftBehind = undefined;
-      void run(formerId, { op: 'discard_draft', draft_id: formerDraft });
-    }
-    return version === writing;
+    carryOutCleanUp();
+    return true;
   }
 
-  // --------------------------------------------------------------------------- replaced from outside
-
-  /** Puts another text into the editor. */
-  function replace(draft: ComposerDraft, patch: Partial<ComposerState> = {}): void {
-    unread = undefined;
-    const { bodyKey, shownRows } = snapshot();
-    const rows = rowsOf(draft);
-    change({
-      draft,
-      bodyKey: bodyKey + 1,
-      isBodyEmpty: bodyIsEmpty(draft.bodyHtml),
-      shownRows: { cc: shownRows.cc || rows.cc, bcc: shownRows.bcc || rows.bcc },
-      ...patch,
-    });
+  function carryOutCleanUp(): void {
+    for (const { accountId, task } of cleanUp) void runTask(accountId, task);
+    cleanUp = [];
   }
 
-  /** Late answers about mailboxes and settings reach a letter that nobody has written in. */
+  // --------------------------------------------------------------------------- changed from outside
+
+  /** What becomes known of mailboxes and settings after the letter was opened. */
   function know(next: ComposerFacts): void {
-    const hadFormat = facts.formatOf(snapshot().accountId);
     facts = next;
-    const { accountId, draft } = snapshot();
-    const sender = isSenderChosen
-      ? { fromAddress: draft.fromAddress, ...nameOf(accountId, draft.fromAddress) }
-      : senderOf(accountId);
-    if (!sender.fromAddress) return;
-    const signature = resolveSignatureFor(facts.signatures, { accountId, fromAddress: sender.fromAddress });
-    if (isBodyPristine && !isTouched) {
-      const fresh = seedDraft(draft.draftId, draft.mode, sender.fromAddress, signature, sanitize);
-      if (fresh.bodyHtml !== draft.bodyHtml || hadFormat !== facts.formatOf(accountId)) {
-        replace({ ...draft, ...sender, bodyHtml: fresh.bodyHtml, bodyFormat: facts.formatOf(accountId) });
-        return;
-      }
-    }
-    if (sender.fromAddress !== draft.fromAddress || sender.fromName !== draft.fromName) {
-      change({ draft: { ...snapshot().draft, ...sender } });
-    }
+    const { accountId } = snapshot();
+    const before = letter();
+    const sender = (!isSenderSettled && usualSender(accountId)) || before.fromAddress;
+    settleSender(accountId);
+    const draft = withSender(before, accountId, sender);
+    const isSame =
+      draft.fromAddress === before.fromAddress &&
+      draft.fromName === before.fromName &&
+      draft.bodyHtml === before.bodyHtml;
+    if (isSame || isEnded) return;
+    show(draft);
+    if (isTouched) touch({ notice: snapshot().notice });
   }
 
   function hear(news: DraftNews): void {
-    const { draft, accountId } = snapshot();
-    if (news.kind === 'ended') {
-      if (news.draftId !== draft.draftId || news.accountId !== accountId || isEnded) return;
-      if (isSending) end();
-      else finish(news.how);
-      return;
+    const { draft, accountId, ending } = snapshot();
+    if (isEnded) return;
+    if (news.kind === 'changed') {
+      if (news.draft.draftId === draft.draftId && news.draft.writerId !== writerId) takeVersion(news.draft);
+    } else if (news.draftId === draft.draftId && news.accountId === accountId) {
+      if (isSending) {
+        endedMeanwhile = news.how;
+        end();
+      } else finish(ending.kind === 'discarding' ? undefined : news.how);
     }
-    const { draft: other } = news;
-    if (other.draftId !== draft.draftId || other.writerId === writerId || isEnded) return;
-    revision = Math.max(revision, other.revision);
+  }
+
+  /** Another window has written on. */
+  function takeVersion(other: ComposerDraftSnapshot): void {
+    if (isTouched && other.savedAt < changedAt) return;
     const own = snapshotNow();
-    if (snapshotContentKey(own) === snapshotContentKey(other)) return;
-    version++;
-    const { subject, bodyHtml, bodyFormat, fromAddress, attachments, inlineParts } = other;
+    changedAt = other.savedAt;
+    serverSavedAt = other.serverSavedAt;
+    disarmTimers();
+    // Whoever wrote last puts it into the mailbox, unless that window has gone.
+    if (serverSavedAt < changedAt) coarseTimer = setTimeout(() => void save(), 2 * SERVER_SAVE_MS);
+    const saveState = serverSavedAt < changedAt ? 'journaled' : 'saved';
+    if (snapshotContentKey(own) === snapshotContentKey(other)) return change({ saveState });
+    const { accountId, draft } = snapshot();
+    const { fromAddress, bodyFormat = 'html', bodyHtml, subject, attachments, inlineParts } = other;
+    isBodyPristine = false;
     const next: ComposerDraft = {
       ...draft,
       to: recipientsFromTexts(other.to),
       cc: recipientsFromTexts(other.cc),
       bcc: recipientsFromTexts(other.bcc),
       subject,
-      bodyFormat: bodyFormat ?? 'html',
+      bodyFormat,
+      bodyHtml: bodyHtml === own.bodyHtml ? bodyHtml : sanitize(bodyHtml),
       attachments,
       inlineParts,
-      ...(fromAddress && { fromAddress, ...nameOf(accountId, fromAddress) }),
     };
-    if (bodyHtml === own.bodyHtml) change({ draft: { ...next, bodyHtml }, typed: NOTHING_TYPED });
-    else replace({ ...next, bodyHtml: sanitize(bodyHtml) }, { typed: NOTHING_TYPED });
+    show(withSender(next, accountId, fromAddress || draft.fromAddress), { typed: NOTHING_TYPED, saveState });
   }
 
   /** From now on nothing is written down any more. */
@@ -427,12 +451,38 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
 
   void opening.coming?.arrived.then((arrived) => {
     if (isEnded) return;
-    version++;
+    nextVersion();
     change({ draft: joinArrived(letter(), arrived), coming: 0 });
     if (isTouched) armTimers();
   });
 
   // ------------------------------------------------------------------------------------ the user
+
+  function addFiles(added: ComposerDraft['attachments'], attachNotice: string | null): void {
+    const { draft } = snapshot();
+    if (added.length === 0) change({ attachNotice });
+    else touch({ draft: { ...draft, attachments: [...draft.attachments, ...added] }, attachNotice });
+  }
+
+  /** Brings the letter into its mailbox, which then has the only copy. When that fails, the user is asked. */
+  async function putAway(): Promise<boolean> {
+    if (!isTouched || isEnded) return true;
+    const fail = (reason: string) => {
+      change({ ending: { kind: 'close_failed', reason } });
+      return false;
+    };
+    change({ ending: { kind: 'closing' } });
+    const isKept = await keep();
+    if (snapshot().coming > 0) return fail('files of the original message are still on their way');
+    // A file that was on its way may join the letter meanwhile.
+    while (hasUnsaved()) {
+      if (await save()) continue;
+      const { saveFailure } = snapshot();
+      return fail(isKept ? `${saveFailure}` : `${saveFailure}. It could not be kept on this computer either`);
+    }
+    await desk.forgetDraft(snapshot().draft.draftId).catch(() => {});
+    return true;
+  }
 
   return {
     snapshot,
@@ -440,20 +490,20 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     know,
     hear,
     keep,
-    letter: () => withTyped(letter()),
+    letter: wholeLetter,
     project,
     save,
+    putAway,
     isPristine: () => !isTouched,
-    hasUnsaved: () => isTouched && savedVersion !== version,
     /** The classification of the last save, for whoever is about to send. */
     isSaveRefused: () => classifySaveDraftFailure(snapshot().saveFailure) === 'provider_refused',
 
     /** Offers what an earlier run could not put away. */
     async lookForRest(): Promise<void> {
-      if (opening.isHandedOver) return;
-      const kept = await desk.keptDrafts().catch(() => ({ ok: false }) as const);
-      if (!kept.ok || isEnded) return;
-      const restorable = pickRestorableJournal(snapshot().draft.draftId, startedAt, kept.drafts);
+      if (kept) return;
+      const answer = await desk.keptDrafts().catch(() => ({ ok: false }) as const);
+      if (!answer.ok || isEnded) return;
+      const restorable = pickRestorableJournal(snapshot().draft.draftId, startedAt, answer.drafts);
       if (restorable) change({ restorable });
     },
 
@@ -470,46 +520,40 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     },
     /** Makes recipients of all that stands in their fields. */
     settleRecipients(): void {
-      if (KINDS.every((kind) => !snapshot().typed[kind].trim())) return;
-      touch({ draft: withTyped(letter()), typed: NOTHING_TYPED });
+      const draft = wholeLetter();
+      if (draft !== snapshot().draft) touch({ draft, typed: NOTHING_TYPED });
     },
     showRow: (kind: 'cc' | 'bcc') => change({ shownRows: { ...snapshot().shownRows, [kind]: true } }),
 
     /** An address of another mailbox takes a new letter there; an answer stays in its own. */
     chooseSender(accountId: AccountId, fromAddress: string): void {
-      const former = { accountId: snapshot().accountId, draftId: snapshot().draft.draftId };
-      const isMoving = accountId !== former.accountId;
-      const { fromName: _, ...rest } = letter();
-      const draft: ComposerDraft = { ...rest, fromAddress, ...nameOf(accountId, fromAddress) };
-      isSenderChosen = true;
-      if (isMoving) {
-        if (saving || serverSavedAt > 0) leftBehind = former;
-        startUnder(draft);
+      const { accountId: formerId } = snapshot();
+      const before = letter();
+      const draft = withSender(before, accountId, fromAddress);
+      isSenderSettled = true;
+      if (accountId === formerId) show(draft);
+      else {
+        if (isTouched || isReopened) cleanUp.push(discardOf(formerId, before.draftId));
+        rename(draft, { accountId });
       }
-      if (isBodyPristine) {
-        const signature = resolveSignatureFor(facts.signatures, { accountId, fromAddress });
-        const { bodyHtml } = seedDraft(draft.draftId, draft.mode, fromAddress, signature, sanitize);
-        replace({ ...draft, bodyHtml }, { accountId });
-      } else {
-        change({ draft, accountId });
-      }
-      if (isMoving) ports.onRenamed(draft.draftId);
-      if (isTouched) touch();
+      // A new letter without a word in it is not worth keeping yet.
+      if (isTouched || isReopened) touch();
     },
 
     toggleFormat(): void {
       const draft = letter();
       isBodyPristine = false;
-      replace({ ...draft, bodyFormat: draft.bodyFormat === 'plain' ? 'html' : 'plain' });
+      show({ ...draft, bodyFormat: isPlain(draft) ? 'html' : 'plain' });
       touch();
     },
 
     insertTemplate(template: TemplateText): void {
-      const result = applyTemplateToDraft(letter(), template);
+      const draft = letter();
+      const result = applyTemplateToDraft(draft, template);
       if (!result.ok) return change({ notice: result.message });
       const { to, cc, bcc, subject, bodyHtml } = result;
       isBodyPristine = false;
-      replace({ ...snapshot().draft, to, cc, bcc, subject, bodyHtml });
+      show({ ...draft, to, cc, bcc, subject, bodyHtml });
       touch({ notice: 'The template was inserted. Nothing was sent.' });
     },
 
@@ -522,21 +566,12 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
         const attachNotice = `Tavren Mail couldn’t open the file picker (${why}). Nothing was attached — try again.`;
         return change({ attachNotice });
       }
-      if (!result || isEnded) return;
-      const added = result.picked.map(attachmentOf);
-      const attachNotice = formatDropNotices(result.dropped, result.picked) ?? null;
-      if (added.length === 0) return change({ attachNotice });
-      const { draft } = snapshot();
-      touch({ draft: { ...draft, attachments: [...draft.attachments, ...added] }, attachNotice });
+      if (result) addFiles(result.picked.map(attachmentOf), formatDropNotices(result.dropped, result.picked) ?? null);
     },
 
     async addFiles(files: readonly File[]): Promise<void> {
       const { added, picked, dropped } = await filesToAttachments(files, snapshot().draft.attachments, desk.stageFile);
-      if (isEnded) return;
-      const attachNotice = formatDropNotices(dropped, picked) ?? null;
-      if (added.length === 0) return change({ attachNotice });
-      const { draft } = snapshot();
-      touch({ draft: { ...draft, attachments: [...draft.attachments, ...added] }, attachNotice });
+      addFiles(added, formatDropNotices(dropped, picked) ?? null);
     },
 
     removeFile(id: string): void {
@@ -572,38 +607,29 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
 
     /** The same words as another letter: the earlier one may have arrived. */
     startAnew(): void {
-      const draft = { ...letter() };
-      startUnder(draft);
-      change({ draft });
-      ports.onRenamed(draft.draftId);
+      rename(letter());
       touch({ notice: 'This is now a new message — nothing has been sent' });
     },
 
-    /** Around its own send, which says itself how it ended. */
-    beginSending: () => void (isSending = true),
-    endSending(isSent: boolean): void {
-      isSending = false;
+    /** Has the letter sent. Meanwhile only this send says how it ended. */
+    async sendBy(send: () => Promise<boolean>): Promise<void> {
+      isSending = true;
+      const isSent = await send().finally(() => (isSending = false));
       if (isSent) end();
+      else if (endedMeanwhile) finish(endedMeanwhile);
+      else if (hasUnsaved()) armTimers();
     },
 
     async close(): Promise<void> {
-      const { ending, draft } = snapshot();
-      if (ending.kind === 'closing' || ending.kind === 'discarding') return;
-      if (isTouched && !isEnded) {
-        disarmTimers();
-        change({ ending: { kind: 'closing' } });
-        await keep();
-        if (!(await save())) {
-          const reason = snapshot().saveFailure ?? 'no mail engine is running';
-          return change({ ending: { kind: 'close_failed', reason } });
-        }
-        await desk.forgetDraft(draft.draftId).catch(() => {});
-      }
-      finish();
+      if (isSending || isBusy(snapshot().ending)) return;
+      if (await putAway()) finish();
     },
 
     /** The copy on this computer stays, and the next composer offers it. */
-    closeAnyway: () => finish(),
+    closeAnyway(): void {
+      void keep();
+      finish();
+    },
 
     askDiscard: () => change({ ending: { kind: 'discard_asked' } }),
     keepEditing: () => change({ ending: OPEN }),
@@ -613,37 +639,29 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
       disarmTimers();
       change({ ending: { kind: 'discarding' } });
       await saving;
-      if (runTask && (isTouched || opening.mode.kind === 'draft')) {
-        const outcome = await runTask(accountId, { op: 'discard_draft', draft_id: draft.draftId });
-        if (!outcome.ok) {
-          change({ ending: { kind: 'discard_failed', reason: outcome.error || 'the mail engine gave no reason' } });
-          if (savedVersion !== version) armTimers();
-          return;
-        }
+      const own = isTouched || isReopened ? [discardOf(accountId, draft.draftId)] : [];
+      for (const { accountId: placeId, task } of [...cleanUp, ...own]) {
+        const outcome = await runTask(placeId, task);
+        if (outcome.ok) continue;
+        change({ ending: { kind: 'discard_failed', reason: outcome.error || 'the mail engine gave no reason' } });
+        if (hasUnsaved()) armTimers();
+        return;
       }
       await desk.forgetDraft(draft.draftId).catch(() => {});
       finish();
     },
 
-    /** The letter of an earlier run takes this one's place, under its own name and with all that it had. */
-    restorableMode(): Opening | undefined {
-      const { restorable } = snapshot();
-      if (!restorable) return undefined;
-      const mode = composeModeFromSnapshot(restorable);
-      return { mode, draftId: mode.draftId, accountId: mode.accountId, isHandedOver: true };
-    },
-
-    /** The view is gone without a word: the letter is put away all the same. */
-    leave(): void {
-      if (isEnded || !isTouched) return disarmTimers();
-      void keep();
-      void save();
+    /** Another letter has taken its place. */
+    leave: end,
+    /** The window goes: nothing can wait for a pause any more. */
+    keepLastWords(): void {
+      if (fineTimer !== undefined) void keep();
     },
 
     /** What keeps the letter from being sent, the gravest first; null when nothing does. */
     blocker(): SendBlocker | null {
-      const { accountId, draft, isBodyEmpty, coming, overrides } = snapshot();
-      const account = facts.accounts.find((one) => one.accountId === accountId);
+      const { accountId, draft, typed, isBodyEmpty, coming, overrides } = snapshot();
+      const account = accountOf(accountId);
       const isPlatform = account?.source === 'platform';
       const sender = fromSendability({
         route: isPlatform ? 'platform' : 'engine',
@@ -654,12 +672,26 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
       if (!sender.ok) return { kind: 'sender', reason: sender.reason };
       if (!planDraftAttachmentBudget(draft.attachments).withinBudget) return { kind: 'files' };
       if (coming > 0) return { kind: 'coming', count: coming };
+      // What is being typed is judged when it is finished: until then it can only help.
+      const chips = (kind: RecipientKind) => [
+        ...draft[kind],
+        ...parseRecipients(typed[kind]).filter(({ valid }) => valid),
+      ];
       // The text itself may be long, and whether it is empty is known.
-      const letter = { ...withTyped(draft), bodyHtml: isBodyEmpty ? '' : 'text' };
-      const content = validateForSend(letter, overrides);
+      const bodyHtml = isBodyEmpty ? '' : 'text';
+      const content = validateForSend(
+        { ...draft, to: chips('to'), cc: chips('cc'), bcc: chips('bcc'), bodyHtml },
+        overrides,
+      );
       return content.ok ? null : { kind: 'content', reasons: content.reasons };
     },
   };
 }
 
+const isPlain = ({ bodyFormat }: ComposerDraft) => bodyFormat === 'plain';
+const discardOf = (accountId: AccountId, draftId: string): MailboxTask => ({
+  accountId,
+  task: { op: 'discard_draft', draft_id: draftId },
+});
 const rowsOf = ({ cc, bcc }: ComposerDraft) => ({ cc: cc.length > 0, bcc: bcc.length > 0 });
+const isBusy = ({ kind }: Ending) => kind === 'closing' || kind === 'discarding';

@@ -75,7 +75,8 @@ export type ComposeMode =
   | { kind: 'mailto'; seed: MailtoSeed }
   | { kind: 'reply'; toAll: boolean; source: SourceMessage; accountId: AccountId }
   | { kind: 'forward'; source: SourceMessage; accountId: AccountId }
-  | { kind: 'draft'; draftId: string; accountId: AccountId; seed: DraftReopenSeed };
+  /** `replaces` is the message of another program that the draft was made of: once saved, the draft stands in its place. */
+  | { kind: 'draft'; draftId: string; accountId: AccountId; seed: DraftReopenSeed; replaces?: string };
 
 export type RecipientKind = 'to' | 'cc' | 'bcc';
 

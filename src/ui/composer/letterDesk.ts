@@ -2,6 +2,7 @@
  * The letter that is open in this window, if there is one, whatever covers it for the moment. It opens the next one when
  * the window allows it, and says so when it can't.
  */
+import type { ComposerDraftSnapshot } from '../../shared/compose/draftSnapshot.ts';
 import { createStore } from '../createStore.ts';
 import { toasts } from '../toast/toasts.ts';
 import { composerHost as hostOfPage, type ComposerHost } from './composerHost.ts';
@@ -16,8 +17,12 @@ import type { ComingFiles, ComposeMode } from './draft.ts';
 import { createLetterSending, type LetterSending, type LetterSendingPorts } from './letterSending.ts';
 import { newDraftId } from './model/seedDraft.ts';
 import { composeAccountProblemMessage, resolveComposeAccount } from './model/sendingMailbox.ts';
+import { composeModeFromSnapshot } from './model/snapshots.ts';
+import { isSendUnderWay } from './send/sendGate.ts';
 
 export interface OpenLetter {
+  /** Another one for each letter that this window opens. */
+  key: string;
   opening: Opening;
   session: ComposerSession;
   sending: LetterSending;
@@ -35,89 +40,95 @@ export type LetterDesk = ReturnType<typeof createLetterDesk>;
 
 const ENDED_ELSEWHERE = {
   sent: 'This message was sent from another window.',
-  discarded: 'This draft was discarded in another window.',
+  discarded: 'This draft was discarded, or moved to another mailbox, in another window.',
 };
 
 export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFacts) {
   const { host = hostOfPage, bridge, isPlatformSend, rememberSender } = ports;
   const { snapshot, subscribe, set } = createStore<OpenLetter | null>(null);
   let facts = firstFacts;
+  let lastNumber = 0;
 
-  function start(opening: Opening): void {
-    // It was sent, or nobody has written in it.
-    snapshot()?.session.leave();
-    host.attach(opening.draftId);
-    let openId = opening.draftId;
+  function begin(opening: Opening): OpenLetter {
     const session = createComposerSession(
       {
         ...ports,
         onDirty: (draftId) => host.markDirty(draftId),
-        onRenamed(draftId) {
-          openId = draftId;
-          host.rename(draftId);
-        },
+        onRenamed: (draftId) => host.rename(draftId),
         onClosed(elsewhere) {
           if (snapshot()?.session !== session) return;
           set(null);
           if (elsewhere) toasts.info(ENDED_ELSEWHERE[elsewhere]);
           ports.onClosed?.();
-          host.detach(openId);
+          // What waited for it opens now.
+          host.detach(session.snapshot().draft.draftId);
         },
       },
       opening,
       facts,
     );
     const sending = createLetterSending({ bridge, session, isPlatformSend, rememberSender });
+    return { key: `letter-${++lastNumber}`, opening, session, sending };
+  }
+
+  /** In the place of one that nobody has written in, or that is put away. */
+  function show(letter: OpenLetter): void {
+    const { session, sending, opening } = letter;
+    snapshot()?.session.leave();
+    host.attach(opening.draftId);
+    if (!session.isPristine()) host.markDirty();
     host.setReviewHandler(
       () => void sending.review(),
       () => session.blocker() === null,
     );
-    host.setResumeHandler(() => void resume(session));
-    set({ opening, session, sending });
+    host.setResumeHandler(() => void session.close().then(host.resurfaceQueued));
+    set(letter);
     void session.lookForRest();
   }
 
-  /** Puts the open letter away for the one that waits. */
-  async function resume(session: ComposerSession): Promise<void> {
-    if (session.hasUnsaved() && !(await session.save())) return host.resurfaceQueued();
-    const next = host.takeQueued();
-    if (!next) return;
-    host.detach(session.snapshot().draft.draftId);
-    open(next.mode, next.coming);
-  }
-
-  function open(mode: ComposeMode, coming?: ComingFiles): void {
-    const account = resolveComposeAccount(mode, ports.activeAccountId());
-    if (!account.ok) return void toasts.danger(composeAccountProblemMessage(account.reason));
-    const draftId = mode.kind === 'draft' ? mode.draftId : newDraftId();
-    // The letter is open already.
-    if (snapshot()?.session.snapshot().draft.draftId === draftId) return;
-    if (host.considerIncoming(draftId, mode, coming) === 'hold') return;
-    try {
-      start({ mode, draftId, accountId: account.accountId, coming });
-    } catch (error) {
-      host.detach(draftId);
-      const why = error instanceof Error ? error.message : String(error);
-      toasts.danger(`The message was not opened: ${why}`);
-    }
-  }
+  const beginKept = (draft: ComposerDraftSnapshot) => {
+    const mode = composeModeFromSnapshot(draft);
+    return begin({ mode, draftId: draft.draftId, accountId: draft.accountId, kept: draft });
+  };
 
   return {
     snapshot,
     subscribe,
-    open,
+
+    open(mode: ComposeMode, coming?: ComingFiles): void {
+      const account = resolveComposeAccount(mode, ports.activeAccountId());
+      if (!account.ok) return void toasts.danger(composeAccountProblemMessage(account.reason));
+      const draftId = mode.kind === 'draft' ? mode.draftId : newDraftId();
+      const present = snapshot();
+      // The letter is open already.
+      if (present?.session.snapshot().draft.draftId === draftId) return;
+      let letter: OpenLetter;
+      try {
+        letter = begin({ mode, draftId, accountId: account.accountId, coming });
+      } catch (error) {
+        const why = error instanceof Error ? error.message : String(error);
+        return void toasts.danger(`The message was not opened: ${why}`);
+      }
+      // Its outcome has to be seen, whether or not a word was written.
+      if (present && isSendUnderWay(present.sending.snapshot())) host.markDirty();
+      if (host.considerIncoming(draftId, mode, coming) === 'adopt') show(letter);
+    },
+
     /** For a letter that was begun in another window. */
-    takeOver: (mode: ComposeMode & { kind: 'draft' }) =>
-      start({ mode, draftId: mode.draftId, accountId: mode.accountId, isHandedOver: true }),
+    takeOver: (draft: ComposerDraftSnapshot) => show(beginKept(draft)),
 
     /** Puts a letter of an earlier run in the place of the open one, which goes to Drafts when there are words in it. */
     async restore(): Promise<void> {
-      const letter = snapshot();
-      const opening = letter?.session.restorableMode();
-      if (!letter || !opening) return;
-      if (letter.session.hasUnsaved() && !(await letter.session.save())) return;
-      start(opening);
-      host.markDirty();
+      const { session } = snapshot() ?? {};
+      const { restorable, draft } = session?.snapshot() ?? {};
+      if (!session || !restorable) return;
+      // Two versions of one draft were written on: both stay.
+      if (restorable.draftId === draft?.draftId && !session.isPristine()) session.startAnew();
+      if (!(await session.putAway())) return;
+      const letter = beginKept(restorable);
+      show(letter);
+      void letter.session.keep();
+      void letter.session.save();
     },
 
     know(next: ComposerFacts): void {

@@ -3,7 +3,7 @@ import type { AccountId } from '../../engine/accounts.ts';
 import { createStore } from '../createStore.ts';
 import type { ComposerSession } from './composerSession.ts';
 import { ComposerSendController, type SendBridge } from './send/sendController.ts';
-import { PROVIDER_REFUSED_MESSAGE, type SendGateState } from './send/sendGate.ts';
+import { isSendUnderWay, PROVIDER_REFUSED_MESSAGE, type SendGateState } from './send/sendGate.ts';
 
 export interface LetterSendingPorts {
   bridge: SendBridge;
@@ -24,6 +24,19 @@ export function createLetterSending({ bridge, session, isPlatformSend, rememberS
     project: session.project,
     onState: set,
   });
+  let reviewed = session.snapshot().draft;
+
+  function showReview(): SendGateState {
+    reviewed = session.letter();
+    return controller.reviewAndSend(reviewed);
+  }
+
+  // Another window may change the letter under its review.
+  session.subscribe(() => {
+    const state = snapshot();
+    if (state.phase !== 'previewing' || isSendUnderWay(state) || session.snapshot().draft === reviewed) return;
+    showReview();
+  });
 
   return {
     snapshot,
@@ -33,26 +46,30 @@ export function createLetterSending({ bridge, session, isPlatformSend, rememberS
     async review(): Promise<void> {
       if (snapshot().phase !== 'composing') return;
       session.settleRecipients();
-      controller.reviewAndSend(session.letter());
+      // Only now it shows what was left half typed.
+      if (session.blocker()) return;
+      const review = showReview();
       const isSaved = await session.save();
+      if (isSaved || snapshot() !== review || !session.isSaveRefused()) return;
       const { saveFailure } = session.snapshot();
-      if (isSaved || !saveFailure || !session.isSaveRefused() || snapshot().phase !== 'previewing') return;
       controller.refuse(`${PROVIDER_REFUSED_MESSAGE} The mail engine says: ${saveFailure}`);
     },
 
     /** The click that may send. */
     async confirm(): Promise<void> {
-      const { accountId, draft } = session.snapshot();
-      session.beginSending();
-      const state = await controller.confirm(session.letter());
-      session.endSending(state.phase === 'sent');
-      if (state.phase === 'sent') rememberSender(accountId, draft.fromAddress);
+      if (isSendUnderWay(snapshot())) return;
+      const { accountId } = session.snapshot();
+      const draft = session.letter();
+      await session.sendBy(async () => {
+        const { phase } = await controller.confirm(draft);
+        if (phase === 'sent') rememberSender(accountId, draft.fromAddress);
+        return phase === 'sent';
+      });
     },
 
     /** Back to the letter; nothing can be taken back from a send that is under way. */
     closeReview(): void {
-      const state = snapshot();
-      if (state.phase !== 'confirming' && !(state.phase === 'previewing' && state.isAsking)) controller.cancel();
+      if (!isSendUnderWay(snapshot())) controller.cancel();
     },
 
     sendAsNew(): void {

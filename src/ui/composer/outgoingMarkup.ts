@@ -1,5 +1,6 @@
 /** Makes markup safe to edit and to send. What it names elsewhere stays named, and is not fetched. */
 import { MessageRenderer } from '../../data/render/messageRenderer.ts';
+import { withInlineStyles } from './inlineStyles.ts';
 
 let renderer: MessageRenderer | undefined;
 
@@ -11,7 +12,7 @@ export function cleanForSending(html: string): string {
   const known = cleaned.get(html);
   if (known !== undefined) return known;
   renderer ??= new MessageRenderer(window);
-  const clean = withoutLinkNotes(renderer.render(html, { allowRemoteImages: true }).html);
+  const clean = withoutLinkNotes(renderer.render(withInlineStyles(html), { allowRemoteImages: true }).html);
   cleaned.set(html, clean);
   for (const oldest of cleaned.keys()) {
     if (cleaned.size <= MOST_KEPT) break;

@@ -56,5 +56,10 @@ export function useLetterDesk(options: LetterDeskOptions): LetterDesk {
   });
   useEffect(() => desk.know(facts), [desk, facts]);
   useEffect(() => getBridge().compose.onDraftNews((news) => desk.snapshot()?.session.hear(news)), [desk]);
+  useEffect(() => {
+    const keep = () => desk.snapshot()?.session.keepLastWords();
+    window.addEventListener('pagehide', keep);
+    return () => window.removeEventListener('pagehide', keep);
+  }, [desk]);
   return desk;
 }

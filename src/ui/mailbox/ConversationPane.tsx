@@ -10,6 +10,7 @@ import { escapeHtml } from '../../shared/escapeHtml.ts';
 import type { OnCompose } from '../composer/draft.ts';
 import { fireForward, fireReply, fireReplyAll, type AnswerRequest } from './composeHandOff.ts';
 import { sourceFromReaderVM } from './composeSeeds.ts';
+import { isBodyNotDownloaded, withBody } from './conversation/bodyDownload.ts';
 import { MessageSourceView } from './conversation/MessageSourceView.tsx';
 import { reconstructSource, textOfRaw } from './data/sourceText.ts';
 import type { FolderTrees } from './folders/folderModel.ts';
@@ -21,6 +22,7 @@ import { createDraftOpener } from './openDraft.ts';
 import type { OpenThread } from './mailboxState.ts';
 import { useQuoteAhead } from './quoteAhead.ts';
 import { ReadingPane } from './ReadingPane.tsx';
+import { toasts } from '../toast/toasts.ts';
 import type { RowMarks } from './threadList/listPrefs.ts';
 import { useAutoMarkRead } from './triage/autoMarkRead.ts';
 import { LabelPicker } from './triage/LabelPicker.tsx';
@@ -233,35 +235,41 @@ interface Answers {
   onForward?(message: ReaderMessageVM): void;
 }
 
+const NO_TEXT_YET = 'This message can’t be answered yet: its text has not arrived. Try again in a moment.';
+
 /** None while nothing can be written. */
 function useAnswers(
   open: OpenThread | null,
   selfAddresses: readonly string[],
   onCompose: OnCompose | undefined,
 ): Answers {
-  const compose = useRef(onCompose);
+  const latest = useRef({ onCompose, open });
   useEffect(() => {
-    compose.current = onCompose;
+    latest.current = { onCompose, open };
   });
   const hasComposer = onCompose !== undefined;
-  const subject = open?.subject ?? '';
+  const { threadId = '', subject = '' } = open ?? {};
   return useMemo(() => {
     if (!hasComposer) return {};
     const { live, compose: letters } = getBridge();
     const drafts = createDraftOpener({ ...live, readSavedDraft: letters.readSavedDraft });
-    const openComposer: OnCompose = (...letter) => compose.current?.(...letter);
+    const openComposer: OnCompose = (...letter) => latest.current.onCompose?.(...letter);
     const editDraft = (message: ReaderMessageVM) => void drafts.open(message, openComposer);
-    const answer = (message: ReaderMessageVM, fire: (request: AnswerRequest, onCompose: OnCompose) => void) => {
+    const hasLeft = () => latest.current.open?.threadId !== threadId;
+    const answer = async (shown: ReaderMessageVM, fire: (request: AnswerRequest, onCompose: OnCompose) => void) => {
       // Whoever answers their own draft wants to go on writing it.
-      if (message.isDraft) return editDraft(message);
+      if (shown.isDraft) return editDraft(shown);
+      // A letter that has just come in may be without its text for a moment, and would be quoted as an empty one.
+      const message = isBodyNotDownloaded(shown) ? await withBody(threadId, shown, hasLeft) : shown;
+      if (!message) return void (hasLeft() || toasts.danger(NO_TEXT_YET));
       const source = sourceFromReaderVM(message, subject, selfAddresses);
       fire({ source, message, stageFiles: letters.stageMessageFiles }, openComposer);
     };
     return {
       onEditDraft: editDraft,
-      onReply: (message) => answer(message, fireReply),
-      onReplyAll: (message) => answer(message, fireReplyAll),
-      onForward: (message) => answer(message, fireForward),
+      onReply: (message) => void answer(message, fireReply),
+      onReplyAll: (message) => void answer(message, fireReplyAll),
+      onForward: (message) => void answer(message, fireForward),
     };
-  }, [hasComposer, subject, selfAddresses]);
+  }, [hasComposer, threadId, subject, selfAddresses]);
 }

@@ -10,7 +10,7 @@ import { toasts } from '../toast/toasts.ts';
 import { fireForward, fireReply } from './composeHandOff.ts';
 import { sourceFromReaderVM } from './composeSeeds.ts';
 import { mockBodiesFor } from './data/demonstrationMail.ts';
-import { createDraftOpener } from './openDraft.ts';
+import { createDraftOpener, readDraftMode } from './openDraft.ts';
 import { readerMessageFromModel } from './viewModels.ts';
 
 afterEach(toasts.clear);
@@ -156,3 +156,13 @@ for (const { name, journal = NO_SENDS, saved = SAVED, labels = ['drafts' as cons
     assert.deepEqual(said.slice(0, 1), problem ? [[draftReopenProblemMessage(problem), 'danger']] : []);
   });
 }
+
+test('only what another program wrote gives way to the draft that is made of it', async () => {
+  const ports = { listUnfiledSends: async () => NO_SENDS, readSavedDraft: async () => SAVED };
+  const draftId = SAVED.ok && SAVED.draft.draftId;
+  const replaced = [`<tavren-draft-id.${draftId}@x>`, '<phone@x>', null].map(async (messageIdHeader) => {
+    const read = await readDraftMode({ accountId: 'a', messageId: 'm', messageIdHeader }, ports);
+    return read.ok && read.mode.kind === 'draft' && read.mode.replaces;
+  });
+  assert.deepEqual(await Promise.all(replaced), [undefined, 'm', 'm']);
+});

@@ -30,7 +30,12 @@ export async function readDraftMode(
   const verdict = retainedSendGuard(journal, accountId, messageIdHeader);
   if (!verdict.ok) return verdict;
   const saved = await readSavedDraft({ accountId, messageId }).catch(() => undefined);
-  if (saved?.ok) return { ok: true, mode: composeModeFromSnapshot(saved.draft) };
+  if (saved?.ok) {
+    const mode = composeModeFromSnapshot(saved.draft);
+    // Drafts of this program bear their id there, and are found by it.
+    const isOwn = messageIdHeader?.includes(mode.draftId);
+    return { ok: true, mode: isOwn ? mode : { ...mode, replaces: messageId } };
+  }
   return { ok: false, reason: saved?.reason === 'account_unknown' ? 'account_unknown' : 'body_unavailable' };
 }
 

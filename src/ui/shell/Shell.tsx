@@ -166,9 +166,9 @@ export function Shell({ platform }: { platform: string }) {
               onCompose={requestCompose}
               composer={
                 letter && (
-                  <ErrorBoundary label="Composer" shown={letter.opening.draftId}>
+                  <ErrorBoundary label="Composer" shown={letter.key}>
                     <Composer
-                      key={letter.opening.draftId}
+                      key={letter.key}
                       letter={letter}
                       accounts={accounts}
                       statuses={accountStatuses}

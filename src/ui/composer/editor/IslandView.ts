@@ -3,13 +3,13 @@
  * of another program. The browser itself edits it, behind a border that no style crosses, so that even a very long one costs
  * nothing while the user types elsewhere. Its markup stays as it came until somebody changes it.
  */
-import { GapCursor } from '@tiptap/pm/gapcursor';
 import { closeHistory, redo, undo } from '@tiptap/pm/history';
 import type { Node as DocumentNode } from '@tiptap/pm/model';
-import { AllSelection, Selection } from '@tiptap/pm/state';
+import { AllSelection, TextSelection } from '@tiptap/pm/state';
 import type { EditorView, NodeView } from '@tiptap/pm/view';
 import { isDesigned } from '../../mailbox/conversation/frameDocument.ts';
-import { drawIsland, ISLAND_CSS, writeIsland } from './islandMarkup.ts';
+import { placeBeside } from './islandKeys.ts';
+import { drawIsland, ISLAND_CSS, showPictures, writeIsland } from './islandMarkup.ts';
 import type { PictureSource } from './pictures.ts';
 
 export interface IslandContent {
@@ -66,6 +66,8 @@ export class IslandView implements NodeView {
     this.#ports = ports;
     const { html, kind } = this.#stored;
     this.dom.className = 'letter-island';
+    // What can be scrolled sideways would be a step of its own for the Tab key.
+    this.dom.tabIndex = -1;
     this.dom.dataset['kind'] = kind;
     this.#root = this.dom.attachShadow({ mode: 'open' });
     const style = document.createElement('style');
@@ -173,20 +175,19 @@ export class IslandView implements NodeView {
     this.#ports.onInput();
   }
 
-  /** Nothing is left of it. */
+  /** Nothing is left of it but the line in which the cursor stands. */
   #remove(): void {
     const at = this.#getPos();
     if (at === undefined) return;
-    const { tr } = this.#view.state;
-    tr.delete(at, at + 1);
-    if (tr.doc.childCount === 0) tr.insert(0, tr.doc.type.schema.nodes['paragraph']!.create());
-    this.#view.dispatch(tr.setSelection(Selection.near(tr.doc.resolve(Math.min(at, tr.doc.content.size)), -1)));
+    const { tr, schema } = this.#view.state;
+    tr.replaceWith(at, at + 1, schema.nodes['paragraph']!.create());
+    this.#view.dispatch(tr.setSelection(TextSelection.create(tr.doc, at + 1)));
     this.#view.focus();
   }
 
   /** Words and marks at the cursor, by the browser's own commands. */
   run(command: string, value?: string): void {
-    this.#text.focus({ preventScroll: true });
+    this.focus();
     document.execCommand('styleWithCSS', false, 'true');
     document.execCommand(command, false, value);
   }
@@ -196,6 +197,7 @@ export class IslandView implements NodeView {
     const shown = document.createElement('div');
     shown.append(drawIsland(html, this.#ports.pictures));
     this.run('insertHTML', shown.innerHTML);
+    showPictures(this.#text, this.#ports.pictures);
   }
 
   // ---------------------------------------------------------------------------------- the cursor
@@ -204,8 +206,13 @@ export class IslandView implements NodeView {
     return document.getSelection()?.getComposedRanges({ shadowRoots: [this.#root] })[0];
   }
 
-  select({ startContainer, startOffset, endContainer, endOffset }: StaticRange): void {
+  /** The selection is still where it was. */
+  focus(): void {
     this.#text.focus({ preventScroll: true });
+  }
+
+  select({ startContainer, startOffset, endContainer, endOffset }: StaticRange): void {
+    this.focus();
     document.getSelection()?.setBaseAndExtent(startContainer, startOffset, endContainer, endOffset);
   }
 
@@ -224,7 +231,7 @@ export class IslandView implements NodeView {
   }
 
   #placeCursor(node: Node, offset: number): void {
-    this.#text.focus({ preventScroll: true });
+    this.focus();
     document.getSelection()?.collapse(node, offset);
     (node === this.#text ? this.#text : node.parentElement)?.scrollIntoView({ block: 'nearest' });
   }
@@ -240,13 +247,9 @@ export class IslandView implements NodeView {
     this.#view.focus();
     const before = this.#getPos();
     if (before === undefined) return;
-    const { state } = this.#view;
-    const $edge = state.doc.resolve(direction > 0 ? before + 1 : before);
-    const neighbour = direction > 0 ? $edge.nodeAfter : $edge.nodeBefore;
-    // Between two islands, and at the letter's ends, there is a gap into which one can write.
-    const isGap = !neighbour || neighbour.type === this.node.type;
-    const selection = isGap ? new GapCursor($edge) : Selection.near($edge, direction);
-    this.#view.dispatch(state.tr.setSelection(selection).scrollIntoView());
+    const { doc, tr } = this.#view.state;
+    const selection = placeBeside(doc.resolve(direction > 0 ? before + 1 : before), direction);
+    this.#view.dispatch(tr.setSelection(selection).scrollIntoView());
   }
 
   /** Where undo or redo changed something. */

@@ -15,14 +15,19 @@ export interface RichTextEditorProps {
   isDisabled?: boolean;
 }
 
-const controls = (insert: FormatControl[]): FormatControl[][] => [
+const WITHOUT_PICTURES: FormatControl[][] = [
   ['bold', 'italic', 'strike', 'code'],
   ['h1', 'h2', 'bulletList', 'orderedList', 'blockquote'],
-  insert,
+  ['link'],
   ['undo', 'redo'],
 ];
-const WITH_PICTURES = controls(['link', 'picture']);
-const WITHOUT_PICTURES = controls(['link']);
+/** A text with pictures is a signature, which keeps neither large headings nor code. */
+const WITH_PICTURES: FormatControl[][] = [
+  ['bold', 'italic', 'strike'],
+  ['bulletList', 'orderedList', 'blockquote'],
+  ['link', 'picture'],
+  ['undo', 'redo'],
+];
 
 const NO_PICTURE = async () => null;
 

@@ -86,7 +86,7 @@ export function TextEditor(props: TextEditorProps) {
         isLinking={linkPlace !== null}
         onLink={openLink}
       />
-      {linkPlace && <LinkField place={linkPlace} onClose={() => setLinkPlace(null)} />}
+      {linkPlace && isEditable && <LinkField place={linkPlace} onClose={() => setLinkPlace(null)} />}
       {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- holds the text box */}
       <div ref={placeRef} className="letter-place" onKeyDown={press} onClick={followNoLink} onAuxClick={followNoLink} />
     </div>

@@ -1,10 +1,17 @@
-/** Leads the cursor from the user's own words into the islands beside them. */
+/** What keys do where the user's own words and an island meet. */
 import { GapCursor } from '@tiptap/pm/gapcursor';
-import { NodeSelection, TextSelection } from '@tiptap/pm/state';
+import type { ResolvedPos } from '@tiptap/pm/model';
+import { NodeSelection, Selection, TextSelection } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import type { IslandView } from './IslandView.ts';
 
 type Islands = Iterable<IslandView>;
+
+/** Between two islands, and at the letter's ends, there is a gap in which a line can begin. */
+export function placeBeside($edge: ResolvedPos, direction: 1 | -1): Selection {
+  const neighbour = direction > 0 ? $edge.nodeAfter : $edge.nodeBefore;
+  return neighbour && !neighbour.isAtom ? Selection.near($edge, direction) : new GapCursor($edge);
+}
 
 function islandAt(view: EditorView, at: number, islands: Islands): IslandView | undefined {
   const drawn = view.nodeDOM(at);
@@ -16,33 +23,58 @@ function islandAt(view: EditorView, at: number, islands: Islands): IslandView | 
 export const chosenIsland = (view: EditorView, islands: Islands): IslandView | undefined =>
   view.state.selection instanceof NodeSelection ? islandAt(view, view.state.selection.from, islands) : undefined;
 
+/** The one next to the block in which the cursor stands, and its place. */
+function islandBeside(view: EditorView, direction: 1 | -1, islands: Islands) {
+  const { doc, selection } = view.state;
+  const { $head, empty } = selection;
+  const isForward = direction > 0;
+  if (!(selection instanceof TextSelection && empty) && !(selection instanceof GapCursor)) return undefined;
+  // Of a list or a table only the outermost line lies beside it.
+  for (let depth = 1; depth < $head.depth; depth++) {
+    const last = $head.node(depth).childCount - 1;
+    if ($head.index(depth) !== (isForward ? last : 0)) return undefined;
+  }
+  const edge = $head.depth === 0 ? $head.pos : isForward ? $head.after(1) : $head.before(1);
+  const at = isForward ? edge : edge - 1;
+  const island = at >= 0 && at < doc.content.size ? islandAt(view, at, islands) : undefined;
+  return island && { island, at };
+}
+
 const ARROWS = { ArrowUp: 'up', ArrowDown: 'down', ArrowLeft: 'left', ArrowRight: 'right' } as const;
+const isArrow = (key: string): key is keyof typeof ARROWS => key in ARROWS;
 
 /** Answers whether the key has done its work. */
-export function enterIsland(view: EditorView, event: KeyboardEvent, islands: Islands): boolean {
-  const arrow = ARROWS[event.key as keyof typeof ARROWS];
-  if (!arrow || event.shiftKey || event.altKey || event.ctrlKey || event.metaKey) return false;
-  const isForward = arrow === 'down' || arrow === 'right';
+export function pressBesideIsland(view: EditorView, event: KeyboardEvent, islands: Islands): boolean {
+  const { key } = event;
+  if (event.altKey || event.ctrlKey || event.metaKey) return false;
   const chosen = chosenIsland(view, islands);
-  if (chosen) {
-    chosen.enter(isForward ? 'start' : 'end');
-    return true;
+  if (chosen && key.length === 1) {
+    // Who goes on typing doesn't mean to write over a whole message.
+    const { doc, selection, tr } = view.state;
+    view.dispatch(tr.setSelection(new GapCursor(doc.resolve(selection.to))));
+    return false;
   }
-  const { selection, doc } = view.state;
+  if (event.shiftKey) return false;
+  if (isArrow(key)) {
+    const direction = key === 'ArrowDown' || key === 'ArrowRight' ? 1 : -1;
+    const isAtEdge = view.state.selection.$head.depth === 0 || view.endOfTextblock(ARROWS[key]);
+    const island = chosen ?? (isAtEdge ? islandBeside(view, direction, islands)?.island : undefined);
+    island?.enter(direction > 0 ? 'start' : 'end');
+    return island !== undefined;
+  }
+  return (key === 'Backspace' || key === 'Delete') && deleteTowards(view, key === 'Delete' ? 1 : -1, islands);
+}
+
+/** The first press takes an empty line away, or chooses the island. Only the next one deletes it. */
+function deleteTowards(view: EditorView, direction: 1 | -1, islands: Islands): boolean {
+  const { doc, selection, tr } = view.state;
   const { $head } = selection;
-  if (selection instanceof TextSelection) {
-    if (!selection.empty || !view.endOfTextblock(arrow)) return false;
-    // Within a list or a table only the outermost line lies beside the island.
-    for (let depth = 1; depth < $head.depth; depth++) {
-      const isOutermost = isForward
-        ? $head.indexAfter(depth) >= $head.node(depth).childCount - 1
-        : $head.index(depth) === 0;
-      if (!isOutermost) return false;
-    }
-  } else if (!(selection instanceof GapCursor)) return false;
-  const edge = $head.depth === 0 ? $head.pos : isForward ? $head.after(1) : $head.before(1);
-  const beside = isForward ? doc.resolve(edge).nodeAfter : doc.resolve(edge).nodeBefore;
-  const island = beside && islandAt(view, isForward ? edge : edge - beside.nodeSize, islands);
-  island?.enter(isForward ? 'start' : 'end');
-  return island !== undefined && island !== null;
+  const isAtEdge = $head.parentOffset === (direction > 0 ? $head.parent.content.size : 0);
+  const beside = isAtEdge && $head.depth > 0 ? islandBeside(view, direction, islands) : undefined;
+  if (!beside) return false;
+  if ($head.depth === 1 && $head.parent.content.size === 0) {
+    view.dispatch(tr.delete($head.before(), $head.after()));
+    beside.island.enter(direction > 0 ? 'start' : 'end');
+  } else view.dispatch(tr.setSelection(NodeSelection.create(doc, beside.at)));
+  return true;
 }

@@ -2,8 +2,11 @@
 import { inertBody } from './markup.ts';
 import { BLANK_PICTURE, showPicture, type PictureSource } from './pictures.ts';
 
-const KEPT = 'data-letter-';
+/** Begins the attributes that keep what an element would fetch. */
+export const KEPT = 'data-letter-';
 const FETCHING = ['src', 'srcset', 'background', 'poster', 'style'];
+/** Of a picture without a description a screen reader would read the address. */
+const UNNAMED = `${KEPT}unnamed`;
 const FETCHES = '[src]:not([src^="data:"]), [srcset], [background], [poster], [style*="url("]';
 
 const PICTURES = 'img, video, svg, [background], [style*="background-image"]';
@@ -14,7 +17,7 @@ const PICTURES = 'img, video, svg, [background], [style*="background-image"]';
  */
 export const ISLAND_CSS = `
 :host { display: block; overflow-x: auto; contain: content; }
-.sheet { all: initial; display: block; color: var(--color-text); color-scheme: inherit;
+.sheet { all: initial; display: block; direction: ltr; color: var(--color-text); color-scheme: inherit;
   font: var(--text-reading, 14px) / var(--line-reading, 1.6) var(--font-interface, sans-serif); }
 .text { outline: none; overflow-wrap: anywhere; min-height: 1lh; }
 .text > :first-child { margin-top: 0; }
@@ -36,13 +39,18 @@ img[src="${BLANK_PICTURE}"]:not([width], [height], [style]) { width: 48px; heigh
 
 export function drawIsland(html: string, pictures: PictureSource): DocumentFragment {
   const body = inertBody(html);
-  for (const element of Array.from(body.querySelectorAll(FETCHES))) keepAside(element, pictures);
+  for (const element of Array.from(body.querySelectorAll(FETCHES))) keepAside(element);
+  for (const image of Array.from(body.querySelectorAll('img:not([alt])'))) {
+    image.setAttribute('alt', '');
+    image.setAttribute(UNNAMED, '');
+  }
+  showPictures(body, pictures);
   const drawn = document.createDocumentFragment();
   drawn.append(...body.childNodes);
   return drawn;
 }
 
-function keepAside(element: Element, pictures: PictureSource): void {
+function keepAside(element: Element): void {
   for (const name of FETCHING) {
     const value = element.getAttribute(name);
     if (value === null || (name === 'style' && !value.includes('url('))) continue;
@@ -50,15 +58,23 @@ function keepAside(element: Element, pictures: PictureSource): void {
     if (name === 'style') element.setAttribute(name, value.replace(/url\([^)]*\)/gi, 'none'));
     else element.removeAttribute(name);
   }
-  const src = element.getAttribute(`${KEPT}src`);
-  if (src !== null && element.tagName === 'IMG') showPicture(element as HTMLImageElement, src, pictures);
+}
+
+/** Those that are not shown yet. */
+export function showPictures(root: HTMLElement, pictures: PictureSource): void {
+  for (const image of Array.from(root.querySelectorAll<HTMLImageElement>(`img[${KEPT}src]`))) {
+    const isShown = image.hasAttribute('src') && image.getAttribute('src') !== BLANK_PICTURE;
+    if (!isShown) showPicture(image, image.getAttribute(`${KEPT}src`)!, pictures);
+  }
 }
 
 export function writeIsland(text: HTMLElement): string {
-  const selector = FETCHING.map((name) => `[${KEPT}${name}]`).join();
+  const selector = [UNNAMED, ...FETCHING.map((name) => KEPT + name)].map((name) => `[${name}]`).join();
   if (!text.querySelector(selector)) return text.innerHTML;
   const copy = inertBody('').ownerDocument.importNode(text, true);
   for (const element of Array.from(copy.querySelectorAll(selector))) {
+    if (element.hasAttribute(UNNAMED)) element.removeAttribute('alt');
+    element.removeAttribute(UNNAMED);
     for (const name of FETCHING) {
       const value = element.getAttribute(KEPT + name);
       if (value === null) continue;

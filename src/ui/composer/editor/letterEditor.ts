@@ -7,7 +7,7 @@ import { escapeHtml } from '../../../shared/escapeHtml.ts';
 import { createStore } from '../../createStore.ts';
 import { refusePictureFile } from './bodyRules.ts';
 import { islandFormats, NO_FORMATS, textFormats, type FormatState, type TextFormat } from './formats.ts';
-import { chosenIsland, enterIsland } from './islandKeys.ts';
+import { chosenIsland, pressBesideIsland } from './islandKeys.ts';
 import type { IslandPorts, IslandView } from './IslandView.ts';
 import { openLetter, writeLetter } from './letterMarkup.ts';
 import { letterExtensions } from './letterSchema.ts';
@@ -66,6 +66,9 @@ export function createLetterEditor(options: LetterEditorOptions) {
     const before = formats.snapshot();
     if (Object.entries(next).some(([name, value]) => before[name as keyof FormatState] !== value)) formats.set(next);
   }
+
+  /** Of a cursor that has just moved the browser may tell after the click that follows. */
+  const catchUp = () => document.dispatchEvent(new Event('selectionchange'));
 
   function changed(): void {
     written = undefined;
@@ -169,7 +172,7 @@ export function createLetterEditor(options: LetterEditorOptions) {
       attributes: { class: 'letter-text', 'aria-label': label, 'aria-multiline': 'true', dir: 'auto' },
       handleKeyDown: (view, event) =>
         // Ctrl+Enter sends, and never writes.
-        (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) || enterIsland(view, event, islands),
+        (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) || pressBesideIsland(view, event, islands),
       handlePaste(_, { clipboardData }) {
         const files = clipboardData ? pastedFiles(clipboardData) : [];
         if (files.length > 0) void insertPictures(files);
@@ -222,11 +225,14 @@ export function createLetterEditor(options: LetterEditorOptions) {
 
     focus(): void {
       const chosen = chosenIsland(editor.view, islands);
-      if (chosen) chosen.enter('start');
+      if (island) island.focus();
+      else if (chosen) chosen.enter('start');
       else editor.view.focus();
     },
 
     apply(format: Pick<TextFormat, 'apply' | 'browser' | 'state'>): void {
+      catchUp();
+      tellFormats();
       const isOn = format.state !== undefined && formats.snapshot()[format.state];
       if (!island) format.apply(editor.chain()).run();
       else if (format.browser) island.run(...format.browser(isOn));
@@ -236,9 +242,18 @@ export function createLetterEditor(options: LetterEditorOptions) {
     undo: () => stepBack(undo),
     redo: () => stepBack(redo),
     insertPictures,
-    insertTable: () => editor.chain().focus().insertTable({ rows: 3, cols: 3, withHeaderRow: false }).run(),
+
+    insertTable(): void {
+      catchUp();
+      editor.chain().focus().insertTable({ rows: 3, cols: 3, withHeaderRow: false }).run();
+    },
+
     changeTable: (change: TableChange) => editor.chain().focus()[change]().run(),
-    link: (): LinkPlace => (island ? linkInIsland(island) : linkInText(editor)),
+
+    link(): LinkPlace {
+      catchUp();
+      return island ? linkInIsland(island) : linkInText(editor);
+    },
 
     setEditable(isEditable: boolean): void {
       if (editor.isEditable === isEditable) return;

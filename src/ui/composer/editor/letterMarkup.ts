@@ -29,12 +29,12 @@ const sortedStyle = (style: string) =>
 /** One declaration and no other. */
 const onlyStyle =
   (name: 'color' | 'textAlign', isKnown: (value: string) => boolean): Check =>
-  (_, { style }) =>
-    style.length === 1 && isKnown(style[name]);
+  (value, { style }) =>
+    /^[^;]*;?\s*$/.test(value) && isKnown(style[name]);
 
 const block = { dir: always, style: onlyStyle('textAlign', (value) => canonicalTextAlign(value) !== null) };
 const cell = { colspan: always, rowspan: always, style: withStyle(CELL_STYLE) };
-const link = { href: isLinkAddress, target: always, rel: always };
+const link = { href: isLinkAddress, target: always, rel: always, title: always };
 const picture = { src: isPictureOfLetter, alt: always, title: always, width: always, height: always };
 
 /** What the editor can hold, with the attributes that it keeps. */

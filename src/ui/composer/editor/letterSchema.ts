@@ -92,6 +92,7 @@ const pictureNode = (pictures: PictureSource) =>
       ({ HTMLAttributes }) => {
         const { src, ...look } = HTMLAttributes as Record<string, string>;
         const image = document.createElement('img');
+        image.alt = '';
         for (const [name, value] of Object.entries(look)) if (value !== null) image.setAttribute(name, value);
         showPicture(image, src ?? '', pictures);
         return { dom: image };

@@ -1,5 +1,7 @@
 /** What comes in by paste or drop: markup without pictures that would have to be fetched, and files without a text. */
 import { refuseInlineImage } from './bodyRules.ts';
+import { COPIED_ISLAND } from './copiedIslands.ts';
+import { KEPT } from './islandMarkup.ts';
 import { inertBody } from './markup.ts';
 
 /** Programs add a picture of the text that they copy. The text is meant then. */
@@ -14,7 +16,10 @@ export function cleanPasted(html: string, isKnown: (cid: string) => boolean): { 
   const body = inertBody(html);
   let refusal: string | null = null;
   for (const image of Array.from(body.querySelectorAll('img'))) {
-    const src = image.getAttribute('src') ?? '';
+    // A whole island comes back as it was, or not at all.
+    if (image.closest(`[${COPIED_ISLAND}]`)) continue;
+    const src = image.getAttribute(`${KEPT}src`) ?? image.getAttribute('src') ?? '';
+    image.setAttribute('src', src);
     const cid = /^cid:(.*)$/i.exec(src)?.[1];
     if (cid !== undefined && isKnown(cid)) continue;
     const reason = refuseInlineImage(src, image.alt);

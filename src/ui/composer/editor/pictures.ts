@@ -16,8 +16,16 @@ export function showPicture(image: HTMLImageElement, src: string, { pictureOf }:
   });
 }
 
-/** The bytes of a picture that came as text, for whoever keeps files. */
+/** The bytes of a picture that came as text, for whoever keeps files. Of what is damaged nothing is left. */
 export function fileOfDataAddress(address: string, name: string): File {
   const [, type = '', data = ''] = /^data:([^;,]*);base64,([^]*)$/i.exec(address) ?? [];
-  return new File([Uint8Array.from(atob(data), (character) => character.charCodeAt(0))], name, { type });
+  return new File([bytesOf(data)], name, { type: type.toLowerCase().replace('/jpg', '/jpeg') });
+}
+
+function bytesOf(base64: string): Uint8Array<ArrayBuffer> {
+  try {
+    return Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));
+  } catch {
+    return new Uint8Array();
+  }
 }

@@ -63,6 +63,8 @@ export interface IntentPreviewSummary {
 }
 
 const EXCERPT_CHARS = 280;
+/** Says who wrote the quotation that follows. */
+const ATTRIBUTION = /<p>[^<]*<\/p>(?=<blockquote data-source-date=)/;
 
 export function buildIntentPreview(draft: ComposerDraft): IntentPreviewSummary {
   const addressesOf = (chips: readonly RecipientChip[]) => chips.filter(({ valid }) => valid).map(({ email }) => email);
@@ -70,7 +72,7 @@ export function buildIntentPreview(draft: ComposerDraft): IntentPreviewSummary {
   const all = Object.values(recipients).flat();
   const subject = draft.subject.trim() ? draft.subject : '(no subject)';
   const { fromAddress } = draft;
-  const text = plainTextOf(withoutQuotes(draft.bodyHtml));
+  const text = plainTextOf(withoutQuotes(draft.bodyHtml.replace(ATTRIBUTION, '')));
   return {
     humanSummary: `Send "${subject}" to ${all.length === 1 ? all[0] : `${all.length} recipients`} as ${fromAddress}`,
     fromAddress,

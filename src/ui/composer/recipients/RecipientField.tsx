@@ -146,7 +146,12 @@ export function RecipientField({
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- hears when the focus has left all of it
     <div className="recipient-row" role="group" aria-label={`${label} recipients`} data-kind={kind} onBlur={leave}>
       <label htmlFor={`${listId}-input`}>{label}</label>
-      <div ref={peopleRef} className="recipient-people">
+      {/* oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-static-element-interactions -- a larger place to click */}
+      <div
+        ref={peopleRef}
+        className="recipient-people"
+        onClick={({ target, currentTarget }) => target === currentTarget && inputRef.current?.focus()}
+      >
         <RecipientChips
           chips={chips}
           isDisabled={isDisabled}

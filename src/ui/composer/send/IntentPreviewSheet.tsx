@@ -9,6 +9,7 @@ import { useFocusTrap } from '../../useFocusTrap.ts';
 import {
   describeRejection,
   isQueuedToOutbox,
+  isSendUnderWay,
   isUncertainDelivery,
   provesNothingSent,
   type OutboxPersistState,
@@ -47,9 +48,8 @@ function Sheet(props: IntentPreviewSheetProps) {
   const { state, onCancel, onClose } = props;
   const sheetRef = useRef<HTMLDivElement>(null);
   const isReview = state.phase === 'previewing' || state.phase === 'confirming';
-  const mayLeave = !(state.phase === 'confirming' || (state.phase === 'previewing' && state.isAsking));
   const leave = () => {
-    if (mayLeave) (isReview ? onCancel : onClose)();
+    if (!isSendUnderWay(state)) (isReview ? onCancel : onClose)();
   };
   useFocusTrap(sheetRef, { onClose: leave });
   const closeBeside = (event: MouseEvent) => {
@@ -143,7 +143,7 @@ type ReviewState = Extract<SendGateState, { phase: 'previewing' | 'confirming' }
 function Review({ state, filesSize, onConfirm, onCancel }: IntentPreviewSheetProps & { state: ReviewState }) {
   const { preview } = state;
   const { recipients, attachmentCount, bodyExcerpt } = preview;
-  const isBusy = state.phase === 'confirming' || state.isAsking === true;
+  const isBusy = isSendUnderWay(state);
   const sendAt = state.phase === 'previewing' ? state.sendAt : undefined;
   const files = `${attachmentCount} ${attachmentCount === 1 ? 'file' : 'files'}${filesSize ? `, ${filesSize}` : ''}`;
   const rows: [label: string, values: readonly string[]][] = [
@@ -176,7 +176,7 @@ function Review({ state, filesSize, onConfirm, onCancel }: IntentPreviewSheetPro
               <div key={label}>
                 <dt>{label}</dt>
                 <dd>
-                  {values.map((value) => (
+                  {[...new Set(values)].map((value) => (
                     <span key={value} className="review-value" dir="auto">
                       {value}
                     </span>
@@ -210,14 +210,15 @@ function Rejected({
   const isSaved = isQueued && outboxPersist === 'saved';
   const isPending = isQueued && outboxPersist === 'pending';
   const text = describeRejection(reason, outboxPersist);
-  const leavesDoubt = !isQueued && provesNothingSent(reason) && !/nothing was sent/i.test(text);
+  const isLeftUnsaid = !isQueued && provesNothingSent(reason) && !/nothing was sent/i.test(text);
   return (
     <Frame
       plate={isSaved || isPending ? 'status-warning' : 'status-danger'}
       title={isSaved ? 'Saved to your Outbox' : isPending ? 'Not sent yet' : 'Send not completed'}
       actions={
         <>
-          <Button look="quiet" onClick={onClose}>
+          {/* oxlint-disable-next-line jsx-a11y/no-autofocus -- the button that had the focus is gone */}
+          <Button autoFocus look="quiet" onClick={onClose}>
             {isSaved ? 'Close' : 'Back to editing'}
           </Button>
           {onSendAsNew && isUncertainDelivery(reason) && (
@@ -230,7 +231,7 @@ function Rejected({
     >
       <p role="alert">
         {text}
-        {leavesDoubt && ' Nothing was sent — review and try again.'}
+        {isLeftUnsaid && ' Nothing was sent — review and try again.'}
       </p>
       {onSendAsNew && isUncertainDelivery(reason) && (
         <p>

@@ -24,6 +24,7 @@ import {
   CONFIRM_UNAVAILABLE_MESSAGE,
   CONFIRM_UNREADABLE_MESSAGE,
   ENGINE_NOT_RUNNING_MESSAGE,
+  isSendUnderWay,
   POST_TRANSPORT_UNCERTAIN_MESSAGE,
   PRE_TRANSPORT_LOCAL_MESSAGE,
   PROVIDER_REFUSED_MESSAGE,
@@ -100,6 +101,8 @@ export interface SendControllerDeps {
   onState?: (state: SendGateState) => void;
 }
 
+type Review = Extract<SendGateState, { phase: 'previewing' }>;
+
 interface Consent {
   letter: Letter;
   operationId: string;
@@ -124,7 +127,6 @@ const fieldsOf = (value: unknown) =>
 export class ComposerSendController {
   readonly #deps: SendControllerDeps;
   #state: SendGateState = { phase: 'composing' };
-  #isAsking = false;
   #held: Consent | null = null;
 
   constructor(deps: SendControllerDeps) {
@@ -137,7 +139,7 @@ export class ComposerSendController {
 
   /** Shows what would leave. It sends nothing and asks nobody. */
   reviewAndSend(draft: ComposerDraft, sendAt?: number): SendGateState {
-    if (this.#state.phase === 'confirming') return this.#state;
+    if (isSendUnderWay(this.#state)) return this.#state;
     const preview = buildIntentPreview(draft);
     return this.#set({
       phase: 'previewing',
@@ -159,13 +161,15 @@ export class ComposerSendController {
   /** The one guarded send of an open review. */
   async confirm(draft: ComposerDraft): Promise<SendGateState> {
     const review = this.#state;
-    if (review.phase !== 'previewing' || review.sendAt !== undefined || this.#isAsking) return review;
+    if (review.phase !== 'previewing' || review.sendAt !== undefined || review.isAsking) return review;
     const { operationId } = review;
     const refused = this.#problemWith(draft, operationId);
     if (refused) return refused;
     const letter = this.#letterOf(draft);
+    // Before anything is waited for: a second click finds it so.
+    this.#set({ ...review, isAsking: true });
     const held = await this.#takeHeld(letter, operationId);
-    const consent = held ?? (await this.#ask(letter, operationId));
+    const consent = held ?? (await this.#ask(review, letter));
     if (!consent) return this.#state;
     this.#set({ phase: 'confirming', preview: review.preview, operationId });
     try {
@@ -179,11 +183,13 @@ export class ComposerSendController {
   /** Takes the user's consent now and keeps it for a later `confirm`. */
   async authorize(draft: ComposerDraft): Promise<AuthorizeResult> {
     const review = this.#state;
-    if (review.phase !== 'previewing' || this.#isAsking) return { granted: false, state: review };
+    if (review.phase !== 'previewing' || review.isAsking) return { granted: false, state: review };
     const refused = this.#problemWith(draft, review.operationId);
     if (refused) return { granted: false, state: refused };
+    const letter = this.#letterOf(draft);
+    this.#set({ ...review, isAsking: true });
     await this.withdraw();
-    const consent = await this.#ask(this.#letterOf(draft), review.operationId);
+    const consent = await this.#ask(review, letter);
     if (!consent) return { granted: false, state: this.#state };
     this.#held = consent;
     return { granted: true };
@@ -199,13 +205,13 @@ export class ComposerSendController {
   /** Has the mail engine keep the letter and send it at the time of the review. */
   async schedule(draft: ComposerDraft): Promise<SendGateState> {
     const review = this.#state;
-    if (review.phase !== 'previewing' || review.sendAt === undefined || this.#isAsking) return review;
+    if (review.phase !== 'previewing' || review.sendAt === undefined || review.isAsking) return review;
     const { operationId, sendAt, preview } = review;
     const refused = this.#problemWith(draft, operationId);
     if (refused) return refused;
     const letter = this.#letterOf(draft);
     if (letter.rail === 'platform') return this.refuse(scheduleRefusalMessage('unsupported_rail'));
-    const consent = await this.#ask(letter, operationId, sendAt);
+    const consent = await this.#ask(review, letter);
     if (!consent) return this.#state;
     this.#set({ phase: 'confirming', preview, operationId });
     const { accountId, draftId } = letter;
@@ -282,19 +288,13 @@ export class ComposerSendController {
   }
 
   /** Undefined when the user said no, or could not be asked: the state says which. */
-  async #ask(letter: Letter, operationId: string, sendAt?: number): Promise<Consent | undefined> {
-    const review = this.#state;
-    this.#isAsking = true;
-    if (review.phase === 'previewing') this.#set({ ...review, isAsking: true });
-    let answer: ConfirmIntentResponse;
-    try {
-      const request = { source: 'composer', operationId, ...letter, ...(sendAt !== undefined && { sendAt }) };
-      answer = await this.#deps.bridge.confirmIntent(request);
-    } catch {
-      answer = { ok: false, reason: 'dialog_failed' };
-    } finally {
-      this.#isAsking = false;
-    }
+  async #ask(review: Review, letter: Letter): Promise<Consent | undefined> {
+    const { operationId, sendAt } = review;
+    this.#set({ ...review, isAsking: true });
+    const request = { source: 'composer', operationId, ...letter, ...(sendAt !== undefined && { sendAt }) };
+    const answer = await this.#deps.bridge
+      .confirmIntent(request)
+      .catch((): ConfirmIntentResponse => ({ ok: false, reason: 'dialog_failed' }));
     this.#set(review);
     if (answer.ok) {
       const { token, expiresAt = Infinity } = answer;
@@ -333,8 +333,7 @@ export class ComposerSendController {
     if (result.rejectedReason === 'expired' && wasHeld) {
       // The computer slept: only the main process's clock counts, and nothing has left.
       const { preview } = this.#state as SendGateState & { phase: 'confirming' };
-      this.#set({ phase: 'previewing', preview, operationId });
-      const fresh = await this.#ask(letter, operationId);
+      const fresh = await this.#ask({ phase: 'previewing', preview, operationId }, letter);
       if (!fresh) return this.#state;
       this.#set({ phase: 'confirming', preview, operationId });
       return this.#spend(draft, fresh, false);
@@ -406,6 +405,14 @@ const uncertain = (reason: string, detail?: string): SendRejection => ({
   ...(detail && { detail }),
 });
 
+/** The engine's own words, without what is meant for programs: "pre_transport: offline: ". */
+const withoutCodes = (engineMessage: string) =>
+  engineMessage
+    .replaceAll('[send-uncertain]', '')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .replace(/^(?:[a-z]+(?:_[a-z]+)*: )+/, '');
+
 const LOCAL_RECORD_FAILURE = /could not be recorded durably|journal_unreadable/;
 
 function nativeRejection({ rejectedReason, engineMessage = '' }: SendDraftResult & { ok: false }): SendRejection {
@@ -414,12 +421,12 @@ function nativeRejection({ rejectedReason, engineMessage = '' }: SendDraftResult
       return { kind: 'platform', reason: 'network:engine_unavailable', message: ENGINE_NOT_RUNNING_MESSAGE };
     case 'pre_transport': {
       const message = LOCAL_RECORD_FAILURE.test(engineMessage) ? PRE_TRANSPORT_LOCAL_MESSAGE : SERVER_UNREACHED_MESSAGE;
-      const detail = engineMessage.replace(/^pre_transport:\s*/, '').trim();
+      const detail = withoutCodes(engineMessage);
       return { kind: 'platform', reason: 'network:pre_transport', message, ...(detail && { detail }) };
     }
     case 'post_transport_uncertain':
     case 'post_send_bookkeeping':
-      return uncertain(rejectedReason, engineMessage.replaceAll('[send-uncertain]', '').replace(/\s+/g, ' ').trim());
+      return uncertain(rejectedReason, withoutCodes(engineMessage));
     case 'provider_refused':
       return {
         kind: 'platform',

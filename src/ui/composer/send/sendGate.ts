@@ -26,6 +26,10 @@ export type SendGateState =
   | { phase: 'scheduled'; sendAt: number }
   | { phase: 'rejected'; reason: SendRejection };
 
+/** The user has been asked, or has said yes: the letter and its review stay as they are until the outcome is known. */
+export const isSendUnderWay = (state: SendGateState): boolean =>
+  state.phase === 'confirming' || (state.phase === 'previewing' && state.isAsking === true);
+
 /** What became of handing a failed send to the Outbox: not tried, under way, kept, or not kept. */
 export type OutboxPersistState = 'idle' | 'pending' | 'saved' | 'failed';
 

@@ -87,6 +87,27 @@ export async function downloadThreadBodies(run: DownloadRun): Promise<void> {
   }
 }
 
+/** The message with its text, fetched if need be. Undefined where it can't be had, or nobody waits for it any more. */
+export async function withBody(
+  threadId: string,
+  message: ReaderMessageVM,
+  isCancelled: () => boolean,
+): Promise<ReaderMessageVM | undefined> {
+  if (!isBodyNotDownloaded(message)) return message;
+  let read: ReaderMessageVM | undefined;
+  await downloadThreadBodies({
+    threadId,
+    bridge: getBridge().live,
+    isSilent: false,
+    shown: () => [message],
+    onState: () => {},
+    onRead: (overlays) => (read = overlays.get(overlayKey(message.accountId, message.messageId))),
+    wait: (ms) => new Promise((resolve) => setTimeout(resolve, ms)),
+    isCancelled,
+  });
+  return read && !isBodyNotDownloaded(read) ? read : undefined;
+}
+
 function withOverlays(threadId: string, messages: readonly ReaderMessageVM[], overlays: BodyOverlays) {
   if (overlays.size === 0) return messages;
   return messages.map((message) => {

@@ -1,0 +1,171 @@
+// @vitest-environment jsdom
+import assert from 'node:assert/strict';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { useSyncExternalStore } from 'react';
+import { afterEach, beforeEach, test, vi } from 'vitest';
+import { installTestBridge } from '../testBridge.ts';
+import { toasts } from '../toast/toasts.ts';
+import { Composer } from './Composer.tsx';
+import { createComposerHost } from './composerHost.ts';
+import type { ComposerFacts } from './composerSession.ts';
+import type { ComposeMode } from './draft.ts';
+import { createLetterDesk, type LetterDesk } from './letterDesk.ts';
+import { accountOf, createTestPost, factsOf, type TestPost } from './testPost.ts';
+
+const FACTS = factsOf(accountOf('ann', 'ann@home.example'));
+const mailto = (to: string[], subject = 'Boats'): ComposeMode => ({
+  kind: 'mailto',
+  seed: { to, cc: [], bcc: [], subject, body: 'Hello' },
+});
+
+// The test's document draws nothing, so it cannot tell where something lies.
+Range.prototype.getClientRects = () => [] as unknown as DOMRectList;
+Range.prototype.getBoundingClientRect = () => new DOMRect();
+Element.prototype.scrollIntoView = () => {};
+document.elementFromPoint = () => null;
+
+let post: TestPost;
+let desk: LetterDesk;
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: Date.UTC(2030, 0, 7) });
+  installTestBridge({ 'tavren:live:recipients': () => ({ ok: true, suggestions: [] }) });
+  post = createTestPost();
+});
+afterEach(() => {
+  cleanup();
+  toasts.clear();
+  vi.useRealTimers();
+});
+
+function Place() {
+  const letter = useSyncExternalStore(desk.subscribe, desk.snapshot);
+  if (!letter) return 'closed';
+  const { accounts } = FACTS;
+  return (
+    <Composer
+      key={letter.key}
+      letter={letter}
+      accounts={accounts}
+      statuses={new Map()}
+      onRestore={() => void desk.restore()}
+    />
+  );
+}
+
+const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+
+async function open(mode: ComposeMode, facts: ComposerFacts = FACTS) {
+  desk = createLetterDesk(
+    {
+      ...post.portsOf('window', (news) => desk.snapshot()?.session.hear(news)),
+      host: createComposerHost(() => true),
+      bridge: post.bridge,
+      writerId: 'window',
+      sanitize: (html) => html,
+      activeAccountId: () => 'ann',
+      isPlatformSend: () => false,
+      rememberSender: () => {},
+    },
+    facts,
+  );
+  desk.open(mode);
+  render(<Place />);
+  await pass(10);
+}
+
+const composer = () => screen.getByRole('region', { name: 'Compose' });
+const button = (name: string | RegExp) => screen.getByRole<HTMLButtonElement>('button', { name });
+const press = async (name: string | RegExp) => {
+  fireEvent.click(button(name));
+  await pass(10);
+};
+const field = (name: string) => screen.getByRole<HTMLInputElement>('combobox', { name });
+const type = (name: string, value: string) => fireEvent.change(field(name), { target: { value } });
+const hint = () => document.getElementById('composer-hint')?.textContent;
+const escape = () => fireEvent.keyDown(document.activeElement!, { key: 'Escape' });
+
+test('an address is judged when its field is left, and the one that is none is named', async () => {
+  await open(mailto(['bo@x.example']));
+  await press('Cc');
+  assert.equal(document.activeElement, field('Cc'));
+  type('Cc', 'mat');
+  assert.deepEqual([hint(), button('Review & Send').disabled], [undefined, false]);
+  act(() => screen.getByRole<HTMLInputElement>('textbox', { name: 'Subject' }).focus());
+  assert.deepEqual([hint(), button('Review & Send').disabled], ['“mat” is no e-mail address', true]);
+});
+
+test('a letter without To and subject leaves only after both were waived, and then closes with its outcome', async () => {
+  await open(mailto([], ''));
+  await press('Bcc');
+  type('Bcc', 'bo@x.example');
+  await press('Send with nobody in To');
+  assert.equal(button('Review & Send').disabled, true);
+  await press('Send without a subject');
+  await press('Review & Send');
+  assert.match(screen.getByRole('dialog').textContent, /Bccbo@x\.example/);
+  await press('Send…');
+  await pass(3000);
+  assert.match(screen.getByRole('dialog').textContent, /Queued for send/);
+  await press('Done');
+  assert.ok(screen.getByText('closed'));
+  assert.deepEqual([post.questions.length, post.saved.size], [1, 0]);
+});
+
+test('Escape answers an open question in the safe way, and else closes what is put away', async () => {
+  await open(mailto(['bo@x.example']));
+  fireEvent.change(screen.getByRole('textbox', { name: 'Subject' }), { target: { value: 'Oars' } });
+  await press('Discard draft');
+  assert.equal(document.activeElement, button('Keep editing'));
+  escape();
+  assert.equal(screen.queryByRole('alert'), null);
+  post.refusals = { save: 'Full' };
+  fireEvent.keyDown(screen.getByRole('textbox', { name: 'Subject' }), { key: 'Escape' });
+  await pass(100);
+  assert.match(screen.getByRole('alert').textContent, /not saved to your mail account: Full/);
+  await press('Close anyway');
+  assert.ok(screen.getByText('closed'));
+  assert.deepEqual(
+    [...post.kept.values()].map(({ subject }) => subject),
+    ['Oars'],
+  );
+  post.refusals = {};
+  act(() => desk.open({ kind: 'new' }));
+  await pass(10);
+  assert.match(composer().textContent, /unsaved draft from a previous session: “Oars”/);
+  await press('Restore it');
+  await pass(100);
+  assert.match(screen.getByRole('textbox', { name: 'Message body' }).textContent, /Hello/);
+  assert.deepEqual(post.draftsIn('ann'), ['Oars']);
+});
+
+test('a signature that comes late leaves the caret where it is', async () => {
+  await open({ kind: 'new' });
+  const withSignature = (text: string) => {
+    act(() => desk.know({ ...FACTS, signatures: { ...FACTS.signatures, default: { html: '', text } } }));
+    assert.ok(desk.snapshot()!.session.letter().bodyHtml.includes(text));
+  };
+  assert.equal(document.activeElement, field('To'));
+  withSignature('Ann');
+  assert.equal(document.activeElement, field('To'));
+  act(() => screen.getByRole('textbox', { name: 'Message body' }).focus());
+  withSignature('Ann, harbour');
+  assert.equal(document.activeElement, screen.getByRole('textbox', { name: 'Message body' }));
+});
+
+test('dropped files join the letter; a dragged conversation does not', async () => {
+  await open({ kind: 'new' });
+  const drop = async (types: string[], ...files: File[]) => {
+    fireEvent.drop(screen.getByRole('textbox', { name: 'Message body' }), { dataTransfer: { types, files } });
+    await pass(10);
+  };
+  await drop(['text/plain']);
+  assert.equal(screen.queryByRole('list', { name: 'Attachments' }), null);
+  const large = new File([], 'film.mov');
+  Object.defineProperty(large, 'size', { value: 2 ** 25 });
+  await drop(['Files'], new File(['abc'], 'plan.pdf'), large);
+  assert.match(screen.getByRole('list', { name: 'Attachments' }).textContent, /^plan\.pdf3 B3 B of 22\.5 MB$/);
+  assert.equal(screen.getByRole('alert').textContent, '"film.mov" is too large (max 18.8 MB).');
+  await press('Remove plan.pdf (3 B)');
+  assert.equal(document.activeElement, button('Attach a file'));
+});

@@ -1,0 +1,127 @@
+// @vitest-environment jsdom
+import assert from 'node:assert/strict';
+import type { Editor } from '@tiptap/core';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, test } from 'vitest';
+import { ComposeBodyEditor, type BodyText, type ComposeBodyEditorProps } from './ComposeBodyEditor.tsx';
+import { RichTextEditor } from './RichTextEditor.tsx';
+
+afterEach(cleanup);
+
+// The test's document draws nothing, so it cannot tell where something lies.
+Range.prototype.getClientRects = () => [] as unknown as DOMRectList;
+Range.prototype.getBoundingClientRect = () => new DOMRect();
+Element.prototype.scrollIntoView = () => {};
+
+const QUOTE =
+  '<blockquote data-source-date="x"><table width="600"><tbody><tr><td>Berth <img src="https://a.example/p.gif"></td></tr></tbody></table></blockquote>';
+const PIXEL = 'data:image/png;base64,AAAA';
+
+const textBox = (name = 'Message body') => screen.getByRole('textbox', { name });
+const editorOf = (box: HTMLElement) => (box as HTMLElement & { editor: Editor }).editor;
+
+function renderBody(props: Partial<ComposeBodyEditorProps> = {}) {
+  const told: BodyText[] = [];
+  const notices: string[] = [];
+  const all: ComposeBodyEditorProps = {
+    initialHtml: `<p></p>${QUOTE}`,
+    resetKey: 0,
+    isEditable: true,
+    autoFocus: true,
+    onChange: (body) => told.push(body),
+    pictureOf: async () => null,
+    takePicture: async () => ({ ok: true, cid: 'taken@x' }),
+    onNotice: (message) => notices.push(message),
+    ...props,
+  };
+  const view = render(<ComposeBodyEditor {...all} />);
+  const rerender = (next: Partial<ComposeBodyEditorProps>) => view.rerender(<ComposeBodyEditor {...all} {...next} />);
+  return { told, notices, rerender };
+}
+
+test('opening is no change; a typed word is, and the quote stays as it came', () => {
+  const { told, rerender } = renderBody();
+  assert.equal(document.activeElement, textBox());
+  assert.equal(told.length, 0);
+  act(() => void editorOf(textBox()).commands.insertContent('Hello'));
+  assert.equal(told.at(-1)?.html(), `<p>Hello</p>${QUOTE}`);
+  const count = told.length;
+  rerender({ isEditable: false });
+  rerender({ resetKey: 1, initialHtml: '<p>Other</p>' });
+  assert.equal(textBox().textContent, 'Other');
+  assert.equal(told.length, count);
+  assert.equal(told.at(-1)?.html(), `<p>Hello</p>${QUOTE}`, 'what was written outlives its editor');
+});
+
+test('what is typed within the quote is part of the letter at once, and can be undone', () => {
+  const { told } = renderBody();
+  const quote = document
+    .querySelector('[data-kind="quote"]')!
+    .shadowRoot!.querySelector<HTMLElement>('[role="textbox"]')!;
+  const cell = quote.querySelector('td')!;
+  assert.doesNotMatch(quote.innerHTML, / src="https:/, 'no picture is fetched');
+  act(() => {
+    cell.prepend('Free: ');
+    quote.dispatchEvent(new InputEvent('input', { bubbles: true }));
+  });
+  const changed = `<p><br></p>${QUOTE.replace('Berth', 'Free: Berth')}`;
+  assert.equal(told.at(-1)?.html(), changed);
+  act(() => void quote.dispatchEvent(new FocusEvent('focusout', { bubbles: true })));
+  fireEvent.click(screen.getByRole('button', { name: 'Undo' }));
+  assert.equal(told.at(-1)?.html(), `<p><br></p>${QUOTE}`);
+});
+
+test('the link field refuses with a reason, inserts what fits, and keeps its keys to itself', () => {
+  const { told } = renderBody();
+  const seen: string[] = [];
+  const listen = ({ key }: KeyboardEvent) => seen.push(key);
+  window.addEventListener('keydown', listen);
+  const openField = () => {
+    fireEvent.keyDown(textBox(), { key: 'k', ctrlKey: true });
+    return screen.getByRole('textbox', { name: 'Link URL' });
+  };
+  const enter = (value: string) => {
+    const field = openField();
+    fireEvent.change(field, { target: { value } });
+    fireEvent.keyDown(field, { key: 'Enter' });
+  };
+  enter('javascript:alert(1)');
+  assert.match(screen.getByRole('alert').textContent, /^Only web/);
+  fireEvent.keyDown(screen.getByRole('textbox', { name: 'Link URL' }), { key: 'Escape' });
+  assert.equal(screen.queryByRole('group', { name: 'Insert link' }), null);
+  assert.deepEqual([told.length, seen], [0, []]);
+  enter('ada@a.example');
+  assert.equal(told.at(-1)?.html(), `<p><a href="mailto:ada@a.example">ada@a.example</a></p>${QUOTE}`);
+  act(() => void editorOf(textBox()).commands.setTextSelection(3));
+  openField();
+  fireEvent.click(screen.getByRole('button', { name: 'Remove link' }));
+  assert.equal(told.at(-1)?.html(), `<p>ada@a.example</p>${QUOTE}`);
+  fireEvent.keyDown(textBox(), { key: 'k' });
+  assert.deepEqual(seen, ['k'], 'a plain letter is typing');
+  window.removeEventListener('keydown', listen);
+});
+
+test('pasted markup loses what a letter can’t carry, and nothing else', async () => {
+  const { told, notices } = renderBody();
+  const markup = `<p style="text-align: justify">a <b onclick="x()">b</b><img src="https://a.example/p.gif" alt="pixel"></p><p style="text-align: center">c<img src="${PIXEL}"></p><script>x()</script>`;
+  await act(async () => void editorOf(textBox()).view.pasteHTML(markup, new Event('paste') as ClipboardEvent));
+  assert.match(notices.join(), /^“pixel” can’t/);
+  assert.equal(
+    told.at(-1)?.html(),
+    `<p>a <strong>b</strong></p><p style="text-align: center;">c<img src="cid:taken@x"></p>${QUOTE}`,
+  );
+});
+
+test('a signature keeps its logo and loses pictures that would be fetched', () => {
+  let html = '';
+  const initial = `<p><b>Nora</b><img src="${PIXEL}"><img src="https://a.example/p.gif"></p>`;
+  render(
+    <RichTextEditor initialHtml={initial} allowInlineImages ariaLabel="Signature" onChange={(next) => (html = next)} />,
+  );
+  assert.ok(screen.getByRole('button', { name: 'Image' }));
+  act(() => void editorOf(textBox('Signature')).commands.insertContentAt(1, 'I am '));
+  assert.equal(html, `<p><strong>I am Nora</strong><img src="${PIXEL}"></p>`);
+  cleanup();
+  render(<RichTextEditor initialHtml="" onChange={() => {}} />);
+  assert.equal(screen.queryByRole('button', { name: 'Image' }), null);
+});

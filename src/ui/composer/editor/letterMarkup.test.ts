@@ -1,0 +1,75 @@
+// @vitest-environment jsdom
+import assert from 'node:assert/strict';
+import { getSchema } from '@tiptap/core';
+import { test } from 'vitest';
+import { cleanForSending } from '../outgoingMarkup.ts';
+import { openLetter, writeLetter } from './letterMarkup.ts';
+import { CELL_STYLE, letterExtensions, TABLE_STYLE } from './letterSchema.ts';
+
+const unused = () => assert.fail('nothing is drawn');
+const schema = getSchema(
+  letterExtensions({
+    pictures: { pictureOf: unused },
+    islands: new Set(),
+    onInput: unused,
+    onSelect: unused,
+    stepBack: unused,
+    takeIn: unused,
+  }),
+);
+const open = (html: string) => openLetter(html, schema);
+const write = (letter: ReturnType<typeof open>) => writeLetter(letter, (island) => String(island.attrs['html']));
+/** The user's own blocks by name, and islands by what they are. */
+const shapeOf = (html: string) =>
+  open(html)
+    .children.map(({ type, attrs }) => (type.name === 'island' ? `[${attrs['kind']}]` : type.name))
+    .join(' ');
+
+const table = `<table style="${TABLE_STYLE}"><tbody><tr><td style="${CELL_STYLE}">a</td><td style="${CELL_STYLE}"><br></td></tr></tbody></table>`;
+const OWN = [
+  '<p>Hello <strong>there</strong>, <em>you</em> <u>and</u> <s>him</s></p><p><br></p><p>Bye</p>',
+  '<h1 style="text-align: center;">Title</h1><p style="text-align: right;">Leeds</p><p dir="rtl">שלום</p>',
+  '<p><span style="color: rgb(220, 38, 38);">red</span> <a href="https://a.example/x">link</a></p>',
+  '<ul><li>one<ul><li>two</li></ul></li><li><br></li></ul><ol start="3"><li>three</li></ol>',
+  '<blockquote><p>wise</p></blockquote><hr>',
+  '<p>first<br>second<br><br></p>',
+  '<p>two &nbsp;spaces</p>',
+  '<p><img src="cid:tn-1@tavren-mail" alt="x" width="20"></p>',
+  '<div>a line</div><div><br></div><div>of another program</div>',
+  table,
+];
+
+for (const html of OWN) {
+  test(`the editor holds and writes ${html.slice(0, 50)}`, () => {
+    assert.equal(write(open(html)), html);
+    // Also when the draft comes back from its mailbox
+    for (const markup of [html, cleanForSending(html)]) assert.doesNotMatch(shapeOf(markup), /\[/);
+  });
+}
+
+const newsletter = '<div style="background: #fff"><table width="600"><tbody><tr><td>x</td></tr></tbody></table></div>';
+const KEPT: [what: string, html: string, shape: string][] = [
+  [
+    'an answer keeps signature and quote apart from the words',
+    `<p><br></p><div class="tn-signature">Nora</div><p>Ada wrote:</p><blockquote data-source-date="x">${newsletter}</blockquote>`,
+    'paragraph [signature] paragraph [quote]',
+  ],
+  ['a quote of another program', `<p>Yes</p><blockquote type="cite">${newsletter}</blockquote>`, 'paragraph [quote]'],
+  ['designed blocks stay one text', `<p>Hi</p>${newsletter}<p style="margin: 0">x</p>`, 'paragraph [text]'],
+  ['a long quote of plain paragraphs', `<blockquote>${'<p>word</p>'.repeat(8000)}</blockquote>`, '[quote]'],
+  ['words without a block around them', 'one <font color="red">red</font> word', '[text]'],
+  ['a picture from elsewhere is named, not lost', '<p>Logo <img src="https://a.example/logo.png"></p>', '[text]'],
+  ['a colour that is not in the palette', '<p><span style="color: #123456">x</span></p>', '[text]'],
+];
+
+for (const [what, html, shape] of KEPT) {
+  test(`word for word: ${what}`, () => {
+    assert.equal(shapeOf(html), shape);
+    assert.equal(write(open(html)), html);
+  });
+}
+
+test('nothing at all becomes a line to write in', () => {
+  assert.equal(shapeOf(''), 'paragraph');
+  assert.equal(shapeOf('<p></p>'), 'paragraph');
+});

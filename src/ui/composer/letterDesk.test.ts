@@ -1,0 +1,193 @@
+import assert from 'node:assert/strict';
+import { afterEach, beforeEach, test, vi } from 'vitest';
+import { toasts } from '../toast/toasts.ts';
+import { createComposerHost, type ComposerHost } from './composerHost.ts';
+import type { ComposeMode } from './draft.ts';
+import { createLetterDesk, type LetterDesk } from './letterDesk.ts';
+import { chipOf } from './model/recipients.ts';
+import { accountOf, createTestPost, factsOf, type TestPost } from './testPost.ts';
+
+const FACTS = factsOf(accountOf('ann', 'ann@home.example', 'sales@home.example'));
+const NEW: ComposeMode = { kind: 'new' };
+const mailto = (subject: string): ComposeMode => ({
+  kind: 'mailto',
+  seed: { to: ['bo@x.example'], cc: [], bcc: [], subject, body: 'Hello' },
+});
+
+let post: TestPost;
+let host: ComposerHost;
+let desk: LetterDesk;
+let remembered: string[];
+
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: Date.UTC(2030, 0, 7) });
+  post = createTestPost();
+  remembered = [];
+  startWindow();
+});
+
+function startWindow(): void {
+  host = createComposerHost((mode, coming) => (desk.open(mode, coming), true));
+  desk = createLetterDesk(
+    {
+      ...post.portsOf('window', (news) => desk.snapshot()?.session.hear(news)),
+      host,
+      writerId: 'window',
+      sanitize: (html) => html,
+      activeAccountId: () => 'ann',
+      isPlatformSend: () => false,
+      rememberSender: (_, address) => remembered.push(address),
+      bridge: post.bridge,
+    },
+    FACTS,
+  );
+}
+
+afterEach(() => {
+  toasts.clear();
+  vi.useRealTimers();
+});
+
+const open = () => desk.snapshot()!;
+const subject = () => desk.snapshot()?.session.letter().subject;
+const told = () => toasts.snapshot().map(({ message }) => message);
+const phase = () => open().sending.snapshot().phase;
+const takeUpNext = () => toasts.act(toasts.snapshot()[0]!.id);
+const HELD = 'A draft is still open.';
+
+test('the next letter takes the place of an untouched one, and waits for one with words in it', async () => {
+  desk.open(mailto('First'));
+  desk.open(mailto('Second'));
+  assert.deepEqual([subject(), told()], ['Second', []]);
+  open().session.writeSubject('Second, written');
+  desk.open(mailto('Third'));
+  desk.open(mailto('Fourth'));
+  assert.deepEqual([subject(), told()], ['Second, written', [HELD]]);
+
+  post.refusals = { save: 'Full' };
+  takeUpNext();
+  await pass(200);
+  assert.deepEqual([subject(), told()], ['Second, written', [HELD]], 'nobody has the open one yet');
+  post.refusals = {};
+  takeUpNext();
+  await pass(200);
+  assert.deepEqual([subject(), told(), post.draftsIn('ann')], ['Fourth', [], ['Second, written']]);
+
+  open().session.writeSubject('Fourth, written');
+  desk.open(mailto('Fifth'));
+  void open().session.close();
+  await pass(200);
+  assert.deepEqual([subject(), told()], ['Fifth', []]);
+});
+
+test('a letter that cannot be answered leaves the open one as it was', () => {
+  desk.open(mailto('First'));
+  const source = { messageId: 'm', subject: 'Lost', from: 'bo@x.example', date: '', bodyHtml: '' };
+  desk.open({ kind: 'reply', toAll: false, accountId: 'ann', source: { ...source, sourceHadBody: true } });
+  assert.deepEqual([subject(), told().length], ['First', 1]);
+  open().session.writeSubject('First, written');
+  assert.ok(host.pressReview());
+  assert.equal(phase(), 'previewing');
+});
+
+test('a letter is asked about once and sent once, and no draft of it stays', async () => {
+  desk.open(mailto('Boats'));
+  open().session.typeRecipient('cc', 'mat');
+  host.pressReview();
+  assert.equal(phase(), 'composing', 'half an address is no recipient');
+  assert.deepEqual(open().session.blocker(), { kind: 'content', reasons: ['invalid_recipient'] });
+  open().session.writeRecipients('cc', [chipOf('mat@x.example', 'mat@x.example')]);
+  open().session.chooseSender('ann', 'sales@home.example');
+  void open().sending.review();
+  const { session, sending } = open();
+  void sending.confirm();
+  void sending.confirm();
+  sending.closeReview();
+  await pass(1500);
+  assert.equal(phase(), 'confirming');
+  // Neither a key nor another letter gets in between.
+  void session.close();
+  desk.open(NEW);
+  takeUpNext();
+  await pass(10);
+  assert.deepEqual([subject(), told()], ['Boats', [HELD]]);
+  await pass(1000);
+  assert.deepEqual([phase(), post.questions, remembered], ['sent', ['Boats'], ['sales@home.example']]);
+  await pass(20_000);
+  assert.deepEqual([post.saved.size, post.kept.size], [0, 0]);
+  void session.close();
+  await pass(10);
+  assert.deepEqual([subject(), told()], ['', []]);
+});
+
+test('a letter of which nobody knows whether it arrived goes on as another one', async () => {
+  post.outcome = { ok: false, rejectedReason: 'post_transport_uncertain' };
+  desk.open(mailto('Boats'));
+  const { draftId } = open().session.letter();
+  const { sending, session } = open();
+  void sending.review();
+  void sending.confirm();
+  await pass(2500);
+  assert.equal(phase(), 'rejected');
+  sending.sendAsNew();
+  assert.deepEqual([phase(), subject(), post.questions.length], ['composing', 'Boats', 1]);
+  assert.notEqual(session.letter().draftId, draftId);
+  desk.open(NEW);
+  assert.deepEqual(told(), [HELD]);
+});
+
+test('the review says what will leave, also when another window has written on', async () => {
+  desk.open(mailto('Boats'));
+  const { session, sending } = open();
+  void session.keep();
+  await pass(10);
+  void sending.review();
+  await pass(100);
+  const [kept] = post.kept.values();
+  const changed = { ...kept!, subject: 'Boats and oars', writerId: 'other', savedAt: Date.now() };
+  session.hear({ kind: 'changed', draft: changed });
+  const state = sending.snapshot();
+  assert.equal(state.phase === 'previewing' && state.preview.subject, 'Boats and oars');
+});
+
+test('what the mailbox refuses for good is not offered for sending', async () => {
+  post.refusals = { save: 'provider rejected the request: Graph HTTP 400 (too long)' };
+  desk.open(mailto('Boats'));
+  open().session.writeSubject('Boats, written');
+  void open().sending.review();
+  await pass(100);
+  const state = open().sending.snapshot();
+  assert.match(state.phase === 'rejected' && state.reason.kind === 'preconfirm' ? state.reason.message : '', /400/);
+  open().sending.closeReview();
+  post.refusals = {};
+  void open().sending.review();
+  await pass(100);
+  assert.equal(phase(), 'previewing');
+});
+
+test('a letter of an earlier run comes back, and two versions of one draft both stay', async () => {
+  desk.open(mailto('Boats'));
+  open().session.writeSubject('Boats, before the crash');
+  await pass(400);
+  const [kept] = [...post.kept.values()];
+  open().session.leave();
+  startWindow();
+  await pass(10);
+  const { to, cc, bcc, attachments, inlineParts, bodyHtml, fromAddress, draftId } = kept!;
+  const seed = { to, cc, bcc, attachments, inlineParts, bodyHtml, fromAddress, subject: 'Boats, saved' };
+  desk.open({ kind: 'draft', draftId, accountId: 'ann', seed });
+  await pass(10);
+  assert.equal(open().session.snapshot().restorable?.subject, 'Boats, before the crash');
+  const { key } = open();
+  open().session.writeSubject('Boats, written on');
+  void desk.restore();
+  await pass(500);
+  assert.notEqual(open().key, key);
+  assert.equal(subject(), 'Boats, before the crash');
+  assert.deepEqual(new Set(post.draftsIn('ann')), new Set(['Boats, before the crash', 'Boats, written on']));
+  void open().session.close();
+  await pass(500);
+  assert.equal(post.kept.size, 0);
+});

@@ -1,0 +1,116 @@
+// @vitest-environment jsdom
+import assert from 'node:assert/strict';
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, test } from 'vitest';
+import { chipOf } from '../model/recipients.ts';
+import { buildIntentPreview } from '../model/readiness.ts';
+import { seedDraft } from '../model/seedDraft.ts';
+import { IntentPreviewSheet, type IntentPreviewSheetProps } from './IntentPreviewSheet.tsx';
+import type { SendGateState, SendRejection } from './sendGate.ts';
+
+afterEach(cleanup);
+
+const preview = buildIntentPreview({
+  ...seedDraft('one', { kind: 'new' }, 'ann@home.example'),
+  to: ['bo@x.example', 'bo@x.example', 'cy@x.example'].map((address) => chipOf(address, address)),
+  subject: 'Boats',
+});
+const review: SendGateState = { phase: 'previewing', preview, operationId: 'one' };
+
+function show(state: SendGateState, more: Partial<IntentPreviewSheetProps> = {}) {
+  const pressed: string[] = [];
+  const press = (name: string) => () => void pressed.push(name);
+  const actions = { onConfirm: press('confirm'), onCancel: press('cancel'), onClose: press('close') };
+  render(<IntentPreviewSheet state={state} {...actions} onSendAsNew={press('new')} {...more} />);
+  return pressed;
+}
+const dialog = () => screen.getByRole('dialog', { name: 'Review and send' });
+const buttons = () => screen.getAllByRole('button').map(({ textContent }) => textContent);
+const leave = () => {
+  fireEvent.keyDown(document.activeElement!, { key: 'Escape' });
+  fireEvent.click(dialog().parentElement!);
+};
+
+test('the review names the sender and everyone, begins at the safe button, and sends by one click alone', () => {
+  const pressed = show(review);
+  assert.match(
+    dialog().textContent,
+    /nothing sends until you confirm here.*as ann@home\.example.*Fromann@home\.example/,
+  );
+  assert.match(dialog().textContent, /Tobo@x\.examplecy@x\.example/);
+  assert.equal(document.activeElement?.textContent, 'Back to editing');
+  fireEvent.click(screen.getByRole('button', { name: 'Send…' }));
+  leave();
+  assert.deepEqual(pressed, ['confirm', 'cancel', 'cancel']);
+});
+
+const busy: SendGateState[] = [
+  { ...review, isAsking: true },
+  { phase: 'confirming', preview, operationId: 'one' },
+];
+
+for (const state of busy) {
+  test(`a send that is under way can be neither left nor repeated: ${state.phase}`, () => {
+    const pressed = show(state);
+    for (const button of screen.getAllByRole('button')) fireEvent.click(button);
+    leave();
+    assert.deepEqual(pressed, []);
+  });
+}
+
+const BACK = 'Back to editing';
+const gate = (reason: string): SendRejection => ({ kind: 'gate', reason });
+const failed = (reason: string): SendRejection => ({ kind: 'platform', reason, message: 'It failed.' });
+const unconfirmed = ['Send not completed', 'It failed.', BACK, 'Send as a new message'];
+const rejections: [SendRejection, IntentPreviewSheetProps['outboxPersist'], shown: string[]][] = [
+  [
+    gate('expired'),
+    'idle',
+    ['Send not completed', 'The confirmation timed out. Nothing was sent — review and try again.', BACK],
+  ],
+  [
+    gate('toString'),
+    'idle',
+    ['Send not completed', 'The send was not authorised. Nothing was sent — review and try again.', BACK],
+  ],
+  [
+    gate('send_in_progress'),
+    'idle',
+    [
+      'Send not completed',
+      'This message is already being sent — wait for that send to finish before sending it again. Nothing extra was sent.',
+      BACK,
+    ],
+  ],
+  [failed('http_401'), 'idle', ['Send not completed', 'It failed. Nothing was sent — review and try again.', BACK]],
+  [failed('post_transport_uncertain'), 'idle', unconfirmed],
+  [failed('unknown'), 'saved', unconfirmed],
+  [{ kind: 'preconfirm', message: 'Too long.' }, 'idle', ['Send not completed', 'Too long.', BACK]],
+  [
+    failed('network:pre_transport'),
+    'idle',
+    ['Send not completed', 'It failed. Nothing was sent — review and try again.', BACK],
+  ],
+  [failed('network:pre_transport'), 'pending', ['Not sent yet', 'It failed. It is being saved to the Outbox.', BACK]],
+  [
+    failed('network:pre_transport'),
+    'saved',
+    ['Saved to your Outbox', 'It failed. It will be sent automatically when the connection returns.', 'Close'],
+  ],
+  [
+    failed('network:pre_transport'),
+    'failed',
+    ['Send not completed', 'It failed. Saving it to the Outbox failed, and it was not sent.', BACK],
+  ],
+];
+
+for (const [reason, outboxPersist, shown] of rejections) {
+  test(`a failure says what is known and no more: ${JSON.stringify(reason)}, ${outboxPersist}`, () => {
+    const pressed = show({ phase: 'rejected', reason }, { outboxPersist });
+    const heading = screen.getByRole('heading').textContent;
+    assert.deepEqual([heading, screen.getByRole('alert').textContent, ...buttons()], shown);
+    assert.equal(document.activeElement?.textContent, shown[2]);
+    leave();
+    assert.deepEqual(pressed, ['close', 'close']);
+  });
+}

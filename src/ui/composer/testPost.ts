@@ -1,0 +1,141 @@
+/** For tests of composers: what they rely on in the main process and the mail engine, in memory, for several windows. */
+import type { AttachmentPick, DraftNews, PickAttachmentResult } from '../../../bridge/compose.ts';
+import type { ConfirmIntentResponse, SendDraftResult } from '../../../bridge/sending.ts';
+import type { ComposerDraftSnapshot } from '../../shared/compose/draftSnapshot.ts';
+import type { AccountSummary } from '../accountsHub/accountRecord.ts';
+import type { ComposerFacts, ComposerSessionPorts } from './composerSession.ts';
+import type { SendBridge } from './send/sendController.ts';
+
+const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+const DISK_MS = 5;
+const ENGINE_MS = 40;
+/** Until the user has answered, and until the mail server has. */
+const ANSWER_MS = 1000;
+
+export type TestPost = ReturnType<typeof createTestPost>;
+
+export function createTestPost() {
+  /** What would be there after a crash. */
+  const kept = new Map<string, ComposerDraftSnapshot>();
+  /** The drafts of all mailboxes, by mailbox and id. */
+  const saved = new Map<string, string>();
+  const ended = new Set<string>();
+  const windows = new Map<string, (news: DraftNews) => void>();
+  const tell = (news: DraftNews, writerId?: string) =>
+    windows.forEach((hear, window) => window !== writerId && hear(news));
+
+  const post = {
+    kept,
+    saved,
+    tasks: [] as string[],
+    /** Why the mail engine refuses, or why the disk does. */
+    refusals: {} as { save?: string; discard?: string; keep?: true },
+    picked: null as PickAttachmentResult | null,
+    /** What the user answers when asked whether to send, and what the mail server does then. */
+    consent: { ok: true, token: 'yes' } as ConfirmIntentResponse,
+    outcome: { ok: true, queuedTaskId: 'task' } as SendDraftResult,
+    /** The subjects of the letters that the user was asked about. */
+    questions: [] as (string | undefined)[],
+
+    end(accountId: string, draftId: string, how: 'sent' | 'discarded'): void {
+      ended.add(`${accountId} ${draftId}`);
+      kept.delete(draftId);
+      saved.delete(`${accountId} ${draftId}`);
+      tell({ kind: 'ended', accountId, draftId, how });
+    },
+
+    portsOf(writerId: string, hear: (news: DraftNews) => void): Pick<ComposerSessionPorts, 'desk' | 'runTask'> {
+      windows.set(writerId, hear);
+      return {
+        desk: {
+          async keepDraft(draft) {
+            if (ended.has(`${draft.accountId} ${draft.draftId}`)) return { ok: false, reason: 'ended' };
+            tell({ kind: 'changed', draft }, writerId);
+            await sleep(DISK_MS);
+            if (post.refusals.keep) return { ok: false, reason: 'not_written' };
+            kept.set(draft.draftId, draft);
+            return { ok: true };
+          },
+          keptDrafts: async () => ({ ok: true, drafts: [...kept.values()], unreadable: 0 }),
+          async forgetDraft(draftId) {
+            await sleep(DISK_MS);
+            kept.delete(draftId);
+          },
+          pickAttachment: async () => post.picked,
+          stageFile: async (file) => ({ picked: [pickOf(file.name, file.size)], dropped: [] }),
+          stagedPicture: async (sha256) => `data:${sha256}`,
+        },
+        async runTask(accountId, task) {
+          post.tasks.push(task.op);
+          await sleep(ENGINE_MS);
+          if (task.op === 'move') saved.delete(`${accountId} ${task.message_id}`);
+          if (task.op !== 'save_draft' && task.op !== 'discard_draft') return { ok: true };
+          const key = `${accountId} ${task.draft_id}`;
+          const error =
+            task.op === 'discard_draft' ? post.refusals.discard : ended.has(key) ? 'it has ended' : post.refusals.save;
+          if (error !== undefined) return { ok: false, error };
+          if (task.op === 'save_draft') saved.set(key, task.rfc822);
+          else post.end(accountId, task.draft_id, 'discarded');
+          return { ok: true };
+        },
+      };
+    },
+
+    /** One header of each draft that lies in a mailbox. */
+    draftsIn: (accountId: string, header = 'Subject') =>
+      [...saved].flatMap(([key, rfc822]) => (key.startsWith(`${accountId} `) ? [headerOf(rfc822, header)] : [])),
+  };
+  const bridge: SendBridge = {
+    async confirmIntent(request) {
+      post.questions.push('rfc822' in request ? headerOf(request.rfc822, 'Subject') : undefined);
+      await sleep(ANSWER_MS);
+      return post.consent;
+    },
+    async sendDraft({ accountId, draftId }) {
+      await sleep(ANSWER_MS);
+      if (post.outcome.ok) post.end(accountId, draftId, 'sent');
+      return post.outcome;
+    },
+    live: {
+      platformSend: async () => ({}),
+      scheduleSend: async () => ({}),
+      outboxList: async () => [],
+      outboxRemove: async () => {},
+    },
+  };
+
+  return Object.assign(post, { bridge });
+}
+
+const headerOf = (rfc822: string, name: string) => new RegExp(`^${name}: (.*)\r$`, 'm').exec(rfc822)?.[1];
+
+export const pickOf = (fileName: string, sizeBytes = 3): AttachmentPick => ({
+  fileName,
+  mimeType: 'application/pdf',
+  sizeBytes,
+  sha256: 'a'.repeat(64),
+  detectedMime: 'application/pdf',
+});
+
+export const accountOf = (accountId: string, ...addresses: string[]): AccountSummary => ({
+  accountId,
+  displayName: accountId,
+  importedDisplayName: null,
+  email: addresses[0] ?? '',
+  kind: 'Primary',
+  source: 'local',
+  sendAsIdentities: addresses.map((address, index) => ({
+    address,
+    isDefault: index === 0,
+    sendOnBehalf: false,
+    verified: true,
+  })),
+  identitiesEnumerated: true,
+});
+
+export const factsOf = (...accounts: AccountSummary[]): ComposerFacts => ({
+  accounts,
+  signatures: { default: { html: '', text: '' }, accounts: {}, identities: {} },
+  lastIdentity: {},
+  formatOf: () => 'html',
+});

@@ -1,0 +1,52 @@
+import assert from 'node:assert/strict';
+import { test } from 'vitest';
+import { MAX_ATTACHMENTS_TOTAL_B64_BYTES } from '../../shared/compose/stagedFiles.ts';
+import { applyTemplateToDraft, type TemplateText } from './applyTemplate.ts';
+import { attachmentOf, filesToAttachments, formatDropNotices } from './attachments.ts';
+import { chipOf } from './model/recipients.ts';
+import { pickOf } from './testPost.ts';
+
+const QUARTER_BYTES = (MAX_ATTACHMENTS_TOTAL_B64_BYTES / 4) * 0.75;
+const file = (name: string, size: number) => ({ name, size, type: '' }) as File;
+
+test('of several files those join that fit, each loss is named, and what is too large is never read', async () => {
+  const quarter = attachmentOf(pickOf('quarter.pdf', QUARTER_BYTES));
+  const lost = { ...quarter, sha256: '' };
+  const read: string[] = [];
+  const { added, dropped } = await filesToAttachments(
+    [file('fits', QUARTER_BYTES), file('over', QUARTER_BYTES), file('film', 2 ** 25), file('gone', 0)],
+    [lost, quarter, quarter, quarter],
+    async ({ name, size }) => {
+      read.push(name);
+      if (name === 'gone') throw new Error('it was deleted');
+      return { picked: [pickOf(name, size)], dropped: [] };
+    },
+  );
+  assert.deepEqual([added.map(({ name }) => name), read], [['fits'], ['fits', 'gone']]);
+  assert.equal(
+    formatDropNotices(dropped, [{ ...pickOf('pay.pdf'), detectedMime: null, typeMismatch: true }]),
+    '"over" was not attached (over total attachment budget). "film" is too large (max 18.8 MB). ' +
+      '"gone" could not be read. "pay.pdf" is named like application/pdf but its contents are a different type.',
+  );
+});
+
+const EMPTY: TemplateText = { to: [], cc: [], bcc: [], subject: ' ', body: '' };
+const TEMPLATE: TemplateText = { ...EMPTY, to: ['bo@x.example'], cc: ['cy@x.example'], subject: 'Offer', body: '<b>' };
+const BLANK = { to: [], cc: [], bcc: [], subject: '', bodyHtml: '<p></p>' };
+const WRITTEN = { ...BLANK, to: [chipOf('di@x.example', 'di@x.example')], subject: 'Mine', bodyHtml: '<p>Words</p>' };
+const templates: [name: string, draft: typeof WRITTEN, TemplateText, applied: string[] | string, bodyHtml: string][] = [
+  ['fills a blank letter', BLANK, TEMPLATE, ['to', 'cc', 'subject', 'body'], '<p>&lt;b&gt;</p>'],
+  ['takes nothing away', WRITTEN, TEMPLATE, ['cc', 'body'], '<p>&lt;b&gt;</p><p>Words</p>'],
+  ['without content is refused', WRITTEN, EMPTY, 'empty_template', '<p>Words</p>'],
+  ['that adds nothing is refused', WRITTEN, { ...EMPTY, subject: 'Offer' }, 'nothing_to_apply', '<p>Words</p>'],
+];
+
+for (const [name, draft, template, expected, bodyHtml] of templates) {
+  test(`a template ${name}`, () => {
+    const result = applyTemplateToDraft(draft, template);
+    assert.deepEqual(result.ok ? result.applied : result.reason, expected);
+    if (!result.ok) return;
+    assert.equal(result.bodyHtml, bodyHtml);
+    assert.equal(result.subject, draft.subject || 'Offer');
+  });
+}
