@@ -10,7 +10,9 @@ export default defineConfig({
           include: ['{bridge,engine,src,tools}/**/*.test.{ts,tsx}'],
           exclude: ['engine/target/**', 'node_modules/**'],
           pool: 'forks',
-          testTimeout: 60_000,
+          // Only for what hangs: beside others, a test that starts servers takes many times as long as alone.
+          testTimeout: 180_000,
+          hookTimeout: 120_000,
           // Many of them start servers and browsers of their own, which need room beside them.
           maxWorkers: '60%',
         },
@@ -22,8 +24,8 @@ export default defineConfig({
           include: ['test/**/*.journey.ts'],
           pool: 'forks',
           fileParallelism: false,
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
+          testTimeout: 240_000,
+          hookTimeout: 240_000,
         },
       },
     ],

@@ -12,46 +12,42 @@ const folder = mkdtempSync(join(tmpdir(), 'engine-process-'));
 const path = join(folder, 'mail.db');
 afterAll(() => rmSync(folder, { recursive: true }));
 
-test(
-  'lives as long as its input, answers what it cannot do, and says why it refuses a store',
-  { timeout: 60_000 },
-  async () => {
-    const first = new EngineProcess(path);
-    assert.deepEqual(await first.ask({ command: 'export_mbox', account_id: 'acc:me', dest_path: '/nowhere' }), {
-      event: 'task_result',
-      request_id: 1,
-      ok: false,
-      error: 'unsupported: export_mbox',
-    });
-    // A token comes under a number of the engine's own, so an answer would reach somebody else's request.
-    const token = { command: 'provide_token', account_id: 'platform:7', token: 'secret', error: null } as const;
-    first.ask(token).catch(() => {});
-    await first.ask({ command: 'list_accounts' });
-    assert.deepEqual(
-      first.events.map((event) => 'request_id' in event && event.request_id),
-      [1, 3],
-    );
-    await first.stop();
-    assert.deepEqual(await first.ended, { code: 0, errorOutput: '' });
+test('lives as long as its input, answers what it cannot do, and says why it refuses a store', async () => {
+  const first = new EngineProcess(path);
+  assert.deepEqual(await first.ask({ command: 'export_mbox', account_id: 'acc:me', dest_path: '/nowhere' }), {
+    event: 'task_result',
+    request_id: 1,
+    ok: false,
+    error: 'unsupported: export_mbox',
+  });
+  // A token comes under a number of the engine's own, so an answer would reach somebody else's request.
+  const token = { command: 'provide_token', account_id: 'platform:7', token: 'secret', error: null } as const;
+  first.ask(token).catch(() => {});
+  await first.ask({ command: 'list_accounts' });
+  assert.deepEqual(
+    first.events.map((event) => 'request_id' in event && event.request_id),
+    [1, 3],
+  );
+  await first.stop();
+  assert.deepEqual(await first.ended, { code: 0, errorOutput: '' });
 
-    const stranger = await new EngineProcess(path, { keyHex: 'cd'.repeat(32) }).ended;
-    assert.deepEqual([stranger.code, stranger.errorOutput.includes('store key unavailable')], [77, true]);
+  const stranger = await new EngineProcess(path, { keyHex: 'cd'.repeat(32) }).ended;
+  assert.deepEqual([stranger.code, stranger.errorOutput.includes('store key unavailable')], [77, true]);
 
-    const store = openKeyed(path, KEY);
-    store.exec('UPDATE schema_meta SET version = 14');
-    store.close();
-    const old = await new EngineProcess(path).ended;
-    assert.deepEqual([old.code, old.errorOutput.includes('newer Tavren Mail')], [78, true]);
+  const store = openKeyed(path, KEY);
+  store.exec('UPDATE schema_meta SET version = 14');
+  store.close();
+  const old = await new EngineProcess(path).ended;
+  assert.deepEqual([old.code, old.errorOutput.includes('newer Tavren Mail')], [78, true]);
 
-    writeFileSync(path, 'this was a store once '.repeat(1000));
-    const rebuilding = new EngineProcess(path);
-    await rebuilding.ask({ command: 'list_accounts' });
-    const [notice] = rebuilding.events;
-    assert.ok(notice?.event === 'error' && isMailboxRebuildingEvent(notice.message));
-    await rebuilding.stop('SIGTERM');
-    assert.equal((await rebuilding.ended).code, 0);
-  },
-);
+  writeFileSync(path, 'this was a store once '.repeat(1000));
+  const rebuilding = new EngineProcess(path);
+  await rebuilding.ask({ command: 'list_accounts' });
+  const [notice] = rebuilding.events;
+  assert.ok(notice?.event === 'error' && isMailboxRebuildingEvent(notice.message));
+  await rebuilding.stop('SIGTERM');
+  assert.equal((await rebuilding.ended).code, 0);
+});
 
 test('damage in the file of drafts and sends ends one run of the engine, and what can be read is kept', async () => {
   const storePath = join(folder, 'other.db');

@@ -64,7 +64,7 @@ async function openWithMailbox(): Promise<void> {
 const untilHealth = (kind: string) =>
   application.until(`document.querySelector('[data-health]')?.dataset.health === '${kind}'`, { withinMs: 60_000 });
 const untilStored = (count: number) =>
-  application.untilShown(`${count.toLocaleString('en')} conversations on this computer`, { withinMs: 60_000 });
+  application.untilShown(`${count.toLocaleString('en')} conversations on this computer`);
 
 beforeAll(async () => {
   await buildApplication({ isPackaged: false });
@@ -169,9 +169,7 @@ test('mail from a file comes in once however often the import is begun, and goes
   const importPast = async (percent: number) => {
     await application.goTo('Import into Imported folder');
     await application.press('Enter');
-    await application.until(`document.querySelector('[role=progressbar]')?.ariaValueNow >= ${percent}`, {
-      withinMs: 60_000,
-    });
+    await application.until(`document.querySelector('[role=progressbar]')?.ariaValueNow >= ${percent}`);
   };
   await importPast(20);
   await application.goTo('Cancel import');
@@ -185,7 +183,7 @@ test('mail from a file comes in once however often the import is begun, and goes
 
   await application.goTo('Import into Imported folder');
   await application.press('Enter');
-  await application.untilShown('Import complete', { withinMs: 60_000 });
+  await application.untilShown('Import complete');
   const [, imported, kept] = /(\d+) imported\s+(\d+) skipped[^]*0 failed/.exec(await application.text())!.map(Number);
   assert.ok(kept! > 0 && imported! > 0, `${kept} came in before the cancellation, ${imported} after it`);
   assert.equal(imported! + kept!, IMPORTED);
@@ -208,7 +206,7 @@ test('mail from a file comes in once however often the import is begun, and goes
   await chooseInMenu('Remove…');
   await application.goTo('Remove');
   await application.press('Enter');
-  await application.untilShown('No mailbox connected yet', { withinMs: 60_000 });
+  await application.untilShown('No mailbox connected yet');
   await application.quit();
   assert.deepEqual(await findTraces(), []);
 });

@@ -35,7 +35,7 @@ afterAll(async () => {
 
 /** Walks down the list until the row with the subject has the cursor, and opens it. */
 async function open(subject: string): Promise<void> {
-  await application.untilShown(subject, { withinMs: 60_000 });
+  await application.untilShown(subject);
   await application.evaluate(`document.querySelector('[role=listbox]').focus()`);
   await application.press('Home');
   const isThere = `document.getElementById(document.activeElement.getAttribute('aria-activedescendant'))?.innerText.includes(${JSON.stringify(subject)})`;

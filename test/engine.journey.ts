@@ -22,7 +22,7 @@ import type { MailServer } from '../tools/mailServer.ts';
 import { openWithKey } from '../tools/profileStore.ts';
 import { sampleAccount, startSampleMailbox } from '../tools/sampleMailbox.ts';
 import { root } from '../tools/steps.ts';
-import { until as waitUntil } from '../tools/until.ts';
+import { until } from '../tools/until.ts';
 
 const MESSAGES = 3000;
 const COMPUTERS = 5;
@@ -90,7 +90,10 @@ function openComputer() {
     /** Everything on the server is here when this resolves. */
     async catchUp() {
       const look = { command: 'wake_account', account_id: account.account_id };
-      await until('the account runs', async () => ((await ask(look)) as EventOf<'task_result'>).ok);
+      // A first synchronisation is answered before its end when it takes long.
+      const isWhole = () => heard.findLast((event) => event.event === 'sync_status')?.state.state === 'idle';
+      const isThere = async () => ((await ask(look)) as EventOf<'task_result'>).ok && isWhole();
+      await until('the account is in step with its server', isThere);
     },
     read<T>(work: (db: KeyedDatabase) => T): T {
       const db = openWithKey(storePath, storeKey);
@@ -103,8 +106,6 @@ function openComputer() {
   };
 }
 
-const until = (what: string, isSo: () => unknown) => waitUntil(what, isSo, 30_000);
-
 interface ServerMessage {
   /** Mailbox and number: "Sent 12". */
   place: string;
@@ -112,12 +113,12 @@ interface ServerMessage {
   flags: string;
 }
 
-/** The whole mailbox as any other program sees it. */
-async function onServer(): Promise<ServerMessage[]> {
+/** The mailbox as any other program sees it, whole or some folders of it. */
+async function onServer(wanted?: string[]): Promise<ServerMessage[]> {
   const found: ServerMessage[] = [];
   const client: ImapFlow = await connectImap(sampleAccount(server));
   for (const { path, flags: uses } of await client.list()) {
-    if (uses.has('\\Noselect')) continue;
+    if (uses.has('\\Noselect') || wanted?.includes(path) === false) continue;
     await inMailbox(client, path, async () => {
       if (!client.mailbox || client.mailbox.exists === 0) return;
       for (const { uid, flags, envelope } of await client.fetchAll('1:*', { uid: true, flags: true, envelope: true })) {
@@ -208,8 +209,9 @@ test('mail of every folder arrives, changes reach the server, and a killed engin
 
   await computer.kill();
   const killedAt = Date.now();
-  await until('the next engine answers', () => computer.ask({ command: 'list_accounts' }).catch(() => false));
+  await until('the next engine starts', () => engine.supervisor.status().pid);
   assert.ok(Date.now() - killedAt < ENGINE_RESTART_POLICY.backoffBaseMs + 1500);
+  await until('it answers', () => computer.ask({ command: 'list_accounts' }).catch(() => false));
   await computer.catchUp();
   assert.deepEqual([faults(computer, await onServer()), computer.notices()], [[], []]);
 });
@@ -253,6 +255,12 @@ test('fifty crashes lose nothing, double nothing and send nothing twice', async 
   for (const computer of computers) {
     await until('accepted letters are in order', () => journal(computer).every(({ isSettled }) => isSettled));
   }
+  const ids = computers.flatMap((_, number) => Array.from({ length: ROUNDS }, (_, round) => idOf(number, round)));
+  // Before the last one has brought its drafts there, the others cannot see them.
+  await until('each letter has its one place', async () => {
+    const subjects = (await onServer(['Drafts', 'Sent'])).map(({ subject }) => subject);
+    return ids.every((id) => subjects.filter((subject) => subject === id).length === 1);
+  });
   await Promise.all(computers.map((computer) => computer.catchUp()));
   const seen = await onServer();
   for (const [number, computer] of computers.entries()) {

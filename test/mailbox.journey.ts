@@ -78,7 +78,7 @@ async function onServer(): Promise<Places> {
 async function untilOnServer(wanted: Places): Promise<void> {
   let found: Places | undefined;
   const isSo = async () => isDeepStrictEqual((found = await onServer()), wanted);
-  await until('the server has it so', isSo, 20_000).catch((error: unknown) => {
+  await until('the server has it so', isSo).catch((error: unknown) => {
     if (found) assert.deepEqual(found, wanted);
     throw error;
   });
@@ -93,7 +93,7 @@ const areListed = (subjects: string[]) =>
   `((wanted, rows) => Number(rows[0]?.ariaSetSize ?? 0) === wanted.length &&
     rows.every((row, at) => row.querySelector('.thread-subject > span').innerText === wanted[at])
   )(${quoted(subjects)}, ${ROWS})`;
-const untilListed = (...subjects: string[]) => application.until(areListed(subjects), { withinMs: 20_000 });
+const untilListed = (...subjects: string[]) => application.until(areListed(subjects));
 const untilFocusIn = (selector: string) => application.until(`document.activeElement.matches(${quoted(selector)})`);
 
 /** From wherever the keyboard is to the top of the Inbox of all mailboxes. */
@@ -357,7 +357,7 @@ test('an engine that is killed in the middle of an action loses nothing of it', 
     return application.evaluate(areListed(subjects.filter((subject) => places[subject] === 'INBOX')));
   };
   // What the engine had not taken is given up after half a minute.
-  await until('the list shows what was not archived', areOneMind, 45_000);
+  await until('the list shows what was not archived', areOneMind);
   await application.until(`tavren.accounts.list().then(({ engineRead }) => engineRead === 'ok')`);
   await toInbox();
   await application.press('Ctrl+A', 'e');

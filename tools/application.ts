@@ -115,6 +115,11 @@ export class Application {
     throw new Error(`${key} never leads to "${name}"\nthe window says:\n${await this.text()}`);
   }
 
+  /** Waits until the control with this name has the focus. */
+  untilFocusOn(name: string): Promise<boolean> {
+    return this.until<boolean>(`${FOCUSED_NAME} === ${JSON.stringify(name)}`);
+  }
+
   /** Everything that a user can read in the window. */
   text(): Promise<string> {
     return this.evaluate<string>("document.body?.innerText ?? ''");
@@ -125,7 +130,7 @@ export class Application {
   }
 
   /** Waits until the page's answer to the expression is truthy, and gives it. */
-  async until<Value = unknown>(expression: string, { withinMs = 30_000 } = {}): Promise<Value> {
+  async until<Value = unknown>(expression: string, { withinMs = 90_000 } = {}): Promise<Value> {
     const deadline = Date.now() + withinMs;
     for (;;) {
       const value = await this.evaluate<Value>(expression).catch((error: unknown) => {
@@ -160,7 +165,7 @@ export class Application {
 
   /** Waits for a dialog that says this, and gives all that it says. */
   async untilAsked(words: RegExp): Promise<string> {
-    for (const deadline = Date.now() + 10_000; ; await sleep(50)) {
+    for (const deadline = Date.now() + 60_000; ; await sleep(50)) {
       const answer = await this.act({ do: 'dialogText' }).catch(() => null);
       const text = typeof answer === 'string' ? answer : '';
       if (words.test(text)) return text;

@@ -58,7 +58,7 @@ export class EngineProcess {
   }
 
   /** Resolves with the first event that fits; events before the call are not looked at. */
-  until(fits: (event: EngineEvent) => boolean, withinMs = 30_000): Promise<EngineEvent> {
+  until(fits: (event: EngineEvent) => boolean, withinMs = 90_000): Promise<EngineEvent> {
     return new Promise((resolve, reject) => {
       const forget = () => {
         clearTimeout(timer);

@@ -44,6 +44,8 @@ export interface MailServerOptions {
   acceptOutgoing?(mail: SentMail): string | undefined;
 }
 
+/** Usually it takes a quarter of a second. */
+const START_WITHIN_MS = 60_000;
 const SPECIAL_FOLDERS = ['Drafts', 'Sent', 'Archive', 'Trash', 'Junk'];
 
 export async function startMailServer({ folder, users, acceptOutgoing }: MailServerOptions): Promise<MailServer> {
@@ -131,7 +133,7 @@ function isFree(port: number): Promise<boolean> {
 }
 
 async function waitForPort(port: number, log: string): Promise<void> {
-  for (let attempt = 0; attempt < 200; attempt++) {
+  for (const deadline = Date.now() + START_WITHIN_MS; Date.now() < deadline;) {
     const reached = await new Promise<boolean>((done) => {
       const socket = connect(port, '127.0.0.1');
       socket.once('connect', () => (socket.destroy(), done(true)));

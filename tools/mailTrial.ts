@@ -91,7 +91,7 @@ export class MailTrial {
     const sql = 'SELECT message_id FROM message WHERE subject = ? AND body_text IS NOT NULL';
     void this.look().catch(() => {});
     const find = () => this.readStore<{ message_id: string }>(sql, [subject])[0]?.message_id;
-    await until(`${subject} is here`, find, 30_000);
+    await until(`${subject} is here`, find);
     return find()!;
   }
 

@@ -104,4 +104,4 @@ test('brings each file as its sender had it, and the message as it travelled, fr
   const kept = (await messages()).find(({ subject }) => subject === 'Imported')!;
   const { data_base64 } = await fetch(kept.message_id, kept.attachments[0]!.attachment_id);
   assert.deepEqual(Buffer.from(data_base64, 'base64'), PICTURE);
-}, 60_000);
+});

@@ -69,7 +69,7 @@ test('a search asks the server only while a folder is not wholly on this compute
   const config = sampleAccount(server);
   const { add, parts, db, states, stop } = startEngineParts(openNewStore(server.folder));
   await add(config);
-  await until('all is here', () => states().some(({ state }) => state === 'idle'), 30_000);
+  await until('all is here', () => states().some(({ state }) => state === 'idle'));
   const asked: (string | undefined)[] = [];
   const session: Partial<AccountSession> = {
     async withImap(_work, path) {

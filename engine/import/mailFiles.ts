@@ -5,14 +5,19 @@
 import { createReadStream } from 'node:fs';
 import { lstat, open, readdir, readFile, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { readDate } from '../mime/dates.ts';
 import type { MessageFlags } from '../types.ts';
-import { readMbox, unquote, type MboxEntry } from './mbox.ts';
+import { LINE_FEED, readMbox, RETURN, unquote, type MboxEntry } from './mbox.ts';
 
 const CHUNK_BYTES = 1024 * 1024;
 /** Above what any provider takes. */
 const LARGEST_MESSAGE_BYTES = 150 * 1024 * 1024;
 const SNIFFED_BYTES = 4096;
+/** The engine answers nobody while it changes the line ends of so much. */
+const PIECE_BYTES = 4 * 1024 * 1024;
+/** Whatever tells date and state of a message stands before this. */
+const HEADER_BYTES = 1024 * 1024;
 
 export interface MailFile {
   path: string;
@@ -116,11 +121,11 @@ export async function countMessages(files: MailFile[], signal: AbortSignal): Pro
 export async function* readMessages(file: MailFile, signal: AbortSignal): AsyncGenerator<FoundMessage> {
   if (file.kind === 'message') {
     const source = file.sizeBytes > LARGEST_MESSAGE_BYTES ? null : await readFile(file.path).catch(() => null);
-    yield describe(source, file.flags, file.modifiedMs, file.sizeBytes);
+    yield await describe(source, file.flags, file.modifiedMs, file.sizeBytes);
     return;
   }
   for await (const { fromLine, source, endsAt } of entriesOf(file, signal)) {
-    yield describe(source && unquote(source), undefined, dateIn(fromLine) ?? file.modifiedMs, endsAt);
+    yield await describe(source && unquote(source), undefined, dateIn(fromLine) ?? file.modifiedMs, endsAt);
   }
 }
 
@@ -138,15 +143,15 @@ async function* entriesOf(file: MailFile, signal: AbortSignal): AsyncGenerator<M
   }
 }
 
-function describe(
+async function describe(
   source: Buffer | null,
   flags: MessageFlags | undefined,
   arrivedMs: number,
   readBytes: number,
-): FoundMessage {
+): Promise<FoundMessage> {
   const isBlank = !source || source.subarray(0, SNIFFED_BYTES).toString('latin1').trim() === '';
-  const message = isBlank ? null : withCrlf(source);
-  const date = message && /^date:(.{0,200})/im.exec(headerOf(message))?.[1];
+  const message = isBlank ? null : await withCrlf(source);
+  const date = message && /^date:(.{0,200})/im.exec(headerOf(message.subarray(0, HEADER_BYTES)))?.[1];
   return {
     source: message,
     flags: flags ?? (message ? stateOf(message).flags : { isRead: true, isStarred: false, isDraft: false }),
@@ -156,10 +161,25 @@ function describe(
 }
 
 /** Servers send mail so; only then is a message here the same as its copy there. */
-function withCrlf(source: Buffer): Buffer {
+async function withCrlf(source: Buffer): Promise<Buffer> {
   const firstEnd = source.indexOf('\n');
-  if (firstEnd < 0 || source[firstEnd - 1] === 0x0d) return source;
-  return Buffer.from(source.toString('latin1').replace(/\r?\n/g, '\r\n'), 'latin1');
+  if (firstEnd < 0 || source[firstEnd - 1] === RETURN) return source;
+  const pieces: Buffer[] = [];
+  for (let start = 0; start < source.length; start += PIECE_BYTES) {
+    if (start > 0) await nextTurn();
+    pieces.push(pieceWithCrlf(source, start, Math.min(start + PIECE_BYTES, source.length)));
+  }
+  return Buffer.concat(pieces);
+}
+
+function pieceWithCrlf(source: Buffer, start: number, end: number): Buffer {
+  const piece = Buffer.allocUnsafe((end - start) * 2);
+  let length = 0;
+  for (let at = start; at < end; at++) {
+    if (source[at] === LINE_FEED && source[at - 1] !== RETURN) piece[length++] = RETURN;
+    piece[length++] = source[at]!;
+  }
+  return piece.subarray(0, length);
 }
 
 export function headerOf(source: Buffer): string {
@@ -173,7 +193,10 @@ const MOZILLA = { read: 0x1, starred: 0x4, deleted: 0x8 };
 
 function stateOf(source: Buffer): { flags: MessageFlags; isDeleted: boolean } {
   const fields = new Map(
-    Array.from(headerOf(source).matchAll(STATE_FIELD), ([, name = '', value = '']) => [name.toLowerCase(), value]),
+    Array.from(headerOf(source.subarray(0, HEADER_BYTES)).matchAll(STATE_FIELD), ([, name = '', value = '']) => [
+      name.toLowerCase(),
+      value,
+    ]),
   );
   const status = fields.get('status');
   const marks = fields.get('x-status') ?? '';

@@ -7,8 +7,8 @@ const DATED_LINE =
 const BARE_LINE = /^From \S+\s*$/;
 const HEADER_LINE = /^[\w-]+:/;
 
-const LINE_FEED = 0x0a;
-const RETURN = 0x0d;
+export const LINE_FEED = 0x0a;
+export const RETURN = 0x0d;
 const EMPTY_LINES = [Buffer.from('\r\n\r\n'), Buffer.from('\n\n')];
 const BOUNDARY = Buffer.from('\nFrom ');
 /** Enough to see the line after a boundary whole. */

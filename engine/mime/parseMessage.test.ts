@@ -73,13 +73,14 @@ const hostile: { name: string; source: string | Buffer; subject?: string; text: 
 
 for (const { name, source, subject, text } of hostile) {
   test(`reads what can be read: ${name}`, () => {
-    const startMs = performance.now();
+    const before = process.threadCpuUsage();
     const message = parse(source);
     assert.equal(message.subject ?? undefined, subject);
     assert.match(message.body!.text!, text);
     assert.equal(message.dateMs, null);
     assert.ok(!JSON.stringify(message).includes('\\u0000'));
-    assert.ok(performance.now() - startMs < 3000);
+    const { user, system } = process.threadCpuUsage(before);
+    assert.ok(user + system < 3_000_000);
   });
 }
 

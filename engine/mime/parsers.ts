@@ -10,6 +10,7 @@ export interface Parsers {
   stop(): Promise<void>;
 }
 
+/** Of the thread's own work: on a busy computer it may stand still for longer, and no message is to blame for that. */
 const PATIENCE_MS = 20_000;
 /** A thread costs memory, and between two deliveries there is nothing for it to do. */
 const IDLE_MS = 30_000;
@@ -21,7 +22,7 @@ interface Request {
 }
 
 /** `script` is the program itself: started as a thread it calls `serveParsing`. */
-export function createParsers(script: URL): Parsers {
+export function createParsers(script: URL, patienceMs = PATIENCE_MS): Parsers {
   let worker: Worker | undefined;
   /** With the thread, oldest first: the next lies ready there while it works on one and this thread writes. */
   let atWork: Request[] = [];
@@ -51,7 +52,17 @@ export function createParsers(script: URL): Parsers {
 
   function watch() {
     clearTimeout(timer);
-    timer = atWork.length > 0 ? setTimeout(replace, PATIENCE_MS) : setTimeout(() => void stop(), IDLE_MS).unref();
+    if (atWork.length > 0) void watchOver(atWork[0]!, worker!);
+    else timer = setTimeout(() => void stop(), IDLE_MS).unref();
+  }
+
+  async function watchOver(request: Request, thread: Worker) {
+    const isOver = () => thread !== worker || request !== atWork[0];
+    const limitMs = (await workOf(thread)) + patienceMs;
+    for (let leftMs = patienceMs; leftMs > 0 && !isOver(); leftMs = limitMs - (await workOf(thread))) {
+      await new Promise((done) => (timer = setTimeout(done, leftMs)));
+    }
+    if (!isOver()) replace();
   }
 
   /** The thread has died of its oldest request, or is stuck in it. */
@@ -76,6 +87,13 @@ export function createParsers(script: URL): Parsers {
 
   return { parse, stop };
 }
+
+/** How many milliseconds a thread has kept a processor busy. One that is still starting has done nothing. */
+const workOf = (thread: Worker): Promise<number> =>
+  thread.cpuUsage().then(
+    ({ user, system }) => (user + system) / 1000,
+    () => 0,
+  );
 
 export function serveParsing(): void {
   if (isMainThread) throw new Error('messages are parsed on a thread of their own');

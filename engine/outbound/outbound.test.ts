@@ -4,7 +4,7 @@ import { readFileSync, rmSync } from 'node:fs';
 import type { AddressInfo, Socket } from 'node:net';
 import { join } from 'node:path';
 import { SMTPServer } from 'smtp-server';
-import { test, vi } from 'vitest';
+import { test } from 'vitest';
 import type { EventOf } from '../../src/engine/events.ts';
 import {
   archive,
@@ -17,9 +17,6 @@ import {
 } from '../../src/engine/tasks.ts';
 import { MailTrial, OFFLINE } from '../../tools/mailTrial.ts';
 import { until } from '../../tools/until.ts';
-
-// Each starts several engines, and a busy computer needs long for that.
-vi.setConfig({ testTimeout: 90_000 });
 
 const trial = new MailTrial();
 

@@ -127,7 +127,7 @@ export function createOutbound(engine: Engine) {
     const { draft_id: draftId, rfc822, from_identity } = task;
     if (!DRAFT_ID.test(draftId)) return refuse('refused: this cannot be the id of a draft');
     if (sending.isUnderWay(accountId, draftId)) return refuse('refused: this draft is being sent');
-    const source = Buffer.from(rfc822, 'utf8');
+    const source = Buffer.from(String(rfc822), 'utf8');
     // A late save of a message that went out must not bring it back as a draft.
     if (sending.wasSent(accountId, draftId, source)) return DONE;
     await drafts.save(accountId, draftId, source, from_identity);

@@ -1,11 +1,8 @@
 import assert from 'node:assert/strict';
-import { test, vi } from 'vitest';
+import { test } from 'vitest';
 import { move, setStarred, snooze, SNOOZED_PREFIX } from '../../src/engine/tasks.ts';
 import { MailTrial } from '../../tools/mailTrial.ts';
 import { until } from '../../tools/until.ts';
-
-// An engine and a server are started, and a busy computer needs long for that.
-vi.setConfig({ testTimeout: 90_000 });
 
 const trial = new MailTrial();
 
@@ -29,13 +26,13 @@ test('a conversation of many messages is snoozed, and taken back, without holdin
   const sql = `SELECT message_id FROM message WHERE subject = 'Log' AND labels_json = ?`;
   const shownIn = (labels: string) => trial.readStore<{ message_id: string }>(sql, [labels]);
   void trial.look();
-  await until('all are here', () => shownIn('["inbox"]').length === count, 30_000);
+  await until('all are here', () => shownIn('["inbox"]').length === count);
   const ids = shownIn('["inbox"]').map(({ message_id }) => message_id);
 
   const wakeAt = new Date(Date.now() + 3_600_000);
   await Promise.all(ids.map((id) => trial.run(snooze(id, wakeAt))));
-  await until('all are hidden', () => shownIn('[]').length === count, 30_000);
+  await until('all are hidden', () => shownIn('[]').length === count);
   const key = { custom: SNOOZED_PREFIX + wakeAt.toISOString() };
   await Promise.all(ids.map((id) => trial.run(move(id, 'inbox', key))));
-  await until('all are back', () => shownIn('["inbox"]').length === count, 30_000);
+  await until('all are back', () => shownIn('["inbox"]').length === count);
 });

@@ -11,7 +11,7 @@ import type { EventOf } from '../../src/engine/events.ts';
 import { move, setStarred, type MailTaskWire } from '../../src/engine/tasks.ts';
 import { EngineProcess } from '../../tools/engineProcess.ts';
 import { startMailServer, type MailServer } from '../../tools/mailServer.ts';
-import { until as waitUntil } from '../../tools/until.ts';
+import { until } from '../../tools/until.ts';
 import { startUploadRelay, type Fate, type Upload } from '../../tools/uploadRelay.ts';
 import { openMailbox } from '../server/imapClient.ts';
 import { openKeyed } from '../store/open.ts';
@@ -53,8 +53,11 @@ async function openMail(
   };
   const relay = await startUploadRelay(server, decide, bytesPerSecond);
   let engine = await startEngine();
+  /** Is asked again and again, so it stays. */
+  let reader: ImapFlow | undefined;
   onTestFinished(async () => {
     engine.kill();
+    reader?.close();
     await relay.close();
   });
 
@@ -93,17 +96,37 @@ async function openMail(
     }
   }
 
-  async function atServer<T>(work: (imap: ImapFlow, path: string) => T | Promise<T>): Promise<T[]> {
+  async function connect(): Promise<ImapFlow> {
     const login = { host: '127.0.0.1', port: server.imapPort, secure: false, doSTARTTLS: false };
     const imap = new ImapFlow({ ...login, auth: { user, pass: 'pw' }, logger: false });
+    // A lost connection shows as a failure of what was asked.
+    imap.on('error', () => {});
     await imap.connect();
-    const answers: T[] = [];
+    return imap;
+  }
+
+  async function atServer<T>(work: (imap: ImapFlow) => Promise<T>): Promise<T> {
+    const imap = await connect();
+    try {
+      return await work(imap);
+    } finally {
+      imap.close();
+    }
+  }
+
+  async function readFolders(imap: ImapFlow): Promise<string[]> {
+    const found: string[] = [];
     for (const path of FOLDERS) {
       await imap.mailboxOpen(path);
-      answers.push(await work(imap, path));
+      const messages = openMailbox(imap).exists > 0 ? await imap.fetchAll('1:*', { source: true }) : [];
+      for (const { source } of messages) {
+        // One that was deleted in this moment has none.
+        if (!source) continue;
+        const [, subject, body] = /Subject: (.*)\r\n[^]*\r\n\r\n([^]*)/.exec(source.toString())!;
+        found.push(`${path}/${subject} ${body!.trim()}`);
+      }
     }
-    await imap.logout();
-    return answers;
+    return found.sort();
   }
 
   return {
@@ -126,27 +149,23 @@ async function openMail(
 
     /** The same on the server. */
     async stored(): Promise<string[]> {
-      const found = await atServer(async (imap, path) => {
-        const messages = openMailbox(imap).exists > 0 ? await imap.fetchAll('1:*', { source: true }) : [];
-        // One that was deleted in this moment has no source.
-        const texts = messages.flatMap(({ source }) => source?.toString() || []);
-        return texts.map((text) => {
-          const [, subject, body] = /Subject: (.*)\r\n[^]*\r\n\r\n([^]*)/.exec(text)!;
-          return `${path}/${subject} ${body!.trim()}`;
-        });
-      });
-      return found.flat().sort();
+      for (;;) {
+        if (!reader?.usable) reader = await connect();
+        try {
+          return await readFolders(reader);
+        } catch (error) {
+          // While the server finds out that a folder was made anew, it hangs up on all who have it open.
+          if (reader.usable) throw error;
+        }
+      }
     },
     /** Another device or program does it. */
-    writeElsewhere: (folder: string, name: string, body = 'Text') =>
-      atServer((imap, path) => path === folder && imap.append(path, messageText(name, body))),
+    writeElsewhere: (path: string, name: string, body = 'Text') =>
+      atServer((imap) => imap.append(path, messageText(name, body))),
 
     /** Another program deletes a folder and makes it anew. */
-    makeAnew: (folder: string) =>
-      atServer(async (imap, path) => {
-        if (path !== folder) return;
-        // Whoever has a folder open loses the connection with it.
-        await imap.mailboxOpen('INBOX');
+    makeAnew: (path: string) =>
+      atServer(async (imap) => {
         await imap.mailboxDelete(path);
         await imap.mailboxCreate(path);
       }),
@@ -163,11 +182,9 @@ async function openMail(
 }
 
 const isSame = isDeepStrictEqual;
-const until = (what: string, isSo: () => unknown) => waitUntil(what, isSo, 45_000);
-const timeout = 90_000;
 
 // Most of the time they wait for the next try.
-describe.concurrent('uploads', { timeout }, () => {
+describe.concurrent('uploads', () => {
   test('what a busy server or a full mailbox refuses stays visible, and is there as soon as it is taken', async (context) => {
     const mail = await openMail(context, {
       'Drafts/busy': [{ refusal: '[INUSE] Mailbox is locked' }],

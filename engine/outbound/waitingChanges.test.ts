@@ -1,13 +1,10 @@
 /** What becomes of a change when something comes in between: a crash, a broken line, a busy server, another program. */
 import assert from 'node:assert/strict';
-import { afterAll, describe, test, vi } from 'vitest';
+import { afterAll, describe, test } from 'vitest';
 import { archive, move, setStarred, setUnread, snooze, type MailTaskWire } from '../../src/engine/tasks.ts';
 import { startCommandRelay, type CommandFate, type CommandRelay } from '../../tools/commandRelay.ts';
 import { MailTrial, OFFLINE } from '../../tools/mailTrial.ts';
 import { until } from '../../tools/until.ts';
-
-// Each starts several engines, and a busy computer needs long for that.
-vi.setConfig({ testTimeout: 90_000 });
 
 const trial = new MailTrial();
 const done = { ok: true, error: null };
@@ -29,7 +26,7 @@ const failures = () => trial.engine.events.filter(({ event }) => event === 'offl
 async function untilOnServer(subject: string, expected: Record<string, string>) {
   let found: Record<string, string> = {};
   const isSo = async () => JSON.stringify((found = await trial.onServer(subject))) === JSON.stringify(expected);
-  await until('', isSo, 20_000).catch(() => assert.deepEqual(found, expected, subject));
+  await until('', isSo).catch(() => assert.deepEqual(found, expected, subject));
   assert.deepEqual(failures(), []);
 }
 
@@ -112,13 +109,10 @@ test('a change reaches its message in a folder that another program has just ren
     assert.deepEqual(await trial.run(setUnread(id, false)), done);
     await act(put);
     assert.deepEqual(await trial.run(setStarred(id, true)), done);
-    await until(
-      'it has its star',
-      async () =>
-        Object.values(await trial.onServer(name))
-          .join()
-          .includes('Flagged'),
-      20_000,
+    await until('it has its star', async () =>
+      Object.values(await trial.onServer(name))
+        .join()
+        .includes('Flagged'),
     );
     assert.deepEqual(failures(), []);
   }
@@ -229,7 +223,7 @@ test('an older version of a draft leaves the server, also when the line breaks b
   const write = async (text: string, expected: string[]) => {
     const head = 'Subject: Draft\r\nMessage-ID: <tavren-draft-id.d@one.test>\r\n\r\n';
     assert.deepEqual(await trial.run({ op: 'save_draft', draft_id: 'd', rfc822: head + text }), done);
-    await until(`there is ${expected.join()}`, async () => (await inDrafts()).join() === expected.join(), 30_000);
+    await until(`there is ${expected.join()}`, async () => (await inDrafts()).join() === expected.join());
   };
   await write('old', ['old']);
   relay.decide = (command) => (command.startsWith('UID EXPUNGE') ? 'lose' : undefined);
@@ -285,10 +279,10 @@ test('a draft whose deletion was cut off in the middle leaves nothing on the ser
     const status = await trial.imap.status('Drafts', { messages: true });
     return status && status.messages;
   };
-  await until('it is there', async () => (await count()) === 1, 20_000);
+  await until('it is there', async () => (await count()) === 1);
   let cuts = 0;
   relay.decide = (command) => (command.startsWith('UID EXPUNGE') && cuts++ === 0 ? 'lose' : undefined);
   assert.deepEqual(await trial.run({ op: 'discard_draft', draft_id: 'cut' }), done);
-  await until('it is gone', async () => (await count()) === 0, 20_000);
+  await until('it is gone', async () => (await count()) === 0);
   assert.equal(cuts, 2);
 });

@@ -51,8 +51,8 @@ export function createAccountReader(engine: Engine, config: AccountConfig, { bul
 
   const isUnfinished = ({ path }: DiscoveredFolder) => !store.progress({ accountId, path })?.isComplete;
 
-  /** Answers whether every folder could be read. */
-  async function lookAtAll(client: ImapFlow): Promise<boolean> {
+  /** Answers whether every folder could be read, and what it took to bring those here that had never been here whole. */
+  async function lookAtAll(client: ImapFlow): Promise<{ isWhole: boolean; firstFetchMs: number }> {
     await lookAtInbox(client);
     const listed = await discoverFolders(client);
     const changed = inFetchOrder(folders).filter((folder) => {
@@ -63,11 +63,12 @@ export function createAccountReader(engine: Engine, config: AccountConfig, { bul
     const count = unfinished.reduce((sum, { path }) => sum + (listed.get(path)?.messages ?? 0), 0);
     const onStored = createProgress(count, (progress) => report({ state: 'syncing', progress }));
 
+    let firstFetchMs = 0;
     let skipped = 0;
     let stumbles = 0;
     for (let folder = changed.shift(); folder; folder = changed.shift()) {
       try {
-        await bringUpToDate(client, folder, onStored);
+        firstFetchMs += await bringUpToDate(client, folder, onStored);
       } catch (error) {
         if (!isServerError(error)) throw error;
         const { kind } = toServerFailure(error, host);
@@ -90,16 +91,20 @@ export function createAccountReader(engine: Engine, config: AccountConfig, { bul
     }
     await readQuota(client);
     report(skipped === 0 ? { state: 'idle' } : { state: 'idle', message: `${skipped} folders could not be read` });
-    return skipped === 0;
+    return { isWhole: skipped === 0, firstFetchMs };
   }
 
+  /** Answers how long the mail of a folder took that was here for the first time. */
   async function bringUpToDate(client: ImapFlow, folder: DiscoveredFolder, onStored: (count: number) => void) {
     const { path } = folder;
-    await bulk.use(async (line) => {
+    return bulk.use(async (line) => {
       if (path !== INBOX) await inMailbox(line, path, () => mailboxes.look(line, path));
+      const startedAt = now();
       if (isUnfinished(folder)) await mailboxes.fillBacklog(line, path, onStored);
+      const firstFetchMs = now() - startedAt;
       // Opened anew, the folder tells the next look its latest state.
       if (line !== client) await leaveMailbox(line);
+      return firstFetchMs;
     }, client);
   }
 

@@ -81,11 +81,11 @@ describe.concurrent('an account whose server', () => {
   ];
   const lastState = (engine: EngineParts) => engine.states().at(-1);
 
-  test.for(cases)('$does has its mail here as soon as it behaves', { timeout: 60_000 }, async ({ lie, says }) => {
+  test.for(cases)('$does has its mail here as soon as it behaves', async ({ lie, says }) => {
     const liar = await startLiar(lie);
     const engine = startEngineParts(openNewStore(server.folder));
     await engine.add({ ...config, imap: { ...config.imap, port: liar.port } });
-    await until('the outcome is told', () => lastState(engine)?.state === (says ? 'error' : 'idle'), 40_000);
+    await until('the outcome is told', () => lastState(engine)?.state === (says ? 'error' : 'idle'));
     if (says) assert.match(lastState(engine)?.message ?? '', says);
     liar.reform();
     await until('the loss is noticed', () => lastState(engine)?.state !== 'idle');
@@ -96,7 +96,7 @@ describe.concurrent('an account whose server', () => {
     await liar.close();
   });
 
-  test('never ends a list takes neither the engine nor the other accounts along', { timeout: 60_000 }, async () => {
+  test('never ends a list takes neither the engine nor the other accounts along', async () => {
     const endless = '* LIST () "/" "again and again"\r\n'.repeat(2_000_000);
     const liar = await startLiar((line) => (/OK List completed/.test(line) ? endless : line));
     vi.stubEnv('NODE_OPTIONS', '--max-old-space-size=128 --max-semi-space-size=2');
@@ -111,7 +111,11 @@ describe.concurrent('an account whose server', () => {
     await liar.close();
   });
 
-  test('is away is asked again after growing waits, and only once where it was added twice', async () => {
+  test('is away is asked again after growing waits, and only once where it was added twice', async ({
+    onTestFinished,
+  }) => {
+    const chance = vi.spyOn(Math, 'random').mockReturnValue(0.5);
+    onTestFinished(() => chance.mockRestore());
     const engine = startEngineParts(openNewStore(server.folder));
     const away = { ...config, imap: { ...config.imap, port: 1 } };
     await Promise.all([engine.add(away), engine.add(away)]);

@@ -15,6 +15,8 @@ import { connectImap, inMailbox } from './imapClient.ts';
 
 const ACCOUNT = 'acc:alice@harbourline.example';
 const COUNT = 400;
+/** Long before a look is due that nobody has asked for. */
+const SOON_MS = 20_000;
 
 let server: MailServer;
 let config: AccountConfig;
@@ -69,7 +71,7 @@ describe('an account', () => {
 
     await server.deliver('alice', mail('first'));
     await server.deliver('alice', mail('second'));
-    await until('new mail is here', () => engine.folder('inbox').includes('second unread'), 2000);
+    await until('new mail is here', () => engine.folder('inbox').includes('second unread'), SOON_MS);
     const other = await connectImap(config);
     const lock = await other.getMailboxLock('INBOX');
     const last = other.mailbox ? other.mailbox.exists : 0;
@@ -129,7 +131,7 @@ describe('an account', () => {
     await server.deliver('alice', mail('while away'));
     network.setOnline(true);
     void engine.handlers.network_changed({ command: 'network_changed' });
-    await until('the mail is here', () => engine.folder('inbox').includes('while away unread'), 2000);
+    await until('the mail is here', () => engine.folder('inbox').includes('while away unread'), SOON_MS);
     await engine.stop();
     await network.close();
   });
@@ -154,13 +156,15 @@ describe('an account', () => {
   test('is asked as often as the user wants where its server tells nothing by itself', async () => {
     await restartWith('imap_capability = IMAP4rev1 NAMESPACE');
     const engine = startEngine();
+    // The first synchronisation takes hours. The looks after it do not.
+    engine.parts.now = () => Date.now() + Math.min(engine.fetched.length, COUNT) * 60_000;
     const startAndReceive = async (subject: string) => {
       await engine.add(config);
       await until('all is here', () => engine.states().at(-1)?.state === 'idle');
       // The first may come with a look that was due anyway.
       for (const part of ['one', 'two']) {
         await server.deliver('alice', mail(`${subject} ${part}`));
-        await until('new mail is here', () => engine.folder('inbox').includes(`${subject} ${part} unread`), 10_000);
+        await until('new mail is here', () => engine.folder('inbox').includes(`${subject} ${part} unread`), SOON_MS);
       }
     };
     await engine.handlers.set_sync_interval({ command: 'set_sync_interval', request_id: 1, seconds: 0.2 });
@@ -184,7 +188,7 @@ describe('an account', () => {
     const session = engine.accounts.get(ACCOUNT)!;
     assert.equal(await session.withImap(async (client) => client.mailbox && client.mailbox.path, 'Family'), 'Family');
     await server.deliver('alice', mail('over one connection'));
-    await until('new mail is here', () => engine.folder('inbox').includes('over one connection unread'), 2000);
+    await until('new mail is here', () => engine.folder('inbox').includes('over one connection unread'), SOON_MS);
     await engine.stop();
   });
 

@@ -191,17 +191,18 @@ export function createSession(engine: Engine, config: AccountConfig, firstPace: 
       const startedAt = now();
       const waiting = looks;
       looks = [];
-      let isWhole = false;
+      let seen: Awaited<ReturnType<typeof reader.lookAtAll>>;
       try {
-        isWhole = await reader.lookAtAll(client);
+        seen = await reader.lookAtAll(client);
         returnToInbox();
       } catch (error) {
         looks.push(...waiting);
         throw error;
       }
       failures = 0;
-      for (const { resolve } of waiting) resolve(isWhole);
-      await look.wait(pauseAfterLook(pace, now() - startedAt));
+      for (const { resolve } of waiting) resolve(seen.isWhole);
+      // What comes but once says nothing about the looks that follow.
+      await look.wait(pauseAfterLook(pace, now() - startedAt - seen.firstFetchMs));
     }
   }
 

@@ -28,6 +28,7 @@ interface MessageRow {
   date_ms: number;
   is_read: number;
   is_starred: number;
+  is_draft: number;
   importance: MessageImportance;
   labels_json: string;
   subject: string | null;
@@ -139,7 +140,7 @@ export function createConversations(sql: Sql) {
       | undefined;
     const oldKeys = before ? (JSON.parse(before.labels_json) as FolderRole[]).map(folderKey) : [];
     const messages = sql(
-      `SELECT date_ms, is_read, is_starred, importance, labels_json, subject, snippet, from_json, to_json, cc_json,
+      `SELECT date_ms, is_read, is_starred, is_draft, importance, labels_json, subject, snippet, from_json, to_json, cc_json,
          bcc_json, attach_json <> '[]' AS has_attachment,
          coalesce(octet_length(search_text), octet_length(body_text), 0) AS text_bytes
        FROM message WHERE thread_id = ? ORDER BY date_ms DESC, row_id DESC`,
@@ -157,7 +158,8 @@ export function createConversations(sql: Sql) {
 
     const header = describe(accountId, threadId, messages);
     const keys = header.labels.map(folderKey);
-    const lastMs = messages[0]!.date_ms;
+    const lastMs = Date.parse(header.last_message_at);
+    const draftMs = header.draft ? Date.parse(header.draft.written_at) : lastMs;
     const { row_id: rowId } = sql(
       `INSERT INTO thread (row_id, thread_id, account_id, subject, snippet, participants_json, message_count,
          unread_count, has_attachment, is_starred, labels_json, primary_folder, last_message_at_ms, importance)
@@ -194,7 +196,7 @@ export function createConversations(sql: Sql) {
         `INSERT INTO thread_label (account_id, folder, thread_id, last_message_at_ms) VALUES (?, ?, ?, ?)
          ON CONFLICT DO UPDATE SET last_message_at_ms = excluded.last_message_at_ms
          WHERE last_message_at_ms <> excluded.last_message_at_ms`,
-      ).run(accountId, key, threadId, lastMs);
+      ).run(accountId, key, threadId, key === 'drafts' ? draftMs : lastMs);
     }
     if (hasNewText) {
       if (before) stale.push(rowId);
@@ -258,6 +260,13 @@ export function createConversations(sql: Sql) {
   };
 }
 
+/** A letter that was sent may leave its draft behind for a while. */
+export const isAmongDrafts = (labelsJson: string): boolean =>
+  labelsJson.includes('"drafts"') && !labelsJson.includes('"sent"');
+/** Also one that was thrown away. */
+const isUnsent = ({ is_draft, labels_json }: MessageRow) =>
+  isAmongDrafts(labels_json) || (is_draft !== 0 && !labels_json.includes('"sent"'));
+
 /** `messages` come newest first. */
 function describe(accountId: string, threadId: string, messages: MessageRow[]): ThreadHeader {
   const own = accountId.replace(/^acc:/, '').toLowerCase();
@@ -276,21 +285,26 @@ function describe(accountId: string, threadId: string, messages: MessageRow[]): 
     if (participants.size >= MAX_PARTICIPANTS) break;
     add([...(JSON.parse(to_json) as EmailAddress[]), ...(JSON.parse(cc_json) as EmailAddress[])]);
   }
+  // Whoever writes an answer has not answered yet: the conversation stays where it is.
+  const exchanged = messages.filter((message) => !isUnsent(message));
+  const shown = exchanged.length > 0 ? exchanged : messages;
+  const draft = messages.find(({ labels_json }) => isAmongDrafts(labels_json));
   const folders = new Set(messages.map(({ labels_json }) => labels_json));
   const keys = [...folders].flatMap((json) => (JSON.parse(json) as FolderRole[]).map(folderKey));
   return {
     thread_id: threadId,
     account_id: accountId,
     subject: messages.at(-1)!.subject,
-    snippet: messages.find(({ snippet }) => snippet)?.snippet ?? null,
+    snippet: shown.find(({ snippet }) => snippet)?.snippet ?? null,
     participants: [...participants.values()],
     message_count: messages.length,
     unread_count: messages.filter(({ is_read }) => !is_read).length,
     has_attachment: messages.some(({ has_attachment }) => has_attachment),
     labels: sortFolders(keys).map(roleOfFolderKey),
-    last_message_at: new Date(messages[0]!.date_ms).toISOString(),
-    importance: messages[0]!.importance,
+    last_message_at: new Date(shown[0]!.date_ms).toISOString(),
+    importance: shown[0]!.importance,
     starred: messages.some(({ is_starred }) => is_starred),
+    ...(draft && { draft: { snippet: draft.snippet, written_at: new Date(draft.date_ms).toISOString() } }),
   };
 }
 

@@ -8,7 +8,10 @@ const CHECKS: Record<string, string> = {
     EXCEPT SELECT message_row, min(is_read), max(is_starred) FROM copy GROUP BY message_row`,
   'a message without its thread': 'SELECT 1 FROM message WHERE thread_id NOT IN (SELECT thread_id FROM thread)',
   'wrong totals in a thread': `SELECT 1 FROM thread WHERE (message_count, unread_count, last_message_at_ms) <> (
-    SELECT count(*), sum(NOT is_read), max(date_ms) FROM message WHERE message.thread_id = thread.thread_id)`,
+    SELECT count(*), sum(NOT is_read), coalesce(
+        max(date_ms) FILTER (WHERE labels_json LIKE '%"sent"%' OR NOT (is_draft OR labels_json LIKE '%"drafts"%')),
+        max(date_ms))
+      FROM message WHERE message.thread_id = thread.thread_id)`,
   'a membership without a message': `SELECT 1 FROM thread_label AS label WHERE NOT EXISTS (
     SELECT 1 FROM message, json_each(labels_json) AS role WHERE message.thread_id = label.thread_id
       AND folder = CASE role.type WHEN 'object' THEN role.value ->> 'custom' ELSE role.value END)`,

@@ -19,6 +19,7 @@ const NOON = Date.UTC(2030, 0, 7, 12);
 const UNREAD: MessageFlags = { isRead: false, isStarred: false, isDraft: false };
 const INBOX = { accountId: ME, path: 'INBOX' };
 const SENT = { accountId: ME, path: 'Sent' };
+const DRAFTS = { accountId: ME, path: 'Drafts' };
 const PAPERS = { accountId: ME, path: 'Papers' };
 
 let clean = () => {};
@@ -36,6 +37,7 @@ function openMailbox() {
   store.saveFolders(ME, [
     { ...system, path: 'INBOX', key: 'inbox', displayName: 'Inbox' },
     { ...system, path: 'Sent', key: 'sent', displayName: 'Sent' },
+    { ...system, path: 'Drafts', key: 'drafts', displayName: 'Drafts' },
     { ...system, path: 'Papers', key: 'Papers', displayName: 'Papers' },
   ]);
   return { db, store, sql: createSql(db) };
@@ -294,6 +296,33 @@ test('a snoozed message is out of sight until it returns, and a new reply shows 
   assert.deepEqual([inbox(), store.localFolders(ME, 'snoozed:'), disagreements(db)], [1, [], []]);
 });
 
+test('an answer that is being written leaves its conversation where it is, and leads the list of drafts', async () => {
+  const { db, store } = openMailbox();
+  const at = (hour: number, one: Letter) => letter(one).replace('11:00', `${hour}:00`);
+  await store.ingest(INBOX, '1', [incoming(1, at(10, { id: '1' })), incoming(2, at(11, { id: '2' }))]);
+  const draft = { ...UNREAD, isRead: true, isDraft: true };
+  const { added, updated } = await store.ingest(DRAFTS, '1', [
+    incoming(1, at(10, { id: '3', text: 'Alone' }), 'whole', draft),
+    incoming(2, at(12, { id: '4', after: '1', text: 'Half a sent' }), 'whole', draft),
+  ]);
+  const listed = (folder: string) =>
+    store
+      .threadHeaders(ME, folder, 10, 0)
+      .map(({ snippet, last_message_at }) => `${last_message_at.slice(11, 13)} ${snippet}`);
+  assert.deepEqual(
+    [listed('inbox'), listed('drafts')],
+    [
+      ['11 Hello', '10 Hello'],
+      ['10 Hello', '10 Alone'],
+    ],
+  );
+  assert.deepEqual(
+    [...updated, ...added].map(({ draft }) => `${draft?.written_at.slice(11, 13)} ${draft?.snippet}`),
+    ['12 Half a sent', '10 Alone'],
+  );
+  assert.deepEqual(disagreements(db), []);
+});
+
 test('the address book learns whom the user writes to, not machines, and forgets for good', async () => {
   const { store, sql } = openMailbox();
   const to = 'José Lima <jose@far.example>, no-reply@shop.example';
@@ -306,6 +335,16 @@ test('the address book learns whom the user writes to, not machines, and forgets
   assert.deepEqual(
     [names(''), names('lim'), names('%')],
     [['jose@far.example', 'ann@far.example'], ['jose@far.example'], []],
+  );
+  // A draft that is sent is known already when it enters Sent.
+  const written = letter({ id: '4', from: 'me@home.example', to: 'Zoe <zoe@far.example>' });
+  const learnedIn = async (mailbox: typeof SENT, isDraft: boolean) => {
+    await store.ingest(mailbox, '1', [incoming(9, written, 'whole', { ...UNREAD, isDraft })]);
+    return queryContacts(sql, 'zoe', 10).map((contact) => contact.interaction_count);
+  };
+  assert.deepEqual(
+    [await learnedIn(DRAFTS, true), await learnedIn(SENT, false), await learnedIn(SENT, false)],
+    [[], [1], [1]],
   );
   const met = (email: string, atMs: number) => ({
     person: { display_name: `Kim ${email}`, email },

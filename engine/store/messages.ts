@@ -11,7 +11,7 @@ import {
 import type { MessageTask } from '../../src/engine/tasks.ts';
 import { sortableTime, type ParsedBody, type ParsedMessage } from '../mime/parseMessage.ts';
 import { LAST_OWN_UID, type IncomingMessage, type MessageFlags } from '../types.ts';
-import { sortFolders, type createConversations, type Touched } from './conversations.ts';
+import { isAmongDrafts, sortFolders, type createConversations, type Touched } from './conversations.ts';
 import type { Sql } from './statements.ts';
 import { withWishes } from './wishes.ts';
 
@@ -213,11 +213,14 @@ export function createMessages({ sql, place, folderKey, pathOf, mailboxOf, tasks
   const threadOf = (messageRow: number) =>
     (sql('SELECT thread_id FROM message WHERE row_id = ?').get(messageRow) as { thread_id: string }).thread_id;
 
+  const labelsOf = (messageRow: number) =>
+    sql('SELECT labels_json FROM message WHERE row_id = ?').pluck().get(messageRow) as string;
+
   return {
     settle,
     putCopy,
 
-    /** Takes one message from the server. Answers whether it is new here. */
+    /** Takes one message from the server. Answers whether it is new here, or a draft that has now been sent. */
     take(
       mailboxId: number,
       accountId: string,
@@ -238,12 +241,13 @@ export function createMessages({ sql, place, folderKey, pathOf, mailboxOf, tasks
       }
       const twin = body ? findTwin(mailboxId, accountId, incoming, parsed) : undefined;
       if (twin !== undefined) {
+        const isSentDraft = !known && folderKey(mailboxId) === 'sent' && isAmongDrafts(labelsOf(twin));
         sql('DELETE FROM known_copy WHERE mailbox_id = ? AND uid = ?').run(mailboxId, awaitedUid(twin));
         putCopy(mailboxId, uid, twin, flags, true);
         settle(twin, touched);
         // Only the header was here, and nobody could tell yet whose copy it is.
         if (known) settle(known.message_row, touched);
-        return false;
+        return isSentDraft;
       }
       if (known) {
         complete(known.message_row, body!);

@@ -128,7 +128,7 @@ for (const [name, damaged] of cases) {
   });
 }
 
-test('a rescue that is killed at any step is finished by the next start', { timeout: 120_000 }, async () => {
+test('a rescue that is killed at any step is finished by the next start', async () => {
   const rescuer = join(root, 'rescuer.ts');
   writeFileSync(
     rescuer,

@@ -141,7 +141,7 @@ test('a plain store is encrypted in place, in the format of SQLCipher 4', () => 
   assert.deepEqual([content.readUInt16BE(0), content[4]], [PAGE, 80]);
 });
 
-test('a writer that is killed at any moment leaves a store in order', { timeout: 60_000 }, async () => {
+test('a writer that is killed at any moment leaves a store in order', async () => {
   const writer = join(folder, 'writer.ts');
   writeFileSync(
     writer,

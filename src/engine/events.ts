@@ -114,6 +114,15 @@ export interface AccountSettings extends SettingsPatch {
   signatures?: Record<string, string>;
 }
 
+export interface FileAnswer {
+  ok: boolean;
+  data_base64: string;
+  /** Never travels: the same characters, where the main process has left a long file as it came. */
+  base64_bytes?: Uint8Array;
+  size_bytes: number;
+  error?: string;
+}
+
 /** Answers. Only these settle a request that waits. */
 interface Replies {
   task_result: { ok: boolean; error: string | null };
@@ -127,12 +136,8 @@ interface Replies {
   local_search_results: { hits: LocalSearchHit[]; meta: SearchMeta };
   evidence_results: { ok: boolean; evidence?: unknown; error?: string };
   message_timeline_result: { ok: boolean; timeline?: unknown; error?: string };
-  raw_message_result: { ok: boolean; data_base64: string; size_bytes: number; source: string; error?: string };
-  attachment_result: {
-    ok: boolean;
-    data_base64: string;
-    size_bytes: number;
-    error?: string;
+  raw_message_result: FileAnswer & { source: string };
+  attachment_result: FileAnswer & {
     sha256?: string;
     filename?: string;
     attachment_id?: string;

@@ -30,11 +30,15 @@ test('payloads come back whole and in order, however the stream was cut', () => 
 });
 
 test('a payload stays as it was while later frames arrive', () => {
-  const decoder = new FrameDecoder();
-  decoder.push(encodeFrame(Buffer.from('first')));
-  const first = decoder.nextFrame();
-  decoder.push(encodeFrame(Buffer.from('other')));
-  assert.equal(String(first), 'first');
+  for (const size of [5, 2_000_000]) {
+    const decoder = new FrameDecoder();
+    const payload = Buffer.alloc(size, 'first');
+    decoder.push(Buffer.concat([encodeFrame(payload), encodeFrame(Buffer.from('next'))]));
+    const [first, next] = decoder.drainFrames();
+    decoder.push(encodeFrame(Buffer.alloc(size, 'other')));
+    assert.ok(first!.equals(payload));
+    assert.equal(String(next), 'next');
+  }
 });
 
 const corruptions = [

@@ -27,8 +27,12 @@ export class FrameCodecError extends Error {
   }
 }
 
-function emptyFrame(payloadBytes: number): Buffer {
+function checkLength(payloadBytes: number): void {
   if (payloadBytes > MAX_FRAME_LEN) throw new FrameCodecError({ kind: 'oversize', declared: payloadBytes });
+}
+
+function emptyFrame(payloadBytes: number): Buffer {
+  checkLength(payloadBytes);
   const frame = Buffer.allocUnsafe(LENGTH_BYTES + payloadBytes + 1);
   frame.writeUInt32BE(payloadBytes, 0);
   frame[LENGTH_BYTES + payloadBytes] = TERMINATOR;
@@ -49,7 +53,16 @@ export function encodeJsonFrame(value: unknown): Buffer {
   return frame;
 }
 
-/** Room that stays allocated between frames; a larger one is given back as soon as its frame has been taken. */
+/** The frame of a payload that is too long to be copied into one. */
+export function frameInPieces(payload: readonly Uint8Array[]): Uint8Array[] {
+  const payloadBytes = payload.reduce((sum, { length }) => sum + length, 0);
+  checkLength(payloadBytes);
+  const start = Buffer.alloc(LENGTH_BYTES);
+  start.writeUInt32BE(payloadBytes, 0);
+  return [start, ...payload, Buffer.of(TERMINATOR)];
+}
+
+/** Room that stays allocated between frames; a larger one goes with the frame that needed it. */
 const KEPT_ROOM_BYTES = 1024 * 1024;
 
 /** Takes a stream in pieces of any size and gives back whole payloads. One decoder serves one stream. */
@@ -77,8 +90,16 @@ export class FrameDecoder {
     if (payloadEnd >= this.#end) return undefined;
     const found = this.#room.readUInt8(payloadEnd);
     if (found !== TERMINATOR) return this.#fail({ kind: 'missing_newline', found });
-    const payload = Buffer.from(this.#room.subarray(payloadStart, payloadEnd));
-    this.#release(payloadEnd + 1);
+    const payload = this.#room.subarray(payloadStart, payloadEnd);
+    if (length <= KEPT_ROOM_BYTES) {
+      const copy = Buffer.from(payload);
+      this.#release(payloadEnd + 1);
+      return copy;
+    }
+    // A long one keeps the room, and what follows gets another.
+    this.#room = Buffer.from(this.#room.subarray(payloadEnd + 1, this.#end));
+    this.#start = 0;
+    this.#end = this.#room.length;
     return payload;
   }
 
@@ -96,12 +117,15 @@ export class FrameDecoder {
     return this.#poisoned;
   }
 
-  // Bytes move only when at least half of the room has been taken or when the room doubles. So however small the
-  // chunks of a large frame are, each byte is copied a few times at most.
+  // Bytes move only when at least half of the room has been taken or when the room grows: at once to what a long frame
+  // will need. So however small its chunks are, each byte is copied a few times at most.
   #makeRoom(extraBytes: number): void {
     const held = this.buffered();
     const wanted = held + extraBytes;
-    const target = wanted * 2 <= this.#room.length ? this.#room : Buffer.allocUnsafeSlow(wanted * 2);
+    const announced = held < LENGTH_BYTES ? 0 : this.#room.readUInt32BE(this.#start);
+    const isLong = announced > KEPT_ROOM_BYTES && announced <= MAX_FRAME_LEN;
+    const size = Math.max(wanted * 2, isLong ? announced + KEPT_ROOM_BYTES : 0);
+    const target = size <= this.#room.length ? this.#room : Buffer.allocUnsafeSlow(size);
     this.#room.copy(target, 0, this.#start, this.#end);
     this.#room = target;
     this.#start = 0;

@@ -40,6 +40,8 @@ export interface ThreadHeader {
   importance: MessageImportance;
   /** Absent in headers that were not read from the store; absent means not starred. */
   starred?: boolean;
+  /** The newest draft, by which Drafts lists the conversation. Only the engine's events tell it. */
+  draft?: { snippet: string | null; written_at: string };
 }
 
 export interface MessageModel {

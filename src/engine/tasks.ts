@@ -1,4 +1,5 @@
 /** One change to a mailbox, as the engine carries it out. The account stands in the command around it. */
+import type { LongText } from './longText.ts';
 import type { FolderRole } from './mail.ts';
 
 declare const confirmed: unique symbol;
@@ -15,7 +16,8 @@ export type MailTaskWire =
   | {
       op: 'save_draft';
       draft_id: string;
-      rfc822: string;
+      /** The engine gets it as one text. */
+      rfc822: string | LongText;
       from_identity?: string;
       staged_attachments?: StagedAttachmentClaim[];
     }
@@ -41,7 +43,7 @@ export type FlagTask = MailTask<'set_unread' | 'set_starred'>;
 
 export function buildSaveDraftTask(
   draftId: string,
-  rfc822: string,
+  rfc822: string | LongText,
   fromIdentity?: string,
   stagedAttachments?: StagedAttachmentClaim[],
 ): MailTask<'save_draft'> {

@@ -46,6 +46,7 @@ export function createFakeWindow(options: Partial<WindowOptions> = {}) {
   const contents: Partial<PageContents> = {
     isDestroyed: () => !isOpen,
     isLoading: () => false,
+    runScript: async () => undefined,
     send: (channel, payload) => void pushes.push([channel, payload]),
     setNavigationPolicy: () => {},
     on: page.on,

@@ -249,6 +249,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     describeAccount: accounts.addressOf,
     showBox,
     fillStagedFiles: drafts.files.fill,
+    sizeOfStagedFile: drafts.files.sizeOf,
     beforeHandOver: drafts.markSending,
     onSent: (accountId, draftId) => drafts.end(accountId, draftId, 'sent'),
   });

@@ -91,7 +91,7 @@ test('lands where it is told, or on a dialog that holds nothing to focus', () =>
   cleanup();
 
   render(<TestDialog buttons={[]} />);
-  assert.equal(document.activeElement, screen.getByRole('dialog'));
+  assert.ok(document.activeElement === screen.getByRole('dialog'));
   assert.ok(pressTab());
-  assert.equal(document.activeElement, screen.getByRole('dialog'));
+  assert.ok(document.activeElement === screen.getByRole('dialog'));
 });

@@ -12,6 +12,7 @@ import { accountOn } from '../sampleMailbox.ts';
 import { root } from '../steps.ts';
 import { conversationMail, designedLetter, lastLinkOf, type ConversationPlan } from './conversationMail.ts';
 import { figure, percentile, type Figure } from './figure.ts';
+import { showMailbox } from './showMailbox.ts';
 
 /** Two conversations are opened in each. */
 const ROUNDS = 25;
@@ -44,6 +45,7 @@ export async function benchConversations(): Promise<Figure[]> {
   try {
     fillMaildir(server, SAMPLE_OWNER.email.split('@')[0]!, conversationMail(plans));
     await showMailbox(application, accountOn(server, { ...SAMPLE_OWNER, password: PASSWORD }));
+    await prepare(application);
     return await measure(application);
   } finally {
     await application.quit();
@@ -52,14 +54,7 @@ export async function benchConversations(): Promise<Figure[]> {
   }
 }
 
-async function showMailbox(application: Application, account: ReturnType<typeof accountOn>): Promise<void> {
-  await application.ready();
-  await application.evaluate(`globalThis.synchronised = new Promise((done) => tavren.live.onEngineEvent((event) => {
-    if (event.event === 'sync_status' && event.state.state === 'idle') done(true);
-  })); 0`);
-  const isAdded = await application.evaluate(`tavren.accounts.add(${JSON.stringify(account)}).then(({ ok }) => ok)`);
-  if (!isAdded) throw new Error('the mailbox could not be added');
-  await application.evaluate('synchronised');
+async function prepare(application: Application): Promise<void> {
   const { outputFiles } = await build({
     absWorkingDir: root,
     entryPoints: ['tools/bench/conversationPage.ts'],
@@ -69,13 +64,6 @@ async function showMailbox(application: Application, account: ReturnType<typeof 
     format: 'iife',
   });
   await application.evaluate(`${outputFiles[0]!.text}; 0`);
-  await application.until(
-    `[...document.querySelectorAll('button')].find((button) => button.innerText.includes('Open mail'))?.click(),
-    document.querySelector('[role=option]') !== null`,
-  );
-  await application.settled();
-  await application.evaluate(`document.querySelector('[role=listbox]').focus()`);
-  await application.press('Home');
 }
 
 async function measure(application: Application): Promise<Figure[]> {

@@ -1,9 +1,8 @@
 /** The mailbox by keyboard and mouse in the real window, with 100,000 conversations in three mailboxes. */
 import { setTimeout as sleep } from 'node:timers/promises';
-import { build } from 'esbuild';
 import { Application } from '../application.ts';
 import { buildApplication } from '../build.ts';
-import { root } from '../steps.ts';
+import { BenchedWindow } from './benchedWindow.ts';
 import { figure, percentile, type Figure } from './figure.ts';
 import { createMailboxProfile, letter, ON_SERVER, type MailboxProfile } from './mailboxProfile.ts';
 import { buildHost, startTimes } from './starts.ts';
@@ -54,17 +53,9 @@ export async function benchMailbox(): Promise<Figure[]> {
 async function measure(application: Application, profile: MailboxProfile): Promise<Figure[]> {
   await application.ready();
   await application.until(`document.querySelector('${LIST} [role=option]') !== null`);
-  const { outputFiles } = await build({
-    absWorkingDir: root,
-    entryPoints: ['tools/bench/mailboxPage.ts'],
-    bundle: true,
-    write: false,
-    minify: true,
-    format: 'iife',
-  });
-  await application.evaluate(`${outputFiles[0]!.text}; 0`);
+  const window = new MailboxWindow(application);
+  await window.prepare();
   await application.settled();
-  const window = new BenchedWindow(application);
   return [
     await openFolders(window),
     await holdKeyDown(window),
@@ -76,21 +67,7 @@ async function measure(application: Application, profile: MailboxProfile): Promi
   ];
 }
 
-class BenchedWindow {
-  readonly application: Application;
-
-  constructor(application: Application) {
-    this.application = application;
-  }
-
-  /** How long it takes from the event that the work causes until its effect is painted. */
-  async time(event: string, effect: string, work: () => Promise<unknown>, text = ''): Promise<number> {
-    const args = [event, effect, text].map((arg) => JSON.stringify(arg)).join();
-    await this.application.evaluate(`mailboxBench.watch(${args})`);
-    await work();
-    return this.application.evaluate<number>('mailboxBench.effect()');
-  }
-
+class MailboxWindow extends BenchedWindow {
   /** A folder of all mailboxes together, or of the one that is named. */
   async clickFolder(name: string, mailbox?: string): Promise<void> {
     const path = JSON.stringify(mailbox === undefined ? [name] : [mailbox, name]);
@@ -110,12 +87,6 @@ class BenchedWindow {
     await this.application.press('Home');
   }
 
-  async frames(work: () => Promise<unknown>): Promise<number[]> {
-    await this.application.evaluate('mailboxBench.recordFrames()');
-    await work();
-    return this.application.evaluate<number[]>('mailboxBench.recordedFrames()');
-  }
-
   /** Opens the inbox of one mailbox, whose folders a click on its name shows. */
   async openInboxOf(mailbox: string): Promise<void> {
     const isOpen = `[...document.querySelectorAll('nav[aria-label="Mailboxes"] [aria-expanded=true]')]
@@ -128,7 +99,7 @@ class BenchedWindow {
   }
 }
 
-async function openFolders(window: BenchedWindow): Promise<Figure> {
+async function openFolders(window: MailboxWindow): Promise<Figure> {
   const times: number[] = [];
   for (let opened = 0; opened < FOLDERS_OPENED; opened++) {
     const name = ['Sent', 'Archive', 'Inbox', 'Trash'][opened % 4]!;
@@ -138,7 +109,7 @@ async function openFolders(window: BenchedWindow): Promise<Figure> {
   return figure('a folder opened, 95th percentile', percentile(times, 0.95), 'ms', 50);
 }
 
-async function holdKeyDown(window: BenchedWindow): Promise<Figure> {
+async function holdKeyDown(window: MailboxWindow): Promise<Figure> {
   const { application } = window;
   await window.clickFolder('Inbox');
   await application.settled();
@@ -153,7 +124,7 @@ async function holdKeyDown(window: BenchedWindow): Promise<Figure> {
   return figure('j held down through 500 rows, frames above idle, 99th percentile', aboveIdle, 'ms', 16);
 }
 
-async function useCommandBar(window: BenchedWindow): Promise<Figure[]> {
+async function useCommandBar(window: MailboxWindow): Promise<Figure[]> {
   const { application } = window;
   const [openedMs, typedMs]: number[][] = [[], []];
   for (let round = 0; round < TIMES; round++) {
@@ -173,7 +144,7 @@ async function useCommandBar(window: BenchedWindow): Promise<Figure[]> {
   ];
 }
 
-async function search(window: BenchedWindow, { store }: MailboxProfile): Promise<Figure> {
+async function search(window: MailboxWindow, { store }: MailboxProfile): Promise<Figure> {
   const { application } = window;
   await window.clickFolder('Inbox');
   const times: number[] = [];
@@ -188,7 +159,7 @@ async function search(window: BenchedWindow, { store }: MailboxProfile): Promise
   return figure('a search after its wait, median', percentile(times, 0.5), 'ms', 60);
 }
 
-async function archiveOne(window: BenchedWindow, profile: MailboxProfile): Promise<Figure> {
+async function archiveOne(window: MailboxWindow, profile: MailboxProfile): Promise<Figure> {
   await window.openInboxOf(profile.changeable.name);
   const times: number[] = [];
   for (let round = 0; round < TIMES; round++) {
@@ -199,7 +170,7 @@ async function archiveOne(window: BenchedWindow, profile: MailboxProfile): Promi
   return figure('e until the row is gone, median', percentile(times, 0.5), 'ms', 32);
 }
 
-async function receiveMail(window: BenchedWindow, { server, changeable }: MailboxProfile): Promise<Figure> {
+async function receiveMail(window: MailboxWindow, { server, changeable }: MailboxProfile): Promise<Figure> {
   const { application } = window;
   await application.evaluate(`globalThis.arrived = new Set();
     tavren.live.onEngineEvent((event) => {
@@ -216,7 +187,7 @@ async function receiveMail(window: BenchedWindow, { server, changeable }: Mailbo
   return figure('main process, longest block while 1,000 messages arrive', longestMs, 'ms', 50);
 }
 
-async function archiveMany(window: BenchedWindow, profile: MailboxProfile): Promise<Figure[]> {
+async function archiveMany(window: MailboxWindow, profile: MailboxProfile): Promise<Figure[]> {
   const { application } = window;
   await window.openInboxOf(profile.changeable.name);
   const accountId = JSON.stringify(`acc:${profile.changeable.email}`);

@@ -19,6 +19,16 @@ const rows = () => [...document.querySelectorAll<HTMLElement>('[aria-label="Mess
 const results = () => [...document.querySelectorAll<HTMLElement>('[aria-label="Command bar"] [role="option"]')];
 const isTyped = (text: string) => (document.activeElement as HTMLInputElement | null)?.value === text;
 
+function isCursorInLetter(): boolean {
+  const focused = document.querySelector('.composer :focus');
+  return focused instanceof HTMLInputElement || (focused instanceof HTMLElement && focused.isContentEditable);
+}
+
+function isBeforeCursor(text: string): boolean {
+  const { anchorNode = null, anchorOffset = 0 } = getSelection() ?? {};
+  return anchorNode instanceof Text && anchorNode.data.slice(0, anchorOffset).replaceAll('\u{a0}', ' ').endsWith(text);
+}
+
 /** What there is to wait for. Each is asked once before the event, for what it has to compare with. */
 const EFFECTS = {
   /** Other conversations than before stand in the list. */
@@ -33,6 +43,9 @@ const EFFECTS = {
   },
   commandBar: () => () => results().length > 0,
   letter: (text: string) => () => isTyped(text) && results().length > 0,
+  composer: () => isCursorInLetter,
+  /** The last letters that were written. */
+  words: (text: string) => () => isBeforeCursor(text),
 };
 
 let effect: Promise<number> | undefined;

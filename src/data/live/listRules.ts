@@ -29,6 +29,14 @@ export function folderPredicate(folder: string | null): ScopePredicate | undefin
   return folder === null ? undefined : (header) => foldersOf(header).includes(folder);
 }
 
+/** Drafts tells of the newest draft in each conversation, and lists them by it. */
+export function headerIn(folder: string | null, header: ThreadHeader): ThreadHeader {
+  if (!header.draft) return header;
+  const { draft, ...rest } = header;
+  if (folder !== 'drafts') return rest;
+  return { ...rest, snippet: draft.snippet ?? rest.snippet, last_message_at: draft.written_at };
+}
+
 export function viewPredicate(view: ThreadView): ScopePredicate {
   switch (view) {
     case 'all':

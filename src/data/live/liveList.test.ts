@@ -4,7 +4,7 @@ import type { EventOf } from '../../engine/events.ts';
 import type { FolderRole, ThreadHeader } from '../../engine/mail.ts';
 import { exampleHeader } from '../search/exampleHeader.ts';
 import { DEBOUNCE_MS, DeltaBridge } from './deltaBridge.ts';
-import { folderPredicate } from './listRules.ts';
+import { folderPredicate, headerIn } from './listRules.ts';
 import { ThreadCollection, type CollectionChange } from './threadCollection.ts';
 import { createWindowPager } from './windowPaging.ts';
 
@@ -44,6 +44,13 @@ test('a change in place replaces one header and moves nothing', () => {
   assert.equal(list.applyBatch([header('a', 10), header('d', 7)], ['c']).impact, 'unknown');
   assert.equal(idsOf(list.list()), 'a d b');
   assert.deepEqual(heard, [change]);
+});
+
+test('a draft that is saved moves its conversation among the drafts alone', () => {
+  const draft = { snippet: 'half a sent', written_at: new Date(9 * 60_000).toISOString() };
+  const plain = header('a', 5, { snippet: 'the question' });
+  const listed = ['inbox', null, 'drafts'].map((folder) => headerIn(folder, { ...plain, draft }));
+  assert.deepEqual(listed, [plain, plain, header('a', 9, { snippet: 'half a sent' })]);
 });
 
 /** Time that passes only when a test says so. */

@@ -1,11 +1,15 @@
 /** A message's body as plain text, for paper, files and quotations. */
 import { convert, type HtmlToTextOptions } from 'html-to-text';
+import { formatRow, formatTable } from './tableText.ts';
 
 const OPTIONS: HtmlToTextOptions = {
   wordwrap: false,
   // Deeper markup would exhaust the converter's stack.
   limits: { maxDepth: 500 },
+  formatters: { wholeTable: formatTable, tableRow: formatRow },
   selectors: [
+    { selector: 'table', format: 'wholeTable' },
+    { selector: 'tr', format: 'tableRow' },
     { selector: 'a', options: { linkBrackets: ['(', ')'], hideLinkHrefIfSameAsText: true, noAnchorUrl: true } },
     { selector: 'ul', options: { itemPrefix: '* ' } },
     ...['script', 'style', 'title', 'img'].map((selector) => ({ selector, format: 'skip' })),

@@ -111,6 +111,7 @@ export function textOfMarkup(html: string): string {
     .replace(/<!--[^]*?(?:-->|$)/g, '')
     .replace(/<(style|script|title|head|xmp|noscript|textarea)\b[^]*?(?:<\/\1\s*>|$)/gi, '')
     .replace(/<br\b[^>]*(?:>|$)|<\/(?:p|div|li|tr|h[1-6]|blockquote|table|pre)\s*>/gi, '\n')
+    .replace(/<\/t[dh]\s*>/gi, ' ')
     .replace(/<\/?[a-z][^>]*(?:>|$)/gi, '')
     .replace(/&(?:#(\d+)|#x([\da-f]+)|[a-z]+|#39);/gi, (entity, decimal?: string, hex?: string) => {
       const point = decimal ? Number(decimal) : hex ? Number.parseInt(hex, 16) : undefined;

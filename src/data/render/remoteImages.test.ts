@@ -6,6 +6,7 @@ import {
   collectRemoteRefs,
   countTrackerImages,
   renderBlockedImagePlaceholders,
+  withoutTrackers,
   type BlockedImageState,
 } from './remoteImages.ts';
 
@@ -24,6 +25,14 @@ test('what may be loaded is listed once, without trackers', () => {
   assert.deepEqual(collectBlockedSrcs(BODY), ['//a.example/hero.png?u=1&amp;v=2']);
   assert.deepEqual(collectRemoteRefs(BODY, URLS), ['https://a.example/hero.png?u=1&v=2', ...URLS]);
   assert.equal(countTrackerImages(BODY), 1);
+});
+
+test('quoted mail takes no tracker along, but every picture', () => {
+  const pictures =
+    '<img src="https://a.example/hero.png" alt="1 > 0" width="600"><img src="cid:x" width="1"><img src="data:," width="1">';
+  const trackers =
+    '<img src="https://a.example/o.gif?u=9" width="1" height="1"><img src="//a.example/p" style="display:none">';
+  assert.equal(withoutTrackers(`<p>${trackers}</p>${pictures}`), `<p></p>${pictures}`);
 });
 
 test('what a sender writes into an attribute is none of its own', () => {

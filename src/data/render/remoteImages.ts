@@ -3,7 +3,8 @@
  * once it is there, and draws a box where a picture is missing. Works on text, so nothing here can come to life.
  */
 import { escapeHtml } from '../../shared/escapeHtml.ts';
-import { absoluteRemoteUrl, cssDeclaration } from './remotePolicy.ts';
+import { isRemoteTarget } from './neutralizeCss.ts';
+import { absoluteRemoteUrl, classifyRemoteRef, cssDeclaration } from './remotePolicy.ts';
 
 export type BlockedImageState = 'blocked' | 'loading' | 'failed' | 'resolved';
 
@@ -41,6 +42,18 @@ const blockedTags = (html: string) =>
   html.includes('data-tavren-blocked-src')
     ? (html.match(TAG) ?? []).filter((tag) => isPicture(tag) && attributeOf(tag, 'data-tavren-blocked-src'))
     : [];
+
+/** For a letter that is quoted: nobody who reads the answer is to be watched by the first sender. */
+export const withoutTrackers = (html: string): string =>
+  replacePictures(html, (tag) => {
+    const source = decodeAttrEntities(attributeOf(tag, 'src') ?? '');
+    const look = {
+      width: attributeOf(tag, 'width') ?? null,
+      height: attributeOf(tag, 'height') ?? null,
+      style: attributeOf(tag, 'style') ?? null,
+    };
+    return isRemoteTarget(source) && classifyRemoteRef(source, look) === 'tracker' ? '' : tag;
+  });
 
 export const countTrackerImages = (html: string): number => blockedTags(html).filter(isTracker).length;
 

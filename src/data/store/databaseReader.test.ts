@@ -99,6 +99,26 @@ for (const { name, scope, options, ids } of lists) {
   });
 }
 
+test('Drafts tells of the drafts, whatever else is in their conversations', () => {
+  const db = writeExampleStore(path('drafts'), [
+    { id: 'alone', folders: ['drafts'], minute: 5 },
+    { id: 'answer', folders: ['inbox', 'drafts'], minute: 1 },
+  ]);
+  db.exec(`UPDATE thread SET snippet = 'the question' WHERE thread_id = 'answer';
+    UPDATE thread_label SET last_message_at_ms = last_message_at_ms + 480000 WHERE thread_id = 'answer' AND folder = 'drafts'`);
+  db.close();
+  const drafts = new DatabaseReader(path('drafts'));
+  const listed = (key: string) =>
+    drafts
+      .listThreads(ADA, key, 10, 0)
+      .map(({ snippet, last_message_at }) => `${last_message_at.slice(11, 16)} ${snippet}`);
+  assert.deepEqual(
+    [listed('drafts'), listed('inbox')],
+    [['12:09 text of answer', '12:05 text of alone'], ['12:01 the question']],
+  );
+  drafts.close();
+});
+
 test('sorts a list that is too long to gather as it sorts a short one', () => {
   const names = ['Zoe', 'adam', 'Élan', 'adam', null];
   const folders = (index: number) => (index % 7 === 0 ? ['archive'] : ['inbox']);

@@ -176,6 +176,15 @@ function compileSource({ alias, where, params }: CompiledScope, options: ThreadQ
   return { source: `${source} WHERE ${conditions.join(' AND ')}`, params: allParams };
 }
 
+/** Drafts tells of the newest draft in each conversation, and lists them by it. */
+const DRAFTS_SELECT = THREAD_SELECT.replace('t.last_message_at_ms', 'page.last_message_at_ms').replace(
+  't.snippet',
+  `coalesce((
+    SELECT dm.snippet FROM message dm WHERE dm.thread_id = t.thread_id AND +dm.account_id = t.account_id
+      AND dm.labels_json LIKE '%"drafts"%' AND dm.labels_json NOT LIKE '%"sent"%'
+    ORDER BY dm.date_ms DESC LIMIT 1), t.snippet) AS snippet`,
+);
+
 /** More conversations than these are not gathered and sorted for each page. */
 export const MAX_SORTED_THREADS = 3000;
 
@@ -208,7 +217,7 @@ export function compileList(
   const inOrder = orderBy(options, `${alias}.last_message_at_ms`, `${alias}.thread_id`);
   const order = isLong || isByDate ? inOrder : inOrder.replace('ORDER BY ', 'ORDER BY +');
   return {
-    sql: `SELECT ${THREAD_SELECT} FROM (
+    sql: `SELECT ${scope.plainFolder === 'drafts' ? DRAFTS_SELECT : THREAD_SELECT} FROM (
         SELECT ${alias}.thread_id, ${alias}.account_id, ${alias}.last_message_at_ms FROM ${source}
         ${order} LIMIT ? OFFSET ?
       ) page CROSS JOIN thread t ON t.thread_id = page.thread_id AND t.account_id = page.account_id

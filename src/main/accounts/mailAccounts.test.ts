@@ -129,4 +129,4 @@ test('a mailbox is checked, kept, given to every new engine, and removed without
     supervisor.stop();
     await until('the engine has ended', () => supervisor.status().pid === undefined);
   }
-}, 60_000);
+});

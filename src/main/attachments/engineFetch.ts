@@ -1,8 +1,9 @@
 /** Gets a file, or a whole message as it travelled, from the mail engine. */
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { isFilledText } from '../../../bridge/values.ts';
 import type { FetchRawResult } from '../../../bridge/export.ts';
 import type { AccountId } from '../../engine/accounts.ts';
-import type { EngineEvent } from '../../engine/events.ts';
+import type { EngineEvent, FileAnswer } from '../../engine/events.ts';
 import { STILL_ON_ITS_WAY } from '../../engine/notices.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 
@@ -46,15 +47,36 @@ export async function fetchAttachmentFromEngine(
   }
   if (answer.event !== 'attachment_result') return refuse(`unexpected_event:${answer.event}`);
   if (!answer.ok) return refuse(answer.error || 'fetch_failed');
-  if (typeof answer.data_base64 !== 'string' || !answer.data_base64) return refuse('empty_data');
-  if (!isBase64(answer.data_base64)) return refuse('invalid_base64');
-  const bytes = Buffer.from(answer.data_base64, 'base64');
+  const bytes = await decodeFile(answer);
+  if (!bytes) return refuse('invalid_base64');
   if (bytes.length === 0) return refuse('empty_data');
   if (bytes.length > maxBytes) return refuse('too_large');
   return { ok: true, bytes, sizeBytes: Number.isFinite(answer.size_bytes) ? answer.size_bytes : bytes.length };
 }
 
 const isBase64 = (text: string) => /^[A-Za-z\d+/\s]*={0,2}\s*$/.test(text);
+
+/** Decoded at once. A long file takes several turns, and between them the main process answers others. */
+const PIECE_CHARS = 512 * 1024;
+
+/** Undefined for what is no Base64. */
+async function decodeFile({ data_base64, base64_bytes }: FileAnswer): Promise<Buffer | undefined> {
+  if (!base64_bytes) {
+    const text = typeof data_base64 === 'string' ? data_base64 : '';
+    return isBase64(text) ? Buffer.from(text, 'base64') : undefined;
+  }
+  const { buffer, byteOffset, length } = base64_bytes;
+  const source = Buffer.from(buffer, byteOffset, length);
+  const file = Buffer.allocUnsafe(Math.ceil(length / 4) * 3);
+  let end = 0;
+  for (let at = 0; at < length; at += PIECE_CHARS) {
+    const text = source.toString('latin1', at, at + PIECE_CHARS);
+    if (!isBase64(text)) return undefined;
+    end += file.write(text, end, 'base64');
+    await nextTurn();
+  }
+  return file.subarray(0, end);
+}
 
 export async function engineFetchRaw(
   port: EngineFetchPort,
@@ -78,8 +100,8 @@ export async function engineFetchRaw(
   }
   if (answer.event !== 'raw_message_result') return refuse(`unexpected_event:${answer.event}`);
   if (!answer.ok) return refuse(isFilledText(answer.error) ? answer.error : 'raw_unavailable');
-  const bytes = Buffer.from(answer.data_base64 ?? '', 'base64');
-  if (bytes.length === 0) return refuse('empty_raw');
+  const bytes = await decodeFile(answer);
+  if (!bytes || bytes.length === 0) return refuse('empty_raw');
   return bytes.length > maxBytes ? refuse('too_large') : { ok: true, bytes };
 }
 

@@ -105,18 +105,20 @@ test('files of a letter that went over into another one stay; those of a removed
   await drafts.forgetAccount('acc:a');
   assert.deepEqual([filesLeft(), readdirSync(join(userData, KEPT_DRAFTS_FOLDER)).length], [1, 1]);
   const mark = `\r\n\r\n${stagedFileMark(taken)}\r\n`;
-  assert.equal(await drafts.files.fill(mark), `\r\n\r\n${btoa('taken')}\r\n`);
+  assert.equal(String(await drafts.files.fill(mark)), `\r\n\r\n${btoa('taken')}\r\n`);
 });
 
 test('files and drafts come from the engine past the page; what takes long is asked for again', async () => {
   let asked = 0;
   const base64 = (text: string) => ({ ok: true, data_base64: btoa(text), size_bytes: text.length });
-  const { call } = await setUp((command) => {
+  const { call, drafts } = await setUp((command) => {
     if (command.command === 'export_raw_message') {
       const isThere = command.message_id === 'm';
       return {
         event: 'raw_message_result',
-        ...(isThere ? base64('Subject: Kites\r\n\r\nfly') : { ok: false, error: 'offline: nobody there' }),
+        ...(isThere
+          ? base64('Subject: Kites\r\nMessage-ID: <tavren-draft-id.d-1@x>\r\n\r\nfly')
+          : { ok: false, error: 'offline: nobody there' }),
       };
     }
     const { attachment_id } = command as { attachment_id: string };
@@ -145,6 +147,10 @@ test('files and drafts come from the engine past the page; what takes long is as
     return ok ? draft?.subject : [reason, error];
   };
   assert.equal(await read('acc:a', 'm'), 'Kites');
+  // Another window writes it, and its mailbox has not heard of the last words.
+  const savedAt = Date.now() + 5;
+  await drafts.keep(draftOf('d-1', { subject: 'Kites fly', savedAt, serverSavedAt: savedAt - 1 }));
+  assert.equal(await read('acc:a', 'm'), 'Kites fly');
   assert.deepEqual(await read('acc:a', 'x'), ['unreadable', 'offline: nobody there']);
   assert.equal((await read('platform:a', 'm'))![0], 'account_unknown');
 });

@@ -2,6 +2,7 @@
  * Letters that are being written, as the main process holds them: their files, their latest versions, and whether they have
  * come to an end. Read this first; `start.ts` hands its parts to those who save, send and show letters.
  */
+import { setTimeout as delay } from 'node:timers/promises';
 import { IPC } from '../../../bridge/channels.ts';
 import type {
   DraftNews,
@@ -31,6 +32,10 @@ import { createStagedFiles } from './stagedFiles.ts';
 const MOST_DRAFT_BYTES = 44 * 1024 * 1024;
 /** Asked of the engine at once. */
 const FETCHED_AT_ONCE = 4;
+
+/** What a page does before it goes: it hands over what was typed in the last moment. */
+const ASK_FOR_LAST_WORDS = `window.dispatchEvent(new Event('pagehide'))`;
+const LONGEST_FAREWELL_MS = 1000;
 
 export interface DraftsPorts {
   desktop: Pick<Desktop, 'dialogs' | 'paths' | 'windows'>;
@@ -157,12 +162,18 @@ export function createDrafts(ports: DraftsPorts) {
         engineFetchRaw(supervisor, nextId, accountId, messageId, MOST_DRAFT_BYTES),
       );
       if (!fetched.ok) return { ok: false, reason: 'unreadable', error: fetched.reason };
-      const read = await readDraft(accountId, Buffer.from(fetched.bytes), {
+      const { buffer, byteOffset, byteLength } = fetched.bytes;
+      const read = await readDraft(accountId, Buffer.from(buffer, byteOffset, byteLength), {
         files,
         now,
         hasEnded: (draftId) => hasEnded(accountId, draftId),
       });
-      return read.ok ? read : { ok: false, reason: 'unreadable', error: read.error };
+      if (!read.ok) return { ok: false, reason: 'unreadable', error: read.error };
+      // Whoever writes it now, in another window perhaps, may be ahead of its mailbox.
+      const written = await kept.find(read.draft.draftId);
+      const isAhead =
+        written?.accountId === accountId && written.savedAt >= startedMs && written.serverSavedAt < written.savedAt;
+      return isAhead ? { ok: true, draft: written } : read;
     },
 
     async stageMessageFiles(
@@ -198,8 +209,12 @@ export function createDrafts(ports: DraftsPorts) {
       }
     },
 
-    /** Before the program ends. */
-    settled: kept.settled,
+    /** Before the program ends, while its pages can still be heard. */
+    async settled(): Promise<void> {
+      const asked = desktop.windows().map(({ contents }) => contents.runScript(ASK_FOR_LAST_WORDS).catch(() => {}));
+      await Promise.race([Promise.all(asked), delay(LONGEST_FAREWELL_MS, undefined, { ref: false })]);
+      await kept.settled();
+    },
   };
 
   return {

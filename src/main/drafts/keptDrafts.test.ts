@@ -43,7 +43,7 @@ test('after a kill at any moment the last version is there of which its writer h
     await keeperIn(userData).removeHalfWritten();
     assert.equal(readdirSync(join(userData, KEPT_DRAFTS_FOLDER)).length, 1);
   }
-}, 30_000);
+});
 
 test('keeps the latest of each letter, sealed and for its owner alone; damaged ones are counted and stay', async () => {
   const userData = newFolder();

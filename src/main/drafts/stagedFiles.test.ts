@@ -29,7 +29,7 @@ test('a file stands in the message as its Base64, also after a restart, and one 
   const text = `--b\r\n${partWith(first)}--b\r\n${partWith(second)}--b--`;
   for (const reader of [files, filesIn(userData)]) {
     const [, head, body = '', tail] = /^(--b\r\n.*?\r\n\r\n)([\w+/=\r\n]+?)\r\n(--b[^]*)$/.exec(
-      (await reader.fill(text))!,
+      String(await reader.fill(text)),
     )!;
     assert.deepEqual(
       [head, tail],
@@ -40,7 +40,7 @@ test('a file stands in the message as its Base64, also after a restart, and one 
   }
   assert.equal(await files.fill(partWith('f'.repeat(64))), null);
   // Only a mark that is a whole part stands for a file.
-  assert.equal(await files.fill(`see ${stagedFileMark(first)}`), `see ${stagedFileMark(first)}`);
+  assert.equal(String(await files.fill(`see ${stagedFileMark(first)}`)), `see ${stagedFileMark(first)}`);
   for (const name of readdirSync(join(userData, STAGED_FILES_FOLDER))) {
     assert.doesNotMatch(readFileSync(join(userData, STAGED_FILES_FOLDER, name), 'latin1'), /short/);
   }

@@ -10,6 +10,7 @@ import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { AttachmentDrop, AttachmentPick } from '../../../bridge/compose.ts';
 import { safeCidDataUri } from '../../data/render/messageRenderer.ts';
+import { LongText } from '../../engine/longText.ts';
 import { isSha256, MAX_ATTACHMENT_BYTES, stagedFileMark, STAGED_FILE_MARKS } from '../../shared/compose/stagedFiles.ts';
 import { detectMime, stagedIntegrity } from '../attachments/fileType.ts';
 import type { Seal } from '../engine/storeKey.ts';
@@ -36,10 +37,6 @@ function toLines(bytes: Buffer): string {
   return lines.join('\r\n');
 }
 
-/** Joined this way a long text costs nothing until somebody looks into it. */
-const joined = (pieces: readonly string[], between = '') =>
-  pieces.reduce((text, piece, index) => (index === 0 ? piece : text + between + piece), '');
-
 export type StagedFiles = ReturnType<typeof createStagedFiles>;
 
 export function createStagedFiles({ userData, seal }: { userData: string; seal: Seal }) {
@@ -47,6 +44,7 @@ export function createStagedFiles({ userData, seal }: { userData: string; seal: 
   const pathOf = (sha256: string) => join(folder, sha256);
   /** Least recently used first. */
   const ready = new Map<string, string[]>();
+  const sizes = new Map<string, number>();
   /** How many letters may have taken a file in since this start, whether or not they have been kept yet. */
   const takers = new Map<string, number>();
 
@@ -88,6 +86,7 @@ export function createStagedFiles({ userData, seal }: { userData: string; seal: 
     }
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     await writeFileAtomically(pathOf(sha256), sealed(), { mode: 0o600 });
+    sizes.set(sha256, bytes.length);
     remember(sha256, lines);
   }
 
@@ -97,15 +96,19 @@ export function createStagedFiles({ userData, seal }: { userData: string; seal: 
       const stored = await readFile(pathOf(sha256));
       const hash = createHash('sha256');
       const lines: string[] = [];
+      let sizeBytes = 0;
       for (let at = 0; at < stored.length;) {
         const start = at + LENGTH_BYTES;
         at = start + stored.readUInt32BE(at);
         const piece = Buffer.from(seal.open(stored.subarray(start, at)));
         hash.update(piece);
+        sizeBytes += piece.length;
         lines.push(toLines(piece));
         await nextTurn();
       }
-      return hash.digest('hex') === sha256 ? lines : undefined;
+      if (hash.digest('hex') !== sha256) return undefined;
+      sizes.set(sha256, sizeBytes);
+      return lines;
     } catch (error) {
       const { code, name } = error as NodeJS.ErrnoException;
       if (code !== 'ENOENT') console.warn(`[tavren-mail][drafts] a file of a letter cannot be read: ${code ?? name}`);
@@ -141,7 +144,7 @@ export function createStagedFiles({ userData, seal }: { userData: string; seal: 
   return {
     stage,
 
-    /** Only a plain file is read, and of one that grows meanwhile never more than a letter can carry. */
+    /** Only a plain file is read, and of one that grows meanwhile what was there at first. */
     async stagePath(path: string, fileName: string, mimeType: string): Promise<StageResult> {
       let content: Buffer;
       try {
@@ -152,14 +155,13 @@ export function createStagedFiles({ userData, seal }: { userData: string; seal: 
           if (!found.isFile()) return refuse('unreadable');
           if (found.size === 0) return refuse('empty');
           if (found.size > MAX_ATTACHMENT_BYTES) return refuse('oversize');
-          const pieces: Buffer[] = [];
-          const stream = file.createReadStream({
-            end: MAX_ATTACHMENT_BYTES,
-            highWaterMark: 1024 * 1024,
-            autoClose: false,
-          });
-          for await (const piece of stream) pieces.push(piece as Buffer);
-          content = Buffer.concat(pieces);
+          // Filled by the system beside this thread: joining pieces here would take longer than others can wait.
+          const room = Buffer.allocUnsafe(found.size);
+          let end = 0;
+          for (let readBytes = 1; readBytes > 0 && end < room.length; end += readBytes) {
+            ({ bytesRead: readBytes } = await file.read(room, end));
+          }
+          content = room.subarray(0, end);
         } finally {
           await file.close();
         }
@@ -170,17 +172,20 @@ export function createStagedFiles({ userData, seal }: { userData: string; seal: 
     },
 
     /** The message as it will leave, with each file in the place of its mark; null when one is not there. */
-    async fill(rfc822: string): Promise<string | null> {
+    async fill(rfc822: string): Promise<string | LongText | null> {
       if (!rfc822.includes(MARK)) return rfc822;
-      // Every second piece is the digest of a mark.
-      const pieces = rfc822.split(STAGED_FILE_MARKS);
-      for (let at = 1; at < pieces.length; at += 2) {
-        const lines = await linesOf(pieces[at]!);
+      const pieces: string[] = [];
+      for (const [index, part] of rfc822.split(STAGED_FILE_MARKS).entries()) {
+        // Every second one is the digest of a mark.
+        const lines = index % 2 === 0 ? [part] : await linesOf(part);
         if (!lines) return null;
-        pieces[at] = joined(lines, '\r\n');
+        pieces.push(...lines.flatMap((piece, at) => (at === 0 ? [piece] : ['\r\n', piece])));
       }
-      return joined(pieces);
+      return new LongText(pieces);
     },
+
+    /** Of a file that was taken in or filled in since the start. */
+    sizeOf: (sha256: string): number | undefined => sizes.get(sha256),
 
     /** A `data:` address for a page; null for anything but a plain picture. */
     async pictureOf(sha256: unknown): Promise<string | null> {

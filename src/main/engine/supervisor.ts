@@ -4,10 +4,11 @@
  */
 import { awaitedRequestId, type ClientCommand } from '../../engine/commands.ts';
 import type { EngineEvent } from '../../engine/events.ts';
-import { encodeJsonFrame } from '../../engine/frames.ts';
 import { isMailboxRebuildingEvent, type SidecarFailure } from '../../engine/notices.ts';
 import type { SpawnFn } from './childProcess.ts';
+import { createCommandWriter } from './commandFrames.ts';
 import { EngineEventFeed, type EngineEventListener } from './eventFeed.ts';
+import { parseEvent } from './eventPayload.ts';
 import { EngineLifecycle, type EngineLogSink, type EnginePhase } from './lifecycle.ts';
 import type { EngineCommandPort } from './ports.ts';
 import { correlateAck, PendingRequests, resolveRequestTimeoutMs, settleAck } from './requests.ts';
@@ -71,6 +72,7 @@ export class EngineSupervisor implements EngineCommandPort {
   readonly #feed: EngineEventFeed;
   readonly #requests: PendingRequests;
   readonly #lifecycle: EngineLifecycle;
+  readonly #write = createCommandWriter();
   #lastRequestId = 0;
 
   constructor(options: EngineSupervisorOptions) {
@@ -151,20 +153,20 @@ export class EngineSupervisor implements EngineCommandPort {
   async sendCommand(command: ClientCommand): Promise<EngineEvent> {
     const input = this.#lifecycle.input();
     const stamped = correlateAck(command, () => this.nextRequestId());
-    const frame = encodeJsonFrame(stamped);
     const requestId = awaitedRequestId(stamped);
     if (requestId === undefined) {
-      input.write(frame);
+      await this.#write(input, stamped);
       return { event: 'task_result', request_id: -1, ok: true, error: null };
     }
     if (this.#requests.has(requestId)) throw new Error(`duplicate request_id ${requestId} in flight`);
     const { requestTimeoutMs = REQUEST_TIMEOUT_MS, commandTimeoutMs } = this.#options;
     // Waiting begins before the write, so that no answer can come too early.
     const answer = this.#requests.wait(requestId, resolveRequestTimeoutMs(stamped, requestTimeoutMs, commandTimeoutMs));
+    const fail = (error: unknown) => this.#requests.fail(requestId, error as Error);
     try {
-      input.write(frame);
+      this.#write(input, stamped)?.catch(fail);
     } catch (error) {
-      this.#requests.fail(requestId, error as Error);
+      fail(error);
     }
     return answer;
   }
@@ -198,16 +200,4 @@ export class EngineSupervisor implements EngineCommandPort {
       this.#options.log.note(`onStoreReplaced hook threw: ${String(error)}`);
     }
   }
-}
-
-function parseEvent(payload: Uint8Array): EngineEvent | undefined {
-  let value: unknown;
-  try {
-    value = JSON.parse(Buffer.from(payload.buffer, payload.byteOffset, payload.length).toString('utf8'));
-  } catch {
-    return undefined;
-  }
-  const { event, message } = (value ?? {}) as { event?: unknown; message?: unknown };
-  const isEvent = event === 'error' ? typeof message === 'string' : typeof event === 'string';
-  return isEvent ? (value as EngineEvent) : undefined;
 }

@@ -6,6 +6,7 @@ import { IPC } from '../../../bridge/channels.ts';
 import { gateExecuteTask, type ExecuteTaskAck, type ExecuteTaskCommand } from '../../../bridge/gates.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
+import type { LongText } from '../../engine/longText.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { draftLockKey } from '../../shared/sending/draftIds.ts';
 import type { Channels } from '../channels/channels.ts';
@@ -83,7 +84,7 @@ export function createExecuteTaskHandler(ports: ExecuteTaskPorts) {
 export interface MailChangesPorts extends ExecuteTaskPorts {
   isEngineRunning(): boolean;
   /** Puts the files of a message in the place of their marks; null when one is not there. */
-  fillStagedFiles?(rfc822: string): Promise<string | null>;
+  fillStagedFiles?(rfc822: string): Promise<string | LongText | null>;
 }
 
 export function createMailChanges({ isEngineRunning, fillStagedFiles, ...ports }: MailChangesPorts) {

@@ -27,6 +27,7 @@ function setUp(overrides: Partial<ConfirmIntentDeps> = {}) {
     parsePlatformSend: parsePlatformSendRequest,
     describeAccount: () => 'ann@one.test',
     fillStagedFiles: async (text) => text,
+    sizeOfStagedFile: () => 4,
     async confirm(prompt) {
       asked.push(prompt);
       return true;

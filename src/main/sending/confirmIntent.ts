@@ -4,10 +4,12 @@
  */
 import type { ConfirmIntentResponse } from '../../../bridge/sending.ts';
 import { fieldsOf, isNonEmptyText, isOneOf } from '../../../bridge/values.ts';
+import type { LongText } from '../../engine/longText.ts';
 import { canonicalCalendarWrite } from '../../shared/sending/calendarWrite.ts';
 import {
   describeCalendar,
   describeSend,
+  MOST_RECIPIENTS,
   type SendConfirmPrompt,
   type SendDialogFields,
   type SendSource,
@@ -31,7 +33,8 @@ export interface ConfirmIntentDeps {
   /** The address by which the user knows an account. */
   describeAccount(accountId: string): string;
   /** Puts the files of a message in the place of their marks; null when one is not there. */
-  fillStagedFiles(rfc822: string): Promise<string | null>;
+  fillStagedFiles(rfc822: string): Promise<string | LongText | null>;
+  sizeOfStagedFile(sha256: string): number | undefined;
   /** True only when the user chose the confirm button. */
   confirm(prompt: SendConfirmPrompt, options: { deadline?: number }): Promise<boolean>;
   inform(prompt: SendConfirmPrompt): Promise<void>;
@@ -45,8 +48,6 @@ export interface ConfirmIntentDeps {
 const SOURCES = ['composer', 'outbox', 'voice', 'assistant', 'calendar'] as const satisfies SendSource[];
 const RAILS = ['native', 'platform', 'calendar_write', 'resend'] as const satisfies SendRail[];
 
-/** In each of To, Cc and Bcc. */
-const MOST_RECIPIENTS = 25;
 /** With the name. More is no address, and would push the others out of sight. */
 const LONGEST_RECIPIENT_CHARS = 320;
 
@@ -123,7 +124,7 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
       sendAs: fromIdentity,
       subject,
       attachments: attachments.map(({ filename }) => filename),
-      attachmentBytes: attachedBytes(rfc822, message, attachments.length),
+      attachmentBytes: attachedBytes(rfc822, attachments.length, deps.sizeOfStagedFile),
       isReply,
     });
     const confirmed = { native, ...later };

@@ -2,6 +2,7 @@
  * Remembers what the user confirmed under each token, so that what is sent never comes from a page. After a failure that
  * provably sent nothing, a consent may be held for one more attempt at the very same message.
  */
+import type { LongText } from '../../engine/longText.ts';
 import type { SendSource } from '../../shared/sending/dialogText.ts';
 import type { ResendSendFields } from '../../shared/sending/domainSend.ts';
 import type { NativePayload } from './digests.ts';
@@ -12,7 +13,7 @@ export const HELD_SEND_CONSENT_TTL_MS = 24 * 60 * 60 * 1000;
 export type SendRail = 'native' | 'platform' | 'calendar_write' | 'resend';
 
 export interface NativeSend extends NativePayload {
-  rfc822: string;
+  rfc822: string | LongText;
 }
 
 export interface ConfirmedSend {

@@ -4,6 +4,7 @@
  */
 import { createHash } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { piecesOf, type LongText } from '../../engine/longText.ts';
 import type { CanonicalCalendarWrite } from '../../shared/sending/calendarWrite.ts';
 import type { ResendSendFields } from '../../shared/sending/domainSend.ts';
 import type { PlatformSendRequest } from '../../shared/sending/platformSend.ts';
@@ -26,17 +27,19 @@ export function canonicalJson(value: unknown): string {
 export const sha256Hex = (text: string): string => createHash('sha256').update(text).digest('hex');
 
 /** The same digest for a text of any size. */
-export async function sha256OfMessage(text: string): Promise<string> {
+export async function sha256OfMessage(message: string | LongText): Promise<string> {
   const hash = createHash('sha256');
   let turnBegan = performance.now();
-  for (let start = 0, end = 0; start < text.length; start = end) {
-    end = Math.min(start + PIECE_CHARS, text.length);
-    // Half of a character would be hashed as another one.
-    if (end < text.length && /[\u{d800}-\u{dbff}]/u.test(text[end - 1]!)) end--;
-    hash.update(text.slice(start, end));
-    if (performance.now() - turnBegan < LONGEST_TURN_MS) continue;
-    await nextTurn();
-    turnBegan = performance.now();
+  for (const text of piecesOf(message)) {
+    for (let start = 0, end = 0; start < text.length; start = end) {
+      end = Math.min(start + PIECE_CHARS, text.length);
+      // Half of a character would be hashed as another one.
+      if (end < text.length && /[\u{d800}-\u{dbff}]/u.test(text[end - 1]!)) end--;
+      hash.update(text.slice(start, end));
+      if (performance.now() - turnBegan < LONGEST_TURN_MS) continue;
+      await nextTurn();
+      turnBegan = performance.now();
+    }
   }
   return hash.digest('hex');
 }

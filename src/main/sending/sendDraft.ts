@@ -4,6 +4,7 @@
  */
 import type { SendDraftRequest, SendDraftResult, SendRefusal } from '../../../bridge/sending.ts';
 import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
+import type { LongText } from '../../engine/longText.ts';
 import {
   buildSaveDraftTask,
   buildSendDraftTask,
@@ -37,7 +38,7 @@ export interface SendDraftDeps extends Consents {
   /** Runs before the engine may hand the message to a mail server. */
   beforeHandOver?: ((accountId: string, draftId: string) => Promise<void>) | undefined;
   /** Remembers the text of a send, for the case that its outcome stays unknown. */
-  saved?: { remember(accountId: string, draftId: string, rfc822: string): void };
+  saved?: { remember(accountId: string, draftId: string, rfc822: string | LongText): void };
 }
 
 const refuse = (rejectedReason: SendRefusal, engineMessage?: string): SendDraftResult => ({

@@ -40,6 +40,7 @@ function setUp(execute: Execute = async () => null) {
       return { response: engine.response, checkboxChecked: false };
     },
     fillStagedFiles: async (text) => text,
+    sizeOfStagedFile: () => undefined,
     onSent: (accountId, draftId) => void ended.push(`${accountId} ${draftId}`),
   });
   const channels = { handle: (channel: string, handler: never) => void handlers.set(channel, handler) };

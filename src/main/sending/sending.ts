@@ -2,6 +2,7 @@
 import { IPC } from '../../../bridge/channels.ts';
 import { preloadSendGate } from '../../../bridge/gates.ts';
 import type { SendDraftRequest, SendDraftResult } from '../../../bridge/sending.ts';
+import type { LongText } from '../../engine/longText.ts';
 import { draftLockKey } from '../../shared/sending/draftIds.ts';
 import { parsePlatformSendRequest } from '../../shared/sending/platformSend.ts';
 import type { Channels } from '../channels/channels.ts';
@@ -21,7 +22,8 @@ export interface SendingPorts {
   describeAccount(accountId: string): string;
   showBox: ShowAbortableBox;
   /** Puts the files of a message in the place of their marks; null when one is not there. */
-  fillStagedFiles(rfc822: string): Promise<string | null>;
+  fillStagedFiles(rfc822: string): Promise<string | LongText | null>;
+  sizeOfStagedFile(sha256: string): number | undefined;
   /** Runs before the engine may hand the message to a mail server. */
   beforeHandOver?(accountId: string, draftId: string): Promise<void>;
   /** The mail server has accepted the message: its draft has come to an end. */
@@ -31,7 +33,16 @@ export interface SendingPorts {
 export type Sending = ReturnType<typeof createSending>;
 
 export function createSending(ports: SendingPorts) {
-  const { supervisor, hasAccount, describeAccount, showBox, fillStagedFiles, beforeHandOver, onSent } = ports;
+  const {
+    supervisor,
+    hasAccount,
+    describeAccount,
+    showBox,
+    fillStagedFiles,
+    sizeOfStagedFile,
+    beforeHandOver,
+    onSent,
+  } = ports;
   const gate = new IntentNonceStore();
   const ledger = new ConfirmedSendLedger();
   const lockedDrafts = new Set<string>();
@@ -43,6 +54,7 @@ export function createSending(ports: SendingPorts) {
     parsePlatformSend: parsePlatformSendRequest,
     describeAccount,
     fillStagedFiles,
+    sizeOfStagedFile,
     async confirm({ confirmLabel = 'Send', ...texts }, { deadline }) {
       const buttons = ['Cancel', confirmLabel];
       const box = await showBox({ type: 'question', ...texts, buttons, defaultId: 0, cancelId: 0 }, deadline);

@@ -1,11 +1,14 @@
 /** The two ways on which engine events reach windows. There is no third. */
 import { type ContractPushes, IPC } from '../../../bridge/channels.ts';
-import type { EngineEvent } from '../../engine/events.ts';
+import type { EngineEvent, EngineEventName } from '../../engine/events.ts';
 import { isSaidOnce } from '../../engine/notices.ts';
 import type { AppWindow, PageContents, Unsubscribe } from '../../runtime/desktop.ts';
 import { mayLeaveMainProcess, wireEnginePublisherWithReload } from '../engine/publisher.ts';
 import type { EngineEventSource } from '../engine/publisher.ts';
 import { createSyncReports } from './syncReports.ts';
+
+/** Answers to the main process with many megabytes in them, which no page has asked for. */
+const FILE_EVENTS: ReadonlySet<EngineEventName> = new Set(['attachment_result', 'raw_message_result']);
 
 export interface EnginePushPorts {
   engine: EngineEventSource;
@@ -28,7 +31,8 @@ export function createEnginePushes({ engine, mainWindow }: EnginePushPorts) {
   });
 
   function send(page: ContractPushes & Pick<PageContents, 'isDestroyed'>, event: EngineEvent): void {
-    if (mayLeaveMainProcess(event) && !page.isDestroyed()) page.send(IPC.engineEvent, event);
+    if (!mayLeaveMainProcess(event) || FILE_EVENTS.has(event.event) || page.isDestroyed()) return;
+    page.send(IPC.engineEvent, event);
   }
 
   return {

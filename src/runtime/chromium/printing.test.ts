@@ -33,7 +33,7 @@ beforeAll(async () => {
     exitProcess: () => {},
   });
   await desktop.whenReady();
-}, 30_000);
+});
 
 afterAll(async () => {
   await desktop.quit();

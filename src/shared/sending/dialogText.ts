@@ -32,6 +32,8 @@ export interface SendDialogFields {
   sendAt?: number;
 }
 
+/** In each of To, Cc and Bcc: all of them are shown before a letter leaves. */
+export const MOST_RECIPIENTS = 25;
 const LONGEST_VALUE = 600;
 const DAY_MS = 24 * 60 * 60 * 1000;
 

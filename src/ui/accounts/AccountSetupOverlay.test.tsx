@@ -64,16 +64,16 @@ test('an address and a password are enough, and every mistake is shown before an
   });
   assert.equal(document.activeElement?.textContent, 'Microsoft 365 / OutlookSign in with Microsoft');
   press(/^Other \(IMAP/);
-  assert.equal(document.activeElement, field('Email address'));
+  assert.ok(document.activeElement === field('Email address'));
 
   press('Add account');
   assert.equal(screen.getByText('Enter your email address.').getAttribute('role'), 'alert');
-  assert.equal(document.activeElement, field('Email address'));
+  assert.ok(document.activeElement === field('Email address'));
 
   type('Email address', 'ann@icloud.com');
   assert.ok(screen.getByText(/account\.apple\.com/));
   press('Add account');
-  assert.equal(document.activeElement, field('App password'));
+  assert.ok(document.activeElement === field('App password'));
   assert.equal(sent.length, 0);
 
   type('App password', PASSWORD);
@@ -102,7 +102,7 @@ test('a refused password is selected to be typed anew, beside the server’s own
     press('Add account');
     await settle();
     assert.ok(screen.getByText(error));
-    assert.equal(document.activeElement, field('App password', at));
+    assert.ok(document.activeElement === field('App password', at));
     assert.equal(field('App password').value, PASSWORD);
     assert.equal(field('Email address').value, 'ann@icloud.com');
     assert.deepEqual(heard, []);

@@ -86,7 +86,7 @@ async function open(props: Partial<CommandBarProps> = {}): Promise<void> {
 
 test('one key opens it, typing and Enter are enough, and the focus returns', async () => {
   await open();
-  assert.equal(document.activeElement, input());
+  assert.ok(document.activeElement === input());
   assert.match(document.body.textContent, /pick an action/);
   assert.ok(screen.getByText('Compose new message'));
   // The window has no outbox yet.
@@ -99,7 +99,7 @@ test('one key opens it, typing and Enter are enough, and the focus returns', asy
     ['navBus', 't1'],
   ]);
   assert.ok(!screen.queryByRole('combobox'));
-  assert.equal(document.activeElement, screen.getByText('Before'));
+  assert.ok(document.activeElement === screen.getByText('Before'));
 
   await press('K', { metaKey: true });
   await press('Escape');
@@ -141,7 +141,7 @@ test('the Trash is emptied after a yes that names its mailbox', async () => {
   );
   await choose('Cancel');
   assert.equal(input().value, '/trash');
-  assert.equal(document.activeElement, input());
+  assert.ok(document.activeElement === input());
   assert.deepEqual(sent, []);
 
   await press('Enter');

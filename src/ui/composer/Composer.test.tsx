@@ -42,15 +42,7 @@ function Place() {
   const letter = useSyncExternalStore(desk.subscribe, desk.snapshot);
   if (!letter) return 'closed';
   const { accounts } = FACTS;
-  return (
-    <Composer
-      key={letter.key}
-      letter={letter}
-      accounts={accounts}
-      statuses={new Map()}
-      onRestore={() => void desk.restore()}
-    />
-  );
+  return <Composer key={letter.key} letter={letter} accounts={accounts} statuses={new Map()} desk={desk} />;
 }
 
 const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
@@ -88,7 +80,7 @@ const escape = () => fireEvent.keyDown(document.activeElement!, { key: 'Escape' 
 test('an address is judged when its field is left, and the one that is none is named', async () => {
   await open(mailto(['bo@x.example']));
   await press('Cc');
-  assert.equal(document.activeElement, field('Cc'));
+  assert.ok(document.activeElement === field('Cc'));
   type('Cc', 'mat');
   assert.deepEqual([hint(), button('Review & Send').disabled], [undefined, false]);
   act(() => screen.getByRole<HTMLInputElement>('textbox', { name: 'Subject' }).focus());
@@ -116,7 +108,7 @@ test('Escape answers an open question in the safe way, and else closes what is p
   await open(mailto(['bo@x.example']));
   fireEvent.change(screen.getByRole('textbox', { name: 'Subject' }), { target: { value: 'Oars' } });
   await press('Discard draft');
-  assert.equal(document.activeElement, button('Keep editing'));
+  assert.ok(document.activeElement === button('Keep editing'));
   escape();
   assert.equal(screen.queryByRole('alert'), null);
   post.refusals = { save: 'Full' };
@@ -145,12 +137,12 @@ test('a signature that comes late leaves the caret where it is', async () => {
     act(() => desk.know({ ...FACTS, signatures: { ...FACTS.signatures, default: { html: '', text } } }));
     assert.ok(desk.snapshot()!.session.letter().bodyHtml.includes(text));
   };
-  assert.equal(document.activeElement, field('To'));
+  assert.ok(document.activeElement === field('To'));
   withSignature('Ann');
-  assert.equal(document.activeElement, field('To'));
+  assert.ok(document.activeElement === field('To'));
   act(() => screen.getByRole('textbox', { name: 'Message body' }).focus());
   withSignature('Ann, harbour');
-  assert.equal(document.activeElement, screen.getByRole('textbox', { name: 'Message body' }));
+  assert.ok(document.activeElement === screen.getByRole('textbox', { name: 'Message body' }));
 });
 
 test('dropped files join the letter; a dragged conversation does not', async () => {
@@ -167,5 +159,5 @@ test('dropped files join the letter; a dragged conversation does not', async () 
   assert.match(screen.getByRole('list', { name: 'Attachments' }).textContent, /^plan\.pdf3 B3 B of 22\.5 MB$/);
   assert.equal(screen.getByRole('alert').textContent, '"film.mov" is too large (max 18.8 MB).');
   await press('Remove plan.pdf (3 B)');
-  assert.equal(document.activeElement, button('Attach a file'));
+  assert.ok(document.activeElement === button('Attach a file'));
 });

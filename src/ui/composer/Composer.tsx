@@ -11,6 +11,7 @@ import {
 import type { ComposerPopoutOpenResult } from '../../../bridge/compose.ts';
 import { POPOUT_OPEN_FAILED } from '../../shared/compose/popout.ts';
 import { formatBytes } from '../../shared/formatBytes.ts';
+import { MOST_RECIPIENTS } from '../../shared/sending/dialogText.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import type { AccountStatuses } from '../accountsHub/healthLedger.ts';
 import { Button, IconButton } from '../design/Button.tsx';
@@ -23,7 +24,7 @@ import type { ComposerState, SendBlocker } from './composerSession.ts';
 import type { ComposeMode, ComposerDraft, RecipientKind } from './draft.ts';
 import { FileShelf } from './FileShelf.tsx';
 import { LetterBody } from './LetterBody.tsx';
-import type { OpenLetter } from './letterDesk.ts';
+import { restText, type LetterDesk, type OpenLetter } from './letterDesk.ts';
 import { sendableAttachments, type SendProblem } from './model/readiness.ts';
 import { FORWARD_ATTACHMENTS_OMITTED_BANNER, QUOTED_IMAGES_OMITTED_BANNER } from './model/seedDraft.ts';
 import { fromSendabilityHint } from './model/sendingMailbox.ts';
@@ -31,13 +32,15 @@ import { RecipientField } from './recipients/RecipientField.tsx';
 import { SenderRow } from './SenderRow.tsx';
 import { IntentPreviewSheet } from './send/IntentPreviewSheet.tsx';
 
+type RestDesk = Pick<LetterDesk, 'declineRest' | 'restoreRest'>;
+
 export interface ComposerProps {
   letter: OpenLetter;
   accounts: readonly AccountSummary[];
   statuses: AccountStatuses;
   /** Absent in a window that holds nothing else. */
   openPopout?: ((draftId: string) => Promise<ComposerPopoutOpenResult>) | undefined;
-  onRestore(): void;
+  desk: RestDesk;
 }
 
 const HEADINGS: Record<ComposeMode['kind'], string> = {
@@ -50,19 +53,24 @@ const HEADINGS: Record<ComposeMode['kind'], string> = {
 
 const headingOf = (mode: ComposeMode) => (mode.kind === 'reply' && mode.toAll ? 'Reply all' : HEADINGS[mode.kind]);
 
-function saveNote({ saveState, saveFailure }: ComposerState): string {
-  switch (saveState) {
-    case 'idle':
-      return '';
-    case 'saving':
-      return 'Saving…';
-    case 'journaled':
-      return 'Saved on this device';
-    case 'saved':
-      return 'Draft saved';
-    case 'failed':
-      return `Not saved to your account: ${saveFailure}`;
-  }
+/** Most saves are over before anybody could read of them. */
+const SLOW_SAVE_MS = 2000;
+const SAVE_NOTES = { idle: '', saving: 'Saving…', journaled: 'Saved on this device', saved: 'Draft saved' };
+
+/** Only a failure is read out: whoever types need not hear of each save. */
+function SaveNote({ state: { saveState, saveFailure } }: { state: ComposerState }) {
+  const [settled, settle] = useState(saveState);
+  useEffect(() => {
+    const timer = setTimeout(() => settle(saveState), saveState === 'saving' ? SLOW_SAVE_MS : 0);
+    return () => clearTimeout(timer);
+  }, [saveState]);
+  if (saveState !== 'failed')
+    return <span className="composer-save">{settled !== 'failed' && SAVE_NOTES[settled]}</span>;
+  return (
+    <span className="composer-save" role="status" data-fault>
+      Not saved to your account: {saveFailure}
+    </span>
+  );
 }
 
 const LONGEST_SHOWN_CHARS = 40;
@@ -91,6 +99,8 @@ function hintOf(
   switch (blocker?.kind) {
     case 'sender':
       return fromSendabilityHint(blocker.reason, { accountKnown: isKnown, healthKind: health.get(accountId)?.kind });
+    case 'crowd':
+      return `Up to ${MOST_RECIPIENTS} recipients fit in each of To, Cc and Bcc`;
     case 'coming':
       return 'Files are still on their way';
     case 'content':
@@ -100,7 +110,7 @@ function hintOf(
   }
 }
 
-export function Composer({ letter, accounts, statuses, openPopout, onRestore }: ComposerProps) {
+export function Composer({ letter, accounts, statuses, openPopout, desk }: ComposerProps) {
   const { session, sending, opening } = letter;
   const state = useSyncExternalStore(session.subscribe, session.snapshot);
   const gate = useSyncExternalStore(sending.subscribe, sending.snapshot);
@@ -113,6 +123,7 @@ export function Composer({ letter, accounts, statuses, openPopout, onRestore }: 
   const isPlain = draft.bodyFormat === 'plain';
   const blocker = session.blocker();
   const isKnown = accounts.some((account) => account.accountId === accountId);
+  const hint = hintOf(blocker, state, isKnown, statuses);
   const waivable = blocker?.kind === 'content' ? blocker.reasons : [];
   const isOnlyWaivable =
     waivable.length > 0 && waivable.every((reason) => reason === 'no_to' || reason === 'no_subject');
@@ -128,6 +139,20 @@ export function Composer({ letter, accounts, statuses, openPopout, onRestore }: 
     event.stopPropagation();
     if (ending.kind === 'discard_asked') session.keepEditing();
     else void session.close();
+  };
+
+  /** A letter that can't leave yet says why, instead of beginning a new line. */
+  const explainByKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || blocker === null) return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (hint) session.say(`${hint}.`);
+  };
+
+  const goOnToText = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || event.ctrlKey || event.metaKey || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    sectionRef.current!.querySelector<HTMLElement>(TEXT)?.focus();
   };
 
   const popOut = async () => {
@@ -190,20 +215,19 @@ export function Composer({ letter, accounts, statuses, openPopout, onRestore }: 
       aria-label="Compose"
       data-over-mail
       data-dropping={drop.isOver || undefined}
+      onKeyDownCapture={explainByKey}
       onKeyDown={closeByKey}
       {...drop.handlers}
     >
       <header>
         <h2>{headingOf(opening.mode)}</h2>
-        <span className="composer-save" role="status" data-fault={state.saveState === 'failed' || undefined}>
-          {saveNote(state)}
-        </span>
+        <SaveNote state={state} />
         {openPopout && (
           <IconButton icon="popout" label="Pop out" disabled={state.coming > 0} onClick={() => void popOut()} />
         )}
         <IconButton icon="close" label="Close composer" shortcut="Esc" onClick={() => void session.close()} />
       </header>
-      <Notices state={state} letter={letter} onRestore={onRestore} />
+      <Notices state={state} letter={letter} desk={desk} />
       <SenderRow
         draft={draft}
         accountId={accountId}
@@ -224,6 +248,7 @@ export function Composer({ letter, accounts, statuses, openPopout, onRestore }: 
           value={draft.subject}
           readOnly={isDisabled}
           onChange={(event) => session.writeSubject(event.target.value)}
+          onKeyDown={goOnToText}
         />
       </div>
       <ErrorBoundary label="The text of your message">
@@ -243,7 +268,8 @@ export function Composer({ letter, accounts, statuses, openPopout, onRestore }: 
       />
       {state.attachNotice && (
         <p className="composer-note composer-note--fault" role="alert">
-          {state.attachNotice}
+          <span>{state.attachNotice}</span>
+          <IconButton icon="close" label="Dismiss" size="small" onClick={session.dismissAttachNotice} />
         </p>
       )}
       {notice && (
@@ -270,7 +296,7 @@ export function Composer({ letter, accounts, statuses, openPopout, onRestore }: 
       )}
       <ComposerFooter
         isPlain={isPlain}
-        hint={hintOf(blocker, state, isKnown, statuses)}
+        hint={hint}
         canSend={blocker === null && !isDisabled}
         isDisabled={isDisabled}
         onAttach={() => void session.pickFiles()}
@@ -299,8 +325,9 @@ export function Composer({ letter, accounts, statuses, openPopout, onRestore }: 
   );
 }
 
+const TEXT = '[aria-label="Message body"]';
 /** Another text that takes the place of this one gets the caret back. */
-const isInText = (focused: Element | null) => focused?.closest('[aria-label="Message body"]') != null;
+const isInText = (focused: Element | null) => focused?.closest(TEXT) != null;
 
 function firstFieldOf(mode: ComposeMode): 'to' | 'body' {
   if (mode.kind === 'reply') return 'body';
@@ -309,7 +336,7 @@ function firstFieldOf(mode: ComposeMode): 'to' | 'body' {
 }
 
 /** What has to be said or asked before the letter goes on. */
-function Notices({ state, letter, onRestore }: { state: ComposerState; letter: OpenLetter; onRestore(): void }) {
+function Notices({ state, letter, desk }: { state: ComposerState; letter: OpenLetter; desk: RestDesk }) {
   const { session } = letter;
   const { restorable, ending, draft } = state;
   const { mode } = draft;
@@ -318,11 +345,12 @@ function Notices({ state, letter, onRestore }: { state: ComposerState; letter: O
     <>
       {restorable && (
         <p className="composer-note composer-note--ask" role="status">
-          <span>
-            There is an unsaved draft from a previous session: “{restorable.subject.trim() || '(no subject)'}”.
-          </span>
-          <Button size="small" onClick={onRestore}>
+          <span>{restText(restorable)}</span>
+          <Button size="small" onClick={() => void desk.restoreRest()}>
             Restore it
+          </Button>
+          <Button size="small" onClick={desk.declineRest}>
+            Not now
           </Button>
         </p>
       )}

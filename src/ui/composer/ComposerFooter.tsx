@@ -25,6 +25,7 @@ export function ComposerFooter(props: ComposerFooterProps) {
     templates.length > 0
       ? templates.map(({ id, name, subject }) => ({
           label: name,
+          spokenLead: 'Insert template',
           ...(subject.trim() && { detail: subject }),
           onSelect: () => props.onTemplate(id),
         }))
@@ -53,21 +54,23 @@ export function ComposerFooter(props: ComposerFooterProps) {
         />
         <IconButton icon="trash" label="Discard draft" disabled={isDisabled} onClick={props.onDiscard} />
       </div>
-      {hint && (
-        <span id="composer-hint" className="composer-hint">
-          {hint}
-        </span>
-      )}
-      <Button
-        look="primary"
-        disabled={!canSend}
-        aria-describedby={hint ? 'composer-hint' : undefined}
-        data-tooltip="Review & Send"
-        data-tooltip-shortcut="Ctrl+Enter"
-        onClick={props.onReview}
-      >
-        Review &amp; Send
-      </Button>
+      <div className="composer-send">
+        {hint && (
+          <span id="composer-hint" className="composer-hint">
+            {hint}
+          </span>
+        )}
+        <Button
+          look="primary"
+          disabled={!canSend}
+          aria-describedby={hint ? 'composer-hint' : undefined}
+          data-tooltip="Review & Send"
+          data-tooltip-shortcut="Ctrl+Enter"
+          onClick={props.onReview}
+        >
+          Review &amp; Send
+        </Button>
+      </div>
     </footer>
   );
 }

@@ -23,7 +23,7 @@ export function ComposerWindowRoot({ draftId }: ComposerWindowRootProps) {
   useEffect(() => tasks.follow(), [tasks]);
   useComposerHostHotkeys();
   const { accounts, accountStatuses } = useAccounts();
-  const desk = useLetterDesk({ tasks, activeAccountId: () => null, onClosed: closeWindow });
+  const desk = useLetterDesk({ tasks, mailboxInView: () => null, onClosed: closeWindow });
   const letter = useSyncExternalStore(desk.subscribe, desk.snapshot);
   const [isSearched, setSearched] = useState(false);
   useEffect(() => {
@@ -42,12 +42,7 @@ export function ComposerWindowRoot({ draftId }: ComposerWindowRootProps) {
     <main className="composer-window">
       {letter ? (
         <ErrorBoundary label="Composer">
-          <Composer
-            letter={letter}
-            accounts={accounts}
-            statuses={accountStatuses}
-            onRestore={() => void desk.restore()}
-          />
+          <Composer letter={letter} accounts={accounts} statuses={accountStatuses} desk={desk} />
         </ErrorBoundary>
       ) : (
         isSearched && (

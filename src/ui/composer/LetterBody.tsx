@@ -2,8 +2,9 @@
 import { useState } from 'react';
 import type { ComposerSession } from './composerSession.ts';
 import { ComposeBodyEditor } from './editor/ComposeBodyEditor.tsx';
+import { openPlainLetter } from './editor/ownWords.ts';
 import { PlainTextBody } from './editor/PlainTextBody.tsx';
-import { plainTextOf, plainTextToEditorHtml } from './model/plainText.ts';
+import { plainTextToEditorHtml } from './model/plainText.ts';
 
 export interface LetterBodyProps {
   session: ComposerSession;
@@ -15,12 +16,13 @@ export interface LetterBodyProps {
 
 export function LetterBody({ session, isPlain, isEditable, isFirst }: LetterBodyProps) {
   const [initialHtml] = useState(() => session.letter().bodyHtml);
-  const [initialText] = useState(() => (isPlain ? plainTextOf(initialHtml) : ''));
+  const [plain] = useState(() => (isPlain ? openPlainLetter(initialHtml, session.signature()) : null));
   const [isFocused] = useState(isFirst);
   const focus = { autoFocus: isFocused };
-  if (!isPlain) {
+  if (!plain) {
     return (
       <ComposeBodyEditor
+        ref={session.showIn}
         initialHtml={initialHtml}
         resetKey=""
         isEditable={isEditable}
@@ -36,7 +38,9 @@ export function LetterBody({ session, isPlain, isEditable, isFirst }: LetterBody
     <>
       <p className="composer-note">This message leaves as plain text only, without formatting or pictures.</p>
       <PlainTextBody
-        initialText={initialText}
+        ref={session.showIn}
+        initialText={plain.text}
+        initialCursor={plain.cursor}
         isEditable={isEditable}
         {...focus}
         onChange={(text) =>

@@ -61,16 +61,15 @@ export function SenderRow({ draft, accountId, accounts, statuses, isDisabled, on
   ]);
   const choices = entries.filter(({ kind }) => kind !== 'heading').length;
   const content = (
-    <>
-      <AccountAvatar accountId={accountId} label={account?.displayName ?? ''} size={20} />
-      <span className="sender-label" dir="auto">
-        {label}
-      </span>
-    </>
+    <span className="sender-label" dir="auto">
+      {label}
+    </span>
   );
   return (
     <div className="composer-row" role="group" aria-label="Send as">
       <span className="composer-label">Send as</span>
+      {/* Outside of the button, whose name says all that can be read on it. */}
+      <AccountAvatar accountId={accountId} label={account?.displayName ?? ''} size={20} />
       {choices > 1 && !isDisabled ? (
         <Menu
           entries={entries}

@@ -124,6 +124,33 @@ for (const { name, isTouched = true, refusals = {}, mailbox, kept, reason } of c
   });
 }
 
+test('a letter whose words were all taken back leaves no draft, and no word of its end', async () => {
+  for (const wait of [400, 9000]) {
+    const session = open();
+    write(session, 'Never mind');
+    session.typeRecipient('to', 'bo');
+    await pass(wait);
+    write(session, '');
+    session.typeRecipient('to', '');
+    void session.close();
+    await pass(200);
+    assert.deepEqual([post.saved.size, post.kept.size, closed], [0, 0, ['first']]);
+    [post, closed] = [createTestPost(), []];
+  }
+});
+
+test('a notice can be read while its reader types on', async () => {
+  const session = open();
+  session.say('The picture is too large.');
+  write(session, 'a');
+  await pass(3000);
+  write(session, 'ab');
+  assert.equal(session.snapshot().notice, 'The picture is too large.');
+  await pass(2000);
+  write(session, 'abc');
+  assert.equal(session.snapshot().notice, null);
+});
+
 test('words that come while the letter is being saved are saved too, also by a letter that closes', async () => {
   const session = open();
   session.writeSubject('Boats');
@@ -359,6 +386,11 @@ const blockers: [
       session.typeRecipient('to', 'bo@x.example');
     },
     null,
+  ],
+  [
+    'more recipients than can be shown',
+    (session) => session.writeRecipients('bcc', Array(26).fill(chipOf('bo@x.example', 'bo@x.example'))),
+    { kind: 'crowd' },
   ],
   ['no words', (session) => write(session, ''), content('empty_body')],
   ['no subject', (session) => session.writeSubject(' '), content('no_subject')],

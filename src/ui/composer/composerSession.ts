@@ -10,6 +10,7 @@ import type { AccountId } from '../../engine/accounts.ts';
 import { buildSaveDraftTask, move } from '../../engine/tasks.ts';
 import type { ComposerDraftSnapshot } from '../../shared/compose/draftSnapshot.ts';
 import { classifySaveDraftFailure } from '../../shared/saveDraftFailure.ts';
+import { MOST_RECIPIENTS } from '../../shared/sending/dialogText.ts';
 import type { SignaturesMap } from '../../shared/settings/settingsState.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { createStore } from '../createStore.ts';
@@ -17,6 +18,8 @@ import type { TaskOutcome } from '../mailTasks.ts';
 import { applyTemplateToDraft, type TemplateText } from './applyTemplate.ts';
 import { attachmentOf, filesToAttachments, formatDropNotices } from './attachments.ts';
 import type { ComingFiles, ComposeMode, ComposerDraft, InlinePart, RecipientChip, RecipientKind } from './draft.ts';
+import type { BodyEditor } from './editor/ComposeBodyEditor.tsx';
+import { plainTextOf } from './model/plainText.ts';
 import { joinArrived } from './model/quotedPictures.ts';
 import {
   bodyIsEmpty,
@@ -25,9 +28,9 @@ import {
   type SendOverrides,
   type SendProblem,
 } from './model/readiness.ts';
-import { parseRecipients, recipientsFromTexts } from './model/recipients.ts';
+import { parseRecipients, recipientsFromTexts, recipientText } from './model/recipients.ts';
 import { toRfc822 } from './model/rfc822.ts';
-import { newDraftId, seedDraft, type Sanitize } from './model/seedDraft.ts';
+import { buildSignatureBlock, newDraftId, seedDraft, type Sanitize } from './model/seedDraft.ts';
 import { DEFAULT_FROM_ADDRESS, fromSendability, type FromProblem } from './model/sendingMailbox.ts';
 import { pickRestorableJournal, snapshotContentKey, snapshotFromDraft } from './model/snapshots.ts';
 
@@ -36,6 +39,11 @@ const AUTOSAVE_MS = 300;
 const LONGEST_UNKEPT_MS = 1000;
 /** From the first change of a burst until its mailbox gets it. */
 const SERVER_SAVE_MS = 8000;
+/** Letters with large files are saved less often. */
+const SAVED_BYTES_PER_MS = 100;
+const LONG_CHARS = 50_000;
+/** So long a notice can be read, whatever is typed meanwhile. */
+const NOTICE_MS = 4000;
 
 export type SaveState = 'idle' | 'saving' | 'journaled' | 'saved' | 'failed';
 
@@ -114,6 +122,8 @@ export interface BodyText {
 export type SendBlocker =
   | { kind: 'sender'; reason: FromProblem }
   | { kind: 'files' }
+  /** More recipients than can be shown to whoever confirms. */
+  | { kind: 'crowd' }
   | { kind: 'coming'; count: number }
   | { kind: 'content'; reasons: SendProblem[] };
 
@@ -141,6 +151,8 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
   let isSenderSettled = isReopened && firstMode.seed.fromAddress !== '';
   /** The editor's newest text, until the draft has it. */
   let unread: BodyText | undefined;
+  /** Shows the text, as long as the letter is drawn. */
+  let editor: BodyEditor | null = null;
   /** When the letter last changed. It grows with each change and so names the version, in every window that shows it. */
   let changedAt = kept?.savedAt ?? startedAt;
   /** The version that its mailbox has. */
@@ -150,6 +162,7 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
   let fineTimer: ReturnType<typeof setTimeout> | undefined;
   let coarseTimer: ReturnType<typeof setTimeout> | undefined;
   let unkeptSince = 0;
+  let noticedAt = -Infinity;
   /** One save after another. */
   let saving = Promise.resolve(true);
   /** Takes away what lies in mailboxes of the letter's earlier lives, once it is safe in its own. */
@@ -261,10 +274,16 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     if (isEnded) return;
     nextVersion();
     isTouched = true;
-    const { draft, ending } = snapshot();
+    const { draft, ending, notice } = snapshot();
     ports.onDirty(draft.draftId);
-    // Whoever writes on has answered what was asked.
-    change({ ...patch, notice: patch.notice ?? null, saveState: 'saving', ending: isBusy(ending) ? ending : OPEN });
+    if (patch.notice) noticedAt = Date.now();
+    change({
+      notice: Date.now() - noticedAt < NOTICE_MS ? notice : null,
+      ...patch,
+      saveState: 'saving',
+      // Whoever writes on has answered what was asked.
+      ending: isBusy(ending) ? ending : OPEN,
+    });
     // After a deletion no timer may write the letter anew.
     if (ending.kind !== 'discarding') armTimers();
   }
@@ -277,7 +296,21 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
       () => void keep(),
       Math.max(0, Math.min(AUTOSAVE_MS, unkeptSince + LONGEST_UNKEPT_MS - now)),
     );
-    coarseTimer ??= setTimeout(() => void save(), SERVER_SAVE_MS);
+    coarseTimer ??= setTimeout(() => saveInPause(), SERVER_SAVE_MS + largeFilesMs());
+  }
+
+  /** All files go along with each version. */
+  function largeFilesMs(): number {
+    const { attachments, inlineParts = [] } = snapshot().draft;
+    return [...attachments, ...inlineParts].reduce((sum, { sizeBytes }) => sum + sizeBytes, 0) / SAVED_BYTES_PER_MS;
+  }
+
+  /** A long letter holds up the next key. But someone who never pauses wants it saved too. */
+  function saveInPause(waitedMs = 0): void {
+    const pauseMs = changedAt + AUTOSAVE_MS - Date.now();
+    const isLong = snapshot().draft.bodyHtml.length > LONG_CHARS;
+    if (!isLong || pauseMs <= 0 || waitedMs >= SERVER_SAVE_MS) return void save();
+    coarseTimer = setTimeout(() => saveInPause(waitedMs + pauseMs), pauseMs);
   }
 
   function disarmTimers(): void {
@@ -338,6 +371,9 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     return projection.rfc822;
   }
 
+  /** A letter bears the time at which its writer last looked it over, and not that of its last save. */
+  const renew = () => (projection = undefined);
+
   /** True when the mailbox has all that was written until this was called. */
   function save(): Promise<boolean> {
     clearTimeout(coarseTimer);
@@ -364,6 +400,8 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
       return false;
     }
     serverSavedAt = writing;
+    // A review saves also what nobody has written in: whoever discards that means the copy too.
+    isTouched = true;
     if (changedAt === writing) change({ saveState: 'saved', saveFailure: null });
     // The copy here need not be offered after a crash any more.
     void keep();
@@ -464,9 +502,29 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     else touch({ draft: { ...draft, attachments: [...draft.attachments, ...added] }, attachNotice });
   }
 
+  /** What was written in it is gone again, so it need not lie among the drafts. */
+  function isBlank(): boolean {
+    if (isReopened || snapshot().coming > 0) return false;
+    const draft = wholeLetter();
+    return draft.attachments.length === 0 && wordsOf(draft) === wordsOf(seed(snapshot().accountId, draft.fromAddress));
+  }
+
+  async function dropBlank(): Promise<void> {
+    const { accountId, draft } = snapshot();
+    disarmTimers();
+    change({ ending: { kind: 'discarding' } });
+    await saving;
+    if (serverSavedAt > 0) await runTask(accountId, discardOf(accountId, draft.draftId).task);
+    await desk.forgetDraft(draft.draftId).catch(() => {});
+  }
+
   /** Brings the letter into its mailbox, which then has the only copy. When that fails, the user is asked. */
   async function putAway(): Promise<boolean> {
     if (!isTouched || isEnded) return true;
+    if (isBlank()) {
+      await dropBlank();
+      return true;
+    }
     const fail = (reason: string) => {
       change({ ending: { kind: 'close_failed', reason } });
       return false;
@@ -492,6 +550,7 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     keep,
     letter: wholeLetter,
     project,
+    renew,
     save,
     putAway,
     isPristine: () => !isTouched,
@@ -499,12 +558,23 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     isSaveRefused: () => classifySaveDraftFailure(snapshot().saveFailure) === 'provider_refused',
 
     /** Offers what an earlier run could not put away. */
-    async lookForRest(): Promise<void> {
+    async lookForRest(declined: ReadonlySet<string>): Promise<void> {
       if (kept) return;
       const answer = await desk.keptDrafts().catch(() => ({ ok: false }) as const);
       if (!answer.ok || isEnded) return;
-      const restorable = pickRestorableJournal(snapshot().draft.draftId, startedAt, answer.drafts);
+      const offered = answer.drafts.filter(({ draftId }) => !declined.has(draftId));
+      const restorable = pickRestorableJournal(snapshot().draft.draftId, startedAt, offered);
       if (restorable) change({ restorable });
+    },
+
+    declineRest: () => change({ restorable: null }),
+
+    showIn: (next: BodyEditor | null) => void (editor = next),
+    /** As it stands in a letter of plain text. */
+    signature(): string {
+      const { accountId, draft } = snapshot();
+      const own = resolveSignatureFor(facts.signatures, { accountId, fromAddress: draft.fromAddress });
+      return plainTextOf(buildSignatureBlock(own));
     },
 
     writeBody(body: BodyText): void {
@@ -551,9 +621,12 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
       const draft = letter();
       const result = applyTemplateToDraft(draft, template);
       if (!result.ok) return change({ notice: result.message });
-      const { to, cc, bcc, subject, bodyHtml } = result;
+      const { to, cc, bcc, subject, applied } = result;
       isBodyPristine = false;
-      show({ ...draft, to, cc, bcc, subject, bodyHtml });
+      // There it can be undone.
+      if (applied.includes('body')) editor?.putFirst(template.body);
+      const { bodyHtml } = editor ? letter() : result;
+      show({ ...letter(), to, cc, bcc, subject, bodyHtml });
       touch({ notice: 'The template was inserted. Nothing was sent.' });
     },
 
@@ -603,7 +676,11 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     },
 
     grant: (override: keyof SendOverrides) => change({ overrides: { ...snapshot().overrides, [override]: true } }),
-    say: (notice: string | null) => change({ notice }),
+    say(notice: string | null): void {
+      noticedAt = Date.now();
+      change({ notice });
+    },
+    dismissAttachNotice: () => change({ attachNotice: null }),
 
     /** The same words as another letter: the earlier one may have arrived. */
     startAnew(): void {
@@ -672,6 +749,7 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
       if (!sender.ok) return { kind: 'sender', reason: sender.reason };
       if (!planDraftAttachmentBudget(draft.attachments).withinBudget) return { kind: 'files' };
       if (coming > 0) return { kind: 'coming', count: coming };
+      if (KINDS.some((kind) => draft[kind].length > MOST_RECIPIENTS)) return { kind: 'crowd' };
       // What is being typed is judged when it is finished: until then it can only help.
       const chips = (kind: RecipientKind) => [
         ...draft[kind],
@@ -686,6 +764,17 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
       return content.ok ? null : { kind: 'content', reasons: content.reasons };
     },
   };
+}
+
+/** What its writer would miss. */
+function wordsOf({ to, cc, bcc, subject, bodyHtml }: ComposerDraft): string {
+  const pictures = bodyHtml.match(/<img\b/gi)?.length;
+  return JSON.stringify([
+    ...[to, cc, bcc].map((chips) => chips.map(recipientText)),
+    subject,
+    plainTextOf(bodyHtml),
+    pictures,
+  ]);
 }
 
 const isPlain = ({ bodyFormat }: ComposerDraft) => bodyFormat === 'plain';

@@ -75,8 +75,18 @@ export type ComposeMode =
   | { kind: 'mailto'; seed: MailtoSeed }
   | { kind: 'reply'; toAll: boolean; source: SourceMessage; accountId: AccountId }
   | { kind: 'forward'; source: SourceMessage; accountId: AccountId }
-  /** `replaces` is the message of another program that the draft was made of: once saved, the draft stands in its place. */
-  | { kind: 'draft'; draftId: string; accountId: AccountId; seed: DraftReopenSeed; replaces?: string };
+  | DraftMode;
+
+export interface DraftMode {
+  kind: 'draft';
+  draftId: string;
+  accountId: AccountId;
+  seed: DraftReopenSeed;
+  /** The message of another program that the draft was made of: once saved, the draft stands in its place. */
+  replaces?: string;
+  /** There are words in it that its mailbox does not have yet. */
+  unsaved?: Pick<ComposerDraftSnapshot, 'savedAt' | 'serverSavedAt'>;
+}
 
 export type RecipientKind = 'to' | 'cc' | 'bcc';
 

@@ -182,7 +182,7 @@ test('a letter of an earlier run comes back, and two versions of one draft both 
   assert.equal(open().session.snapshot().restorable?.subject, 'Boats, before the crash');
   const { key } = open();
   open().session.writeSubject('Boats, written on');
-  void desk.restore();
+  void desk.restoreRest();
   await pass(500);
   assert.notEqual(open().key, key);
   assert.equal(subject(), 'Boats, before the crash');

@@ -17,7 +17,7 @@ import type { ComingFiles, ComposeMode } from './draft.ts';
 import { createLetterSending, type LetterSending, type LetterSendingPorts } from './letterSending.ts';
 import { newDraftId } from './model/seedDraft.ts';
 import { composeAccountProblemMessage, resolveComposeAccount } from './model/sendingMailbox.ts';
-import { composeModeFromSnapshot } from './model/snapshots.ts';
+import { composeModeFromSnapshot, pickRestorableJournal } from './model/snapshots.ts';
 import { isSendUnderWay } from './send/sendGate.ts';
 
 export interface OpenLetter {
@@ -38,6 +38,9 @@ export interface LetterDeskPorts
 
 export type LetterDesk = ReturnType<typeof createLetterDesk>;
 
+export const restText = ({ subject }: ComposerDraftSnapshot): string =>
+  `There is an unsaved draft from a previous session: “${subject.trim() || '(no subject)'}”.`;
+
 const ENDED_ELSEWHERE = {
   sent: 'This message was sent from another window.',
   discarded: 'This draft was discarded, or moved to another mailbox, in another window.',
@@ -48,6 +51,9 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
   const { snapshot, subscribe, set } = createStore<OpenLetter | null>(null);
   let facts = firstFacts;
   let lastNumber = 0;
+  /** What an earlier run left behind and the user does not want now. */
+  const declined = new Set<string>();
+  let restToastId: string | undefined;
 
   function begin(opening: Opening): OpenLetter {
     const session = createComposerSession(
@@ -83,13 +89,26 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     );
     host.setResumeHandler(() => void session.close().then(host.resurfaceQueued));
     set(letter);
-    void session.lookForRest();
+    void session.lookForRest(declined);
   }
 
   const beginKept = (draft: ComposerDraftSnapshot) => {
     const mode = composeModeFromSnapshot(draft);
     return begin({ mode, draftId: draft.draftId, accountId: draft.accountId, kept: draft });
   };
+
+  /** In the place of the open letter, which goes to Drafts when there are words in it. */
+  async function restore(draft: ComposerDraftSnapshot): Promise<void> {
+    if (restToastId !== undefined) toasts.dismiss(restToastId);
+    const { session } = snapshot() ?? {};
+    // Two versions of one draft were written on: both stay.
+    if (session?.snapshot().draft.draftId === draft.draftId && !session.isPristine()) session.startAnew();
+    if (session && !(await session.putAway())) return;
+    const letter = beginKept(draft);
+    show(letter);
+    void letter.session.keep();
+    void letter.session.save();
+  }
 
   return {
     snapshot,
@@ -104,7 +123,8 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
       if (present?.session.snapshot().draft.draftId === draftId) return;
       let letter: OpenLetter;
       try {
-        letter = begin({ mode, draftId, accountId: account.accountId, coming });
+        const kept = mode.kind === 'draft' ? mode.unsaved : undefined;
+        letter = begin({ mode, draftId, accountId: account.accountId, coming, ...(kept && { kept }) });
       } catch (error) {
         const why = error instanceof Error ? error.message : String(error);
         return void toasts.danger(`The message was not opened: ${why}`);
@@ -117,18 +137,26 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     /** For a letter that was begun in another window. */
     takeOver: (draft: ComposerDraftSnapshot) => show(beginKept(draft)),
 
-    /** Puts a letter of an earlier run in the place of the open one, which goes to Drafts when there are words in it. */
-    async restore(): Promise<void> {
+    /** Tells of a letter that an earlier run could not put away. */
+    async offerRest(): Promise<void> {
+      const answer = await ports.desk.keptDrafts().catch(() => ({ ok: false }) as const);
+      const draft = answer.ok && pickRestorableJournal('', Date.now(), answer.drafts);
+      // An open letter offers it for itself.
+      if (!draft || snapshot()) return;
+      const action = { label: 'Restore it', run: () => void restore(draft) };
+      restToastId = toasts.info(restText(draft), { durationMs: Infinity, action });
+    },
+
+    async restoreRest(): Promise<void> {
+      const draft = snapshot()?.session.snapshot().restorable;
+      if (draft) await restore(draft);
+    },
+
+    declineRest(): void {
       const { session } = snapshot() ?? {};
-      const { restorable, draft } = session?.snapshot() ?? {};
-      if (!session || !restorable) return;
-      // Two versions of one draft were written on: both stay.
-      if (restorable.draftId === draft?.draftId && !session.isPristine()) session.startAnew();
-      if (!(await session.putAway())) return;
-      const letter = beginKept(restorable);
-      show(letter);
-      void letter.session.keep();
-      void letter.session.save();
+      const draft = session?.snapshot().restorable;
+      if (draft) declined.add(draft.draftId);
+      session?.declineRest();
     },
 
     know(next: ComposerFacts): void {

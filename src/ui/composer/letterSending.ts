@@ -48,6 +48,7 @@ export function createLetterSending({ bridge, session, isPlatformSend, rememberS
       session.settleRecipients();
       // Only now it shows what was left half typed.
       if (session.blocker()) return;
+      session.renew();
       const review = showReview();
       const isSaved = await session.save();
       if (isSaved || snapshot() !== review || !session.isSaveRefused()) return;

@@ -1,5 +1,6 @@
 /** Makes markup safe to edit and to send. What it names elsewhere stays named, and is not fetched. */
 import { MessageRenderer } from '../../data/render/messageRenderer.ts';
+import { withoutTrackers } from '../../data/render/remoteImages.ts';
 import { withInlineStyles } from './inlineStyles.ts';
 
 let renderer: MessageRenderer | undefined;
@@ -12,7 +13,8 @@ export function cleanForSending(html: string): string {
   const known = cleaned.get(html);
   if (known !== undefined) return known;
   renderer ??= new MessageRenderer(window);
-  const clean = withoutLinkNotes(renderer.render(withInlineStyles(html), { allowRemoteImages: true }).html);
+  const { html: safe } = renderer.render(withInlineStyles(html), { allowRemoteImages: true });
+  const clean = withoutLinkNotes(withoutTrackers(safe));
   cleaned.set(html, clean);
   for (const oldest of cleaned.keys()) {
     if (cleaned.size <= MOST_KEPT) break;

@@ -74,7 +74,7 @@ export function createTestPost() {
           const error =
             task.op === 'discard_draft' ? post.refusals.discard : ended.has(key) ? 'it has ended' : post.refusals.save;
           if (error !== undefined) return { ok: false, error };
-          if (task.op === 'save_draft') saved.set(key, task.rfc822);
+          if (task.op === 'save_draft') saved.set(key, String(task.rfc822));
           else post.end(accountId, task.draft_id, 'discarded');
           return { ok: true };
         },

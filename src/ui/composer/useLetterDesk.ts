@@ -14,13 +14,13 @@ const WRITER_ID = crypto.randomUUID();
 
 export interface LetterDeskOptions {
   tasks: Pick<MailTasks, 'run'>;
-  /** The mailbox that a new letter leaves from. */
-  activeAccountId(): string | null;
+  /** The one that the user looks at alone, if there is one: a new letter leaves from there. */
+  mailboxInView(): string | null;
   onClosed(): void;
 }
 
 export function useLetterDesk(options: LetterDeskOptions): LetterDesk {
-  const { accounts } = useAccounts();
+  const { accounts, activeAccountId } = useAccounts();
   const { settings, isStored } = useSettings();
   const { signatures, lastIdentity } = settings;
   const facts = useMemo(
@@ -32,7 +32,11 @@ export function useLetterDesk(options: LetterDeskOptions): LetterDesk {
     }),
     [accounts, signatures, lastIdentity, isStored],
   );
-  const activeAccountId = useEffectEvent(options.activeAccountId);
+  const mailboxOfNewLetter = useEffectEvent(() => {
+    // The last one in there was written from last.
+    const lastWriter = Object.keys(lastIdentity).findLast((id) => accounts.some(({ accountId }) => accountId === id));
+    return options.mailboxInView() ?? lastWriter ?? activeAccountId;
+  });
   const onClosed = useEffectEvent(options.onClosed);
   const [desk] = useState(() => {
     const bridge = getBridge();
@@ -43,13 +47,15 @@ export function useLetterDesk(options: LetterDeskOptions): LetterDesk {
         runTask: options.tasks.run,
         sanitize: cleanForSending,
         writerId: WRITER_ID,
-        activeAccountId: () => activeAccountId(),
+        activeAccountId: () => mailboxOfNewLetter(),
         onClosed: () => onClosed(),
         isPlatformSend: (accountId) => accountId.startsWith('platform:'),
         rememberSender: (accountId, address) =>
-          void settingsStore.update(({ lastIdentity }) => ({
-            lastIdentity: { ...lastIdentity, [accountId]: address },
-          })),
+          void settingsStore.update(({ lastIdentity }) => {
+            // The latest one stands last.
+            const others = Object.entries(lastIdentity).filter(([id]) => id !== accountId);
+            return { lastIdentity: Object.fromEntries([...others, [accountId, address]]) };
+          }),
       },
       facts,
     );

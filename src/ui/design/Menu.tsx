@@ -4,10 +4,13 @@ import type { ReactElement } from 'react';
 import { DirectedIcon, useDirection } from '../graphics/direction.tsx';
 import type { IconName } from '../graphics/names.ts';
 import { useAfterClosing } from './afterClosing.ts';
+import { VisuallyHidden } from './VisuallyHidden.tsx';
 
 export interface MenuItem {
   kind?: 'item';
   label: string;
+  /** Said before the label, which tells what happens only to those who see the button. The detail stays silent then. */
+  spokenLead?: string;
   icon?: IconName;
   /** A second, quieter line. */
   detail?: string;
@@ -59,7 +62,7 @@ function MenuEntryView({ entry, onChoose }: { entry: MenuEntry; onChoose(action:
   if (entry.kind === 'heading') {
     return <DropdownMenu.Label className="tavren-menu-heading">{entry.label}</DropdownMenu.Label>;
   }
-  const { label, icon, detail, shortcut, isChecked, isDisabled, isDanger, onSelect } = entry;
+  const { label, spokenLead, icon, detail, shortcut, isChecked, isDisabled, isDanger, onSelect } = entry;
   const row = {
     className: `tavren-menu-item${isDanger ? ' tavren-menu-item--danger' : ''}`,
     disabled: isDisabled,
@@ -70,8 +73,13 @@ function MenuEntryView({ entry, onChoose }: { entry: MenuEntry; onChoose(action:
     <>
       {icon && <DirectedIcon name={icon} />}
       <span className="tavren-menu-label">
+        {spokenLead && <VisuallyHidden>{spokenLead} </VisuallyHidden>}
         {label}
-        {detail && <span className="tavren-menu-detail">{detail}</span>}
+        {detail && (
+          <span className="tavren-menu-detail" aria-hidden={spokenLead ? true : undefined}>
+            {detail}
+          </span>
+        )}
       </span>
       {shortcut && <kbd>{shortcut}</kbd>}
       {isChecked && <DirectedIcon name="accept" />}

@@ -260,8 +260,11 @@ function useAnswers(
       // Whoever answers their own draft wants to go on writing it.
       if (shown.isDraft) return editDraft(shown);
       // A letter that has just come in may be without its text for a moment, and would be quoted as an empty one.
-      const message = isBodyNotDownloaded(shown) ? await withBody(threadId, shown, hasLeft) : shown;
-      if (!message) return void (hasLeft() || toasts.danger(NO_TEXT_YET));
+      const message = isBodyNotDownloaded(shown) ? await withBody(threadId, shown, live, hasLeft) : shown;
+      if (!message) {
+        if (!hasLeft()) toasts.danger(NO_TEXT_YET);
+        return;
+      }
       const source = sourceFromReaderVM(message, subject, selfAddresses);
       fire({ source, message, stageFiles: letters.stageMessageFiles }, openComposer);
     };

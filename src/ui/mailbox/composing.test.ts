@@ -9,6 +9,7 @@ import { draftReopenProblemMessage, type DraftReopenProblem } from '../composer/
 import { toasts } from '../toast/toasts.ts';
 import { fireForward, fireReply } from './composeHandOff.ts';
 import { sourceFromReaderVM } from './composeSeeds.ts';
+import { withBody } from './conversation/bodyDownload.ts';
 import { mockBodiesFor } from './data/demonstrationMail.ts';
 import { createDraftOpener, readDraftMode } from './openDraft.ts';
 import { readerMessageFromModel } from './viewModels.ts';
@@ -60,6 +61,16 @@ function answering(answer: (ids: string[]) => Promise<StagedMessageFile[]>) {
     onCompose: (mode: ComposeMode, coming?: ComingFiles) => void opened.push({ mode, coming }),
   };
 }
+
+test('a letter is answered with its text, also when that has yet to arrive', async () => {
+  const bare = readerMessageFromModel({ ...model, body_html: null, body_text: null });
+  const getThreadMessages = async () => [model];
+  const ensureThreadBodies = async () => ({ ok: true, fetched: 1, pending: 0 }) as const;
+  const read = await withBody('t', bare, { ensureThreadBodies, getThreadMessages });
+  assert.deepEqual([read?.bodyHtml, read?.bodyText], [model.body_html, model.body_text]);
+  const offline = async () => ({ ok: false, reason: 'offline', message: '' }) as const;
+  assert.equal(await withBody('t', bare, { ensureThreadBodies: offline, getThreadMessages }), undefined);
+});
 
 test('an answer opens at once, and what it quotes or forwards follows', async () => {
   const { asked, opened, request, onCompose } = answering(async (ids) => ids.map(staged));

@@ -250,6 +250,7 @@ test('a draft is written on, and its conversation answered below it', async () =
     ...model,
     account_id: 'acc:one',
     message_id: 'draft',
+    message_id_header: '<tavren-draft-id.d@x.example>',
     labels: ['drafts' as const],
     date: '2031-01-01T00:00:00Z',
   };

@@ -34,7 +34,9 @@ export async function readDraftMode(
     const mode = composeModeFromSnapshot(saved.draft);
     // Drafts of this program bear their id there, and are found by it.
     const isOwn = messageIdHeader?.includes(mode.draftId);
-    return { ok: true, mode: isOwn ? mode : { ...mode, replaces: messageId } };
+    if (!isOwn) return { ok: true, mode: { ...mode, replaces: messageId } };
+    const { savedAt, serverSavedAt } = saved.draft;
+    return { ok: true, mode: serverSavedAt < savedAt ? { ...mode, unsaved: { savedAt, serverSavedAt } } : mode };
   }
   return { ok: false, reason: saved?.reason === 'account_unknown' ? 'account_unknown' : 'body_unavailable' };
 }

@@ -168,7 +168,7 @@ export function relativeTime(iso: string, now = Date.now()): string {
   return `${date.getDate()} ${MONTHS[date.getMonth()]}`;
 }
 
-const fullTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'full', timeStyle: 'short' });
+const fullTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'full', timeStyle: 'short', hourCycle: 'h23' });
 
 export function absoluteTimeTitle(iso: string): string {
   const date = new Date(iso);

@@ -67,10 +67,13 @@ export function Shell({ platform }: { platform: string }) {
   );
   const letters = useLetterDesk({
     tasks: mailboxOfPage().tasks,
-    // Who looks at one mailbox alone writes from it.
-    activeAccountId: () => mailboxOfPage().state.snapshot().accountFilter ?? activeAccountId,
+    mailboxInView() {
+      const { accountFilter, selection } = mailboxOfPage().state.snapshot();
+      return accountFilter ?? selection?.accountId ?? null;
+    },
     onClosed: () => focusList(),
   });
+  useEffect(() => void letters.offerRest(), [letters]);
   const letter = useSyncExternalStore(letters.subscribe, letters.snapshot);
   useComposeRequests((mode, coming) => {
     goToMail();
@@ -173,7 +176,7 @@ export function Shell({ platform }: { platform: string }) {
                       accounts={accounts}
                       statuses={accountStatuses}
                       openPopout={getBridge().compose.openPopout}
-                      onRestore={() => void letters.restore()}
+                      desk={letters}
                     />
                   </ErrorBoundary>
                 )

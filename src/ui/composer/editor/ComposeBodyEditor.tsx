@@ -1,4 +1,5 @@
 /** The text of a letter, with everything that its recipients can be expected to see as it was written. */
+import type { RefCallback } from 'react';
 import type { FormatControl } from './FormatBar.tsx';
 import { TextEditor } from './TextEditor.tsx';
 
@@ -8,7 +9,14 @@ export interface BodyText {
   isEmpty: boolean;
 }
 
+/** What others may have the text's editor do. */
+export interface BodyEditor {
+  /** In front of all else, as a change that can be undone, with the cursor behind it. */
+  putFirst(text: string): void;
+}
+
 export interface ComposeBodyEditorProps {
+  ref?: RefCallback<BodyEditor>;
   initialHtml: string;
   /** Another one puts the present `initialHtml` into a new editor. */
   resetKey: string | number;

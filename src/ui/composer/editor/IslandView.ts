@@ -10,6 +10,7 @@ import type { EditorView, NodeView } from '@tiptap/pm/view';
 import { isDesigned } from '../../mailbox/conversation/frameDocument.ts';
 import { placeBeside } from './islandKeys.ts';
 import { drawIsland, ISLAND_CSS, showPictures, writeIsland } from './islandMarkup.ts';
+import { isOnEmptyLine, partQuote } from './leaveQuote.ts';
 import type { PictureSource } from './pictures.ts';
 
 export interface IslandContent {
@@ -58,6 +59,8 @@ export class IslandView implements NodeView {
   #settling: ReturnType<typeof setTimeout> | undefined;
   #drawing: number | undefined;
   #isDraggedFrom = false;
+  /** The last key began a line, and nothing was done since. */
+  #hasBegunLine = false;
 
   constructor(node: DocumentNode, view: EditorView, getPos: () => number | undefined, ports: IslandPorts) {
     this.node = node;
@@ -74,6 +77,7 @@ export class IslandView implements NodeView {
     style.textContent = ISLAND_CSS;
     const sheet = document.createElement('div');
     sheet.className = isDesigned(html) ? 'sheet sheet--designed' : 'sheet';
+    sheet.dir = 'auto';
     Object.assign(this.#text, { className: 'text', tabIndex: -1, spellcheck: kind === 'text' });
     this.#text.setAttribute('role', 'textbox');
     this.#text.setAttribute('aria-multiline', 'true');
@@ -252,6 +256,47 @@ export class IslandView implements NodeView {
     this.#view.dispatch(tr.setSelection(selection).scrollIntoView());
   }
 
+  /** Ends the quote in which the cursor stands. The line that follows it is the user's, as soon as no quote is around it. */
+  #leaveQuote(): boolean {
+    const cursor = this.range();
+    if (!cursor?.collapsed || !this.closest('blockquote')) return false;
+    const isEmptyLine = isOnEmptyLine(cursor);
+    // The browser ends a list by itself.
+    if (isEmptyLine ? this.closest('li') : !this.#hasBegunLine) return false;
+    this.settle();
+    const line = partQuote(cursor)!;
+    if (line.parentElement === this.#text) this.#partAt(line);
+    else {
+      this.#placeCursor(line, 0);
+      this.#changed();
+    }
+    return true;
+  }
+
+  /** The line goes to the editor, and what is around it becomes islands of their own. */
+  #partAt(line: HTMLElement): void {
+    const at = this.#getPos();
+    if (at === undefined) return;
+    const islandOf = (nodes: Node[]): DocumentNode[] => {
+      const box = document.createElement('div');
+      box.append(...nodes);
+      const html = writeIsland(box);
+      return html.trim() ? [this.node.type.create({ ...this.node.attrs, html })] : [];
+    };
+    const nodes = Array.from(this.#text.childNodes);
+    const place = nodes.indexOf(line);
+    const [before, after] = [islandOf(nodes.slice(0, place)), islandOf(nodes.slice(place + 1))];
+    // This view goes on with the first of them.
+    const [own] = [...before, ...after];
+    if (own) this.#draw(String(own.attrs['html']));
+    const { tr, schema } = this.#view.state;
+    closeHistory(tr).replaceWith(at, at + 1, [...before, schema.nodes['paragraph']!.create(), ...after]);
+    this.#view.dispatch(tr.setSelection(TextSelection.create(tr.doc, at + before.length + 1)));
+    this.#view.focus();
+    // What is written there is a step of its own.
+    this.#view.dispatch(closeHistory(this.#view.state.tr).scrollIntoView());
+  }
+
   /** Where undo or redo changed something. */
   #showChange(before: string): void {
     const now = this.#text.textContent;
@@ -276,6 +321,7 @@ export class IslandView implements NodeView {
       this.#ports.stepBack(event.inputType === 'historyUndo' ? undo : redo);
     });
     text.addEventListener('focusin', () => this.#ports.onSelect());
+    text.addEventListener('pointerdown', () => (this.#hasBegunLine = false));
     text.addEventListener('focusout', () => this.settle());
     text.addEventListener('paste', (event) => {
       if (event.clipboardData && this.#ports.takeIn(event.clipboardData, this)) event.preventDefault();
@@ -307,6 +353,9 @@ export class IslandView implements NodeView {
     if (direction && !shiftKey && !altKey) this.#leaveAtEdge(direction);
     // The browser would take the first lines out of their quote.
     if (key === 'Backspace' && this.#isAtStart()) take(() => this.#leave(-1));
+    const isLineBegun = key === 'Enter' && !shiftKey && !event.isComposing;
+    if (isLineBegun && this.#leaveQuote()) event.preventDefault();
+    this.#hasBegunLine = isLineBegun;
   }
 
   /** Everything, with the user's own words. */

@@ -2,12 +2,14 @@
 import {
   useEffect,
   useEffectEvent,
+  useImperativeHandle,
   useLayoutEffect,
   useRef,
   useState,
   useSyncExternalStore,
   type KeyboardEvent,
   type MouseEvent,
+  type RefCallback,
 } from 'react';
 import { FormatBar, type FormatControl } from './FormatBar.tsx';
 import { NO_FORMATS } from './formats.ts';
@@ -16,6 +18,7 @@ import { LinkField } from './LinkField.tsx';
 import type { LinkPlace } from './links.ts';
 
 export interface TextEditorProps {
+  ref?: RefCallback<LetterEditor> | undefined;
   label: string;
   /** As it is at the beginning. Another text needs another editor. */
   initialHtml: string;
@@ -63,6 +66,7 @@ export function TextEditor(props: TextEditorProps) {
     return () => begun.destroy();
   }, []);
   useEffect(() => letter?.setEditable(isEditable), [letter, isEditable]);
+  useImperativeHandle<LetterEditor | null, LetterEditor | null>(props.ref, () => letter, [letter]);
 
   const openLink = () => letter && isEditable && setLinkPlace((open) => open ?? letter.link());
   const press = (event: KeyboardEvent) => {
@@ -78,6 +82,10 @@ export function TextEditor(props: TextEditorProps) {
 
   return (
     <div className="text-editor">
+      {linkPlace && isEditable && <LinkField place={linkPlace} onClose={() => setLinkPlace(null)} />}
+      {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- holds the text box */}
+      <div ref={placeRef} className="letter-place" onKeyDown={press} onClick={followNoLink} onAuxClick={followNoLink} />
+      {/* Drawn above the text. Whoever comes by the Tab key wants to write first. */}
       <FormatBar
         letter={letter}
         formats={formats}
@@ -86,9 +94,6 @@ export function TextEditor(props: TextEditorProps) {
         isLinking={linkPlace !== null}
         onLink={openLink}
       />
-      {linkPlace && isEditable && <LinkField place={linkPlace} onClose={() => setLinkPlace(null)} />}
-      {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- holds the text box */}
-      <div ref={placeRef} className="letter-place" onKeyDown={press} onClick={followNoLink} onAuxClick={followNoLink} />
     </div>
   );
 }

@@ -3,7 +3,12 @@ import assert from 'node:assert/strict';
 import type { Editor } from '@tiptap/core';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, test } from 'vitest';
-import { ComposeBodyEditor, type BodyText, type ComposeBodyEditorProps } from './ComposeBodyEditor.tsx';
+import {
+  ComposeBodyEditor,
+  type BodyEditor,
+  type BodyText,
+  type ComposeBodyEditorProps,
+} from './ComposeBodyEditor.tsx';
 import { RichTextEditor } from './RichTextEditor.tsx';
 
 afterEach(cleanup);
@@ -41,7 +46,7 @@ function renderBody(props: Partial<ComposeBodyEditorProps> = {}) {
 
 test('opening is no change; a typed word is, and the quote stays as it came', () => {
   const { told, rerender } = renderBody();
-  assert.equal(document.activeElement, textBox());
+  assert.ok(document.activeElement === textBox());
   assert.equal(told.length, 0);
   act(() => void editorOf(textBox()).commands.insertContent('Hello'));
   assert.equal(told.at(-1)?.html(), `<p>Hello</p>${QUOTE}`);
@@ -69,6 +74,17 @@ test('what is typed within the quote is part of the letter at once, and can be u
   act(() => void quote.dispatchEvent(new FocusEvent('focusout', { bubbles: true })));
   fireEvent.click(screen.getByRole('button', { name: 'Undo' }));
   assert.equal(told.at(-1)?.html(), `<p><br></p>${QUOTE}`);
+});
+
+test('a text put first is one step of undo, and the cursor stands behind it', () => {
+  let body: BodyEditor | null = null;
+  const { told } = renderBody({ initialHtml: `<p>Mine</p>${QUOTE}`, ref: (editor) => void (body = editor) });
+  act(() => body!.putFirst('Dear\n\n<all>'));
+  act(() => void editorOf(textBox()).commands.insertContent('!'));
+  assert.equal(told.at(-1)?.html(), `<p>Dear</p><p>&lt;all&gt;!</p><p>Mine</p>${QUOTE}`);
+  fireEvent.click(screen.getByRole('button', { name: 'Undo' }));
+  fireEvent.click(screen.getByRole('button', { name: 'Undo' }));
+  assert.equal(told.at(-1)?.html(), `<p>Mine</p>${QUOTE}`);
 });
 
 test('the link field refuses with a reason, inserts what fits, and keeps its keys to itself', () => {

@@ -17,7 +17,7 @@ const PICTURES = 'img, video, svg, [background], [style*="background-image"]';
  */
 export const ISLAND_CSS = `
 :host { display: block; overflow-x: auto; contain: content; }
-.sheet { all: initial; display: block; direction: ltr; color: var(--color-text); color-scheme: inherit;
+.sheet { all: initial; display: block; color: var(--color-text); color-scheme: inherit;
   font: var(--text-reading, 14px) / var(--line-reading, 1.6) var(--font-interface, sans-serif); }
 .text { outline: none; overflow-wrap: anywhere; min-height: 1lh; }
 .text > :first-child { margin-top: 0; }

@@ -1,7 +1,8 @@
 /** The editor of a letter without its controls: it keeps the document and its islands, and does what the controls ask for. */
 import { Editor } from '@tiptap/core';
-import { redo, undo } from '@tiptap/pm/history';
+import { closeHistory, redo, undo } from '@tiptap/pm/history';
 import { DOMParser as DocumentParser, type Node as DocumentNode } from '@tiptap/pm/model';
+import { Selection, type EditorState } from '@tiptap/pm/state';
 import { plainTextToEditorHtml } from '../../../shared/compose/plainText.ts';
 import { escapeHtml } from '../../../shared/escapeHtml.ts';
 import { createStore } from '../../createStore.ts';
@@ -9,10 +10,12 @@ import { refusePictureFile } from './bodyRules.ts';
 import { islandFormats, NO_FORMATS, textFormats, type FormatState, type TextFormat } from './formats.ts';
 import { chosenIsland, pressBesideIsland } from './islandKeys.ts';
 import type { IslandPorts, IslandView } from './IslandView.ts';
+import { leaveOwnQuote } from './leaveQuote.ts';
 import { openLetter, writeLetter } from './letterMarkup.ts';
 import { letterExtensions } from './letterSchema.ts';
 import { linkInIsland, linkInText, type LinkPlace } from './links.ts';
 import { inertBody } from './markup.ts';
+import { endOfOwnWords } from './ownWords.ts';
 import { cleanPasted, pastedFiles } from './pasted.ts';
 import { fileOfDataAddress, type PictureSource } from './pictures.ts';
 
@@ -48,6 +51,8 @@ export function createLetterEditor(options: LetterEditorOptions) {
   /** The island in which the cursor stands, also while a control has the focus. */
   let island: IslandView | undefined;
   let written: { letter: DocumentNode; html: string } | undefined;
+  /** As the last Enter left it. */
+  let lineBegun: EditorState | undefined;
 
   let reading: ReturnType<typeof setTimeout> | undefined;
 
@@ -169,10 +174,15 @@ export function createLetterEditor(options: LetterEditorOptions) {
     enableCoreExtensions: { delete: false },
     onBeforeCreate: ({ editor }) => editor.setOptions({ content: openLetter(html, editor.schema).toJSON() }),
     editorProps: {
-      attributes: { class: 'letter-text', 'aria-label': label, 'aria-multiline': 'true', dir: 'auto' },
-      handleKeyDown: (view, event) =>
+      // A letter's page begins at the left, whatever its blocks do.
+      attributes: { class: 'letter-text', 'aria-label': label, 'aria-multiline': 'true', dir: 'ltr' },
+      handleKeyDown(view, event) {
+        if (event.key !== 'Enter') return pressBesideIsland(view, event, islands);
+        const isAgain = view.state === lineBegun;
+        queueMicrotask(() => (lineBegun = view.state));
         // Ctrl+Enter sends, and never writes.
-        (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) || pressBesideIsland(view, event, islands),
+        return event.ctrlKey || event.metaKey || (!event.shiftKey && leaveOwnQuote(view, isAgain));
+      },
       handlePaste(_, { clipboardData }) {
         const files = clipboardData ? pastedFiles(clipboardData) : [];
         if (files.length > 0) void insertPictures(files);
@@ -193,6 +203,13 @@ export function createLetterEditor(options: LetterEditorOptions) {
     },
   });
   document.addEventListener('selectionchange', readFormats);
+  editor.view.dispatch(editor.state.tr.setSelection(endOfOwnWords(editor.state.doc)));
+
+  /** Only far down is there anything to scroll: laying out a long letter takes time. */
+  function showCursor(): void {
+    const { selection, tr } = editor.state;
+    if (selection.$head.index(0) > 0) editor.view.dispatch(tr.scrollIntoView());
+  }
 
   function stepBack(step: typeof undo): void {
     island?.settle();
@@ -227,7 +244,23 @@ export function createLetterEditor(options: LetterEditorOptions) {
       const chosen = chosenIsland(editor.view, islands);
       if (island) island.focus();
       else if (chosen) chosen.enter('start');
-      else editor.view.focus();
+      else {
+        editor.view.focus();
+        showCursor();
+      }
+    },
+
+    /** In front of all else, as one step of undo, with the cursor behind it. An empty first line gives way. */
+    putFirst(text: string): void {
+      const { doc, schema, tr } = editor.state;
+      const { content } = openLetter(plainTextToEditorHtml(text), schema);
+      const first = doc.firstChild!;
+      const isEmptyLine = first.isTextblock && first.content.size === 0;
+      closeHistory(tr).replaceWith(0, isEmptyLine ? first.nodeSize : 0, content);
+      editor.view.dispatch(tr.setSelection(Selection.near(tr.doc.resolve(content.size), -1)));
+      editor.view.dispatch(closeHistory(editor.state.tr));
+      editor.view.focus();
+      showCursor();
     },
 
     apply(format: Pick<TextFormat, 'apply' | 'browser' | 'state'>): void {

@@ -2,9 +2,11 @@
 import assert from 'node:assert/strict';
 import { getSchema } from '@tiptap/core';
 import { test } from 'vitest';
+import { plainTextToEditorHtml } from '../model/plainText.ts';
 import { cleanForSending } from '../outgoingMarkup.ts';
 import { openLetter, writeLetter } from './letterMarkup.ts';
 import { CELL_STYLE, letterExtensions, TABLE_STYLE } from './letterSchema.ts';
+import { endOfOwnWords, openPlainLetter } from './ownWords.ts';
 
 const unused = () => assert.fail('nothing is drawn');
 const schema = getSchema(
@@ -29,6 +31,7 @@ const table = `<table style="${TABLE_STYLE}"><tbody><tr><td style="${CELL_STYLE}
 const OWN = [
   '<p>Hello <strong>there</strong>, <em>you</em> <u>and</u> <s>him</s></p><p><br></p><p>Bye</p>',
   '<h1 style="text-align: center;">Title</h1><p style="text-align: right;">Leeds</p><p dir="rtl">שלום</p>',
+  '<p dir="rtl">א, Google</p><p>050</p><ul dir="rtl"><li>א</li><li><p dir="ltr">b</p></li></ul><blockquote dir="rtl"><p>א</p></blockquote>',
   '<p><span style="color: rgb(220, 38, 38);">red</span> <a href="https://a.example/x">link</a></p>',
   '<ul><li>one<ul><li>two</li></ul></li><li><br></li></ul><ol start="3"><li>three</li></ol>',
   '<blockquote><p>wise</p></blockquote><hr>',
@@ -66,6 +69,61 @@ for (const [what, html, shape] of KEPT) {
   test(`word for word: ${what}`, () => {
     assert.equal(shapeOf(html), shape);
     assert.equal(write(open(html)), html);
+  });
+}
+
+test('a table of a spreadsheet stays a table when its draft comes back', () => {
+  const cells = '<td width="64" style="height: 15pt; text-align: right">12</td><th align="center">b</th>';
+  const written = write(
+    openLetter(`<table><colgroup><col width="64"></colgroup><tr>${cells}</tr></table>`, schema, false),
+  );
+  assert.match(written, /text-align: right;.*text-align: center;/);
+  for (const markup of [written, cleanForSending(written)]) assert.equal(shapeOf(markup), 'table');
+});
+
+test('a direction lasts as long as the words that have it', () => {
+  const words = '<p dir="rtl">Google א</p><p dir="rtl">א</p>';
+  assert.deepEqual(
+    open(words).children.map(({ attrs }) => attrs['dir']),
+    ['rtl', null],
+  );
+  assert.equal(write(open(words)), words);
+});
+
+const PLACES: [what: string, html: string, before: string][] = [
+  ['a new letter', '<p></p><div class="tn-signature">Nora</div>', ''],
+  ['an answer', '<p></p><p>Ada wrote:</p><blockquote data-source-date="x">Hi</blockquote>', ''],
+  ['a saved answer', '<p>Yes.</p><p>And</p><p>Ada wrote:</p><blockquote><p>Hi</p></blockquote>', 'Yes.And'],
+  ['a saved forward', '<p>See:</p><div><p>---------- Forwarded message ----------<br>x</p>y</div>', 'See:'],
+  [
+    'an answer between quotes',
+    '<blockquote><p>a</p></blockquote><p>Mine</p><blockquote><p>b</p></blockquote>',
+    'aMine',
+  ],
+  ['a letter that says nothing of others', '<p>One</p><ul><li>two</li></ul>', 'Onetwo'],
+];
+
+for (const [what, html, before] of PLACES) {
+  test(`one goes on writing at the end of the own words: ${what}`, () => {
+    const letter = open(html);
+    assert.equal(letter.textBetween(0, endOfOwnWords(letter).head), before);
+  });
+}
+
+const ANSWERED = 'On Monday, Ada wrote:\n\n> Hi';
+const PLAIN: [what: string, text: string, shown: string][] = [
+  ['nothing yet', '', '|'],
+  ['a signature alone', 'Nora\nFeldt', '|\n\nNora\nFeldt'],
+  ['words with a signature', 'see you.\n\nNora\nFeldt', 'see you.|\n\nNora\nFeldt'],
+  ['an answer', `Nora\nFeldt\n\n${ANSWERED}`, `|\n\nNora\nFeldt\n\n${ANSWERED}`],
+  ['a saved answer', `Yes\n\n${ANSWERED}`, `Yes|\n\n${ANSWERED}`],
+  ['a forward', '---------- Forwarded message ----------\nx', '|\n\n---------- Forwarded message ----------\nx'],
+];
+
+for (const [what, saved, shown] of PLAIN) {
+  test(`plain text opens with the cursor apart from what is below: ${what}`, () => {
+    const { text, cursor } = openPlainLetter(plainTextToEditorHtml(saved), 'Nora\nFeldt');
+    assert.equal(`${text.slice(0, cursor)}|${text.slice(cursor)}`, shown);
   });
 }
 

@@ -9,6 +9,7 @@ import {
   type Node as DocumentNode,
   type Schema,
 } from '@tiptap/pm/model';
+import { directionOf } from '../model/textDirection.ts';
 import { canonicalTextAlign, canonicalTextColour } from './bodyRules.ts';
 import type { IslandContent } from './IslandView.ts';
 import { CELL_STYLE, isPictureOfLetter, TABLE_STYLE } from './letterSchema.ts';
@@ -33,7 +34,12 @@ const onlyStyle =
     /^[^;]*;?\s*$/.test(value) && isKnown(style[name]);
 
 const block = { dir: always, style: onlyStyle('textAlign', (value) => canonicalTextAlign(value) !== null) };
-const cell = { colspan: always, rowspan: always, style: withStyle(CELL_STYLE) };
+const CELL_ALIGN = /;?\s*text-align:\s*(?:left|center|right)(?=\s*(?:;|$))/i;
+const cell = {
+  colspan: always,
+  rowspan: always,
+  style: (value: string) => sortedStyle(value.replace(CELL_ALIGN, '')) === sortedStyle(CELL_STYLE),
+};
 const link = { href: isLinkAddress, target: always, rel: always, title: always };
 const picture = { src: isPictureOfLetter, alt: always, title: always, width: always, height: always };
 
@@ -55,16 +61,16 @@ const INLINE: Record<string, Record<string, Check>> = {
 };
 const LINES: typeof INLINE = { P: block, DIV: block, H1: block, H2: block };
 const HOLDERS: typeof INLINE = {
-  BLOCKQUOTE: {},
+  BLOCKQUOTE: { dir: always },
   HR: {},
   LI: {},
-  OL: { start: always, type: always },
-  TABLE: { style: withStyle(TABLE_STYLE) },
+  OL: { dir: always, start: always, type: always },
+  TABLE: { dir: always, style: withStyle(TABLE_STYLE) },
   TBODY: {},
   TD: cell,
   TH: cell,
   TR: {},
-  UL: {},
+  UL: { dir: always },
 };
 
 function isHeld(element: Element, isInLine = false): boolean {
@@ -166,12 +172,24 @@ export function writeLetter(letter: DocumentNode, htmlOf: (island: DocumentNode)
     const element = serializer.serializeNode(node, { document: ownerDocument }) as HTMLElement;
     const box = ownerDocument.createElement('div');
     box.append(element);
+    writeDirections(box);
     keepBreaks(box);
     tighten(box);
     keepSpaces(box);
     return box.innerHTML;
   });
   return written.join('');
+}
+
+/** Only where a block runs otherwise than the page around it, which begins at the left. */
+function writeDirections(root: Element): void {
+  for (const block of Array.from(root.querySelectorAll('p, div, h1, h2, ul, ol, blockquote, table'))) {
+    const around = block.parentElement?.closest('[dir]')?.getAttribute('dir') ?? 'ltr';
+    const given = block.getAttribute('dir');
+    const own = given && given !== 'auto' ? given : (directionOf(block.textContent) ?? around);
+    if (own === around) block.removeAttribute('dir');
+    else block.setAttribute('dir', own);
+  }
 }
 
 /** Without a break an empty line would vanish, and so would one after the last break. */

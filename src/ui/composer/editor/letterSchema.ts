@@ -6,6 +6,7 @@ import { Extension, Mark, Node, type Extensions } from '@tiptap/core';
 import { Table, TableCell, TableHeader, TableRow } from '@tiptap/extension-table';
 import { StarterKit } from '@tiptap/starter-kit';
 import { textOfMarkup } from '../../../data/render/markup.ts';
+import { directionOf } from '../model/textDirection.ts';
 import { canonicalTextAlign, canonicalTextColour, refuseInlineImage } from './bodyRules.ts';
 import { copiedIsland, recallIsland, COPIED_ISLAND } from './copiedIslands.ts';
 import { IslandView, type IslandPorts } from './IslandView.ts';
@@ -45,8 +46,17 @@ const BlockLook = Extension.create({
           parseHTML: (element) => canonicalTextAlign(element.style.textAlign),
           renderHTML: ({ align }) => (align ? { style: `text-align: ${align}` } : {}),
         },
-        dir: { default: null },
+        // What the words tell themselves need not be kept, and would outlive them.
+        dir: {
+          default: null,
+          parseHTML: ({ dir, textContent }) =>
+            [dir, undefined].includes(directionOf(textContent)) ? null : dir || null,
+        },
       },
+    },
+    {
+      types: ['bulletList', 'orderedList', 'blockquote', 'table'],
+      attributes: { dir: { default: 'auto', parseHTML: () => 'auto' } },
     },
   ],
 });
@@ -99,6 +109,9 @@ const pictureNode = (pictures: PictureSource) =>
       },
   });
 
+/** Widths of another program's page mean nothing in this one. */
+const WITHOUT_WIDTH = { colwidth: { default: null, parseHTML: () => null, rendered: false } };
+
 const islandNode = (ports: IslandPorts) =>
   Node.create({
     name: 'island',
@@ -142,8 +155,15 @@ export const letterExtensions = (islands: IslandPorts): Extensions => [
   TextColour,
   pictureNode(islands.pictures),
   islandNode(islands),
-  Table.extend({ renderHTML: () => ['table', { style: TABLE_STYLE }, ['tbody', 0]], addNodeView: null }),
+  Table.extend({ renderHTML: () => ['table', { style: TABLE_STYLE, dir: 'auto' }, ['tbody', 0]], addNodeView: null }),
   TableRow,
-  TableCell.configure({ HTMLAttributes: { style: CELL_STYLE } }),
-  TableHeader.configure({ HTMLAttributes: { style: CELL_STYLE } }),
+  ...[TableCell, TableHeader].map((cell) =>
+    cell
+      .extend({
+        addAttributes() {
+          return { ...this.parent?.(), ...WITHOUT_WIDTH };
+        },
+      })
+      .configure({ HTMLAttributes: { style: CELL_STYLE } }),
+  ),
 ];

@@ -1,7 +1,9 @@
 /** Puts the answered letter below the answer. */
 import { escapeHtml } from '../../../shared/escapeHtml.ts';
+import { absoluteTimeTitle } from '../../mailbox/viewModels.ts';
 import type { SourceMessage } from '../draft.ts';
 import { plainTextOf } from './plainText.ts';
+import { directionAttribute } from './textDirection.ts';
 
 /** The answer would lose what was written. */
 export class EmptyQuoteError extends Error {
@@ -14,13 +16,8 @@ export interface QuotedLetter {
   readonly text: string;
 }
 
-const humanTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'full', timeStyle: 'short' });
-
 /** A date that is already written for people stays as it is. */
-function humanDate(date: string): string {
-  const time = /^\d{4}-\d\d-\d\dT/.test(date) ? Date.parse(date) : Number.NaN;
-  return Number.isNaN(time) ? date : humanTime.format(time);
-}
+const humanDate = (date: string): string => (/^\d{4}-\d\d-\d\dT/.test(date) && absoluteTimeTitle(date)) || date;
 
 export const attributionLine = ({ date, from }: SourceMessage): string => `On ${humanDate(date)}, ${from} wrote:`;
 
@@ -34,8 +31,9 @@ export function buildQuotedReply(source: SourceMessage): QuotedLetter {
   requireBody(source);
   const { date, bodyHtml } = source;
   const line = attributionLine(source);
+  const direction = directionAttribute(bodyHtml);
   return {
-    html: `<p>${escapeHtml(line)}</p><blockquote data-source-date="${escapeHtml(date)}">${bodyHtml}</blockquote>`,
+    html: `<p>${escapeHtml(line)}</p><blockquote data-source-date="${escapeHtml(date)}"${direction}>${bodyHtml}</blockquote>`,
     get text() {
       return [
         line,
@@ -59,8 +57,10 @@ export function buildForwardBody(source: SourceMessage): QuotedLetter {
     ...(cc.length > 0 ? [`Cc: ${cc.join(', ')}`] : []),
   ];
   const headHtml = head.map(escapeHtml).join('<br>');
+  const direction = directionAttribute(bodyHtml);
+  const content = direction ? `<div${direction}>${bodyHtml}</div>` : bodyHtml;
   return {
-    html: `<div data-source-date="${escapeHtml(date)}"><p>${headHtml}</p>${bodyHtml}</div>`,
+    html: `<div data-source-date="${escapeHtml(date)}"><p>${headHtml}</p>${content}</div>`,
     get text() {
       return `${head.join('\n')}\n\n${plainTextOf(bodyHtml)}`;
     },

@@ -175,7 +175,10 @@ function textPart(subtype: 'plain' | 'html', text: string): MimePart {
   const bytes = new TextEncoder().encode(text.replace(/\r\n?|\n/g, '\r\n'));
   let binary = '';
   // All at once, a long letter would be too many arguments.
-  for (let at = 0; at < bytes.length; at += 8192) binary += String.fromCharCode(...bytes.subarray(at, at + 8192));
+  for (let at = 0; at < bytes.length; at += 8192) {
+    // Spread, they would take five times as long.
+    binary += Reflect.apply(String.fromCharCode, null, bytes.subarray(at, at + 8192));
+  }
   return {
     headers: [`Content-Type: text/${subtype}; charset=utf-8`, 'Content-Transfer-Encoding: base64'],
     body: inLines(btoa(binary)),

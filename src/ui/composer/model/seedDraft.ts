@@ -10,6 +10,7 @@ import { sendableAttachments } from './readiness.ts';
 import { parseRecipients, recipientsFromTexts } from './recipients.ts';
 import { DEFAULT_FROM_ADDRESS } from './sendingMailbox.ts';
 import { forwardSubject, replySubject } from './subjects.ts';
+import { directionAttribute } from './textDirection.ts';
 
 export { plainTextToEditorHtml } from './plainText.ts';
 
@@ -33,7 +34,7 @@ export function buildSignatureBlock(signature: string | AccountSignature | null 
   const html = typeof signature === 'object' ? sanitizeSignatureHtml(signature?.html) : '';
   const text = typeof signature === 'string' ? signature : (signature?.text ?? '');
   const content = html.trim() ? html : text.trim() && escapeHtml(text).replace(/\r\n?|\n/g, '<br>');
-  return content && `<div class="${SIGNATURE_MARKER_CLASS}">${content}</div>`;
+  return content && `<div class="${SIGNATURE_MARKER_CLASS}"${directionAttribute(content)}>${content}</div>`;
 }
 
 const keyOf = ({ email }: RecipientChip) => email.toLowerCase();

@@ -1,6 +1,7 @@
 /** One row of recipients: those who are in it, what is being typed, and who may be meant. */
 import {
   useEffect,
+  useEffectEvent,
   useId,
   useLayoutEffect,
   useRef,
@@ -28,7 +29,7 @@ export interface RecipientFieldProps {
   onText(text: string): void;
   isDisabled?: boolean;
   autoFocus?: boolean;
-  /** At the end of the row. */
+  /** At the end of the row. The Tab key passes them only on its way back. */
   children?: ReactNode;
   suggest?(typed: string, limit: number): Promise<RecipientSuggestResult>;
 }
@@ -36,12 +37,18 @@ export interface RecipientFieldProps {
 const ASKS_AFTER_MS = 120;
 const SHORTEST_QUESTION = 2;
 const MOST_SUGGESTIONS = 6;
-const COMMIT_KEYS: ReadonlySet<string> = new Set(['Enter', ',', ';']);
+const SEPARATORS: ReadonlySet<string> = new Set([',', ';']);
 
 const askAddressBook = (q: string, limit: number) => getBridge().live.recipients({ q, limit });
 
 /** A comma within a quoted name belongs to the name. */
 const isInQuotes = (text: string) => (text.match(/"/g)?.length ?? 0) % 2 === 1;
+
+/** No address yet, but perhaps the beginning of one, or of a name. */
+function isUnfinished(text: string): boolean {
+  const [first, second] = parseRecipients(text);
+  return first !== undefined && !first.valid && second === undefined;
+}
 
 export function RecipientField({
   kind,
@@ -58,13 +65,17 @@ export function RecipientField({
   const inputRef = useRef<HTMLInputElement>(null);
   const peopleRef = useRef<HTMLDivElement>(null);
   const listId = useId();
-  const [offer, ask] = useSuggestions(suggest);
-  const [highlighted, setHighlighted] = useState(-1);
+  const { offer, ask, find, dismiss } = useSuggestions(suggest);
+  const [chosen, setChosen] = useState(-1);
   const [refusal, setRefusal] = useState('');
 
-  const present = new Set(chips.map(({ email }) => email.toLowerCase()));
-  const suggestions = offer.filter(({ email }) => !present.has(email.toLowerCase()));
+  const absent = (people: readonly RecipientSuggestion[]) => {
+    const present = new Set(chips.map(({ email }) => email.toLowerCase()));
+    return people.filter(({ email }) => !present.has(email.toLowerCase()));
+  };
+  const suggestions = absent(offer.people);
   const isOpen = suggestions.length > 0 && !isDisabled;
+  const highlighted = chosen < 0 && isUnfinished(text) ? 0 : chosen;
 
   // What is being typed stays in sight however many there are.
   useLayoutEffect(() => {
@@ -74,11 +85,11 @@ export function RecipientField({
 
   const settle = () => {
     ask('');
-    setHighlighted(-1);
+    setChosen(-1);
   };
   const write = (next: string) => {
     setRefusal('');
-    setHighlighted(-1);
+    setChosen(-1);
     onText(next);
     ask(next);
   };
@@ -92,6 +103,21 @@ export function RecipientField({
     if (answer.ok) add(suggestionText(suggestion));
     else setRefusal(answer.message);
   };
+  const complete = useEffectEvent((typed: string, people: readonly RecipientSuggestion[]) => {
+    const [meant] = absent(people);
+    const index = chips.findLastIndex(({ raw, valid }) => !valid && raw === typed);
+    if (meant && index >= 0) onChange(chips.toSpliced(index, 1, ...parseRecipients(suggestionText(meant))));
+  });
+  /** Whoever has typed no whole address means the first person who is offered for it. */
+  const commit = () => {
+    const typed = text.trim();
+    const isAnswered = offer.question === typed;
+    const meant = suggestions[highlighted];
+    if (meant && (isAnswered || chosen >= 0)) return choose(meant);
+    add(text);
+    // The key was quicker than the address book.
+    if (!isAnswered && isUnfinished(typed)) void find(typed).then((people) => complete(typed, people));
+  };
   const remove = (index: number) => onChange(chips.toSpliced(index, 1));
   /** Back to what was typed. Whatever stands in the field becomes a recipient first. */
   const edit = (index: number) => {
@@ -103,10 +129,9 @@ export function RecipientField({
 
   const pressInList = ({ key }: KeyboardEvent): boolean => {
     const count = suggestions.length;
-    if (key === 'ArrowDown') setHighlighted((highlighted + 1) % count);
-    else if (key === 'ArrowUp') setHighlighted(highlighted <= 0 ? count - 1 : highlighted - 1);
-    else if (key === 'Escape') settle();
-    else if (key === 'Enter' && suggestions[highlighted]) choose(suggestions[highlighted]);
+    if (key === 'ArrowDown') setChosen((highlighted + 1) % count);
+    else if (key === 'ArrowUp') setChosen(highlighted <= 0 ? count - 1 : highlighted - 1);
+    else if (key === 'Escape') dismiss(text);
     else return false;
     return true;
   };
@@ -117,8 +142,11 @@ export function RecipientField({
     if (isOpen && pressInList(event)) {
       // Escape would close the composer as well.
       event.stopPropagation();
-    } else if (COMMIT_KEYS.has(key) && (key === 'Enter' || !isInQuotes(text))) {
-      add(text);
+    } else if (key === 'Enter' || (SEPARATORS.has(key) && !isInQuotes(text))) {
+      commit();
+    } else if (key === 'Tab') {
+      // It goes on to the next field.
+      return commit();
     } else if (key === 'Backspace' && text === '' && chips.length > 0) {
       remove(chips.length - 1);
     } else if (key === 'ArrowLeft' && isAtStart && chips.length > 0) {
@@ -145,6 +173,7 @@ export function RecipientField({
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- hears when the focus has left all of it
     <div className="recipient-row" role="group" aria-label={`${label} recipients`} data-kind={kind} onBlur={leave}>
+      {children && <div className="recipient-end">{children}</div>}
       <label htmlFor={`${listId}-input`}>{label}</label>
       {/* oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-static-element-interactions -- a larger place to click */}
       <div
@@ -182,14 +211,13 @@ export function RecipientField({
           onPaste={paste}
         />
       </div>
-      {children && <div className="recipient-end">{children}</div>}
       {isOpen && (
         <SuggestionList
           id={listId}
           label={`${label} suggestions`}
           suggestions={suggestions}
           highlighted={highlighted}
-          onHighlight={setHighlighted}
+          onHighlight={setChosen}
           onChoose={choose}
         />
       )}
@@ -202,35 +230,45 @@ export function RecipientField({
   );
 }
 
+interface Offer {
+  /** For which text it is. */
+  question: string;
+  people: RecipientSuggestion[];
+}
+
 /** Asks after a pause in typing. Only the answer to the latest question counts. */
-function useSuggestions(
-  suggest: NonNullable<RecipientFieldProps['suggest']>,
-): [RecipientSuggestion[], (typed: string) => void] {
-  const [suggestions, setSuggestions] = useState<RecipientSuggestion[]>([]);
+function useSuggestions(suggest: NonNullable<RecipientFieldProps['suggest']>) {
+  const [offer, setOffer] = useState<Offer>({ question: '', people: [] });
   const asked = useRef({ count: 0, timer: undefined as ReturnType<typeof setTimeout> | undefined });
   useEffect(() => {
-    const question = asked.current;
+    const latest = asked.current;
     return () => {
-      clearTimeout(question.timer);
-      question.count++;
+      clearTimeout(latest.timer);
+      latest.count++;
     };
   }, []);
-  const ask = (typed: string) => {
-    const question = asked.current;
-    const number = ++question.count;
-    clearTimeout(question.timer);
-    const text = typed.trim();
-    if (text.length < SHORTEST_QUESTION) return setSuggestions([]);
-    question.timer = setTimeout(() => {
-      // Without an address book one can still type.
-      const failed = (): RecipientSuggestResult => ({ ok: false, reason: 'unreadable' });
-      void suggest(text, MOST_SUGGESTIONS)
-        .catch(failed)
-        .then((answer) => {
-          if (number === question.count)
-            setSuggestions(answer.ok ? filterAddressableSuggestions(answer.suggestions) : []);
-        });
+
+  async function find(question: string): Promise<RecipientSuggestion[]> {
+    // Without an address book one can still type.
+    const answer = await suggest(question, MOST_SUGGESTIONS).catch(() => null);
+    return answer?.ok ? filterAddressableSuggestions(answer.suggestions) : [];
+  }
+  /** Offers nobody for this text. */
+  function dismiss(typed: string): void {
+    clearTimeout(asked.current.timer);
+    asked.current.count++;
+    setOffer({ question: typed.trim(), people: [] });
+  }
+  function ask(typed: string): void {
+    const question = typed.trim();
+    if (question.length < SHORTEST_QUESTION) return dismiss(typed);
+    clearTimeout(asked.current.timer);
+    const number = ++asked.current.count;
+    asked.current.timer = setTimeout(() => {
+      void find(question).then((people) => {
+        if (number === asked.current.count) setOffer({ question, people });
+      });
     }, ASKS_AFTER_MS);
-  };
-  return [suggestions, ask];
+  }
+  return { offer, ask, find, dismiss };
 }

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
-import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { useState } from 'react';
 import { afterEach, test } from 'vitest';
 import type { RecipientSuggestion, RecipientSuggestResult } from '../../../../bridge/contacts.ts';
@@ -94,6 +94,33 @@ for (const [what, typed, answer] of NOBODY) {
     assert.deepEqual(addresses(), ['x@a.example']);
   });
 }
+
+const KEYS: [what: string, typed: string, isAnswered: boolean, key: string, addresses: string[]][] = [
+  ['part of a name, with Enter', 'ada', true, 'Enter', ['ada@a.example']],
+  ['part of a name, with Tab', 'ada', true, 'Tab', ['ada@a.example']],
+  ['part of an address, with a comma', 'ada@a', true, ',', ['ada@a.example']],
+  ['part of a name, before the answer is there', 'ada', false, 'Enter', ['ada@a.example']],
+  ['a whole address', 'ad@a.example', true, 'Tab', ['ad@a.example']],
+];
+
+for (const [what, typed, isAnswered, key, expected] of KEYS) {
+  test(`the first suggestion is meant by a text that is no address: ${what}`, async () => {
+    const { type, press, addresses } = renderField();
+    type(typed);
+    if (isAnswered) await screen.findByRole('listbox');
+    press(key);
+    await waitFor(() => assert.deepEqual(addresses(), expected));
+  });
+}
+
+test('a list that was closed chooses nobody', async () => {
+  const { type, press, addresses, asked } = renderField();
+  type('ada');
+  await screen.findByRole('listbox');
+  press('Escape');
+  press('Enter');
+  assert.deepEqual([addresses(), asked.length], [['ada?'], 1]);
+});
 
 test('whatever is typed becomes a recipient, at the latest when the field is left', () => {
   const { input, type, press, addresses } = renderField();

@@ -64,6 +64,7 @@ function Sheet(props: IntentPreviewSheetProps) {
         role="dialog"
         aria-modal="true"
         aria-label="Review and send"
+        aria-describedby="review-title"
         tabIndex={-1}
       >
         <SheetBody {...props} />
@@ -94,7 +95,7 @@ function Frame({
           {EYEBROW}
         </p>
         {plate && <TavrenPlate name={plate} />}
-        <h2>{title}</h2>
+        <h2 id="review-title">{title}</h2>
         {children}
       </div>
       <footer className="tavren-dialog-actions">{actions}</footer>

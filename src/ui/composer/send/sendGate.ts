@@ -94,7 +94,8 @@ export function describeRejection(rejection: SendRejection, outboxPersist: Outbo
     case 'preconfirm':
       return rejection.message;
     case 'platform': {
-      const text = [rejection.message, rejection.detail].filter(Boolean).join(' ');
+      const { message, detail = '' } = rejection;
+      const text = `${message} ${detail.charAt(0).toUpperCase()}${detail.slice(1)}`.trimEnd();
       return isQueuedToOutbox(rejection) ? [text, OUTBOX_COPY[outboxPersist]].filter(Boolean).join(' ') : text;
     }
   }

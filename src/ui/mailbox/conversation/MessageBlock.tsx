@@ -1,6 +1,7 @@
 /** One message of a conversation: a line while it is closed, the whole letter while it is open. */
 import { memo, useEffect, useState } from 'react';
 import { getBridge } from '../../bridge/bridge.ts';
+import { Tag } from '../../design/Tag.tsx';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
 import type { ReaderMessageVM } from '../viewModels.ts';
 import { AttachmentList } from './AttachmentList.tsx';
@@ -75,6 +76,10 @@ export const MessageBlock = memo(function MessageBlock(props: MessageBlockProps)
 
 const numberText = new Intl.NumberFormat();
 
+const DRAFT = 'Draft';
+/** Names a message to who cannot see it. */
+const spokenName = ({ fromName, isDraft }: ReaderMessageVM) => (isDraft ? `${fromName}, ${DRAFT}` : fromName);
+
 function Summary({ message, preparation, bodyState, onToggle }: MessageBlockProps) {
   const files = message.attachments.length + unshownInlineParts(message).length;
   const missing = bodyState.kind === 'failed' ? 'Not downloaded' : 'Downloading…';
@@ -84,14 +89,15 @@ function Summary({ message, preparation, bodyState, onToggle }: MessageBlockProp
       type="button"
       className="msg-summary"
       aria-expanded="false"
-      aria-label={`Expand message from ${message.fromName}`}
+      aria-label={`Expand message from ${spokenName(message)}`}
       onClick={() => onToggle(message.messageId)}
     >
       <span className="tavren-avatar" aria-hidden="true">
         {message.monogram}
       </span>
       <strong>{message.fromName}</strong>
-      <span>{line}</span>
+      {message.isDraft && <Tag>{DRAFT}</Tag>}
+      <span className="msg-line">{line}</span>
       {files > 0 && (
         <span className="msg-files">{`${numberText.format(files)} ${files === 1 ? 'attachment' : 'attachments'}`}</span>
       )}
@@ -100,7 +106,7 @@ function Summary({ message, preparation, bodyState, onToggle }: MessageBlockProp
   );
 }
 
-const longTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'full', timeStyle: 'long' });
+const longTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'full', timeStyle: 'long', hourCycle: 'h23' });
 
 interface OpenMessageProps extends MessageBlockProps {
   choices: MessageChoices;
@@ -133,7 +139,7 @@ function OpenMessage(props: OpenMessageProps) {
           type="button"
           className="msg-collapse"
           aria-expanded="true"
-          aria-label={`Collapse message from ${message.fromName}`}
+          aria-label={`Collapse message from ${spokenName(message)}`}
           onClick={() => onToggle(message.messageId)}
         >
           <span className="tavren-avatar" aria-hidden="true">
@@ -145,6 +151,7 @@ function OpenMessage(props: OpenMessageProps) {
           <time className="msg-time" dateTime={message.iso}>
             {message.time}
           </time>
+          {message.isDraft && <Tag>{DRAFT}</Tag>}
           {message.to.length > 0 && <span className="msg-recipients">{`to ${message.to.join(', ')}`}</span>}
           {parentName && <span className="msg-recipients">{`replying to ${parentName}`}</span>}
           <TextButton isExpanded={showsDetails} onClick={() => onChoose({ showsDetails: !showsDetails })}>

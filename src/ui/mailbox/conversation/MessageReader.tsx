@@ -160,10 +160,13 @@ function useExpansion(messages: readonly ReaderMessageVM[]) {
   const isKnown = messages.every(({ messageId }) => state.known.has(messageId));
   if (!isKnown) {
     const opening = initialExpandedMessageIds(messages);
-    const added = messages.map(({ messageId }) => messageId).filter((messageId) => !state.known.has(messageId));
+    const added = messages.filter(({ messageId }) => !state.known.has(messageId));
+    // A draft that joins is being written at this moment, and each of its versions is another message.
+    const isWritten = ({ isDraft }: ReaderMessageVM) => isDraft && state.known.size > 0;
+    const opened = added.filter((message) => opening.has(message.messageId) && !isWritten(message));
     setState({
-      known: new Set([...state.known, ...added]),
-      expanded: new Set([...state.expanded, ...added.filter((messageId) => opening.has(messageId))]),
+      known: new Set([...state.known, ...added.map(({ messageId }) => messageId)]),
+      expanded: new Set([...state.expanded, ...opened.map(({ messageId }) => messageId)]),
     });
   }
   const toggle = useCallback((messageId: string, isOpen?: boolean) => {

@@ -91,13 +91,14 @@ export async function downloadThreadBodies(run: DownloadRun): Promise<void> {
 export async function withBody(
   threadId: string,
   message: ReaderMessageVM,
-  isCancelled: () => boolean,
+  bridge: BodyDownloadBridge,
+  isCancelled: () => boolean = () => false,
 ): Promise<ReaderMessageVM | undefined> {
   if (!isBodyNotDownloaded(message)) return message;
   let read: ReaderMessageVM | undefined;
   await downloadThreadBodies({
     threadId,
-    bridge: getBridge().live,
+    bridge,
     isSilent: false,
     shown: () => [message],
     onState: () => {},

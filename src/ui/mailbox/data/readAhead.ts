@@ -22,7 +22,8 @@ export function createReadAhead({ pool, preparation, idle }: ReadAheadPorts) {
   async function work(): Promise<void> {
     isBusy = true;
     for (let next = wanted.shift(); next; next = wanted.shift()) {
-      const newest = (await pool.readAhead(next.threadId)).at(-1);
+      // A draft that is being written has a new version every few seconds, and nobody reads them.
+      const newest = (await pool.readAhead(next.threadId)).findLast(({ labels }) => !labels.includes('drafts'));
       await idle();
       if (newest) preparation.body(readerVmFromModel(newest, 0), next.subject);
     }

@@ -4,7 +4,7 @@
  */
 import type { SubscribeEngineEvents } from '../../../data/live/dataSource.ts';
 import { DeltaBridge } from '../../../data/live/deltaBridge.ts';
-import { filteredPredicate, folderPredicate, orderOf, viewPredicate } from '../../../data/live/listRules.ts';
+import { filteredPredicate, folderPredicate, headerIn, orderOf, viewPredicate } from '../../../data/live/listRules.ts';
 import { ThreadCollection } from '../../../data/live/threadCollection.ts';
 import { createWindowPager } from '../../../data/live/windowPaging.ts';
 import { requestForScope, type ListThreadsRequest, type ThreadPageFetcher } from '../../../data/readerPort.ts';
@@ -55,6 +55,7 @@ export function createThreadFeed(
     // What lies behind the last page comes with the next one.
     return isMember && !isHere && feed.snapshot().hasMore ? undefined : isMember;
   });
+  const listed = (header: ThreadHeader) => headerIn(scope.kind === 'folder' ? scope.folder : null, header);
   return {
     ...feed,
     follow() {
@@ -63,7 +64,7 @@ export function createThreadFeed(
         // Only the engine knows what is snoozed. And what could not be read may well be there now.
         const isSnoozed = scope.kind === 'view' && scope.view === 'snoozed';
         if (isSnoozed || feed.snapshot().status === 'error') void feed.reload();
-        else changes.ingest(event);
+        else changes.ingest({ ...event, added: event.added.map(listed), updated: event.updated.map(listed) });
       });
       const stop = feed.follow();
       return () => {

@@ -243,24 +243,21 @@ function useCursorPlace(
 ): { cursorAt: number; isMarked: boolean } {
   const lastPlace = useRef(0);
   const shownKey = useRef(listKey);
-  /** Another list has been opened, and no row of it was marked yet. */
-  const isNew = useRef(false);
   const found = useMemo(() => rows.findIndex(({ threadId }) => threadId === seenId), [rows, seenId]);
   useLayoutEffect(() => {
     if (shownKey.current !== listKey) {
       shownKey.current = listKey;
       lastPlace.current = 0;
-      isNew.current = true;
       list.reset();
     }
     const { cursorId, isByKeyboard } = list.snapshot();
-    if (found >= 0 && !(isNew.current && isByKeyboard)) {
+    // Whoever opened another list with the keyboard begins at its top, and is where the first key leads from then on.
+    if (found >= 0 && (cursorId !== null || !isByKeyboard)) {
       lastPlace.current = found;
       return;
     }
     const row = rows[Math.min(lastPlace.current, rows.length - 1)];
     if (!row || (cursorId === null && !isByKeyboard)) return;
-    isNew.current = false;
     list.moveTo(row.threadId, isByKeyboard);
   }, [list, rows, listKey, found]);
   return { cursorAt: Math.max(0, found), isMarked: found >= 0 };

@@ -126,7 +126,12 @@ test('a key acts on what can be seen to be meant', () => {
   press('#');
   assert.deepEqual([calls.splice(0), cursor()], [[], 'About b'], 'the first key shows where the cursor is');
   press('#');
-  assert.deepEqual(calls, ['delete b']);
+  assert.deepEqual(calls.splice(0), ['delete b']);
+
+  fireEvent.pointerDown(screen.getByRole('listbox'));
+  rerender(rows, { activeId: 'd', listKey: 'a fourth' });
+  press('Home', 'Enter');
+  assert.deepEqual(calls, ['open a'], 'the first key moves the cursor away from the open one');
 });
 
 test('what is selected is changed together, in the order of the list', () => {

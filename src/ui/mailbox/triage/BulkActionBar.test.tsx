@@ -110,7 +110,7 @@ test('keys work in the bar; when it goes, the focus is back in the list', () => 
   assert.equal(takeCalls(), 'archive');
   change({ count: 0 });
   assert.equal(screen.queryByRole('toolbar'), null);
-  assert.equal(document.activeElement, list);
+  assert.ok(document.activeElement === list);
 });
 
 test('a run stays in sight after its selection is gone, with those that failed', () => {
@@ -144,5 +144,5 @@ test('a label is found by its first letters; closing the picker leads back to th
   fireEvent.click(document.activeElement!);
   assert.deepEqual(picked, ['Crew / Winter']);
   change({ onLabel });
-  assert.equal(document.activeElement, label);
+  assert.ok(document.activeElement === label);
 });

@@ -164,7 +164,7 @@ test('moves to a folder of the mailbox, and Escape leads back one level at a tim
   press('Escape', {}, document.activeElement!);
   assert.equal(focused(), 'Move to folder');
   press('Escape', {}, document.activeElement!);
-  assert.equal(document.activeElement, more);
+  assert.ok(document.activeElement === more);
   assert.equal(menu(), '');
 
   openMore();

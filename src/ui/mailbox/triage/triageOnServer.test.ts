@@ -1,7 +1,7 @@
 /** What the user does to mail and takes back, on a real server: it has to be as it was. */
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
-import { afterEach, test, vi } from 'vitest';
+import { afterEach, test } from 'vitest';
 import type { FolderRole } from '../../../engine/mail.ts';
 import { MailTrial } from '../../../../tools/mailTrial.ts';
 import { until } from '../../../../tools/until.ts';
@@ -9,9 +9,6 @@ import type { TaskOutcome } from '../../mailTasks.ts';
 import { toasts } from '../../toast/toasts.ts';
 import type { ThreadMessageRef } from '../data/threadRefs.ts';
 import { createTriage, type Triage } from './triage.ts';
-
-// An engine and a server are started, and a busy computer needs long for that.
-vi.setConfig({ testTimeout: 90_000 });
 
 const trial = new MailTrial();
 afterEach(() => toasts.clear());
