@@ -28,7 +28,11 @@ let application: Application;
 const letter = (id: string) =>
   `From: Bo <bo@two.example>\nTo: ${ADDRESS}\nSubject: ${WORD} ${id}\nMessage-ID: <${id}@two.example>\n` +
   `Date: ${new Date().toUTCString()}\n\nThe ${WORD} of ${id} is ready.\n`;
-const deliver = (id: string) => server.deliver(ADDRESS, letter(id));
+let delivered = 0;
+const deliver = async (id: string) => {
+  await server.deliver(ADDRESS, letter(id));
+  delivered++;
+};
 
 async function open(): Promise<void> {
   application = await Application.open({ userData });
@@ -104,7 +108,7 @@ test('the keyboard alone leads to a synchronising mailbox, past an unknown certi
   await application.press('Enter');
   await manageMailboxes();
   await untilHealth('connected');
-  await untilStored(DELIVERED);
+  await untilStored(delivered);
 });
 
 test('a server that is gone, or shows another certificate, is named as such until it is back', async () => {
@@ -133,18 +137,18 @@ test('a server that is gone, or shows another certificate, is named as such unti
 
 test('a mailbox is back after a restart and after its engine was killed', async () => {
   await openWithMailbox();
-  await untilStored(DELIVERED);
+  await untilStored(delivered);
   await application.quit();
   await deliver('while-closed');
   // Such a start fails where there is no mail to read.
   vi.stubEnv('TAVREN_REQUIRE_LIVE_SOURCE', '1');
   await openMailboxes();
   vi.unstubAllEnvs();
-  await untilStored(DELIVERED + 1);
+  await untilStored(delivered);
 
   process.kill(enginePid(userData)!, 'SIGKILL');
   await deliver('after-the-crash');
-  await untilStored(DELIVERED + 2);
+  await untilStored(delivered);
 });
 
 test('mail from a file comes in once however often the import is begun, and goes with its mailbox without a trace', async () => {
@@ -157,7 +161,7 @@ test('mail from a file comes in once however often the import is begun, and goes
   );
   writeFileSync(file, entries.join(''));
   await openWithMailbox();
-  const before = DELIVERED + 2;
+  const before = delivered;
   await untilStored(before);
 
   await chooseInMenu('Import mail…');
@@ -203,10 +207,15 @@ test('mail from a file comes in once however often the import is begun, and goes
 
   await openMailboxes();
   await untilHealth('connected');
+  await application.evaluate(`window.removals = [], tavren.live.onEngineEvent((event) => {
+    if (event.event === 'account_state' && event.state.state === 'removed') removals.push(event);
+  }), true`);
   await chooseInMenu('Remove…');
   await application.goTo('Remove');
   await application.press('Enter');
   await application.untilShown('No mailbox connected yet');
+  // The application says it as soon as nobody has to wait for the rest, and the engine when no trace is left.
+  await application.until(`removals.length === 2`);
   await application.quit();
   assert.deepEqual(await findTraces(), []);
 });

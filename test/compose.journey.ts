@@ -20,6 +20,8 @@ import { until } from '../tools/until.ts';
 const PASSWORD = 'lantern-4471-quay';
 const WORK = 'nora.feldt@harbourline.example';
 const HOME = 'nora@feldt.example';
+/** As they stand in the list of senders. */
+const OWNERS = { [WORK]: 'Nora Feldt', [HOME]: 'Nora' };
 const JOERG = 'joerg@two.example';
 const ZOE = 'zoe@three.example';
 const READERS = [WORK, HOME, JOERG, ZOE];
@@ -43,7 +45,7 @@ const file = (name: string, content: string | Buffer) => {
 const digestOf = (bytes: string | Uint8Array) => createHash('sha256').update(bytes).digest('hex');
 
 const accountOf = (email: string) =>
-  accountOn(server, { email, name: email === HOME ? 'Nora' : 'Nora Feldt', password: PASSWORD });
+  accountOn(server, { email, name: OWNERS[email as typeof HOME] ?? null, password: PASSWORD });
 
 /** What another program finds in a folder, once it is what is looked for. */
 async function untilIn<Found>(owner: string, path: string, find: (letters: Email[]) => Found | false | undefined) {
@@ -80,7 +82,7 @@ async function toList(...before: string[]): Promise<void> {
 const toInbox = () => toList('g', 'i');
 
 interface NewLetter {
-  from?: typeof WORK | typeof HOME;
+  from?: keyof typeof OWNERS;
   to?: string;
   subject: string;
   text: string;
@@ -96,7 +98,8 @@ async function write({ from = WORK, to = JOERG, subject, text }: NewLetter): Pro
   await application.evaluate(`document.querySelector('button.sender-choice').focus()`);
   await application.press('Enter');
   await application.until(`!!document.activeElement.closest('[role=menu]')`);
-  await application.press(from === WORK ? 'Home' : 'End', 'Enter');
+  await application.goTo(`${OWNERS[from]} <${from}>`, from === WORK ? 'ArrowUp' : 'ArrowDown');
+  await application.press('Enter');
   await application.until(`document.querySelector('.sender-choice')?.innerText.includes(${JSON.stringify(from)})`);
   await application.goTo('Subject');
   await application.act({ do: 'type', text: subject });
@@ -382,7 +385,7 @@ test('what cannot be sent is named, and no word of it is lost', async () => {
     truncateSync(path, megabytes * 1024 * 1024);
     return path;
   };
-  await write({ to: 'joerg', subject: 'Zu viel', text: 'Ein Wort' });
+  await write({ to: 'niemand', subject: 'Zu viel', text: 'Ein Wort' });
   const paths = [sized('leer.txt', 0), sized('film.mp4', 20), sized('eins.zip', 15), sized('zwei.zip', 15)];
   await application.act({ do: 'dropFiles', selector: '.composer', paths });
   await application.untilShown('"zwei.zip" was not attached (over total attachment budget).');
@@ -392,7 +395,7 @@ test('what cannot be sent is named, and no word of it is lost', async () => {
     '"leer.txt" is empty and was not attached.',
     '"film.mp4" is too large (max 18.8 MB).',
     'eins.zip',
-    '“joerg” is no e-mail address',
+    '“niemand” is no e-mail address',
     'Ein Wort',
   ]) {
     assert.ok(shown.includes(words), `${words} is missing in ${shown}`);

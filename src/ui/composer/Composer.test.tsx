@@ -145,6 +145,28 @@ test('a signature that comes late leaves the caret where it is', async () => {
   assert.ok(document.activeElement === screen.getByRole('textbox', { name: 'Message body' }));
 });
 
+test('Enter leads from the subject into the text, whose formats outlast a look at plain text', async () => {
+  const bodyHtml = '<p><strong>Hello</strong></p>';
+  const seed = {
+    to: [],
+    cc: [],
+    bcc: [],
+    subject: 'Oars',
+    bodyHtml,
+    fromAddress: '',
+    attachments: [],
+    inlineParts: [],
+  };
+  await open({ kind: 'draft', draftId: 'd', accountId: 'ann', seed });
+  const text = () => screen.getByRole('textbox', { name: 'Message body' });
+  fireEvent.keyDown(screen.getByRole('textbox', { name: 'Subject' }), { key: 'Enter' });
+  assert.equal(document.activeElement, text());
+  await press('Plain text for this message');
+  assert.equal((text() as HTMLTextAreaElement).value, 'Hello');
+  await press('Plain text for this message');
+  assert.equal(text().innerHTML, bodyHtml);
+});
+
 test('dropped files join the letter; a dragged conversation does not', async () => {
   await open({ kind: 'new' });
   const drop = async (types: string[], ...files: File[]) => {

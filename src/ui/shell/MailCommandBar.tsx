@@ -11,6 +11,7 @@ import { useCommandBarState } from '../commandBar/commandBarStore.ts';
 import type { CommandHost } from '../commandBar/commands.ts';
 import type { LocalMailActionKind } from '../commandBar/localActions.ts';
 import { rootCommandSink, rootSearchPort } from '../commandBar/rootPorts.ts';
+import { requestCompose } from '../composer/composeBus.ts';
 import { createStore } from '../createStore.ts';
 import { usePlatformHeaders } from '../mailbox/data/inboxPager.ts';
 import { useFolderTree } from '../mailbox/folders/folderTrees.ts';
@@ -76,6 +77,7 @@ export function MailCommandBar({ account, onMail, onSettings }: MailCommandBarPr
   const ctx: CommandHost = {
     views: ['classic'],
     setView: onMail,
+    composeNew: () => void requestCompose({ kind: 'new' }),
     cycleTheme,
     toggleDensity,
     openSettings: onSettings,

@@ -257,12 +257,12 @@ export class IslandView implements NodeView {
   }
 
   /** Ends the quote in which the cursor stands. The line that follows it is the user's, as soon as no quote is around it. */
-  #leaveQuote(): boolean {
+  #leaveQuote(isAgain: boolean): boolean {
     const cursor = this.range();
     if (!cursor?.collapsed || !this.closest('blockquote')) return false;
     const isEmptyLine = isOnEmptyLine(cursor);
     // The browser ends a list by itself.
-    if (isEmptyLine ? this.closest('li') : !this.#hasBegunLine) return false;
+    if (isEmptyLine ? this.closest('li') : !isAgain) return false;
     this.settle();
     const line = partQuote(cursor)!;
     if (line.parentElement === this.#text) this.#partAt(line);
@@ -339,6 +339,8 @@ export class IslandView implements NodeView {
   #press(event: KeyboardEvent): void {
     const { key, shiftKey, altKey } = event;
     const isCommand = event.ctrlKey || event.metaKey;
+    const isAgain = this.#hasBegunLine;
+    this.#hasBegunLine = key === 'Enter' && !isCommand && !shiftKey && !event.isComposing;
     const take = (act: () => void) => {
       event.preventDefault();
       act();
@@ -353,9 +355,7 @@ export class IslandView implements NodeView {
     if (direction && !shiftKey && !altKey) this.#leaveAtEdge(direction);
     // The browser would take the first lines out of their quote.
     if (key === 'Backspace' && this.#isAtStart()) take(() => this.#leave(-1));
-    const isLineBegun = key === 'Enter' && !shiftKey && !event.isComposing;
-    if (isLineBegun && this.#leaveQuote()) event.preventDefault();
-    this.#hasBegunLine = isLineBegun;
+    if (this.#hasBegunLine && this.#leaveQuote(isAgain)) event.preventDefault();
   }
 
   /** Everything, with the user's own words. */

@@ -93,6 +93,11 @@ test('a direction lasts as long as the words that have it', () => {
 const PLACES: [what: string, html: string, before: string][] = [
   ['a new letter', '<p></p><div class="tn-signature">Nora</div>', ''],
   ['an answer', '<p></p><p>Ada wrote:</p><blockquote data-source-date="x">Hi</blockquote>', ''],
+  [
+    'an answer to a forward',
+    '<p>a</p><p>Ada wrote:</p><blockquote data-source-date="x">---------- Forwarded message</blockquote>',
+    'a',
+  ],
   ['a saved answer', '<p>Yes.</p><p>And</p><p>Ada wrote:</p><blockquote><p>Hi</p></blockquote>', 'Yes.And'],
   ['a saved forward', '<p>See:</p><div><p>---------- Forwarded message ----------<br>x</p>y</div>', 'See:'],
   [

@@ -4,10 +4,12 @@ import { Selection } from '@tiptap/pm/state';
 import { splitQuoted } from '../../../data/render/quotedText.ts';
 import { plainTextOf } from '../model/plainText.ts';
 
-const FORWARDED = /^(?:\s|<[^<>]*>)*-{5,} ?Forwarded message/;
+/** Whoever answers a forwarded message quotes it like any other. */
+const FORWARDED = /^(?!<blockquote)(?:\s|<[^<>]*>)*-{5,} ?Forwarded message/;
 const FORWARDED_LINE = /^-{5,} ?Forwarded message/m;
 
-const isForwarded = ({ attrs, textContent }: DocumentNode) => FORWARDED.test(String(attrs['html'] ?? textContent));
+const isForwarded = ({ type, attrs, textContent }: DocumentNode) =>
+  type.name !== 'blockquote' && FORWARDED.test(String(attrs['html'] ?? textContent));
 const isQuote = ({ type, attrs }: DocumentNode) => type.name === 'blockquote' || attrs['kind'] === 'quote';
 
 function countOwnBlocks(letter: DocumentNode): number {
