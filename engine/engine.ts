@@ -1,5 +1,5 @@
 /** Puts the engine's parts together and answers its commands. */
-import { awaitedRequestId, type ClientCommand, type CommandName } from '../src/engine/commands.ts';
+import { awaitedRequestId, type ClientCommand } from '../src/engine/commands.ts';
 import type { EngineEvent } from '../src/engine/events.ts';
 import { createAccountFamily } from './commands/accounts.ts';
 import { createContactsFamily } from './commands/contacts.ts';
@@ -37,8 +37,10 @@ export interface RunningEngine {
 
 /** The main process waits 30 seconds. Work that takes longer goes on, and shows in the store when it is done. */
 const ANSWER_MS = 29_000;
-/** Nobody waits for these: they tell their progress, and answer at their end. */
-const UNHURRIED = new Set<CommandName>(['start_import']);
+/** An import tells its progress, and only the end of a send tells what became of the letter. */
+const isUnhurried = (command: ClientCommand): boolean =>
+  ['start_import', 'resolve_send_submission'].includes(command.command) ||
+  (command.command === 'execute_task' && command.task.op === 'send_draft');
 
 /** Mail teaches the address book all the time; readers need not hear of every message. */
 const CONTACTS_PAUSE_MS = 2000;
@@ -95,8 +97,9 @@ export function createEngine(ports: EnginePorts): RunningEngine {
         const handler = handlers[command.command] as
           | ((command: ClientCommand) => Promise<EngineEvent | undefined> | EngineEvent | undefined)
           | undefined;
+        const isPatient = isUnhurried(command);
         const work = Promise.resolve(handler ? handler(command) : answerUnsupported(command));
-        const reply = await (UNHURRIED.has(command.command) ? work : within(ANSWER_MS, work, 'the mail server'));
+        const reply = await (isPatient ? work : within(ANSWER_MS, work, 'the mail server'));
         if (reply) send(reply);
       } catch (error) {
         if (isDamage(error)) onDamage();

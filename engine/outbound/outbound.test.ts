@@ -174,6 +174,18 @@ test('sends the confirmed bytes once, keeps hidden recipients hidden and puts ev
   assert.equal(trial.inStore('letter'), '["sent"]');
 });
 
+test('a draft that another program has sent is not sent again', async () => {
+  await trial.begin();
+  await trial.run(saveTask('elsewhere'));
+  await trial.inMailbox('Sent', () => trial.imap.append('Sent', draftText('elsewhere'), ['\\Seen']));
+  await until('it is known', async () => {
+    await trial.look();
+    return trial.readStore(`SELECT 1 FROM message WHERE labels_json LIKE '%"sent"%'`).length;
+  });
+  assert.match((await trial.run(sendTask('elsewhere'))).error!, /already sent/);
+  assert.equal(trial.server.sent.length, 0);
+});
+
 test('a draft that is thrown away on its way to the server leaves nothing there', async () => {
   await trial.begin();
   await trial.look();

@@ -1,6 +1,6 @@
 /** Everything that the user changes and sends. Read this first: it joins the parts and answers each task. */
 import { setTimeout as sleep } from 'node:timers/promises';
-import { move, SNOOZED_PREFIX, type MailTask, type MailTaskWire } from '../../src/engine/tasks.ts';
+import { DRAFT_IS_BEING_SENT, move, SNOOZED_PREFIX, type MailTask, type MailTaskWire } from '../../src/engine/tasks.ts';
 import { folderKey } from '../../src/engine/mail.ts';
 import { createImportedMail, isLocalPath } from '../import/importedMail.ts';
 import { LAST_OWN_UID, type AccountSession, type Engine } from '../types.ts';
@@ -126,7 +126,7 @@ export function createOutbound(engine: Engine) {
   async function saveDraft(accountId: string, task: MailTask<'save_draft'>): Promise<Verdict> {
     const { draft_id: draftId, rfc822, from_identity } = task;
     if (!DRAFT_ID.test(draftId)) return refuse('refused: this cannot be the id of a draft');
-    if (sending.isUnderWay(accountId, draftId)) return refuse('refused: this draft is being sent');
+    if (sending.isUnderWay(accountId, draftId)) return refuse(`refused: ${DRAFT_IS_BEING_SENT}`);
     const source = Buffer.from(String(rfc822), 'utf8');
     // A late save of a message that went out must not bring it back as a draft.
     if (sending.wasSent(accountId, draftId, source)) return DONE;

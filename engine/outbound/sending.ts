@@ -3,8 +3,9 @@
  * gets the first byte, and nothing whose record is there is ever sent again, whatever happened in between.
  */
 import { setTimeout as sleep } from 'node:timers/promises';
-import { REFUSED_FOR_GOOD } from '../../src/engine/tasks.ts';
+import { REFUSED_FOR_GOOD, WAS_SENT_ALREADY } from '../../src/engine/tasks.ts';
 import { createSmtpTransport } from '../server/smtp.ts';
+import { digestOfHeader } from '../store/conversations.ts';
 import type { AccountSession, Engine } from '../types.ts';
 import { sha256Hex } from './digest.ts';
 import type { Drafts } from './drafts.ts';
@@ -57,8 +58,16 @@ export function createSending({ engine, drafts, journal, filing, workOn }: Sendi
     if (!earlier) return undefined;
     return earlier.state === 'handed_over'
       ? 'post_transport_uncertain: nobody knows whether an earlier send of this draft arrived; it was not sent again'
-      : 'post_send_bookkeeping: this message was already sent; it was not sent again';
+      : `post_send_bookkeeping: ${WAS_SENT_ALREADY}`;
   }
+
+  /** By another program or on another device: its copy in Sent bears the draft's own Message-ID. */
+  const findInSent = engine.database
+    .prepare<[accountId: string, digest: string, header: string], 1>(
+      `SELECT 1 FROM mentioned JOIN message USING (account_id, thread_id)
+       WHERE account_id = ? AND header_digest = ? AND message_id_header = ? AND is_draft = 0 AND labels_json LIKE '%"sent"%'`,
+    )
+    .pluck();
 
   async function transmit(request: SendRequest, session: AccountSession, source: Buffer): Promise<Verdict> {
     const { accountId, draftId, requestId } = request;
@@ -68,12 +77,17 @@ export function createSending({ engine, drafts, journal, filing, workOn }: Sendi
     const read = readOutgoing(message);
     if (!read.ok) return notSent(`the message cannot be sent: ${read.reason}`);
 
+    const { messageIdHeader } = read.outgoing;
+    if (findInSent.get(accountId, digestOfHeader(messageIdHeader), messageIdHeader)) {
+      return refuse(`post_send_bookkeeping: ${WAS_SENT_ALREADY}`);
+    }
+
     const submission: Submission = {
       account_id: accountId,
       draft_id: draftId,
       state: 'handed_over',
       sha256: sha256Hex(source),
-      message_id_header: read.outgoing.messageIdHeader,
+      message_id_header: messageIdHeader,
       submitted_at_ms: engine.now(),
       rfc822: message,
       copies_json: '[]',

@@ -72,6 +72,10 @@ export function countedKeys(folders: string[]): string[] {
   return [...folders, ...views];
 }
 
+/** Names a Message-ID in the table of all that conversations hold or mention. */
+export const digestOfHeader = (messageId: string): string =>
+  createHash('sha256').update(messageId).digest('base64url').slice(0, 22);
+
 export function createConversations(sql: Sql) {
   // The search index collects its work in memory, but writes it out whenever another table is changed in between or a
   // row comes out of order. So it has its turn last; that makes the first synchronisation several times faster.
@@ -91,7 +95,7 @@ export function createConversations(sql: Sql) {
    * are joined. A subject proves nothing.
    */
   function place(accountId: string, newThreadId: string, messageIds: string[], touched: Touched): string {
-    const digests = messageIds.map((id) => createHash('sha256').update(id).digest('base64url').slice(0, 22));
+    const digests = messageIds.map(digestOfHeader);
     const known = new Set(
       digests.flatMap((digest) => {
         const row = sql('SELECT thread_id FROM mentioned WHERE account_id = ? AND header_digest = ?').get(

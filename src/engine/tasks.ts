@@ -60,6 +60,11 @@ export function buildSendDraftTask(draftId: string, intent: IntentPreviewToken):
   return { op: 'send_draft', draft_id: draftId, intent };
 }
 
+/** In the engine's refusal to send a draft. */
+export const WAS_SENT_ALREADY = 'this message was already sent; it was not sent again';
+/** In the engine's refusal to save a draft. */
+export const DRAFT_IS_BEING_SENT = 'this draft is being sent';
+
 /** Begins the engine's answer to a send when the mail server will never take this message; the server's words follow. */
 export const REFUSED_FOR_GOOD = 'pre_transport: refused for good: ';
 

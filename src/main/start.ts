@@ -251,6 +251,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     fillStagedFiles: drafts.files.fill,
     sizeOfStagedFile: drafts.files.sizeOf,
     beforeHandOver: drafts.markSending,
+    hasEnded: drafts.hasEnded,
     onSent: (accountId, draftId) => drafts.end(accountId, draftId, 'sent'),
   });
   const composerWindows = createComposerWindows({

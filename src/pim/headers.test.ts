@@ -33,6 +33,8 @@ test('a folded list has the same people, and no line is longer than servers take
   const lines = folded.split('\r\n');
   assert.ok(lines.length > 20 && lines.every((line) => line.length <= 998 && /\S$/.test(line)));
   assert.deepEqual(parseAddressList(folded.slice('To: '.length).replaceAll('\r\n', '')), people);
+  const sum = `${'for the boats '.repeat(4)} EUR 1,250,000.00 and 99,5`;
+  assert.equal(foldHeader('Subject', sum.repeat(4)).replaceAll('\r\n', ''), `Subject: ${sum.repeat(4)}`);
   const subject = foldHeader('Subject', 'x'.repeat(200));
   assert.equal(subject, `Subject: ${'x'.repeat(200)}`);
 });

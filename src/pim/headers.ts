@@ -56,25 +56,31 @@ export function encodedWords(text: string): string {
 /** An encoded word, a quoted text, a comma with its spaces, spaces, or anything else up to the next of these. */
 const FOLD_SPANS = /=\?[^]*?\?=|"(?:\\[^]|[^"\\])*"?|, *| +|[^", ](?:(?!=\?)[^", ])*/g;
 
+/** Where else the reader would find a space that was never there. */
+const TEXT_SPANS = /=\?[^]*?\?=| +|[^ ](?:(?!=\?)[^ ])*/g;
+const TEXTS = new Set(['Subject']);
+
 /** Never breaks within an encoded word or a quoted text. The last line has no line end. */
 export function foldHeader(name: string, value: string): string {
   const prefix = `${name}: `;
   if (prefix.length + value.length <= PREFERRED_LINE) return prefix + value;
   const lines: string[] = [];
   let line = prefix;
-  const hasText = () => line !== prefix && line !== ' ';
-  const endLine = () => {
+  const isText = TEXTS.has(name);
+  const hasText = () => line !== prefix && line.trim() !== '';
+  /** All spaces of a text stay: they begin its next line. */
+  const endLine = (space = isText ? / *$/.exec(line)![0] : ' ') => {
     lines.push(line.replace(/ +$/, ''));
-    line = ' ';
+    line = space || ' ';
   };
-  for (const [span] of value.matchAll(FOLD_SPANS)) {
+  for (const [span] of value.matchAll(isText ? TEXT_SPANS : FOLD_SPANS)) {
     const length = line.length + span.length;
     const isComma = span.startsWith(',');
     if (isComma || span.startsWith(' ')) {
       if (hasText() && (line.length > PREFERRED_LINE || length > LONGEST_LINE)) {
         // Without its comma, one address would run into the next.
         if (isComma) line += ',';
-        endLine();
+        endLine(isText ? span : ' ');
       } else {
         line += span;
         if (isComma && line.length >= PREFERRED_LINE) endLine();

@@ -2,6 +2,7 @@
  * Letters that are being written, as the main process holds them: their files, their latest versions, and whether they have
  * come to an end. Read this first; `start.ts` hands its parts to those who save, send and show letters.
  */
+import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
 import { IPC } from '../../../bridge/channels.ts';
 import type {
@@ -86,7 +87,7 @@ export function createDrafts(ports: DraftsPorts) {
     const draft = parseComposerSnapshot(input);
     if (!draft) return { ok: false, reason: 'invalid_draft' };
     const { accountId, draftId } = draft;
-    if (hasEnded(accountId, draftId)) return { ok: false, reason: 'ended' };
+    if (hasEnded(accountId, draftId) || !hasAccount(accountId)) return { ok: false, reason: 'ended' };
     tell({ kind: 'changed', draft }, writer);
     const key = draftLockKey(accountId, draftId);
     try {
@@ -169,11 +170,15 @@ export function createDrafts(ports: DraftsPorts) {
         hasEnded: (draftId) => hasEnded(accountId, draftId),
       });
       if (!read.ok) return { ok: false, reason: 'unreadable', error: read.error };
-      // Whoever writes it now, in another window perhaps, may be ahead of its mailbox.
+      // Whoever writes it now, or wrote it until the program died, may be ahead of its mailbox.
       const written = await kept.find(read.draft.draftId);
-      const isAhead =
-        written?.accountId === accountId && written.savedAt >= startedMs && written.serverSavedAt < written.savedAt;
-      return isAhead ? { ok: true, draft: written } : read;
+      const { draft } = read;
+      if (written?.accountId !== accountId || written.serverSavedAt >= written.savedAt) return { ok: true, draft };
+      if (written.savedAt >= read.writtenAt) return { ok: true, draft: written };
+      // Another device has written on since. Both versions stay.
+      await kept.keep({ ...written, draftId: `compose-${randomUUID()}`, serverSavedAt: 0 });
+      await kept.remove(written.draftId);
+      return { ok: true, draft };
     },
 
     async stageMessageFiles(

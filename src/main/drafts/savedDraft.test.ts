@@ -172,7 +172,7 @@ test('what strangers wrote about files is made harmless, and no byte of a file i
 const part = (text: string) => `--b\r\nContent-Type: text/html\r\n\r\n${text}\r\n--b--\r\n`;
 const UNREADABLE: [what: string, message: string, error: RegExp][] = [
   ['a text that never came', 'Subject: x\r\nContent-Type: multipart/alternative; boundary=b\r\n\r\n', /not there/],
-  ['too long a text', `Content-Type: multipart/mixed; boundary=b\r\n\r\n${part('x'.repeat(9e6))}`, /too long/],
+  ['too long a text', `Content-Type: multipart/mixed; boundary=b\r\n\r\n${part('x'.repeat(34e6))}`, /too long/],
   [
     'parts without end',
     `Content-Type: multipart/mixed; boundary=b\r\n\r\n${'--b\r\n\r\n'.repeat(20_000)}`,

@@ -15,11 +15,13 @@ import { setAsideFiles } from './setAsideFiles.ts';
 import type { StagedFiles } from './stagedFiles.ts';
 
 /** The words of a letter, with all but its files. More than this nobody can edit, and reading it would take too long. */
-const MOST_TEXT_BYTES = 8 * 1024 * 1024;
+const MOST_TEXT_BYTES = 32 * 1024 * 1024;
 const PLAIN_TYPE = /^[\w!#$&^.+-]+\/[\w!#$&^.+-]+$/;
 const STAMP = /^<tavren-draft-id\.([^@]+)@[^@]+>$/;
 
-export type ReadDraftResult = { ok: true; draft: ComposerDraftSnapshot } | { ok: false; error: string };
+export type ReadDraftResult =
+  /** In epoch milliseconds, as the draft says; zero when it does not. */
+  { ok: true; draft: ComposerDraftSnapshot; writtenAt: number } | { ok: false; error: string };
 
 export interface SavedDraftPorts {
   files: Pick<StagedFiles, 'stage'>;
@@ -67,8 +69,10 @@ export async function readDraft(
   const references = idsIn(email.references);
   const [inReplyTo] = idsIn(email.inReplyTo);
   const savedAt = now();
+  const writtenAt = Date.parse(email.date ?? '');
   return {
     ok: true,
+    writtenAt: Number.isNaN(writtenAt) ? 0 : writtenAt,
     draft: {
       draftId: isOwn ? stamped : `compose-${randomUUID()}`,
       accountId,

@@ -263,6 +263,7 @@ export class EngineLifecycle {
       if (this.#phase === 'starting') this.#spawn();
       return;
     }
+    this.#ports.requests.failPatient('engine died');
     this.#afterDeath({ exitCode, startedAtMs: child.startedAtMs, errorOutput: child.errorOutput.end() });
   }
 

@@ -12,6 +12,8 @@ export const COMMAND_REQUEST_TIMEOUT_MS: RequestTimeouts = {
   send_draft: 2 * 60 * 60 * 1000,
 };
 
+const PATIENT_MS = 10 * 60 * 1000;
+
 /** A send is a task among others, but one that waits for another server. */
 export type RequestTimeouts = { [Name in CommandName | 'send_draft']?: number };
 
@@ -99,6 +101,7 @@ export interface Timers {
 }
 
 interface Waiter {
+  timeoutMs: number;
   resolve(event: EngineEvent): void;
   reject(error: Error): void;
   timer: unknown;
@@ -126,7 +129,7 @@ export class PendingRequests {
         () => this.fail(requestId, new Error(`request ${requestId} timed out after ${timeoutMs}ms`)),
         timeoutMs,
       );
-      this.#waiters.set(requestId, { resolve, reject, timer });
+      this.#waiters.set(requestId, { timeoutMs, resolve, reject, timer });
     });
   }
 
@@ -141,6 +144,13 @@ export class PendingRequests {
 
   failAll(reason: string): void {
     for (const requestId of this.#waiters.keys()) this.fail(requestId, new Error(reason));
+  }
+
+  /** After the engine's death: the rest soon runs out of time, but whoever sends a letter would wait for hours. */
+  failPatient(reason: string): void {
+    for (const [requestId, { timeoutMs }] of this.#waiters) {
+      if (timeoutMs >= PATIENT_MS) this.fail(requestId, new Error(reason));
+    }
   }
 
   #take(requestId: number): Waiter | undefined {

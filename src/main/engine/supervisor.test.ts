@@ -50,6 +50,14 @@ test('an unanswered command ends at its limit and leaves the engine alone', asyn
   assert.deepEqual([children.length, latest().signals, heard], [1, [], [accounts(5)]]);
 });
 
+test('whoever sends a letter hears at once that the engine has died', async () => {
+  const { supervisor, latest } = runningEngine();
+  const task = { op: 'send_draft', draft_id: 'd', intent: 'i' } as const;
+  const send = outcomeOf(supervisor.sendCommand({ command: 'execute_task', request_id: 6, account_id: 'a', task }));
+  latest().exit(1);
+  assert.equal(await send, 'engine died');
+});
+
 test('a command with a limit of its own waits that long', () => {
   const command: ClientCommand = { command: 'list_accounts', request_id: 1 };
   const limits = [299_999, 300_000, 360_000, 0, -1, Number.NaN, Number.POSITIVE_INFINITY];

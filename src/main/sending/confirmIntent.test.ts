@@ -77,7 +77,7 @@ test('what the user confirms is what the message says, with its files in place',
   const message = (text: string) =>
     letter(
       '"Lee, Bob" <bob@two.test>, cy@two.test',
-      `\r\n${part('inline', text)}${part('attachment; filename=a.txt', text)}--b--\r\n`,
+      `\r\n${part('inline\r\nContent-Type: image/png\r\nContent-ID: <shown>', text)}${part('attachment; filename=a.txt', text)}--b--\r\n`,
     );
   const mark = stagedFileMark('a'.repeat(64));
   const { confirm, asked, ledger } = setUp({

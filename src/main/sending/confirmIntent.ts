@@ -18,7 +18,7 @@ import { parseResendSendFields, SEND_ID_PATTERN } from '../../shared/sending/dom
 import { parseRfc822Headers, type Rfc822Mailbox } from '../../shared/sending/headerReader.ts';
 import type { PlatformSendResult } from '../../shared/sending/platformSend.ts';
 import { scheduleTimeProblem } from '../../shared/sending/scheduleTime.ts';
-import { attachedBytes } from './attachedBytes.ts';
+import { attachedBytes, countUndeclaredFiles } from './attachedBytes.ts';
 import type { ConfirmDialogSerializer } from './confirmDialogSerializer.ts';
 import type { ConfirmedSend, ConfirmedSendLedger, SendRail } from './confirmedSendLedger.ts';
 import { calendarWriteBind, nativeSendBind, platformSendBind, resendSendBind, sha256OfMessage } from './digests.ts';
@@ -77,7 +77,9 @@ type Reading = { ok: true; asked: Asked } | { ok: false; reason: string; notice?
 const refuse = (reason: string, notice?: SendConfirmPrompt) => ({ ok: false, reason, notice }) as const;
 const BAD_REQUEST = refuse('bad_request');
 
-const shown = ({ address, name }: Rfc822Mailbox) => (name ? `${address} (${name})` : address);
+const shown = ({ address, name }: Rfc822Mailbox) =>
+  // What stands in brackets must not look like another recipient behind them.
+  name ? `${address} (${name.replaceAll('(', '[').replaceAll(')', ']')})` : address;
 
 type Recipients = Pick<SendDialogFields, 'to' | 'cc' | 'bcc'>;
 
@@ -115,6 +117,8 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
     const message = await deps.fillStagedFiles(rfc822);
     if (message === null) return refuse('file_missing');
 
+    const undeclared = Array<string>(countUndeclaredFiles(rfc822)).fill('(unnamed file)');
+    const names = [...attachments.map(({ filename }) => filename), ...undeclared];
     const native = { accountId, draftId, fromIdentity, sha256: await sha256OfMessage(message), rfc822: message };
     const later = sendAt === undefined ? {} : { sendAt: sendAt as number };
     const prompt = describeSend(source, {
@@ -123,8 +127,8 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
       from: from.map(shown).join(', ') || fromIdentity || describeAccount(accountId),
       sendAs: fromIdentity,
       subject,
-      attachments: attachments.map(({ filename }) => filename),
-      attachmentBytes: attachedBytes(rfc822, attachments.length, deps.sizeOfStagedFile),
+      attachments: names,
+      attachmentBytes: attachedBytes(rfc822, names.length, deps.sizeOfStagedFile),
       isReply,
     });
     const confirmed = { native, ...later };

@@ -6,6 +6,7 @@ import type { SendDraftRequest, SendDraftResult, SendRefusal } from '../../../br
 import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
 import type { LongText } from '../../engine/longText.ts';
 import {
+  DRAFT_IS_BEING_SENT,
   buildSaveDraftTask,
   buildSendDraftTask,
   executeTaskCommand,
@@ -73,6 +74,7 @@ export function createSendDraftHandler(deps: SendDraftDeps) {
       if (!save.ok && classifySaveDraftFailure(save.error) === 'provider_refused') {
         return refuse('provider_refused', save.error ?? undefined);
       }
+      if (save.error?.includes(DRAFT_IS_BEING_SENT)) return refuse('send_in_progress');
       if (!save.ok) throw new Error('not saved');
     } catch {
       ledger.holdForReplay(confirmed);

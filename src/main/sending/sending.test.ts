@@ -4,6 +4,7 @@ import { IPC } from '../../../bridge/channels.ts';
 import type { ConfirmIntentResponse, SendDraftResult } from '../../../bridge/sending.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import { type MailTaskWire, REFUSED_FOR_GOOD } from '../../engine/tasks.ts';
+import { stagedFileMark } from '../../shared/compose/stagedFiles.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
 import { sha256Hex } from './digests.ts';
@@ -41,6 +42,7 @@ function setUp(execute: Execute = async () => null) {
     },
     fillStagedFiles: async (text) => text,
     sizeOfStagedFile: () => undefined,
+    hasEnded: (_accountId, draftId) => draftId === 'discarded',
     onSent: (accountId, draftId) => void ended.push(`${accountId} ${draftId}`),
   });
   const channels = { handle: (channel: string, handler: never) => void handlers.set(channel, handler) };
@@ -69,6 +71,22 @@ function setUp(execute: Execute = async () => null) {
 const text = (draftId: string) => `To: bob@two.test\r\nSubject: ${draftId}\r\n\r\nText\r\n`;
 const refused = (rejectedReason: string, engineMessage?: string) =>
   engineMessage === undefined ? { ok: false, rejectedReason } : { ok: false, rejectedReason, engineMessage };
+
+test('a letter that was discarded under its question does not leave, and no file hides from the question', async () => {
+  const { confirm, send, frames, boxes } = setUp();
+  const token = await confirm('discarded');
+  assert.deepEqual(await send(token, { draftId: 'discarded' }), refused('not_confirmed'));
+  assert.deepEqual(frames, []);
+  const part = (head: string) => `--x\r\nContent-Type: ${head}\r\n\r\n${stagedFileMark('a'.repeat(64))}\r\n`;
+  const parts = [
+    part('image/png\r\nContent-ID: <in-the-text>'),
+    part('application/pdf\r\nContent-Disposition: inline; filename="x.pdf"'),
+  ];
+  const rfc822 = `To: "Bob), carl@far.test (Carl" <bob@two.test>\r\nSubject: s\r\n\r\n${parts.join('')}--x--\r\n`;
+  await confirm('d', { rfc822 });
+  assert.match(boxes.at(-1)!.detail!, /^To: bob@two\.test \(Bob\], carl@far\.test \[Carl\)$/m);
+  assert.match(boxes.at(-1)!.detail!, /^Attachments \(1.*\(unnamed file\)$/m);
+});
 
 test('saves and sends exactly what was confirmed, one message after the other', async () => {
   const { confirm, send, frames, boxes, ended } = setUp();

@@ -27,6 +27,8 @@ export interface SendingPorts {
   /** Runs before the engine may hand the message to a mail server. */
   beforeHandOver?(accountId: string, draftId: string): Promise<void>;
   /** The mail server has accepted the message: its draft has come to an end. */
+  /** Whether the draft was sent or discarded. */
+  hasEnded(accountId: string, draftId: string): boolean;
   onSent(accountId: string, draftId: string): void;
 }
 
@@ -42,6 +44,7 @@ export function createSending(ports: SendingPorts) {
     sizeOfStagedFile,
     beforeHandOver,
     onSent,
+    hasEnded,
   } = ports;
   const gate = new IntentNonceStore();
   const ledger = new ConfirmedSendLedger();
@@ -78,6 +81,8 @@ export function createSending(ports: SendingPorts) {
     const decision = preloadSendGate(request);
     if (!decision.forward) return decision.result;
     if (supervisor.status().phase !== 'running') return rejectSendDraftWithoutEngine(request, { gate, ledger });
+    // It was discarded while its question was open, or after it.
+    if (hasEnded(request.accountId, request.draftId)) return { ok: false, rejectedReason: 'not_confirmed' };
     const result = await sendThroughEngine(request);
     if (result.ok) end(request);
     return result;

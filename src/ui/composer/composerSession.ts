@@ -166,7 +166,7 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
   /** One save after another. */
   let saving = Promise.resolve(true);
   /** Takes away what lies in mailboxes of the letter's earlier lives, once it is safe in its own. */
-  let cleanUp: MailboxTask[] =
+  const cleanUp: MailboxTask[] =
     isReopened && firstMode.replaces ? [{ accountId: opening.accountId, task: move(firstMode.replaces, 'trash') }] : [];
   let isEnded = false;
   /** Its own send says how it ended. */
@@ -339,7 +339,10 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     serverSavedAt = 0;
     show({ ...draft, draftId }, patch);
     ports.onRenamed(draftId);
-    if (isTouched) void keep().then(() => desk.forgetDraft(formerId).catch(() => {}));
+    if (!isTouched) return;
+    void keep().then((isKept) => {
+      if (isKept) desk.forgetDraft(formerId).catch(() => {});
+    });
   }
 
   const snapshotNow = () =>
@@ -410,8 +413,9 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
   }
 
   function carryOutCleanUp(): void {
-    for (const { accountId, task } of cleanUp) void runTask(accountId, task);
-    cleanUp = [];
+    const tasks = cleanUp.splice(0);
+    // What could not be done is tried again with the next save.
+    for (const one of tasks) void runTask(one.accountId, one.task).then(({ ok }) => !ok && cleanUp.push(one));
   }
 
   // --------------------------------------------------------------------------- changed from outside

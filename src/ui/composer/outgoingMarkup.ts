@@ -14,7 +14,7 @@ export function cleanForSending(html: string): string {
   if (known !== undefined) return known;
   renderer ??= new MessageRenderer(window);
   const { html: safe } = renderer.render(withInlineStyles(html), { allowRemoteImages: true });
-  const clean = withoutLinkNotes(withoutTrackers(safe));
+  const clean = withoutLinkNotes(withoutFormControls(withoutTrackers(safe)));
   cleaned.set(html, clean);
   for (const oldest of cleaned.keys()) {
     if (cleaned.size <= MOST_KEPT) break;
@@ -22,6 +22,13 @@ export function cleanForSending(html: string): string {
   }
   return clean;
 }
+
+const TAG = /<\/?([a-z][\w:-]*)(?:[^>"']|"[^"]*"|'[^']*')*>/gi;
+const FORM_CONTROLS = /^(?:button|datalist|fieldset|form|input|legend|optgroup|option|select|textarea)$/i;
+
+/** In a letter they do nothing good, and what is typed into one would not be part of it. Their words stay. */
+const withoutFormControls = (html: string) =>
+  html.replace(TAG, (tag, name: string) => (FORM_CONTROLS.test(name) ? '' : tag));
 
 /** They tell a reader of this program where a link leads, and are not for the recipient. */
 const withoutLinkNotes = (html: string) => html.replace(/(<a\b[^<>]*?) title="[^"]*"/g, '$1');

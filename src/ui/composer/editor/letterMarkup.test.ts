@@ -50,6 +50,14 @@ for (const html of OWN) {
   });
 }
 
+test('a quoted form leaves its words, and nothing to press', () => {
+  const form = '<form><label>Size</label><input value="x>y"><button type="submit"><b>Order</b></button></form>';
+  assert.equal(
+    cleanForSending(`<p title="<form>">a</p>${form}`),
+    '<p title="&lt;form&gt;">a</p><label>Size</label><b>Order</b>',
+  );
+});
+
 const newsletter = '<div style="background: #fff"><table width="600"><tbody><tr><td>x</td></tr></tbody></table></div>';
 const KEPT: [what: string, html: string, shape: string][] = [
   [

@@ -9,6 +9,7 @@ import type {
   SendDraftResult,
 } from '../../../../bridge/sending.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
+import { WAS_SENT_ALREADY } from '../../../engine/tasks.ts';
 import { attachmentExclusionMessage } from '../../../shared/compose/attachmentBudget.ts';
 import { stagedFileMark } from '../../../shared/compose/stagedFiles.ts';
 import { isConnectivityFailure } from '../../../shared/sending/connectivity.ts';
@@ -28,6 +29,7 @@ import {
   POST_TRANSPORT_UNCERTAIN_MESSAGE,
   PRE_TRANSPORT_LOCAL_MESSAGE,
   PROVIDER_REFUSED_MESSAGE,
+  SENT_ELSEWHERE_MESSAGE,
   SERVER_UNREACHED_MESSAGE,
   type SendGateState,
   type SendRejection,
@@ -426,6 +428,7 @@ function nativeRejection({ rejectedReason, engineMessage = '' }: SendDraftResult
     }
     case 'post_transport_uncertain':
     case 'post_send_bookkeeping':
+      if (engineMessage.includes(WAS_SENT_ALREADY)) return { kind: 'preconfirm', message: SENT_ELSEWHERE_MESSAGE };
       return uncertain(rejectedReason, withoutCodes(engineMessage));
     case 'provider_refused':
       return {

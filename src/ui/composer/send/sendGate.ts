@@ -47,6 +47,8 @@ export const CONFIRM_UNREADABLE_MESSAGE =
 export const CONFIRM_TOO_MANY_MESSAGE =
   'This message has more recipients than Tavren Mail can show in its confirmation, so nothing was sent.';
 export const ALREADY_SENT_MESSAGE = 'This message was already sent from the Outbox. Nothing more was sent.';
+export const SENT_ELSEWHERE_MESSAGE =
+  'This message was already sent, perhaps by another program. Nothing more was sent.';
 export const ENGINE_NOT_RUNNING_MESSAGE = 'The mail engine was not running, so nothing was sent.';
 export const SERVER_UNREACHED_MESSAGE = 'Tavren Mail could not reach the mail server, so nothing was sent.';
 
