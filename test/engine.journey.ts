@@ -233,10 +233,11 @@ test('fifty crashes lose nothing, double nothing and send nothing twice', async 
         await sleep(Math.random() * 800);
         await computer.kill();
         computer.restart();
-        // What the outbox does with a send that provably did not happen; every other answer stops it.
-        await until('the account runs', async () => {
+        // What the outbox does with a send that provably did not happen, also when the server had no time; every other
+        // answer stops it.
+        await until('the send is settled', async () => {
           const outcome = await computer.run(send(id));
-          if (/this account is not running/.test(outcome)) return false;
+          if (outcome.startsWith('pre_transport: ') && !/refused for good|stored draft/.test(outcome)) return false;
           assert.match(outcome, /^(done$|post_transport_uncertain: |post_send_bookkeeping: )/);
           return true;
         });
