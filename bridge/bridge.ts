@@ -182,6 +182,9 @@ export function createBridge(transport: BridgeTransport) {
     forgetDraft: ask(IPC.composeForgetDraft),
     readSavedDraft: ask(IPC.composeReadSavedDraft),
     onDraftNews: listen(IPC.composeDraftNews),
+    keepPendingSend: ask(IPC.composeKeepPendingSend),
+    pendingSends: ask(IPC.composePendingSends),
+    forgetPendingSend: ask(IPC.composeForgetPendingSend),
     /** Never rejects, so the composer can keep the draft where it is. */
     async openPopout(draftId: string): Promise<ComposerPopoutOpenResult> {
       try {

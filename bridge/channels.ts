@@ -99,6 +99,24 @@ import type {
   ThreadRefsRequest,
   ViewCounts,
 } from './reader.ts';
+import type {
+  CancelScheduledSendResult,
+  EnqueueOutboxInput,
+  KeepPendingSendResult,
+  ListScheduledSendsResult,
+  OutboxEnqueueResult,
+  OutboxItem,
+  PendingSendRecord,
+  PendingSendsResult,
+  RescheduleSendRequest,
+  RescheduleSendResult,
+  ResendConfirmResult,
+  ResolveSendRequest,
+  ResolveSendResult,
+  ScheduleSendRequest,
+  ScheduleSendResult,
+  UpdateOutboxStatusInput,
+} from './outbox.ts';
 import type { FetchRemoteImageResult, UnsubscribeOneClickResult } from './remote.ts';
 import type {
   CalendarResponse,
@@ -274,6 +292,9 @@ export const IPC = {
   composeForgetDraft: 'tavren:compose:forget-draft',
   composeReadSavedDraft: 'tavren:compose:read-saved-draft',
   composeDraftNews: 'tavren:compose:draft-news',
+  composeKeepPendingSend: 'tavren:compose:keep-pending-send',
+  composePendingSends: 'tavren:compose:pending-sends',
+  composeForgetPendingSend: 'tavren:compose:forget-pending-send',
 
   settingsGetAll: 'tavren:settings:get-all',
   settingsSet: 'tavren:settings:set',
@@ -324,16 +345,17 @@ interface SendingCalls {
   [IPC.confirmIntent]: Call<[request: ConfirmIntentRequest], ConfirmIntentResponse>;
   [IPC.sendDraft]: Call<[request: SendDraftRequest], SendDraftResult>;
   [IPC.platformSend]: Call<[request: unknown], unknown>;
-  [IPC.outboxEnqueue]: Call<[item: unknown], unknown>;
-  [IPC.outboxList]: Call<[], unknown>;
-  [IPC.outboxUpdateStatus]: Call<[input: unknown], unknown>;
-  [IPC.outboxRemove]: Call<[id: string], unknown>;
-  [IPC.scheduleSend]: Call<[request: unknown], unknown>;
-  [IPC.scheduledSendReschedule]: Call<[request: unknown], unknown>;
-  [IPC.scheduledSendsList]: Call<[], unknown>;
-  [IPC.scheduledSendCancel]: Call<[accountId: AccountId, draftId: string], unknown>;
-  [IPC.resolveSendConfirm]: Call<[request: unknown], unknown>;
-  [IPC.resolveSend]: Call<[request: unknown], unknown>;
+  [IPC.outboxEnqueue]: Call<[item: EnqueueOutboxInput], OutboxEnqueueResult>;
+  /** The newest first, as in the answers below. Rejects when the outbox cannot be read. */
+  [IPC.outboxList]: Call<[], OutboxItem[]>;
+  [IPC.outboxUpdateStatus]: Call<[input: UpdateOutboxStatusInput], OutboxItem[]>;
+  [IPC.outboxRemove]: Call<[id: string], OutboxItem[]>;
+  [IPC.scheduleSend]: Call<[request: ScheduleSendRequest], ScheduleSendResult>;
+  [IPC.scheduledSendReschedule]: Call<[request: RescheduleSendRequest], RescheduleSendResult>;
+  [IPC.scheduledSendsList]: Call<[], ListScheduledSendsResult>;
+  [IPC.scheduledSendCancel]: Call<[accountId: AccountId, draftId: string], CancelScheduledSendResult>;
+  [IPC.resolveSendConfirm]: Call<[request: { accountId: AccountId; draftId: string }], ResendConfirmResult>;
+  [IPC.resolveSend]: Call<[request: ResolveSendRequest], ResolveSendResult>;
 }
 
 interface ReaderCalls {
@@ -451,6 +473,11 @@ interface ComposeCalls {
   [IPC.composeKeptDrafts]: Call<[], KeptDraftsResult>;
   [IPC.composeForgetDraft]: Call<[draftId: string], void>;
   [IPC.composeReadSavedDraft]: Call<[request: SavedDraftRequest], SavedDraftResult>;
+  /** Marks a send that begins or goes on in the asking page. */
+  [IPC.composeKeepPendingSend]: Call<[record: PendingSendRecord], KeepPendingSendResult>;
+  /** Those whose page or program died. */
+  [IPC.composePendingSends]: Call<[], PendingSendsResult>;
+  [IPC.composeForgetPendingSend]: Call<[draftId: string], void>;
   [COMPOSE_OPEN_POPOUT_CHANNEL]: Call<[draftId: string], ComposerPopoutOpenResult>;
   [MAILTO_IPC.getDefaultClient]: Call<[], MailtoDefaultClientState>;
   [MAILTO_IPC.setDefaultClient]: Call<[preferred: boolean], MailtoDefaultClientState>;

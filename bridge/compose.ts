@@ -59,6 +59,8 @@ export type KeptDraftsResult = { ok: true; drafts: ComposerDraftSnapshot[]; unre
 /** What happens to a letter outside of the window that hears of it. */
 export type DraftNews =
   | { kind: 'changed'; draft: ComposerDraftSnapshot }
+  /** It was confirmed in another window, and stays as it is until it is sent or taken back. */
+  | { kind: 'held'; draftId: string; isHeld: boolean }
   /** Nobody may save or send it any more. */
   | { kind: 'ended'; accountId: AccountId; draftId: string; how: 'sent' | 'discarded' };
 

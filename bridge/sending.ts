@@ -29,6 +29,8 @@ export type SendRefusal =
   | 'post_transport_uncertain'
   | 'post_send_bookkeeping'
   | 'provider_refused'
+  /** It leaves at a later time, unless that is cancelled first. */
+  | 'scheduled'
   | 'send_in_progress';
 
 export type SendDraftResult =

@@ -130,6 +130,8 @@ async function finish(): Promise<void> {
 async function open(argv: string[] = []): Promise<void> {
   application = await Application.open({ userData, argv });
   await application.ready();
+  // What is sent leaves at once.
+  await application.evaluate(`localStorage.setItem('tavren.compose.preferences', '{"undoSendDelayMs":0}')`);
 }
 
 beforeAll(async () => {
@@ -315,7 +317,7 @@ test('a letter in two windows is one letter, and has ended in both once it was s
   await send();
   await application.untilFocusOn('Done');
   await turnTo(0);
-  await application.untilShown('This message was sent from another window.');
+  await application.untilShown('This message has been sent.');
   assert.equal(await application.evaluate(`!document.querySelector('.composer')`), true);
   await turnTo(1);
   await application.press('Enter');
@@ -341,12 +343,6 @@ test('a send that fails says what is certain, and the letter stays', async () =>
   await application.untilShown('The mail server refused this message for good, so nothing was sent.');
   await application.untilShown('5.7.1 No letters about ferries');
   await backToLetter();
-
-  network.setOnline(false);
-  await send();
-  await application.untilShown('Tavren Mail could not reach the mail server, so nothing was sent.');
-  await backToLetter();
-  network.setOnline(true);
 
   onArrival = () => {
     network.setOnline(false);

@@ -1,12 +1,14 @@
 /** Answers `execute_task` and the list of changes that failed while nobody was looking. */
 import { createOutbound } from '../outbound/outbound.ts';
 import type { CommandFamily, Engine } from '../types.ts';
+import { createSendHandlers } from './sends.ts';
 import { taskResult } from './taskResult.ts';
 
 export function createOutboundFamily(engine: Engine): CommandFamily {
   const outbound = createOutbound(engine);
   return {
     handlers: {
+      ...createSendHandlers(outbound),
       async execute_task({ request_id, account_id, task }) {
         const verdict = await outbound.execute(account_id, task, request_id);
         return taskResult(request_id, verdict.ok ? null : verdict.error);

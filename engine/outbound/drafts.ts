@@ -12,6 +12,7 @@ import type { WaitingCopies } from './waitingCopies.ts';
 
 export interface StoredDraft {
   rfc822: Buffer;
+  sha256: string;
   /** The address to send as, where the message itself names none; null for the mailbox's own. */
   from_identity: string | null;
 }
@@ -78,7 +79,7 @@ export function createDrafts({ engine, waitingCopies, attempts, announce }: Draf
   const { store, database, queue: db, publish, now } = engine;
   const startedMs = now();
   const stored = db.prepare<[string, string], StoredDraft>(
-    'SELECT rfc822, from_identity FROM draft WHERE account_id = ? AND draft_id = ? AND rfc822 IS NOT NULL',
+    'SELECT rfc822, sha256, from_identity FROM draft WHERE account_id = ? AND draft_id = ? AND rfc822 IS NOT NULL',
   );
   const columns = 'account_id, draft_id, sha256, uploaded_sha256, refused_sha256, copies_json';
   const one = db.prepare<[string, string], DraftRow>(
@@ -225,13 +226,22 @@ export function createDrafts({ engine, waitingCopies, attempts, announce }: Draf
     get: (accountId: string, draftId: string): StoredDraft | undefined => stored.get(accountId, draftId),
     show,
 
-    /** The draft is safe when this returns. */
-    async save(accountId: string, draftId: string, source: Buffer, fromIdentity: string | undefined): Promise<void> {
+    /** The draft is safe when this returns, together with what `alongside` writes. */
+    async save(
+      accountId: string,
+      draftId: string,
+      source: Buffer,
+      fromIdentity: string | undefined,
+      alongside = () => {},
+    ): Promise<void> {
       const before = one.get(accountId, draftId);
       const sha256 = sha256Hex(source);
       // The same words again replace nothing that was written elsewhere meanwhile.
       const copies = before?.sha256 === sha256 ? copiesOf(before) : seenCopies(accountId, draftId);
-      save.run(accountId, draftId, source, sha256, fromIdentity ?? null, JSON.stringify(copies));
+      db.transaction(() => {
+        save.run(accountId, draftId, source, sha256, fromIdentity ?? null, JSON.stringify(copies));
+        alongside();
+      })();
       await show(accountId);
       const restMs = REST_MS + source.length / RESTING_BYTES_PER_MS;
       attempts.rest(accountId, uploadName(draftId), restMs, restMs * MOST_RESTS);

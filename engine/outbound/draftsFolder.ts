@@ -17,6 +17,9 @@ export interface DraftVersion {
   known: ServerCopy[];
 }
 
+/** Such an id can stand in a header and be searched for on the server. */
+export const DRAFT_ID = /^[A-Za-z0-9._+:-]{1,128}$/;
+
 /** What is larger would hold up everything else on its way to the server. */
 export const LONG_BYTES = 256 * 1024;
 

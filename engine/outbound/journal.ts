@@ -68,8 +68,8 @@ export function createJournal(queue: Database, store: Database) {
        @rfc822, @copies_json, @sent_append_ref)`,
   );
   const update = queue.prepare<Submission>(
-    `UPDATE submission SET state = @state, rfc822 = @rfc822, copies_json = @copies_json,
-       sent_append_ref = @sent_append_ref WHERE account_id = @account_id AND draft_id = @draft_id`,
+    `UPDATE submission SET state = @state, submitted_at_ms = @submitted_at_ms, rfc822 = @rfc822,
+       copies_json = @copies_json, sent_append_ref = @sent_append_ref WHERE account_id = @account_id AND draft_id = @draft_id`,
   );
   const setState = queue.prepare<[SubmissionState, string, string]>(
     'UPDATE submission SET state = ? WHERE account_id = ? AND draft_id = ?',

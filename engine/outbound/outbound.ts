@@ -1,17 +1,29 @@
 /** Everything that the user changes and sends. Read this first: it joins the parts and answers each task. */
 import { setTimeout as sleep } from 'node:timers/promises';
-import { DRAFT_IS_BEING_SENT, move, SNOOZED_PREFIX, type MailTask, type MailTaskWire } from '../../src/engine/tasks.ts';
+import {
+  DRAFT_IS_BEING_SENT,
+  DRAFT_IS_SCHEDULED,
+  move,
+  REFUSED_FOR_GOOD,
+  SNOOZED_PREFIX,
+  type MailTask,
+  type MailTaskWire,
+} from '../../src/engine/tasks.ts';
 import { folderKey } from '../../src/engine/mail.ts';
 import { createImportedMail, isLocalPath } from '../import/importedMail.ts';
 import { LAST_OWN_UID, type AccountSession, type Engine } from '../types.ts';
 import { createAttempts } from './attempts.ts';
 import { createChangeQueue } from './changeQueue.ts';
 import { createDrafts } from './drafts.ts';
+import { DRAFT_ID } from './draftsFolder.ts';
 import { createFiling } from './filing.ts';
 import { createFolderChanges } from './folderChanges.ts';
+import { createIntents } from './intents.ts';
 import { createJournal } from './journal.ts';
 import { createLane, type Lane } from './lane.ts';
 import { moveAccount } from './queueDatabase.ts';
+import { createResends } from './resends.ts';
+import { createSchedules } from './schedules.ts';
 import { createSending } from './sending.ts';
 import { createSnoozes, wakeTimeOf } from './snoozes.ts';
 import { isWellFormed } from './taskShape.ts';
@@ -24,11 +36,13 @@ const CHANGES_FIRST_MS = 10_000;
 /** The whole engine has a second and a half to end. */
 const STOP_WITHIN_MS = 1000;
 
-/** Such an id can stand in a header and be searched for on the server. */
-const DRAFT_ID = /^[A-Za-z0-9._+:-]{1,128}$/;
+/** What takes a message out of its folder. */
+const LEAVING = new Set<string>(['move', 'archive', 'remove_label']);
 
 /** Changes that cannot wait for a connection: they depend on what the server holds at that moment. */
 type FolderTask = Extract<MailTaskWire, { op: 'empty_trash' | 'create_folder' | 'rename_folder' | 'delete_folder' }>;
+
+export type Outbound = ReturnType<typeof createOutbound>;
 
 export function createOutbound(engine: Engine) {
   const imported = createImportedMail(engine);
@@ -45,7 +59,10 @@ export function createOutbound(engine: Engine) {
   const journal = createJournal(engine.queue, engine.database);
   journal.reconcile();
   const filing = createFiling({ engine, drafts, journal, waitingCopies, attempts });
-  const sending = createSending({ engine, drafts, journal, filing, workOn });
+  const intents = createIntents(engine);
+  const sending = createSending({ engine, drafts, journal, intents, filing, workOn });
+  const schedules = createSchedules({ engine, drafts, journal, intents, sending });
+  const resends = createResends({ engine, journal, intents, sending });
   const folders = createFolderChanges(engine);
   const trash = createTrash({ engine, abandonChanges: changes.abandon });
   const snoozes = createSnoozes(engine, (accountId, messageId) => {
@@ -53,6 +70,7 @@ export function createOutbound(engine: Engine) {
     change(accountId, move(messageId, 'inbox', { custom: SNOOZED_PREFIX })).catch(() => {});
   });
   snoozes.start();
+  schedules.start();
 
   /** Two lanes, so that a large draft on its way to the server does not hold up a click. */
   function attend(session: AccountSession): void {
@@ -80,12 +98,14 @@ export function createOutbound(engine: Engine) {
     // After a crash, or in a new store, what waits for the server has to be shown again.
     void copiesLane.start();
     session.onOnline(async () => {
+      schedules.retry(accountId);
       await changesLane.start();
       void copiesLane.start();
     });
   }
   const stopAttending = engine.accounts.onStarted(attend);
   const stopFollowing = engine.accounts.onMoved((from, to) => {
+    schedules.leaveAccount(from);
     moveAccount(engine.queue, from, to);
     changes.moveAccount(from, to);
     attempts.forgetAccount(from);
@@ -127,6 +147,7 @@ export function createOutbound(engine: Engine) {
     const { draft_id: draftId, rfc822, from_identity } = task;
     if (!DRAFT_ID.test(draftId)) return refuse('refused: this cannot be the id of a draft');
     if (sending.isUnderWay(accountId, draftId)) return refuse(`refused: ${DRAFT_IS_BEING_SENT}`);
+    if (schedules.holds(accountId, draftId)) return refuse(DRAFT_IS_SCHEDULED);
     const source = Buffer.from(String(rfc822), 'utf8');
     // A late save of a message that went out must not bring it back as a draft.
     if (sending.wasSent(accountId, draftId, source)) return DONE;
@@ -139,6 +160,8 @@ export function createOutbound(engine: Engine) {
     if (sending.isUnsettled(accountId, draftId)) {
       return refuse('refused: a send of this draft is not confirmed or not filed yet, so its copy stays');
     }
+    if (schedules.holds(accountId, draftId)) return refuse(DRAFT_IS_SCHEDULED);
+    schedules.forget(accountId, draftId);
     await drafts.discard(accountId, draftId);
     void workOn(accountId);
     return DONE;
@@ -147,12 +170,16 @@ export function createOutbound(engine: Engine) {
   return {
     async execute(accountId: string, task: MailTaskWire, requestId: number): Promise<Verdict> {
       if (!isWellFormed(task)) return refuse(`refused: this is no complete ${task.op}`);
+      if (LEAVING.has(task.op) && schedules.holdsMessage(accountId, (task as MailTask<'move'>).message_id)) {
+        return refuse(DRAFT_IS_SCHEDULED);
+      }
       switch (task.op) {
         case 'save_draft':
           return saveDraft(accountId, task);
         case 'discard_draft':
           return discardDraft(accountId, task.draft_id);
         case 'send_draft':
+          if (schedules.holds(accountId, task.draft_id)) return refuse(REFUSED_FOR_GOOD + DRAFT_IS_SCHEDULED);
           // What comes after the hand-over it words itself.
           return sending
             .send({ accountId, draftId: task.draft_id, intent: task.intent, requestId })
@@ -187,6 +214,8 @@ export function createOutbound(engine: Engine) {
       return change(accountId, task);
     },
 
+    schedules,
+    resends,
     failures: changes.failures,
     dismissFailure: changes.dismiss,
 
@@ -194,6 +223,7 @@ export function createOutbound(engine: Engine) {
       stopAttending();
       stopFollowing();
       snoozes.stop();
+      schedules.stop();
       attempts.stop();
       changes.stop();
       const stopLanes = () => [...lanes.values()].flatMap((lane) => [lane.changes.stop(), lane.copies.stop()]);

@@ -48,6 +48,18 @@ const TABLES = `
     sent_append_ref TEXT,
     PRIMARY KEY (account_id, draft_id)
   );
+  CREATE TABLE scheduled_send (
+    op_id INTEGER PRIMARY KEY AUTOINCREMENT,
+    account_id TEXT NOT NULL,
+    draft_id TEXT NOT NULL,
+    sha256 TEXT NOT NULL,
+    send_at_ms INTEGER NOT NULL,
+    expires_ms INTEGER NOT NULL,
+    subject TEXT NOT NULL,
+    recipients_json TEXT NOT NULL,
+    error TEXT,
+    UNIQUE (account_id, draft_id)
+  );
   CREATE TABLE spent_intent (digest TEXT PRIMARY KEY, spent_ms INTEGER NOT NULL);
   CREATE TABLE snooze (
     message_id TEXT PRIMARY KEY,
@@ -86,6 +98,10 @@ const QUEUE: FileKind = {
       2: `ALTER TABLE draft ADD COLUMN refused_sha256 TEXT;
       CREATE TABLE upload (upload_id INTEGER PRIMARY KEY AUTOINCREMENT, account_id TEXT NOT NULL, draft_id TEXT NOT NULL,
         sha256 TEXT NOT NULL, lost_ms INTEGER NOT NULL)`,
+      // Letters can be sent later.
+      3: `CREATE TABLE scheduled_send (op_id INTEGER PRIMARY KEY AUTOINCREMENT, account_id TEXT NOT NULL,
+        draft_id TEXT NOT NULL, sha256 TEXT NOT NULL, send_at_ms INTEGER NOT NULL, expires_ms INTEGER NOT NULL,
+        subject TEXT NOT NULL, recipients_json TEXT NOT NULL, error TEXT, UNIQUE (account_id, draft_id))`,
     },
   },
   asideSuffix: '.unusable-',
@@ -103,7 +119,7 @@ export function openQueueDatabase(path: string, keyHex: string): OpenedFile {
 /** An account was removed, or goes on under another id. */
 export function moveAccount(db: Database, from: string, to: string | undefined): void {
   db.transaction(() => {
-    for (const table of ['change', 'draft', 'upload', 'submission', 'snooze']) {
+    for (const table of ['change', 'draft', 'upload', 'submission', 'scheduled_send', 'snooze']) {
       if (to !== undefined)
         db.prepare(`UPDATE OR REPLACE ${table} SET account_id = ? WHERE account_id = ?`).run(to, from);
       else db.prepare(`DELETE FROM ${table} WHERE account_id = ?`).run(from);

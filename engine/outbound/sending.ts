@@ -11,17 +11,16 @@ import { sha256Hex } from './digest.ts';
 import type { Drafts } from './drafts.ts';
 import { draftStamp } from './draftsFolder.ts';
 import type { Filing } from './filing.ts';
-import { handOver, type RefusedRecipient } from './handover.ts';
-import type { Journal, Submission } from './journal.ts';
-import { completed, readOutgoing } from './outgoing.ts';
+import { handOver, type HandoverResult, type RefusedRecipient } from './handover.ts';
+import { parseIntent, type Intents } from './intents.ts';
+import { JournalError, type Journal, type Submission } from './journal.ts';
+import { completed, readOutgoing, type Outgoing } from './outgoing.ts';
 import { DONE, refuse, type Verdict } from './verdict.ts';
 
 /** How long a server may take to agree. Once it takes the message, only the end of that tells what became of it. */
 const CONNECT_WITHIN_MS = 24_000;
 /** The letter is sent by then, whatever its copy still needs. */
 const FILING_PATIENCE_MS = 2000;
-/** A confirmation lives for a minute; a day covers every clock that was set. */
-const INTENT_MEMORY_MS = 24 * 60 * 60 * 1000;
 
 export interface SendRequest {
   accountId: string;
@@ -31,10 +30,20 @@ export interface SendRequest {
   requestId: number;
 }
 
+/** A send whose confirmation has been checked. */
+interface ConfirmedSend extends Omit<SendRequest, 'intent' | 'requestId'> {
+  sha256: string;
+  /** Absent where nobody waits for the answer. */
+  requestId?: number;
+  /** Holds the letter back as long as the server has not got any of it. */
+  withdrawal?: AbortSignal;
+}
+
 export interface SendingPorts {
   engine: Engine;
   drafts: Drafts;
   journal: Journal;
+  intents: Intents;
   filing: Filing;
   /** Starts the account's remaining work; settles when it has been tried. */
   workOn(accountId: string): Promise<void>;
@@ -42,15 +51,13 @@ export interface SendingPorts {
 
 export type Sending = ReturnType<typeof createSending>;
 
-export function createSending({ engine, drafts, journal, filing, workOn }: SendingPorts) {
+export function createSending({ engine, drafts, journal, intents, filing, workOn }: SendingPorts) {
   const { queue } = engine;
   const underWay = new Map<string, Promise<unknown>>();
   const keyOf = (accountId: string, draftId: string) => `${accountId}\0${draftId}`;
-  const forgetOldIntents = queue.prepare('DELETE FROM spent_intent WHERE spent_ms < ?');
-  const spendIntent = queue.prepare('INSERT OR IGNORE INTO spent_intent VALUES (?, ?)');
 
   /** Why this draft may not be sent, judged by what is known of earlier sends. */
-  function earlierSend({ accountId, draftId }: SendRequest): string | undefined {
+  function earlierSend({ accountId, draftId }: ConfirmedSend): string | undefined {
     const earlier = journal.get(accountId, draftId);
     if (underWay.has(keyOf(accountId, draftId))) {
       return 'post_transport_uncertain: this draft is being sent already; it was not sent a second time';
@@ -69,8 +76,25 @@ export function createSending({ engine, drafts, journal, filing, workOn }: Sendi
     )
     .pluck();
 
-  async function transmit(request: SendRequest, session: AccountSession, source: Buffer): Promise<Verdict> {
-    const { accountId, draftId, requestId } = request;
+  /** `beforeFirstByte` may still throw, and then nothing is sent. */
+  const deliver = (
+    { config }: AccountSession,
+    outgoing: Outgoing,
+    beforeFirstByte: () => void,
+    withdrawal?: AbortSignal,
+  ): Promise<HandoverResult> =>
+    handOver(createSmtpTransport(config), outgoing, {
+      host: config.smtp.host,
+      beforeFirstByte() {
+        // The server may agree in the very moment in which the letter is held back.
+        if (withdrawal?.aborted) throw new JournalError('it was held back');
+        beforeFirstByte();
+      },
+      giveUp: AbortSignal.any([AbortSignal.timeout(CONNECT_WITHIN_MS), ...(withdrawal ? [withdrawal] : [])]),
+    });
+
+  async function transmit(request: ConfirmedSend, session: AccountSession, source: Buffer): Promise<Verdict> {
+    const { accountId, draftId } = request;
     const notSent = (reason: string) => refuse(`pre_transport: ${reason}`);
     const sender = drafts.get(accountId, draftId)?.from_identity ?? session.config.email;
     const message = completed(source, sender, draftStamp(draftId));
@@ -93,45 +117,83 @@ export function createSending({ engine, drafts, journal, filing, workOn }: Sendi
       copies_json: '[]',
       sent_append_ref: null,
     };
-    const result = await handOver(createSmtpTransport(session.config), read.outgoing, {
-      host: session.config.smtp.host,
-      beforeFirstByte: () => journal.begin(submission),
-      giveUp: AbortSignal.timeout(CONNECT_WITHIN_MS),
-    });
+    const result = await deliver(session, read.outgoing, () => journal.begin(submission), request.withdrawal);
     if (result.kind === 'not_sent' || result.kind === 'refused') {
       journal.withdraw(accountId, draftId);
       return result.kind === 'refused' ? refuse(REFUSED_FOR_GOOD + result.reason) : notSent(result.reason);
     }
     if (result.kind === 'uncertain') return refuse(`post_transport_uncertain: ${result.reason}`);
+    return accept(submission, result.refused, request.requestId);
+  }
 
+  /** The server has the letter. */
+  async function accept(submission: Submission, refused: RefusedRecipient[], requestId?: number): Promise<Verdict> {
+    const { account_id: accountId, draft_id: draftId } = submission;
     try {
       queue.transaction(() => {
-        // From here on the record keeps the bytes; the draft is no longer one that could be sent.
-        const copies_json = JSON.stringify(drafts.release(accountId, draftId));
+        // From here on the record keeps the bytes; the draft is no longer one that could be sent. One that was written on
+        // after an uncertain send is another text.
+        const isLetter = drafts.get(accountId, draftId)?.sha256 === submission.sha256;
+        const copies_json = JSON.stringify(isLetter ? drafts.release(accountId, draftId) : []);
         journal.record({ ...submission, state: 'accepted', copies_json });
       })();
     } catch {
       return refuse('post_send_bookkeeping: the message was sent, but that could not be recorded');
     }
-    warn(request, result.refused.map(refusedLine));
+    const warn = (lines: string[]) => warnOf(accountId, draftId, lines, requestId);
+    warn(refused.map(refusedLine));
     underWay.delete(keyOf(accountId, draftId));
     // In this order the letter goes from Drafts to Sent, and does not leave the list for a moment.
     await filing.show(accountId);
     await drafts.show(accountId);
     const copied = workOn(accountId).then(() => {
       if (journal.stateOf(accountId, draftId) !== 'filing_failed') return;
-      warn({ accountId, draftId, requestId }, [
-        'message WAS SENT; post-send bookkeeping failed: the mail server did not take the copy for Sent',
-      ]);
+      warn(['message WAS SENT; post-send bookkeeping failed: the mail server did not take the copy for Sent']);
     });
-    await Promise.race([copied, sleep(FILING_PATIENCE_MS, undefined, { ref: false })]);
+    if (requestId !== undefined) await Promise.race([copied, sleep(FILING_PATIENCE_MS, undefined, { ref: false })]);
     return DONE;
   }
 
-  function warn({ accountId, draftId, requestId }: Omit<SendRequest, 'intent'>, lines: string[]): void {
+  function warnOf(accountId: string, draftId: string, lines: string[], requestId?: number): void {
     if (lines.length === 0) return;
     const warnings = lines.map((line) => `account=${accountId} draft=${draftId}: ${line}`);
-    engine.emit({ event: 'send_warnings', account_id: accountId, request_id: requestId, warnings });
+    const request = requestId === undefined ? {} : { request_id: requestId };
+    engine.emit({ event: 'send_warnings', account_id: accountId, ...request, warnings });
+  }
+
+  /** Keeps everybody else away from the draft until the work on its letter has ended. */
+  function occupy({ accountId, draftId }: Pick<SendRequest, 'accountId' | 'draftId'>, work: Promise<Verdict>) {
+    const key = keyOf(accountId, draftId);
+    const sent = work
+      .catch((error: unknown) => {
+        engine.log(`a send broke off: ${error instanceof Error ? error.name : 'error'}`);
+        // Without a record, the server has not got a single byte.
+        const isStarted = journal.stateOf(accountId, draftId) !== undefined;
+        return refuse(`${isStarted ? 'post_transport_uncertain' : 'pre_transport'}: an internal error broke it off`);
+      })
+      .finally(() => {
+        underWay.delete(key);
+        // A draft that did not go out belongs in the server's Drafts folder.
+        void workOn(accountId);
+      });
+    underWay.set(key, sent);
+    return sent;
+  }
+
+  /** `confirm` is asked last, and uses the confirmation up. */
+  async function sendConfirmed(request: ConfirmedSend, confirm = () => true): Promise<Verdict> {
+    const { accountId, draftId } = request;
+    const earlier = earlierSend(request);
+    if (earlier) return refuse(earlier);
+    const source = drafts.get(accountId, draftId)?.rfc822;
+    if (!source) return refuse('pre_transport: there is no stored draft with this id');
+    if (sha256Hex(source) !== request.sha256) {
+      return refuse('pre_transport: the stored draft is not the confirmed message');
+    }
+    const session = engine.accounts.get(accountId);
+    if (!session) return refuse('pre_transport: this account is not running');
+    if (!confirm()) return refuse('pre_transport: send_draft rejected: this confirmation was used before');
+    return occupy(request, transmit(request, session, source));
   }
 
   return {
@@ -148,38 +210,15 @@ export function createSending({ engine, drafts, journal, filing, workOn }: Sendi
       return earlier !== undefined && earlier.state !== 'handed_over' && earlier.sha256 === sha256Hex(source);
     },
 
-    async send(request: SendRequest): Promise<Verdict> {
-      const { accountId, draftId } = request;
-      const [, token, digest] = /^(.+);sha256=([0-9a-f]{64})$/.exec(request.intent) ?? [];
-      if (!token || !digest) return refuse('pre_transport: send_draft rejected: missing intent token');
-      const earlier = earlierSend(request);
-      if (earlier) return refuse(earlier);
-      const source = drafts.get(accountId, draftId)?.rfc822;
-      if (!source) return refuse('pre_transport: there is no stored draft with this id');
-      if (sha256Hex(source) !== digest) return refuse('pre_transport: the stored draft is not the confirmed message');
-      const session = engine.accounts.get(accountId);
-      if (!session) return refuse('pre_transport: this account is not running');
-      forgetOldIntents.run(engine.now() - INTENT_MEMORY_MS);
-      if (spendIntent.run(sha256Hex(Buffer.from(token)), engine.now()).changes === 0) {
-        return refuse('pre_transport: send_draft rejected: this confirmation was used before');
-      }
-
-      const key = keyOf(accountId, draftId);
-      const sent = transmit(request, session, source)
-        .catch((error: unknown) => {
-          engine.log(`a send broke off: ${error instanceof Error ? error.name : 'error'}`);
-          // Without a record, the server has not got a single byte.
-          const isStarted = journal.stateOf(accountId, draftId) !== undefined;
-          return refuse(`${isStarted ? 'post_transport_uncertain' : 'pre_transport'}: an internal error broke it off`);
-        })
-        .finally(() => {
-          underWay.delete(key);
-          // A draft that did not go out belongs in the server's Drafts folder.
-          void workOn(accountId);
-        });
-      underWay.set(key, sent);
-      return sent;
+    async send({ intent, ...request }: SendRequest): Promise<Verdict> {
+      const confirmed = parseIntent(intent);
+      if (!confirmed) return refuse('pre_transport: send_draft rejected: missing intent token');
+      return sendConfirmed({ ...request, sha256: confirmed.sha256 }, () => intents.spend(confirmed));
     },
+    sendConfirmed,
+    occupy,
+    deliver,
+    accept,
 
     /** Settles when no message is on its way to a server. */
     idle: (): Promise<unknown> => Promise.all(underWay.values()),

@@ -21,7 +21,7 @@ const ROWS_AT_ONCE = 100;
 const PAGES_AT_ONCE = 16;
 
 const FOLDER_TABLES = ['account_folder', 'account_folder_meta'];
-const TABLES_BESIDE = ['send_submission', 'account_settings', 'contact', 'contact_address'];
+const TABLES_BESIDE = ['send_submission', 'engine_resend_job', 'account_settings', 'contact', 'contact_address'];
 
 interface ThreadRow {
   row_id: number;
@@ -119,6 +119,7 @@ export function createAccountMail(db: KeyedDatabase, sql: Sql, onMailboxesChange
       `contact SET account_id = @heir WHERE contact_id IN (${typed})`,
       'account_settings SET account_id = @heir WHERE true',
       'send_submission SET account_id = @heir WHERE true',
+      'engine_resend_job SET account_id = @heir WHERE true',
     ]) {
       sql(`UPDATE OR IGNORE ${rows} AND account_id = @accountId`).run({ accountId, heir });
     }

@@ -1,7 +1,7 @@
 /**
  * The tables of the store. The main process reads `thread`, `message`, `thread_label`, `thread_counts`,
- * `thread_search`, `account_folder`, `account_folder_meta` and `send_submission`; their columns are a contract with
- * it, and a change to one is a new `SCHEMA_VERSION`, which the step of that change writes into `schema_meta`. The rest
+ * `thread_search`, `account_folder`, `account_folder_meta`, `send_submission` and `engine_resend_job`; their columns
+ * are a contract with it, and a change to one is a new `SCHEMA_VERSION`, which the step of that change writes into `schema_meta`. The rest
  * is the engine's own. `layout.ts` tells how a table is changed.
  */
 import type { Layout } from './layout.ts';
@@ -149,6 +149,17 @@ export const SCHEMA = `
     PRIMARY KEY (account_id, draft_id)
   );
 
+  -- Tries to send a letter once more whose first send has no known outcome, the newest last. The letter keeps its draft,
+  -- so both ids are the same.
+  CREATE TABLE engine_resend_job (
+    job_id INTEGER PRIMARY KEY,
+    draft_id TEXT NOT NULL,
+    account_id TEXT NOT NULL,
+    source_draft_id TEXT NOT NULL,
+    job_json TEXT NOT NULL,
+    finished INTEGER NOT NULL
+  );
+
   CREATE TABLE mailbox (
     mailbox_id INTEGER PRIMARY KEY,
     account_id TEXT NOT NULL,
@@ -255,5 +266,8 @@ export const STORE_LAYOUT: Layout = {
     // What is not wholly here is found at once.
     5: `CREATE INDEX message_cut ON message (account_id) WHERE octet_length(search_text) >= 500000;
       CREATE INDEX copy_without_body ON known_copy (mailbox_id) WHERE has_body = 0`,
+    // Letters can be sent again.
+    6: `CREATE TABLE engine_resend_job (job_id INTEGER PRIMARY KEY, draft_id TEXT NOT NULL, account_id TEXT NOT NULL,
+      source_draft_id TEXT NOT NULL, job_json TEXT NOT NULL, finished INTEGER NOT NULL)`,
   },
 };

@@ -71,7 +71,7 @@ const STORE: FileKind = {
   layout: STORE_LAYOUT,
   asideSuffix: '.corrupt-',
   // Mail comes again from the server; what the user typed does not.
-  irreplaceable: ['account_settings', 'send_submission', 'contact', 'contact_address'],
+  irreplaceable: ['account_settings', 'send_submission', 'engine_resend_job', 'contact', 'contact_address'],
 };
 
 export function openStore(path: string, keyHex: string): OpenedFile {

@@ -35,6 +35,8 @@ export interface UnfiledSendRow {
   messageIdHeader: string;
   submittedAt: string;
   phase: UnfiledSendPhase;
+  /** Absent when the store does not have the message. */
+  subject?: string;
   resendFailure?: string;
   /** The send is still under way, so nothing is lost yet. */
   inFlight?: true;

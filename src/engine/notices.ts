@@ -106,6 +106,8 @@ export const isMailboxRebuildingEvent = (message: string) => message.includes(MA
 export const NOTICE_KEY_MARKER = '[notice-key:';
 export const NOTICE_RETRACT_MARKER = '[notice-retract:';
 export const ACCOUNTS_REPLAYING_NOTICE_KEY = 'accounts-replaying';
+/** What became of letters whose time had passed. */
+export const SCHEDULED_SENDS_NOTICE_KEY = 'scheduled-sends';
 
 export const keyedNoticeMessage = (key: string, sentence: string) => `${NOTICE_KEY_MARKER}${key}] ${sentence}`;
 export const keyedRetractionMessage = (key: string) => `${NOTICE_RETRACT_MARKER}${key}]`;

@@ -68,6 +68,9 @@ export const DRAFT_IS_BEING_SENT = 'this draft is being sent';
 /** Begins the engine's answer to a send when the mail server will never take this message; the server's words follow. */
 export const REFUSED_FOR_GOOD = 'pre_transport: refused for good: ';
 
+/** Answers whoever would send, change or discard a draft that is to be sent later. */
+export const DRAFT_IS_SCHEDULED = 'This message is scheduled to be sent. Cancel that first.';
+
 export const setUnread = (messageId: string, unread: boolean): MailTask<'set_unread'> => ({
   op: 'set_unread',
   message_id: messageId,

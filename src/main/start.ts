@@ -15,6 +15,7 @@ import { registerDiagnosticsChannels } from './diag/channels.ts';
 import { createDiagnosticsActions } from './diag/diagnosticsActions.ts';
 import { createUiStateStore } from './diag/uiStateSnapshot.ts';
 import { createDrafts } from './drafts/drafts.ts';
+import { createPendingSends } from './drafts/pendingSends.ts';
 import { attachLocalRuleErrorLog } from './engine/ports.ts';
 import { createMailEngine } from './mailEngine.ts';
 import { registerMailChangesChannel } from './mailChanges/mailChanges.ts';
@@ -24,6 +25,7 @@ import { createDefaultMailClient } from './mailto/defaultMailClient.ts';
 import { createMailtoHandOff, mailtoUrlsIn } from './mailto/mailtoHandOff.ts';
 import { installAppMenu } from './menu/installMenu.ts';
 import { createNetworkWatch, readNetworkFingerprint } from './network/networkWatch.ts';
+import { createOutbox } from './outbox/outbox.ts';
 import { registerPictureChannels } from './pictures/channels.ts';
 import { createMailReader } from './reader/mailReader.ts';
 import {
@@ -206,7 +208,12 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     publish: enginePushes.pushEngineEventToRenderer,
     forgetDrafts: (accountId) => drafts.forgetAccount(accountId),
   });
-  const reader = createMailReader({ env: process.env, engine, accounts });
+  const reader = createMailReader({
+    env: process.env,
+    engine,
+    accounts,
+    isSendInFlight: (accountId, draftId) => sending.isDraftLocked(accountId, draftId),
+  });
 
   const mailto = createMailtoHandOff({
     page: () => mainWindow.current()?.contents ?? null,
@@ -235,6 +242,16 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     () => desktop.windows().find((window) => window.isFocused()) ?? mainWindow.current(),
   );
   const files = createMessageFiles({ desktop, engine, accounts, showBox });
+  const outbox = createOutbox({
+    userData: desktop.paths.userData,
+    settings,
+    seal: engine.storeKey.sealFor('outbox letters'),
+    isSending: (accountId, draftId) => sending.isDraftLocked(accountId, draftId),
+    wasHandedOver: reader.wasHandedOver,
+    hasEnded: (accountId, draftId) => drafts.hasEnded(accountId, draftId),
+    isInTrash: reader.isInTrash,
+    fillStagedFiles: (rfc822) => drafts.files.fill(rfc822),
+  });
   const drafts = createDrafts({
     desktop,
     engine,
@@ -242,7 +259,19 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     isSending: (accountId, draftId) => sending.isDraftLocked(accountId, draftId),
     wasHandedOver: reader.wasHandedOver,
     isShownElsewhere: (draftId, page) => composerWindows.isShownElsewhere(draftId, page),
+    outbox,
   });
+  const pendingSends = createPendingSends({
+    userData: desktop.paths.userData,
+    seal: engine.storeKey.sealFor('pending sends'),
+    hasEnded: drafts.hasEnded,
+    onHold: (draftId, isHeld, page) => drafts.tell({ kind: 'held', draftId, isHeld }, page),
+  });
+  /** Sent or discarded: nothing may bring the letter back or try it again. */
+  const endLetter = (accountId: string, draftId: string, how: 'sent' | 'discarded') => {
+    drafts.end(accountId, draftId, how);
+    outbox.forgetDraft(accountId, draftId);
+  };
   const sending = createSending({
     supervisor: engine.supervisor,
     hasAccount: accounts.isWritable,
@@ -250,9 +279,24 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     showBox,
     fillStagedFiles: drafts.files.fill,
     sizeOfStagedFile: drafts.files.sizeOf,
-    beforeHandOver: drafts.markSending,
     hasEnded: drafts.hasEnded,
-    onSent: (accountId, draftId) => drafts.end(accountId, draftId, 'sent'),
+    onLeaving: (draftId, isHeld) => drafts.tell({ kind: 'held', draftId, isHeld }),
+    async beforeHandOver(accountId, draftId) {
+      outbox.markSending(accountId, draftId);
+      await drafts.markSending(accountId, draftId);
+    },
+    onSent(accountId, draftId) {
+      endLetter(accountId, draftId, 'sent');
+      pendingSends.forget(draftId);
+    },
+    onScheduled(accountId, draftId) {
+      outbox.forgetDraft(accountId, draftId);
+      drafts.forget(draftId).catch(() => {
+        // It would only be offered once more, and the engine refuses a second send.
+      });
+    },
+    readJournal: reader.listUnfiledSends,
+    completeRequest: outbox.completeRequest,
   });
   const composerWindows = createComposerWindows({
     desktop,
@@ -353,7 +397,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
         hasAccount: accounts.isWritable,
         isDraftLocked: sending.isDraftLocked,
         hasDraftEnded: drafts.hasEnded,
-        onDiscarded: (accountId, draftId) => drafts.end(accountId, draftId, 'discarded'),
+        onDiscarded: (accountId, draftId) => endLetter(accountId, draftId, 'discarded'),
         fillStagedFiles: drafts.files.fill,
         publishDispatchFailure: enginePushes.pushEngineEventToRenderer,
       });
@@ -368,7 +412,11 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       const local = localContactsFromEngine(engine.supervisor, () => engine.supervisor.nextRequestId());
       registerRecipientsChannel(channels, new PlatformRecipientSource({ local }));
     },
-    registerSendingIpc: () => sending.registerChannels(channels),
+    registerSendingIpc(): void {
+      sending.registerChannels(channels);
+      outbox.registerChannels(channels);
+      pendingSends.registerChannels(channels);
+    },
     logLocalRuleErrors: () => void attachLocalRuleErrorLog(engine.supervisor, warn),
 
     installMenu(): void {

@@ -1,4 +1,5 @@
 /** Reads what the engine wrote down about its sends, so that warnings survive a restart. */
+import { createHash } from 'node:crypto';
 import { isFilledText } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { ResendFailureRow, SendSubmissionRecord } from '../sendJournal.ts';
@@ -21,6 +22,20 @@ export class SendJournalReader extends StoreConnection {
     return (
       this.all('SELECT 1 FROM send_submission WHERE account_id = ? AND draft_id = ?', accountId, draftId).length > 0
     );
+  }
+
+  /** What the store has of a message, by its Message-ID. */
+  findMessage(accountId: AccountId, messageIdHeader: string): { subject: string; isInTrash: boolean } | undefined {
+    // The same name as the engine gives it there.
+    const digest = createHash('sha256').update(messageIdHeader).digest('base64url').slice(0, 22);
+    const [row] = this.all<{ subject: string | null; labels_json: string }>(
+      `SELECT subject, labels_json FROM mentioned JOIN message USING (account_id, thread_id)
+       WHERE account_id = ? AND header_digest = ? AND message_id_header = ? ORDER BY labels_json LIKE '%"trash"%'`,
+      accountId,
+      digest,
+      messageIdHeader,
+    );
+    return row && { subject: row.subject ?? '', isInTrash: row.labels_json.includes('"trash"') };
   }
 
   listAllUnfiledSubmissions(): SendSubmissionRecord[] {

@@ -11,7 +11,7 @@ import type { EngineEvent } from '../../engine/events.ts';
 import { MAX_ATTACHMENT_BYTES, stagedFileMark } from '../../shared/compose/stagedFiles.ts';
 import { createFakeDesktop } from '../fakeDesktop.ts';
 import type { MailEngine } from '../mailEngine.ts';
-import { createDrafts } from './drafts.ts';
+import { createDrafts, type DraftsPorts } from './drafts.ts';
 import { KEPT_DRAFTS_FOLDER } from './keptDrafts.ts';
 import { draftOf, fileOf, testSeal } from './sampleDraft.ts';
 import { STAGED_FILES_FOLDER } from './stagedFiles.ts';
@@ -20,6 +20,11 @@ async function setUp(answer: (command: ClientCommand) => Partial<EngineEvent> = 
   const userData = mkdtempSync(join(tmpdir(), 'drafts-'));
   const fake = createFakeDesktop({ userData });
   const sending = new Set<string>();
+  const outbox: DraftsPorts['outbox'] = {
+    waitingSince: () => undefined,
+    noteChange: () => {},
+    neededFiles: () => [],
+  };
   const create = () =>
     createDrafts({
       desktop: fake.desktop,
@@ -31,6 +36,7 @@ async function setUp(answer: (command: ClientCommand) => Partial<EngineEvent> = 
       isSending: (_accountId, draftId) => sending.has(draftId),
       wasHandedOver: () => true,
       isShownElsewhere: (draftId) => draftId === 'in-a-window',
+      outbox,
     });
   const drafts = create();
   drafts.registerChannels(fake.desktop.channels);
@@ -39,7 +45,7 @@ async function setUp(answer: (command: ClientCommand) => Partial<EngineEvent> = 
   }
   const [main, composer] = fake.windows;
   const filesLeft = () => readdirSync(join(userData, STAGED_FILES_FOLDER)).length;
-  return { ...fake, userData, drafts, create, sending, main: main!, composer: composer!, filesLeft };
+  return { ...fake, userData, drafts, create, sending, outbox, main: main!, composer: composer!, filesLeft };
 }
 
 const INVALID = { ok: false, reason: 'invalid_draft' };
@@ -106,6 +112,32 @@ test('files of a letter that went over into another one stay; those of a removed
   assert.deepEqual([filesLeft(), readdirSync(join(userData, KEPT_DRAFTS_FOLDER)).length], [1, 1]);
   const mark = `\r\n\r\n${stagedFileMark(taken)}\r\n`;
   assert.equal(String(await drafts.files.fill(mark)), `\r\n\r\n${btoa('taken')}\r\n`);
+});
+
+test('a letter in the outbox is not offered as unsent, its files stay, and what was written since is offered', async () => {
+  const { drafts, create, outbox, main, filesLeft } = await setUp();
+  const staged = await drafts.files.stage('a.txt', 'text/plain', Buffer.from('A'));
+  const sha256 = staged.ok ? staged.file.sha256 : '';
+  const draft = draftOf('d-1', { attachments: [fileOf(sha256)], savedAt: Date.now() - 1000 });
+  await drafts.keep(draft);
+  outbox.waitingSince = (accountId, draftId) => (accountId + draftId === 'acc:ad-1' ? draft.savedAt : undefined);
+  outbox.neededFiles = () => [sha256];
+  const offered = async () => {
+    const answer = await drafts.listFor(main.window.contents);
+    return answer.ok && answer.drafts.length;
+  };
+  assert.equal(await offered(), 0);
+  await drafts.keep({ ...draft, savedAt: draft.savedAt + 1 });
+  assert.equal(await offered(), 1);
+
+  drafts.end('acc:a', 'd-1', 'discarded');
+  await drafts.settled();
+  await new Promise((done) => setTimeout(done, 50));
+  for (const needed of [[sha256], undefined, []]) {
+    outbox.neededFiles = () => needed;
+    await create().sweep();
+    assert.equal(filesLeft(), needed?.length === 0 ? 0 : 1);
+  }
 });
 
 test('files and drafts come from the engine past the page; what takes long is asked for again', async () => {

@@ -18,6 +18,7 @@ import {
   COMPOSER_JOURNAL_MAX_AGE_MS,
   filesOfDraft,
   parseComposerSnapshot,
+  type ComposerDraftSnapshot,
 } from '../../shared/compose/draftSnapshot.ts';
 import { draftLockKey } from '../../shared/sending/draftIds.ts';
 import { fetchCached, type EngineAttachmentPorts } from '../attachments/engineAttachments.ts';
@@ -48,6 +49,14 @@ export interface DraftsPorts {
   wasHandedOver(accountId: AccountId, draftId: string): boolean | undefined;
   /** Whether another window than the one of this page has the draft to itself. */
   isShownElsewhere(draftId: string, page: PageContents): boolean;
+  outbox: {
+    /** Since when the letter waits there. */
+    waitingSince(accountId: AccountId, draftId: string): number | undefined;
+    /** Hears of each change, so that the words from before it do not leave. */
+    noteChange(accountId: AccountId, draftId: string, changedAtMs: number): void;
+    /** The files of all letters there; undefined when nobody can say. */
+    neededFiles(): string[] | undefined;
+  };
   now?(): number;
 }
 
@@ -60,7 +69,7 @@ export interface MessageFileRequest {
 export type Drafts = ReturnType<typeof createDrafts>;
 
 export function createDrafts(ports: DraftsPorts) {
-  const { desktop, engine, hasAccount, isSending, wasHandedOver, isShownElsewhere, now = Date.now } = ports;
+  const { desktop, engine, hasAccount, isSending, wasHandedOver, isShownElsewhere, outbox, now = Date.now } = ports;
   const { supervisor, storeKey } = engine;
   const { userData } = desktop.paths;
   const startedMs = now();
@@ -89,6 +98,7 @@ export function createDrafts(ports: DraftsPorts) {
     const { accountId, draftId } = draft;
     if (hasEnded(accountId, draftId) || !hasAccount(accountId)) return { ok: false, reason: 'ended' };
     tell({ kind: 'changed', draft }, writer);
+    outbox.noteChange(accountId, draftId, draft.savedAt);
     const key = draftLockKey(accountId, draftId);
     try {
       await kept.keep(draft);
@@ -111,8 +121,14 @@ export function createDrafts(ports: DraftsPorts) {
     await kept.remove(draftId);
     if (!draft) return;
     const { drafts, unreadable } = await kept.readAll();
-    if (unreadable === 0) files.drop(filesOfDraft(draft), new Set(drafts.flatMap(filesOfDraft)));
+    const waiting = outbox.neededFiles();
+    if (unreadable > 0 || !waiting) return;
+    files.drop(filesOfDraft(draft), new Set([...waiting, ...drafts.flatMap(filesOfDraft)]));
   }
+
+  /** As it is now. Where it was written on since then, its newer words are offered. */
+  const waitsInOutbox = ({ accountId, draftId, savedAt }: ComposerDraftSnapshot) =>
+    savedAt <= (outbox.waitingSince(accountId, draftId) ?? -Infinity);
 
   const failed = (what: string) => (error: unknown) =>
     console.warn(`[tavren-mail][drafts] ${what}: ${error instanceof Error ? error.name : 'failed'}`);
@@ -122,12 +138,14 @@ export function createDrafts(ports: DraftsPorts) {
     kept,
     keep,
     hasEnded,
+    tell,
 
     /** What the page may take up: a letter that is being written in a window of its own is no survivor of a crash. */
     async listFor(page: PageContents): Promise<KeptDraftsResult> {
       const answer = await kept.list();
       if (!answer.ok) return answer;
-      return { ...answer, drafts: answer.drafts.filter(({ draftId }) => !isShownElsewhere(draftId, page)) };
+      const isFree = (draft: ComposerDraftSnapshot) => !isShownElsewhere(draft.draftId, page) && !waitsInOutbox(draft);
+      return { ...answer, drafts: answer.drafts.filter(isFree) };
     },
 
     /** Nobody may save or send it any more, and every window hears so. */
@@ -206,9 +224,11 @@ export function createDrafts(ports: DraftsPorts) {
       try {
         await kept.removeHalfWritten();
         const { drafts, unreadable } = await kept.readAll();
+        const waiting = outbox.neededFiles();
+        if (!waiting) return;
         // What an unreadable one names nobody knows, so its files stay as long as it could be offered.
         const olderThanMs = unreadable > 0 ? startedMs - COMPOSER_JOURNAL_MAX_AGE_MS : startedMs;
-        await files.sweep(new Set(drafts.flatMap(filesOfDraft)), olderThanMs);
+        await files.sweep(new Set([...waiting, ...drafts.flatMap(filesOfDraft)]), olderThanMs);
       } catch (error) {
         failed('nothing was swept')(error);
       }

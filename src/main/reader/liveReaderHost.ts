@@ -32,6 +32,7 @@ import {
 } from '../../data/threadLists.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { MessageModel, ThreadHeader } from '../../engine/mail.ts';
+import { draftLockKey } from '../../shared/sending/draftIds.ts';
 import { mergeLocalHeadersWithServer, type ServerSearchDeps, type ServerSearchFn } from '../search/providerSearch.ts';
 import { DEFAULT_READER_FOLDER, requireLiveSource, type EngineDataConfig } from './readerConfig.ts';
 import { createReaderPortFromReader } from './readerPort.ts';
@@ -54,6 +55,8 @@ export interface LiveReaderHostDeps extends ServerSearchDeps {
   listSnoozed?: (accountId: AccountId) => Promise<SnoozedEntry[]>;
   /** Whether the outcome of the draft's send is still awaited. */
   isSendInFlight?: (accountId: AccountId, draftId: string) => boolean;
+  /** Scheduled letters that the engine is sending at this moment, by the keys of their drafts. */
+  sentBySchedule?: () => Promise<ReadonlySet<string>>;
   slowReadWarnMs?: number;
   warn?: (line: string) => void;
 }
@@ -261,6 +264,15 @@ export class LiveReaderHost {
     }
   }
 
+  /** False when nobody can say. */
+  isInTrash(accountId: AccountId, messageIdHeader: string): boolean {
+    try {
+      return this.#goLive()?.reader.findMessage(accountId, messageIdHeader)?.isInTrash === true;
+    } catch {
+      return false;
+    }
+  }
+
   async listUnfiledSends(): Promise<ListUnfiledSendsResult> {
     const reader = this.#goLive()?.reader;
     if (!reader) {
@@ -279,14 +291,23 @@ export class LiveReaderHost {
       const unfiled = this.#timed('listAllUnfiledSubmissions', () => reader.listAllUnfiledSubmissions());
       const retained = this.#timed('listAllFiledRetainedSubmissions', () => reader.listAllFiledRetainedSubmissions());
       const resendFailures = this.#timed('listResendFailures', () => reader.listResendFailures());
+      const isSomethingOpen = unfiled.some((record) => unfiledPhase(record) === 'unconfirmed');
+      const scheduled = isSomethingOpen ? await this.#deps.sentBySchedule?.() : undefined;
+      const subjectOf = ({ account_id, message_id_header }: (typeof unfiled)[number]) => {
+        const { subject } = reader.findMessage(account_id, message_id_header) ?? {};
+        return subject !== undefined && { subject };
+      };
+      const isInFlight = ({ account_id, draft_id }: (typeof unfiled)[number]) =>
+        this.#deps.isSendInFlight?.(account_id, draft_id) || scheduled?.has(draftLockKey(account_id, draft_id));
       return {
         ok: true,
         rows: unfiled.map((record) => ({
           ...identityOf(record),
           submittedAt: record.submitted_at,
           phase: unfiledPhase(record),
+          ...subjectOf(record),
           ...(record.resendFailure !== undefined && { resendFailure: record.resendFailure }),
-          ...(this.#deps.isSendInFlight?.(record.account_id, record.draft_id) && { inFlight: true as const }),
+          ...(isInFlight(record) && { inFlight: true as const }),
         })),
         retainedAfterFiling: retained.map(identityOf),
         resendFailures,

@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { DEFAULT_INITIAL_PAGE } from '../../data/readerPort.ts';
+import type { ListUnfiledSendsResult } from '../../data/sendJournal.ts';
 import { INBOX_FOLDER_KEY } from '../../data/threadLists.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { MailAccounts } from '../accounts/mailAccounts.ts';
@@ -9,7 +10,9 @@ import type { Channels } from '../channels/channels.ts';
 import { registerThreadBodiesChannel } from '../engine/channels.ts';
 import { createEnsureThreadBodiesHandler } from '../engine/threadBodies.ts';
 import type { MailEngine } from '../mailEngine.ts';
+import { draftLockKey } from '../../shared/sending/draftIds.ts';
 import { createProviderServerSearch } from '../search/providerSearch.ts';
+import { listScheduledSends } from '../sending/scheduledSends.ts';
 import { registerEngineReadChannels, registerReaderChannels } from './channels.ts';
 import { engineListSnoozed } from './engineReads.ts';
 import { LiveReaderHost } from './liveReaderHost.ts';
@@ -20,11 +23,13 @@ export interface MailReaderPorts {
   env: NodeJS.ProcessEnv;
   engine: Pick<MailEngine, 'storeKey' | 'storePath' | 'supervisor'>;
   accounts: Pick<MailAccounts, 'isWritable' | 'native' | 'standalone'>;
+  /** Whether this process is sending the draft at this moment. */
+  isSendInFlight(accountId: AccountId, draftId: string): boolean;
 }
 
 export type MailReader = ReturnType<typeof createMailReader>;
 
-export function createMailReader({ env, engine, accounts }: MailReaderPorts) {
+export function createMailReader({ env, engine, accounts, isSendInFlight }: MailReaderPorts) {
   const { supervisor, storeKey, storePath } = engine;
   const runningEngine = () => (supervisor.status().phase === 'running' ? supervisor : undefined);
   const accountIds = () => [
@@ -46,6 +51,12 @@ export function createMailReader({ env, engine, accounts }: MailReaderPorts) {
       readerOptions: { keyring: storeKey },
       isEngineKnownAccount: accounts.isWritable,
       listSnoozed: (accountId) => engineListSnoozed(supervisor, accountId),
+      isSendInFlight,
+      async sentBySchedule() {
+        const answer = await listScheduledSends(runningEngine() ?? null);
+        const sending = answer.ok ? answer.sends.filter(({ state }) => state === 'sending') : [];
+        return new Set(sending.map(({ account_id, draft_id }) => draftLockKey(account_id, draft_id)));
+      },
     });
     created.setServerSearch({ serverSearch: createProviderServerSearch(runningEngine) });
     return created;
@@ -55,7 +66,10 @@ export function createMailReader({ env, engine, accounts }: MailReaderPorts) {
     /** The engine has begun a new store. */
     reopen: () => host?.reopen(),
     close: () => host?.close(),
+    isInTrash: (accountId: AccountId, messageIdHeader: string) => host?.isInTrash(accountId, messageIdHeader) === true,
     wasHandedOver: (accountId: AccountId, draftId: string) => host?.wasHandedOver(accountId, draftId),
+    listUnfiledSends: async (): Promise<ListUnfiledSendsResult> =>
+      host?.listUnfiledSends() ?? { ok: false, reason: 'read_failed', error: 'the mail store is not open yet' },
     /** Reads what the window is going to ask for first. What fails here is told to the window when it asks. */
     async prepare(): Promise<void> {
       for (const accountId of accountIds()) {

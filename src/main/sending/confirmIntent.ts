@@ -15,7 +15,7 @@ import {
   type SendSource,
 } from '../../shared/sending/dialogText.ts';
 import { parseResendSendFields, SEND_ID_PATTERN } from '../../shared/sending/domainSend.ts';
-import { parseRfc822Headers, type Rfc822Mailbox } from '../../shared/sending/headerReader.ts';
+import { mailboxLabel as shown, parseRfc822Headers } from '../../shared/sending/headerReader.ts';
 import type { PlatformSendResult } from '../../shared/sending/platformSend.ts';
 import { scheduleTimeProblem } from '../../shared/sending/scheduleTime.ts';
 import { attachedBytes, countUndeclaredFiles } from './attachedBytes.ts';
@@ -76,10 +76,6 @@ type Reading = { ok: true; asked: Asked } | { ok: false; reason: string; notice?
 
 const refuse = (reason: string, notice?: SendConfirmPrompt) => ({ ok: false, reason, notice }) as const;
 const BAD_REQUEST = refuse('bad_request');
-
-const shown = ({ address, name }: Rfc822Mailbox) =>
-  // What stands in brackets must not look like another recipient behind them.
-  name ? `${address} (${name.replaceAll('(', '[').replaceAll(')', ']')})` : address;
 
 type Recipients = Pick<SendDialogFields, 'to' | 'cc' | 'bcc'>;
 

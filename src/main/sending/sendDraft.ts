@@ -9,6 +9,7 @@ import {
   DRAFT_IS_BEING_SENT,
   buildSaveDraftTask,
   buildSendDraftTask,
+  DRAFT_IS_SCHEDULED,
   executeTaskCommand,
   type MailTaskWire,
   REFUSED_FOR_GOOD,
@@ -39,7 +40,7 @@ export interface SendDraftDeps extends Consents {
   /** Runs before the engine may hand the message to a mail server. */
   beforeHandOver?: ((accountId: string, draftId: string) => Promise<void>) | undefined;
   /** Remembers the text of a send, for the case that its outcome stays unknown. */
-  saved?: { remember(accountId: string, draftId: string, rfc822: string | LongText): void };
+  saved?: { remember(accountId: string, draftId: string, rfc822: string | LongText, sha256: string): void };
 }
 
 const refuse = (rejectedReason: SendRefusal, engineMessage?: string): SendDraftResult => ({
@@ -74,13 +75,15 @@ export function createSendDraftHandler(deps: SendDraftDeps) {
       if (!save.ok && classifySaveDraftFailure(save.error) === 'provider_refused') {
         return refuse('provider_refused', save.error ?? undefined);
       }
+      // Another try would be refused too, until the schedule is cancelled, and then send what was not meant any more.
+      if (save.error?.includes(DRAFT_IS_SCHEDULED)) return refuse('scheduled', save.error);
       if (save.error?.includes(DRAFT_IS_BEING_SENT)) return refuse('send_in_progress');
       if (!save.ok) throw new Error('not saved');
     } catch {
       ledger.holdForReplay(confirmed);
       return refuse('pre_transport');
     }
-    saved?.remember(accountId, draftId, rfc822);
+    saved?.remember(accountId, draftId, rfc822, sha256);
     await beforeHandOver?.(accountId, draftId);
 
     const requestId = nextId();

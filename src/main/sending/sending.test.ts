@@ -3,7 +3,7 @@ import { test } from 'vitest';
 import { IPC } from '../../../bridge/channels.ts';
 import type { ConfirmIntentResponse, SendDraftResult } from '../../../bridge/sending.ts';
 import type { EngineEvent } from '../../engine/events.ts';
-import { type MailTaskWire, REFUSED_FOR_GOOD } from '../../engine/tasks.ts';
+import { DRAFT_IS_SCHEDULED, type MailTaskWire, REFUSED_FOR_GOOD } from '../../engine/tasks.ts';
 import { stagedFileMark } from '../../shared/compose/stagedFiles.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
@@ -44,6 +44,9 @@ function setUp(execute: Execute = async () => null) {
     sizeOfStagedFile: () => undefined,
     hasEnded: (_accountId, draftId) => draftId === 'discarded',
     onSent: (accountId, draftId) => void ended.push(`${accountId} ${draftId}`),
+    onScheduled: (accountId, draftId) => void ended.push(`later: ${accountId} ${draftId}`),
+    readJournal: async () => ({ ok: false, reason: 'no_local_store', error: '' }),
+    completeRequest: (request) => ({ ok: true, request }),
   });
   const channels = { handle: (channel: string, handler: never) => void handlers.set(channel, handler) };
   sending.registerChannels(channels as Channels);
@@ -154,6 +157,12 @@ test.for<{
     save: async () => 'offline: no answer',
     result: refused('pre_transport'),
     isHeld: true,
+  },
+  {
+    name: 'a save of what is to leave later, and would be refused again',
+    save: async () => DRAFT_IS_SCHEDULED,
+    result: refused('scheduled', DRAFT_IS_SCHEDULED),
+    isHeld: false,
   },
   { name: 'a save without an answer', save: broken, result: refused('pre_transport'), isHeld: true },
   {

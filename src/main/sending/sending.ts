@@ -2,7 +2,9 @@
 import { IPC } from '../../../bridge/channels.ts';
 import { preloadSendGate } from '../../../bridge/gates.ts';
 import type { SendDraftRequest, SendDraftResult } from '../../../bridge/sending.ts';
+import type { ListUnfiledSendsResult } from '../../data/sendJournal.ts';
 import type { LongText } from '../../engine/longText.ts';
+import type { SendConfirmPrompt } from '../../shared/sending/dialogText.ts';
 import { draftLockKey } from '../../shared/sending/draftIds.ts';
 import { parsePlatformSendRequest } from '../../shared/sending/platformSend.ts';
 import type { Channels } from '../channels/channels.ts';
@@ -13,6 +15,9 @@ import { ConfirmDialogSerializer } from './confirmDialogSerializer.ts';
 import { ConfirmedSendLedger } from './confirmedSendLedger.ts';
 import { createConfirmIntentHandler } from './confirmIntent.ts';
 import { IntentNonceStore } from './intentNonceStore.ts';
+import { registerSendResolveIpc } from './resolveSend.ts';
+import { SavedSendLedger } from './savedSendLedger.ts';
+import { createRescheduleHandler, createScheduleSendHandler, registerScheduledSendIpc } from './scheduledSends.ts';
 import { createSendDraftHandler, rejectSendDraftWithoutEngine } from './sendDraft.ts';
 
 export interface SendingPorts {
@@ -27,9 +32,16 @@ export interface SendingPorts {
   /** Runs before the engine may hand the message to a mail server. */
   beforeHandOver?(accountId: string, draftId: string): Promise<void>;
   /** The mail server has accepted the message: its draft has come to an end. */
+  /** A letter begins to leave, or has stopped to: what is written in it meanwhile would be lost. */
+  onLeaving?(draftId: string, isLeaving: boolean): void;
   /** Whether the draft was sent or discarded. */
   hasEnded(accountId: string, draftId: string): boolean;
   onSent(accountId: string, draftId: string): void;
+  /** The engine keeps the message and sends it at its time. */
+  onScheduled(accountId: string, draftId: string): void;
+  readJournal(): Promise<ListUnfiledSendsResult>;
+  /** Puts the message of a letter in the outbox into a page's request, which only names it. */
+  completeRequest(request: unknown): { ok: true; request: unknown } | { ok: false; reason: string };
 }
 
 export type Sending = ReturnType<typeof createSending>;
@@ -45,24 +57,34 @@ export function createSending(ports: SendingPorts) {
     beforeHandOver,
     onSent,
     hasEnded,
+    onLeaving = () => {},
   } = ports;
+  const { onScheduled, readJournal, completeRequest } = ports;
   const gate = new IntentNonceStore();
   const ledger = new ConfirmedSendLedger();
   const lockedDrafts = new Set<string>();
+  const serializer = new ConfirmDialogSerializer();
+  const saved = new SavedSendLedger();
+  const engine = () => (supervisor.status().phase === 'running' ? supervisor : null);
+
+  async function confirm(
+    { confirmLabel = 'Send', ...texts }: SendConfirmPrompt,
+    { deadline }: { deadline?: number } = {},
+  ): Promise<boolean> {
+    const buttons = ['Cancel', confirmLabel];
+    const box = await showBox({ type: 'question', ...texts, buttons, defaultId: 0, cancelId: 0 }, deadline);
+    return box.response === 1;
+  }
 
   const confirmIntent = createConfirmIntentHandler({
     gate,
     ledger,
-    serializer: new ConfirmDialogSerializer(),
+    serializer,
     parsePlatformSend: parsePlatformSendRequest,
     describeAccount,
     fillStagedFiles,
     sizeOfStagedFile,
-    async confirm({ confirmLabel = 'Send', ...texts }, { deadline }) {
-      const buttons = ['Cancel', confirmLabel];
-      const box = await showBox({ type: 'question', ...texts, buttons, defaultId: 0, cancelId: 0 }, deadline);
-      return box.response === 1;
-    },
+    confirm,
     async inform({ title, message, detail }) {
       await showBox({ type: 'info', title, message, detail, buttons: ['OK'], defaultId: 0, cancelId: 0 });
     },
@@ -75,7 +97,14 @@ export function createSending(ports: SendingPorts) {
     nextId: () => supervisor.nextRequestId(),
     hasAccount,
     beforeHandOver,
+    saved,
   });
+  const scheduleThroughEngine = createScheduleSendHandler({ gate, ledger, lockedDrafts, engine, hasAccount });
+  const schedule: typeof scheduleThroughEngine = async (request) => {
+    const result = await scheduleThroughEngine(request);
+    if (result.ok) tell(onScheduled, request);
+    return result;
+  };
 
   async function sendDraft(request: SendDraftRequest): Promise<SendDraftResult> {
     const decision = preloadSendGate(request);
@@ -83,14 +112,18 @@ export function createSending(ports: SendingPorts) {
     if (supervisor.status().phase !== 'running') return rejectSendDraftWithoutEngine(request, { gate, ledger });
     // It was discarded while its question was open, or after it.
     if (hasEnded(request.accountId, request.draftId)) return { ok: false, rejectedReason: 'not_confirmed' };
-    const result = await sendThroughEngine(request);
-    if (result.ok) end(request);
+    onLeaving(request.draftId, true);
+    const result = await sendThroughEngine(request).finally(() => onLeaving(request.draftId, false));
+    if (result.ok) tell(onSent, request);
     return result;
   }
 
-  function end({ accountId, draftId }: SendDraftRequest): void {
+  function tell(
+    listener: (accountId: string, draftId: string) => void,
+    { accountId, draftId }: Pick<SendDraftRequest, 'accountId' | 'draftId'>,
+  ): void {
     try {
-      onSent(accountId, draftId);
+      listener(accountId, draftId);
     } catch (error) {
       // The message is out, and the page must not hear anything else.
       console.error('[tavren-mail][send] a sent draft could not be ended', error);
@@ -102,8 +135,25 @@ export function createSending(ports: SendingPorts) {
     isDraftLocked: (accountId: string, draftId: string): boolean => lockedDrafts.has(draftLockKey(accountId, draftId)),
 
     registerChannels(channels: Channels): void {
-      channels.handle(IPC.confirmIntent, (_event, request) => confirmIntent(request));
+      channels.handle(IPC.confirmIntent, async (_event, request) => {
+        const completed = completeRequest(request);
+        return completed.ok ? confirmIntent(completed.request) : completed;
+      });
       channels.handle(IPC.sendDraft, (_event, request) => sendDraft(request as SendDraftRequest));
+      const reschedule = createRescheduleHandler({ engine, confirm: confirmIntent, schedule });
+      registerScheduledSendIpc(channels, { schedule, reschedule, engine });
+      registerSendResolveIpc(channels, {
+        gate,
+        saved,
+        lockedDrafts,
+        readJournal,
+        confirm,
+        serializer,
+        port: engine,
+        nextRequestId: () => supervisor.nextRequestId(),
+        describeAccount,
+        onSettled: (accountId, draftId) => tell(onSent, { accountId, draftId }),
+      });
     },
   };
 }

@@ -42,7 +42,7 @@ const DIRECTION_MARKS = /[\u{202a}-\u{202e}\u{2066}-\u{2069}]/gu;
 
 export const neutraliseDialogText = (text: string): string => text.replace(LINE_ENDS, ' ').replace(DIRECTION_MARKS, '');
 
-function clipped(value: unknown): string {
+export function clipped(value: unknown): string {
   const text = neutraliseDialogText(typeof value === 'string' ? value : '');
   if (text.length <= LONGEST_VALUE) return text;
   return `${text.slice(0, LONGEST_VALUE - 1).replace(/[\u{d800}-\u{dbff}]$/u, '')}…`;

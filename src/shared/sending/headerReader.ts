@@ -22,6 +22,14 @@ export interface Rfc822Headers {
   totalChars: number;
 }
 
+/** How a dialog shows one. */
+/** What stands in brackets must not look like another recipient behind them. */
+export const mailboxLabel = ({ address, name }: Rfc822Mailbox): string =>
+  name ? `${address} (${name.replaceAll('(', '[').replaceAll(')', ']')})` : address;
+
+/** Enough of a large message to tell to whom it goes. */
+export const headOf = (message: string): string => message.slice(0, message.search(/\r\n\r\n|\n\n/) + 4);
+
 type AddressRefusal = 'group_syntax' | 'malformed_address' | 'malformed_header';
 
 export type Rfc822HeaderRefusal =

@@ -53,6 +53,8 @@ async function open(mode: ComposeMode, facts: ComposerFacts = FACTS) {
       ...post.portsOf('window', (news) => desk.snapshot()?.session.hear(news)),
       host: createComposerHost(() => true),
       bridge: post.bridge,
+      marks: post.marks,
+      undoWindowMs: () => 0,
       writerId: 'window',
       sanitize: (html) => html,
       activeAccountId: () => 'ann',

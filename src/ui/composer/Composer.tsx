@@ -19,7 +19,7 @@ import { registerDropZone } from '../dropGuard.ts';
 import { ErrorBoundary } from '../ErrorBoundary.tsx';
 import { readTemplates } from '../settings/templates/templatesModel.ts';
 import { ComposerFooter } from './ComposerFooter.tsx';
-import { writeAccountComposeFormat } from './composePrefs.ts';
+import { readUndoSendDelayMs, writeAccountComposeFormat } from './composePrefs.ts';
 import type { ComposerState, SendBlocker } from './composerSession.ts';
 import type { ComposeMode, ComposerDraft, RecipientKind } from './draft.ts';
 import { FileShelf } from './FileShelf.tsx';
@@ -29,6 +29,7 @@ import { sendableAttachments, type SendProblem } from './model/readiness.ts';
 import { FORWARD_ATTACHMENTS_OMITTED_BANNER, QUOTED_IMAGES_OMITTED_BANNER } from './model/seedDraft.ts';
 import { fromSendabilityHint } from './model/sendingMailbox.ts';
 import { RecipientField } from './recipients/RecipientField.tsx';
+import { SendCountdown } from './SendCountdown.tsx';
 import { SenderRow } from './SenderRow.tsx';
 import { IntentPreviewSheet } from './send/IntentPreviewSheet.tsx';
 
@@ -81,6 +82,11 @@ function unreachableHint({ to, cc, bcc }: ComposerDraft): string {
   return `“${shown}” is no e-mail address`;
 }
 
+const undoNote = () => {
+  const seconds = readUndoSendDelayMs() / 1000;
+  return seconds > 0 ? `Undo send waits ${seconds} seconds` : 'Undo send is off';
+};
+
 /** In the order in which they are told. The last two can be waived. */
 const problemHints = (draft: ComposerDraft): [SendProblem, string][] => [
   ['no_recipients', 'Add a recipient'],
@@ -116,7 +122,9 @@ export function Composer({ letter, accounts, statuses, openPopout, desk }: Compo
   const gate = useSyncExternalStore(sending.subscribe, sending.snapshot);
   const { draft, accountId, typed, shownRows, ending, notice } = state;
   const sectionRef = useRef<HTMLElement>(null);
-  const isDisabled = ending.kind === 'closing' || ending.kind === 'discarding';
+  const handOver = useSyncExternalStore(sending.handOver.subscribe, sending.handOver.snapshot);
+  const held = useSyncExternalStore(sending.pending.subscribe, sending.pending.snapshot);
+  const isDisabled = ending.kind === 'closing' || ending.kind === 'discarding' || state.isHeld;
   const drop = useFileDrop(session.addFiles);
   useEffect(() => registerDropZone(sectionRef.current), []);
 
@@ -138,7 +146,7 @@ export function Composer({ letter, accounts, statuses, openPopout, desk }: Compo
     event.preventDefault();
     event.stopPropagation();
     if (ending.kind === 'discard_asked') session.keepEditing();
-    else void session.close();
+    else void sending.closeLetter();
   };
 
   /** A letter that can't leave yet says why, instead of beginning a new line. */
@@ -155,6 +163,10 @@ export function Composer({ letter, accounts, statuses, openPopout, desk }: Compo
     sectionRef.current!.querySelector<HTMLElement>(TEXT)?.focus();
   };
 
+  const undo = async () => {
+    await sending.undo();
+    sectionRef.current?.querySelector<HTMLElement>('[aria-label="Message body"]')?.focus();
+  };
   const popOut = async () => {
     await session.keep();
     const answer = await openPopout!(draft.draftId);
@@ -225,8 +237,9 @@ export function Composer({ letter, accounts, statuses, openPopout, desk }: Compo
         {openPopout && (
           <IconButton icon="popout" label="Pop out" disabled={state.coming > 0} onClick={() => void popOut()} />
         )}
-        <IconButton icon="close" label="Close composer" shortcut="Esc" onClick={() => void session.close()} />
+        <IconButton icon="close" label="Close composer" shortcut="Esc" onClick={() => void sending.closeLetter()} />
       </header>
+      {held.phase === 'pending' && <SendCountdown pending={sending.pending} onUndo={() => void undo()} />}
       <Notices state={state} letter={letter} desk={desk} />
       <SenderRow
         draft={draft}
@@ -306,16 +319,18 @@ export function Composer({ letter, accounts, statuses, openPopout, desk }: Compo
         onDiscard={() =>
           session.isPristine() && opening.mode.kind !== 'draft' ? void session.close() : session.askDiscard()
         }
+        note={handOver.line ?? (state.isHeld ? '' : undoNote())}
         onReview={() => void sending.review()}
+        onSendLater={(time) => void sending.review(time)}
       />
       <IntentPreviewSheet
         state={gate}
         filesSize={formatBytes(files.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0))}
-        outboxPersist="idle"
+        outboxPersist={handOver.state}
         onConfirm={() => void sending.confirm()}
         onCancel={sending.closeReview}
         onClose={() => {
-          const isSent = gate.phase === 'sent';
+          const isSent = gate.phase === 'sent' || gate.phase === 'scheduled';
           sending.closeReview();
           if (isSent) void session.close();
         }}
@@ -337,7 +352,8 @@ function firstFieldOf(mode: ComposeMode): 'to' | 'body' {
 
 /** What has to be said or asked before the letter goes on. */
 function Notices({ state, letter, desk }: { state: ComposerState; letter: OpenLetter; desk: RestDesk }) {
-  const { session } = letter;
+  const { session, sending } = letter;
+  const isInOutbox = sending.handOver.snapshot().state === 'saved';
   const { restorable, ending, draft } = state;
   const { mode } = draft;
   const isIncomplete = (mode.kind === 'reply' || mode.kind === 'forward') && mode.source.originalAttachmentsOmitted;
@@ -368,7 +384,9 @@ function Notices({ state, letter, desk }: { state: ComposerState; letter: OpenLe
       )}
       {ending.kind === 'discard_asked' && (
         <Question
-          text="Discard this draft?"
+          text={
+            isInOutbox ? 'This message is waiting in the Outbox. Discard it and don’t send it?' : 'Discard this draft?'
+          }
           first={{ label: 'Keep editing', run: session.keepEditing }}
           second={{ label: 'Discard', run: () => void session.discard() }}
         />

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { Button, IconButton } from '../design/Button.tsx';
 import { Menu, type MenuEntry } from '../design/Menu.tsx';
 import { readTemplates, type Template } from '../settings/templates/templatesModel.ts';
+import { SendLaterMenu } from './SendLaterMenu.tsx';
 
 export interface ComposerFooterProps {
   isPlain: boolean;
@@ -15,7 +16,10 @@ export interface ComposerFooterProps {
   onToggleFormat(): void;
   onMakeFormatDefault(): void;
   onDiscard(): void;
+  /** Where the letter waits, or for how long it can be taken back. */
+  note: string;
   onReview(): void;
+  onSendLater(time: Date): void;
 }
 
 export function ComposerFooter(props: ComposerFooterProps) {
@@ -32,6 +36,9 @@ export function ComposerFooter(props: ComposerFooterProps) {
       : [{ label: 'No saved templates', isDisabled: true, onSelect: () => {} }];
   return (
     <footer className="composer-actions">
+      <p className="composer-send-note" role="status">
+        {props.note}
+      </p>
       <div className="composer-tools">
         <IconButton icon="attachments" label="Attach a file" disabled={isDisabled} onClick={props.onAttach} />
         <Menu
@@ -60,6 +67,7 @@ export function ComposerFooter(props: ComposerFooterProps) {
             {hint}
           </span>
         )}
+        <SendLaterMenu isDisabled={!canSend} onSchedule={props.onSendLater} onSendNow={props.onReview} />
         <Button
           look="primary"
           disabled={!canSend}

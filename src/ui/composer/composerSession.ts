@@ -75,6 +75,8 @@ export interface ComposerState {
   attachNotice: string | null;
   notice: string | null;
   overrides: SendOverrides;
+  /** It was confirmed, and stays as it is until it is sent or taken back. */
+  isHeld: boolean;
   ending: Ending;
 }
 
@@ -136,6 +138,8 @@ const NOTHING_TYPED = { to: '', cc: '', bcc: '' };
 const OPEN: Ending = { kind: 'open' };
 const KINDS = ['to', 'cc', 'bcc'] as const;
 const PICTURE_TYPES: ReadonlySet<string> = new Set(['image/png', 'image/jpeg', 'image/gif', 'image/webp']);
+const HELD_ELSEWHERE = 'This message is being sent, from the Outbox or another window.';
+const NOT_ATTACHED = 'Those files were not attached — this message is sending. Undo to add them.';
 const WRONG_PICTURE = 'Only PNG, JPEG, GIF and WebP pictures can stand in a message. Attach the file instead.';
 
 export type ComposerSession = ReturnType<typeof createComposerSession>;
@@ -242,6 +246,7 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
       attachNotice: null,
       notice: null,
       overrides: {},
+      isHeld: false,
       ending: OPEN,
     };
   }
@@ -442,6 +447,11 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     if (isEnded) return;
     if (news.kind === 'changed') {
       if (news.draft.draftId === draft.draftId && news.draft.writerId !== writerId) takeVersion(news.draft);
+    } else if (news.kind === 'held') {
+      // Its own send locks it by itself.
+      if (news.draftId !== draft.draftId || isSending) return;
+      void keep();
+      change({ isHeld: news.isHeld, notice: news.isHeld ? HELD_ELSEWHERE : null });
     } else if (news.draftId === draft.draftId && news.accountId === accountId) {
       if (isSending) {
         endedMeanwhile = news.how;
@@ -452,7 +462,7 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
 
   /** Another window has written on. */
   function takeVersion(other: ComposerDraftSnapshot): void {
-    if (isTouched && other.savedAt < changedAt) return;
+    if (snapshot().isHeld || (isTouched && other.savedAt < changedAt)) return;
     const own = snapshotNow();
     changedAt = other.savedAt;
     serverSavedAt = other.serverSavedAt;
@@ -501,7 +511,8 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
   // ------------------------------------------------------------------------------------ the user
 
   function addFiles(added: ComposerDraft['attachments'], attachNotice: string | null): void {
-    const { draft } = snapshot();
+    const { draft, isHeld } = snapshot();
+    if (isHeld && added.length > 0) return change({ attachNotice: NOT_ATTACHED });
     if (added.length === 0) change({ attachNotice });
     else touch({ draft: { ...draft, attachments: [...draft.attachments, ...added] }, attachNotice });
   }
@@ -712,6 +723,7 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
       finish();
     },
 
+    hold: (isHeld: boolean) => change({ isHeld }),
     askDiscard: () => change({ ending: { kind: 'discard_asked' } }),
     keepEditing: () => change({ ending: OPEN }),
 

@@ -40,6 +40,8 @@ function startWindow(): void {
       isPlatformSend: () => false,
       rememberSender: (_, address) => remembered.push(address),
       bridge: post.bridge,
+      marks: post.marks,
+      undoWindowMs: () => 0,
     },
     FACTS,
   );

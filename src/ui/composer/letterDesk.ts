@@ -42,12 +42,12 @@ export const restText = ({ subject }: ComposerDraftSnapshot): string =>
   `There is an unsaved draft from a previous session: “${subject.trim() || '(no subject)'}”.`;
 
 const ENDED_ELSEWHERE = {
-  sent: 'This message was sent from another window.',
+  sent: 'This message has been sent.',
   discarded: 'This draft was discarded, or moved to another mailbox, in another window.',
 };
 
 export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFacts) {
-  const { host = hostOfPage, bridge, isPlatformSend, rememberSender } = ports;
+  const { host = hostOfPage } = ports;
   const { snapshot, subscribe, set } = createStore<OpenLetter | null>(null);
   let facts = firstFacts;
   let lastNumber = 0;
@@ -73,7 +73,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
       opening,
       facts,
     );
-    const sending = createLetterSending({ bridge, session, isPlatformSend, rememberSender });
+    const sending = createLetterSending({ ...ports, session });
     return { key: `letter-${++lastNumber}`, opening, session, sending };
   }
 
@@ -87,7 +87,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
       () => void sending.review(),
       () => session.blocker() === null,
     );
-    host.setResumeHandler(() => void session.close().then(host.resurfaceQueued));
+    host.setResumeHandler(() => void sending.closeLetter().then(host.resurfaceQueued));
     set(letter);
     void session.lookForRest(declined);
   }
@@ -100,7 +100,8 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
   /** In the place of the open letter, which goes to Drafts when there are words in it. */
   async function restore(draft: ComposerDraftSnapshot): Promise<void> {
     if (restToastId !== undefined) toasts.dismiss(restToastId);
-    const { session } = snapshot() ?? {};
+    const { session, sending } = snapshot() ?? {};
+    if (session?.snapshot().isHeld) return sending?.closeLetter();
     // Two versions of one draft were written on: both stay.
     if (session?.snapshot().draft.draftId === draft.draftId && !session.isPristine()) session.startAnew();
     if (session && !(await session.putAway())) return;

@@ -1,55 +1,174 @@
-/** Takes the open letter through its review and its send, and keeps both from crossing with its saves. */
+/**
+ * Takes the open letter through its review, the time in which it can be taken back, and its send, or hands it to the outbox
+ * or the schedule. Keeps all of them from crossing with its saves.
+ */
+import type { TavrenComposeBridge } from '../../../bridge/bridge.ts';
+import type { EnqueueOutboxInput } from '../../../bridge/outbox.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { createStore } from '../createStore.ts';
 import type { ComposerSession } from './composerSession.ts';
+import type { ComposerDraft } from './draft.ts';
+import { wasSendCompleted } from './model/sendCompletion.ts';
+import { createPendingSend } from './send/pendingSend.ts';
 import { ComposerSendController, type SendBridge } from './send/sendController.ts';
-import { isSendUnderWay, PROVIDER_REFUSED_MESSAGE, type SendGateState } from './send/sendGate.ts';
+import {
+  isSendUnderWay,
+  PRE_TRANSPORT_LOCAL_MESSAGE,
+  PROVIDER_REFUSED_MESSAGE,
+  type OutboxPersistState,
+  type SendGateState,
+} from './send/sendGate.ts';
 
 export interface LetterSendingPorts {
   bridge: SendBridge;
+  marks: Pick<TavrenComposeBridge, 'forgetPendingSend' | 'keepPendingSend'>;
   session: ComposerSession;
   isPlatformSend(accountId: AccountId): boolean;
+  /** For how long a confirmed letter can be taken back; zero for not at all. */
+  undoWindowMs(): number;
   /** The next letter of this mailbox begins with the same sender. */
   rememberSender(accountId: AccountId, address: string): void;
 }
 
 export type LetterSending = ReturnType<typeof createLetterSending>;
 
-export function createLetterSending({ bridge, session, isPlatformSend, rememberSender }: LetterSendingPorts) {
+export interface OutboxHandOver {
+  state: OutboxPersistState;
+  /** For the letter's own view, once its review is closed. */
+  line: string | null;
+}
+
+const NOT_HANDED_OVER: OutboxHandOver = { state: 'idle', line: null };
+const SAVED_TO_OUTBOX = 'Saved to Outbox — it’ll send when you’re back online.';
+const SAVED_UNRECORDED = 'Saved to Outbox — this computer could not record the send, and tries again on its own.';
+const CHANGED_SINCE = 'Changed since you sent it, so it won’t leave by itself. Review & Send it again.';
+const ALREADY_SENDING = 'Already sending';
+const NOT_CLOSED = 'This message is about to be sent. Send it now or undo that before you close it.';
+const SEND_THREW = 'Nobody can tell how far this message came. Check Sent before you send it again.';
+
+const addressesOf = ({ to }: ComposerDraft) => to.filter(({ valid }) => valid).map(({ email }) => email);
+
+export function createLetterSending(ports: LetterSendingPorts) {
+  const { bridge, marks, session, isPlatformSend, undoWindowMs, rememberSender } = ports;
   const { snapshot, subscribe, set } = createStore<SendGateState>({ phase: 'composing' });
+  const handOver = createStore(NOT_HANDED_OVER);
   const controller = new ComposerSendController({
     bridge,
     accountId: () => session.snapshot().accountId,
     isPlatformSend: () => isPlatformSend(session.snapshot().accountId),
     project: session.project,
-    onState: set,
+    onPlatformSendFailure: (item) => void toOutbox(item),
+    onState: note,
+  });
+  const pending = createPendingSend({
+    windowMs: undoWindowMs,
+    marks,
+    async send() {
+      showReview();
+      await send(session.letter());
+    },
+    onSendError: () => controller.refuse(SEND_THREW),
   });
   let reviewed = session.snapshot().draft;
 
-  function showReview(): SendGateState {
-    reviewed = session.letter();
-    return controller.reviewAndSend(reviewed);
+  /** Should the program end before anybody knows how far the letter came, the next start says so. */
+  function note(state: SendGateState): void {
+    const before = snapshot();
+    set(state);
+    if (pending.snapshot().phase !== 'idle') return;
+    const { draft, accountId } = session.snapshot();
+    const { draftId: id, subject } = draft;
+    const now = Date.now();
+    if (state.phase === 'confirming' && before.phase === 'previewing' && before.sendAt === undefined) {
+      const record = { id, accountId, to: addressesOf(draft), subject, armedAt: now, dueAt: now };
+      marks.keepPendingSend({ ...record, status: 'firing' }).catch(() => {});
+    } else if (before.phase === 'confirming') marks.forgetPendingSend(id).catch(() => {});
   }
 
-  // Another window may change the letter under its review.
+  pending.subscribe(() => session.hold(pending.snapshot().phase !== 'idle'));
+
+  function showReview(sendAt?: number): SendGateState {
+    reviewed = session.letter();
+    return controller.reviewAndSend(reviewed, sendAt);
+  }
+
+  /** Only what the outbox shows afterwards is in it. */
+  async function toOutbox(item: EnqueueOutboxInput): Promise<void> {
+    handOver.set({ state: 'pending', line: null });
+    const answer = await bridge.live.outboxEnqueue(item).catch(() => null);
+    const isSaved = answer !== null && !answer.refused && answer.items.some(({ id }) => id === item.id);
+    const state = snapshot();
+    const isUnrecorded =
+      state.phase === 'rejected' &&
+      state.reason.kind === 'platform' &&
+      state.reason.message === PRE_TRANSPORT_LOCAL_MESSAGE;
+    const line = isUnrecorded ? SAVED_UNRECORDED : SAVED_TO_OUTBOX;
+    handOver.set(isSaved ? { state: 'saved', line } : { state: 'failed', line: null });
+  }
+
+  const send = (draft: ComposerDraft) =>
+    session.sendBy(async () => {
+      const { accountId } = session.snapshot();
+      const { phase } = await controller.confirm(draft);
+      if (phase === 'sent') rememberSender(accountId, draft.fromAddress);
+      return phase === 'sent';
+    });
+
+  /** With the user's yes the letter waits for a few seconds. False when it can't. */
+  async function hold(draft: ComposerDraft): Promise<boolean> {
+    const { granted } = await controller.authorize(draft);
+    if (!granted) return true;
+    const { accountId, saveState } = session.snapshot();
+    const savedToDrafts = saveState === 'saved';
+    const isHeld = await pending.arm({
+      id: draft.draftId,
+      accountId,
+      to: addressesOf(draft),
+      subject: draft.subject,
+      savedToDrafts,
+    });
+    if (!isHeld && wasSendCompleted(draft.draftId)) return false;
+    if (isHeld) {
+      // What waits from an earlier try would leave during the countdown, and after an undo.
+      await controller.settleDuplicates(draft.draftId, draft.draftId);
+    } else {
+      await controller.withdraw();
+      session.say(ALREADY_SENDING);
+    }
+    controller.cancel();
+    return true;
+  }
+
   session.subscribe(() => {
     const state = snapshot();
-    if (state.phase !== 'previewing' || isSendUnderWay(state) || session.snapshot().draft === reviewed) return;
-    showReview();
+    const { draft } = session.snapshot();
+    if (draft === reviewed) return;
+    // It went over to another mailbox, and must not leave from the first one too.
+    if (draft.draftId !== reviewed.draftId && handOver.snapshot().state === 'saved') {
+      void bridge.live.outboxRemove(reviewed.draftId).catch(() => {});
+    }
+    // What waits in the outbox is not this text any more.
+    if (handOver.snapshot().state === 'saved') handOver.set({ state: 'idle', line: CHANGED_SINCE });
+    // Another window may change the letter under its review.
+    if (state.phase === 'previewing' && !isSendUnderWay(state)) showReview(state.sendAt);
   });
 
   return {
     snapshot,
     subscribe,
+    handOver,
+    pending,
 
     /** Opens the review at once, while the mailbox gets the letter as it is now. */
-    async review(): Promise<void> {
+    async review(sendAt?: Date): Promise<void> {
+      if (session.snapshot().isHeld) return session.say(ALREADY_SENDING);
       if (snapshot().phase !== 'composing') return;
       session.settleRecipients();
       // Only now it shows what was left half typed.
       if (session.blocker()) return;
+      handOver.set(NOT_HANDED_OVER);
       session.renew();
-      const review = showReview();
+      const review = showReview(sendAt?.getTime());
       const isSaved = await session.save();
       if (isSaved || snapshot() !== review || !session.isSaveRefused()) return;
       const { saveFailure } = session.snapshot();
@@ -58,19 +177,38 @@ export function createLetterSending({ bridge, session, isPlatformSend, rememberS
 
     /** The click that may send. */
     async confirm(): Promise<void> {
-      if (isSendUnderWay(snapshot())) return;
-      const { accountId } = session.snapshot();
+      const state = snapshot();
+      if (isSendUnderWay(state)) return;
       const draft = session.letter();
-      await session.sendBy(async () => {
-        const { phase } = await controller.confirm(draft);
-        if (phase === 'sent') rememberSender(accountId, draft.fromAddress);
-        return phase === 'sent';
-      });
+      if (state.phase === 'previewing' && state.sendAt !== undefined) {
+        // From then on the mail engine has the letter.
+        await session.sendBy(async () => (await controller.schedule(draft)).phase === 'scheduled');
+        return;
+      }
+      let isHeld = false;
+      if (pending.isEnabled()) {
+        await session.sendBy(async () => {
+          isHeld = await hold(draft);
+          return false;
+        });
+      }
+      if (!isHeld) await send(draft);
+    },
+
+    /** Takes a confirmed letter back, and the confirmation with it. */
+    async undo(): Promise<void> {
+      if (pending.undo()) await controller.withdraw();
     },
 
     /** Back to the letter; nothing can be taken back from a send that is under way. */
     closeReview(): void {
       if (!isSendUnderWay(snapshot())) controller.cancel();
+    },
+
+    /** A confirmed letter neither leaves nor stays in silence. */
+    async closeLetter(): Promise<void> {
+      if (pending.snapshot().phase === 'idle') await session.close();
+      else session.say(NOT_CLOSED);
     },
 
     sendAsNew(): void {

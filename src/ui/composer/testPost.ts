@@ -1,9 +1,11 @@
 /** For tests of composers: what they rely on in the main process and the mail engine, in memory, for several windows. */
 import type { AttachmentPick, DraftNews, PickAttachmentResult } from '../../../bridge/compose.ts';
+import type { EnqueueOutboxInput, OutboxItem } from '../../../bridge/outbox.ts';
 import type { ConfirmIntentResponse, SendDraftResult } from '../../../bridge/sending.ts';
 import type { ComposerDraftSnapshot } from '../../shared/compose/draftSnapshot.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import type { ComposerFacts, ComposerSessionPorts } from './composerSession.ts';
+import type { LetterSendingPorts } from './letterSending.ts';
 import type { SendBridge } from './send/sendController.ts';
 
 const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
@@ -34,6 +36,7 @@ export function createTestPost() {
     /** What the user answers when asked whether to send, and what the mail server does then. */
     consent: { ok: true, token: 'yes' } as ConfirmIntentResponse,
     outcome: { ok: true, queuedTaskId: 'task' } as SendDraftResult,
+    outbox: [] as EnqueueOutboxInput[],
     /** The subjects of the letters that the user was asked about. */
     questions: [] as (string | undefined)[],
 
@@ -99,12 +102,21 @@ export function createTestPost() {
     live: {
       platformSend: async () => ({}),
       scheduleSend: async () => ({}),
+      async outboxEnqueue(item) {
+        post.outbox.push(item);
+        return { items: post.outbox as OutboxItem[] };
+      },
       outboxList: async () => [],
       outboxRemove: async () => {},
     },
   };
 
-  return Object.assign(post, { bridge });
+  const marks: LetterSendingPorts['marks'] = {
+    keepPendingSend: async () => ({ ok: true }),
+    forgetPendingSend: async () => {},
+  };
+
+  return Object.assign(post, { bridge, marks });
 }
 
 const headerOf = (rfc822: string, name: string) => new RegExp(`^${name}: (.*)\r$`, 'm').exec(rfc822)?.[1];

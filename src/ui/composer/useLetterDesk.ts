@@ -4,7 +4,7 @@ import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import type { MailTasks } from '../mailTasks.ts';
 import { settingsStore, useSettings } from '../settings/settingsStore.ts';
-import { readAccountComposeFormat } from './composePrefs.ts';
+import { readAccountComposeFormat, readUndoSendDelayMs } from './composePrefs.ts';
 import type { ComposerFacts } from './composerSession.ts';
 import { createLetterDesk, type LetterDesk } from './letterDesk.ts';
 import { cleanForSending } from './outgoingMarkup.ts';
@@ -44,6 +44,8 @@ export function useLetterDesk(options: LetterDeskOptions): LetterDesk {
       {
         bridge,
         desk: bridge.compose,
+        marks: bridge.compose,
+        undoWindowMs: readUndoSendDelayMs,
         runTask: options.tasks.run,
         sanitize: cleanForSending,
         writerId: WRITER_ID,

@@ -2,6 +2,7 @@
 import type { EngineEvent } from '../../engine/events.ts';
 import {
   ACCOUNTS_REPLAYING_NOTICE_KEY,
+  SCHEDULED_SENDS_NOTICE_KEY,
   ENGINE_STOPPED_MARKER,
   isEngineRecoveredMessage,
   isEngineStoppedMessage,
@@ -118,6 +119,11 @@ const MARKED_NOTICES: [recognises: (message: string) => boolean, look: NoticeLoo
   [isMailboxRebuildingEvent, { kind: 'rebuilding', label: 'Rebuilding your mailbox from the server…' }],
 ];
 
+const KEYED_NOTICES: Partial<Record<string, NoticeLook>> = {
+  [ACCOUNTS_REPLAYING_NOTICE_KEY]: { kind: 'replaying', label: 'Restoring mailboxes' },
+  [SCHEDULED_SENDS_NOTICE_KEY]: { kind: 'error', label: 'About messages you scheduled' },
+};
+
 const MARKERS = [
   ENGINE_STOPPED_MARKER,
   STORE_TOO_NEW_MARKER,
@@ -145,10 +151,7 @@ function describe(received: string): Omit<EngineHealthNotice, 'id'> {
   const marked = MARKED_NOTICES.find(([recognises]) => recognises(received))?.[1];
   if (marked) return { ...plain, ...marked, message };
   if (keyed) {
-    const isReplay = keyed.key === ACCOUNTS_REPLAYING_NOTICE_KEY;
-    const look = isReplay
-      ? ({ kind: 'replaying', label: 'Restoring mailboxes' } as const)
-      : ({ kind: 'error', label: 'Tavren Mail reported a problem' } as const);
+    const look = KEYED_NOTICES[keyed.key] ?? ({ kind: 'error', label: 'Tavren Mail reported a problem' } as const);
     return { ...plain, ...look, message, key: keyed.key };
   }
   const explained = explainRoutineEngineError(received);

@@ -14,6 +14,8 @@ import { mockBodiesFor } from './data/demonstrationMail.ts';
 import { createDraftOpener, readDraftMode } from './openDraft.ts';
 import { readerMessageFromModel } from './viewModels.ts';
 
+const NOTHING_SCHEDULED = async () => ({ ok: true as const, sends: [] });
+
 afterEach(toasts.clear);
 
 const [model] = mockBodiesFor('t') as [MessageModel];
@@ -158,6 +160,7 @@ for (const { name, journal = NO_SENDS, saved = SAVED, labels = ['drafts' as cons
         return journal;
       },
       readSavedDraft: async ({ messageId }) => (read.push(messageId), saved),
+      listScheduledSends: NOTHING_SCHEDULED,
       getThreadMessages: async () => [draft('older'), draft('newer'), { ...model, account_id: 'a', labels: ['inbox'] }],
     });
     const openOnce = () => drafts.openOf({ threadId: 't', accountId: 'a' }, (mode) => void modes.push(mode));
@@ -169,7 +172,11 @@ for (const { name, journal = NO_SENDS, saved = SAVED, labels = ['drafts' as cons
 }
 
 test('only what another program wrote gives way to the draft that is made of it', async () => {
-  const ports = { listUnfiledSends: async () => NO_SENDS, readSavedDraft: async () => SAVED };
+  const ports = {
+    listUnfiledSends: async () => NO_SENDS,
+    readSavedDraft: async () => SAVED,
+    listScheduledSends: NOTHING_SCHEDULED,
+  };
   const draftId = SAVED.ok && SAVED.draft.draftId;
   const replaced = [`<tavren-draft-id.${draftId}@x>`, '<phone@x>', null].map(async (messageIdHeader) => {
     const read = await readDraftMode({ accountId: 'a', messageId: 'm', messageIdHeader }, ports);

@@ -1,5 +1,6 @@
 /** Opens a message of the Drafts folder for editing, unless it has already been sent. */
 import type { SavedDraftRequest, SavedDraftResult } from '../../../bridge/compose.ts';
+import type { ListScheduledSendsResult, ScheduledSend } from '../../../bridge/outbox.ts';
 import type { ListUnfiledSendsResult } from '../../data/sendJournal.ts';
 import type { MessageModel } from '../../engine/mail.ts';
 import type { ComposeMode, OnCompose } from '../composer/draft.ts';
@@ -15,6 +16,7 @@ import type { ReaderMessageVM, ThreadRowVM } from './viewModels.ts';
 export interface DraftPorts {
   listUnfiledSends(): Promise<ListUnfiledSendsResult>;
   readSavedDraft(request: SavedDraftRequest): Promise<SavedDraftResult>;
+  listScheduledSends(): Promise<ListScheduledSendsResult>;
   getThreadMessages(threadId: string): Promise<MessageModel[]>;
 }
 
@@ -22,7 +24,7 @@ type SavedDraft = Pick<ReaderMessageVM, 'accountId' | 'messageId' | 'messageIdHe
 
 export async function readDraftMode(
   { accountId, messageId, messageIdHeader }: SavedDraft,
-  { listUnfiledSends, readSavedDraft }: Pick<DraftPorts, 'listUnfiledSends' | 'readSavedDraft'>,
+  { listUnfiledSends, readSavedDraft, listScheduledSends }: Omit<DraftPorts, 'getThreadMessages'>,
 ): Promise<{ ok: true; mode: ComposeMode } | { ok: false; reason: DraftReopenProblem }> {
   const journal = await listUnfiledSends().catch(
     (error: unknown) => ({ ok: false, reason: 'read_failed', error: String(error) }) as const,
@@ -34,6 +36,12 @@ export async function readDraftMode(
     const mode = composeModeFromSnapshot(saved.draft);
     // Drafts of this program bear their id there, and are found by it.
     const isOwn = messageIdHeader?.includes(mode.draftId);
+    if (isOwn) {
+      const scheduled = await listScheduledSends().catch(() => ({ ok: false }) as const);
+      const isWaiting = ({ account_id, draft_id, state }: ScheduledSend) =>
+        account_id === accountId && draft_id === mode.draftId && state === 'scheduled';
+      if (scheduled.ok && scheduled.sends.some(isWaiting)) return { ok: false, reason: 'scheduled' };
+    }
     if (!isOwn) return { ok: true, mode: { ...mode, replaces: messageId } };
     const { savedAt, serverSavedAt } = saved.draft;
     return { ok: true, mode: serverSavedAt < savedAt ? { ...mode, unsaved: { savedAt, serverSavedAt } } : mode };

@@ -7,6 +7,7 @@ import { PlainTextCompose } from './PlainTextCompose.tsx';
 import { SettingGroup, WriteFailure } from './SettingRow.tsx';
 import { useSettings } from './settingsStore.ts';
 import { SignatureSettings } from './signatures/SignatureSettings.tsx';
+import { UndoSendDelay } from './UndoSendDelay.tsx';
 
 const FREQUENCY_LABELS: Record<(typeof SYNC_FREQUENCIES_SEC)[number], string> = {
   0: 'Automatic',
@@ -45,6 +46,7 @@ export function GeneralSection() {
         isChecked={settings.gmailShortcuts}
         onChange={(gmailShortcuts) => void set({ gmailShortcuts })}
       />
+      <UndoSendDelay />
       <PlainTextCompose />
       <SettingGroup title="Signatures">
         <SignatureSettings />

@@ -24,6 +24,7 @@ export interface MailCommandBarProps {
   account: AccountSummary | undefined;
   onMail(): void;
   onSettings(): void;
+  onOutbox(): void;
 }
 
 function cycleTheme(): void {
@@ -60,7 +61,7 @@ function listedAccount(): AccountId | null {
   return selection?.accountId ?? accountFilter;
 }
 
-export function MailCommandBar({ account, onMail, onSettings }: MailCommandBarProps) {
+export function MailCommandBar({ account, onMail, onSettings, onOutbox }: MailCommandBarProps) {
   const loaded = useSyncExternalStore(loadedHeaders.subscribe, loadedHeaders.snapshot);
   const isOpen = useCommandBarState();
   const listedId = useSyncExternalStore(mailboxOfPage().state.subscribe, listedAccount);
@@ -81,6 +82,7 @@ export function MailCommandBar({ account, onMail, onSettings }: MailCommandBarPr
     cycleTheme,
     toggleDensity,
     openSettings: onSettings,
+    openOutbox: onOutbox,
     changeThread,
     // Nobody is there to bring forward: the bar itself shows that the assistant isn’t connected.
     askTavren: () => {},

@@ -38,6 +38,7 @@ async function openShell(names: string[], removal: Promise<object> = Promise.res
     [IPC.accountsGetDisplayNameOverrides]: () => ({}),
     [IPC.countThreads]: () => 7,
     [IPC.offlineOpsList]: () => ({ ok: true, ops: [] }),
+    [IPC.listUnfiledSends]: () => ({ ok: false, reason: 'no_local_store', error: '' }),
     async [IPC.accountsRemove](name: string) {
       const answer = await removal;
       rows = rows.filter(({ account_id }) => account_id !== name);

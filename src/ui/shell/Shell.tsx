@@ -22,6 +22,11 @@ import { useComposerHostHotkeys } from '../composer/composerHost.ts';
 import { useLetterDesk } from '../composer/useLetterDesk.ts';
 import { focusList } from '../mailbox/ListPane.tsx';
 import { OfflineOpsBanner } from '../offlineOps/OfflineOpsBanner.tsx';
+import { OutboxOverlay } from '../outbox/OutboxOverlay.tsx';
+import { PendingSendRecoveryBanner } from '../outbox/PendingSendRecoveryBanner.tsx';
+import { mountOutboxReplayer } from '../outbox/replayer.ts';
+import { useOutboxCountState } from '../outbox/useOutboxCounts.ts';
+import { SendWarningsBanner } from '../sendWarnings/SendWarningsBanner.tsx';
 import { settingsPlace, SettingsOverlay } from '../settings/SettingsOverlay.tsx';
 import { deriveConnectionStatus } from './connectionStatus.ts';
 import { loadedHeaders, MailCommandBar } from './MailCommandBar.tsx';
@@ -81,6 +86,15 @@ export function Shell({ platform }: { platform: string }) {
   });
   useComposerHostHotkeys();
   const openSettings = () => settingsPlace.open();
+  const [isOutboxOpen, setOutboxOpen] = useState(false);
+  const [outboxVisits, setOutboxVisits] = useState(0);
+  const outbox = useOutboxCountState(outboxVisits);
+  const openOutbox = () => setOutboxOpen(true);
+  const closeOutbox = () => {
+    setOutboxOpen(false);
+    setOutboxVisits((count) => count + 1);
+  };
+  useEffect(() => mountOutboxReplayer(getBridge()), []);
   useShellKeys({ onMail: goToMail, onSettings: openSettings });
 
   const addAccount = () => setSetup({});
@@ -143,6 +157,10 @@ export function Shell({ platform }: { platform: string }) {
           onAddAccount={addAccount}
           onOpenAccounts={openAccounts}
           onOpenSettings={openSettings}
+          onOpenOutbox={openOutbox}
+          outboxCount={outbox.count ?? 0}
+          outboxFailedCount={outbox.failed ?? 0}
+          outboxUncertainCount={outbox.uncertain ?? 0}
         />
       </ShellConnectionStatusProvider>
       <ErrorBoundary label="The notice about your mailboxes">
@@ -158,6 +176,10 @@ export function Shell({ platform }: { platform: string }) {
       </ErrorBoundary>
       <ErrorBoundary label="Changes that failed">
         <OfflineOpsBanner />
+      </ErrorBoundary>
+      <ErrorBoundary label="Notices about messages you sent">
+        <SendWarningsBanner />
+        <PendingSendRecoveryBanner />
       </ErrorBoundary>
       <main ref={mainRef} className="tavren-main">
         <ErrorBoundary label="Mailbox">
@@ -199,8 +221,13 @@ export function Shell({ platform }: { platform: string }) {
         </ErrorBoundary>
       </main>
       <ErrorBoundary label="The command bar">
-        <MailCommandBar account={active} onMail={goToMail} onSettings={openSettings} />
+        <MailCommandBar account={active} onMail={goToMail} onSettings={openSettings} onOutbox={openOutbox} />
       </ErrorBoundary>
+      {isOutboxOpen && (
+        <ErrorBoundary label="Outbox">
+          <OutboxOverlay onClose={closeOutbox} />
+        </ErrorBoundary>
+      )}
       {settingsSection && (
         <ErrorBoundary label="Settings">
           <SettingsOverlay

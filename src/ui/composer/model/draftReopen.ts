@@ -13,7 +13,7 @@ type RetainedSendProblem =
   | 'send_record_unreadable'
   | 'send_identity_unknown';
 
-export type DraftReopenProblem = RetainedSendProblem | 'body_unavailable' | 'bcc_unreadable';
+export type DraftReopenProblem = RetainedSendProblem | 'body_unavailable' | 'bcc_unreadable' | 'scheduled';
 
 export type RetainedSendGuardResult = { ok: true } | { ok: false; reason: RetainedSendProblem };
 
@@ -57,6 +57,7 @@ export const draftMode = (seed: DraftReopenSeed, draftId: string, accountId: Acc
 });
 
 const PROBLEMS: Record<DraftReopenProblem, string> = {
+  scheduled: 'This message is scheduled to be sent later. Cancel that in the Outbox to change it.',
   body_unavailable: 'The draft was not opened: its text could not be read. Check the connection and try again.',
   bcc_unreadable: 'The draft was not opened: its Bcc recipients could not be read, and saving it would lose them.',
   account_unknown: 'The draft was not opened: its mailbox is not known any more.',

@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict';
 import { afterEach, beforeEach, test } from 'vitest';
+import type { EnqueueOutboxInput } from '../../../../bridge/outbox.ts';
 import type { ConfirmIntentResponse, SendDraftResult, SendRefusal } from '../../../../bridge/sending.ts';
 import type { AttachmentRef, ComposerDraft } from '../draft.ts';
 import { chipOf } from '../model/recipients.ts';
 import { seedDraft } from '../model/seedDraft.ts';
 import { markSendCompleted, resetSendCompletionRegistry } from '../model/sendCompletion.ts';
-import { ComposerSendController, type EnqueueOutboxInput, type SendControllerDeps } from './sendController.ts';
+import { ComposerSendController, type SendControllerDeps } from './sendController.ts';
 import { describeRejection, isUncertainDelivery, type SendGateState } from './sendGate.ts';
 
 const file = (sizeBytes: number): AttachmentRef => ({
@@ -78,6 +79,7 @@ const controller = (deps: Partial<SendControllerDeps> = {}) =>
           return next(outcomes as never[], { ok: true, providerMessageId: 'm' });
         },
         scheduleSend: async (request) => next(outcomes as never[], { ok: true, ...(request as object) }),
+        outboxEnqueue: async () => ({ items: [] }),
         outboxList: async () => outbox,
         outboxRemove: async (id) => void calls.push(`remove ${id}`),
       },
@@ -153,7 +155,7 @@ const failures: [outcome: SendDraftResult | Error, text: RegExp, waits: boolean,
     true,
   ],
   [refusal('pre_transport', 'it could not be recorded durably'), /^The send record on this computer/, true],
-  [refusal('post_transport_uncertain', '[send-uncertain]  line\n lost'), /retrying\. Line lost$/, false, true],
+  [refusal('post_transport_uncertain', '[send-uncertain]  line\n lost'), /retrying\. Line lost\.$/, false, true],
   [refusal('post_send_bookkeeping'), UNCERTAIN, false, true],
   [refusal('provider_refused', '550 No such user'), /refused this message for good.*550 No such user/, false],
   [refusal('send_in_progress'), /already being sent/, false],

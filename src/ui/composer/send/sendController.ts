@@ -2,6 +2,7 @@
  * The only way on which a letter leaves a composer: a review, the main process's own question about exactly these bytes,
  * and one use of the token that a "yes" gives. A failure is always a state, and success is the main process's word alone.
  */
+import type { EnqueueOutboxInput, OutboxEnqueueResult } from '../../../../bridge/outbox.ts';
 import type {
   ConfirmIntentRequest,
   ConfirmIntentResponse,
@@ -61,31 +62,13 @@ interface NativeLetter {
 
 type Letter = ({ rail: 'native' } & NativeLetter) | { rail: 'platform'; send: PlatformLetter };
 
-/** A confirmed letter that never reached a mail server and may be sent again by itself. */
-export interface EnqueueOutboxInput {
-  id: string;
-  rail: 'native' | 'platform';
-  accountId: AccountId;
-  to: string[];
-  cc: string[];
-  bcc: string[];
-  subject: string;
-  idempotencyKey: string;
-  fromIdentity?: string;
-  draftId?: string;
-  rfc822?: string;
-  html?: string;
-  inReplyTo?: string;
-  references?: string[];
-  attachments?: PlatformLetter['attachments'];
-}
-
 export interface SendBridge {
   confirmIntent(request: ConfirmIntentRequest): Promise<ConfirmIntentResponse>;
   sendDraft(request: SendDraftRequest): Promise<SendDraftResult>;
   live: {
     platformSend(request: unknown): Promise<unknown>;
     scheduleSend(request: unknown): Promise<unknown>;
+    outboxEnqueue(item: EnqueueOutboxInput): Promise<OutboxEnqueueResult>;
     outboxList(): Promise<unknown>;
     outboxRemove(id: string): Promise<unknown>;
   };
@@ -415,14 +398,16 @@ const withoutCodes = (engineMessage: string) =>
     .trim()
     .replace(/^(?:[a-z]+(?:_[a-z]+)*: )+/, '');
 
-const LOCAL_RECORD_FAILURE = /could not be recorded durably|journal_unreadable/;
+/** This computer could not write down that it sends. */
+export const isLocalRecordFailure = (engineMessage: string): boolean =>
+  /could not be recorded durably|journal_unreadable/.test(engineMessage);
 
 function nativeRejection({ rejectedReason, engineMessage = '' }: SendDraftResult & { ok: false }): SendRejection {
   switch (rejectedReason) {
     case 'engine_unavailable':
       return { kind: 'platform', reason: 'network:engine_unavailable', message: ENGINE_NOT_RUNNING_MESSAGE };
     case 'pre_transport': {
-      const message = LOCAL_RECORD_FAILURE.test(engineMessage) ? PRE_TRANSPORT_LOCAL_MESSAGE : SERVER_UNREACHED_MESSAGE;
+      const message = isLocalRecordFailure(engineMessage) ? PRE_TRANSPORT_LOCAL_MESSAGE : SERVER_UNREACHED_MESSAGE;
       const detail = withoutCodes(engineMessage);
       return { kind: 'platform', reason: 'network:pre_transport', message, ...(detail && { detail }) };
     }

@@ -60,6 +60,7 @@ const GATE_COPY: Partial<Record<string, string>> = {
   account_cannot_send: "This mailbox can't send (it's read-only / has no send identity).",
   engine_unavailable: "Tavren's mail engine isn't running — try again in a moment.",
   no_account: 'No sending account is selected.',
+  scheduled: 'This message is scheduled to be sent later. Cancel that in the Outbox to send it now. Nothing was sent.',
   send_in_progress:
     'This message is already being sent — wait for that send to finish before sending it again. Nothing extra was sent.',
 };
@@ -97,7 +98,8 @@ export function describeRejection(rejection: SendRejection, outboxPersist: Outbo
       return rejection.message;
     case 'platform': {
       const { message, detail = '' } = rejection;
-      const text = `${message} ${detail.charAt(0).toUpperCase()}${detail.slice(1)}`.trimEnd();
+      const words = `${message} ${detail.charAt(0).toUpperCase()}${detail.slice(1)}`.trimEnd();
+      const text = /[.!?]$/.test(words) ? words : `${words}.`;
       return isQueuedToOutbox(rejection) ? [text, OUTBOX_COPY[outboxPersist]].filter(Boolean).join(' ') : text;
     }
   }

@@ -1,0 +1,137 @@
+/**
+ * Marks letters that were confirmed and may still be taken back, or are being sent, so that after a crash the user hears
+ * what became of them. A mark never leads to a send.
+ */
+import { createHash } from 'node:crypto';
+import { join } from 'node:path';
+import { z } from 'zod';
+import { IPC } from '../../../bridge/channels.ts';
+import type { KeepPendingSendResult, PendingSendRecord, PendingSendsResult } from '../../../bridge/outbox.ts';
+import type { AccountId } from '../../engine/accounts.ts';
+import type { PageContents, Unsubscribe } from '../../runtime/desktop.ts';
+import { isEngineDraftId } from '../../shared/sending/draftIds.ts';
+import type { Channels } from '../channels/channels.ts';
+import { type Seal, StoreKeyUnavailableError } from '../engine/storeKey.ts';
+import { createSealedFolder } from '../files/sealedFolder.ts';
+
+export const PENDING_SENDS_FOLDER = 'pending-sends';
+/** As long as the letter itself would be offered again. */
+export const PENDING_SEND_MAX_AGE_MS = 30 * 24 * 60 * 60 * 1000;
+
+const record = z.object({
+  id: z.string().refine(isEngineDraftId),
+  accountId: z.string().min(1),
+  to: z.array(z.string().max(1000)).max(1000),
+  subject: z.string().transform((subject) => subject.slice(0, 1000)),
+  armedAt: z.number(),
+  dueAt: z.number(),
+  status: z.enum(['pending', 'firing']),
+  savedToDrafts: z.literal(true).optional().catch(undefined),
+});
+
+/** Not every file system takes an id as a name. */
+const nameOf = (id: string) => createHash('sha256').update(id).digest('hex').slice(0, 40);
+
+/** After each of these nothing runs any more of what the page was doing. */
+const ENDS_OF_A_PAGE = ['load-started', 'process-gone', 'destroyed'] as const;
+
+export interface PendingSendsPorts {
+  userData: string;
+  seal: Seal;
+  /** Whether the draft was sent or discarded. */
+  hasEnded(accountId: AccountId, draftId: string): boolean;
+  /** For the other windows that show the letter. */
+  onHold(draftId: string, isHeld: boolean, page: PageContents): void;
+  now?(): number;
+}
+
+export type PendingSends = ReturnType<typeof createPendingSends>;
+
+export function createPendingSends({ userData, seal, hasEnded, onHold, now = Date.now }: PendingSendsPorts) {
+  const folder = createSealedFolder(join(userData, PENDING_SENDS_FOLDER), seal);
+  /** The page in which a letter counts down or is being sent. Without one, its mark has survived a crash. */
+  const holders = new Map<string, { id: string; page: PageContents; isFiring: boolean; release: Unsubscribe }>();
+
+  /** Undefined for one that is not there or makes no sense. Throws while the store's key is not to be had. */
+  function read(name: string): PendingSendRecord | undefined {
+    try {
+      return record.safeParse(folder.read(name)).data;
+    } catch (error) {
+      if (error instanceof StoreKeyUnavailableError) throw error;
+      return undefined;
+    }
+  }
+
+  function hold({ id, status }: PendingSendRecord, page: PageContents): void {
+    const name = nameOf(id);
+    holders.get(name)?.release();
+    const ends = ENDS_OF_A_PAGE.map((event) => page.on(event, () => release(name)));
+    holders.set(name, { id, page, isFiring: status === 'firing', release: () => ends.forEach((end) => end()) });
+    onHold(id, true, page);
+  }
+
+  function release(name: string): void {
+    const holder = holders.get(name);
+    if (!holder) return;
+    holder.release();
+    holders.delete(name);
+    onHold(holder.id, false, holder.page);
+  }
+
+  function forget(id: string): void {
+    const name = nameOf(id);
+    folder.remove(name);
+    release(name);
+  }
+
+  function keep(input: unknown, page: PageContents): KeepPendingSendResult {
+    const { data } = record.safeParse(input);
+    if (!data) return { ok: false, reason: 'invalid_record' };
+    if (hasEnded(data.accountId, data.id)) return { ok: false, reason: 'ended' };
+    const name = nameOf(data.id);
+    try {
+      const holder = holders.get(name)?.page;
+      // Whoever was asked anew after a crash has decided about what it left.
+      if (holder && holder !== page) return { ok: false, reason: 'held' };
+      folder.write(name, data);
+    } catch (error) {
+      console.warn(`[tavren-mail][drafts] a send could not be marked: ${(error as Error).name}`);
+      return { ok: false, reason: 'not_written' };
+    }
+    hold(data, page);
+    return { ok: true };
+  }
+
+  /** What a crash interrupted. Each stays until the user has dismissed it. */
+  function listSurvivors(): PendingSendsResult {
+    try {
+      const records: PendingSendRecord[] = [];
+      for (const name of folder.names().filter((one) => !holders.has(one))) {
+        const found = read(name);
+        // Left half written, or too old to be of use: nobody could dismiss it.
+        if (!found || now() - found.armedAt > PENDING_SEND_MAX_AGE_MS) folder.remove(name);
+        else records.push(found);
+      }
+      return { ok: true, records: records.sort((a, b) => b.armedAt - a.armedAt) };
+    } catch (error) {
+      console.warn(`[tavren-mail][drafts] interrupted sends cannot be read: ${(error as Error).name}`);
+      return { ok: false };
+    }
+  }
+
+  return {
+    forget,
+
+    /** Whether a letter is leaving at this moment. */
+    isAnyFiring: (): boolean => [...holders.values()].some(({ isFiring }) => isFiring),
+    clear: (): void => folder.names().forEach((name) => folder.remove(name)),
+
+    registerChannels(channels: Channels): void {
+      channels.handle(IPC.composeKeepPendingSend, ({ sender }, input) => keep(input, sender));
+      channels.handle(IPC.composePendingSends, () => listSurvivors());
+      channels.handle(IPC.composeForgetPendingSend, (_event, id) => {
+        if (isEngineDraftId(id)) forget(id);
+      });
+    },
+  };
+}

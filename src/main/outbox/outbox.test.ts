@@ -1,0 +1,319 @@
+import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { test } from 'vitest';
+import { IPC } from '../../../bridge/channels.ts';
+import type { OutboxEnqueueResult, OutboxItem } from '../../../bridge/outbox.ts';
+import { stagedFileMark } from '../../shared/compose/stagedFiles.ts';
+import type { Channels } from '../channels/channels.ts';
+import { testSeal } from '../drafts/sampleDraft.ts';
+import { acquireEraseSendBarrier, releaseEraseSendBarrier } from '../erase/eraseSendBarrier.ts';
+import { buildPersistentStore, type SettingsFile } from '../settings/persistentStore.ts';
+import { createOutbox, OUTBOX_LETTERS_FOLDER, type OutboxPorts } from './outbox.ts';
+import { MAX_OUTBOX_ITEMS, MAX_RECIPIENTS } from './outboxItem.ts';
+
+const HOUR_MS = 60 * 60 * 1000;
+const FILE = 'f'.repeat(64);
+const GONE = '0'.repeat(64);
+const newFolder = () => mkdtempSync(join(tmpdir(), 'outbox-'));
+const messageOf = (subject: string, file = FILE) =>
+  `Bcc: bo@x.example\r\nSubject: ${subject}\r\n\r\n${stagedFileMark(file)}\r\n`;
+const letterOf = (id: string, change: object = {}) => ({
+  id,
+  rail: 'native',
+  accountId: 'acc:a',
+  draftId: id,
+  rfc822: messageOf(id),
+  to: [],
+  cc: [],
+  bcc: ['bo@x.example'],
+  subject: id,
+  idempotencyKey: 'key',
+  ...change,
+});
+
+function open(userData = newFolder(), ports: Partial<OutboxPorts> = {}) {
+  const clock = { now: 1000 };
+  const settings = ports.settings ?? buildPersistentStore(userData);
+  const outbox = createOutbox({
+    userData,
+    seal: testSeal,
+    isSending: () => false,
+    wasHandedOver: () => false,
+    hasEnded: (_accountId, draftId) => draftId === 'sent-before',
+    isInTrash: (_accountId, header) => header === '<thrown-away>',
+    fillStagedFiles: async (text) => (text.includes(GONE) ? null : text),
+    now: () => clock.now,
+    ...ports,
+    settings,
+  });
+  const handlers = new Map<string, (event: unknown, ...args: unknown[]) => unknown>();
+  outbox.registerChannels({
+    handle: (name: string, handler: never) => handlers.set(name, handler),
+  } as never as Channels);
+  const call = async <Answer = OutboxItem[]>(channel: string, ...args: unknown[]) =>
+    (await handlers.get(channel)!({}, ...args)) as Answer;
+  return {
+    outbox,
+    clock,
+    settings,
+    userData,
+    list: () => call(IPC.outboxList),
+    enqueue: (item: unknown) => call<OutboxEnqueueResult>(IPC.outboxEnqueue, item),
+    update: (input: object) => call(IPC.outboxUpdateStatus, input),
+    remove: (id: string) => call(IPC.outboxRemove, id),
+    textsLeft: () => readdirSync(join(userData, OUTBOX_LETTERS_FOLDER)),
+    ask: (operationId: string) =>
+      outbox.completeRequest({
+        rail: 'native',
+        source: 'outbox',
+        operationId,
+        accountId: 'x',
+        draftId: 'x',
+        rfc822: '',
+      }),
+  };
+}
+
+const idsOf = (items: OutboxItem[]) => items.map(({ id }) => id);
+
+test('a letter waits whole and sealed, is named by its id, and leaves nothing behind', async () => {
+  const { enqueue, clock, userData, settings } = open();
+  await enqueue({ ...letterOf('one'), status: 'failed', attempts: 7, intentToken: 'secret' });
+  clock.now = 2000;
+  await enqueue(letterOf('two'));
+  const { items } = await enqueue(letterOf('one', { rfc822: messageOf('changed'), fromIdentity: 'team@x.example' }));
+  assert.deepEqual(idsOf(items).sort(), ['one', 'two']);
+
+  const later = open(userData);
+  const one = (await later.list()).find(({ id }) => id === 'one');
+  assert.deepEqual(one, {
+    ...letterOf('one'),
+    rfc822: '',
+    html: '',
+    text: '',
+    fromIdentity: 'team@x.example',
+    inReplyTo: '',
+    references: [],
+    attachments: [],
+    status: 'queued',
+    createdAt: 2000,
+    attempts: 0,
+    nextAttemptAt: 0,
+  });
+  const asked = later.ask('one');
+  assert.deepEqual(asked.ok && asked.request, {
+    rail: 'native',
+    source: 'outbox',
+    operationId: 'one',
+    accountId: 'acc:a',
+    draftId: 'one',
+    fromIdentity: 'team@x.example',
+    rfc822: messageOf('changed'),
+  });
+  assert.deepEqual(later.ask('three'), { ok: false, reason: 'not_in_outbox' });
+  assert.deepEqual(later.outbox.neededFiles(), [FILE, FILE]);
+  assert.doesNotMatch(JSON.stringify(settings.get('outbox.queue', [])), /secret|Subject:/);
+  for (const name of later.textsLeft()) {
+    const path = join(userData, OUTBOX_LETTERS_FOLDER, name);
+    assert.deepEqual([statSync(path).mode & 0o777, readFileSync(path, 'latin1').includes('Subject')], [0o600, false]);
+  }
+  later.outbox.forgetDraft('acc:a', 'one');
+  assert.deepEqual(idsOf(await later.remove('two')), []);
+  assert.deepEqual(later.textsLeft(), []);
+});
+
+const many = Array.from({ length: MAX_RECIPIENTS + 1 }, (_, index) => `p${index}@x.example`);
+test.for<[name: string, refused: string, change: object]>([
+  ['without a mailbox', 'incomplete', { accountId: ' ' }],
+  ['to nobody', 'incomplete', { bcc: [] }],
+  ['with a recipient that is none', 'incomplete', { bcc: ['bo@x.example', 7] }],
+  ['without its text', 'incomplete', { rfc822: '' }],
+  ['to more people than can be kept', 'too_large', { to: many }],
+  ['with a damaged file', 'attachments', { attachments: [{ filename: 'a.txt', base64: 'QQ==' }, { filename: 'b' }] }],
+  ['whose file is gone', 'file_missing', { rfc822: messageOf('x', GONE) }],
+  ['that was sent meanwhile', 'ended', { draftId: 'sent-before' }],
+])('a letter %s is refused, and the one that waits stays', async ([, refused, change]) => {
+  const { enqueue, ask, textsLeft } = open();
+  await enqueue(letterOf('one'));
+  const answer = await enqueue(letterOf('one', change));
+  assert.deepEqual([answer.refused, idsOf(answer.items), textsLeft().length], [refused, ['one'], 1]);
+  assert.ok(ask('one').ok);
+});
+
+test('a full outbox takes no new letter, and none of those that wait goes for it', async () => {
+  const { settings, enqueue } = open();
+  const waiting = Array.from({ length: MAX_OUTBOX_ITEMS }, (_, index) => letterOf(`w${index}`));
+  settings.set('outbox.queue', waiting);
+  const answer = await enqueue(letterOf('new'));
+  assert.deepEqual([answer.refused, answer.items.length], ['full', MAX_OUTBOX_ITEMS]);
+  assert.equal((await enqueue(letterOf('w0'))).refused, undefined);
+});
+
+test('what cannot be read is never shown as empty nor written over', async () => {
+  const attempts = ({ list, enqueue, update, remove }: ReturnType<typeof open>) => [
+    list(),
+    enqueue(letterOf('one')),
+    update({ id: 'one', status: 'queued' }),
+    remove('one'),
+  ];
+  for (const value of [{ one: 1 }, 'text', 7, null, true]) {
+    const opened = open();
+    opened.settings.set('outbox.queue', value);
+    for (const attempt of attempts(opened)) await assert.rejects(attempt, /^OutboxUnreadableError: .*\(corrupt\): /);
+    assert.deepEqual(opened.settings.get('outbox.queue', []), value);
+  }
+  const userData = newFolder();
+  writeFileSync(join(userData, 'tavren-mail-appearance.json'), '{"outbox.queue": [');
+  const damaged = open(userData);
+  for (const attempt of attempts(damaged)) await assert.rejects(attempt, /\(unreadable\): /);
+  assert.equal(damaged.outbox.neededFiles(), undefined);
+});
+
+test('a record that nobody understands outlives every change, and so do texts that may be its own', async () => {
+  const { settings, enqueue, remove, userData, textsLeft } = open();
+  const strange = [{ id: 'newer', rail: 'native', letter: { place: 3 } }, 'text'];
+  settings.set('outbox.queue', [strange[0], letterOf('one'), strange[1]]);
+  await enqueue(letterOf('two'));
+  await remove('one');
+  assert.deepEqual((settings.get('outbox.queue', []) as unknown[]).slice(1), strange);
+  writeFileSync(join(userData, OUTBOX_LETTERS_FOLDER, 'of-the-newer'), '');
+  const again = open(userData);
+  assert.deepEqual(
+    [idsOf(await again.list()), textsLeft().length, again.outbox.neededFiles()],
+    [['two'], 2, undefined],
+  );
+});
+
+test('each state keeps what belongs to it', async () => {
+  const { enqueue, update } = open();
+  await enqueue(letterOf('one'));
+  const steps: [input: object, error: string | undefined, attempts: number, nextAttemptAt: number][] = [
+    [{ status: 'sending', bumpAttempt: true, nextAttemptAt: 5000 }, undefined, 1, 5000],
+    [{ status: 'failed', error: 'send_disabled', bumpAttempt: true }, 'send_disabled', 2, 5000],
+    [{ status: 'held' }, 'send_disabled', 2, 5000],
+    [{ status: 'lost', error: 'x' }, 'send_disabled', 2, 5000],
+    [{ status: 'queued', error: 'network:offline', nextAttemptAt: 0 }, 'network:offline', 2, 0],
+    [{ status: 'queued', resetAttempts: true, bumpAttempt: true }, undefined, 0, 0],
+  ];
+  for (const [input, ...expected] of steps) {
+    const [item] = await update({ id: 'one', ...input });
+    assert.deepEqual([item!.error, item!.attempts, item!.nextAttemptAt], expected, JSON.stringify(input));
+  }
+});
+
+test('a letter whose sender died is sent again only if it certainly never left', async () => {
+  const { userData, enqueue, outbox, list } = open();
+  for (const id of ['left', 'stayed', 'unknown', 'waiting']) {
+    await enqueue(letterOf(id));
+    if (id !== 'waiting') outbox.markSending('acc:a', id);
+  }
+  const statusOf = (items: OutboxItem[]) => Object.fromEntries(items.map(({ id, status }) => [id, status]));
+  assert.equal(statusOf(await list())['left'], 'sending');
+
+  const journal: Record<string, boolean | undefined> = { left: true, stayed: false };
+  const later = open(userData, { wasHandedOver: (_accountId, draftId) => journal[draftId] });
+  const decided = { left: 'uncertain', stayed: 'queued', unknown: 'uncertain', waiting: 'queued' };
+  assert.deepEqual(statusOf(await later.list()), decided);
+
+  // The window died, and the main process lives on.
+  const busy = new Set(['stayed']);
+  const alive = open(userData, { isSending: (_accountId, draftId) => busy.has(draftId) });
+  await alive.update({ id: 'stayed', status: 'sending' });
+  alive.clock.now += HOUR_MS;
+  assert.equal(statusOf(await alive.list())['stayed'], 'sending');
+  busy.clear();
+  assert.equal(statusOf(await alive.list())['stayed'], 'queued');
+});
+
+test('a letter that was written on since is not sent as it was, until it is confirmed anew', async () => {
+  const { outbox, enqueue, update, list, ask, clock } = open();
+  await enqueue(letterOf('one'));
+  outbox.noteChange('acc:a', 'one', clock.now);
+  assert.ok(ask('one').ok);
+  outbox.noteChange('acc:a', 'one', clock.now + 1);
+  const [item] = await list();
+  assert.deepEqual([item!.status, item!.error], ['held', 'draft_changed']);
+  await update({ id: 'one', status: 'queued', resetAttempts: true });
+  assert.deepEqual(ask('one'), { ok: false, reason: 'draft_changed' });
+  await enqueue(letterOf('one', { rfc822: messageOf('changed') }));
+  assert.ok(ask('one').ok);
+});
+
+test('a letter whose draft lies in Trash stays, and says so', async () => {
+  const { enqueue, ask, list } = open();
+  await enqueue(letterOf('one', { rfc822: `Message-ID: <thrown-away>\r\n${messageOf('one')}` }));
+  assert.deepEqual(ask('one'), { ok: false, reason: 'draft_changed' });
+  const [item] = await list();
+  assert.deepEqual([item!.status, item!.error], ['held', 'draft_changed']);
+});
+
+test('a full disk changes nothing: the earlier letter is still whole', async () => {
+  const userData = newFolder();
+  const file = buildPersistentStore(userData);
+  let isFull = false;
+  const settings: SettingsFile = {
+    ...file,
+    set(key, value) {
+      if (isFull) throw new Error('ENOSPC');
+      file.set(key, value);
+    },
+  };
+  const { enqueue, remove, ask, textsLeft } = open(userData, { settings });
+  await enqueue(letterOf('one'));
+  isFull = true;
+  await assert.rejects(enqueue(letterOf('one', { rfc822: messageOf('changed') })), /ENOSPC/);
+  await assert.rejects(remove('one'), /ENOSPC/);
+  const asked = ask('one');
+  assert.deepEqual([asked.ok && (asked.request as OutboxItem).rfc822, textsLeft().length], [messageOf('one'), 1]);
+});
+
+test('while all mail is erased nothing changes, and then everything is gone', async () => {
+  const { enqueue, update, remove, list, outbox, textsLeft } = open();
+  await enqueue(letterOf('one'));
+  acquireEraseSendBarrier();
+  try {
+    const changes = [enqueue(letterOf('two')), update({ id: 'one', status: 'failed' }), remove('one')];
+    for (const change of changes) await assert.rejects(change, { name: 'EraseSendRefusedError' });
+    assert.deepEqual(idsOf(await list()), ['one']);
+    outbox.clear();
+  } finally {
+    releaseEraseSendBarrier();
+  }
+  assert.deepEqual([await list(), textsLeft()], [[], []]);
+});
+
+test('after a kill at any moment every letter is there of which its writer heard, once and whole', async () => {
+  for (const lifeMs of [3, 17, 40]) {
+    const userData = newFolder();
+    const at = (path: string) => JSON.stringify(new URL(path, import.meta.url).href);
+    const script = `
+      import { OutboxStore } from ${at('./outboxStore.ts')};
+      import { createSealedFolder } from ${at('../files/sealedFolder.ts')};
+      import { testSeal } from ${at('../drafts/sampleDraft.ts')};
+      import { buildPersistentStore } from ${at('../settings/persistentStore.ts')};
+      const [, userData, letter] = process.argv;
+      const letters = createSealedFolder(userData + '/${OUTBOX_LETTERS_FOLDER}', testSeal);
+      const store = new OutboxStore(buildPersistentStore(userData), letters);
+      for (let count = 1; count < 400; count++) {
+        store.enqueue({ ...JSON.parse(letter), id: 'l' + count, draftId: 'l' + count });
+        process.stdout.write(count + '\\n');
+      }
+      setInterval(() => {}, 1000);`;
+    const args = ['--input-type=module', '-e', script, userData, JSON.stringify(letterOf('x'))];
+    const writer = spawn(process.execPath, args, { stdio: ['ignore', 'pipe', 'inherit'] });
+    let heard = 0;
+    for await (const line of createInterface(writer.stdout)) {
+      if (heard === 0) setTimeout(() => writer.kill('SIGKILL'), lifeMs);
+      heard = Number(line);
+    }
+    const { list, ask, textsLeft } = open(userData);
+    const ids = idsOf(await list());
+    assert.ok(heard > 0 && ids.length >= heard && new Set(ids).size === ids.length, `${ids.length} of ${heard}`);
+    assert.ok(ids.every((id) => ask(id).ok));
+    assert.equal(textsLeft().length, ids.length);
+  }
+}, 30_000);

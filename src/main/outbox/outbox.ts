@@ -1,0 +1,221 @@
+/**
+ * The outbox: letters that the user confirmed and that never reached a mail server. It sends nothing. Pages try again, each
+ * time through the same question and the same way as the first; here lies what they then send.
+ */
+import { join } from 'node:path';
+import { IPC } from '../../../bridge/channels.ts';
+import {
+  DRAFT_CHANGED,
+  type OutboxEnqueueResult,
+  type OutboxItem,
+  type UpdateOutboxStatusInput,
+} from '../../../bridge/outbox.ts';
+import { fieldsOf } from '../../../bridge/values.ts';
+import type { AccountId } from '../../engine/accounts.ts';
+import { draftLockKey } from '../../shared/sending/draftIds.ts';
+import { headOf } from '../../shared/sending/headerReader.ts';
+import type { Channels } from '../channels/channels.ts';
+import type { Seal } from '../engine/storeKey.ts';
+import { eraseSendBarrierHeld } from '../erase/eraseSendBarrier.ts';
+import { createSealedFolder } from '../files/sealedFolder.ts';
+import type { SettingsFile } from '../settings/persistentStore.ts';
+import { filesOf, parseOutboxEnqueueRequest, parseOutboxUpdateStatusRequest } from './outboxItem.ts';
+import { OutboxStore, OutboxUnreadableError } from './outboxStore.ts';
+
+export const OUTBOX_LETTERS_FOLDER = 'outbox-letters';
+
+/** Between the word that a letter is being sent and the send lies less than the life of a confirmation, a minute. */
+const SEND_BEGINS_WITHIN_MS = 90_000;
+const INTERRUPTED = 'post_transport_uncertain:interrupted';
+
+export interface OutboxPorts {
+  userData: string;
+  settings: Pick<SettingsFile, 'get' | 'set' | 'state'>;
+  seal: Seal;
+  /** Whether this process is sending the draft at this moment. */
+  isSending(accountId: AccountId, draftId: string): boolean;
+  /** Whether the engine has begun to hand it to a mail server; undefined when nobody can say. */
+  wasHandedOver(accountId: AccountId, draftId: string): boolean | undefined;
+  /** Whether the draft was sent or discarded. */
+  hasEnded(accountId: AccountId, draftId: string): boolean;
+  /** Whether the message lies in Trash; false when nobody can say. */
+  isInTrash(accountId: AccountId, messageIdHeader: string): boolean;
+  /** Puts the files of a message in the place of their marks; null when one is not there. */
+  fillStagedFiles(rfc822: string): Promise<unknown>;
+  now?(): number;
+}
+
+export type Outbox = ReturnType<typeof createOutbox>;
+
+export function createOutbox(ports: OutboxPorts) {
+  const { settings, isSending, wasHandedOver, hasEnded, fillStagedFiles, now = Date.now } = ports;
+  // A settings file that cannot be read looks empty to its other users, and forgets what they write.
+  const whenReadable = <Value>(work: () => Value): Value => {
+    const state = settings.state();
+    if (state.kind === 'unreadable') throw new Error(state.reason);
+    return work();
+  };
+  const store = new OutboxStore(
+    {
+      get: (key, fallback) => whenReadable(() => settings.get(key, fallback)),
+      set: (key, value) => whenReadable(() => settings.set(key, value)),
+    },
+    createSealedFolder(join(ports.userData, OUTBOX_LETTERS_FOLDER), ports.seal),
+    now,
+  );
+  /** When this process heard that a letter is being sent. */
+  const begunMs = new Map<string, number>();
+
+  /** The latest version of each draft, and the one that each letter here was made of. No clock can mix them up. */
+  const latest = new Map<string, number>();
+  const confirmed = new Map<string, number>();
+
+  const isOfDraft = (accountId: AccountId, draftId: string) => (item: OutboxItem) =>
+    item.rail === 'native' && item.accountId === accountId && item.draftId === draftId;
+
+  /** The program or the window that was sending it has died. */
+  function isInterrupted({ id, status, rail, accountId, draftId }: OutboxItem): boolean {
+    if (status !== 'sending' || (rail === 'native' && isSending(accountId, draftId))) return false;
+    return !(now() - (begunMs.get(id) ?? -Infinity) < SEND_BEGINS_WITHIN_MS);
+  }
+
+  /** In the cloud nobody keeps a journal that could tell. */
+  const mayHaveLeft = ({ rail, accountId, draftId }: OutboxItem) =>
+    rail !== 'native' || wasHandedOver(accountId, draftId) !== false;
+
+  function list(): OutboxItem[] {
+    const items = store.list();
+    const interrupted = eraseSendBarrierHeld() ? [] : items.filter(isInterrupted);
+    for (const item of interrupted) {
+      const outcome = mayHaveLeft(item)
+        ? ({ status: 'uncertain', error: INTERRUPTED } as const)
+        : ({ status: 'queued' } as const);
+      store.updateStatus({ id: item.id, ...outcome });
+    }
+    return interrupted.length > 0 ? store.list() : items;
+  }
+
+  function updateStatus(input: UpdateOutboxStatusInput): OutboxItem[] {
+    if (input.status === 'sending') begunMs.set(input.id, now());
+    else begunMs.delete(input.id);
+    return store.updateStatus(input);
+  }
+
+  async function enqueue(request: unknown): Promise<OutboxEnqueueResult> {
+    const letter = parseOutboxEnqueueRequest(request);
+    const { accountId, draftId, rfc822 } = letter;
+    if (typeof rfc822 === 'string' && (await fillStagedFiles(rfc822)) === null) {
+      return { items: list(), refused: 'file_missing' };
+    }
+    // It would be sent a second time.
+    if (hasEnded(String(accountId), String(draftId))) return { items: list(), refused: 'ended' };
+    const answer = store.enqueue(letter);
+    const version = latest.get(draftLockKey(String(accountId), String(draftId)));
+    if (!answer.refused && version !== undefined) confirmed.set(String(letter.id), version);
+    return answer;
+  }
+
+  /** A mail server may be getting it at this moment: no click changes that. */
+  const isLeaving = (id: unknown): boolean =>
+    store.readRows().some((row) => row.id === id && row.rail === 'native' && isSending(row.accountId, row.draftId));
+
+  /** For what is done beside a send, which must not fail with it. */
+  function attempt(what: string, work: () => void): void {
+    try {
+      work();
+    } catch (error) {
+      console.warn(`[tavren-mail][outbox] ${what}: ${(error as Error).name}`);
+    }
+  }
+
+  return {
+    list,
+    clear: () => store.clear(),
+
+    /**
+     * A page asks for a confirmation of a letter here by its id alone, and gets the question about what lies here. Any other
+     * request stays as it is.
+     */
+    completeRequest(request: unknown): { ok: true; request: unknown } | { ok: false; reason: string } {
+      const fields = fieldsOf(request);
+      const { source, rail, operationId } = fields;
+      const send = fieldsOf(fields['send']);
+      const isByName = (rail === 'native' && fields['rfc822'] === '') || (rail === 'platform' && send['html'] === '');
+      if (source !== 'outbox' || !isByName) return { ok: true, request };
+      try {
+        const item = store.get(operationId);
+        if (item?.rail !== rail) return { ok: false, reason: 'not_in_outbox' };
+        if (item.isOutdated) return { ok: false, reason: DRAFT_CHANGED };
+        const { accountId, draftId, fromIdentity, rfc822, html, text } = item;
+        const [, header] = /^Message-ID: *(.*?)\r?$/im.exec(headOf(rfc822)) ?? [];
+        if (header && ports.isInTrash(accountId, header)) {
+          store.updateStatus({ id: item.id, status: 'held', error: DRAFT_CHANGED });
+          return { ok: false, reason: DRAFT_CHANGED };
+        }
+        const letter =
+          rail === 'native'
+            ? { accountId, draftId, fromIdentity, rfc822 }
+            : { send: { ...send, html, ...(text && { text }) } };
+        return { ok: true, request: { ...fields, ...letter } };
+      } catch (error) {
+        if (error instanceof OutboxUnreadableError) return { ok: false, reason: 'outbox_unreadable' };
+        throw error;
+      }
+    },
+
+    /** Since when a letter waits here; undefined when it does not, or nobody can say. */
+    waitingSince(accountId: AccountId, draftId: string): number | undefined {
+      try {
+        return store.readRows().find(isOfDraft(accountId, draftId))?.createdAt;
+      } catch {
+        return undefined;
+      }
+    },
+
+    /** Somebody writes on a letter. If it was confirmed before that, its old words must not leave any more. */
+    noteChange(accountId: AccountId, draftId: string, changedAtMs: number): void {
+      attempt('a letter that was changed could not be marked', () => {
+        latest.set(draftLockKey(accountId, draftId), changedAtMs);
+        const row = store.readRows().find(isOfDraft(accountId, draftId));
+        if (row && !row.isOutdated && (confirmed.get(row.id) ?? row.createdAt) < changedAtMs) store.outdate(row.id);
+      });
+    },
+
+    /** The staged files of all letters here; undefined when nobody can say. */
+    neededFiles(): string[] | undefined {
+      try {
+        const { rows, quarantined } = store.read();
+        return quarantined.length > 0 ? undefined : rows.flatMap(filesOf);
+      } catch {
+        return undefined;
+      }
+    },
+
+    /** Whoever sends it: if the program dies now, the letter must not look like one that never left. */
+    markSending(accountId: AccountId, draftId: string): void {
+      attempt('a send could not be marked', () => {
+        const item = store.readRows().find(isOfDraft(accountId, draftId));
+        if (item) updateStatus({ id: item.id, status: 'sending' });
+      });
+    },
+
+    /** The draft was sent, discarded or put on the schedule: nothing of it is left to be tried again. */
+    forgetDraft(accountId: AccountId, draftId: string): void {
+      attempt('a letter that has ended stays in the outbox', () => {
+        for (const { id } of store.readRows().filter(isOfDraft(accountId, draftId))) store.remove(id);
+      });
+    },
+
+    registerChannels(channels: Channels): void {
+      attempt('nothing was swept', () => store.sweep());
+      channels.handle(IPC.outboxEnqueue, (_event, request) => enqueue(request));
+      channels.handle(IPC.outboxList, () => list());
+      channels.handle(IPC.outboxUpdateStatus, (_event, input) => {
+        const change = parseOutboxUpdateStatusRequest(input);
+        const isTold = change.status === 'sending' || !isLeaving(change.id);
+        return isTold ? updateStatus(change) : store.list();
+      });
+      channels.handle(IPC.outboxRemove, (_event, id) => (isLeaving(id) ? store.list() : store.remove(id)));
+    },
+  };
+}

@@ -1,0 +1,205 @@
+/**
+ * "Send later": the mail engine keeps the letter and sends it at its time. It gets one only after the user has agreed to
+ * exactly this letter at exactly this time; another time is another question.
+ */
+import { IPC } from '../../../bridge/channels.ts';
+import type {
+  CancelScheduledSendResult,
+  ListScheduledSendsResult,
+  RescheduleSendRequest,
+  RescheduleSendResult,
+  ScheduledSend,
+  ScheduleSendRejection,
+  ScheduleSendRequest,
+  ScheduleSendResult,
+} from '../../../bridge/outbox.ts';
+import type { ConfirmIntentResponse } from '../../../bridge/sending.ts';
+import { fieldsOf, isNonEmptyText } from '../../../bridge/values.ts';
+import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
+import type { ScheduledSendInfo } from '../../engine/events.ts';
+import { piecesOf } from '../../engine/longText.ts';
+import { failureText } from '../../shared/failureText.ts';
+import { draftLockKey } from '../../shared/sending/draftIds.ts';
+import { headOf, parseRfc822Headers } from '../../shared/sending/headerReader.ts';
+import type { Channels } from '../channels/channels.ts';
+import { type EngineCommandPort, unexpectedAnswer } from '../engine/ports.ts';
+import type { ConfirmedSendLedger } from './confirmedSendLedger.ts';
+import { nativeSendBind } from './digests.ts';
+import type { IntentNonceStore } from './intentNonceStore.ts';
+
+/** A letter whose time passed while the program was closed still leaves by itself for so long. */
+export const SCHEDULED_SEND_GRACE_MS = 4 * 60 * 60 * 1000;
+
+export type ScheduledSendEngine = Pick<EngineCommandPort, 'sendCommand' | 'nextRequestId'>;
+
+export interface ScheduleSendDeps {
+  gate: Pick<IntentNonceStore, 'validate'>;
+  ledger: Pick<ConfirmedSendLedger, 'take'>;
+  /** Keys of the drafts that nobody else may write, shared by all that send. */
+  lockedDrafts: Set<string>;
+  /** Null when none runs. */
+  engine(): ScheduledSendEngine | null;
+  hasAccount(accountId: string): boolean;
+}
+
+const refuse = (rejectedReason: ScheduleSendRejection, error?: string) =>
+  ({ ok: false, rejectedReason, ...(error !== undefined && { error }) }) as const;
+
+export function createScheduleSendHandler({ gate, ledger, lockedDrafts, engine, hasAccount }: ScheduleSendDeps) {
+  return async function schedule(request: ScheduleSendRequest): Promise<ScheduleSendResult> {
+    const { operationId, accountId, draftId, sendAt, intentToken } = fieldsOf(
+      request,
+    ) as unknown as ScheduleSendRequest;
+    const isComplete = [accountId, draftId, intentToken].every(isNonEmptyText) && Number.isFinite(sendAt);
+    if (!isComplete) return refuse('missing');
+    const lock = draftLockKey(accountId, draftId);
+    // Up to here nothing is used up: the same confirmation can do it later.
+    if (lockedDrafts.has(lock)) return refuse('send_in_progress');
+    const port = engine();
+    if (!port) return refuse('engine_unavailable');
+
+    const confirmed = ledger.take(intentToken);
+    // A yes to sending at once is none to sending later.
+    const native = confirmed?.sendAt === undefined ? undefined : confirmed.native;
+    const verdict = gate.validate(intentToken, operationId, 'send', native && nativeSendBind(native, sendAt));
+    if (!native) return refuse('not_confirmed');
+    if (!verdict.ok) return refuse(verdict.reason);
+    if (native.accountId !== accountId || native.draftId !== draftId) return refuse('payload_mismatch');
+    if (!hasAccount(accountId)) {
+      return refuse(isPlatformShapedAccountId(accountId) ? 'account_cannot_send' : 'no_account');
+    }
+    const { rfc822, sha256, fromIdentity } = native;
+    const read = parseRfc822Headers(headOf(piecesOf(rfc822)[0] ?? ''));
+    if (!read.ok) return refuse('not_confirmed');
+    const { to, cc, bcc, subject } = read.headers;
+
+    const confirmExpiresAt = sendAt + SCHEDULED_SEND_GRACE_MS;
+    lockedDrafts.add(lock);
+    try {
+      const answer = await port.sendCommand({
+        command: 'schedule_send',
+        request_id: port.nextRequestId(),
+        account_id: accountId,
+        draft_id: draftId,
+        rfc822: String(rfc822),
+        intent: `${intentToken};sha256=${sha256}`,
+        send_at_ms: sendAt,
+        confirm_expires_ms: confirmExpiresAt,
+        subject,
+        recipients: [...to, ...cc, ...bcc].map(({ address }) => address),
+        ...(fromIdentity && { from_identity: fromIdentity }),
+      });
+      if (answer.event !== 'task_result') return refuse('outcome_unknown');
+      return answer.ok ? { ok: true, sendAt, confirmExpiresAt } : refuse('engine_refused', answer.error ?? undefined);
+    } catch {
+      return refuse('outcome_unknown');
+    } finally {
+      lockedDrafts.delete(lock);
+    }
+  };
+}
+
+export interface RescheduleDeps {
+  engine(): ScheduledSendEngine | null;
+  /** The question that every page has to go through. */
+  confirm(request: unknown): Promise<ConfirmIntentResponse>;
+  schedule(request: ScheduleSendRequest): Promise<ScheduleSendResult>;
+}
+
+/** The letter is the one that the engine has: a page names it and the new time, and nothing else. */
+export function createRescheduleHandler({ engine, confirm, schedule }: RescheduleDeps) {
+  return async function reschedule(request: RescheduleSendRequest): Promise<RescheduleSendResult> {
+    const { accountId, draftId, sendAt } = fieldsOf(request) as unknown as RescheduleSendRequest;
+    if (!isNonEmptyText(accountId) || !isNonEmptyText(draftId) || !Number.isFinite(sendAt)) return refuse('missing');
+    const port = engine();
+    if (!port) return refuse('engine_unavailable');
+    const answer = await port
+      .sendCommand({
+        command: 'get_scheduled_send',
+        request_id: port.nextRequestId(),
+        account_id: accountId,
+        draft_id: draftId,
+      })
+      .catch((error: unknown) => failureText(error, 'the mail engine did not answer'));
+    if (typeof answer === 'string') return refuse('engine_unavailable', answer);
+    if (answer.event !== 'scheduled_send') return refuse('engine_refused', unexpectedAnswer(answer));
+    const { send, error } = answer;
+    if (!send) return refuse('engine_refused', error ?? 'there is no scheduled send for that message');
+    if (send.state !== 'scheduled' || send.account_id !== accountId || send.draft_id !== draftId) {
+      return refuse('engine_refused', 'Only a send that is still waiting for its time can be rescheduled.');
+    }
+
+    const consent = await confirm({
+      rail: 'native',
+      source: 'outbox',
+      operationId: draftId,
+      accountId,
+      draftId,
+      fromIdentity: send.from_identity ?? '',
+      rfc822: send.rfc822,
+      sendAt,
+    });
+    if (consent.ok) return schedule({ operationId: draftId, accountId, draftId, sendAt, intentToken: consent.token });
+    return consent.reason === 'user_cancelled' ? refuse('user_cancelled') : refuse('not_confirmed', consent.reason);
+  };
+}
+
+function withoutLetter(job: ScheduledSendInfo): ScheduledSend {
+  const { rfc822: _, from_identity: _identity, ...send } = job;
+  return send;
+}
+
+/** Without the letters' texts: pages ask again and again. */
+export async function listScheduledSends(engine: ScheduledSendEngine | null): Promise<ListScheduledSendsResult> {
+  const failed = (error: string) => ({ ok: false, reason: 'read_failed', error }) as const;
+  if (!engine) return { ok: false, reason: 'no_engine', error: 'no local mail engine' };
+  try {
+    const answer = await engine.sendCommand({ command: 'list_scheduled_sends', request_id: engine.nextRequestId() });
+    if (answer.event === 'error') return failed(answer.message);
+    if (answer.event !== 'scheduled_sends') return failed(unexpectedAnswer(answer));
+    if (!Array.isArray(answer.sends)) return failed('engine scheduled_sends reply carried no list');
+    return { ok: true, sends: answer.sends.map(withoutLetter) };
+  } catch (error) {
+    return failed(failureText(error, 'list_scheduled_sends failed'));
+  }
+}
+
+/** Nothing is ever sent by it, so nobody is asked. */
+export async function cancelScheduledSend(
+  engine: ScheduledSendEngine | null,
+  accountId: unknown,
+  draftId: unknown,
+): Promise<CancelScheduledSendResult> {
+  const failed = (error: string) => ({ ok: false, error }) as const;
+  if (!isNonEmptyText(accountId) || !isNonEmptyText(draftId)) return failed('missing account or draft');
+  if (!engine) return failed('engine unavailable');
+  const requestId = engine.nextRequestId();
+  try {
+    const answer = await engine.sendCommand({
+      command: 'cancel_scheduled_send',
+      request_id: requestId,
+      account_id: accountId,
+      draft_id: draftId,
+    });
+    if (answer.event !== 'task_result' || answer.request_id !== requestId) return failed(unexpectedAnswer(answer));
+    return answer.ok ? { ok: true } : failed(failureText(answer.error, 'cancel failed'));
+  } catch (error) {
+    return failed(failureText(error, 'cancel_scheduled_send failed'));
+  }
+}
+
+export interface ScheduledSendHandlers extends Pick<RescheduleDeps, 'engine' | 'schedule'> {
+  reschedule(request: RescheduleSendRequest): Promise<RescheduleSendResult>;
+}
+
+export function registerScheduledSendIpc(
+  channels: Channels,
+  { schedule, reschedule, engine }: ScheduledSendHandlers,
+): void {
+  channels.handle(IPC.scheduleSend, (_event, request) => schedule(request as ScheduleSendRequest));
+  channels.handle(IPC.scheduledSendReschedule, (_event, request) => reschedule(request as RescheduleSendRequest));
+  channels.handle(IPC.scheduledSendsList, () => listScheduledSends(engine()));
+  channels.handle(IPC.scheduledSendCancel, (_event, accountId, draftId) =>
+    cancelScheduledSend(engine(), accountId, draftId),
+  );
+}

@@ -1,0 +1,48 @@
+/** The Outbox: everything between "Send" and its arrival. It sends nothing by itself, and nothing is written here. */
+import { useRef } from 'react';
+import { createPortal } from 'react-dom';
+import { IconButton } from '../design/Button.tsx';
+import { ErrorBoundary } from '../ErrorBoundary.tsx';
+import { useFocusTrap } from '../useFocusTrap.ts';
+import { OutboxView } from './OutboxView.tsx';
+import { ScheduledSends } from './ScheduledSends.tsx';
+import './outbox.css';
+
+export function OutboxOverlay({ onClose }: { onClose(): void }) {
+  const dialogRef = useRef<HTMLDivElement>(null);
+  const closeRef = useRef<HTMLButtonElement>(null);
+  useFocusTrap(dialogRef, { onClose, initialFocus: closeRef });
+  return createPortal(
+    <div
+      className="tavren-scrim"
+      role="presentation"
+      onMouseDown={(event) => event.target === event.currentTarget && onClose()}
+    >
+      <div
+        ref={dialogRef}
+        className="tavren-dialog tavren-dialog--wide outbox"
+        role="dialog"
+        aria-modal="true"
+        aria-label="Outbox"
+        tabIndex={-1}
+      >
+        <div className="outbox-header">
+          <h2>Outbox</h2>
+          <IconButton
+            ref={closeRef}
+            icon="close"
+            label="Close outbox"
+            size="small"
+            hasTooltip={false}
+            onClick={onClose}
+          />
+        </div>
+        <ErrorBoundary label="Outbox">
+          <OutboxView />
+          <ScheduledSends />
+        </ErrorBoundary>
+      </div>
+    </div>,
+    document.body,
+  );
+}

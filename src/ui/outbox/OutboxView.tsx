@@ -1,0 +1,118 @@
+/** The letters that were confirmed and have not left, with what can be done about each. */
+import { DRAFT_CHANGED, type OutboxItem } from '../../../bridge/outbox.ts';
+import { Button } from '../design/Button.tsx';
+import { EmptyState } from '../design/EmptyState.tsx';
+import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
+import { TavrenPlate } from '../graphics/TavrenPlate.tsx';
+import { relativeTime } from '../mailbox/viewModels.ts';
+import { useClock } from '../useClock.ts';
+import { OUTBOX_STATUS_LABEL, OUTBOX_STATUS_PLATE, outboxHint } from './outboxCopy.ts';
+import { isAutoReplayEnabled } from './replayer.ts';
+import { SendAgain } from './SendAgain.tsx';
+import { UncertainSendsSection } from './UncertainSends.tsx';
+import { useOutbox } from './useOutbox.ts';
+
+export function OutboxView() {
+  return (
+    <>
+      <Queue />
+      <UncertainSendsSection />
+    </>
+  );
+}
+
+function Queue() {
+  const { view, busy, notes, isSendingAll, outbox } = useOutbox();
+  if (view.kind === 'loading') return <p className="outbox-quiet">Loading…</p>;
+  if (view.kind === 'unreadable') {
+    return (
+      <div className="tavren-empty" role="alert">
+        <TavrenIcon name="status-danger" size={24} />
+        <h2>Tavren Mail couldn’t read your Outbox</h2>
+        <p>Messages may still be waiting to send. {view.error}</p>
+        <div className="tavren-empty-action">
+          <Button icon="refresh" onClick={() => void outbox.read()}>
+            Try again
+          </Button>
+        </div>
+      </div>
+    );
+  }
+  if (view.items.length === 0) {
+    return (
+      <EmptyState
+        title="Outbox is empty"
+        hint="Nothing is waiting to send. Messages only land here if a send you confirmed couldn’t reach the mail server."
+        visual={{ state: 'outbox_empty' }}
+      />
+    );
+  }
+  return (
+    <>
+      {view.items.some(({ status }) => status === 'queued') && (
+        <p className="outbox-all">
+          <Button size="small" isBusy={isSendingAll} onClick={() => void outbox.sendAll()}>
+            Send all now
+          </Button>
+        </p>
+      )}
+      <ul className="outbox-list">
+        {view.items.map((item) => (
+          <QueuedLetter
+            key={item.id}
+            item={item}
+            isBusy={busy.has(item.id)}
+            note={notes.get(item.id)}
+            onSend={() => void outbox.retry(item)}
+            onDiscard={() => void outbox.discard(item)}
+          />
+        ))}
+      </ul>
+    </>
+  );
+}
+
+interface QueuedLetterProps {
+  item: OutboxItem;
+  isBusy: boolean;
+  note: string | undefined;
+  onSend(): void;
+  onDiscard(): void;
+}
+
+function QueuedLetter({ item, isBusy, note, onSend, onDiscard }: QueuedLetterProps) {
+  const now = useClock();
+  const { status, subject, error, createdAt } = item;
+  const hint = outboxHint(item, now, isAutoReplayEnabled());
+  const canSend = status !== 'sending' && error !== DRAFT_CHANGED;
+  return (
+    <li>
+      <TavrenPlate name={OUTBOX_STATUS_PLATE[status]} />
+      <div className="outbox-letter">
+        <strong dir="auto">{subject.trim() || '(no subject)'}</strong>
+        <span dir="auto">{[...item.to, ...item.cc, ...item.bcc].join(', ')}</span>
+        <span>
+          {error === DRAFT_CHANGED ? 'Not sent — its draft was changed' : OUTBOX_STATUS_LABEL[status]} ·{' '}
+          {relativeTime(new Date(createdAt).toISOString(), now)}
+        </span>
+        {hint && <span>{hint}</span>}
+        {note && <span role="alert">{note}</span>}
+      </div>
+      <div className="outbox-actions">
+        {canSend &&
+          (status === 'uncertain' ? (
+            <SendAgain isBusy={isBusy} onSend={onSend} />
+          ) : (
+            <Button size="small" isBusy={isBusy} onClick={onSend}>
+              {status === 'held' ? 'Send now' : 'Retry'}
+            </Button>
+          ))}
+        {status !== 'sending' && (
+          <Button size="small" look="quiet" isBusy={isBusy} onClick={onDiscard}>
+            Discard
+          </Button>
+        )}
+      </div>
+    </li>
+  );
+}

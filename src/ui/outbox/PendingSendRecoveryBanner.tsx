@@ -1,0 +1,67 @@
+/** Tells of letters that were confirmed and whose window or program ended before they were sent for certain. It can't send them. */
+import { useState, useSyncExternalStore } from 'react';
+import type { PendingSendRecord } from '../../../bridge/outbox.ts';
+import { getBridge } from '../bridge/bridge.ts';
+import { createPolled } from '../createPolled.ts';
+import { Banner } from '../design/Banner.tsx';
+import { Button } from '../design/Button.tsx';
+
+/** A window of its own may be closed over its letter at any time. */
+const READ_EVERY_MS = 15_000;
+
+const BEING_SENT =
+  'Tavren Mail closed while this was being sent, so we can’t confirm whether it went out. Check your Sent folder before sending it again.';
+
+export const pendingRecoveryCopy = (isSavedToDrafts: boolean): string =>
+  `It was still counting down when Tavren Mail closed, so it was NOT sent. ${
+    isSavedToDrafts
+      ? 'It’s saved in your Drafts — open it there and choose Edit draft to send it.'
+      : 'Check your Drafts for it; if it isn’t there, write it again.'
+  }`;
+
+async function readRecords(): Promise<readonly PendingSendRecord[]> {
+  const answer = await getBridge()
+    .compose.pendingSends()
+    .catch(() => ({ ok: false }) as const);
+  return answer.ok ? answer.records : [];
+}
+
+export function PendingSendRecoveryBanner() {
+  const [pending] = useState(() => createPolled(readRecords, READ_EVERY_MS));
+  const records = useSyncExternalStore(pending.subscribe, pending.snapshot) ?? [];
+  if (records.length === 0) return null;
+  const dismiss = ({ id }: PendingSendRecord) => {
+    pending.set(records.filter((record) => record.id !== id));
+    void getBridge().compose.forgetPendingSend(id);
+  };
+  return (
+    <Banner
+      tone="warning"
+      role="alert"
+      title={
+        records.length === 1
+          ? "A message you sent didn't complete"
+          : `${records.length} messages you sent didn't complete`
+      }
+    >
+      <ul className="told-sends">
+        {records.map((record) => (
+          <li key={record.id}>
+            <p>
+              <span dir="auto">
+                {record.subject.trim() || '(no subject)'}
+                {record.to.length > 0 && ` — to ${record.to.join(', ')}`}
+              </span>
+              <small>
+                {record.status === 'firing' ? BEING_SENT : pendingRecoveryCopy(record.savedToDrafts === true)}
+              </small>
+            </p>
+            <Button size="small" look="quiet" onClick={() => dismiss(record)}>
+              Dismiss
+            </Button>
+          </li>
+        ))}
+      </ul>
+    </Banner>
+  );
+}

@@ -1,0 +1,179 @@
+/** Letters that the mail engine holds for a later time. They leave without this window. */
+import { useState, useSyncExternalStore } from 'react';
+import type { ScheduledSend } from '../../../bridge/outbox.ts';
+import { scheduleTimeProblem } from '../../shared/sending/scheduleTime.ts';
+import { getBridge } from '../bridge/bridge.ts';
+import { createPolled } from '../createPolled.ts';
+import { formatSendAt } from '../composer/send/IntentPreviewSheet.tsx';
+import { fromLocalInputValue, toLocalInputValue } from '../composer/send/localTime.ts';
+import { scheduleRefusalMessage } from '../composer/send/platformCopy.ts';
+import { Button } from '../design/Button.tsx';
+import { TavrenPlate } from '../graphics/TavrenPlate.tsx';
+import type { PlateName } from '../graphics/names.ts';
+
+const READ_EVERY_MS = 15_000;
+
+type Load = { kind: 'unreadable'; error: string } | { kind: 'ready'; jobs: readonly ScheduledSend[] };
+
+const STATES: Record<string, { label: string; plate: PlateName }> = {
+  scheduled: { label: 'Scheduled', plate: 'status-info' },
+  sending: { label: 'Sending now…', plate: 'outbox' },
+  not_sent: { label: 'Not sent', plate: 'status-danger' },
+  uncertain: { label: 'May already have been sent', plate: 'status-warning' },
+};
+const stateOf = ({ state }: ScheduledSend) => (Object.hasOwn(STATES, state) ? state : 'uncertain');
+const keyOf = ({ account_id, draft_id, op_id }: ScheduledSend) => [account_id, draft_id, op_id].join('\0');
+
+async function readJobs(): Promise<Load> {
+  const answer = await getBridge()
+    .live.listScheduledSends()
+    .catch((error: unknown) => ({ ok: false, reason: 'read_failed', error: String(error) }) as const);
+  if (answer.ok) return { kind: 'ready', jobs: answer.sends };
+  return answer.reason === 'no_engine' ? { kind: 'ready', jobs: [] } : { kind: 'unreadable', error: answer.error };
+}
+
+export function ScheduledSends() {
+  const [scheduled] = useState(() => createPolled(readJobs, READ_EVERY_MS));
+  const load = useSyncExternalStore(scheduled.subscribe, scheduled.snapshot);
+  const [dismissed, setDismissed] = useState<ReadonlySet<string>>(new Set());
+  const jobs = load?.kind === 'ready' ? load.jobs.filter((job) => !dismissed.has(keyOf(job))) : [];
+  return (
+    <section className="outbox-section" aria-labelledby="outbox-scheduled">
+      <h3 id="outbox-scheduled">Scheduled</h3>
+      {!load && <p className="outbox-quiet">Loading…</p>}
+      {load?.kind === 'unreadable' && (
+        <p role="alert">Tavren Mail couldn’t read what is scheduled. It may still be sent at its time. {load.error}</p>
+      )}
+      {load?.kind === 'ready' && jobs.length === 0 && <p className="outbox-quiet">Nothing is scheduled.</p>}
+      {jobs.length > 0 && (
+        <ul className="outbox-list">
+          {jobs.map((job) => (
+            <ScheduledLetter
+              key={keyOf(job)}
+              job={job}
+              onChanged={() => void scheduled.look()}
+              onDismiss={() => setDismissed((before) => new Set(before).add(keyOf(job)))}
+            />
+          ))}
+        </ul>
+      )}
+    </section>
+  );
+}
+
+interface ScheduledLetterProps {
+  job: ScheduledSend;
+  onChanged(): void;
+  onDismiss(): void;
+}
+
+function ScheduledLetter({ job, onChanged, onDismiss }: ScheduledLetterProps) {
+  const { account_id: accountId, draft_id: draftId, send_at_ms: sendAt, recipients, error } = job;
+  const state = stateOf(job);
+  const { label, plate } = STATES[state]!;
+  const subject = job.subject.trim() || '(no subject)';
+  const [time, setTime] = useState<string | null>(null);
+  const [earliest] = useState(() => toLocalInputValue(new Date()));
+  const [isBusy, setBusy] = useState(false);
+  const [note, setNote] = useState<string>();
+
+  /** The answer is why it came to nothing; an empty one says nothing. */
+  const act = async (work: () => Promise<string | null>) => {
+    setBusy(true);
+    const refusal = await work().catch((failure: unknown) => String(failure));
+    setBusy(false);
+    setNote(refusal || undefined);
+    if (refusal === null) onChanged();
+  };
+  const cancel = async () => {
+    const answer = await getBridge().live.cancelScheduledSend(accountId, draftId);
+    return answer.ok ? null : answer.error;
+  };
+  const reschedule = async () => {
+    const wanted = fromLocalInputValue(time ?? '')?.getTime() ?? Number.NaN;
+    const problem = scheduleTimeProblem(wanted, Date.now());
+    if (problem) return problem;
+    const answer = await getBridge().live.rescheduleSend({ accountId, draftId, sendAt: wanted });
+    if (answer.ok) {
+      setTime(null);
+      return null;
+    }
+    if (answer.rejectedReason === 'user_cancelled') return '';
+    return scheduleRefusalMessage(answer.rejectedReason, answer.error);
+  };
+
+  return (
+    <li>
+      <TavrenPlate name={plate} />
+      <div className="outbox-letter">
+        <strong dir="auto">{subject}</strong>
+        {recipients.length > 0 && <span dir="auto">To {recipients.join(', ')}</span>}
+        <span>
+          {label} · <time dateTime={new Date(sendAt).toISOString()}>{formatSendAt(sendAt)}</time>
+        </span>
+        {state === 'uncertain' ? (
+          <span>
+            Tavren Mail handed this to your mail server and never learned whether it was accepted. It will not be sent
+            again — check your Sent folder.
+          </span>
+        ) : (
+          error && <span>{error}</span>
+        )}
+        {note && <span role="alert">{note}</span>}
+        {time !== null && (
+          <input
+            type="datetime-local"
+            className="outbox-time"
+            aria-label={`New send time for ${subject}`}
+            min={earliest}
+            value={time}
+            // oxlint-disable-next-line jsx-a11y/no-autofocus -- the user has just asked for it
+            autoFocus
+            onChange={(event) => setTime(event.target.value)}
+            onKeyDown={(event) => {
+              if (event.key === 'Enter') void act(reschedule);
+              if (event.key !== 'Escape') return;
+              // The Outbox stays.
+              event.stopPropagation();
+              setTime(null);
+            }}
+          />
+        )}
+      </div>
+      <div className="outbox-actions">
+        {state === 'scheduled' &&
+          (time === null ? (
+            <>
+              <Button size="small" disabled={isBusy} onClick={() => setTime(toLocalInputValue(new Date(sendAt)))}>
+                Change time
+              </Button>
+              <Button size="small" look="quiet" disabled={isBusy} onClick={() => void act(cancel)}>
+                Cancel send
+              </Button>
+            </>
+          ) : (
+            <>
+              <Button size="small" disabled={isBusy} onClick={() => void act(reschedule)}>
+                Review
+              </Button>
+              <Button
+                size="small"
+                look="quiet"
+                onClick={() => {
+                  setTime(null);
+                  setNote(undefined);
+                }}
+              >
+                Keep time
+              </Button>
+            </>
+          ))}
+        {(state === 'not_sent' || state === 'uncertain') && (
+          <Button size="small" look="quiet" disabled={isBusy} onClick={onDismiss}>
+            Dismiss
+          </Button>
+        )}
+      </div>
+    </li>
+  );
+}

@@ -1,0 +1,191 @@
+// @vitest-environment jsdom
+import assert from 'node:assert/strict';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, test } from 'vitest';
+import { IPC } from '../../../bridge/channels.ts';
+import type { OutboxItem, ScheduledSend, UpdateOutboxStatusInput } from '../../../bridge/outbox.ts';
+import { PRE_TRANSPORT_LOCAL_MESSAGE, PRE_TRANSPORT_LOCAL_OUTBOX_REASON } from '../composer/send/sendGate.ts';
+import { toLocalInputValue } from '../composer/send/localTime.ts';
+import { installTestBridge } from '../testBridge.ts';
+import { outboxHint, reasonHint } from './outboxCopy.ts';
+import { OutboxOverlay } from './OutboxOverlay.tsx';
+
+const HOUR_MS = 3_600_000;
+const itemOf = (change: Partial<OutboxItem>): OutboxItem =>
+  ({
+    id: 'one',
+    rail: 'native',
+    accountId: 'a',
+    draftId: 'one',
+    to: ['bo@x.example'],
+    cc: [],
+    bcc: [],
+    subject: 'Boats',
+    createdAt: 0,
+    attempts: 0,
+    nextAttemptAt: 0,
+    ...change,
+  }) as OutboxItem;
+const jobOf = (change: Partial<ScheduledSend>): ScheduledSend => ({
+  account_id: 'a',
+  draft_id: 'later',
+  op_id: 1,
+  subject: ' ',
+  recipients: [],
+  state: 'scheduled',
+  send_at_ms: Date.now() + HOUR_MS,
+  ...change,
+});
+
+let items: OutboxItem[] | Error;
+let jobs: ScheduledSend[];
+let calls: [name: string, ...args: unknown[]][];
+
+beforeEach(() => {
+  [items, jobs, calls] = [[], [], []];
+});
+afterEach(cleanup);
+
+async function open(answers: Record<string, (...args: never[]) => unknown> = {}) {
+  const called =
+    (name: string, answer: unknown) =>
+    (...args: unknown[]) => {
+      calls.push([name, ...args]);
+      return answer;
+    };
+  installTestBridge({
+    [IPC.outboxList]() {
+      if (items instanceof Error) throw items;
+      return items;
+    },
+    [IPC.outboxUpdateStatus](change: UpdateOutboxStatusInput) {
+      if (items instanceof Error) throw items;
+      items = items.map((item) => (item.id === change.id ? { ...item, ...change } : item));
+      return items;
+    },
+    [IPC.outboxRemove]: (id: string) => (items = (items as OutboxItem[]).filter((item) => item.id !== id)),
+    [IPC.confirmIntent]: called('confirm', { ok: true, token: 't' }),
+    [IPC.sendDraft]: called('send', { ok: true, queuedTaskId: 't' }),
+    [IPC.listUnfiledSends]: () => ({ ok: false, reason: 'no_local_store', error: '' }),
+    [IPC.scheduledSendsList]: () => ({ ok: true, sends: jobs }),
+    [IPC.scheduledSendReschedule]: called('reschedule', { ok: false, rejectedReason: 'user_cancelled' }),
+    [IPC.scheduledSendCancel]: called('cancel', { ok: false, error: 'it is on its way' }),
+    [IPC.resolveSendConfirm]: called('ask again', { ok: true, token: 'again' }),
+    [IPC.resolveSend]: called('resolve', { ok: true }),
+    ...answers,
+  });
+  render(<OutboxOverlay onClose={() => calls.push(['close'])} />);
+  await settle();
+}
+const settle = () => act(() => new Promise((done) => setTimeout(done, 10)));
+const text = () => screen.getByRole('dialog').textContent;
+async function press(name: string, detail = 1): Promise<void> {
+  fireEvent.click(screen.getByRole('button', { name }), { detail });
+  await settle();
+}
+
+test('an outbox that nobody can read is no empty one, and nothing acts on it', async () => {
+  items = new Error('the settings file is damaged');
+  await open();
+  assert.match(text(), /couldn’t read your Outbox.*may still be waiting.*the settings file is damaged/);
+  assert.doesNotMatch(text(), /Outbox is empty|Retry|Discard|Send all/);
+  items = [itemOf({ status: 'held' })];
+  await press('Try again');
+  assert.match(text(), /Boats.*Not sent — you cancelled/);
+  items = new Error('again');
+  await press('Send now');
+  assert.match(text(), /couldn’t read your Outbox/);
+});
+
+test('each letter offers what its state allows, and is sent by one click only', async () => {
+  items = [itemOf({ status: 'failed', error: 'forbidden' })];
+  await open();
+  await press('Retry');
+  assert.deepEqual(
+    calls.map(([name]) => name),
+    ['confirm', 'send'],
+  );
+  assert.match(text(), /Outbox is empty/);
+});
+
+test('a letter that may have arrived is repeated only after its reader looked, on the way made for that', async () => {
+  items = [itemOf({ status: 'uncertain', error: 'unknown' })];
+  await open();
+  await press('I checked Sent');
+  await press('Send again', 2);
+  assert.deepEqual(calls, []);
+  await press('Send again');
+  assert.deepEqual(calls, [
+    ['ask again', { accountId: 'a', draftId: 'one' }],
+    ['resolve', { accountId: 'a', draftId: 'one', action: 'resend', intent: 'again' }],
+  ]);
+  assert.deepEqual(items, []);
+});
+
+test('a lost answer is settled by its reader, and the engine’s refusal is shown as it is', async () => {
+  const row = { accountId: 'a', draftId: 'd', messageIdHeader: '<fog@x>', submittedAt: '2030-01-07T00:00:00Z' };
+  const rows = [
+    { ...row, phase: 'unconfirmed' },
+    { ...row, draftId: 'e', messageIdHeader: '<filed@x>', phase: 'accepted' },
+  ];
+  const lost = { accountId: 'a', draftId: 'gone', messageIdHeader: '<gone@x>', error: 'mailbox full' };
+  let answer: object = { ok: false, error: 'no send record for draft — nothing was sent' };
+  await open({
+    [IPC.listUnfiledSends]: () => ({ ok: true, rows, retainedAfterFiling: [], resendFailures: [lost] }),
+    [IPC.resolveSend]: () => answer,
+  });
+  assert.match(text(), /<fog@x>May already have been sent.*<gone@x>mailbox full/);
+  assert.doesNotMatch(text(), /filed@x/);
+  await press('It arrived');
+  assert.match(text(), /no send record for draft — nothing was sent/);
+  answer = { ok: true };
+  await press('It arrived');
+  assert.doesNotMatch(text(), /fog@x/);
+});
+
+test('a scheduled letter takes only a time that can be, and says why it was not cancelled', async () => {
+  jobs = [jobOf({}), jobOf({ op_id: 2, state: 'not_sent', error: 'the clock was set', subject: 'Tide' })];
+  await open();
+  assert.match(text(), /\(no subject\)Scheduled.*TideNot sent.*the clock was set/);
+  assert.doesNotMatch(text(), /To /);
+  await press('Cancel send');
+  assert.match(text(), /it is on its way/);
+  await press('Change time');
+  const field = screen.getByLabelText('New send time for (no subject)');
+  fireEvent.change(field, { target: { value: '2020-01-01T08:00' } });
+  await press('Review');
+  assert.match(text(), /That time has already passed\./);
+  const later = new Date(Date.now() + 2 * HOUR_MS);
+  fireEvent.change(field, { target: { value: toLocalInputValue(later) } });
+  await press('Review');
+  assert.equal(calls.at(-1)![0], 'reschedule');
+  assert.doesNotMatch(text(), /already passed|not scheduled/);
+  await press('Keep time');
+  await press('Dismiss');
+  assert.doesNotMatch(text(), /Tide/);
+});
+
+test('a letter says what held it up and what happens next, and promises nothing', () => {
+  const now = 1_000_000;
+  const hint = (change: Partial<OutboxItem>, isAutomatic = true) => outboxHint(itemOf(change), now, isAutomatic);
+  const queued = { status: 'queued', nextAttemptAt: now + 90_000 } as const;
+  const hints: [hint: string, expected: string][] = [
+    [hint({ status: 'queued' }), ''],
+    [hint({ ...queued, error: 'network:offline' }), 'You were offline and it didn’t send. Retrying in ~90s.'],
+    [
+      hint({ ...queued, error: 'http_429: retry after 90' }),
+      'The mail server is limiting how fast Tavren Mail can send, and asked it to wait. Retrying in ~90s.',
+    ],
+    [
+      hint({ ...queued, error: 'network:x' }, false),
+      'Couldn’t reach the mail server. It won’t retry on its own — use Send all now.',
+    ],
+    [
+      hint({ status: 'failed', error: 'network:engine_unavailable' }),
+      'The mail engine wasn’t running. It won’t retry on its own — retry or discard it.',
+    ],
+    [reasonHint(PRE_TRANSPORT_LOCAL_OUTBOX_REASON), PRE_TRANSPORT_LOCAL_MESSAGE],
+    [reasonHint('constructor'), 'Send failed.'],
+  ];
+  for (const [actual, expected] of hints) assert.equal(actual, expected);
+});

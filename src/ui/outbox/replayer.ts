@@ -1,0 +1,240 @@
+/**
+ * Sends what waits in the outbox, by the same question and on the same way as the first time. It writes no letter of its
+ * own, and moves nothing by itself that may have left. Nothing is sent because the program was opened.
+ */
+import type { TavrenBridge } from '../../../bridge/bridge.ts';
+import { DRAFT_CHANGED, type OutboxItem, type UpdateOutboxStatusInput } from '../../../bridge/outbox.ts';
+import type { SendDraftResult } from '../../../bridge/sending.ts';
+import { isRecord } from '../../../bridge/values.ts';
+import type { ListUnfiledSendsResult } from '../../data/sendJournal.ts';
+import { isConnectivityFailure } from '../../shared/sending/connectivity.ts';
+import { isRateLimited, retryAfterSeconds } from '../../shared/sending/outboxCounts.ts';
+import { markSendCompleted } from '../composer/model/sendCompletion.ts';
+import { isLocalRecordFailure } from '../composer/send/sendController.ts';
+import { PRE_TRANSPORT_LOCAL_OUTBOX_REASON } from '../composer/send/sendGate.ts';
+import { subscribeReadThrough } from '../readThroughSignal.ts';
+
+export const BASE_BACKOFF_MS = 15_000;
+export const MAX_BACKOFF_MS = 15 * 60_000;
+/** Refusals after which a letter is not tried again by itself. */
+export const MAX_REPLAY_ATTEMPTS = 5;
+const REPLAY_TICK_MS = 15_000;
+/** A letter that someone else sends or asks about at this moment. */
+const BUSY_MS = 30_000;
+
+export type ReplayOutcome = 'sent' | 'retry' | 'failed' | 'uncertain' | 'cancelled';
+
+export interface ReplayerBridge extends Pick<TavrenBridge, 'confirmIntent' | 'sendDraft'> {
+  live: Pick<
+    TavrenBridge['live'],
+    'listUnfiledSends' | 'outboxList' | 'outboxRemove' | 'outboxUpdateStatus' | 'platformSend'
+  >;
+}
+
+declare const __TAVREN_OUTBOX_REPLAY__: boolean | undefined;
+
+/** A build may leave every further attempt to the user. */
+export const isAutoReplayEnabled = (): boolean =>
+  typeof __TAVREN_OUTBOX_REPLAY__ === 'undefined' || __TAVREN_OUTBOX_REPLAY__ !== false;
+
+export const isDueForAutoReplay = ({ status, nextAttemptAt }: OutboxItem, now = Date.now()): boolean =>
+  status === 'queued' && nextAttemptAt <= now;
+
+/** Doubles with each attempt, and spreads what failed together. */
+export function replayBackoffMs(attempt: number, random: () => number = Math.random): number {
+  const steps = Number.isFinite(attempt) ? Math.min(Math.max(attempt, 0), 32) : 0;
+  const step = Math.min(MAX_BACKOFF_MS, BASE_BACKOFF_MS * 2 ** steps);
+  return step / 2 + (step / 2) * random();
+}
+
+/** Whether the journal knows of an earlier send of this letter, or can't say. */
+export function journalRecordBlocksReplay(item: OutboxItem, journal: ListUnfiledSendsResult): boolean {
+  const { rail, error = '', accountId, draftId } = item;
+  const isLocal = error === PRE_TRANSPORT_LOCAL_OUTBOX_REASON || error.includes('journal_unreadable');
+  if (rail !== 'native' || !isLocal) return false;
+  if (!journal.ok) return journal.reason === 'read_failed';
+  return [...journal.rows, ...journal.retainedAfterFiling].some(
+    (row) => row.accountId === accountId && row.draftId === draftId,
+  );
+}
+
+/** A clicked retry and the timer never take the same letter. */
+const underWay = new Set<string>();
+
+export async function replayItem(bridge: ReplayerBridge, { id }: Pick<OutboxItem, 'id'>): Promise<ReplayOutcome> {
+  if (underWay.has(id)) return 'retry';
+  underWay.add(id);
+  try {
+    // The user may have discarded it, or sent it by hand.
+    const item = (await bridge.live.outboxList()).find((one) => one.id === id);
+    return item?.status === 'queued' ? await replay(bridge, item) : 'cancelled';
+  } finally {
+    underWay.delete(id);
+  }
+}
+
+async function replay(bridge: ReplayerBridge, item: OutboxItem): Promise<ReplayOutcome> {
+  const { id, rail, accountId, draftId } = item;
+  const update = (change: Omit<UpdateOutboxStatusInput, 'id'>) => bridge.live.outboxUpdateStatus({ id, ...change });
+  const wait = async (error: string | undefined, waitMs: number): Promise<ReplayOutcome> => {
+    await update({ status: 'queued', ...(error && { error }), nextAttemptAt: Date.now() + waitMs });
+    return 'retry';
+  };
+  const park = async (status: 'failed' | 'uncertain', error: string, bumpAttempt = false): Promise<ReplayOutcome> => {
+    await update({ status, error, bumpAttempt, nextAttemptAt: 0 });
+    return status;
+  };
+
+  async function fail(reason: string): Promise<ReplayOutcome> {
+    if (mayHaveLeft(reason, rail)) return park('uncertain', reason);
+    if (!isConnectivityFailure(reason)) return park('failed', reason);
+    // Without a network nobody has refused anything: the letter waits for as long as that lasts.
+    if (isOffline(reason)) return wait(reason, replayBackoffMs(1));
+    const attempts = item.attempts + 1;
+    if (attempts >= MAX_REPLAY_ATTEMPTS) return park('failed', reason, true);
+    const askedMs = isRateLimited(reason) ? (retryAfterSeconds(reason) ?? 0) * 1000 : 0;
+    const nextAttemptAt = Date.now() + Math.max(replayBackoffMs(attempts - 1), askedMs);
+    await update({ status: 'queued', error: reason, bumpAttempt: true, nextAttemptAt });
+    return 'retry';
+  }
+
+  if (journalRecordBlocksReplay(item, UNREAD)) {
+    const journal = await bridge.live.listUnfiledSends().catch(() => UNREAD);
+    if (journalRecordBlocksReplay(item, journal)) {
+      return journal.ok ? park('uncertain', 'post_transport_uncertain:in_journal') : wait(item.error, MAX_BACKOFF_MS);
+    }
+  }
+
+  const letter = rail === 'native' ? nativeLetterOf(item) : { rail, send: platformLetterOf(item) };
+  const answer = await bridge
+    .confirmIntent({ source: 'outbox', operationId: id, ...letter })
+    .catch(() => ({ ok: false, reason: 'unanswered' }) as const);
+  if (!answer.ok) {
+    if (answer.reason === 'user_cancelled') {
+      await update({ status: 'held' });
+      return 'cancelled';
+    }
+    // The main process has put it aside by itself, or it is gone.
+    if (answer.reason === DRAFT_CHANGED || answer.reason === 'not_in_outbox') return 'cancelled';
+    return LASTING_REFUSALS.has(answer.reason) ? park('failed', answer.reason) : wait(item.error, BUSY_MS);
+  }
+
+  const intentToken = answer.token;
+  // It may have been written on, or discarded, under the question.
+  const asked = (await bridge.live.outboxList()).find((one) => one.id === id);
+  if (asked?.status !== 'queued') {
+    await bridge.confirmIntent({ op: 'withdraw', token: intentToken }).catch(() => {});
+    return 'cancelled';
+  }
+  await update({ status: 'sending' });
+  let reason: string | null;
+  try {
+    reason =
+      rail === 'native'
+        ? nativeReason(await bridge.sendDraft({ operationId: id, accountId, draftId, intentToken }))
+        : platformReason(await bridge.live.platformSend({ ...platformLetterOf(item), operationId: id, intentToken }));
+  } catch {
+    return park('uncertain', 'post_transport_uncertain:replay_threw');
+  }
+  if (reason === 'send_in_progress') return wait(undefined, BUSY_MS);
+  if (reason !== null) return fail(reason);
+  markSendCompleted(id, draftId);
+  await bridge.live.outboxRemove(id);
+  return 'sent';
+}
+
+const UNREAD: ListUnfiledSendsResult = { ok: false, reason: 'read_failed', error: '' };
+const LASTING_REFUSALS = new Set(['unreadable_recipients', 'too_many_recipients', 'file_missing', 'unsupported_rail']);
+
+const mayHaveLeft = (reason: string, rail: OutboxItem['rail']) =>
+  /post_transport|post_send|\[send-uncertain\]/.test(reason) || (rail === 'native' && reason === 'unknown');
+const isOffline = (reason: string) => reason === 'network:offline' || reason === 'network:engine_unavailable';
+
+/** Its text comes from where it lies. */
+const nativeLetterOf = ({ accountId, draftId, fromIdentity }: OutboxItem) => ({
+  rail: 'native' as const,
+  accountId,
+  draftId,
+  fromIdentity,
+  rfc822: '',
+});
+
+/** Exactly what was confirmed the first time: a field that was absent stays so. */
+function platformLetterOf(item: OutboxItem) {
+  const { accountId, to, cc, bcc, subject, html, text, fromIdentity, inReplyTo, references, attachments } = item;
+  return {
+    accountId,
+    ...(fromIdentity && { from: fromIdentity }),
+    to,
+    cc,
+    bcc,
+    subject,
+    html,
+    ...(text && { text }),
+    ...(inReplyTo && { inReplyTo }),
+    ...(references.length > 0 && { references }),
+    attachments,
+    idempotencyKey: item.idempotencyKey,
+  };
+}
+
+/** Null once it was sent. */
+function nativeReason(result: SendDraftResult): string | null {
+  if (result.ok) return null;
+  const { rejectedReason, engineMessage = '' } = result;
+  if (rejectedReason === 'engine_unavailable') return 'network:engine_unavailable';
+  if (rejectedReason !== 'pre_transport') return rejectedReason;
+  if (isLocalRecordFailure(engineMessage)) return PRE_TRANSPORT_LOCAL_OUTBOX_REASON;
+  // Another try with the same password would only lock the account.
+  if (engineMessage.includes('auth_required:')) return 'login_refused';
+  return engineMessage.includes('offline:') ? 'network:offline' : 'network:pre_transport';
+}
+
+function platformReason(answer: unknown): string | null {
+  const { ok, reason } = isRecord(answer) ? answer : {};
+  if (ok === true) return null;
+  return typeof reason === 'string' ? reason : 'post_transport_uncertain:no_answer';
+}
+
+/** One after another. Rejects when the outbox can't be read: nothing is sent from what nobody can see. */
+export async function drainOutbox(
+  bridge: ReplayerBridge,
+  { respectBackoff = true }: { respectBackoff?: boolean } = {},
+): Promise<ReplayOutcome[]> {
+  const items = await bridge.live.outboxList();
+  const now = Date.now();
+  const outcomes: ReplayOutcome[] = [];
+  for (const item of items) {
+    if (item.status !== 'queued' || (respectBackoff && !isDueForAutoReplay(item, now))) continue;
+    outcomes.push(await replayItem(bridge, item));
+  }
+  return outcomes;
+}
+
+/** Tries again when a connection comes back, and when a wait is over. */
+export function mountOutboxReplayer(bridge: ReplayerBridge, autoReplay = isAutoReplayEnabled()): () => void {
+  if (!autoReplay) return () => {};
+  let hasFailed = true;
+  let isDraining = false;
+
+  async function run(): Promise<void> {
+    if (isDraining) return;
+    isDraining = true;
+    // The Outbox itself says what is wrong with it.
+    await drainOutbox(bridge).catch(() => {});
+    isDraining = false;
+  }
+
+  const leave = subscribeReadThrough((isReached) => {
+    if (isReached && hasFailed) void run();
+    hasFailed = !isReached;
+  });
+  const onOnline = () => void run();
+  window.addEventListener('online', onOnline);
+  const timer = setInterval(() => void run(), REPLAY_TICK_MS);
+  return () => {
+    leave();
+    window.removeEventListener('online', onOnline);
+    clearInterval(timer);
+  };
+}

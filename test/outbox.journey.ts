@@ -1,0 +1,233 @@
+/** Letters between "Send" and their arrival, while networks, servers and the program itself fail: each arrives once or not at all. */
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, test } from 'vitest';
+import { Application } from '../tools/application.ts';
+import { buildApplication } from '../tools/build.ts';
+import { startMailServer, type MailServer } from '../tools/mailServer.ts';
+import { startProxy, type TestProxy } from '../tools/proxy.ts';
+import { accountOn } from '../tools/sampleMailbox.ts';
+import { until } from '../tools/until.ts';
+
+const PASSWORD = 'lantern-4471-quay';
+const NORA = 'nora@feldt.example';
+const JOERG = 'joerg@two.example';
+const PROXY_LOGIN = { username: 'nora', password: 'barge' };
+
+let server: MailServer;
+let network: TestProxy;
+let folder: string;
+let userData: string;
+let application: Application;
+/** What happens when a mail server has a whole letter, before it can answer. */
+let onArrival: () => void;
+
+const timesSent = (subject: string) =>
+  server.sent.filter(({ data }) => data.includes(`Subject: ${subject}\r\n`)).length;
+const arrived = (subject: string) => until(`"${subject}" arrives`, () => timesSent(subject) > 0, 120_000);
+
+async function open(): Promise<void> {
+  application = await Application.open({ userData });
+  await application.ready();
+  await application.until(`!!document.querySelector('[aria-label="Message list"]')`);
+}
+
+const setUndoSeconds = (seconds: number) =>
+  application.evaluate(
+    `localStorage.setItem('tavren.compose.preferences', ${JSON.stringify(JSON.stringify({ undoSendDelayMs: seconds * 1000 }))})`,
+  );
+
+/** A new letter, up to the moment in which the user has said yes. */
+async function send(subject: string): Promise<void> {
+  await application.press('g', 'i', '/', 'Escape');
+  await application.until(`document.activeElement.matches('[role=listbox]')`);
+  await application.press('c');
+  await application.untilFocusOn('To');
+  await application.act({ do: 'type', text: JOERG });
+  await application.press('Enter');
+  await application.goTo('Subject');
+  await application.act({ do: 'type', text: subject });
+  await application.goTo('Message body');
+  await application.act({ do: 'type', text: `All of ${subject}` });
+  await confirm();
+}
+
+async function confirm(question = /Send this message\?/, button = 'Send'): Promise<void> {
+  await application.press('Ctrl+Enter');
+  await application.untilFocusOn('Back to editing');
+  await application.goTo('Send…');
+  await application.press('Enter');
+  await application.untilAsked(question);
+  await application.act({ do: 'answerDialog', button });
+}
+
+async function closeAs(outcome: string, button: string): Promise<void> {
+  await application.untilShown(outcome);
+  await application.untilFocusOn(button);
+  await application.press('Enter');
+}
+
+async function closeComposer(): Promise<void> {
+  await application.until(`!document.querySelector('[role=dialog]')`);
+  await application.evaluate(`document.querySelector('[aria-label="Close composer"]')?.click()`);
+  await application.until(`!document.querySelector('.composer')`);
+}
+
+async function openOutbox(): Promise<void> {
+  await application.evaluate(`document.querySelector('.tavren-title-bar [aria-label^="Outbox"]').click()`);
+  await application.untilFocusOn('Close outbox');
+}
+const choose = async (label: string) => {
+  await application.until(
+    `[...document.querySelectorAll('.outbox button')].some((one) => one.innerText === ${JSON.stringify(label)} && !one.disabled)`,
+  );
+  await application.evaluate(
+    `[...document.querySelectorAll('.outbox button')].find((one) => one.innerText === ${JSON.stringify(label)}).click()`,
+  );
+};
+
+beforeAll(async () => {
+  await buildApplication({ isPackaged: false });
+  folder = mkdtempSync(join(tmpdir(), 'outbox-journey-'));
+  userData = join(folder, 'profile');
+  server = await startMailServer({
+    folder: mkdtempSync(join(tmpdir(), 'outbox-journey-server-')),
+    users: { [NORA]: PASSWORD },
+    acceptOutgoing() {
+      onArrival();
+      return undefined;
+    },
+  });
+  network = await startProxy(PROXY_LOGIN);
+  application = await Application.open({ userData });
+  await application.ready();
+  const account = accountOn(server, { email: NORA, name: 'Nora', password: PASSWORD });
+  const proxy = { kind: 'socks5', host: '127.0.0.1', port: network.port, ...PROXY_LOGIN };
+  const added = { ...account, trust: { ...account.trust, proxy } };
+  const answer = await application.evaluate(`tavren.accounts.add(${JSON.stringify(added)})`);
+  assert.ok((answer as { ok: boolean }).ok, JSON.stringify(answer));
+  await application.until(`!!document.querySelector('[aria-label="Message list"]')`);
+});
+afterAll(async () => {
+  await application?.quit();
+  await network?.close();
+  await server?.remove();
+  rmSync(folder, { recursive: true, force: true });
+});
+beforeEach(async () => {
+  onArrival = () => {};
+  server.sent.length = 0;
+  network.setOnline(true);
+  await setUndoSeconds(0);
+});
+
+test('letters written without a network leave once each when it returns', async () => {
+  const subjects = ['Boats', 'Oars', 'Ropes'];
+  network.setOnline(false);
+  for (const subject of subjects) {
+    await send(subject);
+    await closeAs('Saved to your Outbox', 'Close');
+    await application.untilShown('Saved to Outbox — it’ll send when you’re back online.');
+    await closeComposer();
+  }
+  await application.until(`!!document.querySelector('[aria-label="Outbox (3 waiting to send)"]')`);
+  network.setOnline(true);
+  for (const subject of subjects) await arrived(subject);
+  await application.until(`!!document.querySelector('[aria-label="Outbox"]')`);
+  assert.deepEqual(subjects.map(timesSent), [1, 1, 1]);
+});
+
+test('a letter that is taken back leaves nothing behind, and a killed program sends nothing by itself', async () => {
+  await setUndoSeconds(30);
+  await send('Regret');
+  await application.untilFocusOn('Undo send');
+  await application.press('Enter');
+  await application.until(`!document.querySelector('.composer-countdown')`);
+  await confirm();
+  await application.untilFocusOn('Undo send');
+  application.process.kill('SIGKILL');
+  await open();
+  await application.untilShown("A message you sent didn't complete");
+  await application.untilShown('so it was NOT sent');
+  assert.equal(timesSent('Regret'), 0);
+  await application.evaluate(`document.querySelector('.told-sends button').click()`);
+  await application.until(`!document.querySelector('.told-sends')`);
+});
+
+test('a lost answer is told as one, and only the user says what becomes of the letter', async () => {
+  onArrival = () => network.setOnline(false);
+  for (const subject of ['Fog', 'Mist']) {
+    network.setOnline(true);
+    await send(subject);
+    await closeAs('Send not completed', 'Back to editing');
+    await closeComposer();
+  }
+  onArrival = () => {};
+  network.setOnline(true);
+  await openOutbox();
+  await application.until(`document.querySelectorAll('.outbox-list > li').length === 2`);
+  await choose('It arrived');
+  await application.until(`document.querySelectorAll('.outbox-list > li').length === 1`);
+  await choose('I checked Sent');
+  await choose('Send again');
+  const question = await application.untilAsked(/never learned whether this message was delivered/);
+  await application.act({ do: 'answerDialog', button: 'Send again' });
+  await application.untilShown('No sends are waiting on a delivery answer.');
+  const [again] = /Fog|Mist/.exec(question)!;
+  await until('it is sent again', () => timesSent(again) === 2);
+  assert.equal(server.sent.length, 3);
+  await application.press('Escape');
+  // Neither can be sent by mistake once more.
+  await application.until(`/Drafts\\s+1\\s/.test(document.body.innerText)`);
+});
+
+test('a scheduled letter outlives the program, and leaves at its time', async () => {
+  const schedule = async (subject: string) => {
+    await application.press('g', 'i', '/', 'Escape');
+    await application.press('c');
+    await application.untilFocusOn('To');
+    await application.act({ do: 'type', text: JOERG });
+    await application.press('Enter');
+    await application.goTo('Subject');
+    await application.act({ do: 'type', text: subject });
+    await application.goTo('Message body');
+    await application.act({ do: 'type', text: 'Later' });
+    await application.goTo('Send later');
+    await application.press('Enter');
+    await application.untilShown('In an hour');
+    await application.press('Enter');
+    await application.untilFocusOn('Back to editing');
+    await application.goTo('Send…');
+    await application.press('Enter');
+    await application.untilAsked(/send later\?/);
+    await application.act({ do: 'answerDialog', button: 'Schedule' });
+    await closeAs('Scheduled', 'Done');
+    await application.until(`!document.querySelector('.composer')`);
+  };
+  await schedule('Tide');
+  await schedule('Never');
+  await application.quit();
+  await open();
+  await openOutbox();
+  await application.until(`document.querySelectorAll('.outbox-list > li').length === 2`);
+  await application.evaluate(
+    `[...document.querySelectorAll('.outbox-list > li')].find((row) => row.innerText.includes('Never')).querySelectorAll('button')[1].click()`,
+  );
+  await application.until(`document.querySelectorAll('.outbox-list > li').length === 1`);
+  await choose('Change time');
+  await application.untilFocusOn('New send time for Tide');
+  await application.evaluate(`(() => {
+    const soon = new Date(Date.now() + 60_000 - new Date().getTimezoneOffset() * 60_000).toISOString().slice(0, 16);
+    const field = document.activeElement;
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value').set.call(field, soon);
+    field.dispatchEvent(new Event('input', { bubbles: true }));
+  })()`);
+  await choose('Review');
+  await application.untilAsked(/./);
+  await application.act({ do: 'answerDialog', button: 'Schedule' });
+  await arrived('Tide');
+  await application.untilShown('Nothing is scheduled.');
+  assert.deepEqual([timesSent('Tide'), timesSent('Never')], [1, 0]);
+});
