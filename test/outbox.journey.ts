@@ -39,8 +39,8 @@ const setUndoSeconds = (seconds: number) =>
     `localStorage.setItem('tavren.compose.preferences', ${JSON.stringify(JSON.stringify({ undoSendDelayMs: seconds * 1000 }))})`,
   );
 
-/** A new letter, up to the moment in which the user has said yes. */
-async function send(subject: string): Promise<void> {
+/** A new letter, with the cursor in its text. */
+async function write(subject: string): Promise<void> {
   await application.press('g', 'i', '/', 'Escape');
   await application.until(`document.activeElement.matches('[role=listbox]')`);
   await application.press('c');
@@ -51,6 +51,11 @@ async function send(subject: string): Promise<void> {
   await application.act({ do: 'type', text: subject });
   await application.goTo('Message body');
   await application.act({ do: 'type', text: `All of ${subject}` });
+}
+
+/** Up to the moment in which the user has said yes. */
+async function send(subject: string): Promise<void> {
+  await write(subject);
   await confirm();
 }
 
@@ -109,6 +114,8 @@ beforeAll(async () => {
   const answer = await application.evaluate(`tavren.accounts.add(${JSON.stringify(added)})`);
   assert.ok((answer as { ok: boolean }).ok, JSON.stringify(answer));
   await application.until(`!!document.querySelector('[aria-label="Message list"]')`);
+  // Before anything is cut off, the mailbox has to know its folders.
+  await application.untilShown('Drafts');
 });
 afterAll(async () => {
   await application?.quit();
@@ -137,6 +144,28 @@ test('letters written without a network leave once each when it returns', async 
   for (const subject of subjects) await arrived(subject);
   await application.until(`!!document.querySelector('[aria-label="Outbox"]')`);
   assert.deepEqual(subjects.map(timesSent), [1, 1, 1]);
+});
+
+test('a waiting letter does not leave once its draft was thrown away', async () => {
+  network.setOnline(false);
+  await send('Anchor');
+  await closeAs('Saved to your Outbox', 'Close');
+  await closeComposer();
+  await application.evaluate(
+    `[...document.querySelectorAll('nav button, nav a, [role=treeitem]')].find(({ innerText }) => /^Drafts/.test(innerText)).click()`,
+  );
+  const row = `[role=option][aria-label*="Anchor"]`;
+  await application.until(`!!document.querySelector(${JSON.stringify(row)})`);
+  await application.act({ do: 'click', selector: row });
+  await application.press('#');
+  await application.until(`!document.querySelector(${JSON.stringify(row)})`);
+  network.setOnline(true);
+  await openOutbox();
+  await application.untilShown('Not sent — its draft was changed');
+  assert.equal(timesSent('Anchor'), 0);
+  await choose('Discard');
+  await application.untilShown('Outbox is empty');
+  await application.press('Escape');
 });
 
 test('a letter that is taken back leaves nothing behind, and a killed program sends nothing by itself', async () => {
@@ -185,15 +214,7 @@ test('a lost answer is told as one, and only the user says what becomes of the l
 
 test('a scheduled letter outlives the program, and leaves at its time', async () => {
   const schedule = async (subject: string) => {
-    await application.press('g', 'i', '/', 'Escape');
-    await application.press('c');
-    await application.untilFocusOn('To');
-    await application.act({ do: 'type', text: JOERG });
-    await application.press('Enter');
-    await application.goTo('Subject');
-    await application.act({ do: 'type', text: subject });
-    await application.goTo('Message body');
-    await application.act({ do: 'type', text: 'Later' });
+    await write(subject);
     await application.goTo('Send later');
     await application.press('Enter');
     await application.untilShown('In an hour');
