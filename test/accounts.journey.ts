@@ -210,7 +210,9 @@ test('mail from a file comes in once however often the import is begun, and goes
   await application.evaluate(`window.removals = [], tavren.live.onEngineEvent((event) => {
     if (event.event === 'account_state' && event.state.state === 'removed') removals.push(event);
   }), true`);
+  await putIntoOutbox('unsent');
   await chooseInMenu('Remove…');
+  await application.untilShown('1 message in the Outbox will not be sent.');
   await application.goTo('Remove');
   await application.press('Enter');
   await application.untilShown('No mailbox connected yet');
@@ -226,6 +228,15 @@ async function chooseInMenu(item: string): Promise<void> {
   await application.until(`!!document.activeElement.closest('[role=menu]')`);
   await application.goTo(item, 'ArrowDown');
   await application.press('Enter');
+}
+
+/** A letter that waits there until its user sends it. */
+async function putIntoOutbox(id: string): Promise<void> {
+  const recipients = { to: ['bo@two.example'], cc: [], bcc: [] };
+  const item = { id, draftId: id, accountId: `acc:${ADDRESS}`, rail: 'native', rfc822: letter(id), ...recipients };
+  const confirmed = { ...item, subject: WORD, idempotencyKey: id };
+  await application.evaluate(`tavren.live.outboxEnqueue(${JSON.stringify(confirmed)})`);
+  await application.evaluate(`tavren.live.outboxUpdateStatus({ id: '${id}', status: 'held' })`);
 }
 
 /** Looks through every file of the profile, and through every page of its databases, for what is the user's own. */

@@ -80,6 +80,19 @@ async function closeComposer(): Promise<void> {
   await application.until(`!document.querySelector('.composer')`);
 }
 
+/** Finds the letter among the drafts. */
+async function throwAway(subject: string): Promise<void> {
+  await application.untilShown('Drafts');
+  await application.evaluate(
+    `[...document.querySelectorAll('nav button, nav a, [role=treeitem]')].find(({ innerText }) => /^Drafts/.test(innerText)).click()`,
+  );
+  const row = `[role=option][aria-label*="${subject}"]`;
+  await application.until(`!!document.querySelector(${JSON.stringify(row)})`);
+  await application.act({ do: 'click', selector: row });
+  await application.press('#');
+  await application.until(`!document.querySelector(${JSON.stringify(row)})`);
+}
+
 async function openOutbox(): Promise<void> {
   await application.evaluate(`document.querySelector('.tavren-title-bar [aria-label^="Outbox"]').click()`);
   await application.untilFocusOn('Close outbox');
@@ -151,14 +164,7 @@ test('a waiting letter does not leave once its draft was thrown away', async () 
   await send('Anchor');
   await closeAs('Saved to your Outbox', 'Close');
   await closeComposer();
-  await application.evaluate(
-    `[...document.querySelectorAll('nav button, nav a, [role=treeitem]')].find(({ innerText }) => /^Drafts/.test(innerText)).click()`,
-  );
-  const row = `[role=option][aria-label*="Anchor"]`;
-  await application.until(`!!document.querySelector(${JSON.stringify(row)})`);
-  await application.act({ do: 'click', selector: row });
-  await application.press('#');
-  await application.until(`!document.querySelector(${JSON.stringify(row)})`);
+  await throwAway('Anchor');
   network.setOnline(true);
   await openOutbox();
   await application.untilShown('Not sent — its draft was changed');
@@ -183,6 +189,44 @@ test('a letter that is taken back leaves nothing behind, and a killed program se
   assert.equal(timesSent('Regret'), 0);
   await application.evaluate(`document.querySelector('.told-sends button').click()`);
   await application.until(`!document.querySelector('.told-sends')`);
+});
+
+test('who closes the window or quits while a letter can be taken back is asked about it first', async () => {
+  const leaveBy = async (button: string, ended: Promise<unknown>) => {
+    // The program may be gone before it can say that it was clicked.
+    await application.act({ do: 'answerDialog', button }).catch(() => {});
+    await ended;
+  };
+  const isOver = new Promise((done) => application.process.once('exit', done));
+  await setUndoSeconds(30);
+  await send('Parting');
+  await application.untilFocusOn('Undo send');
+  await application.press('Ctrl+W');
+  await application.untilAsked(/“Parting” has not been sent yet/);
+  await application.act({ do: 'answerDialog', button: 'Cancel' });
+  await until('the question is gone', () =>
+    application.act({ do: 'dialogText' }).then(
+      () => false,
+      () => true,
+    ),
+  );
+  await application.press('Ctrl+Q');
+  await application.untilAsked(/“Parting” has not been sent yet/);
+  await leaveBy('Send now', isOver);
+  await open();
+  await application.settled();
+  assert.equal(timesSent('Parting'), 1);
+  assert.doesNotMatch(await application.text(), /didn't complete|unsaved draft/);
+
+  const isClosed = new Promise((done) => application.process.once('exit', done));
+  await send('Second thoughts');
+  await application.untilFocusOn('Undo send');
+  await application.press('Ctrl+W');
+  await application.untilAsked(/“Second thoughts” has not been sent yet/);
+  await leaveBy('Don’t send', isClosed);
+  await open();
+  await throwAway('Second thoughts');
+  assert.equal(timesSent('Second thoughts'), 0);
 });
 
 test('a lost answer is told as one, and only the user says what becomes of the letter', async () => {

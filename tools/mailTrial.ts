@@ -64,6 +64,11 @@ export class MailTrial {
     this.engine?.kill();
     await this.engine?.ended;
     this.engine = new EngineProcess(join(this.folder, 'mail.sqlite'));
+    await this.setWays(ways);
+  }
+
+  /** Tells the running engine, as an edited mailbox does. */
+  async setWays(ways: Ways): Promise<void> {
     const added = await this.engine.ask({ command: 'add_account', config: this.#account(ways) });
     assert.equal((added as EventOf<'task_result'>).ok, true);
   }

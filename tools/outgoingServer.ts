@@ -17,6 +17,9 @@ export interface OutgoingServer {
   port: number;
   /** What becomes of the letters from now on. */
   fate: LetterFate;
+  refusesLogins: boolean;
+  /** How often anybody has tried to sign in. */
+  logins: number;
   /** The subjects of all letters that it has. */
   taken: string[];
   close(): void;
@@ -28,7 +31,10 @@ export async function startOutgoingServer({ folder, certificatePem }: MailServer
     secure: true,
     key: readFileSync(join(folder, 'key.pem')),
     cert: certificatePem,
-    onAuth: (_login, _session, accept) => accept(null, { user: 'alice' }),
+    onAuth(_login, _session, accept) {
+      server.logins++;
+      accept(server.refusesLogins ? new Error('wrong password') : null, { user: 'alice' });
+    },
     onData(stream, _session, answer) {
       const chunks: Buffer[] = [];
       stream.on('data', (chunk: Buffer) => chunks.push(chunk));
@@ -47,6 +53,8 @@ export async function startOutgoingServer({ folder, certificatePem }: MailServer
   const server: OutgoingServer = {
     port: (smtp.server.address() as AddressInfo).port,
     fate: 'take',
+    refusesLogins: false,
+    logins: 0,
     taken: [],
     close() {
       smtp.close();

@@ -204,6 +204,24 @@ test('without a connection letters wait, and each leaves once as soon as there i
   assert.deepEqual(outgoing.taken, names);
 });
 
+test('a refused login is tried once for all letters that are due, and again with another password', async () => {
+  outgoing.refusesLogins = true;
+  const names = ['one', 'two', 'three'];
+  for (const name of names) assert.equal(await schedule(name, Date.now()), null);
+  await until('it was tried', async () => (await errorOf('one')) !== '');
+  await lookNow();
+  await trial.look();
+  for (const name of names) assert.match(await errorOf(name), /refused the login: check this mailbox in Accounts/);
+  assert.match(notices().at(-1) ?? '', /refused the login/);
+  assert.equal(outgoing.logins, 1);
+
+  outgoing.refusesLogins = false;
+  await trial.setWays(ways);
+  await until('all are sent', async () => (await jobs()).length === 0);
+  assert.deepEqual(outgoing.taken, names);
+  assert.match(notices().at(-1) ?? '', /^\S+ The scheduled message .* has been sent now\.$/);
+});
+
 test('what was due while the program was closed leaves at the next start if that is soon, and else asks', async () => {
   assert.equal(await schedule('soon', hoursAhead(1)), null);
   assert.equal(await schedule('stale', hoursAhead(1), { expiresMs: hoursAhead(1.5) }), null);

@@ -7,7 +7,7 @@ import type { Command } from '../../src/engine/commands.ts';
 import type { ScheduledSendInfo } from '../../src/engine/events.ts';
 import { engineNotice, keyedNoticeMessage, SCHEDULED_SENDS_NOTICE_KEY } from '../../src/engine/notices.ts';
 import { REFUSED_FOR_GOOD } from '../../src/engine/tasks.ts';
-import type { Engine } from '../types.ts';
+import type { AccountSession, Engine } from '../types.ts';
 import { sha256Hex } from './digest.ts';
 import type { Drafts } from './drafts.ts';
 import { DRAFT_ID, draftStamp, stampsOf } from './draftsFolder.ts';
@@ -64,6 +64,9 @@ interface Delay {
 const LOOK_EVERY_MS = 15_000;
 const FIRST_PAUSE_MS = 15_000;
 const LONGEST_PAUSE_MS = 10 * 60_000;
+/** Providers lock accounts after a few wrong passwords. */
+const FIRST_LOGIN_PAUSE_MS = 2 * 60_000;
+const LONGEST_LOGIN_PAUSE_MS = 60 * 60_000;
 /** Clocks are corrected by seconds all the time. */
 const CLOCK_CORRECTION_MS = 5 * 60_000;
 /** What was due so long before the start is told when it leaves. */
@@ -73,6 +76,9 @@ const SAID_TOGETHER_MS = 60_000;
 
 const SENT_LATE = 'What was scheduled for the time while Tavren Mail was closed has been sent now.';
 const NOT_SENT = 'A scheduled message was not sent. The Outbox says why, and the message is in Drafts.';
+const LOGIN_REFUSED = 'the mail server refused the login: check this mailbox in Accounts';
+const SENT_AFTER_LOGIN = 'The scheduled message that had to wait for the login has been sent now.';
+const LATE_FOR_LOGIN = `A scheduled message could not be sent yet, because ${LOGIN_REFUSED}.`;
 const WAS_CLOSED = 'Tavren Mail was closed or the computer was asleep';
 const CLOCK_WAS_SET = "The computer's clock was changed, and the time of this message passed with it. It was not sent.";
 
@@ -106,6 +112,8 @@ export function createSchedules({ engine, drafts, journal, intents, sending, ...
 
   const attempts = new Map<number, Attempt>();
   const delays = new Map<number, Delay>();
+  /** Of mailboxes whose password for outgoing mail was wrong. With another password a mailbox has another session. */
+  const refusedLogins = new Map<string, Pick<Delay, 'pauseMs' | 'untilMs'> & { session: AccountSession }>();
   const news = new Set<string>();
   let lastLook = { nowMs: startedMs, steadyMs: steadyNow() };
   let timer: NodeJS.Timeout | undefined;
@@ -145,15 +153,41 @@ export function createSchedules({ engine, drafts, journal, intents, sending, ...
     }
   }
 
-  function take(job: JobRow, verdict: Verdict): void {
+  function refusedLogin(accountId: string) {
+    const refused = refusedLogins.get(accountId);
+    return refused?.session === accounts.get(accountId) ? refused : undefined;
+  }
+
+  function noteRefusedLogin(accountId: string, session: AccountSession): void {
+    const earlier = refusedLogin(accountId);
+    const pauseMs = earlier?.pauseMs ?? FIRST_LOGIN_PAUSE_MS;
+    if (!earlier) announce(LATE_FOR_LOGIN);
+    refusedLogins.set(accountId, {
+      session,
+      pauseMs: Math.min(pauseMs * 2, LONGEST_LOGIN_PAUSE_MS),
+      untilMs: steadyNow() + pauseMs,
+    });
+  }
+
+  /** Why a letter whose time has come is still here. */
+  function reasonOf({ op_id: opId, account_id: accountId, send_at_ms: sendAtMs }: JobRow): string | undefined {
+    return sendAtMs <= now() && refusedLogin(accountId) ? LOGIN_REFUSED : delays.get(opId)?.reason;
+  }
+
+  function take(job: JobRow, verdict: Verdict, session: AccountSession): void {
+    const { op_id: opId, account_id: accountId } = job;
     if (verdict.ok) {
       end(job);
+      if (refusedLogins.delete(accountId)) {
+        news.delete(LATE_FOR_LOGIN);
+        announce(SENT_AFTER_LOGIN);
+      }
       if (job.send_at_ms < startedMs - LATE_MS) announce(SENT_LATE);
       return;
     }
     // The server may have it. Only the user can settle that.
     if (stateOf(job) !== 'scheduled') return;
-    const { op_id: opId, account_id: accountId } = job;
+    if (verdict.error.includes('auth_required: ')) return noteRefusedLogin(accountId, session);
     const pauseMs = delays.get(opId)?.pauseMs ?? FIRST_PAUSE_MS;
     delays.set(opId, {
       accountId,
@@ -165,7 +199,7 @@ export function createSchedules({ engine, drafts, journal, intents, sending, ...
     stop(job, `The mail server refused it: ${verdict.error.slice(REFUSED_FOR_GOOD.length)}`);
   }
 
-  function send(job: JobRow): void {
+  function send(job: JobRow, session: AccountSession): void {
     const { op_id: opId, account_id: accountId, draft_id: draftId, sha256 } = job;
     const withdrawal = new AbortController();
     const ended = sending
@@ -173,7 +207,7 @@ export function createSchedules({ engine, drafts, journal, intents, sending, ...
       .catch((error: unknown) => refuse(textOf(error)))
       .then((verdict) => {
         attempts.delete(opId);
-        unlessFull(() => take(job, verdict));
+        unlessFull(() => take(job, verdict, session));
         look();
       });
     attempts.set(opId, { accountId, withdrawal, ended });
@@ -185,13 +219,15 @@ export function createSchedules({ engine, drafts, journal, intents, sending, ...
     if (state === 'over') return end(job);
     if (state !== 'scheduled' || attempts.has(job.op_id) || job.send_at_ms > now()) return;
     if (job.send_at_ms > expectedMs + CLOCK_CORRECTION_MS) return stop(job, CLOCK_WAS_SET);
-    const delay = delays.get(job.op_id);
     if (now() > job.expires_ms) {
-      return stop(job, `It could not be sent in time (${delay?.reason ?? WAS_CLOSED}), so it was not sent.`);
+      return stop(job, `It could not be sent in time (${reasonOf(job) ?? WAS_CLOSED}), so it was not sent.`);
     }
     // One after another: many letters are due at the same hour, and servers take few connections.
     const isBusy = [...attempts.values()].some(({ accountId }) => accountId === job.account_id);
-    if (!isBusy && accounts.get(job.account_id) && (delay?.untilMs ?? 0) <= steadyNow()) send(job);
+    const session = accounts.get(job.account_id);
+    if (isBusy || !session) return;
+    const pauses = [delays.get(job.op_id), refusedLogin(job.account_id)];
+    if (pauses.every((pause) => (pause?.untilMs ?? 0) <= steadyNow())) send(job, session);
   }
 
   function look(): void {
@@ -216,8 +252,8 @@ export function createSchedules({ engine, drafts, journal, intents, sending, ...
 
   const toInfo = (job: JobRow): ScheduledSendInfo => {
     const state = stateOf(job);
-    const delay = state === 'scheduled' ? delays.get(job.op_id) : undefined;
-    const error = job.error ?? (delay && `It could not be sent yet (${delay.reason}).`);
+    const reason = state === 'scheduled' ? reasonOf(job) : undefined;
+    const error = job.error ?? (reason && `It could not be sent yet (${reason}).`);
     return {
       account_id: job.account_id,
       draft_id: job.draft_id,

@@ -156,6 +156,7 @@ export function createFakeDesktop({
       popup: () => {},
     },
     displays: () => [],
+    setQuitPolicy: () => {},
     windows: () => windows.map(({ window }) => window),
     async requestSingleInstanceLock() {
       log.push('lock');

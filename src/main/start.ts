@@ -3,7 +3,7 @@
  * hands the services to each other. A step without work keeps the place of a service that is still to come.
  */
 import { dirname } from 'node:path';
-import type { Desktop } from '../runtime/desktop.ts';
+import type { Desktop, PageContents } from '../runtime/desktop.ts';
 import { createMailAccounts } from './accounts/mailAccounts.ts';
 import { createMessageFiles } from './attachments/messageFiles.ts';
 import { createAppActivityTracker, reportAppActivity } from './activity/appActivity.ts';
@@ -15,6 +15,7 @@ import { registerDiagnosticsChannels } from './diag/channels.ts';
 import { createDiagnosticsActions } from './diag/diagnosticsActions.ts';
 import { createUiStateStore } from './diag/uiStateSnapshot.ts';
 import { createDrafts } from './drafts/drafts.ts';
+import { createFarewell } from './drafts/farewell.ts';
 import { createPendingSends } from './drafts/pendingSends.ts';
 import { attachLocalRuleErrorLog } from './engine/ports.ts';
 import { createMailEngine } from './mailEngine.ts';
@@ -123,7 +124,8 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
     { name: 'embedding model and background embedding' },
     { name: 'notifications and badge' },
     { name: 'engine events for the window', run: () => app.enginePushes.stopPublishing() },
-    { name: 'letters', run: () => app.drafts.settled() },
+    { name: 'letters that are leaving', run: () => app.sending.settled() },
+    { name: 'letters that are written', run: () => app.drafts.settled() },
     { name: 'token bridges' },
     { name: 'control plane' },
     { name: 'agent access' },
@@ -207,6 +209,10 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     supervisor: engine.supervisor,
     publish: enginePushes.pushEngineEventToRenderer,
     forgetDrafts: (accountId) => drafts.forgetAccount(accountId),
+    letters: {
+      isAnyLeaving: (accountId) => pendingSends.isAnyOf(accountId) || sending.isAnyLocked(accountId),
+      forgetWaiting: (accountId) => outbox.forgetAccount(accountId),
+    },
   });
   const reader = createMailReader({
     env: process.env,
@@ -231,6 +237,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     settings,
     theme: () => appearance.resolve().theme,
     routeLink: links.route,
+    mayClose: (page) => farewell.mayClose(page),
     companions: [enginePushes.publishTo, reportAppActivity(appActivity, engine.supervisor)],
     onPageReady: mailto.windowReady,
     onPageGone: mailto.windowGone,
@@ -266,6 +273,11 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     seal: engine.storeKey.sealFor('pending sends'),
     hasEnded: drafts.hasEnded,
     onHold: (draftId, isHeld, page) => drafts.tell({ kind: 'held', draftId, isHeld }, page),
+  });
+  const windowOf = (page: PageContents) => desktop.windows().find(({ contents }) => contents === page);
+  const farewell = createFarewell({
+    pendingSends,
+    showBox: (question, page) => desktop.dialogs.showMessageBox(question, windowOf(page)),
   });
   /** Sent or discarded: nothing may bring the letter back or try it again. */
   const endLetter = (accountId: string, draftId: string, how: 'sent' | 'discarded') => {
@@ -304,6 +316,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     isAppDocument,
     theme: () => appearance.resolve().theme,
     routeLink: links.route,
+    mayClose: (page) => farewell.mayClose(page),
     findDraft: drafts.kept.find,
     hasAccount: accounts.isWritable,
     publishTo: enginePushes.publishToComposer,
@@ -338,6 +351,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     mainWindow,
     networkWatch,
     reader,
+    sending,
     stopLogs: () => stopLogs(),
 
     startLogs(): void {
@@ -356,6 +370,10 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       desktop.on('second-instance', (otherArgv) => {
         mainWindow.show();
         takeLinks(otherArgv);
+      });
+      desktop.setQuitPolicy(async () => {
+        for (const { contents } of desktop.windows()) if (!(await farewell.mayClose(contents))) return false;
+        return true;
       });
       desktop.on('window-all-closed', () => {
         if (desktop.platform !== 'darwin') void desktop.quit();

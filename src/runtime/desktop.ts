@@ -135,6 +135,8 @@ export interface WindowEvents {
   blur: [];
   /** The user moved or resized it; sent once it has come to rest. */
   'bounds-changed': [bounds: Rectangle];
+  /** The user closed it while its page asked to stay ('beforeunload'). It is still open; `close` closes it for good. */
+  'close-refused': [];
   closed: [];
 }
 
@@ -379,6 +381,8 @@ export interface Desktop {
     name: Name,
     listener: (...args: DesktopEvents[Name]) => void | Promise<void>,
   ): Unsubscribe;
+  /** Decides whether the menu may end the application. A signal, and the end of the last window, ask nobody. */
+  setQuitPolicy(mayQuit: () => Promise<boolean>): void;
   /** Starts the application again as soon as this process has ended, for which the caller cares. Rejects if it cannot. */
   relaunch(): Promise<void>;
   /** Runs the 'before-quit' listeners in order, awaits them, closes every window and ends the process. */

@@ -95,3 +95,41 @@ test('lands where it is told, or on a dialog that holds nothing to focus', () =>
   assert.ok(pressTab());
   assert.ok(document.activeElement === screen.getByRole('dialog'));
 });
+
+test('only the dialog on top has the keyboard, and each gives it back to what it covered', () => {
+  function Stack({ open }: { open: string[] }) {
+    return (
+      <>
+        <button type="button">Page</button>
+        {['lower', 'upper'].map(
+          (name) => open.includes(name) && <TestDialog key={name} buttons={[name]} onClose={() => closed.push(name)} />,
+        )}
+      </>
+    );
+  }
+  const closed: string[] = [];
+  const { rerender } = render(<Stack open={[]} />);
+  const show = (...open: string[]) => rerender(<Stack open={open} />);
+  const page = screen.getByText('Page');
+  page.focus();
+  show('lower');
+  show('lower', 'upper');
+  // As when something that was under way below comes to its end.
+  screen.getByText('lower').focus();
+  page.focus();
+  assert.equal(focused(), 'upper');
+  screen.getByText('upper').blur();
+  fireEvent.keyDown(document.body, { key: 'Escape' });
+  assert.deepEqual(closed, ['upper']);
+  show('lower');
+  assert.equal(focused(), 'lower');
+  show();
+  assert.equal(focused(), 'Page');
+
+  show('lower');
+  show('lower', 'upper');
+  show('upper');
+  assert.equal(focused(), 'upper', 'the one below goes first');
+  show();
+  assert.equal(focused(), 'Page');
+});

@@ -46,8 +46,36 @@ function keepTabInside(event: KeyboardEvent, container: HTMLElement): void {
 /** An open list of choices holds the focus in one of its options, and Escape closes that list alone. */
 const isInOpenList = ({ target }: KeyboardEvent) => target instanceof HTMLOptionElement;
 
-/** The one on top last. */
-const openTraps: HTMLElement[] = [];
+interface Trap {
+  container: HTMLElement;
+  /** Whatever had the focus below it, or asked for it since; the latest last. */
+  returnPlaces: HTMLElement[];
+  takeFocus(): void;
+}
+
+/** The one on top last. It alone has the keyboard. */
+const openTraps: Trap[] = [];
+/** A menu that is open below wants the focus back at once, and would never stop. */
+let isTakingFocus = false;
+
+/** What opens out of a dialog, such as a menu, stands after it in the page; all that the dialog covers stands before it. */
+const isBelow = (container: HTMLElement, element: Node) =>
+  element.isConnected &&
+  !container.contains(element) &&
+  (container.compareDocumentPosition(element) & Node.DOCUMENT_POSITION_PRECEDING) !== 0;
+
+function close(trap: Trap): void {
+  const { container, returnPlaces } = trap;
+  const above = openTraps[openTraps.indexOf(trap) + 1];
+  openTraps.splice(openTraps.indexOf(trap), 1);
+  if (above) {
+    above.returnPlaces.unshift(...returnPlaces);
+    return;
+  }
+  returnPlaces.findLast((place) => place.isConnected && !container.contains(place))?.focus();
+  const { activeElement } = document;
+  if (activeElement === document.body || container.contains(activeElement)) openTraps.at(-1)?.takeFocus();
+}
 
 export function useFocusTrap(containerRef: RefObject<HTMLElement | null>, options: FocusTrapOptions = {}): void {
   const { active = true, onClose, initialFocus } = options;
@@ -66,21 +94,45 @@ export function useFocusTrap(containerRef: RefObject<HTMLElement | null>, option
     const container = containerRef.current;
     if (!active || !container) return;
     const opener = document.activeElement;
-    const landing = landingIn(container);
-    if (landing.isConnected) landing.focus();
-
-    const onKeyDown = (event: KeyboardEvent) => {
-      // A control that had the focus may be gone, or disabled: its keys then go to the page.
-      const isLost = event.target === document.body && openTraps.at(-1) === container;
-      if (isLost || container.contains(event.target as Node)) handleKey(event, container);
+    let lastInside: HTMLElement | undefined;
+    const land = () => {
+      const landing = landingIn(container);
+      if (landing.isConnected) landing.focus();
     };
-    openTraps.push(container);
+    const trap: Trap = {
+      container,
+      returnPlaces: opener instanceof HTMLElement && opener !== document.body ? [opener] : [],
+      takeFocus() {
+        // It may be gone, or disabled.
+        lastInside?.focus();
+        if (!container.contains(document.activeElement)) land();
+      },
+    };
+
+    const onFocusIn = ({ target }: FocusEvent) => {
+      if (!(target instanceof HTMLElement)) return;
+      if (container.contains(target)) lastInside = target;
+      if (isTakingFocus || openTraps.at(-1) !== trap || !isBelow(container, target)) return;
+      trap.returnPlaces.push(target);
+      isTakingFocus = true;
+      trap.takeFocus();
+      isTakingFocus = false;
+    };
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (openTraps.at(-1) !== trap) return;
+      // A control that had the focus may be gone, or disabled: its keys then go to the page.
+      const target = event.target as Node;
+      if (container.contains(target) || isBelow(container, target)) handleKey(event, container);
+    };
+    openTraps.push(trap);
+    land();
     // In the capture phase, so that no inner handler can move focus out first.
     document.addEventListener('keydown', onKeyDown, true);
+    document.addEventListener('focusin', onFocusIn);
     return () => {
       document.removeEventListener('keydown', onKeyDown, true);
-      openTraps.splice(openTraps.indexOf(container), 1);
-      if (opener instanceof HTMLElement && opener.isConnected) opener.focus();
+      document.removeEventListener('focusin', onFocusIn);
+      close(trap);
     };
   }, [active, containerRef]);
 }

@@ -24,7 +24,7 @@ import { createPendingRemovals } from './pendingRemovals.ts';
 import { purgeAccountArtifacts } from './purge.ts';
 import { RailMapStore } from './railMap.ts';
 import { buildAccountRoutes } from './rails.ts';
-import { createAccountRemoval } from './removal.ts';
+import { createAccountRemoval, type RemovalPorts } from './removal.ts';
 import { createAccountReplay } from './replay.ts';
 import { StandaloneAccountStore } from './standaloneStore.ts';
 import { isWritableEngineAccount } from './writableAccounts.ts';
@@ -37,11 +37,13 @@ export interface MailAccountsPorts {
   publish(event: EngineEvent): void;
   /** Removes the letters that were being written in the mailbox. */
   forgetDrafts(accountId: AccountId): Promise<void>;
+  letters: RemovalPorts['letters'];
 }
 
 export type MailAccounts = ReturnType<typeof createMailAccounts>;
 
-export function createMailAccounts({ desktop, settings, supervisor, publish, forgetDrafts }: MailAccountsPorts) {
+export function createMailAccounts(ports: MailAccountsPorts) {
+  const { desktop, settings, supervisor, publish, forgetDrafts, letters } = ports;
   const { userData } = desktop.paths;
   const warn = (line: string) => console.warn(line);
 
@@ -71,6 +73,7 @@ export function createMailAccounts({ desktop, settings, supervisor, publish, for
       purge: (accountId) => purgeAccountArtifacts(accountId, { identities: standalone, log: warn }),
     },
     pending,
+    letters,
     forgetSettings(accountId) {
       prefs.setDisplayName(accountId, '');
       settings.delete(activeViewKey(accountId));

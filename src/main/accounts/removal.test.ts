@@ -25,10 +25,12 @@ interface Setting {
   tokenStoreFails?: boolean;
   indexFails?: boolean;
   cloudAddress?: string | null;
+  isLetterLeaving?: boolean;
 }
 
 /** Ada's mailbox with a password and a sign-in, and a note of everything that is done to it. */
-function open({ engine: verdict, revocation = 200, tokenStoreFails, indexFails, cloudAddress = null }: Setting = {}) {
+function open(setting: Setting = {}) {
+  const { engine: verdict, revocation = 200, tokenStoreFails, indexFails, cloudAddress = null } = setting;
   const { store, cipher, dir } = createFakeStore(ada);
   const verdicts: Record<string, Verdict> = verdict ? { remove: verdict } : {};
   const { engine, asked } = createFakeEngine(verdicts);
@@ -84,6 +86,10 @@ function open({ engine: verdict, revocation = 200, tokenStoreFails, indexFails, 
       releaseReplacedBy: (accountId) => asked.push(`release ${accountId}`),
     },
     pending: createPendingRemovals(settings),
+    letters: {
+      isAnyLeaving: () => setting.isLetterLeaving === true,
+      forgetWaiting: (accountId) => void asked.push(`empty the outbox of ${accountId}`),
+    },
     forgetSettings: (accountId) => settings.delete(`view of ${accountId}`),
     reportRemoved: (accountId) => asked.push(`take ${accountId} off the screen`),
     reportIssue: (message) => issues.push(message),
@@ -105,7 +111,7 @@ function open({ engine: verdict, revocation = 200, tokenStoreFails, indexFails, 
   };
 }
 
-const UNCONFIRMED = [`remove ${ID}`, `take ${ID} off the screen`];
+const UNCONFIRMED = [`empty the outbox of ${ID}`, `remove ${ID}`, `take ${ID} off the screen`];
 const REST = [`forget ${ID}`, `release ${ID}`, `prune ${ID}`];
 const EVERYTHING = [...UNCONFIRMED, ...REST];
 
@@ -144,7 +150,7 @@ const cases: { name: string; setting?: Setting; answer: object; asked?: string[]
     name: 'a search index that stays is a failure',
     setting: { indexFails: true },
     answer: refused('The mailbox was removed, but its local search index was not erased: database is locked'),
-    asked: EVERYTHING.slice(0, 4),
+    asked: EVERYTHING.slice(0, 5),
     issue: /search index/,
   },
 ];
@@ -183,7 +189,7 @@ test('a removal during which the engine dies is answered as soon as the next one
   const opened = open();
   opened.verdicts.remove = new Promise(() => {});
   const answer = opened.remove(ID);
-  await vi.waitFor(() => assert.deepEqual(opened.asked, [`remove ${ID}`]));
+  await vi.waitFor(() => assert.equal(opened.asked.at(-1), `remove ${ID}`));
   opened.verdicts.remove = { ok: true, error: null };
   await opened.finishPending();
   assert.deepEqual(await answer, { ok: true });
@@ -234,6 +240,15 @@ test('a removal that leaves a credential behind is a failure', async () => {
   const answer = await password.remove(ID);
   assert.match(answer.error ?? '', /^The mailbox was not removed, because its password may still be on this device: /);
   assert.deepEqual(password.asked, []);
+});
+
+test('a mailbox stays while a letter is leaving it', async () => {
+  const opened = open({ isLetterLeaving: true });
+  assert.match(
+    (await opened.remove(ID)).error ?? '',
+    /^The mailbox was not removed, because a message is just leaving it/,
+  );
+  assert.deepEqual([opened.asked, opened.tokens.size], [[], 1]);
 });
 
 test('only the same mailbox takes the place of one in the cloud', async () => {

@@ -28,6 +28,13 @@ export interface RemovalPorts {
     releaseReplacedBy(accountId: AccountId): unknown;
   };
   pending: PendingRemovals;
+  /** Confirmed letters that have not left. */
+  letters: {
+    /** Whether one may be leaving at this moment, or can still be taken back. */
+    isAnyLeaving(accountId: AccountId): boolean;
+    /** Those in the outbox. The engine drops what it holds for later. */
+    forgetWaiting(accountId: AccountId): void;
+  };
   /** Deletes what the settings keep under the account's id. */
   forgetSettings(accountId: AccountId): void;
   /** Takes the mailbox off the screen. */
@@ -38,11 +45,14 @@ export interface RemovalPorts {
 const MAIL_LEFT =
   'The mailbox was removed. Its mail is still on this device, and is deleted as soon as the mail engine can do it';
 
+const LETTER_IS_LEAVING =
+  'The mailbox was not removed, because a message is just leaving it. Undo that or wait until it is sent, then try again.';
+
 const refuse = (error: string) => ({ ok: false, error });
 
 export function createAccountRemoval(ports: RemovalPorts) {
   const { store, engine, inventory, standalone, purger, pruner, exclusions } = ports;
-  const { pending, forgetSettings, reportRemoved, reportIssue } = ports;
+  const { pending, letters, forgetSettings, reportRemoved, reportIssue } = ports;
   /** Removals under way. Where their engine dies, the next one ends them, and no answer comes from the first. */
   const endedLater = new Map<AccountId, () => void>();
 
@@ -145,6 +155,7 @@ export function createAccountRemoval(ports: RemovalPorts) {
   return {
     async remove(accountId: unknown, options?: unknown): Promise<RemoveAccountResult> {
       if (!isFilledText(accountId)) return refuse('accountId is required');
+      if (letters.isAnyLeaving(accountId)) return refuse(LETTER_IS_LEAVING);
       const { switchedToOnDevice } = fieldsOf(options);
       if (switchedToOnDevice != null) {
         const refusal = await switchToDevice(accountId, switchedToOnDevice);
@@ -156,6 +167,8 @@ export function createAccountRemoval(ports: RemovalPorts) {
       if (passwordLeft !== null) {
         return refuse(`The mailbox was not removed, because its password may still be on this device: ${passwordLeft}`);
       }
+      // Nobody may be asked to send them from a mailbox that is gone. Whoever only switches was not told of them.
+      if (switchedToOnDevice == null) letters.forgetWaiting(accountId);
       changeSettings(accountId, () => pending.add(accountId));
       const later = new Promise<null>((resolve) => endedLater.set(accountId, () => resolve(null)));
       const refusal = await Promise.race([removeFromEngine(accountId), later]);

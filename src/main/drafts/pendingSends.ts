@@ -6,6 +6,7 @@ import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { z } from 'zod';
 import { IPC } from '../../../bridge/channels.ts';
+import type { DraftNews } from '../../../bridge/compose.ts';
 import type { KeepPendingSendResult, PendingSendRecord, PendingSendsResult } from '../../../bridge/outbox.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { PageContents, Unsubscribe } from '../../runtime/desktop.ts';
@@ -45,12 +46,18 @@ export interface PendingSendsPorts {
   now?(): number;
 }
 
+/** A letter that a page holds, or is sending, at this moment. */
+export interface HeldSend extends Pick<PendingSendRecord, 'accountId' | 'id' | 'subject'> {
+  page: PageContents;
+  isFiring: boolean;
+}
+
 export type PendingSends = ReturnType<typeof createPendingSends>;
 
 export function createPendingSends({ userData, seal, hasEnded, onHold, now = Date.now }: PendingSendsPorts) {
   const folder = createSealedFolder(join(userData, PENDING_SENDS_FOLDER), seal);
   /** The page in which a letter counts down or is being sent. Without one, its mark has survived a crash. */
-  const holders = new Map<string, { id: string; page: PageContents; isFiring: boolean; release: Unsubscribe }>();
+  const holders = new Map<string, HeldSend & { release: Unsubscribe; change: PromiseWithResolvers<void> }>();
 
   /** Undefined for one that is not there or makes no sense. Throws while the store's key is not to be had. */
   function read(name: string): PendingSendRecord | undefined {
@@ -62,11 +69,19 @@ export function createPendingSends({ userData, seal, hasEnded, onHold, now = Dat
     }
   }
 
-  function hold({ id, status }: PendingSendRecord, page: PageContents): void {
+  function hold({ id, accountId, subject, status }: PendingSendRecord, page: PageContents): void {
     const name = nameOf(id);
     holders.get(name)?.release();
     const ends = ENDS_OF_A_PAGE.map((event) => page.on(event, () => release(name)));
-    holders.set(name, { id, page, isFiring: status === 'firing', release: () => ends.forEach((end) => end()) });
+    const change = Promise.withResolvers<void>();
+    const letter = { id, accountId, subject, page, isFiring: status === 'firing', change };
+    holders.set(name, {
+      ...letter,
+      release() {
+        ends.forEach((end) => end());
+        change.resolve();
+      },
+    });
     onHold(id, true, page);
   }
 
@@ -122,6 +137,16 @@ export function createPendingSends({ userData, seal, hasEnded, onHold, now = Dat
   return {
     forget,
 
+    heldBy: (page: PageContents): HeldSend | undefined => [...holders.values()].find((holder) => holder.page === page),
+    /** Resolves when the letter begins to leave, and when that has ended or it was taken back. */
+    changeOf: async ({ id }: HeldSend): Promise<void> => holders.get(nameOf(id))?.change.promise,
+    hasLeft: ({ accountId, id }: HeldSend): boolean => hasEnded(accountId, id),
+    /** The user has decided about the letter outside of its page. */
+    decide: ({ id, page }: HeldSend, how: 'send' | 'undo'): void =>
+      page.send(IPC.composeDraftNews, { kind: 'decided', draftId: id, how } satisfies DraftNews),
+
+    /** Whether a letter of the mailbox can still be taken back, or is leaving. */
+    isAnyOf: (accountId: AccountId): boolean => [...holders.values()].some((holder) => holder.accountId === accountId),
     /** Whether a letter is leaving at this moment. */
     isAnyFiring: (): boolean => [...holders.values()].some(({ isFiring }) => isFiring),
     clear: (): void => folder.names().forEach((name) => folder.remove(name)),

@@ -206,6 +206,13 @@ export function createOutbox(ports: OutboxPorts) {
       });
     },
 
+    /** The mailbox was removed from this device, and its letters with it. */
+    forgetAccount(accountId: AccountId): void {
+      attempt('letters of a removed mailbox stay in the outbox', () => {
+        for (const row of store.readRows()) if (row.accountId === accountId) store.remove(row.id);
+      });
+    },
+
     registerChannels(channels: Channels): void {
       attempt('nothing was swept', () => store.sweep());
       channels.handle(IPC.outboxEnqueue, (_event, request) => enqueue(request));

@@ -1,4 +1,5 @@
 /** Sending, put together: the user confirms a message in a dialog of ours, and exactly that message leaves, once. */
+import { setTimeout as delay } from 'node:timers/promises';
 import { IPC } from '../../../bridge/channels.ts';
 import { preloadSendGate } from '../../../bridge/gates.ts';
 import type { SendDraftRequest, SendDraftResult } from '../../../bridge/sending.ts';
@@ -44,6 +45,8 @@ export interface SendingPorts {
   completeRequest(request: unknown): { ok: true; request: unknown } | { ok: false; reason: string };
 }
 
+const LONGEST_FAREWELL_MS = 5000;
+
 export type Sending = ReturnType<typeof createSending>;
 
 export function createSending(ports: SendingPorts) {
@@ -65,6 +68,7 @@ export function createSending(ports: SendingPorts) {
   const lockedDrafts = new Set<string>();
   const serializer = new ConfirmDialogSerializer();
   const saved = new SavedSendLedger();
+  const underWay = new Set<Promise<SendDraftResult>>();
   const engine = () => (supervisor.status().phase === 'running' ? supervisor : null);
 
   async function confirm(
@@ -113,7 +117,12 @@ export function createSending(ports: SendingPorts) {
     // It was discarded while its question was open, or after it.
     if (hasEnded(request.accountId, request.draftId)) return { ok: false, rejectedReason: 'not_confirmed' };
     onLeaving(request.draftId, true);
-    const result = await sendThroughEngine(request).finally(() => onLeaving(request.draftId, false));
+    const leaving = sendThroughEngine(request).finally(() => {
+      underWay.delete(leaving);
+      onLeaving(request.draftId, false);
+    });
+    underWay.add(leaving);
+    const result = await leaving;
     if (result.ok) tell(onSent, request);
     return result;
   }
@@ -131,8 +140,16 @@ export function createSending(ports: SendingPorts) {
   }
 
   return {
+    /** Before the program ends. Most letters are gone soon, and nobody knows the fate of one that is cut off. */
+    async settled(): Promise<void> {
+      const patience = delay(LONGEST_FAREWELL_MS, undefined, { ref: false });
+      await Promise.race([Promise.allSettled(underWay), patience]);
+    },
+
     /** Whether a draft is being sent with what the user confirmed, so that nobody else may write it. */
     isDraftLocked: (accountId: string, draftId: string): boolean => lockedDrafts.has(draftLockKey(accountId, draftId)),
+    isAnyLocked: (accountId: string): boolean =>
+      [...lockedDrafts].some((key) => key.startsWith(draftLockKey(accountId, ''))),
 
     registerChannels(channels: Channels): void {
       channels.handle(IPC.confirmIntent, async (_event, request) => {

@@ -1,6 +1,6 @@
 /** What holds in every window that shows the application's page: where it may go, its right click, and help if it hangs. */
 import { pathToFileURL } from 'node:url';
-import type { AppWindow, Desktop } from '../../runtime/desktop.ts';
+import type { AppWindow, Desktop, PageContents } from '../../runtime/desktop.ts';
 import { contextMenuFor } from './contextMenu.ts';
 import type { RendererEntry } from './rendererEntry.ts';
 import { attachRendererLiveness } from './rendererLiveness.ts';
@@ -10,14 +10,21 @@ export interface AppPagePorts {
   isAppDocument(url: string): boolean;
   /** Gets every address that the page tried to go to or to open in a window. */
   routeLink(url: string): void;
+  /** Decides whether a window closes whose page asked to stay. */
+  mayClose(page: PageContents): Promise<boolean>;
 }
 
 export const appPageUrl = (entry: RendererEntry): string =>
   entry.kind === 'file' ? pathToFileURL(entry.path).href : entry.url;
 
-export function guardAppPage(window: AppWindow, { desktop, isAppDocument, routeLink }: AppPagePorts): void {
+export function guardAppPage(window: AppWindow, { desktop, isAppDocument, routeLink, mayClose }: AppPagePorts): void {
   const { contents } = window;
   contents.setNavigationPolicy({ mayNavigate: isAppDocument, refused: routeLink });
+  window.on('close-refused', () => {
+    void mayClose(contents).then((isAllowed) => {
+      if (isAllowed && !window.isDestroyed()) window.close();
+    });
+  });
   contents.on('context-menu', (facts) => {
     const items = contextMenuFor(facts, {
       replaceMisspelling: (word) => contents.replaceMisspelling(word),

@@ -43,6 +43,7 @@ function setUp(ports: Partial<ComposerWindowPorts> = {}, load = async () => {}) 
     appEntryHref: () => `${PAGE}?tavrenComposer=old#mail`,
     isAppDocument,
     routeLink: links.route,
+    mayClose: async () => true,
     theme: () => 'dark',
     findDraft: async (draftId) => (draftId === 'd-1' ? draftOf(draftId) : null),
     hasAccount: () => true,

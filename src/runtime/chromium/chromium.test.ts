@@ -391,6 +391,31 @@ test('only the application reloads a page, also while it loads', async () => {
   stubborn.close();
 });
 
+test('a page may ask to stay when the user closes it or quits, and never where the application decides', async () => {
+  const other = await openWindow();
+  const happened: string[] = [];
+  other.on('close-refused', () => happened.push('refused'));
+  other.on('closed', () => happened.push('closed'));
+  desktop.menus.setApplicationMenu([{ label: 'File', submenu: [{ role: 'close' }, { role: 'quit' }] }]);
+  const driver = desktop.drive(other);
+  // Only a page that somebody has used may ask.
+  await driver.press('Tab');
+  const askToStay = `addEventListener('beforeunload', (event) => event.preventDefault())`;
+  await other.contents.runScript(askToStay);
+  for (const keys of ['F10', 'Enter']) await driver.press(keys);
+  await until('it stays', () => happened.length > 0);
+  let asked = 0;
+  desktop.setQuitPolicy(async () => ++asked === 0);
+  for (const keys of ['F10', 'Down', 'Enter']) await driver.press(keys);
+  await until('the quit was judged', () => asked > 0);
+  await other.loadFile(page, { page: 'next' });
+  assert.deepEqual([happened, exits], [['refused'], []]);
+  await other.contents.runScript(askToStay);
+  other.close();
+  await until('it is closed', () => happened.length > 1);
+  assert.deepEqual(happened, ['refused', 'closed']);
+});
+
 test('quitting runs its steps in order and ends the browser; local storage is there after the next start', async () => {
   await window.contents.runScript(`localStorage.setItem('draft', 'unsent')`);
   const other = await openWindow();

@@ -81,6 +81,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   let system = { isDark: false, isReducedMotion: false };
   let keychain = createKeychain('unavailable');
   let permissionPolicy: ((request: PermissionRequest) => boolean) | undefined;
+  let quitPolicy = () => Promise.resolve(true);
   let lock: InstanceLock | undefined;
   let quitting: Promise<void> | undefined;
   let isActive = false;
@@ -120,10 +121,10 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
         hostOf(window)?.minimize(window);
         break;
       case 'close':
-        window.close();
+        pageOf(window)?.leave()?.catch(ignoreGone);
         break;
       case 'quit':
-        void quit();
+        void quitPolicy().then((mayQuit) => (mayQuit ? quit() : undefined));
         break;
       default:
         window.contents.edit(role);
@@ -184,6 +185,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
         menuBar: menus.bar,
         onShell,
         onFocusChanged,
+        mayStay: () => !quitting,
         onBackgroundColor: firstPlace.recolor,
         onAllClosed() {
           if (!quitting) events.emit('window-all-closed');
@@ -368,6 +370,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       if (name === 'second-instance') for (const argv of earlyStarts.splice(0)) events.emit('second-instance', argv);
       return end;
     },
+    setQuitPolicy: (mayQuit) => void (quitPolicy = mayQuit),
     async relaunch() {
       await startAgain();
       lock?.leave();

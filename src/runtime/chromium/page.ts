@@ -26,6 +26,10 @@ export interface PagePorts {
   onShell(message: ShellMessage): void;
   /** Lets the browser grant a page that has loaded what it may use. */
   onDocument(url: string): void;
+  /** Whether a page may ask to stay. */
+  mayStay(): boolean;
+  /** The user wanted to close the page, and it stays. */
+  onStay(): void;
 }
 
 export type Page = ReturnType<typeof createPage>;
@@ -259,9 +263,13 @@ export function createPage(id: string, ports: PagePorts) {
     });
     own.on('Fetch.requestPaused', (paused) => judgeRequest(own, paused, targetId));
     own.on('Page.windowOpen', ({ url }) => policy?.refused(url));
-    own.on('Page.javascriptDialogOpening', ({ type }) =>
-      own.tell('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' }),
-    );
+    own.on('Page.javascriptDialogOpening', ({ type }) => {
+      const isLeaving = type === 'beforeunload';
+      // The application itself goes where it wants to.
+      const stays = isLeaving && !isLoading && ports.mayStay();
+      own.tell('Page.handleJavaScriptDialog', { accept: isLeaving && !stays });
+      if (stays) ports.onStay();
+    });
     own.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
       if (frameId === targetId) isReload = navigationType.startsWith('reload');
     });
@@ -395,6 +403,8 @@ export function createPage(id: string, ports: PagePorts) {
     session: () => session,
     /** Whether the page shows itself dark; undefined before it has loaded. */
     showsDark: () => showsDark,
+    /** Closes it as the user does: the page may ask to stay. */
+    leave: () => session?.send('Page.close'),
     /** Asks for a sign of life. */
     ping() {
       if (!session || session.isClosed || liveness.owesAnswer()) return;

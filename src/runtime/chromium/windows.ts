@@ -9,7 +9,7 @@ import { createPage, type Page, type PagePorts } from './page.ts';
 import type { ShellMessage } from './shellWorld.ts';
 import { createTargets, type Place, type WindowTarget } from './targets.ts';
 
-export interface WindowPorts extends Omit<PagePorts, 'bridgeScript' | 'onShell'> {
+export interface WindowPorts extends Omit<PagePorts, 'bridgeScript' | 'onShell' | 'onStay'> {
   isHeadless: boolean;
   bridgeScript: string;
   /** Signals that a window passes on: a menu choice, a key press, the system's appearance. */
@@ -117,6 +117,7 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
       bridgeScript: options.bridge ? ports.bridgeScript : null,
       menuBar: () => (options.isMain ? ports.menuBar() : null),
       onShell,
+      onStay: () => void events.emit('close-refused'),
     });
 
     const window: AppWindow = {

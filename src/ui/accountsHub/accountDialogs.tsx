@@ -1,10 +1,11 @@
 /** What the menu of a mailbox opens: a new name, mail from files, and the question before it is removed. */
-import { useEffect, useRef, useState, type FormEvent } from 'react';
+import { useEffect, useRef, useState, useSyncExternalStore, type FormEvent } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { ImportMail } from '../accounts/ImportMail.tsx';
 import { makeImportRunner } from '../accounts/importRunner.ts';
 import { getBridge } from '../bridge/bridge.ts';
+import { createPolled } from '../createPolled.ts';
 import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
 import { Dialog } from '../design/Dialog.tsx';
@@ -13,6 +14,7 @@ import { deviceNoun } from '../deviceNoun.ts';
 import { toasts } from '../toast/toasts.ts';
 import type { AccountSummary } from './accountRecord.ts';
 import type { UseAccounts } from './accountsHub.ts';
+import { unsentLettersWarning } from './unsentLetters.ts';
 
 interface AccountDialogProps {
   account: AccountSummary;
@@ -80,6 +82,9 @@ export function ImportIntoAccount({ account, onClose }: AccountDialogProps) {
   );
 }
 
+/** A letter may leave while the question is open. */
+const COUNT_LETTERS_EVERY_MS = 3000;
+
 export interface RemoveAccountProps extends AccountDialogProps {
   /** A removal that has begun goes on when its dialog is closed. */
   isRemoving: boolean;
@@ -93,6 +98,10 @@ export function RemoveAccount({
   onClose,
 }: RemoveAccountProps) {
   const [fault, setFault] = useState<string | null>(null);
+  const [letters] = useState(() =>
+    createPolled(() => unsentLettersWarning(getBridge().live, accountId), COUNT_LETTERS_EVERY_MS),
+  );
+  const warning = useSyncExternalStore(letters.subscribe, letters.snapshot);
   const cancelRef = useRef<HTMLButtonElement>(null);
   const isOpenRef = useRef(true);
   useEffect(() => {
@@ -127,12 +136,13 @@ export function RemoveAccount({
           <Button ref={cancelRef} onClick={onClose}>
             {isRemoving ? 'Close' : 'Cancel'}
           </Button>
-          <Button look="danger" isBusy={isRemoving} onClick={() => void remove()}>
+          <Button look="danger" disabled={warning === undefined} isBusy={isRemoving} onClick={() => void remove()}>
             {isRemoving ? 'Removing…' : 'Remove'}
           </Button>
         </>
       }
     >
+      {warning && !isRemoving && <Banner tone="warning">{warning}</Banner>}
       {fault && <Banner tone="danger">{fault}</Banner>}
     </Dialog>
   );

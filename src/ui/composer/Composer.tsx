@@ -219,6 +219,12 @@ export function Composer({ letter, accounts, statuses, openPopout, desk }: Compo
     </RecipientField>
   );
 
+  const note = notice && (
+    <p className="composer-note" role="status">
+      {notice}
+    </p>
+  );
+
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- Escape closes, and files can be dropped
     <section
@@ -239,7 +245,12 @@ export function Composer({ letter, accounts, statuses, openPopout, desk }: Compo
         )}
         <IconButton icon="close" label="Close composer" shortcut="Esc" onClick={() => void sending.closeLetter()} />
       </header>
-      {held.phase === 'pending' && <SendCountdown pending={sending.pending} onUndo={() => void undo()} />}
+      {held.phase === 'pending' && (
+        <>
+          <SendCountdown pending={sending.pending} onUndo={() => void undo()} />
+          {note}
+        </>
+      )}
       <Notices state={state} letter={letter} desk={desk} />
       <SenderRow
         draft={draft}
@@ -285,11 +296,7 @@ export function Composer({ letter, accounts, statuses, openPopout, desk }: Compo
           <IconButton icon="close" label="Dismiss" size="small" onClick={session.dismissAttachNotice} />
         </p>
       )}
-      {notice && (
-        <p className="composer-note" role="status">
-          {notice}
-        </p>
-      )}
+      {held.phase !== 'pending' && note}
       {isOnlyWaivable && (
         <p className="composer-note composer-note--ask">
           {waivable.includes('no_to') && (

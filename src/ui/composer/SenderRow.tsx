@@ -70,7 +70,7 @@ export function SenderRow({ draft, accountId, accounts, statuses, isDisabled, on
       <span className="composer-label">Send as</span>
       {/* Outside of the button, whose name says all that can be read on it. */}
       <AccountAvatar accountId={accountId} label={account?.displayName ?? ''} size={20} />
-      {choices > 1 && !isDisabled ? (
+      {choices > (own ? 1 : 0) && !isDisabled ? (
         <Menu
           entries={entries}
           trigger={

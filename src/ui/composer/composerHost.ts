@@ -15,6 +15,7 @@ export interface HeldRequest {
   coming?: ComingFiles | undefined;
 }
 
+const OPENS_AFTER_SEND = 'The next message opens when this one has been sent.';
 const ORPHANED = 'The next message could not be opened. Choose Compose to start it again.';
 
 export type ComposerHost = ReturnType<typeof createComposerHost>;
@@ -25,6 +26,7 @@ export function createComposerHost(request: typeof requestCompose = requestCompo
   let reviewHandler: (() => void) | null = null;
   let canSend: (() => boolean) | null = null;
   let resumeHandler: (() => void) | null = null;
+  let isLeaving: (() => boolean) | null = null;
   let collisionToastId: string | null = null;
 
   function dismissToast(): void {
@@ -34,6 +36,10 @@ export function createComposerHost(request: typeof requestCompose = requestCompo
 
   function showToast(): void {
     dismissToast();
+    if (isLeaving?.()) {
+      collisionToastId = notices.info(OPENS_AFTER_SEND, { durationMs: Infinity });
+      return;
+    }
     collisionToastId = notices.info('A draft is still open.', {
       durationMs: Infinity,
       action: {
@@ -70,7 +76,7 @@ export function createComposerHost(request: typeof requestCompose = requestCompo
     detach(draftId: string): void {
       if (session?.draftId !== draftId) return;
       session = null;
-      reviewHandler = canSend = resumeHandler = null;
+      reviewHandler = canSend = resumeHandler = isLeaving = null;
       const next = takeQueued();
       if (next && !request(next.mode, next.coming)) notices.danger(ORPHANED);
     },
@@ -87,8 +93,10 @@ export function createComposerHost(request: typeof requestCompose = requestCompo
       canSend = handler && isReady;
     },
 
-    setResumeHandler(handler: (() => void) | null): void {
+    /** Puts the open letter away for the next one, which it can't while it is leaving. */
+    setResumeHandler(handler: (() => void) | null, isSending: (() => boolean) | null = null): void {
       resumeHandler = handler;
+      isLeaving = handler && isSending;
     },
 
     considerIncoming(draftId: string, mode: ComposeMode, coming?: ComingFiles): CollisionVerdict {
@@ -104,7 +112,7 @@ export function createComposerHost(request: typeof requestCompose = requestCompo
       return 'adopt';
     },
 
-    /** The open letter could not be put away, so the next one goes on waiting. */
+    /** The open letter could not be put away, or begins or ceases to leave: the next one goes on waiting. */
     resurfaceQueued(): void {
       if (queued) showToast();
     },

@@ -302,7 +302,9 @@ test('a letter that is sent ends in all windows, and no later save brings it bac
   await pass(400);
   const second = popOut();
   write(second, 'Two');
+  await pass(400);
   void first.sendBy(async () => {
+    second.hear({ kind: 'held', draftId: 'one', isHeld: true });
     await pass(10);
     post.end('ann', 'one', 'sent');
     return true;
@@ -320,6 +322,28 @@ test('a letter that was sent elsewhere while its own confirmation was open does 
     post.end('ann', 'one', 'sent');
     return false;
   });
+  assert.deepEqual(closed, ['first sent elsewhere']);
+});
+
+test('words written in the moment in which the Outbox takes the letter go on as a new one', async () => {
+  const session = open();
+  const held = (isHeld: boolean) => session.hear({ kind: 'held', draftId: 'one', isHeld });
+  write(session, 'Queued');
+  await pass(400);
+  write(session, 'Queued, and more');
+  held(true);
+  await pass(100);
+  held(false);
+  post.end('ann', 'one', 'sent');
+  await pass(9000);
+  const { draft, isHeld, notice } = session.snapshot();
+  assert.deepEqual([bodyOf(session), isHeld, closed], ['<p>Queued, and more</p>', false, []]);
+  assert.match(String(notice), /sent without what you wrote last/);
+  assert.deepEqual([...post.saved.keys()], [`ann ${draft.draftId}`]);
+
+  held(true);
+  session.hear({ kind: 'held', draftId: draft.draftId, isHeld: true });
+  post.end('ann', draft.draftId, 'sent');
   assert.deepEqual(closed, ['first sent elsewhere']);
 });
 

@@ -139,6 +139,8 @@ const OPEN: Ending = { kind: 'open' };
 const KINDS = ['to', 'cc', 'bcc'] as const;
 const PICTURE_TYPES: ReadonlySet<string> = new Set(['image/png', 'image/jpeg', 'image/gif', 'image/webp']);
 const HELD_ELSEWHERE = 'This message is being sent, from the Outbox or another window.';
+const SENT_WITHOUT_LATEST =
+  'This message was sent without what you wrote last. All of it is kept here, as a new message.';
 const NOT_ATTACHED = 'Those files were not attached — this message is sending. Undo to add them.';
 const WRONG_PICTURE = 'Only PNG, JPEG, GIF and WebP pictures can stand in a message. Attach the file instead.';
 
@@ -159,6 +161,9 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
   let editor: BodyEditor | null = null;
   /** When the letter last changed. It grows with each change and so names the version, in every window that shows it. */
   let changedAt = kept?.savedAt ?? startedAt;
+  /** The version that the main process has, and the one that last began to leave. */
+  let keptAt = changedAt;
+  let leftAt = changedAt;
   /** The version that its mailbox has. */
   let serverSavedAt = kept ? kept.serverSavedAt : isReopened && !firstMode.replaces ? startedAt : 0;
   let isTouched = kept !== undefined && serverSavedAt < changedAt;
@@ -365,6 +370,7 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     if (isEnded) return false;
     const keeping = changedAt;
     const { ok } = await desk.keepDraft(snapshotNow()).catch(() => ({ ok: false }));
+    if (ok) keptAt = Math.max(keptAt, keeping);
     // Otherwise its mailbox gets it soon, or says why not.
     if (ok && keeping === changedAt && snapshot().saveState === 'saving') change({ saveState: 'journaled' });
     return ok;
@@ -404,7 +410,9 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     if (isEnded || draftId !== snapshot().draft.draftId) return false;
     if (!outcome.ok) {
       // While a letter is being sent nobody else may save it, which is no failure.
-      if (!isSending) change({ saveState: 'failed', saveFailure: outcome.error || 'the mail engine gave no reason' });
+      const isGone = facts.accounts.length > 0 && !accountOf(accountId);
+      const reason = isGone ? 'this mailbox is not connected any more' : outcome.error;
+      if (!isSending) change({ saveState: 'failed', saveFailure: reason || 'the mail engine gave no reason' });
       return false;
     }
     serverSavedAt = writing;
@@ -450,21 +458,29 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     } else if (news.kind === 'held') {
       // Its own send locks it by itself.
       if (news.draftId !== draft.draftId || isSending) return;
+      if (news.isHeld) leftAt = keptAt;
       void keep();
       change({ isHeld: news.isHeld, notice: news.isHeld ? HELD_ELSEWHERE : null });
-    } else if (news.draftId === draft.draftId && news.accountId === accountId) {
+    } else if (news.kind === 'ended' && news.draftId === draft.draftId && news.accountId === accountId) {
       if (isSending) {
         endedMeanwhile = news.how;
         end();
-      } else finish(ending.kind === 'discarding' ? undefined : news.how);
+      } else if (news.how === 'sent' && changedAt > leftAt) startAnew(SENT_WITHOUT_LATEST);
+      else finish(ending.kind === 'discarding' ? undefined : news.how);
     }
+  }
+
+  /** The same words as another letter: the earlier one may have arrived. */
+  function startAnew(notice: string): void {
+    rename(letter(), { isHeld: false });
+    touch({ notice });
   }
 
   /** Another window has written on. */
   function takeVersion(other: ComposerDraftSnapshot): void {
     if (snapshot().isHeld || (isTouched && other.savedAt < changedAt)) return;
     const own = snapshotNow();
-    changedAt = other.savedAt;
+    changedAt = keptAt = other.savedAt;
     serverSavedAt = other.serverSavedAt;
     disarmTimers();
     // Whoever wrote last puts it into the mailbox, unless that window has gone.
@@ -697,15 +713,12 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     },
     dismissAttachNotice: () => change({ attachNotice: null }),
 
-    /** The same words as another letter: the earlier one may have arrived. */
-    startAnew(): void {
-      rename(letter());
-      touch({ notice: 'This is now a new message — nothing has been sent' });
-    },
+    startAnew: () => startAnew('This is now a new message — nothing has been sent'),
 
     /** Has the letter sent. Meanwhile only this send says how it ended. */
     async sendBy(send: () => Promise<boolean>): Promise<void> {
       isSending = true;
+      leftAt = changedAt;
       const isSent = await send().finally(() => (isSending = false));
       if (isSent) end();
       else if (endedMeanwhile) finish(endedMeanwhile);

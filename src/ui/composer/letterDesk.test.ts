@@ -124,6 +124,18 @@ test('a letter is asked about once and sent once, and no draft of it stays', asy
   assert.deepEqual([subject(), told()], ['', []]);
 });
 
+test('a letter that waits in the Outbox since an earlier session does not leave from the mailbox it was taken from', async () => {
+  const removed: string[] = [];
+  desk.open(mailto('Boats'));
+  const { draftId } = open().session.letter();
+  post.bridge.live.outboxList = async () => [{ id: draftId }, { id: 'other' }];
+  post.bridge.live.outboxRemove = async (id) => removed.push(id);
+  open().session.chooseSender('work', 'ann@work.example');
+  open().session.writeSubject('Oars');
+  await pass(10);
+  assert.deepEqual(removed, [draftId]);
+});
+
 test('a letter of which nobody knows whether it arrived goes on as another one', async () => {
   post.outcome = { ok: false, rejectedReason: 'post_transport_uncertain' };
   desk.open(mailto('Boats'));

@@ -2,6 +2,7 @@
  * The letter that is open in this window, if there is one, whatever covers it for the moment. It opens the next one when
  * the window allows it, and says so when it can't.
  */
+import type { DraftNews } from '../../../bridge/compose.ts';
 import type { ComposerDraftSnapshot } from '../../shared/compose/draftSnapshot.ts';
 import { createStore } from '../createStore.ts';
 import { toasts } from '../toast/toasts.ts';
@@ -87,7 +88,11 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
       () => void sending.review(),
       () => session.blocker() === null,
     );
-    host.setResumeHandler(() => void sending.closeLetter().then(host.resurfaceQueued));
+    host.setResumeHandler(
+      () => void sending.closeLetter().then(host.resurfaceQueued),
+      () => sending.pending.snapshot().phase !== 'idle',
+    );
+    sending.pending.subscribe(() => snapshot() === letter && host.resurfaceQueued());
     set(letter);
     void session.lookForRest(declined);
   }
@@ -158,6 +163,20 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
       const draft = session?.snapshot().restorable;
       if (draft) declined.add(draft.draftId);
       session?.declineRest();
+    },
+
+    hear(news: DraftNews): void {
+      const { session, sending } = snapshot() ?? {};
+      if (news.kind !== 'decided') session?.hear(news);
+      else if (session?.snapshot().draft.draftId === news.draftId) sending?.decide(news.how);
+    },
+
+    /** Whether a confirmed letter would be lost sight of with this window. */
+    isHolding: (): boolean => {
+      const { sending } = snapshot() ?? {};
+      return (
+        sending !== undefined && (sending.pending.snapshot().phase !== 'idle' || isSendUnderWay(sending.snapshot()))
+      );
     },
 
     know(next: ComposerFacts): void {

@@ -69,7 +69,7 @@ export function createLetterSending(ports: LetterSendingPorts) {
     },
     onSendError: () => controller.refuse(SEND_THREW),
   });
-  let reviewed = session.snapshot().draft;
+  let { draft: reviewed, accountId: sendingId } = session.snapshot();
 
   /** Should the program end before anybody knows how far the letter came, the next start says so. */
   function note(state: SendGateState): void {
@@ -139,14 +139,18 @@ export function createLetterSending(ports: LetterSendingPorts) {
     return true;
   }
 
+  /** Takes a confirmed letter back, and the confirmation with it. */
+  async function undo(): Promise<void> {
+    if (pending.undo()) await controller.withdraw();
+  }
+
   session.subscribe(() => {
     const state = snapshot();
-    const { draft } = session.snapshot();
+    const { draft, accountId } = session.snapshot();
     if (draft === reviewed) return;
-    // It went over to another mailbox, and must not leave from the first one too.
-    if (draft.draftId !== reviewed.draftId && handOver.snapshot().state === 'saved') {
-      void bridge.live.outboxRemove(reviewed.draftId).catch(() => {});
-    }
+    // It went over to another mailbox, and must not leave from the first one too, where it may wait since long ago.
+    if (accountId !== sendingId) void controller.settleDuplicates(reviewed.draftId, reviewed.draftId);
+    sendingId = accountId;
     // What waits in the outbox is not this text any more.
     if (handOver.snapshot().state === 'saved') handOver.set({ state: 'idle', line: CHANGED_SINCE });
     // Another window may change the letter under its review.
@@ -195,9 +199,10 @@ export function createLetterSending(ports: LetterSendingPorts) {
       if (!isHeld) await send(draft);
     },
 
-    /** Takes a confirmed letter back, and the confirmation with it. */
-    async undo(): Promise<void> {
-      if (pending.undo()) await controller.withdraw();
+    undo,
+    /** The main process has asked what is to become of the letter, since its window was to close. */
+    decide(how: 'send' | 'undo'): void {
+      void (how === 'send' ? pending.fire() : undo());
     },
 
     /** Back to the letter; nothing can be taken back from a send that is under way. */

@@ -11,16 +11,21 @@ const MOST_KEPT = 4;
 
 export function cleanForSending(html: string): string {
   const known = cleaned.get(html);
-  if (known !== undefined) return known;
-  renderer ??= new MessageRenderer(window);
-  const { html: safe } = renderer.render(withInlineStyles(html), { allowRemoteImages: true });
-  const clean = withoutLinkNotes(withoutFormControls(withoutTrackers(safe)));
+  const clean = known ?? cleanOnce(html);
+  // The one that is asked for again is the last to be forgotten.
+  cleaned.delete(html);
   cleaned.set(html, clean);
   for (const oldest of cleaned.keys()) {
     if (cleaned.size <= MOST_KEPT) break;
     cleaned.delete(oldest);
   }
   return clean;
+}
+
+function cleanOnce(html: string): string {
+  renderer ??= new MessageRenderer(window);
+  const { html: safe } = renderer.render(withInlineStyles(html), { allowRemoteImages: true });
+  return withoutLinkNotes(withoutFormControls(withoutTrackers(safe)));
 }
 
 const TAG = /<\/?([a-z][\w:-]*)(?:[^>"']|"[^"]*"|'[^']*')*>/gi;

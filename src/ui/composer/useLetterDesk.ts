@@ -63,11 +63,16 @@ export function useLetterDesk(options: LetterDeskOptions): LetterDesk {
     );
   });
   useEffect(() => desk.know(facts), [desk, facts]);
-  useEffect(() => getBridge().compose.onDraftNews((news) => desk.snapshot()?.session.hear(news)), [desk]);
+  useEffect(() => getBridge().compose.onDraftNews(desk.hear), [desk]);
   useEffect(() => {
     const keep = () => desk.snapshot()?.session.keepLastWords();
+    const askToStay = (event: Event) => desk.isHolding() && event.preventDefault();
     window.addEventListener('pagehide', keep);
-    return () => window.removeEventListener('pagehide', keep);
+    window.addEventListener('beforeunload', askToStay);
+    return () => {
+      window.removeEventListener('pagehide', keep);
+      window.removeEventListener('beforeunload', askToStay);
+    };
   }, [desk]);
   return desk;
 }

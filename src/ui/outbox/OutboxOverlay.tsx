@@ -6,12 +6,18 @@ import { ErrorBoundary } from '../ErrorBoundary.tsx';
 import { useFocusTrap } from '../useFocusTrap.ts';
 import { OutboxView } from './OutboxView.tsx';
 import { ScheduledSends } from './ScheduledSends.tsx';
+import { useLastingFocus } from './useLastingFocus.ts';
 import './outbox.css';
 
 export function OutboxOverlay({ onClose }: { onClose(): void }) {
   const dialogRef = useRef<HTMLDivElement>(null);
   const closeRef = useRef<HTMLButtonElement>(null);
-  useFocusTrap(dialogRef, { onClose, initialFocus: closeRef });
+  /** A time that is being typed is given up first, by its own field. */
+  const leave = () => {
+    if (!document.activeElement?.matches('.outbox input')) onClose();
+  };
+  useFocusTrap(dialogRef, { onClose: leave, initialFocus: closeRef });
+  useLastingFocus(dialogRef);
   return createPortal(
     <div
       className="tavren-scrim"
@@ -27,7 +33,7 @@ export function OutboxOverlay({ onClose }: { onClose(): void }) {
         tabIndex={-1}
       >
         <div className="outbox-header">
-          <h2>Outbox</h2>
+          <h2 tabIndex={-1}>Outbox</h2>
           <IconButton
             ref={closeRef}
             icon="close"

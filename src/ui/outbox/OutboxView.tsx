@@ -84,17 +84,18 @@ function QueuedLetter({ item, isBusy, note, onSend, onDiscard }: QueuedLetterPro
   const now = useClock();
   const { status, subject, error, createdAt } = item;
   const hint = outboxHint(item, now, isAutoReplayEnabled());
+  const label = error === DRAFT_CHANGED ? 'Not sent — its draft was changed' : OUTBOX_STATUS_LABEL[status];
   const canSend = status !== 'sending' && error !== DRAFT_CHANGED;
   return (
     <li>
       <TavrenPlate name={OUTBOX_STATUS_PLATE[status]} />
       <div className="outbox-letter">
         <strong dir="auto">{subject.trim() || '(no subject)'}</strong>
-        <span dir="auto">{[...item.to, ...item.cc, ...item.bcc].join(', ')}</span>
         <span>
-          {error === DRAFT_CHANGED ? 'Not sent — its draft was changed' : OUTBOX_STATUS_LABEL[status]} ·{' '}
+          <bdi>{[...item.to, ...item.cc, ...item.bcc].join(', ')}</bdi> ·{' '}
           {relativeTime(new Date(createdAt).toISOString(), now)}
         </span>
+        {!hint.startsWith(label) && <span>{label}</span>}
         {hint && <span>{hint}</span>}
         {note && <span role="alert">{note}</span>}
       </div>

@@ -8,6 +8,7 @@ import { formatSendAt } from '../composer/send/IntentPreviewSheet.tsx';
 import { fromLocalInputValue, toLocalInputValue } from '../composer/send/localTime.ts';
 import { scheduleRefusalMessage } from '../composer/send/platformCopy.ts';
 import { Button } from '../design/Button.tsx';
+import { TextField } from '../design/Field.tsx';
 import { TavrenPlate } from '../graphics/TavrenPlate.tsx';
 import type { PlateName } from '../graphics/names.ts';
 
@@ -22,6 +23,7 @@ const STATES: Record<string, { label: string; plate: PlateName }> = {
   uncertain: { label: 'May already have been sent', plate: 'status-warning' },
 };
 const stateOf = ({ state }: ScheduledSend) => (Object.hasOwn(STATES, state) ? state : 'uncertain');
+const isOver = (job: ScheduledSend) => ['not_sent', 'uncertain'].includes(stateOf(job));
 const keyOf = ({ account_id, draft_id, op_id }: ScheduledSend) => [account_id, draft_id, op_id].join('\0');
 
 async function readJobs(): Promise<Load> {
@@ -35,11 +37,12 @@ async function readJobs(): Promise<Load> {
 export function ScheduledSends() {
   const [scheduled] = useState(() => createPolled(readJobs, READ_EVERY_MS));
   const load = useSyncExternalStore(scheduled.subscribe, scheduled.snapshot);
-  const [dismissed, setDismissed] = useState<ReadonlySet<string>>(new Set());
-  const jobs = load?.kind === 'ready' ? load.jobs.filter((job) => !dismissed.has(keyOf(job))) : [];
+  const jobs = load?.kind === 'ready' ? load.jobs : [];
   return (
     <section className="outbox-section" aria-labelledby="outbox-scheduled">
-      <h3 id="outbox-scheduled">Scheduled</h3>
+      <h3 id="outbox-scheduled" tabIndex={-1}>
+        Scheduled
+      </h3>
       {!load && <p className="outbox-quiet">Loading…</p>}
       {load?.kind === 'unreadable' && (
         <p role="alert">Tavren Mail couldn’t read what is scheduled. It may still be sent at its time. {load.error}</p>
@@ -48,12 +51,7 @@ export function ScheduledSends() {
       {jobs.length > 0 && (
         <ul className="outbox-list">
           {jobs.map((job) => (
-            <ScheduledLetter
-              key={keyOf(job)}
-              job={job}
-              onChanged={() => void scheduled.look()}
-              onDismiss={() => setDismissed((before) => new Set(before).add(keyOf(job)))}
-            />
+            <ScheduledLetter key={keyOf(job)} job={job} onChanged={scheduled.look} />
           ))}
         </ul>
       )}
@@ -61,13 +59,7 @@ export function ScheduledSends() {
   );
 }
 
-interface ScheduledLetterProps {
-  job: ScheduledSend;
-  onChanged(): void;
-  onDismiss(): void;
-}
-
-function ScheduledLetter({ job, onChanged, onDismiss }: ScheduledLetterProps) {
+function ScheduledLetter({ job, onChanged }: { job: ScheduledSend; onChanged(): Promise<void> }) {
   const { account_id: accountId, draft_id: draftId, send_at_ms: sendAt, recipients, error } = job;
   const state = stateOf(job);
   const { label, plate } = STATES[state]!;
@@ -81,13 +73,24 @@ function ScheduledLetter({ job, onChanged, onDismiss }: ScheduledLetterProps) {
   const act = async (work: () => Promise<string | null>) => {
     setBusy(true);
     const refusal = await work().catch((failure: unknown) => String(failure));
-    setBusy(false);
     setNote(refusal || undefined);
-    if (refusal === null) onChanged();
+    if (refusal === null) await onChanged();
+    setBusy(false);
   };
   const cancel = async () => {
     const answer = await getBridge().live.cancelScheduledSend(accountId, draftId);
     return answer.ok ? null : answer.error;
+  };
+  /** Its draft stays. If that was put on the schedule once more, what the user sees here is over, and the new time is not. */
+  const dismiss = async () => {
+    const latest = await readJobs();
+    if (latest.kind === 'unreadable') return latest.error;
+    const current = latest.jobs.find((one) => one.account_id === accountId && one.draft_id === draftId);
+    return current && isOver(current) ? cancel() : null;
+  };
+  const keepTime = () => {
+    setTime(null);
+    setNote(undefined);
   };
   const reschedule = async () => {
     const wanted = fromLocalInputValue(time ?? '')?.getTime() ?? Number.NaN;
@@ -119,23 +122,21 @@ function ScheduledLetter({ job, onChanged, onDismiss }: ScheduledLetterProps) {
         ) : (
           error && <span>{error}</span>
         )}
-        {note && <span role="alert">{note}</span>}
+        {note && time === null && <span role="alert">{note}</span>}
         {time !== null && (
-          <input
+          <TextField
             type="datetime-local"
-            className="outbox-time"
+            label="New send time"
             aria-label={`New send time for ${subject}`}
             min={earliest}
             value={time}
+            {...(note && { error: note })}
             // oxlint-disable-next-line jsx-a11y/no-autofocus -- the user has just asked for it
             autoFocus
             onChange={(event) => setTime(event.target.value)}
             onKeyDown={(event) => {
               if (event.key === 'Enter') void act(reschedule);
-              if (event.key !== 'Escape') return;
-              // The Outbox stays.
-              event.stopPropagation();
-              setTime(null);
+              if (event.key === 'Escape') keepTime();
             }}
           />
         )}
@@ -144,32 +145,25 @@ function ScheduledLetter({ job, onChanged, onDismiss }: ScheduledLetterProps) {
         {state === 'scheduled' &&
           (time === null ? (
             <>
-              <Button size="small" disabled={isBusy} onClick={() => setTime(toLocalInputValue(new Date(sendAt)))}>
+              <Button size="small" isBusy={isBusy} onClick={() => setTime(toLocalInputValue(new Date(sendAt)))}>
                 Change time
               </Button>
-              <Button size="small" look="quiet" disabled={isBusy} onClick={() => void act(cancel)}>
+              <Button size="small" look="quiet" isBusy={isBusy} onClick={() => void act(cancel)}>
                 Cancel send
               </Button>
             </>
           ) : (
             <>
-              <Button size="small" disabled={isBusy} onClick={() => void act(reschedule)}>
+              <Button size="small" isBusy={isBusy} onClick={() => void act(reschedule)}>
                 Review
               </Button>
-              <Button
-                size="small"
-                look="quiet"
-                onClick={() => {
-                  setTime(null);
-                  setNote(undefined);
-                }}
-              >
+              <Button size="small" look="quiet" onClick={keepTime}>
                 Keep time
               </Button>
             </>
           ))}
-        {(state === 'not_sent' || state === 'uncertain') && (
-          <Button size="small" look="quiet" disabled={isBusy} onClick={onDismiss}>
+        {isOver(job) && (
+          <Button size="small" look="quiet" isBusy={isBusy} onClick={() => void act(dismiss)}>
             Dismiss
           </Button>
         )}

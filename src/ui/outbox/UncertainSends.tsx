@@ -29,7 +29,9 @@ export function UncertainSendsSection() {
   const load = useSyncExternalStore(journal.subscribe, journal.snapshot);
   return (
     <section className="outbox-section" aria-labelledby="outbox-uncertain">
-      <h3 id="outbox-uncertain">Waiting for a delivery answer</h3>
+      <h3 id="outbox-uncertain" tabIndex={-1}>
+        Waiting for a delivery answer
+      </h3>
       {!load && <p className="outbox-quiet">Loading…</p>}
       {load?.kind === 'unreadable' && (
         <p role="alert">

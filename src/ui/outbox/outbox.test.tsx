@@ -1,14 +1,20 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
 import { afterEach, beforeEach, test } from 'vitest';
 import { IPC } from '../../../bridge/channels.ts';
-import type { OutboxItem, ScheduledSend, UpdateOutboxStatusInput } from '../../../bridge/outbox.ts';
+import {
+  DRAFT_CHANGED,
+  type OutboxItem,
+  type ScheduledSend,
+  type UpdateOutboxStatusInput,
+} from '../../../bridge/outbox.ts';
 import { PRE_TRANSPORT_LOCAL_MESSAGE, PRE_TRANSPORT_LOCAL_OUTBOX_REASON } from '../composer/send/sendGate.ts';
 import { toLocalInputValue } from '../composer/send/localTime.ts';
 import { installTestBridge } from '../testBridge.ts';
 import { outboxHint, reasonHint } from './outboxCopy.ts';
 import { OutboxOverlay } from './OutboxOverlay.tsx';
+import { countLetters } from './useOutboxCounts.ts';
 
 const HOUR_MS = 3_600_000;
 const itemOf = (change: Partial<OutboxItem>): OutboxItem =>
@@ -69,7 +75,12 @@ async function open(answers: Record<string, (...args: never[]) => unknown> = {})
     [IPC.listUnfiledSends]: () => ({ ok: false, reason: 'no_local_store', error: '' }),
     [IPC.scheduledSendsList]: () => ({ ok: true, sends: jobs }),
     [IPC.scheduledSendReschedule]: called('reschedule', { ok: false, rejectedReason: 'user_cancelled' }),
-    [IPC.scheduledSendCancel]: called('cancel', { ok: false, error: 'it is on its way' }),
+    [IPC.scheduledSendCancel](_accountId: string, draftId: string) {
+      const isOver = jobs.some(({ draft_id, state }) => draft_id === draftId && state !== 'scheduled');
+      if (!isOver) return { ok: false, error: 'it is on its way' };
+      jobs = jobs.filter(({ draft_id }) => draft_id !== draftId);
+      return { ok: true };
+    },
     [IPC.resolveSendConfirm]: called('ask again', { ok: true, token: 'again' }),
     [IPC.resolveSend]: called('resolve', { ok: true }),
     ...answers,
@@ -79,6 +90,7 @@ async function open(answers: Record<string, (...args: never[]) => unknown> = {})
 }
 const settle = () => act(() => new Promise((done) => setTimeout(done, 10)));
 const text = () => screen.getByRole('dialog').textContent;
+const focused = () => document.activeElement?.textContent;
 async function press(name: string, detail = 1): Promise<void> {
   fireEvent.click(screen.getByRole('button', { name }), { detail });
   await settle();
@@ -144,7 +156,8 @@ test('a lost answer is settled by its reader, and the engine’s refusal is show
 });
 
 test('a scheduled letter takes only a time that can be, and says why it was not cancelled', async () => {
-  jobs = [jobOf({}), jobOf({ op_id: 2, state: 'not_sent', error: 'the clock was set', subject: 'Tide' })];
+  const tide = jobOf({ draft_id: 'tide', op_id: 2, state: 'not_sent', error: 'the clock was set', subject: 'Tide' });
+  jobs = [jobOf({}), tide];
   await open();
   assert.match(text(), /\(no subject\)Scheduled.*TideNot sent.*the clock was set/);
   assert.doesNotMatch(text(), /To /);
@@ -160,9 +173,56 @@ test('a scheduled letter takes only a time that can be, and says why it was not 
   await press('Review');
   assert.equal(calls.at(-1)![0], 'reschedule');
   assert.doesNotMatch(text(), /already passed|not scheduled/);
-  await press('Keep time');
+  fireEvent.keyDown(field, { key: 'Escape' });
+  await settle();
+  assert.deepEqual([screen.queryByLabelText(/New send time/), focused()], [null, 'Change time']);
+  assert.notEqual(calls.at(-1)![0], 'close');
+
+  // Meanwhile it was put on the schedule anew, in another window.
+  jobs = [jobs[0]!, { ...tide, state: 'scheduled' }];
+  await press('Dismiss');
+  assert.match(text(), /TideScheduled/);
+  jobs = [jobs[0]!, tide];
+  cleanup();
+  await open();
   await press('Dismiss');
   assert.doesNotMatch(text(), /Tide/);
+  assert.equal(jobs.length, 1, 'nor when the Outbox is opened again');
+});
+
+test('the keyboard goes on with the next letter, with the one before, and at last with the heading', async () => {
+  items = ['one', 'two', 'three'].map((id) => itemOf({ id, subject: id, status: 'failed' }));
+  await open();
+  const discard = async (subject: string) => {
+    const row = screen.getByText(subject).closest('li')!;
+    const button = within(row).getByRole('button', { name: 'Discard' });
+    button.focus();
+    fireEvent.click(button);
+    await settle();
+    return `${document.activeElement!.closest('li')?.querySelector('strong')?.textContent}: ${focused()}`;
+  };
+  assert.deepEqual(
+    [await discard('two'), await discard('three'), await discard('one')],
+    ['three: Retry', 'one: Retry', 'undefined: Outbox'],
+  );
+});
+
+test('each letter that needs its writer is counted, and once', () => {
+  const held = { status: 'held', error: DRAFT_CHANGED } as const;
+  const letters = [
+    itemOf({ draftId: 'waits', status: 'queued' }),
+    itemOf({ draftId: 'lost', status: 'uncertain' }),
+    itemOf({ draftId: 'rewritten', ...held }),
+    itemOf({ draftId: 'rewritten after a lost answer', ...held }),
+    itemOf({ draftId: 'refused by its writer', status: 'held' }),
+  ];
+  const unanswered = ['lost', 'rewritten after a lost answer', 'only in the journal'].map((draftId) => ({
+    accountId: 'a',
+    draftId,
+    messageIdHeader: '<m>',
+    submittedAt: '',
+  }));
+  assert.deepEqual(countLetters(letters, unanswered), { count: 1, failed: 0, uncertain: 3, changed: 1 });
 });
 
 test('a letter says what held it up and what happens next, and promises nothing', () => {
@@ -186,6 +246,12 @@ test('a letter says what held it up and what happens next, and promises nothing'
     ],
     [reasonHint(PRE_TRANSPORT_LOCAL_OUTBOX_REASON), PRE_TRANSPORT_LOCAL_MESSAGE],
     [reasonHint('constructor'), 'Send failed.'],
+    [reasonHint('provider_refused: 554 looks like spam'), 'The mail server refused this message: 554 looks like spam.'],
+    // The clock was set back by a day.
+    [
+      hint({ ...queued, error: 'network:x', nextAttemptAt: now + 24 * HOUR_MS }),
+      'Couldn’t reach the mail server. Retrying in ~1s.',
+    ],
   ];
   for (const [actual, expected] of hints) assert.equal(actual, expected);
 });

@@ -4,6 +4,7 @@ import { attachmentsRejectedNames, isAttachmentsRejectedReason } from '../../sha
 import { formatRetryIn, isRateLimited, retryAfterHint } from '../../shared/sending/outboxCounts.ts';
 import { PRE_TRANSPORT_LOCAL_MESSAGE, PRE_TRANSPORT_LOCAL_OUTBOX_REASON } from '../composer/send/sendGate.ts';
 import type { PlateName } from '../graphics/names.ts';
+import { PROVIDER_REFUSED, remainingWaitMs } from './replayer.ts';
 
 export const OUTBOX_STATUS_LABEL: Record<OutboxStatus, string> = {
   queued: 'Waiting to send',
@@ -45,6 +46,10 @@ export function reasonHint(reason: string | undefined): string {
   if (!reason) return '';
   const known = Object.hasOwn(REASONS, reason) && REASONS[reason];
   if (known) return known;
+  if (reason.startsWith(`${PROVIDER_REFUSED}: `)) {
+    const words = reason.slice(PROVIDER_REFUSED.length + 2);
+    return `The mail server refused this message: ${words}${/[.!?]$/.test(words) ? '' : '.'}`;
+  }
   if (reason.startsWith('save_draft_rejected:')) {
     return 'This mailbox can’t send from this app (it’s read-only or not set up to send).';
   }
@@ -64,12 +69,13 @@ const causeOf = (reason: string | undefined) => {
   return retryAfterHint(reason) ? `${SLOWED}, and asked it to wait.` : `${SLOWED}.`;
 };
 
-export function outboxHint({ status, error, nextAttemptAt }: OutboxItem, now: number, isAutomatic: boolean): string {
+export function outboxHint(item: OutboxItem, now: number, isAutomatic: boolean): string {
+  const { status, error } = item;
   switch (status) {
     case 'queued': {
       if (!error) return '';
       const next = isAutomatic
-        ? `${formatRetryIn(nextAttemptAt - now)}.`
+        ? `${formatRetryIn(remainingWaitMs(item, now))}.`
         : 'It won’t retry on its own — use Send all now.';
       return `${causeOf(error)} ${next}`.trim();
     }

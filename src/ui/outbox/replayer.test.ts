@@ -10,6 +10,7 @@ import { reportReadThroughResult } from '../readThroughSignal.ts';
 import {
   BASE_BACKOFF_MS,
   drainOutbox,
+  isDueForAutoReplay,
   MAX_BACKOFF_MS,
   MAX_REPLAY_ATTEMPTS,
   mountOutboxReplayer,
@@ -120,7 +121,13 @@ test.for<[what: string, outcome: () => Promise<SendDraftResult>, status: string,
   ['a full disk', refusal('pre_transport', 'journal_unreadable'), 'queued', PRE_TRANSPORT_LOCAL_OUTBOX_REASON, 1],
   ['a lost answer', refusal('post_transport_uncertain'), 'uncertain', 'post_transport_uncertain', 0],
   ['an answer that says nothing', refusal('unknown'), 'uncertain', 'unknown', 0],
-  ['a refusal', refusal('provider_refused'), 'failed', 'provider_refused', 0],
+  [
+    'a refusal in whatever words',
+    refusal('provider_refused', '554 post_transport offline'),
+    'failed',
+    'provider_refused: 554 post_transport offline',
+    0,
+  ],
   [
     'a send that breaks off',
     () => Promise.reject(new Error('gone')),
@@ -137,6 +144,14 @@ test.for<[what: string, outcome: () => Promise<SendDraftResult>, status: string,
   assert.equal(item!.nextAttemptAt > NOW, status === 'queued');
   await drainOutbox(world.bridge);
   assert.equal(world.sent.length, 1, 'not again before its time');
+});
+
+test('a refused login is tried with one letter, and not again with each of the others of its mailbox', async () => {
+  const world = open(itemOf(), itemOf({ id: 'two' }), itemOf({ id: 'other', accountId: 'acc:b' }));
+  world.outcome = refusal('pre_transport', 'auth_required: no');
+  assert.deepEqual(await drainOutbox(world.bridge), ['failed', 'failed', 'failed']);
+  assert.equal(world.sent.length, 2);
+  assert.equal(world.items.get('two')!.error, 'login_refused');
 });
 
 test('a letter waits through any time without a network, and through five refusals at most', async () => {
@@ -210,6 +225,22 @@ test('opening the window sends nothing; a connection that comes back and the end
   await vi.advanceTimersByTimeAsync(60_000);
   assert.equal(world.sent.length, 2);
   assert.doesNotThrow(mountOutboxReplayer(world.bridge, false));
+});
+
+test('a clock that was set back keeps no letter waiting, and a server still gets the rest that it asked for', () => {
+  const hour = 60 * 60_000;
+  const waits: [aheadMs: number, error: string, isDue: boolean][] = [
+    [0, 'network:x', true],
+    [MAX_BACKOFF_MS, 'network:x', false],
+    [3 * hour, 'network:x', true],
+    [hour, 'http_429: retry after 3600', false],
+    [3 * hour, 'http_429: retry after 3600', true],
+  ];
+  const found = waits.map(([aheadMs, error]) => isDueForAutoReplay(itemOf({ nextAttemptAt: NOW + aheadMs, error })));
+  assert.deepEqual(
+    found,
+    waits.map(([, , isDue]) => isDue),
+  );
 });
 
 test('each wait doubles up to a ceiling, and no number breaks it', () => {

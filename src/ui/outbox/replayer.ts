@@ -10,7 +10,7 @@ import type { ListUnfiledSendsResult } from '../../data/sendJournal.ts';
 import { isConnectivityFailure } from '../../shared/sending/connectivity.ts';
 import { isRateLimited, retryAfterSeconds } from '../../shared/sending/outboxCounts.ts';
 import { markSendCompleted } from '../composer/model/sendCompletion.ts';
-import { isLocalRecordFailure } from '../composer/send/sendController.ts';
+import { isLocalRecordFailure, isLoginRefusal } from '../composer/send/sendController.ts';
 import { PRE_TRANSPORT_LOCAL_OUTBOX_REASON } from '../composer/send/sendGate.ts';
 import { subscribeReadThrough } from '../readThroughSignal.ts';
 
@@ -37,8 +37,15 @@ declare const __TAVREN_OUTBOX_REPLAY__: boolean | undefined;
 export const isAutoReplayEnabled = (): boolean =>
   typeof __TAVREN_OUTBOX_REPLAY__ === 'undefined' || __TAVREN_OUTBOX_REPLAY__ !== false;
 
-export const isDueForAutoReplay = ({ status, nextAttemptAt }: OutboxItem, now = Date.now()): boolean =>
-  status === 'queued' && nextAttemptAt <= now;
+/** A time further ahead than anybody plans was written by a clock that has been set back since. */
+export function remainingWaitMs({ nextAttemptAt, error }: OutboxItem, now = Date.now()): number {
+  const longestMs = Math.max(MAX_BACKOFF_MS, (retryAfterSeconds(error) ?? 0) * 1000);
+  const waitMs = nextAttemptAt - now;
+  return waitMs > longestMs ? 0 : Math.max(0, waitMs);
+}
+
+export const isDueForAutoReplay = (item: OutboxItem, now = Date.now()): boolean =>
+  item.status === 'queued' && remainingWaitMs(item, now) === 0;
 
 /** Doubles with each attempt, and spreads what failed together. */
 export function replayBackoffMs(attempt: number, random: () => number = Math.random): number {
@@ -86,6 +93,8 @@ async function replay(bridge: ReplayerBridge, item: OutboxItem): Promise<ReplayO
   };
 
   async function fail(reason: string): Promise<ReplayOutcome> {
+    // The rest are the server's own words, which mean nothing to the rules below.
+    if (reason.startsWith(PROVIDER_REFUSED)) return park('failed', reason);
     if (mayHaveLeft(reason, rail)) return park('uncertain', reason);
     if (!isConnectivityFailure(reason)) return park('failed', reason);
     // Without a network nobody has refused anything: the letter waits for as long as that lasts.
@@ -146,6 +155,9 @@ async function replay(bridge: ReplayerBridge, item: OutboxItem): Promise<ReplayO
 const UNREAD: ListUnfiledSendsResult = { ok: false, reason: 'read_failed', error: '' };
 const LASTING_REFUSALS = new Set(['unreadable_recipients', 'too_many_recipients', 'file_missing', 'unsupported_rail']);
 
+const LOGIN_REFUSED = 'login_refused';
+export const PROVIDER_REFUSED = 'provider_refused';
+
 const mayHaveLeft = (reason: string, rail: OutboxItem['rail']) =>
   /post_transport|post_send|\[send-uncertain\]/.test(reason) || (rail === 'native' && reason === 'unknown');
 const isOffline = (reason: string) => reason === 'network:offline' || reason === 'network:engine_unavailable';
@@ -183,10 +195,11 @@ function nativeReason(result: SendDraftResult): string | null {
   if (result.ok) return null;
   const { rejectedReason, engineMessage = '' } = result;
   if (rejectedReason === 'engine_unavailable') return 'network:engine_unavailable';
+  if (rejectedReason === PROVIDER_REFUSED && engineMessage) return `${PROVIDER_REFUSED}: ${engineMessage}`;
   if (rejectedReason !== 'pre_transport') return rejectedReason;
   if (isLocalRecordFailure(engineMessage)) return PRE_TRANSPORT_LOCAL_OUTBOX_REASON;
   // Another try with the same password would only lock the account.
-  if (engineMessage.includes('auth_required:')) return 'login_refused';
+  if (isLoginRefusal(engineMessage)) return LOGIN_REFUSED;
   return engineMessage.includes('offline:') ? 'network:offline' : 'network:pre_transport';
 }
 
@@ -204,9 +217,20 @@ export async function drainOutbox(
   const items = await bridge.live.outboxList();
   const now = Date.now();
   const outcomes: ReplayOutcome[] = [];
+  const lockedOut = new Set<string>();
   for (const item of items) {
-    if (item.status !== 'queued' || (respectBackoff && !isDueForAutoReplay(item, now))) continue;
-    outcomes.push(await replayItem(bridge, item));
+    const { id, accountId, status } = item;
+    if (status !== 'queued' || (respectBackoff && !isDueForAutoReplay(item, now))) continue;
+    if (lockedOut.has(accountId)) {
+      await bridge.live.outboxUpdateStatus({ id, status: 'failed', error: LOGIN_REFUSED, nextAttemptAt: 0 });
+      outcomes.push('failed');
+      continue;
+    }
+    const outcome = await replayItem(bridge, item);
+    outcomes.push(outcome);
+    if (outcome !== 'failed') continue;
+    const failed = (await bridge.live.outboxList()).find((one) => one.id === id);
+    if (failed?.error === LOGIN_REFUSED) lockedOut.add(accountId);
   }
   return outcomes;
 }

@@ -1,6 +1,8 @@
 /** How many letters wait, for places that show a number. A number that nobody could read is never zero. */
 import { useEffect, useState, useSyncExternalStore } from 'react';
+import { DRAFT_CHANGED, type OutboxItem } from '../../../bridge/outbox.ts';
 import { splitOutboxCounts } from '../../shared/sending/outboxCounts.ts';
+import { uncertainSends, type UncertainSendItem } from '../../shared/sending/resolveSend.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { createPolled } from '../createPolled.ts';
 
@@ -10,22 +12,39 @@ export interface OutboxCountState {
   /** Null until the outbox could be read. */
   count: number | null;
   failed: number | null;
+  /** Also those that only the record of sends still knows. */
   uncertain: number | null;
+  /** Written on after they were confirmed: they don't leave as they were. */
+  changed: number | null;
   /** The last look failed: these are the numbers of an earlier one. */
   stale: boolean;
 }
 
-const UNREAD: OutboxCountState = { count: null, failed: null, uncertain: null, stale: false };
+const UNREAD: OutboxCountState = { count: null, failed: null, uncertain: null, changed: null, stale: false };
+
+const keyOf = ({ accountId, draftId }: Pick<UncertainSendItem, 'accountId' | 'draftId'>) => `${accountId}\0${draftId}`;
+
+/** One that stands in the outbox and in the record of sends is one letter, and may have arrived. */
+export function countLetters(items: readonly OutboxItem[], unanswered: readonly UncertainSendItem[]) {
+  const handedOver = new Set(unanswered.map(keyOf));
+  const others = items.filter((item) => !handedOver.has(keyOf(item)));
+  const { waiting, failed, uncertain } = splitOutboxCounts(others);
+  const changed = others.filter(({ status, error }) => status === 'held' && error === DRAFT_CHANGED).length;
+  return { count: waiting, failed, uncertain: uncertain + handedOver.size, changed };
+}
 
 function createCounts() {
   let last = UNREAD;
+  let unanswered: UncertainSendItem[] = [];
   return createPolled(async () => {
-    const items = await getBridge()
-      .live.outboxList()
-      .catch(() => null);
-    if (!items) return (last = { ...last, stale: true });
-    const { waiting, failed, uncertain } = splitOutboxCounts(items);
-    return (last = { count: waiting, failed, uncertain, stale: false });
+    const { live } = getBridge();
+    const [items, journal] = await Promise.all([
+      live.outboxList().catch(() => null),
+      live.listUnfiledSends().catch(() => null),
+    ]);
+    if (journal && (journal.ok || journal.reason === 'no_local_store')) unanswered = uncertainSends(journal);
+    last = items ? { ...countLetters(items, unanswered), stale: false } : { ...last, stale: true };
+    return last;
   }, READ_EVERY_MS);
 }
 

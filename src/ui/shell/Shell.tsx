@@ -89,11 +89,11 @@ export function Shell({ platform }: { platform: string }) {
   const [isOutboxOpen, setOutboxOpen] = useState(false);
   const [outboxVisits, setOutboxVisits] = useState(0);
   const outbox = useOutboxCountState(outboxVisits);
-  const openOutbox = () => setOutboxOpen(true);
-  const closeOutbox = () => {
-    setOutboxOpen(false);
+  const showOutbox = (isOpen: boolean) => {
+    setOutboxOpen(isOpen);
     setOutboxVisits((count) => count + 1);
   };
+  const openOutbox = () => showOutbox(true);
   useEffect(() => mountOutboxReplayer(getBridge()), []);
   useShellKeys({ onMail: goToMail, onSettings: openSettings });
 
@@ -161,6 +161,7 @@ export function Shell({ platform }: { platform: string }) {
           outboxCount={outbox.count ?? 0}
           outboxFailedCount={outbox.failed ?? 0}
           outboxUncertainCount={outbox.uncertain ?? 0}
+          outboxChangedCount={outbox.changed ?? 0}
         />
       </ShellConnectionStatusProvider>
       <ErrorBoundary label="The notice about your mailboxes">
@@ -225,7 +226,8 @@ export function Shell({ platform }: { platform: string }) {
       </ErrorBoundary>
       {isOutboxOpen && (
         <ErrorBoundary label="Outbox">
-          <OutboxOverlay onClose={closeOutbox} />
+          {/* Asked for again, it comes to the top of whatever was opened over it. */}
+          <OutboxOverlay key={outboxVisits} onClose={() => showOutbox(false)} />
         </ErrorBoundary>
       )}
       {settingsSection && (

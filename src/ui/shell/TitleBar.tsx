@@ -38,11 +38,15 @@ export interface TitleBarProps {
   outboxFailedCount?: number;
   /** Sends that may have gone out. */
   outboxUncertainCount?: number;
+  /** Sends that were held back because their draft was written on. */
+  outboxChangedCount?: number;
 }
 
 export function TitleBar(props: TitleBarProps) {
   const { platform, layer, assistantOpen, unread, onOpenCommandBar, onToggleLayer, onToggleAssistant } = props;
-  const { outboxCount = 0, outboxFailedCount = 0, outboxUncertainCount = 0, onOpenOutbox } = props;
+  const { outboxCount = 0, outboxFailedCount = 0, outboxUncertainCount = 0, outboxChangedCount = 0 } = props;
+  const outboxCounts = [outboxCount, outboxFailedCount, outboxUncertainCount, outboxChangedCount] as const;
+  const { onOpenOutbox } = props;
   const modifier = modKey(platform);
   return (
     <header className="tavren-title-bar">
@@ -95,8 +99,9 @@ export function TitleBar(props: TitleBarProps) {
           <>
             <IconButton
               icon="outbox"
-              label={outboxButtonLabel(outboxCount, outboxFailedCount, outboxUncertainCount)}
-              data-tooltip={outboxButtonTitle(outboxCount, outboxFailedCount, outboxUncertainCount)}
+              label={outboxButtonLabel(...outboxCounts)}
+              data-tooltip={outboxButtonTitle(...outboxCounts)}
+              data-calls={outboxFailedCount + outboxUncertainCount + outboxChangedCount > 0 || undefined}
               onClick={onOpenOutbox}
             />
             <Badge count={outboxCount} what="waiting" />

@@ -1,22 +1,24 @@
 /** Names the Outbox with what is in it. What waits, what failed and what may have gone out are never one number. */
 
-function counts(waitingWords: string, waiting: number, failed: number, uncertain: number): string {
+/** `changed` letters were written on after they were confirmed, and leave only when they are sent anew. */
+function counts(waitingWords: string, waiting: number, failed: number, uncertain: number, changed: number): string {
   return [
     waiting > 0 && `${waiting} ${waitingWords}`,
     failed > 0 && `${failed} failed`,
     uncertain > 0 && `${uncertain} may already have been sent`,
+    changed > 0 && `${changed} changed and not sent`,
   ]
     .filter(Boolean)
     .join(' · ');
 }
 
-export function outboxButtonLabel(waiting: number, failed: number, uncertain = 0): string {
-  const isAlone = failed === 0 && uncertain === 0;
-  const parts = counts(isAlone ? 'waiting to send' : 'waiting', waiting, failed, uncertain);
+export function outboxButtonLabel(waiting: number, failed: number, uncertain = 0, changed = 0): string {
+  const isAlone = failed + uncertain + changed === 0;
+  const parts = counts(isAlone ? 'waiting to send' : 'waiting', waiting, failed, uncertain, changed);
   return parts ? `Outbox (${parts})` : 'Outbox';
 }
 
-export function outboxButtonTitle(waiting: number, failed: number, uncertain = 0): string {
-  const parts = counts('waiting', waiting, failed, uncertain);
+export function outboxButtonTitle(waiting: number, failed: number, uncertain = 0, changed = 0): string {
+  const parts = counts('waiting', waiting, failed, uncertain, changed);
   return parts ? `Outbox · ${parts}` : 'Outbox';
 }

@@ -27,6 +27,7 @@ import {
   CONFIRM_UNREADABLE_MESSAGE,
   ENGINE_NOT_RUNNING_MESSAGE,
   isSendUnderWay,
+  LOGIN_REFUSED_MESSAGE,
   POST_TRANSPORT_UNCERTAIN_MESSAGE,
   PRE_TRANSPORT_LOCAL_MESSAGE,
   PROVIDER_REFUSED_MESSAGE,
@@ -323,8 +324,8 @@ export class ComposerSendController {
       this.#set({ phase: 'confirming', preview, operationId });
       return this.#spend(draft, fresh, false);
     }
-    const queueReason = nativeOutboxReason(result.rejectedReason);
-    if (queueReason) {
+    // Each further try with the same password brings the mailbox nearer to being locked.
+    if (nativeOutboxReason(result.rejectedReason) && !isLoginRefusal(result.engineMessage)) {
       this.#deps.onPlatformSendFailure?.({
         id: operationId,
         rail: 'native',
@@ -398,6 +399,8 @@ const withoutCodes = (engineMessage: string) =>
     .trim()
     .replace(/^(?:[a-z]+(?:_[a-z]+)*: )+/, '');
 
+export const isLoginRefusal = (engineMessage = ''): boolean => engineMessage.includes('auth_required:');
+
 /** This computer could not write down that it sends. */
 export const isLocalRecordFailure = (engineMessage: string): boolean =>
   /could not be recorded durably|journal_unreadable/.test(engineMessage);
@@ -407,6 +410,9 @@ function nativeRejection({ rejectedReason, engineMessage = '' }: SendDraftResult
     case 'engine_unavailable':
       return { kind: 'platform', reason: 'network:engine_unavailable', message: ENGINE_NOT_RUNNING_MESSAGE };
     case 'pre_transport': {
+      if (isLoginRefusal(engineMessage)) {
+        return { kind: 'platform', reason: 'login_refused', message: LOGIN_REFUSED_MESSAGE };
+      }
       const message = isLocalRecordFailure(engineMessage) ? PRE_TRANSPORT_LOCAL_MESSAGE : SERVER_UNREACHED_MESSAGE;
       const detail = withoutCodes(engineMessage);
       return { kind: 'platform', reason: 'network:pre_transport', message, ...(detail && { detail }) };

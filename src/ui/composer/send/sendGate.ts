@@ -50,6 +50,8 @@ export const ALREADY_SENT_MESSAGE = 'This message was already sent from the Outb
 export const SENT_ELSEWHERE_MESSAGE =
   'This message was already sent, perhaps by another program. Nothing more was sent.';
 export const ENGINE_NOT_RUNNING_MESSAGE = 'The mail engine was not running, so nothing was sent.';
+export const LOGIN_REFUSED_MESSAGE =
+  'The mail server refused the login, so nothing was sent. Check this mailbox in Accounts, then send it again.';
 export const SERVER_UNREACHED_MESSAGE = 'Tavren Mail could not reach the mail server, so nothing was sent.';
 
 const GATE_COPY: Partial<Record<string, string>> = {
