@@ -248,6 +248,7 @@ export function createBridge(transport: BridgeTransport) {
 
     outboxEnqueue: ask(IPC.outboxEnqueue),
     outboxList: ask(IPC.outboxList),
+    outboxUnreadable: ask(IPC.outboxUnreadable),
     outboxUpdateStatus: ask(IPC.outboxUpdateStatus),
     outboxRemove: ask(IPC.outboxRemove),
     scheduleSend: ask(IPC.scheduleSend),

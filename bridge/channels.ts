@@ -245,6 +245,7 @@ export const IPC = {
   platformSend: 'tavren:live:platform-send',
   outboxEnqueue: 'tavren:live:outbox-enqueue',
   outboxList: 'tavren:live:outbox-list',
+  outboxUnreadable: 'tavren:live:outbox-unreadable',
   outboxUpdateStatus: 'tavren:live:outbox-update-status',
   outboxRemove: 'tavren:live:outbox-remove',
   scheduleSend: 'tavren:live:schedule-send',
@@ -348,6 +349,8 @@ interface SendingCalls {
   [IPC.outboxEnqueue]: Call<[item: EnqueueOutboxInput], OutboxEnqueueResult>;
   /** The newest first, as in the answers below. Rejects when the outbox cannot be read. */
   [IPC.outboxList]: Call<[], OutboxItem[]>;
+  /** How many records there nobody can read. They are kept. */
+  [IPC.outboxUnreadable]: Call<[], number>;
   [IPC.outboxUpdateStatus]: Call<[input: UpdateOutboxStatusInput], OutboxItem[]>;
   [IPC.outboxRemove]: Call<[id: string], OutboxItem[]>;
   [IPC.scheduleSend]: Call<[request: ScheduleSendRequest], ScheduleSendResult>;

@@ -135,6 +135,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
     { name: 'cloud tool stream and sign-in' },
   ];
   const stop: Step[] = [
+    { name: 'letters that can still be taken back', run: () => app.pendingSends.stop() },
     { name: 'network watch', run: () => app.networkWatch.stop() },
     { name: 'crash-dump pruning' },
     { name: 'sweep of opened attachments', run: () => app.files.sweep('quit') },
@@ -258,6 +259,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     hasEnded: (accountId, draftId) => drafts.hasEnded(accountId, draftId),
     isInTrash: reader.isInTrash,
     fillStagedFiles: (rfc822) => drafts.files.fill(rfc822),
+    dropConsent: (id) => sending.dropConsent(id),
   });
   const drafts = createDrafts({
     desktop,
@@ -350,6 +352,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     files,
     mainWindow,
     networkWatch,
+    pendingSends,
     reader,
     sending,
     stopLogs: () => stopLogs(),

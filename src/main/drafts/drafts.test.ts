@@ -21,8 +21,8 @@ async function setUp(answer: (command: ClientCommand) => Partial<EngineEvent> = 
   const fake = createFakeDesktop({ userData });
   const sending = new Set<string>();
   const outbox: DraftsPorts['outbox'] = {
-    waitingSince: () => undefined,
-    noteChange: () => {},
+    isWaiting: () => false,
+    noteVersion: () => {},
     neededFiles: () => [],
   };
   const create = () =>
@@ -120,7 +120,9 @@ test('a letter in the outbox is not offered as unsent, its files stay, and what 
   const sha256 = staged.ok ? staged.file.sha256 : '';
   const draft = draftOf('d-1', { attachments: [fileOf(sha256)], savedAt: Date.now() - 1000 });
   await drafts.keep(draft);
-  outbox.waitingSince = (accountId, draftId) => (accountId + draftId === 'acc:ad-1' ? draft.savedAt : undefined);
+  let isChanged = false;
+  outbox.isWaiting = (accountId, draftId) => accountId + draftId === 'acc:ad-1' && !isChanged;
+  outbox.noteVersion = (_accountId, _draftId, version) => void (isChanged = version !== draft.savedAt);
   outbox.neededFiles = () => [sha256];
   const offered = async () => {
     const answer = await drafts.listFor(main.window.contents);

@@ -50,10 +50,10 @@ export interface DraftsPorts {
   /** Whether another window than the one of this page has the draft to itself. */
   isShownElsewhere(draftId: string, page: PageContents): boolean;
   outbox: {
-    /** Since when the letter waits there. */
-    waitingSince(accountId: AccountId, draftId: string): number | undefined;
-    /** Hears of each change, so that the words from before it do not leave. */
-    noteChange(accountId: AccountId, draftId: string, changedAtMs: number): void;
+    /** Whether the letter waits there as it is now. */
+    isWaiting(accountId: AccountId, draftId: string): boolean;
+    /** Hears of each version, so that the words of another one do not leave. */
+    noteVersion(accountId: AccountId, draftId: string, version: number): void;
     /** The files of all letters there; undefined when nobody can say. */
     neededFiles(): string[] | undefined;
   };
@@ -98,7 +98,7 @@ export function createDrafts(ports: DraftsPorts) {
     const { accountId, draftId } = draft;
     if (hasEnded(accountId, draftId) || !hasAccount(accountId)) return { ok: false, reason: 'ended' };
     tell({ kind: 'changed', draft }, writer);
-    outbox.noteChange(accountId, draftId, draft.savedAt);
+    outbox.noteVersion(accountId, draftId, draft.savedAt);
     const key = draftLockKey(accountId, draftId);
     try {
       await kept.keep(draft);
@@ -126,10 +126,6 @@ export function createDrafts(ports: DraftsPorts) {
     files.drop(filesOfDraft(draft), new Set([...waiting, ...drafts.flatMap(filesOfDraft)]));
   }
 
-  /** As it is now. Where it was written on since then, its newer words are offered. */
-  const waitsInOutbox = ({ accountId, draftId, savedAt }: ComposerDraftSnapshot) =>
-    savedAt <= (outbox.waitingSince(accountId, draftId) ?? -Infinity);
-
   const failed = (what: string) => (error: unknown) =>
     console.warn(`[tavren-mail][drafts] ${what}: ${error instanceof Error ? error.name : 'failed'}`);
 
@@ -144,7 +140,9 @@ export function createDrafts(ports: DraftsPorts) {
     async listFor(page: PageContents): Promise<KeptDraftsResult> {
       const answer = await kept.list();
       if (!answer.ok) return answer;
-      const isFree = (draft: ComposerDraftSnapshot) => !isShownElsewhere(draft.draftId, page) && !waitsInOutbox(draft);
+      // Where a waiting letter was written on, its newer words are offered.
+      const isFree = ({ accountId, draftId }: ComposerDraftSnapshot) =>
+        !isShownElsewhere(draftId, page) && !outbox.isWaiting(accountId, draftId);
       return { ...answer, drafts: answer.drafts.filter(isFree) };
     },
 

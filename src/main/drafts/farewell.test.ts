@@ -64,6 +64,15 @@ test('a window without such a letter closes, and one with it asks once, however 
   await turn();
   leave(false);
   assert.deepEqual([await undone, decisions()], [true, ['undo']]);
+
+  // It begins to leave as the user says no: nothing may close over that.
+  keep('pending');
+  const late = mayClose();
+  await turn();
+  boxes[2]!.answer(1);
+  await turn();
+  keep('firing');
+  assert.equal(await late, false);
 });
 
 for (const [isSent, name] of [

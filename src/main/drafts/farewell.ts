@@ -9,6 +9,9 @@ import type { HeldSend, PendingSends } from './pendingSends.ts';
 /** Most letters are gone by then, and nobody has to be asked. */
 const SHORT_WAIT_MS = 2000;
 
+/** A page that takes longer hangs. */
+const LONGEST_PAGE_MS = 3000;
+
 const HELD = {
   state: 'has not been sent yet.',
   detail: 'It can still be taken back for a few seconds. Send it before closing?',
@@ -62,12 +65,15 @@ export function createFarewell({ pendingSends, showBox, shortWaitMs = SHORT_WAIT
     if (letter.isFiring) return waitFor(letter);
     const answer = await ask(letter, HELD);
     if (answer === 2) return false;
-    if (answer !== undefined) {
-      const change = pendingSends.changeOf(letter);
-      pendingSends.decide(letter, answer === 0 ? 'send' : 'undo');
-      await change;
-    }
-    return mayLeave(page);
+    if (answer === undefined) return mayLeave(page);
+    const change = pendingSends.changeOf(letter).then(() => true);
+    pendingSends.decide(letter, answer === 0 ? 'send' : 'undo');
+    const isDecided = await Promise.race([change, delay(LONGEST_PAGE_MS, false)]);
+    if (answer === 0) return isDecided && mayLeave(page);
+    // It had begun to leave a moment before: whoever meant to stop it is shown what became of it.
+    const isTooLate = isDecided && (pendingSends.heldBy(page) !== undefined || pendingSends.hasLeft(letter));
+    // A page that does not answer sends nothing either, and the next start says so.
+    return !isTooLate;
   }
 
   return {

@@ -59,6 +59,8 @@ export function createPendingSends({ userData, seal, hasEnded, onHold, now = Dat
   /** The page in which a letter counts down or is being sent. Without one, its mark has survived a crash. */
   const holders = new Map<string, HeldSend & { release: Unsubscribe; change: PromiseWithResolvers<void> }>();
 
+  let isStopped = false;
+
   /** Undefined for one that is not there or makes no sense. Throws while the store's key is not to be had. */
   function read(name: string): PendingSendRecord | undefined {
     try {
@@ -136,6 +138,8 @@ export function createPendingSends({ userData, seal, hasEnded, onHold, now = Dat
 
   return {
     forget,
+    /** The program ends: no countdown begins a send any more, and the next start tells of each. */
+    stop: (): void => void (isStopped = true),
 
     heldBy: (page: PageContents): HeldSend | undefined => [...holders.values()].find((holder) => holder.page === page),
     /** Resolves when the letter begins to leave, and when that has ended or it was taken back. */
@@ -152,7 +156,10 @@ export function createPendingSends({ userData, seal, hasEnded, onHold, now = Dat
     clear: (): void => folder.names().forEach((name) => folder.remove(name)),
 
     registerChannels(channels: Channels): void {
-      channels.handle(IPC.composeKeepPendingSend, ({ sender }, input) => keep(input, sender));
+      channels.handle(IPC.composeKeepPendingSend, ({ sender }, input) =>
+        // A page sends only after the answer.
+        isStopped ? new Promise<never>(() => {}) : keep(input, sender),
+      );
       channels.handle(IPC.composePendingSends, () => listSurvivors());
       channels.handle(IPC.composeForgetPendingSend, (_event, id) => {
         if (isEngineDraftId(id)) forget(id);

@@ -37,6 +37,7 @@ const letterOf = (id: string, change: object = {}) => ({
 
 function open(userData = newFolder(), ports: Partial<OutboxPorts> = {}) {
   const clock = { now: 1000 };
+  const dropped: string[] = [];
   const settings = ports.settings ?? buildPersistentStore(userData);
   const outbox = createOutbox({
     userData,
@@ -46,6 +47,7 @@ function open(userData = newFolder(), ports: Partial<OutboxPorts> = {}) {
     hasEnded: (_accountId, draftId) => draftId === 'sent-before',
     isInTrash: (_accountId, header) => header === '<thrown-away>',
     fillStagedFiles: async (text) => (text.includes(GONE) ? null : text),
+    dropConsent: (id) => dropped.push(id),
     now: () => clock.now,
     ...ports,
     settings,
@@ -59,6 +61,7 @@ function open(userData = newFolder(), ports: Partial<OutboxPorts> = {}) {
   return {
     outbox,
     clock,
+    dropped,
     settings,
     userData,
     list: () => call(IPC.outboxList),
@@ -232,15 +235,35 @@ test('a letter whose sender died is sent again only if it certainly never left',
 test('a letter that was written on since is not sent as it was, until it is confirmed anew', async () => {
   const { outbox, enqueue, update, list, ask, clock } = open();
   await enqueue(letterOf('one'));
-  outbox.noteChange('acc:a', 'one', clock.now);
+  outbox.noteVersion('acc:a', 'one', clock.now);
   assert.ok(ask('one').ok);
-  outbox.noteChange('acc:a', 'one', clock.now + 1);
+  outbox.noteVersion('acc:a', 'one', clock.now + 1);
   const [item] = await list();
   assert.deepEqual([item!.status, item!.error], ['held', 'draft_changed']);
   await update({ id: 'one', status: 'queued', resetAttempts: true });
   assert.deepEqual(ask('one'), { ok: false, reason: 'draft_changed' });
   await enqueue(letterOf('one', { rfc822: messageOf('changed') }));
   assert.ok(ask('one').ok);
+});
+
+test('a clock that was set back keeps no old words waiting, and whoever changes or discards a letter takes the yes back', async () => {
+  const { outbox, userData, enqueue, dropped, remove } = open();
+  for (const id of ['one', 'two']) {
+    outbox.noteVersion('acc:a', id, 5000);
+    await enqueue(letterOf(id));
+  }
+  const later = open(userData);
+  later.outbox.noteVersion('acc:a', 'one', 5000);
+  assert.ok(later.outbox.isWaiting('acc:a', 'one'));
+  later.outbox.noteVersion('acc:a', 'one', 400);
+  assert.deepEqual([later.outbox.isWaiting('acc:a', 'one'), later.dropped], [false, ['one']]);
+  // Its old words are no way round that.
+  const request = { rail: 'native', source: 'outbox', operationId: 'one', rfc822: messageOf('one') };
+  assert.deepEqual(later.outbox.completeRequest(request), { ok: false, reason: 'draft_changed' });
+  await remove('two');
+  assert.deepEqual(dropped, ['two']);
+  const gone = outbox.completeRequest({ ...request, operationId: 'two' });
+  assert.deepEqual(gone, { ok: false, reason: 'not_in_outbox' });
 });
 
 test('a letter whose draft lies in Trash stays, and says so', async () => {

@@ -42,6 +42,8 @@ export interface OutboxPorts {
   isInTrash(accountId: AccountId, messageIdHeader: string): boolean;
   /** Puts the files of a message in the place of their marks; null when one is not there. */
   fillStagedFiles(rfc822: string): Promise<unknown>;
+  /** The user's yes to this letter holds no longer. */
+  dropConsent(id: string): void;
   now?(): number;
 }
 
@@ -66,9 +68,8 @@ export function createOutbox(ports: OutboxPorts) {
   /** When this process heard that a letter is being sent. */
   const begunMs = new Map<string, number>();
 
-  /** The latest version of each draft, and the one that each letter here was made of. No clock can mix them up. */
+  /** The latest version of each draft. */
   const latest = new Map<string, number>();
-  const confirmed = new Map<string, number>();
 
   const isOfDraft = (accountId: AccountId, draftId: string) => (item: OutboxItem) =>
     item.rail === 'native' && item.accountId === accountId && item.draftId === draftId;
@@ -109,10 +110,18 @@ export function createOutbox(ports: OutboxPorts) {
     }
     // It would be sent a second time.
     if (hasEnded(String(accountId), String(draftId))) return { items: list(), refused: 'ended' };
-    const answer = store.enqueue(letter);
-    const version = latest.get(draftLockKey(String(accountId), String(draftId)));
-    if (!answer.refused && version !== undefined) confirmed.set(String(letter.id), version);
-    return answer;
+    return store.enqueue(letter, latest.get(draftLockKey(String(accountId), String(draftId))));
+  }
+
+  /** Also a page that still has its old words can't have them sent without a new question. */
+  function outdate(id: string): void {
+    ports.dropConsent(id);
+    store.outdate(id);
+  }
+
+  function remove(id: unknown): OutboxItem[] {
+    if (typeof id === 'string') ports.dropConsent(id);
+    return store.remove(id);
   }
 
   /** A mail server may be getting it at this moment: no click changes that. */
@@ -133,15 +142,14 @@ export function createOutbox(ports: OutboxPorts) {
     clear: () => store.clear(),
 
     /**
-     * A page asks for a confirmation of a letter here by its id alone, and gets the question about what lies here. Any other
-     * request stays as it is.
+     * A page asks for a confirmation of a letter here by its id, and gets the question about what lies here, whatever else it
+     * says. Any other request stays as it is.
      */
     completeRequest(request: unknown): { ok: true; request: unknown } | { ok: false; reason: string } {
       const fields = fieldsOf(request);
       const { source, rail, operationId } = fields;
       const send = fieldsOf(fields['send']);
-      const isByName = (rail === 'native' && fields['rfc822'] === '') || (rail === 'platform' && send['html'] === '');
-      if (source !== 'outbox' || !isByName) return { ok: true, request };
+      if (source !== 'outbox' || (rail !== 'native' && rail !== 'platform')) return { ok: true, request };
       try {
         const item = store.get(operationId);
         if (item?.rail !== rail) return { ok: false, reason: 'not_in_outbox' };
@@ -149,7 +157,7 @@ export function createOutbox(ports: OutboxPorts) {
         const { accountId, draftId, fromIdentity, rfc822, html, text } = item;
         const [, header] = /^Message-ID: *(.*?)\r?$/im.exec(headOf(rfc822)) ?? [];
         if (header && ports.isInTrash(accountId, header)) {
-          store.updateStatus({ id: item.id, status: 'held', error: DRAFT_CHANGED });
+          outdate(item.id);
           return { ok: false, reason: DRAFT_CHANGED };
         }
         const letter =
@@ -163,21 +171,24 @@ export function createOutbox(ports: OutboxPorts) {
       }
     },
 
-    /** Since when a letter waits here; undefined when it does not, or nobody can say. */
-    waitingSince(accountId: AccountId, draftId: string): number | undefined {
+    /** Whether the draft waits here as it is now; false also when nobody can say. */
+    isWaiting(accountId: AccountId, draftId: string): boolean {
       try {
-        return store.readRows().find(isOfDraft(accountId, draftId))?.createdAt;
+        const row = store.readRows().find(isOfDraft(accountId, draftId));
+        return row !== undefined && !row.isOutdated;
       } catch {
-        return undefined;
+        return false;
       }
     },
 
-    /** Somebody writes on a letter. If it was confirmed before that, its old words must not leave any more. */
-    noteChange(accountId: AccountId, draftId: string, changedAtMs: number): void {
+    /** A version of a draft is there. The words of another one, which were confirmed, must not leave any more. */
+    noteVersion(accountId: AccountId, draftId: string, version: number): void {
       attempt('a letter that was changed could not be marked', () => {
-        latest.set(draftLockKey(accountId, draftId), changedAtMs);
+        latest.set(draftLockKey(accountId, draftId), version);
         const row = store.readRows().find(isOfDraft(accountId, draftId));
-        if (row && !row.isOutdated && (confirmed.get(row.id) ?? row.createdAt) < changedAtMs) store.outdate(row.id);
+        if (!row || row.isOutdated) return;
+        const isSame = row.version === undefined ? version <= row.createdAt : version === row.version;
+        if (!isSame) outdate(row.id);
       });
     },
 
@@ -202,14 +213,14 @@ export function createOutbox(ports: OutboxPorts) {
     /** The draft was sent, discarded or put on the schedule: nothing of it is left to be tried again. */
     forgetDraft(accountId: AccountId, draftId: string): void {
       attempt('a letter that has ended stays in the outbox', () => {
-        for (const { id } of store.readRows().filter(isOfDraft(accountId, draftId))) store.remove(id);
+        for (const { id } of store.readRows().filter(isOfDraft(accountId, draftId))) remove(id);
       });
     },
 
     /** The mailbox was removed from this device, and its letters with it. */
     forgetAccount(accountId: AccountId): void {
       attempt('letters of a removed mailbox stay in the outbox', () => {
-        for (const row of store.readRows()) if (row.accountId === accountId) store.remove(row.id);
+        for (const row of store.readRows()) if (row.accountId === accountId) remove(row.id);
       });
     },
 
@@ -217,12 +228,13 @@ export function createOutbox(ports: OutboxPorts) {
       attempt('nothing was swept', () => store.sweep());
       channels.handle(IPC.outboxEnqueue, (_event, request) => enqueue(request));
       channels.handle(IPC.outboxList, () => list());
+      channels.handle(IPC.outboxUnreadable, () => store.read().quarantined.length);
       channels.handle(IPC.outboxUpdateStatus, (_event, input) => {
         const change = parseOutboxUpdateStatusRequest(input);
         const isTold = change.status === 'sending' || !isLeaving(change.id);
         return isTold ? updateStatus(change) : store.list();
       });
-      channels.handle(IPC.outboxRemove, (_event, id) => (isLeaving(id) ? store.list() : store.remove(id)));
+      channels.handle(IPC.outboxRemove, (_event, id) => (isLeaving(id) ? store.list() : remove(id)));
     },
   };
 }

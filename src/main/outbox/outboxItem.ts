@@ -30,6 +30,8 @@ export interface OutboxRow extends OutboxItem {
   letter?: { name: string; files: string[] };
   /** The draft was written on since, so this is no longer what the user means to send. */
   isOutdated?: true;
+  /** Which version of the draft was confirmed. Versions are compared for being the same: clocks may be set back. */
+  version?: number;
 }
 
 const STAGED_FILES = /tavren-staged-file:([0-9a-f]{64})/g;
@@ -51,7 +53,7 @@ const count = z.int().nonnegative();
 const record = z.object({
   id: z.string().trim().min(1).max(MAX_ID_LEN),
   accountId: z.string().trim().min(1).max(MAX_ID_LEN),
-  rail: z.enum(['native', 'platform']).catch('platform'),
+  rail: z.enum(['native', 'platform']).default('platform'),
   draftId: trimmed(MAX_ID_LEN),
   rfc822: text(MAX_RFC822_LEN),
   fromIdentity: trimmed(320),
@@ -72,6 +74,7 @@ const record = z.object({
   nextAttemptAt: count.catch(0),
   letter: z.object({ name: z.uuid(), files: z.array(z.string()) }).optional(),
   isOutdated: z.literal(true).optional(),
+  version: z.number().optional().catch(undefined),
 });
 
 export const errorTextOf = (value: unknown): string =>
@@ -85,7 +88,7 @@ export function sanitizeItem(
 ): { ok: true; row: OutboxRow } | { ok: false; reason: OutboxRefusal } {
   const { data, error: problem } = record.safeParse(raw);
   if (!data) return refuse(problem.issues.some(({ code }) => code === 'too_big') ? 'too_large' : 'incomplete');
-  const { attachments: files, error, letter, isOutdated, ...fields } = data;
+  const { attachments: files, error, letter, isOutdated, version, ...fields } = data;
   const { attachments, excluded } = parsePlatformSendAttachmentsDetailed(files);
   if (excluded.length > 0) return refuse('attachments');
   const isAddressed = data.to.length + data.cc.length + data.bcc.length > 0;
@@ -101,6 +104,7 @@ export function sanitizeItem(
       ...(reason && { error: reason }),
       ...(letter !== undefined && { letter }),
       ...(isOutdated && { isOutdated }),
+      ...(version !== undefined && { version }),
     },
   };
 }

@@ -42,7 +42,7 @@ const newId = () => `ob-${randomUUID()}`;
 const idOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 function shown(rows: readonly OutboxRow[]): OutboxItem[] {
   const items = rows.map((row) => {
-    const { letter: _, isOutdated: _isOutdated, ...item } = row;
+    const { letter: _, isOutdated: _isOutdated, version: _version, ...item } = row;
     return { ...item, ...NO_TEXT };
   });
   return items.sort((a, b) => b.createdAt - a.createdAt);
@@ -70,7 +70,8 @@ export class OutboxStore {
     const quarantined: unknown[] = [];
     for (const raw of stored.value) {
       const read = sanitizeItem(raw, this.#now());
-      if (read.ok) rows.push(read.row);
+      // Of two with one id, what is done to one would be done to both.
+      if (read.ok && !rows.some(({ id }) => id === read.row.id)) rows.push(read.row);
       else quarantined.push(raw);
     }
     return { rows, quarantined };
@@ -92,11 +93,11 @@ export class OutboxStore {
     return row ? this.#withText(row) : null;
   }
 
-  enqueue(input: LetterFields): OutboxEnqueueResult {
+  enqueue(input: LetterFields, version?: number): OutboxEnqueueResult {
     refuseDuringErase();
     const { rows, quarantined } = this.read();
     const refuse = (refused: OutboxRefusal) => ({ items: shown(rows), refused });
-    const fresh = { status: 'queued', createdAt: this.#now(), attempts: 0, nextAttemptAt: 0 };
+    const fresh = { status: 'queued', createdAt: this.#now(), attempts: 0, nextAttemptAt: 0, version };
     const candidate = sanitizeItem({ ...input, id: idOf(input.id) || newId(), ...fresh }, this.#now());
     if (!candidate.ok) return refuse(candidate.reason);
     const { rfc822, html, text, ...item } = candidate.row;

@@ -12,6 +12,7 @@ import {
   DRAFT_IS_SCHEDULED,
   executeTaskCommand,
   type MailTaskWire,
+  NOT_SAVED_HERE,
   REFUSED_FOR_GOOD,
 } from '../../engine/tasks.ts';
 import { classifySaveDraftFailure } from '../../shared/saveDraftFailure.ts';
@@ -78,7 +79,11 @@ export function createSendDraftHandler(deps: SendDraftDeps) {
       // Another try would be refused too, until the schedule is cancelled, and then send what was not meant any more.
       if (save.error?.includes(DRAFT_IS_SCHEDULED)) return refuse('scheduled', save.error);
       if (save.error?.includes(DRAFT_IS_BEING_SENT)) return refuse('send_in_progress');
-      if (!save.ok) throw new Error('not saved');
+      if (!save.ok) {
+        ledger.holdForReplay(confirmed);
+        const isOffline = save.error?.includes('offline:');
+        return refuse('pre_transport', isOffline ? undefined : `${NOT_SAVED_HERE}${save.error ?? ''}`);
+      }
     } catch {
       ledger.holdForReplay(confirmed);
       return refuse('pre_transport');

@@ -140,6 +140,9 @@ export function createSending(ports: SendingPorts) {
   }
 
   return {
+    /** The yes to an earlier try is not good for another one any more. */
+    dropConsent: (operationId: string): void => ledger.dropHeldForOperation(operationId),
+
     /** Before the program ends. Most letters are gone soon, and nobody knows the fate of one that is cut off. */
     async settled(): Promise<void> {
       const patience = delay(LONGEST_FAREWELL_MS, undefined, { ref: false });

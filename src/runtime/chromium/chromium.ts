@@ -121,7 +121,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
         hostOf(window)?.minimize(window);
         break;
       case 'close':
-        pageOf(window)?.leave()?.catch(ignoreGone);
+        if (pageOf(window)?.leave()?.catch(ignoreGone) === undefined) window.close();
         break;
       case 'quit':
         void quitPolicy().then((mayQuit) => (mayQuit ? quit() : undefined));

@@ -403,8 +403,8 @@ export function createPage(id: string, ports: PagePorts) {
     session: () => session,
     /** Whether the page shows itself dark; undefined before it has loaded. */
     showsDark: () => showsDark,
-    /** Closes it as the user does: the page may ask to stay. */
-    leave: () => session?.send('Page.close'),
+    /** Closes it as the user does: the page may ask to stay. Undefined when it can't be asked. */
+    leave: () => (liveness.isHung() ? undefined : session?.send('Page.close')),
     /** Asks for a sign of life. */
     ping() {
       if (!session || session.isClosed || liveness.owesAnswer()) return;

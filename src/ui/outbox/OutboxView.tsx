@@ -38,7 +38,7 @@ function Queue() {
       </div>
     );
   }
-  if (view.items.length === 0) {
+  if (view.items.length + view.unreadable === 0) {
     return (
       <EmptyState
         title="Outbox is empty"
@@ -56,6 +56,7 @@ function Queue() {
           </Button>
         </p>
       )}
+      {view.unreadable > 0 && <p role="status">{unreadableNote(view.unreadable)}</p>}
       <ul className="outbox-list">
         {view.items.map((item) => (
           <QueuedLetter
@@ -71,6 +72,9 @@ function Queue() {
     </>
   );
 }
+
+const unreadableNote = (count: number) =>
+  `${count === 1 ? 'One record here' : `${count} records here`} can’t be read, and may be a message. Nothing of it was sent or removed.`;
 
 interface QueuedLetterProps {
   item: OutboxItem;

@@ -60,6 +60,7 @@ async function open(answers: Record<string, (...args: never[]) => unknown> = {})
       return answer;
     };
   installTestBridge({
+    [IPC.outboxUnreadable]: () => 0,
     [IPC.outboxList]() {
       if (items instanceof Error) throw items;
       return items;

@@ -1,5 +1,6 @@
 /** What the Outbox shows and does. Nobody is told of changes there, so each action is followed by a look. */
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
+import type { TavrenBridge } from '../../../bridge/bridge.ts';
 import type { OutboxItem } from '../../../bridge/outbox.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { createStore } from '../createStore.ts';
@@ -11,7 +12,8 @@ const LOOK_MS = 5000;
 export type OutboxView =
   | { kind: 'loading' }
   | { kind: 'unreadable'; error: string }
-  | { kind: 'ready'; items: readonly OutboxItem[] };
+  /** `unreadable` further records are there that nobody can read. */
+  | { kind: 'ready'; items: readonly OutboxItem[]; unreadable: number };
 
 export interface OutboxState {
   view: OutboxView;
@@ -24,7 +26,9 @@ export interface OutboxState {
 
 const wordsOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
-export function createOutboxView(bridge: ReplayerBridge & { live: ResendBridge }) {
+export type OutboxBridge = ReplayerBridge & { live: ResendBridge & Pick<TavrenBridge['live'], 'outboxUnreadable'> };
+
+export function createOutboxView(bridge: OutboxBridge) {
   const { snapshot, subscribe, set } = createStore<OutboxState>({
     view: { kind: 'loading' },
     busy: new Set(),
@@ -38,8 +42,8 @@ export function createOutboxView(bridge: ReplayerBridge & { live: ResendBridge }
   async function read(): Promise<void> {
     const read = ++lastRead;
     try {
-      const items = await bridge.live.outboxList();
-      if (read === lastRead) change({ view: { kind: 'ready', items } });
+      const [items, unreadable] = await Promise.all([bridge.live.outboxList(), bridge.live.outboxUnreadable()]);
+      if (read === lastRead) change({ view: { kind: 'ready', items, unreadable } });
     } catch (error) {
       if (read === lastRead) fail(error);
     }

@@ -10,7 +10,7 @@ import type {
   SendDraftResult,
 } from '../../../../bridge/sending.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
-import { WAS_SENT_ALREADY } from '../../../engine/tasks.ts';
+import { NOT_SAVED_HERE, WAS_SENT_ALREADY } from '../../../engine/tasks.ts';
 import { attachmentExclusionMessage } from '../../../shared/compose/attachmentBudget.ts';
 import { stagedFileMark } from '../../../shared/compose/stagedFiles.ts';
 import { isConnectivityFailure } from '../../../shared/sending/connectivity.ts';
@@ -28,6 +28,7 @@ import {
   ENGINE_NOT_RUNNING_MESSAGE,
   isSendUnderWay,
   LOGIN_REFUSED_MESSAGE,
+  NOT_SAVED_MESSAGE,
   POST_TRANSPORT_UNCERTAIN_MESSAGE,
   PRE_TRANSPORT_LOCAL_MESSAGE,
   PROVIDER_REFUSED_MESSAGE,
@@ -413,7 +414,9 @@ function nativeRejection({ rejectedReason, engineMessage = '' }: SendDraftResult
       if (isLoginRefusal(engineMessage)) {
         return { kind: 'platform', reason: 'login_refused', message: LOGIN_REFUSED_MESSAGE };
       }
-      const message = isLocalRecordFailure(engineMessage) ? PRE_TRANSPORT_LOCAL_MESSAGE : SERVER_UNREACHED_MESSAGE;
+      const isNotSaved = engineMessage.startsWith(NOT_SAVED_HERE);
+      const unreached = isNotSaved ? NOT_SAVED_MESSAGE : SERVER_UNREACHED_MESSAGE;
+      const message = isLocalRecordFailure(engineMessage) ? PRE_TRANSPORT_LOCAL_MESSAGE : unreached;
       const detail = withoutCodes(engineMessage);
       return { kind: 'platform', reason: 'network:pre_transport', message, ...(detail && { detail }) };
     }

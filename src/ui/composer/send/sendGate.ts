@@ -52,6 +52,7 @@ export const SENT_ELSEWHERE_MESSAGE =
 export const ENGINE_NOT_RUNNING_MESSAGE = 'The mail engine was not running, so nothing was sent.';
 export const LOGIN_REFUSED_MESSAGE =
   'The mail server refused the login, so nothing was sent. Check this mailbox in Accounts, then send it again.';
+export const NOT_SAVED_MESSAGE = 'The message could not be saved on this computer, so nothing was sent.';
 export const SERVER_UNREACHED_MESSAGE = 'Tavren Mail could not reach the mail server, so nothing was sent.';
 
 const GATE_COPY: Partial<Record<string, string>> = {
