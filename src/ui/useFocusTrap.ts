@@ -34,10 +34,14 @@ function keepTabInside(event: KeyboardEvent, container: HTMLElement): void {
   const first = focusable[0];
   const last = focusable.at(-1);
   const { activeElement } = document;
+  const isBeyond = (edge: HTMLElement | undefined) => {
+    const side = event.shiftKey ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING;
+    // A heading that was given the focus is no stop of its own, and may stand after the last one.
+    return edge && activeElement && (edge.compareDocumentPosition(activeElement) & side) !== 0;
+  };
+  const edge = event.shiftKey ? first : last;
   const isAtEdge =
-    activeElement === (event.shiftKey ? first : last) ||
-    activeElement === container ||
-    !container.contains(activeElement);
+    activeElement === edge || activeElement === container || !container.contains(activeElement) || isBeyond(edge);
   if (first && !isAtEdge) return;
   event.preventDefault();
   ((event.shiftKey ? last : first) ?? container).focus();

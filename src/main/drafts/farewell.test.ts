@@ -55,7 +55,7 @@ test('a window without such a letter closes, and one with it asks once, however 
   const answers = [mayClose(), mayClose()];
   await turn();
   assert.deepEqual([boxes.length, boxes[0]?.options.message], [1, '“Boats” has not been sent yet.']);
-  boxes[0]!.answer(2);
+  boxes[0]!.answer(0);
   assert.deepEqual([await Promise.all(answers), decisions()], [[false, false], []]);
 
   const undone = mayClose();
@@ -84,7 +84,7 @@ for (const [isSent, name] of [
     keep('pending');
     const answer = mayClose();
     await turn();
-    boxes[0]!.answer(0);
+    boxes[0]!.answer(2);
     await turn();
     keep('firing');
     await turn();
@@ -101,12 +101,12 @@ test('a question that the letter has overtaken goes away, and a send that takes 
   while (boxes.length < 2) await turn();
   assert.equal(boxes[0]!.options.signal?.aborted, true);
   assert.equal(boxes[1]!.options.message, '“Boats” is being sent.');
-  boxes[1]!.answer(1);
+  boxes[1]!.answer(0);
   assert.equal(await answer, false);
 
   const impatient = mayClose();
   while (boxes.length < 3) await turn();
-  boxes[2]!.answer(0);
+  boxes[2]!.answer(1);
   assert.equal(await impatient, true);
 
   const patient = mayClose();

@@ -14,13 +14,13 @@ const LONGEST_PAGE_MS = 3000;
 
 const HELD = {
   state: 'has not been sent yet.',
-  detail: 'It can still be taken back for a few seconds. Send it before closing?',
-  buttons: ['Send now', 'Don’t send', 'Cancel'],
+  detail: 'Without an answer it is sent when its time to undo is over, and then this window closes.',
+  buttons: ['Cancel', 'Don’t send', 'Send now'],
 };
 const LEAVING = {
   state: 'is being sent.',
   detail: 'If you close now, Tavren Mail may not learn whether it arrived.',
-  buttons: ['Close anyway', 'Wait'],
+  buttons: ['Wait', 'Close anyway'],
 };
 
 export interface FarewellPorts {
@@ -37,14 +37,13 @@ export function createFarewell({ pendingSends, showBox, shortWaitMs = SHORT_WAIT
   async function ask(letter: HeldSend, { state, detail, buttons }: typeof HELD): Promise<number | undefined> {
     const gone = new AbortController();
     void pendingSends.changeOf(letter).then(() => gone.abort());
-    const cancelId = buttons.length - 1;
     const question: MessageBoxOptions = {
       type: 'question',
       message: `“${letter.subject.trim() || '(no subject)'}” ${state}`,
       detail,
       buttons,
-      defaultId: cancelId,
-      cancelId,
+      defaultId: 0,
+      cancelId: 0,
       signal: gone.signal,
     };
     const { response } = await showBox(question, letter.page);
@@ -56,7 +55,7 @@ export function createFarewell({ pendingSends, showBox, shortWaitMs = SHORT_WAIT
     const change = pendingSends.changeOf(letter).then(() => true);
     if (await Promise.race([change, delay(shortWaitMs, false)])) return pendingSends.hasLeft(letter);
     const answer = await ask(letter, LEAVING);
-    return answer === undefined ? pendingSends.hasLeft(letter) : answer === 0;
+    return answer === undefined ? pendingSends.hasLeft(letter) : answer === 1;
   }
 
   async function mayLeave(page: PageContents): Promise<boolean> {
@@ -64,12 +63,13 @@ export function createFarewell({ pendingSends, showBox, shortWaitMs = SHORT_WAIT
     if (!letter) return true;
     if (letter.isFiring) return waitFor(letter);
     const answer = await ask(letter, HELD);
-    if (answer === 2) return false;
+    if (answer === 0) return false;
     if (answer === undefined) return mayLeave(page);
     const change = pendingSends.changeOf(letter).then(() => true);
-    pendingSends.decide(letter, answer === 0 ? 'send' : 'undo');
+    const isToLeave = answer === 2;
+    pendingSends.decide(letter, isToLeave ? 'send' : 'undo');
     const isDecided = await Promise.race([change, delay(LONGEST_PAGE_MS, false)]);
-    if (answer === 0) return isDecided && mayLeave(page);
+    if (isToLeave) return isDecided && mayLeave(page);
     // It had begun to leave a moment before: whoever meant to stop it is shown what became of it.
     const isTooLate = isDecided && (pendingSends.heldBy(page) !== undefined || pendingSends.hasLeft(letter));
     // A page that does not answer sends nothing either, and the next start says so.

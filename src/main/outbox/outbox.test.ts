@@ -195,7 +195,7 @@ test('each state keeps what belongs to it', async () => {
   const { enqueue, update } = open();
   await enqueue(letterOf('one'));
   const steps: [input: object, error: string | undefined, attempts: number, nextAttemptAt: number][] = [
-    [{ status: 'sending', bumpAttempt: true, nextAttemptAt: 5000 }, undefined, 1, 5000],
+    [{ status: 'sending', bumpAttempt: true, nextAttemptAt: 4999.5 }, undefined, 1, 5000],
     [{ status: 'failed', error: 'send_disabled', bumpAttempt: true }, 'send_disabled', 2, 5000],
     [{ status: 'held' }, 'send_disabled', 2, 5000],
     [{ status: 'lost', error: 'x' }, 'send_disabled', 2, 5000],

@@ -132,7 +132,7 @@ export class OutboxStore {
       ...row,
       status,
       attempts: resetAttempts === true ? 0 : row.attempts + (bumpAttempt === true ? 1 : 0),
-      nextAttemptAt: Number.isSafeInteger(nextAttemptAt) ? Math.max(0, nextAttemptAt!) : row.nextAttemptAt,
+      nextAttemptAt: Number.isFinite(nextAttemptAt) ? Math.max(0, Math.ceil(nextAttemptAt!)) : row.nextAttemptAt,
       ...(error && status !== 'sending' && { error }),
     };
     const queue = rows.with(index, changed);

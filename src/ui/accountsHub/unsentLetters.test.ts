@@ -9,7 +9,8 @@ const elsewhere = { accountId: 'b', status: 'queued' } as OutboxItem;
 const written = { accountId: 'a', status: 'held', error: DRAFT_CHANGED } as OutboxItem;
 
 const cases: [name: string, sends: ScheduledSend[], outbox: OutboxItem[] | null, said: RegExp][] = [
-  ['nothing waits', jobs('not_sent', 'uncertain'), [elsewhere, written, ...items('uncertain', 'sending')], /^null$/],
+  ['nothing waits', jobs('not_sent', 'uncertain'), [elsewhere, ...items('uncertain', 'sending')], /^null$/],
+  ['one was written on', jobs(), [written], /^1 message in the Outbox will not be sent\./],
   ['one of each', jobs('scheduled'), items('queued'), /^1 scheduled message and 1 message in the Outbox will not be/],
   ['several wait for their user', [], items('failed', 'held'), /^2 messages in the Outbox will not be sent\./],
   ['nobody can count them', jobs(), null, /^Scheduled messages and those in the Outbox will not be sent\./],

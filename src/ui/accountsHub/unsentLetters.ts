@@ -1,6 +1,6 @@
 /** Letters that the user has confirmed and that would never leave if their mailbox was removed now. */
 import type { TavrenBridge } from '../../../bridge/bridge.ts';
-import { DRAFT_CHANGED, type OutboxItem } from '../../../bridge/outbox.ts';
+import type { OutboxItem } from '../../../bridge/outbox.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 
 /** Nobody should have to keep a mailbox because the mail engine hangs. */
@@ -9,9 +9,8 @@ const ANSWER_WITHIN_MS = 3000;
 const WHAT_STAYS = 'Drafts that have reached the server stay there.';
 const UNCOUNTED = `Scheduled messages and those in the Outbox will not be sent. ${WHAT_STAYS}`;
 
-/** One that may have arrived is not called unsent, and of one that was written on only the draft counts. */
-const isUnsent = ({ status, error }: OutboxItem) =>
-  status !== 'sending' && status !== 'uncertain' && error !== DRAFT_CHANGED;
+/** One that may have arrived is not called unsent. */
+const isUnsent = ({ status }: OutboxItem) => status !== 'sending' && status !== 'uncertain';
 
 const numberOf = (count: number, kind = '') => `${count} ${kind}${count === 1 ? 'message' : 'messages'}`;
 

@@ -5,6 +5,7 @@ import { getBridge } from '../bridge/bridge.ts';
 import { Button } from '../design/Button.tsx';
 import { ErrorBoundary } from '../ErrorBoundary.tsx';
 import { createMailTasks } from '../mailTasks.ts';
+import { mountOneReplayer } from '../outbox/replayer.ts';
 import { Composer } from './Composer.tsx';
 import { useComposerHostHotkeys } from './composerHost.ts';
 import { useLetterDesk } from './useLetterDesk.ts';
@@ -21,6 +22,7 @@ export function ComposerWindowRoot({ draftId }: ComposerWindowRootProps) {
     return createMailTasks({ onCommand: executeTask, onEngineEvent });
   });
   useEffect(() => tasks.follow(), [tasks]);
+  useEffect(() => mountOneReplayer(getBridge()), []);
   useComposerHostHotkeys();
   const { accounts, accountStatuses } = useAccounts();
   const desk = useLetterDesk({ tasks, mailboxInView: () => null, onClosed: closeWindow });

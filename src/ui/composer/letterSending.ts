@@ -6,6 +6,7 @@ import type { TavrenComposeBridge } from '../../../bridge/bridge.ts';
 import type { EnqueueOutboxInput } from '../../../bridge/outbox.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { createStore } from '../createStore.ts';
+import { tellOutboxChanged } from '../outbox/outboxNews.ts';
 import type { ComposerSession } from './composerSession.ts';
 import type { ComposerDraft } from './draft.ts';
 import { wasSendCompleted } from './model/sendCompletion.ts';
@@ -96,6 +97,7 @@ export function createLetterSending(ports: LetterSendingPorts) {
   async function toOutbox(item: EnqueueOutboxInput): Promise<void> {
     handOver.set({ state: 'pending', line: null });
     const answer = await bridge.live.outboxEnqueue(item).catch(() => null);
+    tellOutboxChanged();
     const isSaved = answer !== null && !answer.refused && answer.items.some(({ id }) => id === item.id);
     const state = snapshot();
     const isUnrecorded =
@@ -131,6 +133,7 @@ export function createLetterSending(ports: LetterSendingPorts) {
     if (isHeld) {
       // What waits from an earlier try would leave during the countdown, and after an undo.
       await controller.settleDuplicates(draft.draftId, draft.draftId);
+      handOver.set(NOT_HANDED_OVER);
     } else {
       await controller.withdraw();
       session.say(ALREADY_SENDING);
@@ -170,7 +173,6 @@ export function createLetterSending(ports: LetterSendingPorts) {
       session.settleRecipients();
       // Only now it shows what was left half typed.
       if (session.blocker()) return;
-      handOver.set(NOT_HANDED_OVER);
       session.renew();
       const review = showReview(sendAt?.getTime());
       const isSaved = await session.save();

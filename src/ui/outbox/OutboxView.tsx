@@ -10,6 +10,7 @@ import { OUTBOX_STATUS_LABEL, OUTBOX_STATUS_PLATE, outboxHint } from './outboxCo
 import { isAutoReplayEnabled } from './replayer.ts';
 import { SendAgain } from './SendAgain.tsx';
 import { UncertainSendsSection } from './UncertainSends.tsx';
+import { useMailboxName } from './useMailboxName.ts';
 import { useOutbox } from './useOutbox.ts';
 
 export function OutboxView() {
@@ -86,6 +87,7 @@ interface QueuedLetterProps {
 
 function QueuedLetter({ item, isBusy, note, onSend, onDiscard }: QueuedLetterProps) {
   const now = useClock();
+  const mailbox = useMailboxName(item.accountId);
   const { status, subject, error, createdAt } = item;
   const hint = outboxHint(item, now, isAutoReplayEnabled());
   const label = error === DRAFT_CHANGED ? 'Not sent — its draft was changed' : OUTBOX_STATUS_LABEL[status];
@@ -98,6 +100,7 @@ function QueuedLetter({ item, isBusy, note, onSend, onDiscard }: QueuedLetterPro
         <span>
           <bdi>{[...item.to, ...item.cc, ...item.bcc].join(', ')}</bdi> ·{' '}
           {relativeTime(new Date(createdAt).toISOString(), now)}
+          {mailbox && ` · from ${mailbox}`}
         </span>
         {!hint.startsWith(label) && <span>{label}</span>}
         {hint && <span>{hint}</span>}

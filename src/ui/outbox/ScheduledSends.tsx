@@ -11,6 +11,7 @@ import { Button } from '../design/Button.tsx';
 import { TextField } from '../design/Field.tsx';
 import { TavrenPlate } from '../graphics/TavrenPlate.tsx';
 import type { PlateName } from '../graphics/names.ts';
+import { useMailboxName } from './useMailboxName.ts';
 
 const READ_EVERY_MS = 15_000;
 
@@ -64,6 +65,7 @@ function ScheduledLetter({ job, onChanged }: { job: ScheduledSend; onChanged(): 
   const state = stateOf(job);
   const { label, plate } = STATES[state]!;
   const subject = job.subject.trim() || '(no subject)';
+  const mailbox = useMailboxName(accountId);
   const [time, setTime] = useState<string | null>(null);
   const [earliest] = useState(() => toLocalInputValue(new Date()));
   const [isBusy, setBusy] = useState(false);
@@ -113,6 +115,7 @@ function ScheduledLetter({ job, onChanged }: { job: ScheduledSend; onChanged(): 
         {recipients.length > 0 && <span dir="auto">To {recipients.join(', ')}</span>}
         <span>
           {label} · <time dateTime={new Date(sendAt).toISOString()}>{formatSendAt(sendAt)}</time>
+          {mailbox && ` · from ${mailbox}`}
         </span>
         {state === 'uncertain' ? (
           <span>

@@ -251,7 +251,7 @@ test('a letter says what held it up and what happens next, and promises nothing'
     // The clock was set back by a day.
     [
       hint({ ...queued, error: 'network:x', nextAttemptAt: now + 24 * HOUR_MS }),
-      'Couldn’t reach the mail server. Retrying in ~1s.',
+      'Couldn’t reach the mail server. Trying again now.',
     ],
   ];
   for (const [actual, expected] of hints) assert.equal(actual, expected);

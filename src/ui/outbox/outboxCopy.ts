@@ -74,9 +74,9 @@ export function outboxHint(item: OutboxItem, now: number, isAutomatic: boolean):
   switch (status) {
     case 'queued': {
       if (!error) return '';
-      const next = isAutomatic
-        ? `${formatRetryIn(remainingWaitMs(item, now))}.`
-        : 'It won’t retry on its own — use Send all now.';
+      const waitMs = remainingWaitMs(item, now);
+      const planned = waitMs > 0 ? `${formatRetryIn(waitMs)}.` : 'Trying again now.';
+      const next = isAutomatic ? planned : 'It won’t retry on its own — use Send all now.';
       return `${causeOf(error)} ${next}`.trim();
     }
     case 'sending':
@@ -87,7 +87,7 @@ export function outboxHint(item: OutboxItem, now: number, isAutomatic: boolean):
       return 'May already have been sent — check your Sent folder before retrying.';
     case 'held':
       return error === DRAFT_CHANGED
-        ? 'Its draft was changed or thrown away since. Send it from Drafts, or discard it here.'
+        ? 'Send it from Drafts, or discard it here: that leaves the draft alone.'
         : 'You chose Cancel when Tavren Mail asked to send it. Send it now, or discard it.';
   }
 }

@@ -12,6 +12,7 @@ import { isRateLimited, retryAfterSeconds } from '../../shared/sending/outboxCou
 import { markSendCompleted } from '../composer/model/sendCompletion.ts';
 import { isLocalRecordFailure, isLoginRefusal } from '../composer/send/sendController.ts';
 import { PRE_TRANSPORT_LOCAL_OUTBOX_REASON } from '../composer/send/sendGate.ts';
+import { tellOutboxChanged } from './outboxNews.ts';
 import { subscribeReadThrough } from '../readThroughSignal.ts';
 
 export const BASE_BACKOFF_MS = 15_000;
@@ -51,7 +52,7 @@ export const isDueForAutoReplay = (item: OutboxItem, now = Date.now()): boolean 
 export function replayBackoffMs(attempt: number, random: () => number = Math.random): number {
   const steps = Number.isFinite(attempt) ? Math.min(Math.max(attempt, 0), 32) : 0;
   const step = Math.min(MAX_BACKOFF_MS, BASE_BACKOFF_MS * 2 ** steps);
-  return step / 2 + (step / 2) * random();
+  return Math.round(step / 2 + (step / 2) * random());
 }
 
 /** Whether the journal knows of an earlier send of this letter, or can't say. */
@@ -77,6 +78,7 @@ export async function replayItem(bridge: ReplayerBridge, { id }: Pick<OutboxItem
     return item?.status === 'queued' ? await replay(bridge, item) : 'cancelled';
   } finally {
     underWay.delete(id);
+    tellOutboxChanged();
   }
 }
 
@@ -233,6 +235,25 @@ export async function drainOutbox(
     if (failed?.error === LOGIN_REFUSED) lockedOut.add(accountId);
   }
   return outcomes;
+}
+
+/**
+ * Has one window of the program try again, whichever are open. When it closes, another takes over: a letter must not wait
+ * for the main window while its writer works in a smaller one.
+ */
+export function mountOneReplayer(bridge: ReplayerBridge): () => void {
+  const leaving = new AbortController();
+  const { signal } = leaving;
+  const work = async () => {
+    const stop = mountOutboxReplayer(bridge);
+    await new Promise<void>((resolve) => signal.addEventListener('abort', () => resolve()));
+    stop();
+  };
+  const { locks } = navigator as { locks?: LockManager };
+  // Where windows can't agree on one, each of them tries.
+  if (locks) locks.request('tavren-outbox-replayer', { signal }, work).catch(() => signal.aborted || void work());
+  else void work();
+  return () => leaving.abort();
 }
 
 /** Tries again when a connection comes back, and when a wait is over. */

@@ -4,10 +4,13 @@ import type { TavrenBridge } from '../../../bridge/bridge.ts';
 import type { OutboxItem } from '../../../bridge/outbox.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { createStore } from '../createStore.ts';
+import { wasSendCompleted } from '../composer/model/sendCompletion.ts';
+import { toasts } from '../toast/toasts.ts';
 import { drainOutbox, replayItem, type ReplayerBridge } from './replayer.ts';
 import { sendAgain, type ResendBridge } from './settleSend.ts';
 
 const LOOK_MS = 5000;
+const ALREADY_SENT = 'This message had been sent already. Nothing could be discarded.';
 
 export type OutboxView =
   | { kind: 'loading' }
@@ -78,8 +81,7 @@ export function createOutboxView(bridge: OutboxBridge) {
       if (answer.reason !== 'not_unconfirmed') return answer.error;
     }
     await bridge.live.outboxUpdateStatus({ id, status: 'queued', resetAttempts: true, nextAttemptAt: 0 });
-    await replayItem(bridge, { id });
-    return undefined;
+    return (await replayItem(bridge, { id })) === 'retry' ? 'Tried just now: it could not be sent yet.' : undefined;
   }
 
   return {
@@ -87,7 +89,12 @@ export function createOutboxView(bridge: OutboxBridge) {
     subscribe,
     read,
     retry: (item: OutboxItem) => act(item.id, () => retry(item)),
-    discard: ({ id }: OutboxItem) => act(id, () => bridge.live.outboxRemove(id)),
+    discard: ({ id, draftId }: OutboxItem) =>
+      act(id, async () => {
+        await bridge.live.outboxRemove(id);
+        // The list may be a few seconds old.
+        if (wasSendCompleted(id) || wasSendCompleted(draftId)) toasts.info(ALREADY_SENT);
+      }),
     async sendAll(): Promise<void> {
       if (snapshot().isSendingAll) return;
       change({ isSendingAll: true });

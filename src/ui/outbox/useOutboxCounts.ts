@@ -5,6 +5,7 @@ import { splitOutboxCounts } from '../../shared/sending/outboxCounts.ts';
 import { uncertainSends, type UncertainSendItem } from '../../shared/sending/resolveSend.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { createPolled } from '../createPolled.ts';
+import { onOutboxChanged } from './outboxNews.ts';
 
 const READ_EVERY_MS = 15_000;
 
@@ -54,6 +55,7 @@ export function useOutboxCountState(refreshKey = 0): OutboxCountState {
   useEffect(() => {
     if (refreshKey > 0) void counts.look();
   }, [counts, refreshKey]);
+  useEffect(() => onOutboxChanged(() => void counts.look()), [counts]);
   return useSyncExternalStore(counts.subscribe, counts.snapshot) ?? UNREAD;
 }
 

@@ -24,7 +24,7 @@ import { focusList } from '../mailbox/ListPane.tsx';
 import { OfflineOpsBanner } from '../offlineOps/OfflineOpsBanner.tsx';
 import { OutboxOverlay } from '../outbox/OutboxOverlay.tsx';
 import { PendingSendRecoveryBanner } from '../outbox/PendingSendRecoveryBanner.tsx';
-import { mountOutboxReplayer } from '../outbox/replayer.ts';
+import { mountOneReplayer } from '../outbox/replayer.ts';
 import { useOutboxCountState } from '../outbox/useOutboxCounts.ts';
 import { SendWarningsBanner } from '../sendWarnings/SendWarningsBanner.tsx';
 import { settingsPlace, SettingsOverlay } from '../settings/SettingsOverlay.tsx';
@@ -94,7 +94,7 @@ export function Shell({ platform }: { platform: string }) {
     setOutboxVisits((count) => count + 1);
   };
   const openOutbox = () => showOutbox(true);
-  useEffect(() => mountOutboxReplayer(getBridge()), []);
+  useEffect(() => mountOneReplayer(getBridge()), []);
   useShellKeys({ onMail: goToMail, onSettings: openSettings });
 
   const addAccount = () => setSetup({});

@@ -96,7 +96,7 @@ export function TitleBar(props: TitleBarProps) {
           />
         )}
         {onOpenOutbox && (
-          <>
+          <span className="title-bar-outbox">
             <IconButton
               icon="outbox"
               label={outboxButtonLabel(...outboxCounts)}
@@ -105,7 +105,7 @@ export function TitleBar(props: TitleBarProps) {
               onClick={onOpenOutbox}
             />
             <Badge count={outboxCount} what="waiting" />
-          </>
+          </span>
         )}
         <ShellAccountMenu {...props} fallbackInitials={props.userInitials} />
       </div>
