@@ -8,6 +8,7 @@ import type { Node as DocumentNode } from '@tiptap/pm/model';
 import { AllSelection, TextSelection } from '@tiptap/pm/state';
 import type { EditorView, NodeView } from '@tiptap/pm/view';
 import { isDesigned } from '../../mailbox/conversation/frameDocument.ts';
+import { drawGradually, type GradualDrawing } from './gradualDrawing.ts';
 import { placeBeside } from './islandKeys.ts';
 import { drawIsland, ISLAND_CSS, showPictures, writeIsland } from './islandMarkup.ts';
 import { isOnEmptyLine, partQuote } from './leaveQuote.ts';
@@ -57,7 +58,8 @@ export class IslandView implements NodeView {
   /** What the user sees, as markup; absent since the last change. */
   #html: string | undefined;
   #settling: ReturnType<typeof setTimeout> | undefined;
-  #drawing: number | undefined;
+  /** A long text, of which a part may still be missing on the page. */
+  #drawing: GradualDrawing | undefined;
   #isDraggedFrom = false;
   /** The last key began a line, and nothing was done since. */
   #hasBegunLine = false;
@@ -84,7 +86,10 @@ export class IslandView implements NodeView {
     this.#text.setAttribute('aria-label', LABELS[kind]);
     this.setEditable(view.editable);
     if (html.length < LONG_CHARS) this.#draw(html);
-    else this.#drawLater(html);
+    else {
+      this.#html = html;
+      this.#drawing = drawGradually(this.#text, () => drawIsland(html, ports.pictures));
+    }
     sheet.append(this.#text);
     this.#root.append(style, sheet);
     this.#listen();
@@ -141,25 +146,17 @@ export class IslandView implements NodeView {
 
   destroy(): void {
     clearTimeout(this.#settling);
-    cancelAnimationFrame(this.#drawing ?? 0);
+    this.#drawing?.stop();
     this.#ports.islands.delete(this);
   }
 
   // ------------------------------------------------------------------------------ what is in it
 
   #draw(html: string): void {
-    cancelAnimationFrame(this.#drawing ?? 0);
+    this.#drawing?.stop();
     this.#drawing = undefined;
     this.#text.replaceChildren(drawIsland(html, this.#ports.pictures));
     this.#html = html;
-  }
-
-  /** First comes the frame with the cursor. */
-  #drawLater(html: string): void {
-    this.#html = html;
-    this.#drawing = requestAnimationFrame(() => {
-      this.#drawing = requestAnimationFrame(() => this.#draw(html));
-    });
   }
 
   /** Tells the editor's document what is in it now: one step of undo. */
@@ -221,7 +218,7 @@ export class IslandView implements NodeView {
   }
 
   enter(edge: 'start' | 'end'): void {
-    if (this.#drawing !== undefined) this.#draw(this.html);
+    this.#drawing?.finish();
     const texts = this.#texts().filter(({ data }) => data.trim());
     const text = edge === 'start' ? texts[0] : texts.at(-1);
     this.#placeCursor(text ?? this.#text, edge === 'start' ? 0 : (text?.length ?? 0));
@@ -316,11 +313,17 @@ export class IslandView implements NodeView {
     text.addEventListener('input', () => this.#changed());
     text.addEventListener('keydown', (event) => this.#press(event));
     text.addEventListener('beforeinput', (event) => {
+      // Something may be dropped into a text without the cursor.
+      this.#drawing?.finish();
       if (event.inputType !== 'historyUndo' && event.inputType !== 'historyRedo') return;
       event.preventDefault();
       this.#ports.stepBack(event.inputType === 'historyUndo' ? undo : redo);
     });
-    text.addEventListener('focusin', () => this.#ports.onSelect());
+    text.addEventListener('focusin', () => {
+      // What is changed is written down whole.
+      this.#drawing?.finish();
+      this.#ports.onSelect();
+    });
     text.addEventListener('pointerdown', () => (this.#hasBegunLine = false));
     text.addEventListener('focusout', () => this.settle());
     text.addEventListener('paste', (event) => {

@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import type { Editor } from '@tiptap/core';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
-import { afterEach, test } from 'vitest';
+import { afterEach, test, vi } from 'vitest';
 import {
   ComposeBodyEditor,
   type BodyEditor,
@@ -74,6 +74,31 @@ test('what is typed within the quote is part of the letter at once, and can be u
   act(() => void quote.dispatchEvent(new FocusEvent('focusout', { bubbles: true })));
   fireEvent.click(screen.getByRole('button', { name: 'Undo' }));
   assert.equal(told.at(-1)?.html(), `<p><br></p>${QUOTE}`);
+});
+
+test('a long quote is drawn piece after piece, and whoever writes in it at once loses none of it', () => {
+  const rows = Array.from({ length: 60 }, (_, row) => `<tr><td>${row} ${'tide '.repeat(400)}</td></tr>`).join('');
+  const log = `<p>${'noon<br>'.repeat(10_000)}</p>`;
+  const quote = (first: string) =>
+    `<blockquote data-source-date="x"><p>${first}</p><table><tbody>${rows}</tbody></table>${log}</blockquote>`;
+  const frames: (() => void)[] = [];
+  vi.stubGlobal('requestAnimationFrame', (draw: () => void) => frames.push(draw));
+  const { told } = renderBody({ initialHtml: `<p></p>${quote('Berth')}` });
+  const { shadowRoot } = document.querySelector('[data-kind="quote"]')!;
+  const text = shadowRoot!.querySelector<HTMLElement>('[role="textbox"]')!;
+  const drawNext = () => {
+    frames.splice(0).forEach((draw) => draw());
+    return text.querySelectorAll('tr').length;
+  };
+  const drawn = [drawNext(), drawNext(), drawNext()];
+  assert.ok(drawn[0] === 0 && drawn[1]! > 0 && drawn[2]! > drawn[1]! && drawn[2]! < 60, `rows drawn: ${drawn.join()}`);
+  act(() => {
+    text.dispatchEvent(new InputEvent('beforeinput', { bubbles: true }));
+    text.querySelector('p')!.textContent = 'Free';
+    text.dispatchEvent(new InputEvent('input', { bubbles: true }));
+  });
+  assert.ok(told.at(-1)?.html() === `<p><br></p>${quote('Free')}`);
+  vi.unstubAllGlobals();
 });
 
 test('a text put first is one step of undo, and the cursor stands behind it', () => {
