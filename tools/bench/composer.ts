@@ -155,6 +155,8 @@ async function send(window: BenchedWindow, acceptedAt: () => number): Promise<Fi
   const { application } = window;
   await application.press('Escape');
   await application.until(`!document.querySelector('.composer')`);
+  // The time in which a letter can be taken back is no work.
+  await application.evaluate(`localStorage.setItem('tavren.compose.preferences', '{"undoSendDelayMs":0}')`);
   const times: number[] = [];
   for (let round = 0; round < SENT; round++) {
     await application.press('c');
