@@ -272,8 +272,11 @@ export function createBridge(transport: BridgeTransport) {
     listAttachments: ask(IPC.exportListAttachments),
     engineDownloadAttachment: ask(IPC.engineDownloadAttachment),
     fetchAttachmentContent: ask(IPC.fetchAttachmentContent),
-    startAttachmentDrag: ask(IPC.startAttachmentDrag),
-    endAttachmentDrag: ask(IPC.endAttachmentDrag),
+    // Without these no row offers to be dragged out of the window.
+    ...(read(IPC.canDragAttachments) === true && {
+      startAttachmentDrag: ask(IPC.startAttachmentDrag),
+      endAttachmentDrag: ask(IPC.endAttachmentDrag),
+    }),
     fetchRemoteImage: ask(IPC.fetchRemoteImage),
     unsubscribePostOneClick: ask(IPC.unsubscribeOneClickPost),
   });

@@ -61,10 +61,12 @@ import type {
   RecipientSuggestResult,
 } from './contacts.ts';
 import type {
+  AttachmentIndexResult,
   ExportConversation,
   ExportMessage,
   FetchRawMessageRequest,
   FetchRawResult,
+  ListAttachmentsRequest,
   MboxExportProgress,
   MboxExportResult,
   PrintMessageResult,
@@ -73,6 +75,8 @@ import type {
   SaveAsEmlResult,
   SaveAttachmentResult,
   SaveMessageAttachmentRequest,
+  StartAttachmentDragRequest,
+  StartAttachmentDragResult,
 } from './export.ts';
 import type { ExecuteTaskAck, ExecuteTaskCommand, MailboxSettingsCommand, MailboxSettingsResult } from './gates.ts';
 import type { MenuActionPayload } from './menu.ts';
@@ -262,6 +266,7 @@ export const IPC = {
 
   engineDownloadAttachment: 'tavren:live:engine-download-attachment',
   fetchAttachmentContent: 'tavren:live:fetch-attachment-content',
+  canDragAttachments: 'tavren:live:can-drag-attachments',
   startAttachmentDrag: 'tavren:live:start-attachment-drag',
   endAttachmentDrag: 'tavren:live:end-attachment-drag',
   fetchRemoteImage: 'tavren:live:fetch-remote-image',
@@ -422,13 +427,10 @@ interface MessageCalls {
   [MESSAGE_EXPORT_IPC.saveAllAttachments]: Call<[request: SaveAllMessageAttachmentsRequest], SaveAllAttachmentsResult>;
   [MESSAGE_EXPORT_RAW_IPC]: Call<[request: FetchRawMessageRequest], FetchRawResult>;
   [IPC.exportMbox]: Call<[request: { accountId: AccountId; folder?: string }], MboxExportResult>;
-  [IPC.exportListAttachments]: Call<
-    [request: { accountId?: AccountId; folder?: string; limit?: number; cursor?: string }],
-    unknown
-  >;
+  [IPC.exportListAttachments]: Call<[request: ListAttachmentsRequest], AttachmentIndexResult>;
   [IPC.engineDownloadAttachment]: Call<[request: OpenAttachmentRequest], OpenAttachmentResult>;
   [IPC.fetchAttachmentContent]: Call<[request: AttachmentContentRequest], AttachmentContentResult>;
-  [IPC.startAttachmentDrag]: Call<[request: unknown], unknown>;
+  [IPC.startAttachmentDrag]: Call<[request: StartAttachmentDragRequest], StartAttachmentDragResult>;
   [IPC.endAttachmentDrag]: Call<[token: string], void>;
   [IPC.fetchRemoteImage]: Call<[url: string], FetchRemoteImageResult>;
   [IPC.unsubscribeOneClickPost]: Call<[url: string], UnsubscribeOneClickResult>;
@@ -611,6 +613,8 @@ export interface PushContract {
 /** Values that a page reads without waiting. */
 export interface SnapshotContract {
   [IPC.getAppearanceSync]: ResolvedAppearance;
+  /** Whether this desktop lets files be dragged out of a window. */
+  [IPC.canDragAttachments]: boolean;
 }
 
 export type RequestChannel = keyof ChannelContract;

@@ -1,40 +1,12 @@
 /** Messages that leave the application as paper or files. Every dialog and every write is the main process's. */
 import type { AccountId } from '../src/engine/accounts.ts';
 
-export interface ExportAddress {
-  email: string;
-  name?: string;
-}
-
-export interface ExportAttachmentPart {
-  attachmentId: string;
-  filename: string;
-  mime: string;
-  /** Absent or empty when the bytes are not at hand. */
-  contentBase64?: string;
-}
-
-export interface ExportMessage {
-  accountId: AccountId;
-  messageId: string;
-  subject: string | null;
-  from: ExportAddress;
-  to: ExportAddress[];
-  cc?: ExportAddress[];
-  bcc?: ExportAddress[];
-  date: string;
-  messageIdHeader: string | null;
-  inReplyTo: string | null;
-  bodyHtml: string | null;
-  bodyText: string | null;
-  /** The body as the reading pane shows it, with its inline pictures. */
-  renderedHtml?: string;
-  attachments?: ExportAttachmentPart[];
-}
-
-export interface ExportConversation {
-  messages: ExportMessage[];
-}
+export type {
+  ExportAddress,
+  ExportAttachmentPart,
+  ExportConversation,
+  ExportMessage,
+} from '../src/shared/export/exportMessage.ts';
 
 interface Refusal {
   ok: false;
@@ -89,3 +61,53 @@ export interface MboxExportProgress {
   messagesTotal: number;
   bytesWritten: number;
 }
+
+// ------------------------------------------------------------------------- the files of all mailboxes
+
+export interface AttachmentIndexEntry {
+  accountId: AccountId;
+  threadId: string;
+  messageId: string;
+  attachmentId: string;
+  filename: string;
+  mimeType: string;
+  sizeBytes: number;
+  subject: string | null;
+  fromEmail: string;
+  fromName: string | null;
+  dateMs: number;
+}
+
+export interface ListAttachmentsRequest {
+  /** Left out for all mailboxes. */
+  accountId?: AccountId;
+  folder?: string;
+  limit?: number;
+  /** The `nextCursor` of the page before. */
+  cursor?: string;
+}
+
+/** The newest first. */
+export type AttachmentIndexResult =
+  | { ok: true; items: AttachmentIndexEntry[]; nextCursor: string | null }
+  | { ok: false; reason: string };
+
+// ------------------------------------------------------------------------- files dragged out of a window
+
+export interface StartAttachmentDragItem {
+  accountId: AccountId;
+  messageId: string;
+  attachmentId: string;
+  filename?: string;
+}
+
+export interface StartAttachmentDragRequest {
+  items: StartAttachmentDragItem[];
+  /** What is seen under the pointer, as a `data:` address of a PNG. */
+  iconDataUrl?: string;
+}
+
+/** No page learns where the copies lie. */
+export type StartAttachmentDragResult =
+  | { ok: true; token: string; fileCount: number; skipped: { filename: string; reason: string }[] }
+  | { ok: false; reason: string };

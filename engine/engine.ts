@@ -9,6 +9,7 @@ import { createSettingsFamily } from './commands/settings.ts';
 import { taskResult } from './commands/taskResult.ts';
 import { createOutboundFamily } from './commands/tasks.ts';
 import { answerUnsupported, createProviderRulesFamily } from './commands/unsupported.ts';
+import { createExportFamily } from './export/export.ts';
 import { createImportFamily } from './import/import.ts';
 import type { Parsers } from './mime/parsers.ts';
 import { within } from './server/imapClient.ts';
@@ -87,6 +88,7 @@ export function createEngine(ports: EnginePorts): RunningEngine {
     createSettingsFamily(engine),
     createContactsFamily(engine),
     createImportFamily(engine),
+    createExportFamily(engine),
     createProviderRulesFamily(),
   ];
   const handlers: CommandHandlers = Object.assign({}, ...families.map((family) => family.handlers));

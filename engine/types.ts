@@ -1,7 +1,7 @@
 /**
  * What the engine's parts know of each other. `store/` alone writes conversations, `server/` connects to mail servers,
- * `outbound/` carries out what the user changes and sends, `import/` takes in old mail, `commands/` answers the main
- * process.
+ * `outbound/` carries out what the user changes and sends, `import/` takes in old mail, `export/` writes mail into files,
+ * `commands/` answers the main process.
  */
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import type { ImapFlow } from 'imapflow';

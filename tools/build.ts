@@ -47,7 +47,13 @@ export async function buildApplication({ isPackaged }: { isPackaged: boolean }):
   const engine = isPackaged ? join(root, 'packaged', 'resources', 'engine') : join(root, 'engine', 'target', 'release');
   await Promise.all([
     build({ ...program, entryPoints: ['src/main/main.ts'], outdir: join(app, 'main'), splitting: true }),
-    build({ ...shared, entryPoints: { bridge: 'bridge/entry.ts' }, outdir: join(app, 'main'), format: 'iife' }),
+    build({
+      ...shared,
+      // Both run beside a page.
+      entryPoints: { bridge: 'bridge/entry.ts', print: 'src/main/print/printPage.ts' },
+      outdir: join(app, 'main'),
+      format: 'iife',
+    }),
     build({
       ...shared,
       entryPoints: { page: 'src/ui/main.tsx' },

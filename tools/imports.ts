@@ -40,8 +40,11 @@ const MAY_IMPORT: Record<Area, Area[]> = {
   tool: ['tool', 'engine', 'main', 'runtime', 'bridge', 'page', 'pure'],
 };
 
-/** Of all pure code the engine shares the wire records and the rules of the trust record that rides on them. */
-const ENGINE_SHARES = ['src/engine/', 'src/shared/accountTrust.ts'];
+/**
+ * Of all pure code the engine shares the wire records, the rules of the trust record that rides on them, and how headers are
+ * written.
+ */
+const ENGINE_SHARES = ['src/engine/', 'src/shared/accountTrust.ts', 'src/pim/addresses.ts', 'src/pim/headers.ts'];
 
 const IMPORT =
   /^\s*(?:import|export)\b[^'"]*?from\s*['"]([^'"]+)['"]|^\s*import\s*['"]([^'"]+)['"]|\bimport\(\s*['"]([^'"]+)['"]\s*\)/gm;

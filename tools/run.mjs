@@ -13,7 +13,7 @@ const ownNode = join(root, 'node_modules', 'node', 'bin', process.platform === '
 const NEEDS = {
   start: ['chromium'],
   try: ['chromium', 'dovecot'],
-  test: ['chromium', 'dovecot', 'keyring', 'screen'],
+  test: ['chromium', 'dovecot', 'keyring', 'screen', 'readers'],
   bench: ['chromium', 'dovecot', 'indexers'],
   check: [],
   build: [],
@@ -47,6 +47,12 @@ const PROGRAMS = {
     all: true,
     packages: ['xvfb', 'xdotool'],
     what: "Xvfb and xdotool, with which the tests work the system's own dialogs",
+  },
+  readers: {
+    names: ['pdftotext', 'pdfimages', 'python3'],
+    all: true,
+    packages: ['poppler-utils', 'python3', 'python3-tk'],
+    what: 'Poppler and Python, with which the tests read what leaves the program',
   },
   indexers: {
     names: ['mbsync', 'notmuch'],

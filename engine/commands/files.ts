@@ -1,5 +1,8 @@
-/** Brings the files of a message, and the message as it travelled, from the server or from what was imported. */
-import { setTimeout as sleep } from 'node:timers/promises';
+/**
+ * Lists the files of all mail. Brings those of a message, and the message as it travelled, from the server or from what was
+ * imported.
+ */
+import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
 import type { ImapFlow } from 'imapflow';
 import { STILL_ON_ITS_WAY } from '../../src/engine/notices.ts';
 import { createImportedMail } from '../import/importedMail.ts';
@@ -8,21 +11,34 @@ import { splitParts } from '../mime/mimeParts.ts';
 import { createHeldDrafts } from '../outbound/heldDrafts.ts';
 import { fetchParts, fetchSource } from '../server/wholeMessages.ts';
 import { ServerFailure, type CommandFamily, type Engine } from '../types.ts';
+import { attachmentPage, listEarlierFiles } from '../store/attachmentIndex.ts';
+import { createSql } from '../store/statements.ts';
 import { createServerWork } from './serverWork.ts';
 
 const MAX_RAW_BYTES = 25 * 1024 * 1024;
 /** Every request is answered within 30 seconds. A file that takes longer still comes, for whoever asks again. */
 const ANSWER_MS = 20_000;
 const KEPT_MS = 60_000;
+const MOST_LISTED = 200;
 
 const notFound = () => new ServerFailure('not_found', 'not_found');
 
 export function createFilesFamily(engine: Engine): CommandFamily {
-  const { store, accounts } = engine;
+  const { store, accounts, database } = engine;
   const imported = createImportedMail(engine);
   const heldDraft = createHeldDrafts(engine.queue);
   const onServer = createServerWork(accounts);
   const arriving = new Map<string, Promise<Buffer>>();
+  const sql = createSql(database);
+  let isStopped = false;
+  const allListed = listEarlier();
+
+  async function listEarlier(): Promise<void> {
+    for (const _ of listEarlierFiles(database, sql)) {
+      await nextTurn();
+      if (isStopped) return;
+    }
+  }
 
   /** Where the server has it, that copy holds; what was only imported, and a draft that was written here, lies here. */
   async function read(
@@ -83,6 +99,19 @@ export function createFilesFamily(engine: Engine): CommandFamily {
 
   return {
     handlers: {
+      async list_attachments({ request_id, account_id: accountId = null, folder = null, limit, cursor = null }) {
+        const answer = { event: 'attachment_index_page', request_id } as const;
+        const refusal = { ...answer, ok: false, items: [], next_cursor: null };
+        if (accountId !== null && !accounts.get(accountId) && !store.threadHeaders(accountId, null, 1, 0).length) {
+          return { ...refusal, reason: 'account_not_found' };
+        }
+        await allListed;
+        const count = Math.min(Math.max(Math.trunc(limit), 1), MOST_LISTED);
+        const page = attachmentPage(sql, { accountId, folder }, count, cursor);
+        if (!page) return { ...refusal, reason: 'bad_cursor' };
+        return { ...answer, ok: true, items: page.items, next_cursor: page.nextCursor };
+      },
+
       fetch_attachment: async ({ request_id, account_id, message_id, attachment_id }) => ({
         event: 'attachment_result',
         request_id,
@@ -104,6 +133,11 @@ export function createFilesFamily(engine: Engine): CommandFamily {
           ),
         )),
       }),
+    },
+
+    async stop() {
+      isStopped = true;
+      await allListed.catch(() => {});
     },
   };
 }

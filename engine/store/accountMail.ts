@@ -30,7 +30,7 @@ interface ThreadRow {
 }
 
 /** `work` does a little at a time, and answers whether there is more. */
-function* inSlices(db: KeyedDatabase, work: () => boolean): Generator<void> {
+export function* inSlices(db: KeyedDatabase, work: () => boolean): Generator<void> {
   let workMs = SLICE_MS / 4;
   const slice = db.transaction(() => {
     const endMs = performance.now() + workMs;

@@ -26,6 +26,11 @@ const CHECKS: Record<string, string> = {
     EXCEPT SELECT account_id, total, unread FROM thread_counts WHERE folder = 'view/all'`,
   'a count of nothing': `SELECT account_id, folder FROM thread_counts WHERE folder <> 'view/all'
     EXCEPT SELECT account_id, folder FROM thread_label`,
+  'files that are not listed as they are': `SELECT * FROM (
+      SELECT date_ms, message_id, account_id, labels_json FROM message WHERE attach_json <> '[]'
+      EXCEPT SELECT * FROM message_with_files)
+    UNION ALL SELECT * FROM (SELECT * FROM message_with_files
+      EXCEPT SELECT date_ms, message_id, account_id, labels_json FROM message WHERE attach_json <> '[]')`,
   'a thread that search does not know': `SELECT row_id FROM thread EXCEPT SELECT id FROM thread_search_docsize`,
   'a found thread that does not exist': `SELECT id FROM thread_search_docsize EXCEPT SELECT row_id FROM thread`,
 };

@@ -89,6 +89,29 @@ export const SCHEMA = `
   -- Only a part of their words can be searched here.
   CREATE INDEX message_cut ON message (account_id) WHERE octet_length(search_text) >= 500000;
 
+  -- The messages that brought files, in the order of the list of all files. The table above would have to be read
+  -- whole for an index of its own.
+  CREATE TABLE message_with_files (
+    date_ms INTEGER NOT NULL,
+    message_id TEXT NOT NULL,
+    account_id TEXT NOT NULL,
+    labels_json TEXT NOT NULL,
+    PRIMARY KEY (date_ms, message_id)
+  ) WITHOUT ROWID;
+  CREATE TRIGGER message_came AFTER INSERT ON message WHEN new.attach_json <> '[]' BEGIN
+    INSERT OR REPLACE INTO message_with_files VALUES (new.date_ms, new.message_id, new.account_id, new.labels_json);
+  END;
+  CREATE TRIGGER message_changed AFTER UPDATE OF account_id, labels_json, attach_json ON message
+  WHEN new.attach_json <> '[]'
+    AND (new.account_id, new.labels_json, new.attach_json) <> (old.account_id, old.labels_json, old.attach_json) BEGIN
+    INSERT OR REPLACE INTO message_with_files VALUES (new.date_ms, new.message_id, new.account_id, new.labels_json);
+  END;
+  CREATE TRIGGER message_went AFTER DELETE ON message WHEN old.attach_json <> '[]' BEGIN
+    DELETE FROM message_with_files WHERE date_ms = old.date_ms AND message_id = old.message_id;
+  END;
+  -- Up to this conversation, the files of an earlier version's store are still to be listed.
+  CREATE TABLE unlisted_files (thread_row INTEGER PRIMARY KEY);
+
   CREATE TABLE thread_label (
     account_id TEXT NOT NULL,
     folder TEXT NOT NULL,
@@ -214,6 +237,9 @@ export const SCHEMA = `
   -- Accounts that are going away, or on under another id. Their mail takes a while.
   CREATE TABLE account_change (account_id TEXT PRIMARY KEY, new_id TEXT, stage TEXT NOT NULL);
 
+  -- Where files are being written that hold mail, so that none of them stays behind half-written.
+  CREATE TABLE unfinished_file (path TEXT PRIMARY KEY);
+
   CREATE TABLE account_settings (account_id TEXT PRIMARY KEY, settings_json TEXT NOT NULL);
 
   CREATE TABLE contact (
@@ -269,5 +295,22 @@ export const STORE_LAYOUT: Layout = {
     // Letters can be sent again.
     6: `CREATE TABLE engine_resend_job (job_id INTEGER PRIMARY KEY, draft_id TEXT NOT NULL, account_id TEXT NOT NULL,
       source_draft_id TEXT NOT NULL, job_json TEXT NOT NULL, finished INTEGER NOT NULL)`,
+    // All files are listed, and mail is written into files. `attachmentIndex.ts` goes through the mail that is here.
+    7: `CREATE TABLE message_with_files (date_ms INTEGER NOT NULL, message_id TEXT NOT NULL, account_id TEXT NOT NULL,
+        labels_json TEXT NOT NULL, PRIMARY KEY (date_ms, message_id)) WITHOUT ROWID;
+      CREATE TRIGGER message_came AFTER INSERT ON message WHEN new.attach_json <> '[]' BEGIN
+        INSERT OR REPLACE INTO message_with_files VALUES (new.date_ms, new.message_id, new.account_id, new.labels_json);
+      END;
+      CREATE TRIGGER message_changed AFTER UPDATE OF account_id, labels_json, attach_json ON message
+      WHEN new.attach_json <> '[]'
+        AND (new.account_id, new.labels_json, new.attach_json) <> (old.account_id, old.labels_json, old.attach_json) BEGIN
+        INSERT OR REPLACE INTO message_with_files VALUES (new.date_ms, new.message_id, new.account_id, new.labels_json);
+      END;
+      CREATE TRIGGER message_went AFTER DELETE ON message WHEN old.attach_json <> '[]' BEGIN
+        DELETE FROM message_with_files WHERE date_ms = old.date_ms AND message_id = old.message_id;
+      END;
+      CREATE TABLE unlisted_files (thread_row INTEGER PRIMARY KEY);
+      INSERT INTO unlisted_files SELECT max(row_id) FROM thread HAVING count(*) > 0;
+      CREATE TABLE unfinished_file (path TEXT PRIMARY KEY)`,
   },
 };

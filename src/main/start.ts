@@ -14,10 +14,12 @@ import { installIpcSenderGuard, isTrustedIpcSender } from './channels/senderGuar
 import { registerDiagnosticsChannels } from './diag/channels.ts';
 import { createDiagnosticsActions } from './diag/diagnosticsActions.ts';
 import { createUiStateStore } from './diag/uiStateSnapshot.ts';
+import { createAttachmentDrag } from './drag/attachmentDrag.ts';
 import { createDrafts } from './drafts/drafts.ts';
 import { createFarewell } from './drafts/farewell.ts';
 import { createPendingSends } from './drafts/pendingSends.ts';
 import { attachLocalRuleErrorLog } from './engine/ports.ts';
+import { createMailExport } from './export/mailExport.ts';
 import { createMailEngine } from './mailEngine.ts';
 import { registerMailChangesChannel } from './mailChanges/mailChanges.ts';
 import { installMainLog, installMainLogTee } from './mainLog.ts';
@@ -28,6 +30,7 @@ import { installAppMenu } from './menu/installMenu.ts';
 import { createNetworkWatch, readNetworkFingerprint } from './network/networkWatch.ts';
 import { createOutbox } from './outbox/outbox.ts';
 import { registerPictureChannels } from './pictures/channels.ts';
+import { createMessagePrinting } from './print/messagePrinting.ts';
 import { createMailReader } from './reader/mailReader.ts';
 import {
   localContactsFromEngine,
@@ -139,6 +142,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
     { name: 'network watch', run: () => app.networkWatch.stop() },
     { name: 'crash-dump pruning' },
     { name: 'sweep of opened attachments', run: () => app.files.sweep('quit') },
+    { name: 'copies of dragged files', run: () => app.attachmentDrag.stop() },
     { name: 'last pruning of crash dumps' },
     { name: 'live runtime', run: () => stopInOrder(stopLiveRuntime) },
     { name: 'main log', run: () => app.stopLogs() },
@@ -250,6 +254,13 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     () => desktop.windows().find((window) => window.isFocused()) ?? mainWindow.current(),
   );
   const files = createMessageFiles({ desktop, engine, accounts, showBox });
+  const mailExport = createMailExport({
+    desktop,
+    engine,
+    mainWindow: () => mainWindow.current(),
+    printing: createMessagePrinting(desktop.printing, programFolder),
+  });
+  const attachmentDrag = createAttachmentDrag({ desktop, accounts, fetchBytes: mailExport.fetchBytes });
   const outbox = createOutbox({
     userData: desktop.paths.userData,
     settings,
@@ -346,6 +357,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
 
   return {
     appActivity,
+    attachmentDrag,
     drafts,
     engine,
     enginePushes,
@@ -434,6 +446,8 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       registerRecipientsChannel(channels, new PlatformRecipientSource({ local }));
     },
     registerSendingIpc(): void {
+      mailExport.registerChannels(channels);
+      attachmentDrag.registerChannels(channels);
       sending.registerChannels(channels);
       outbox.registerChannels(channels);
       pendingSends.registerChannels(channels);

@@ -6,6 +6,16 @@ const LONGEST_LINE = 998;
 /** An encoded word has 75 characters, its frame included. */
 const LONGEST_PAYLOAD = 63;
 
+/** A line break in a header would begin another one. */
+export const stripHeaderInjection = (value: string): string => value.replace(/\p{Cc}/gu, '');
+
+const PLAIN_TYPE = /^[a-z\d][\w!#$&^.+-]{0,126}\/[a-z\d][\w!#$&^.+-]{0,126}$/i;
+/** Readers look for further parts in these, and would find Base64. */
+const OF_PARTS = /^(?:multipart|message)\//i;
+
+export const partType = (mime: string): string =>
+  PLAIN_TYPE.test(mime) && !OF_PARTS.test(mime) ? mime : 'application/octet-stream';
+
 /** Also for text that looks encoded: whoever reads it would decode it. */
 export const needsEncodedWord = (text: string): boolean => /[^ -~]|=\?/.test(text);
 

@@ -251,20 +251,53 @@ export interface Menus {
   popup(items: MenuItemTemplate[], window: AppWindow, at: { x: number; y: number }): void;
 }
 
-// ---------------------------------------------------------------------------------------- printing
+// -------------------------------------------------------------------------- files out of a window
 
-/** Without a display there is no dialog. */
-export type PrintResult = { ok: true } | { ok: false; reason: 'canceled' | 'no_display' };
+export interface FileDrag {
+  /** Absolute paths. */
+  files: string[];
+  /** What is seen under the pointer: the `data:` address of a PNG. */
+  image: string;
+}
 
 /**
- * Prints HTML documents of any size that the program made. They never appear in a window, run no script, load nothing
+ * Lets the user, who has begun to drag something in the page, carry these files to wherever the system takes them.
+ * Answers when the drag has begun; false when the user has let go before. Nobody learns where the files went.
+ */
+export type StartFileDrag = (page: PageContents, drag: FileDrag) => Promise<boolean>;
+
+// ---------------------------------------------------------------------------------------- printing
+
+/**
+ * HTML of any size, or a script that makes it of the data, beside the page and with its parser. The script leaves a
+ * function `makePrintDocument` on its global object.
+ */
+export type PrintDocument = string | { script: string; data: string };
+
+export interface MadeDocument {
+  html: string;
+  /** Called once the document is there with all its pictures. */
+  onLoaded(): void;
+}
+
+declare global {
+  var makePrintDocument: (data: string) => MadeDocument;
+}
+
+export type PrintResult = { ok: true } | { ok: false; reason: 'canceled' | 'no_printer' | 'print_failed' };
+
+/**
+ * Prints documents that the program made. They never appear in a window, run no script, load nothing
  * but `data:` addresses and leave nothing on the disk. Backgrounds are printed; margins are those of the document.
  */
 export interface Printing {
-  /** Opens the operating system's print dialog and answers what the user chose; the printer works on by itself. */
-  print(html: string): Promise<PrintResult>;
+  /**
+   * Opens the operating system's print dialog, or one over its print queues where there is none, and answers what the
+   * user chose; the printer works on by itself.
+   */
+  print(document: PrintDocument): Promise<PrintResult>;
   /** On the paper that the document's own page rules name, else on that of the user's country. */
-  toPdf(html: string): Promise<Buffer>;
+  toPdf(document: PrintDocument): Promise<Buffer>;
 }
 
 // -------------------------------------------------------------------------------- the system around
@@ -365,6 +398,8 @@ export interface Desktop {
   readonly dialogs: Dialogs;
   readonly menus: Menus;
   readonly printing: Printing;
+  /** Undefined where files can't leave a window this way. */
+  readonly startFileDrag: StartFileDrag | undefined;
   readonly notifications: Notifications;
   readonly clipboard: Clipboard;
   readonly shell: SystemShell;

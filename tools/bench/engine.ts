@@ -92,7 +92,7 @@ const isIdle = (event: EngineEvent) => event.event === 'sync_status' && event.st
 const mentions = (event: EngineEvent & { event: 'delta' }, subject: string) =>
   [...event.added, ...event.updated].some((thread) => thread.subject === subject);
 
-function residentBytes(pid: number): number {
+export function residentBytes(pid: number): number {
   const [, kilobytes] = /VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8')) ?? [];
   return Number(kilobytes ?? 0) * 1024;
 }

@@ -1,5 +1,8 @@
 /** Reads markup as text, without a document. */
 
+/** Stands in for a picture that has not been loaded: one pixel that shows nothing. */
+export const PLACEHOLDER_PIXEL = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7';
+
 /** Elements whose content is no markup. */
 const RAW_TEXT_ELEMENTS = new Set(
   'style script xmp iframe noembed noframes noscript textarea title plaintext'.split(' '),

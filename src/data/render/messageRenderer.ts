@@ -4,15 +4,13 @@
  */
 import createDOMPurify, { type Config, type WindowLike } from 'dompurify';
 import { inspectLink, linkifyPlaintext } from './links.ts';
+import { PLACEHOLDER_PIXEL } from './markup.ts';
 import { isInlineTarget, isRemoteTarget, neutralizeCss } from './neutralizeCss.ts';
 import { splitQuoted } from './quotedText.ts';
 import { SAFE_IFRAME_SANDBOX, type RenderedMessage, type RenderedText, type RenderOptions } from './renderedMessage.ts';
 import { classifyRemoteRef, isTrackerUrl, styleHides } from './remotePolicy.ts';
 
 export type DOMWindow = WindowLike;
-
-/** Stands in for a picture that has not been loaded. */
-const PLACEHOLDER_PIXEL = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7';
 
 const NAVIGABLE_HREF_PROTOCOLS = new Set(['http:', 'https:', 'mailto:']);
 /** By which the reader finds what can be loaded later. No sender writes it. */

@@ -49,6 +49,42 @@ export function sanitizeOpenBasename(rawName: unknown, fallback = 'attachment'):
 export const extensionTokens = (basename: string): string[] => basename.toLowerCase().split('.').slice(1);
 export const lastExtension = (basename: string): string | null => extensionTokens(basename).at(-1) || null;
 
+/** For whatever leaves as a file: the name may come from a letter, a subject or a dialog. Empty only when `fallback` is. */
+export function sanitizeExportFilename(name: string | null | undefined, fallback = 'attachment'): string {
+  const decoded = decodeMimeName(name ?? '').replace(BIDI_RE, '');
+  const segments = decoded
+    .trim()
+    .replaceAll('\\', '/')
+    .replace(/^[a-z]:(?=\/)/i, '')
+    .split('/');
+  const last = segments.findLast((segment) => !/^\.{0,2}$/.test(segment)) ?? '';
+  const singleDots = (text: string) => text.replace(/\.{2,}/g, '.');
+  return withoutReserved(capped(cleaned(singleDots(last)) || cleaned(singleDots(fallback))));
+}
+
+const joinedWithSlash = (folder: string, name: string) => `${folder.replace(/[\\/]+$/, '')}/${name}`;
+const MOST_NUMBERED = 9999;
+
+/** A free place beside what is there: "report (2).pdf". */
+export function uniquePathInDir(
+  folder: string,
+  base: string,
+  exists: (path: string) => boolean,
+  join: (folder: string, name: string) => string = joinedWithSlash,
+): { path: string; filename: string } {
+  const name = sanitizeExportFilename(base);
+  const [stem, extension] = splitName(name);
+  let filename = name;
+  for (let number = 2; exists(join(folder, filename)); number++) {
+    if (number > MOST_NUMBERED) {
+      filename = `${stem}-${Date.now()}${extension}`;
+      break;
+    }
+    filename = `${stem} (${number})${extension}`;
+  }
+  return { path: join(folder, filename), filename };
+}
+
 /** For pages and programs that show or pass on a name. */
 export function sanitizeAttachmentFilename(
   name: string,
@@ -76,18 +112,19 @@ export function asciiSafeFilename(rawName: string): string {
   return `${stem}-${tag}${extension}`;
 }
 
-function decodeMimeName(name: string): string {
-  const isExtended = /^[^']*'[^']*'/.test(name) || /%[\da-f]{2}/i.test(name);
-  return (isExtended ? decodeRfc2231Filename(name) : name).replace(
-    /=\?[^?\s]+\?[bq]\?[^?]*\?=/gi,
-    decodeOneRfc2047Word,
-  );
-}
+/** White space between two encoded words is none of the name. */
+const decodeMimeName = (name: string): string =>
+  decodeRfc2231Filename(name)
+    .replace(/(\?=)\s+(?==\?[^?\s]+\?[bq]\?)/gi, '$1')
+    .replace(/=\?[^?\s]+\?[bq]\?[^?]*\?=/gi, decodeOneRfc2047Word);
+
+/** A character set, a language and the name, as in "utf-8'en'report.pdf". "Rock'n'roll.pdf" is only a name. */
+const EXTENDED_FORM =
+  /^(?:utf-?\d+|us-ascii|iso-[\w-]+|windows-\d+|cp\d+|koi8-\w+|gb[\dk]+|big5|euc-\w+|shift_jis)'[\w-]*'/i;
 
 export function decodeRfc2231Filename(name: string): string {
-  const [, extended] = /^[^']*'[^']*'([^]*)$/.exec(name) ?? [];
-  const value = extended ?? name;
-  if (extended === undefined && !/%[\da-f]{2}/i.test(name)) return name;
+  const value = name.replace(EXTENDED_FORM, '');
+  if (value === name && !/%[\da-f]{2}/i.test(name)) return name;
   try {
     return decodeURIComponent(value.replaceAll('+', ' '));
   } catch {

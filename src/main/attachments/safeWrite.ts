@@ -1,10 +1,11 @@
 /** Writes what came with a message: for the user alone, and marked as a file from the internet. Else it is not written. */
 import { execFile } from 'node:child_process';
-import { chmodSync, rmSync, writeFileSync } from 'node:fs';
+import { randomUUID } from 'node:crypto';
+import { chmodSync, existsSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 
-export type SafeWriteResult =
-  | { ok: true }
-  | { ok: false; reason: 'write_failed' | 'chmod_failed' | 'quarantine_failed' };
+type SafeWriteFailure = 'disk_full' | 'no_permission' | 'write_failed' | 'chmod_failed' | 'quarantine_failed';
+export type SafeWriteResult = { ok: true } | { ok: false; reason: SafeWriteFailure };
 
 export const ATTACHMENT_WRITE_MODE = 0o600;
 export const ATTACHMENT_QUARANTINE_XATTR = 'com.apple.quarantine';
@@ -61,31 +62,48 @@ export async function writeAttachmentSafely(
   bytes: Uint8Array,
   options: SafeWriteOptions = {},
 ): Promise<SafeWriteResult> {
-  const { platform = process.platform, chmodFile = applySecureMode } = options;
-  const writeFile = options.writeFile ?? ((to, data) => writeFileSync(to, data, { mode: ATTACHMENT_WRITE_MODE }));
+  const { platform = process.platform, chmodFile = applySecureMode, writeFile = writeForOwner } = options;
   const quarantine = options.quarantineFile ?? ((to: string) => applyQuarantine(to, options));
-  const fail = (reason: Extract<SafeWriteResult, { ok: false }>['reason']): SafeWriteResult => {
-    unlinkWrittenAttachment(path);
+  // A file that is replaced stays whole until the new one is complete.
+  const isReplaced = existsSync(path);
+  const written = isReplaced ? join(dirname(path), `.${randomUUID()}.part`) : path;
+  const fail = (reason: SafeWriteFailure): SafeWriteResult => {
+    unlinkWrittenAttachment(written);
     return { ok: false, reason };
   };
   try {
-    writeFile(path, bytes);
-  } catch {
-    return fail('write_failed');
+    writeFile(written, bytes);
+  } catch (error) {
+    return fail(writeFailure(error));
   }
   try {
-    chmodFile(path, ATTACHMENT_WRITE_MODE);
+    chmodFile(written, ATTACHMENT_WRITE_MODE);
   } catch {
     return fail('chmod_failed');
   }
   let isMarked: boolean;
   try {
-    isMarked = await quarantine(path);
+    isMarked = await quarantine(written);
   } catch {
     isMarked = false;
   }
   const needsMark = platform === 'darwin' || platform === 'win32';
-  return isMarked || !needsMark ? { ok: true } : fail('quarantine_failed');
+  if (needsMark && !isMarked) return fail('quarantine_failed');
+  try {
+    if (isReplaced) renameSync(written, path);
+  } catch (error) {
+    return fail(writeFailure(error));
+  }
+  return { ok: true };
+}
+
+export const writeForOwner = (path: string, bytes: Uint8Array): void =>
+  writeFileSync(path, bytes, { mode: ATTACHMENT_WRITE_MODE });
+
+function writeFailure(error: unknown): SafeWriteFailure {
+  const code = (error as NodeJS.ErrnoException).code ?? '';
+  if (['ENOSPC', 'EDQUOT'].includes(code)) return 'disk_full';
+  return ['EACCES', 'EPERM', 'EROFS'].includes(code) ? 'no_permission' : 'write_failed';
 }
 
 export function unlinkWrittenAttachment(path: string): void {

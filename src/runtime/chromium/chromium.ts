@@ -74,6 +74,8 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     );
   }
   const isHeadless = options.headless ?? (!isPackaged && !hasDisplay(platform, env));
+  // On macOS the browser leaves the files of a page out of the system's drag, and unseen windows have nowhere to drag to.
+  const canDragFiles = platform !== 'darwin' && !isHeadless;
   const slug = appName.toLowerCase().replaceAll(/[^a-z0-9]+/g, '-');
 
   const events = createEmitter<DesktopEvents>();
@@ -226,6 +228,10 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     open,
     useUnseen: async (job) => (isHeadless ? job(await open()) : useUnseenBrowser((unseen) => job(unseen.windows))),
     focused: () => windows().find((window) => window.isFocused()),
+    appName,
+    platform,
+    run: runProgram,
+    choose: (queues, parent) => dialogs.showPrintDialog(queues, parent),
   });
 
   async function createWindow(windowOptions: WindowOptions) {
@@ -327,6 +333,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     dialogs,
     menus: menus.menus,
     printing,
+    startFileDrag: canDragFiles ? async (page, drag) => (await open()).startFileDrag(page, drag) : undefined,
     notifications: createNotifications({ senderName: slug, platform, isHeadless, open, run: runProgram }),
     clipboard: {
       async writeText(text) {

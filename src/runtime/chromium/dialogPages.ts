@@ -46,6 +46,7 @@ export type DialogMessage =
   | { kind: 'answer'; response: number; isChecked: boolean }
   | { kind: 'list'; path: string }
   | { kind: 'chosen'; folder: string; names: string[] }
+  | { kind: 'print'; printer: string; copies: number; pages: string }
   | { kind: 'cancelled' };
 
 /** What both kinds of dialog draw with; `prepareDialog` leaves it in the dialog's window. */

@@ -23,6 +23,8 @@ import { clickAt, pressKeys } from './driver.ts';
 import { splitStart, systemFileDialog, type FileRequest } from './fileDialogs.ts';
 import { readFolder, usualPlaces } from './folders.ts';
 import { navigate } from './navigate.ts';
+import { drawPrintBox, PRINT_STYLE } from './printDialogPage.ts';
+import type { PrintChoice, PrintQueues } from './printQueues.ts';
 import type { RunProgram } from './programs.ts';
 import { callSource } from './source.ts';
 import { startPage } from './startPage.ts';
@@ -30,7 +32,7 @@ import type { Windows } from './windows.ts';
 
 /** An open dialog as a try-out or a test works it: with a real mouse and real keys. */
 export interface ShownDialog {
-  kind: 'message' | FileRequest['kind'];
+  kind: 'message' | 'print' | FileRequest['kind'];
   /** Everything that the dialog says, as a user reads it. */
   text(): Promise<string>;
   /** Clicks the button with this label. */
@@ -79,6 +81,7 @@ const DEAF_MS = 250;
 const MESSAGE_WIDTH = 480;
 const GUESSED_MESSAGE_HEIGHT = 190;
 const FILE_SIZE = { width: 820, height: 560 };
+const PRINT_SIZE = { width: 420, height: 240 };
 
 const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
 
@@ -89,7 +92,13 @@ function centred(on: Rectangle | undefined, size: { width: number; height: numbe
   return { x, y };
 }
 
-export function createDialogs(ports: DialogPorts): Dialogs & { isOpen(): boolean } {
+export interface RuntimeDialogs extends Dialogs {
+  isOpen(): boolean;
+  /** For systems whose browser has no print dialog. Null when the user cancelled; rejects when it could not be shown. */
+  showPrintDialog(queues: PrintQueues, parent?: AppWindow): Promise<PrintChoice | null>;
+}
+
+export function createDialogs(ports: DialogPorts): RuntimeDialogs {
   let isShowing = false;
   let last: Promise<unknown> = Promise.resolve();
 
@@ -327,8 +336,41 @@ export function createDialogs(ports: DialogPorts): Dialogs & { isOpen(): boolean
     }
   }
 
+  async function showPrintDialog({ names, preferred }: PrintQueues, parent?: AppWindow): Promise<PrintChoice | null> {
+    const { cancelled, stop } = watchCancel(parent, undefined);
+    const view = { printers: names, preferred: names.find((name) => name === preferred) ?? names[0]! };
+    const show = () =>
+      withWindow<PrintChoice | null>({
+        title: 'Print',
+        size: PRINT_SIZE,
+        style: PRINT_STYLE,
+        parent,
+        cancelled,
+        cancelAnswer: null,
+        use: async (dialog) => {
+          const answered = Promise.withResolvers<PrintChoice | null>();
+          dialog.onMessage((message) => {
+            if (message.kind === 'cancelled') answered.resolve(null);
+            else if (message.kind === 'print' && names.includes(message.printer)) answered.resolve(message);
+          });
+          await dialog.fit((await dialog.draw(callSource(drawPrintBox, view))) as number);
+          void present('print', dialog, () => {});
+          return answered.promise;
+        },
+      });
+    try {
+      return await inTurn(
+        cancelled.then(() => null),
+        show,
+      );
+    } finally {
+      stop();
+    }
+  }
+
   return {
     isOpen: () => isShowing,
+    showPrintDialog,
     showMessageBox,
     showOpenDialog: (options, parent) => showFileDialog({ kind: 'open', ...options }, parent),
     async showSaveDialog(options, parent) {

@@ -401,6 +401,8 @@ export function createPage(id: string, ports: PagePorts) {
     load,
     shell,
     session: () => session,
+    /** Where the runtime's own script runs in the top frame. */
+    runtimeContext: () => frames?.topContext(RUNTIME_WORLD),
     /** Whether the page shows itself dark; undefined before it has loaded. */
     showsDark: () => showsDark,
     /** Closes it as the user does: the page may ask to stay. Undefined when it can't be asked. */

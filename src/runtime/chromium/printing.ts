@@ -2,9 +2,12 @@
  * Prints documents and makes PDFs of them. A document is written into an empty page: it has no address, which the
  * browser would cut off at 2 MB and remember, and the page belongs to a private session, which leaves nothing behind.
  */
-import type { AppWindow, Printing } from '../desktop.ts';
+import { readFile } from 'node:fs/promises';
+import type { AppWindow, PrintDocument, Printing, PrintResult } from '../desktop.ts';
 import { evaluate, type Json, type Session } from './devtools.ts';
 import { navigate } from './navigate.ts';
+import { printOnQueue, readPrintQueues, type PrintChoice, type PrintQueues } from './printQueues.ts';
+import type { RunProgram } from './programs.ts';
 import { callSource } from './source.ts';
 import type { Windows } from './windows.ts';
 
@@ -16,6 +19,11 @@ export interface PrintingPorts {
   useUnseen<Result>(job: (windows: Windows) => Promise<Result>): Promise<Result>;
   /** The window that the user prints from. */
   focused(): AppWindow | undefined;
+  appName: string;
+  platform: NodeJS.Platform;
+  run: RunProgram;
+  /** Null when the user cancelled. */
+  choose(queues: PrintQueues, parent: AppWindow | undefined): Promise<PrintChoice | null>;
 }
 
 /** The system's dialog needs a window to belong to. One so small lies hidden below it. */
@@ -33,13 +41,20 @@ function paperFor(language: string) {
   return LETTER_COUNTRIES.has(region) ? LETTER : A4;
 }
 
-/** Runs in the page. */
-function finishDocument(): Promise<void> {
+declare global {
+  var tavrenPrintParts: string[];
+}
+
+/** Runs beside the page. */
+async function finishDocument(isMade: boolean): Promise<void> {
+  const text = tavrenPrintParts.join('');
+  const made = isMade ? makePrintDocument(text) : undefined;
+  document.write(made?.html ?? text);
   document.close();
-  return new Promise((done) => {
-    if (document.readyState === 'complete') done();
-    else window.addEventListener('load', () => done());
-  });
+  if (document.readyState !== 'complete') {
+    await new Promise((done) => window.addEventListener('load', done, { once: true }));
+  }
+  made?.onLoaded();
 }
 
 /**
@@ -77,44 +92,85 @@ async function openPage(session: Session, frameId: string): Promise<PrintPage> {
   return { session, run: (expression) => evaluate(session, expression, executionContextId as number) };
 }
 
-async function writeDocument({ run }: PrintPage, html: string) {
-  for (let at = 0; at < html.length; at += PIECE_LENGTH) {
-    await run(`document.write(${JSON.stringify(html.slice(at, at + PIECE_LENGTH))})`);
+async function writeDocument({ run }: PrintPage, wanted: PrintDocument) {
+  const { script, data } = typeof wanted === 'string' ? { script: '', data: wanted } : wanted;
+  await run(`${script}\n;globalThis.tavrenPrintParts = [];0`);
+  const sent: Promise<unknown>[] = [];
+  for (let at = 0; at < data.length; at += PIECE_LENGTH) {
+    sent.push(run(`tavrenPrintParts.push(${JSON.stringify(data.slice(at, at + PIECE_LENGTH))})`));
   }
-  await run(callSource(finishDocument));
+  await Promise.all(sent);
+  await run(callSource(finishDocument, script !== ''));
 }
 
-export function createPrinting({ isHeadless, open, useUnseen, focused }: PrintingPorts): Printing {
-  async function withDocument<Result>(windows: Windows, html: string, use: (page: PrintPage) => Promise<Result>) {
+/** On Linux the browser borrows GTK's dialog. Without it, whoever prints is told at once that the user cancelled. */
+async function hasSystemDialog({ browser }: Windows): Promise<boolean> {
+  const { processInfo } = await browser.send('SystemInfo.getProcessInfo');
+  const { id } = processInfo.find(({ type }: Json) => type === 'browser');
+  const maps = await readFile(`/proc/${id}/maps`, 'utf8').catch(() => undefined);
+  return maps === undefined || maps.includes('/libgtk-');
+}
+
+export function createPrinting(ports: PrintingPorts): Printing {
+  const { open, useUnseen, focused, run: runProgram } = ports;
+  let needsOwnDialog = ports.isHeadless;
+
+  async function withDocument<Result>(
+    windows: Windows,
+    wanted: PrintDocument,
+    use: (page: PrintPage) => Promise<Result>,
+  ) {
     const { session, targetId, close } = await windows.openPrivateTarget(WINDOW_SIZE, focused()?.bounds());
     try {
       const page = await openPage(session, targetId);
-      await writeDocument(page, html);
+      await writeDocument(page, wanted);
       return await use(page);
     } finally {
       close();
     }
   }
 
+  const toPdf = (wanted: PrintDocument) =>
+    useUnseen((windows) =>
+      withDocument(windows, wanted, async ({ session, run }) => {
+        const paper = paperFor((await run('navigator.language')) as string);
+        const options = { ...paper, printBackground: true, preferCSSPageSize: true };
+        const { data } = await session.send('Page.printToPDF', options);
+        return Buffer.from(data as string, 'base64');
+      }),
+    );
+
+  /** Undefined where the system has no dialog. */
+  async function printInSystemDialog(wanted: PrintDocument): Promise<PrintResult | undefined> {
+    const parent = focused();
+    const windows = await open();
+    try {
+      if (await withDocument(windows, wanted, ({ run }) => run(callSource(printPage)))) return { ok: true };
+    } finally {
+      if (parent && !parent.isDestroyed()) parent.focus();
+    }
+    if (ports.platform !== 'linux' || (await hasSystemDialog(windows))) return { ok: false, reason: 'canceled' };
+    return undefined;
+  }
+
+  async function printInOwnDialog(wanted: PrintDocument): Promise<PrintResult> {
+    const queues = await readPrintQueues(runProgram);
+    if (queues.names.length === 0) return { ok: false, reason: 'no_printer' };
+    const choice = await ports.choose(queues, focused());
+    if (!choice) return { ok: false, reason: 'canceled' };
+    const refusal = await printOnQueue(runProgram, await toPdf(wanted), ports.appName, choice);
+    if (!refusal) return { ok: true };
+    console.error('The system did not take what was printed:', refusal);
+    return { ok: false, reason: 'print_failed' };
+  }
+
   return {
-    async print(html) {
-      if (isHeadless) return { ok: false, reason: 'no_display' };
-      const parent = focused();
-      try {
-        const isPrinted = await withDocument(await open(), html, ({ run }) => run(callSource(printPage)));
-        return isPrinted ? { ok: true } : { ok: false, reason: 'canceled' };
-      } finally {
-        if (parent && !parent.isDestroyed()) parent.focus();
-      }
+    async print(wanted) {
+      const result = needsOwnDialog ? undefined : await printInSystemDialog(wanted);
+      if (result) return result;
+      needsOwnDialog = true;
+      return printInOwnDialog(wanted);
     },
-    toPdf: (html) =>
-      useUnseen((windows) =>
-        withDocument(windows, html, async ({ session, run }) => {
-          const paper = paperFor((await run('navigator.language')) as string);
-          const options = { ...paper, printBackground: true, preferCSSPageSize: true };
-          const { data } = await session.send('Page.printToPDF', options);
-          return Buffer.from(data as string, 'base64');
-        }),
-      ),
+    toPdf,
   };
 }

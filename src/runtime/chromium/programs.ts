@@ -13,6 +13,8 @@ export interface RunOptions {
   timeoutMs?: number;
   signal?: AbortSignal | undefined;
   env?: NodeJS.ProcessEnv;
+  /** What the program reads. */
+  input?: Buffer;
   onOutput?: (text: string) => void;
 }
 
@@ -21,18 +23,20 @@ export type RunProgram = typeof runProgram;
 export function runProgram(program: string, args: string[], options: RunOptions = {}): Promise<Outcome> {
   return new Promise((done) => {
     const child = spawn(program, args, {
-      stdio: ['ignore', 'pipe', 'pipe'],
+      stdio: [options.input ? 'pipe' : 'ignore', 'pipe', 'pipe'],
       ...(options.timeoutMs ? { timeout: options.timeoutMs } : {}),
       ...(options.signal ? { signal: options.signal } : {}),
       ...(options.env ? { env: { ...process.env, ...options.env } } : {}),
     });
+    // Whoever stops reading says why as it ends.
+    child.stdin?.on('error', () => {}).end(options.input);
     let output = '';
     let errorText = '';
-    child.stdout.setEncoding('utf8').on('data', (text: string) => {
+    child.stdout!.setEncoding('utf8').on('data', (text: string) => {
       output += text;
       options.onOutput?.(text);
     });
-    child.stderr.setEncoding('utf8').on('data', (text: string) => (errorText += text));
+    child.stderr!.setEncoding('utf8').on('data', (text: string) => (errorText += text));
     child.on('error', (error) => done({ exitCode: null, output, errorText: error.message }));
     child.on('close', (exitCode) => done({ exitCode, output, errorText }));
   });

@@ -52,8 +52,11 @@ export async function createTargets(browser: Browser, ports: TargetPorts) {
   let displays: Display[] = [];
   let spare: Target | undefined;
   const firstAttached = Promise.withResolvers<void>();
+  /** Pages that get one more session. */
+  const visited = new Set<string>();
 
   connection.browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }: Json) => {
+    if (visited.has(targetInfo.targetId)) return;
     const session = connection.session(sessionId);
     const target = { session, targetId: targetInfo.targetId as string };
     const token = startTokenOf(targetInfo.url) ?? '';
@@ -134,6 +137,21 @@ export async function createTargets(browser: Browser, ports: TargetPorts) {
     });
   }
 
+  /** Tells a page one thing through a session that ends with it. */
+  async function sendOnce(targetId: string, method: string, params: object): Promise<void> {
+    visited.add(targetId);
+    try {
+      const { sessionId } = await connection.browser.send('Target.attachToTarget', { targetId, flatten: true });
+      try {
+        await connection.session(sessionId).send(method, params);
+      } finally {
+        await connection.browser.send('Target.detachFromTarget', { sessionId });
+      }
+    } finally {
+      visited.delete(targetId);
+    }
+  }
+
   /** A page in a session of its own, of which the browser keeps neither address nor title nor content. */
   async function openPrivateTarget({ width, height }: Place['size'], over = displays[0]!.workArea) {
     const { browserContextId } = await connection.browser.send('Target.createBrowserContext', {
@@ -175,6 +193,7 @@ export async function createTargets(browser: Browser, ports: TargetPorts) {
     openTarget,
     openHiddenTarget,
     openPrivateTarget,
+    sendOnce,
     readDisplays,
     displays: () => displays,
     /** The window that the browser opened and nobody has taken yet. */

@@ -1,10 +1,11 @@
 /** The application's windows: where they stand, what becomes of them, and how they outlive the browser that shows them. */
 import { randomUUID } from 'node:crypto';
 import { pathToFileURL } from 'node:url';
-import type { AppWindow, Rectangle, WindowEvents, WindowOptions } from '../desktop.ts';
+import type { AppWindow, FileDrag, PageContents, Rectangle, WindowEvents, WindowOptions } from '../desktop.ts';
 import type { Browser } from './browser.ts';
 import { ignoreGone } from './devtools.ts';
 import { createEmitter } from './emitter.ts';
+import { startFileDrag } from './fileDrag.ts';
 import { createPage, type Page, type PagePorts } from './page.ts';
 import type { ShellMessage } from './shellWorld.ts';
 import { createTargets, type Place, type WindowTarget } from './targets.ts';
@@ -238,6 +239,15 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
     minimize: (window: AppWindow) => entryOf(window)?.minimize(),
     openDevTools(window: AppWindow) {
       targets.browser.tell('Target.openDevTools', { targetId: entryOf(window)?.target()?.targetId });
+    },
+    async startFileDrag(contents: PageContents, drag: FileDrag): Promise<boolean> {
+      const { page, target } = [...open].find(({ window }) => window.contents === contents) ?? {};
+      const session = page?.session();
+      const contextId = page?.runtimeContext();
+      const targetId = target?.()?.targetId;
+      if (!session || contextId === undefined || !targetId) throw new Error('The page is gone');
+      const sendOnce = (method: string, params: object) => targets.sendOnce(targetId, method, params);
+      return startFileDrag({ session, contextId, sendOnce }, drag);
     },
     spare: () => targets.spare(),
     /** The browser has ended and another one is to take its place. */

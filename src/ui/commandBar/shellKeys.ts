@@ -9,6 +9,7 @@ export interface ShellKeyHandlers {
   onMail?(): void;
   onAssistant?(): void;
   onCalendar?(): void;
+  onAttachments?(): void;
   onSettings?(): void;
 }
 
@@ -18,6 +19,7 @@ const PLACE_OF_KEY: Record<string, keyof ShellKeyHandlers> = {
   '3': 'onAssistant',
   j: 'onAssistant',
   '4': 'onCalendar',
+  '5': 'onAttachments',
   ',': 'onSettings',
 };
 

@@ -54,6 +54,8 @@ export interface ClassicViewProps {
   navNonce?: number;
   onAddAccount?: () => void;
   onOpenAccountSettings?: (accountId: AccountId) => void;
+  /** Shows the files of all mailboxes. */
+  onOpenAttachments?: () => void;
   /** Lies over the reading pane: the letter that is being written. */
   composer?: ReactNode;
   /** What is loaded, for whoever searches it too. */
@@ -168,6 +170,7 @@ export function ClassicView(props: ClassicViewProps) {
         trees={trees}
         onRename={hub.renameAccount}
         onCompose={composeNew}
+        onOpenAttachments={props.onOpenAttachments}
         onChosen={() => {
           if (!isOverlay) return;
           flushSync(nav.closeOverlay);
@@ -244,8 +247,9 @@ function useHandOff(mailbox: Mailbox, { initialSelectedThreadId, initialSearch, 
   useEffect(apply, [mailbox, initialSelectedThreadId, initialSearch, navNonce]);
 }
 
-async function openFound(mailbox: Mailbox, threadId: string): Promise<void> {
-  if (!(await mailbox.visit(threadId))) toasts.info('This conversation couldn’t be found any more.');
+/** At the given message, or else where reading goes on. */
+export async function openFound(mailbox: Mailbox, threadId: string, messageId?: string): Promise<void> {
+  if (!(await mailbox.visit(threadId, true, messageId))) toasts.info('This conversation couldn’t be found any more.');
 }
 
 /** The first conversation is open from the start, and nobody has read it for that. */

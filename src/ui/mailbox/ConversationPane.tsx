@@ -18,6 +18,7 @@ import { FolderPicker } from './folders/FolderPicker.tsx';
 import { useAccountLabels } from './labelCatalogs.ts';
 import { focusList } from './ListPane.tsx';
 import type { Mailbox } from './mailbox.ts';
+import { messageExports } from './messageExports.ts';
 import { createDraftOpener } from './openDraft.ts';
 import type { OpenThread } from './mailboxState.ts';
 import { useQuoteAhead } from './quoteAhead.ts';
@@ -89,6 +90,11 @@ function OpenConversation(props: ConversationPaneProps & { open: OpenThread | nu
       .catch(() => undefined);
     setSource({ message, raw: answer && textOfRaw(answer) });
   }, []);
+  const exports = useMemo(
+    () =>
+      open ? messageExports({ live: getBridge().live, preparation: mailbox.preparation }, { ...open, messages }) : {},
+    [open, messages, mailbox.preparation],
+  );
   const answers = useAnswers(open, selfAddresses, onCompose);
   const newest = messages.at(-1);
   const newestLetter = messages.findLast(({ isDraft }) => !isDraft);
@@ -155,6 +161,7 @@ function OpenConversation(props: ConversationPaneProps & { open: OpenThread | nu
           onReply={newestLetter && answers.onReply && (() => answers.onReply!(newestLetter))}
           onReplyAll={newestLetter && answers.onReplyAll && (() => answers.onReplyAll!(newestLetter))}
           onForward={newestLetter && answers.onForward && (() => answers.onForward!(newestLetter))}
+          {...exports}
           onViewSource={newest && (() => void showSource(newest))}
         />
       )}

@@ -19,6 +19,7 @@ export interface MailboxNavProps {
   trees: FolderTrees;
   onRename(accountId: AccountId, label: string): Promise<void>;
   onCompose: (() => void) | undefined;
+  onOpenAttachments: (() => void) | undefined;
   /** Something was chosen: what lies over the list can go. */
   onChosen(): void;
   isHidden: boolean;
@@ -29,6 +30,7 @@ export interface MailboxNavProps {
 
 export function MailboxNav(props: MailboxNavProps) {
   const { id, mailbox, accounts, dataAccountId, sources, trees, onCompose, onChosen, isHidden, children } = props;
+  const { onOpenAttachments } = props;
   const { state, triage, tasks, listed } = mailbox;
   const accountFilter = useSyncExternalStore(state.subscribe, () => state.snapshot().accountFilter);
   const selection = useSyncExternalStore(state.subscribe, () => state.snapshot().selection);
@@ -74,6 +76,12 @@ export function MailboxNav(props: MailboxNavProps) {
           }}
           onDropThread={(threadIds, target) => triage.dropThreads(threadIds.split('\n'), target)}
           runTask={tasks.run}
+          {...(onOpenAttachments && {
+            onOpenAttachments() {
+              onChosen();
+              onOpenAttachments();
+            },
+          })}
         />
       </ErrorBoundary>
       {children}

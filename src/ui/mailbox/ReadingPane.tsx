@@ -1,20 +1,24 @@
 /** The right side of the window: the open conversation, with everything that it needs of the application. */
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import type { SaveAttachmentResult, SaveMessageAttachmentRequest } from '../../../bridge/export.ts';
 import { mayLoadRemoteImages } from '../../data/render/remotePolicy.ts';
 import type { MessageRenderer } from '../../data/render/messageRenderer.ts';
 import type { SubscribeEngineEvents } from '../../data/live/dataSource.ts';
 import type { MessageBodyPool } from '../../data/live/messageBody.ts';
 import { describeAttachmentDownloadOutcome, type AttachmentOutcomeKind } from '../../shared/attachmentOutcome.ts';
+import { attachmentDragStart } from '../attachments/attachmentDragSource.ts';
 import { getBridge } from '../bridge/bridge.ts';
+import { exportFailureText, savedPlace } from '../bridge/exportWords.ts';
 import { deviceNoun } from '../deviceNoun.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { settingsStore, useSettings } from '../settings/settingsStore.ts';
 import { toasts, type ToastVariant } from '../toast/toasts.ts';
-import { AttachmentRail } from './attachments/AttachmentRail.tsx';
+import { AttachmentRail, type AttachmentRailProps } from './attachments/AttachmentRail.tsx';
 import { railRowsFromMessages, showAttachmentsLabel, type RailMode } from './attachments/railRows.ts';
 import { MessageReader } from './conversation/MessageReader.tsx';
 import type { Preparation } from './conversation/preparedMessage.ts';
 import { createInlinePictures } from './data/inlinePictures.ts';
+import { proxyRemoteImage } from './data/remoteImageProxy.ts';
 import { useThreadMessages } from './data/threadMessages.ts';
 import { EmptyState, ErrorState, ReaderSkeleton } from './MailStates.tsx';
 import type { ReaderMessageVM } from './viewModels.ts';
@@ -24,6 +28,7 @@ export interface OpenThread {
   threadId: string;
   accountId: string;
   subject: string;
+  messageId?: string;
 }
 
 export interface ReadingPaneProps {
@@ -46,9 +51,14 @@ export interface ReadingPaneProps {
   onForward?(message: ReaderMessageVM): void;
 }
 
-const proxyRemoteImage = async (url: string) => {
-  const answer = await getBridge().live.fetchRemoteImage(url);
-  return answer.ok ? answer.dataUri : null;
+/** Its failure is told beside the file. */
+const saveAttachment = async (request: SaveMessageAttachmentRequest): Promise<SaveAttachmentResult> => {
+  const answer = await getBridge().live.saveMessageAttachment(request);
+  if (answer.ok) toasts.success(`Saved ${savedPlace([answer.path])}.`);
+  else if (answer.reason !== 'canceled') {
+    return { ...answer, reason: `${request.filename} couldn’t be saved. ${exportFailureText(answer.reason)}` };
+  }
+  return answer;
 };
 const postOneClick = async (uri: string) => (await getBridge().live.unsubscribePostOneClick(uri)).ok;
 
@@ -82,6 +92,7 @@ export function ReadingPane(props: ReadingPaneProps) {
     [remoteImageRules, loadRemoteImagesByDefault],
   );
   const openFile = useOpenAttachment(messages);
+  const dragFile = useDragAttachment(thread?.accountId);
   const { onMessages } = props;
   useEffect(() => onMessages?.(messages), [onMessages, messages]);
 
@@ -106,12 +117,14 @@ export function ReadingPane(props: ReadingPaneProps) {
         renderer={renderer}
         preparation={preparation}
         threadId={thread.threadId}
+        startsAt={thread.messageId}
         selfAddresses={selfAddresses}
         loadRemoteImagesByDefault={loadRemoteImagesByDefault}
         remoteImagesAllowedFor={mayLoad}
         onAlwaysLoadImagesFrom={alwaysLoadImagesFrom}
         proxyRemoteImage={proxyRemoteImage}
         onDownloadAttachment={openFile}
+        saveAttachment={saveAttachment}
         fetchAttachmentContent={getBridge().live.fetchAttachmentContent}
         resolveCid={inline.resolve}
         cidState={inline.stateOf}
@@ -148,6 +161,7 @@ export function ReadingPane(props: ReadingPaneProps) {
         messages={messages}
         now={now}
         onOpenAttachment={openFile}
+        onDragStartAttachment={dragFile}
         showTab={false}
         opener={drawer.openerRef}
         {...drawer.rail}
@@ -189,6 +203,11 @@ function useOpenAttachment(messages: readonly ReaderMessageVM[]) {
     toasts[variant](text);
     return variant !== 'danger';
   }, []);
+}
+
+function useDragAttachment(accountId = ''): AttachmentRailProps['onDragStartAttachment'] {
+  const start = useMemo(() => attachmentDragStart(getBridge().live), []);
+  return start && ((row, event) => start({ ...row, accountId }, event));
 }
 
 /** A letter's own pictures are fetched once it is shown. */

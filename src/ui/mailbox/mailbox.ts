@@ -54,17 +54,17 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
     return rowsById.byId.get(threadId) ?? (guest?.threadId === threadId ? guest : undefined);
   }
 
-  function openRow(row: ThreadRowVM, isByUser = true): void {
+  function openRow(row: ThreadRowVM, isByUser = true, messageId?: string): void {
     const { threadId, accountId, subject } = row;
     visitor.set(row);
-    state.open({ threadId, accountId, subject, isByUser });
+    state.open({ threadId, accountId, subject, isByUser, ...(messageId !== undefined && { messageId }) });
   }
 
   /** Reads a conversation that no list has loaded. False when it could not be found. */
-  async function visit(threadId: string, isByUser = true): Promise<boolean> {
+  async function visit(threadId: string, isByUser = true, messageId?: string): Promise<boolean> {
     const header = await live.getThread({ threadId }).catch(() => null);
     if (!header) return false;
-    openRow(threadRowFromHeader({ ...header, subject: readInOrder(header.subject ?? '') }), isByUser);
+    openRow(threadRowFromHeader({ ...header, subject: readInOrder(header.subject ?? '') }), isByUser, messageId);
     return true;
   }
 

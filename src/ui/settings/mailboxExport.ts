@@ -3,6 +3,7 @@ import type { MboxExportProgress, MboxExportResult } from '../../../bridge/expor
 import type { AccountId } from '../../engine/accounts.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { getBridge } from '../bridge/bridge.ts';
+import { exportFailureText } from '../bridge/exportWords.ts';
 import { createStore } from '../createStore.ts';
 import type { Feedback } from '../design/FeedbackLine.tsx';
 
@@ -22,13 +23,15 @@ export interface MailboxExportState {
 
 const FIRST: MailboxExportState = { isConnected: undefined, isRunning: false, progress: null, outcome: null };
 
+const failed = (reason: string): Feedback => ({ isFault: true, text: `Export failed: ${reason}` });
+
 export function describeExport(result: MboxExportResult): Feedback {
   if (result.ok) {
     const missing = result.bodiesMissing > 0 ? ` ${result.bodiesMissing} had no body stored.` : '';
     return { isFault: false, text: `Exported ${result.messages} messages.${missing}` };
   }
   if (result.canceled) return { isFault: false, text: 'Export cancelled.' };
-  return { isFault: true, text: `Export failed: ${result.reason}` };
+  return failed(exportFailureText(result.reason, 'Please try again.'));
 }
 
 export function createMailboxExport(bridge: () => MailboxExportBridge) {
@@ -53,8 +56,7 @@ export function createMailboxExport(bridge: () => MailboxExportBridge) {
         const result = await bridge().startMbox({ accountId, ...(folder && { folder }) });
         change({ outcome: describeExport(result) });
       } catch (error) {
-        const reason = failureText(error, 'the application did not answer');
-        change({ outcome: describeExport({ ok: false, reason }) });
+        change({ outcome: failed(failureText(error, 'the application did not answer')) });
       } finally {
         stopListening();
         change({ isRunning: false, progress: null });

@@ -106,7 +106,7 @@ test('an export says how it ended, and never claims one that failed', async () =
     [{ ...done, messages: 3, bodiesMissing: 0 }, 'Exported 3 messages.'],
     [{ ...done, messages: 3, bodiesMissing: 2 }, 'Exported 3 messages. 2 had no body stored.'],
     [{ ok: false, reason: 'canceled', canceled: true }, 'Export cancelled.'],
-    [{ ok: false, reason: 'write_failed' }, 'Export failed: write_failed'],
+    [{ ok: false, reason: 'ENOSPC: no space left on device, write' }, 'Export failed: The disk is full.'],
   ];
   for (const [result, text] of outcomes) assert.equal(describeExport(result).text, text);
 

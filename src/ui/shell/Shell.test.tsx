@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
 import { act, cleanup, configure, fireEvent, render, screen, waitFor } from '@testing-library/react';
-import { afterEach, test } from 'vitest';
+import { afterEach, test, vi } from 'vitest';
 import { IPC } from '../../../bridge/channels.ts';
 import type { EngineEvent, SyncState } from '../../engine/events.ts';
 import {
@@ -31,6 +31,20 @@ const row = (name: string) => ({
   source: 'local',
 });
 
+const PLAN = {
+  accountId: 'ada',
+  threadId: 'plans',
+  messageId: 'second',
+  attachmentId: '2',
+  filename: 'plan.pdf',
+  mimeType: 'application/pdf',
+  sizeBytes: 1,
+  subject: 'Plans',
+  fromEmail: 'bob@x.example',
+  fromName: null,
+  dateMs: 0,
+};
+
 async function openShell(names: string[], removal: Promise<object> = Promise.resolve({ ok: true })) {
   let rows = names.map(row);
   const { push } = installTestBridge({
@@ -39,6 +53,13 @@ async function openShell(names: string[], removal: Promise<object> = Promise.res
     [IPC.countThreads]: () => 7,
     [IPC.offlineOpsList]: () => ({ ok: true, ops: [] }),
     [IPC.listUnfiledSends]: () => ({ ok: false, reason: 'no_local_store', error: '' }),
+    [IPC.exportListAttachments]: () => ({ ok: true, items: [PLAN], nextCursor: null }),
+    [IPC.getThread]: ({ threadId }: { threadId: string }) => ({
+      thread_id: threadId,
+      account_id: 'ada',
+      participants: [],
+      unread_count: 0,
+    }),
     async [IPC.accountsRemove](name: string) {
       const answer = await removal;
       rows = rows.filter(({ account_id }) => account_id !== name);
@@ -74,6 +95,28 @@ test('the mail is as it was left when another place has covered it', async () =>
   act(() => void fireEvent.keyDown(document.body, { key: '2', ctrlKey: true }));
   await screen.findByLabelText('Message list');
   assert.equal(state.snapshot().term, '');
+});
+
+test('the files of all mailboxes lie over the mail, which is as it was below them, and lead to their message', async () => {
+  vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(600);
+  await openShell(['ada']);
+  act(() => void fireEvent.keyDown(document.body, { key: '2', ctrlKey: true }));
+  const entry = (await screen.findByText('Attachments')).closest('button')!;
+  act(() => entry.focus());
+  fireEvent.click(entry);
+  await screen.findByRole('option', { name: /^plan\.pdf/ });
+  assert.ok(screen.getByLabelText('Message list').closest('[inert]'));
+  act(() => void fireEvent.keyDown(document.activeElement!, { key: 'Escape' }));
+  // The mailboxes lay over the list in so small a window, and went when something was chosen there.
+  assert.deepEqual([document.querySelector('.tavren-peek') === null, focused()], [true, 'Inbox']);
+
+  fireEvent.click(entry);
+  fireEvent.click(await screen.findByTitle('Open source message'));
+  const { state } = mailboxOfPage();
+  await waitFor(() => assert.equal(state.snapshot().open?.messageId, 'second'));
+  assert.deepEqual([state.snapshot().open?.threadId, document.querySelector('.tavren-peek') === null], ['plans', true]);
+  vi.restoreAllMocks();
+  act(() => state.close());
 });
 
 test('the notice of a fault leads to the mailbox that has it', async () => {

@@ -1,5 +1,5 @@
 /** The main window's frame: the title bar, the notices below it, and the mailboxes, with the dialog that adds one. */
-import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from 'react';
 import { flushSync } from 'react-dom';
 import { AccountSetupOverlay } from '../accounts/AccountSetupOverlay.tsx';
 import type { EditedAccount } from '../accounts/accountSetup.ts';
@@ -7,6 +7,9 @@ import { AccountHealthBanner, buildBannerModel } from '../accountStatus/accountS
 import { accountInitials } from '../accountsHub/accountLooks.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { AccountsView, pointOutAccount } from '../accountsHub/AccountsView.tsx';
+import { attachmentDragStart } from '../attachments/attachmentDragSource.ts';
+import { AttachmentsView } from '../attachments/AttachmentsView.tsx';
+import type { AttachmentSourceRef } from '../attachments/attachmentsModel.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { EngineHealthBanner } from '../engineHealth/EngineHealthBanner.tsx';
 import { ErrorBoundary } from '../ErrorBoundary.tsx';
@@ -14,7 +17,7 @@ import { useClock } from '../useClock.ts';
 import { navBus } from '../commandBar/navBus.ts';
 import { useShellKeys } from '../commandBar/shellKeys.ts';
 import { commandBar } from '../commandBar/commandBarStore.ts';
-import { ClassicView } from '../mailbox/ClassicView.tsx';
+import { ClassicView, openFound } from '../mailbox/ClassicView.tsx';
 import { mailboxOfPage } from '../mailbox/mailbox.ts';
 import { useComposeRequests, requestCompose } from '../composer/composeBus.ts';
 import { Composer } from '../composer/Composer.tsx';
@@ -30,7 +33,10 @@ import { SendWarningsBanner } from '../sendWarnings/SendWarningsBanner.tsx';
 import { settingsPlace, SettingsOverlay } from '../settings/SettingsOverlay.tsx';
 import { deriveConnectionStatus } from './connectionStatus.ts';
 import { loadedHeaders, MailCommandBar } from './MailCommandBar.tsx';
+import { useMailPeek } from './mailPeek.ts';
+import { modKey } from './modifierKey.ts';
 import { ShellConnectionStatusProvider } from './ShellAccountMenu.tsx';
+import { SurfacePeek } from './SurfacePeek.tsx';
 import { TitleBar } from './TitleBar.tsx';
 
 const focusStartOf = (main: HTMLElement | null) =>
@@ -57,15 +63,24 @@ export function Shell({ platform }: { platform: string }) {
 
   // Also while another place covers the mail: what was begun there goes on.
   useEffect(() => mailboxOfPage().follow(), []);
+  const attachments = useMailPeek();
+  const [dragFile] = useState(() => attachmentDragStart(getBridge().live));
   const goToMail = () => {
     settingsPlace.close();
     setPlace('mail');
+    attachments.close();
   };
+  const openAttachments = () => {
+    if (accounts.length === 0) return;
+    settingsPlace.close();
+    setPlace('mail');
+    attachments.open();
+  };
+  const followToMail = useEffectEvent(goToMail);
   useEffect(
     () =>
       navBus.subscribe((event) => {
-        settingsPlace.close();
-        setPlace('mail');
+        followToMail();
         setWanted((before) => ({ ...event, count: (before?.count ?? 0) + 1 }));
       }),
     [],
@@ -95,7 +110,7 @@ export function Shell({ platform }: { platform: string }) {
   };
   const openOutbox = () => showOutbox(true);
   useEffect(() => mountOneReplayer(getBridge()), []);
-  useShellKeys({ onMail: goToMail, onSettings: openSettings });
+  useShellKeys({ onMail: goToMail, onAttachments: openAttachments, onSettings: openSettings });
 
   const addAccount = () => setSetup({});
   const editAccount = (accountId: string) => {
@@ -103,11 +118,23 @@ export function Shell({ platform }: { platform: string }) {
     if (edited) setSetup({ edited });
   };
   const openAccounts = () => {
+    attachments.close();
     // The list has to be there before something in it is pointed out.
     flushSync(() => setPlace('accounts'));
     const ailing = buildBannerModel(accounts, accountStatuses);
     if (ailing) pointOutAccount(ailing.accountId);
     else focusStartOf(mainRef.current);
+  };
+  const selectAccount = (accountId: string) => {
+    hub.setActiveAccount(accountId);
+    mailboxOfPage().state.filterAccount(accounts.length > 1 ? accountId : null, []);
+  };
+  const openSourceMessage = ({ accountId, threadId, messageId }: AttachmentSourceRef) => {
+    const { accountFilter } = mailboxOfPage().state.snapshot();
+    if (accountFilter !== null && accountFilter !== accountId) selectAccount(accountId);
+    goToMail();
+    focusList();
+    void openFound(mailboxOfPage(), threadId, messageId);
   };
   const selectAdded = async (accountId: string) => {
     await hub.refreshAccounts();
@@ -150,8 +177,7 @@ export function Shell({ platform }: { platform: string }) {
           userInitials={accountInitials(active?.displayName ?? '')}
           onOpenCommandBar={commandBar.open}
           onSelectAccount={(accountId) => {
-            hub.setActiveAccount(accountId);
-            mailboxOfPage().state.filterAccount(accounts.length > 1 ? accountId : null, []);
+            selectAccount(accountId);
             goToMail();
           }}
           onAddAccount={addAccount}
@@ -185,32 +211,35 @@ export function Shell({ platform }: { platform: string }) {
       <main ref={mainRef} className="tavren-main">
         <ErrorBoundary label="Mailbox">
           {showsMail ? (
-            <ClassicView
-              accountId={activeAccountId}
-              accounts={accounts}
-              knownAccountCount={accountsLoadState.kind === 'ready' ? accounts.length : undefined}
-              onCompose={requestCompose}
-              composer={
-                letter && (
-                  <ErrorBoundary label="Composer" shown={letter.key}>
-                    <Composer
-                      key={letter.key}
-                      letter={letter}
-                      accounts={accounts}
-                      statuses={accountStatuses}
-                      openPopout={getBridge().compose.openPopout}
-                      desk={letters}
-                    />
-                  </ErrorBoundary>
-                )
-              }
-              onAddAccount={addAccount}
-              onOpenAccountSettings={openAccounts}
-              onHeaders={loadedHeaders.set}
-              initialSelectedThreadId={wanted?.threadId ?? null}
-              initialSearch={wanted?.searchTerm ?? null}
-              navNonce={wanted?.count ?? 0}
-            />
+            <div className="tavren-under-peek" inert={attachments.isOpen}>
+              <ClassicView
+                accountId={activeAccountId}
+                accounts={accounts}
+                knownAccountCount={accountsLoadState.kind === 'ready' ? accounts.length : undefined}
+                onCompose={requestCompose}
+                composer={
+                  letter && (
+                    <ErrorBoundary label="Composer" shown={letter.key}>
+                      <Composer
+                        key={letter.key}
+                        letter={letter}
+                        accounts={accounts}
+                        statuses={accountStatuses}
+                        openPopout={getBridge().compose.openPopout}
+                        desk={letters}
+                      />
+                    </ErrorBoundary>
+                  )
+                }
+                onAddAccount={addAccount}
+                onOpenAccountSettings={openAccounts}
+                onOpenAttachments={openAttachments}
+                onHeaders={loadedHeaders.set}
+                initialSelectedThreadId={wanted?.threadId ?? null}
+                initialSearch={wanted?.searchTerm ?? null}
+                navNonce={wanted?.count ?? 0}
+              />
+            </div>
           ) : (
             <AccountsView
               {...hub}
@@ -220,6 +249,18 @@ export function Shell({ platform }: { platform: string }) {
             />
           )}
         </ErrorBoundary>
+        {showsMail && attachments.isOpen && (
+          <SurfacePeek
+            label="Attachments"
+            peek="attachments"
+            hotkey={`${modKey(platform)}5`}
+            onClose={attachments.close}
+          >
+            <ErrorBoundary label="Attachments">
+              <AttachmentsView onOpenInThread={openSourceMessage} onDragStartAttachment={dragFile} />
+            </ErrorBoundary>
+          </SurfacePeek>
+        )}
       </main>
       <ErrorBoundary label="The command bar">
         <MailCommandBar account={active} onMail={goToMail} onSettings={openSettings} onOutbox={openOutbox} />

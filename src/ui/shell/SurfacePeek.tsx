@@ -24,7 +24,14 @@ export function SurfacePeek({ label, peek, hotkey, onClose, children }: SurfaceP
 
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- Escape from anything inside
-    <section className="tavren-peek" data-peek={peek} aria-labelledby={titleId} onKeyDown={closeOnEscape}>
+    <section
+      className="tavren-peek"
+      data-peek={peek}
+      data-over-mail
+      aria-labelledby={titleId}
+      tabIndex={-1}
+      onKeyDown={closeOnEscape}
+    >
       <header>
         <h2 id={titleId}>{label}</h2>
         {hotkey && <kbd>{hotkey}</kbd>}

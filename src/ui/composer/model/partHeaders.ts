@@ -1,13 +1,6 @@
-/** Writes the headers of files and pictures. Their names and types may come from strangers. */
+/** Writes the headers of files and pictures. Their names may come from strangers. */
 import { encodedWords, foldHeader, needsEncodedWord } from '../../../pim/headers.ts';
 import { shownAttachmentName } from '../../../shared/compose/attachmentBudget.ts';
-
-const PLAIN_TYPE = /^[a-z\d][\w!#$&^.+-]{0,126}\/[a-z\d][\w!#$&^.+-]{0,126}$/i;
-/** Readers look for further parts in these, and would find Base64. */
-const OF_PARTS = /^(?:multipart|message)\//i;
-
-export const partType = (mime: string): string =>
-  PLAIN_TYPE.test(mime) && !OF_PARTS.test(mime) ? mime : 'application/octet-stream';
 
 const LONGEST_NAME_BYTES = 240;
 

@@ -53,7 +53,7 @@ export function buildForwardBody(source: SourceMessage): QuotedLetter {
     `From: ${from}`,
     `Date: ${humanDate(date)}`,
     `Subject: ${subject}`,
-    `To: ${to.join(', ')}`,
+    ...(to.length > 0 ? [`To: ${to.join(', ')}`] : []),
     ...(cc.length > 0 ? [`Cc: ${cc.join(', ')}`] : []),
   ];
   const headHtml = head.map(escapeHtml).join('<br>');

@@ -36,9 +36,6 @@ export function validateForSend(
   return reasons.length === 0 ? { ok: true } : { ok: false, reasons };
 }
 
-/** A line break in a header would begin another one. */
-export const stripHeaderInjection = (value: string): string => value.replace(/\p{Cc}/gu, '');
-
 /** A file whose bytes are missing never leaves, is never counted and costs nothing. */
 export const sendableAttachments = (attachments: readonly AttachmentRef[]): AttachmentRef[] =>
   attachments.filter(({ sha256, sizeBytes }) => isSha256(sha256) && sizeBytes > 0);

@@ -4,6 +4,7 @@
  */
 import { sanitizeMailBodyHtml } from '../../../data/render/signatures.ts';
 import { formatAddress } from '../../../pim/addresses.ts';
+import { inLines, textInBase64Lines } from '../../../pim/base64Lines.ts';
 import {
   domainFromAddress,
   encodedWords,
@@ -11,15 +12,17 @@ import {
   foldHeader,
   formatDate,
   generateMessageId,
+  partType,
+  stripHeaderInjection,
 } from '../../../pim/headers.ts';
 import { asciiAddress, isValidRecipientAddress } from '../../../shared/compose/recipientAddress.ts';
 import { stagedFileMark } from '../../../shared/compose/stagedFiles.ts';
 import { isEngineDraftId } from '../../../shared/sending/draftIds.ts';
 import { referencedContentIds, replaceContentIds } from '../../mailbox/conversation/inlineImages.ts';
 import type { ComposerDraft, InlinePart, RecipientChip } from '../draft.ts';
-import { dispositionHeader, partType } from './partHeaders.ts';
+import { dispositionHeader } from './partHeaders.ts';
 import { plainTextOf } from './plainText.ts';
-import { sendableAttachments, stripHeaderInjection } from './readiness.ts';
+import { sendableAttachments } from './readiness.ts';
 import { recipientsFromTexts } from './recipients.ts';
 import type { Sanitize } from './seedDraft.ts';
 import { threadingHeadersFor } from './threading.ts';
@@ -171,21 +174,10 @@ const filePart = (mime: string, disposition: string, body: string, more: string[
   body,
 });
 
-function textPart(subtype: 'plain' | 'html', text: string): MimePart {
-  const bytes = new TextEncoder().encode(text.replace(/\r\n?|\n/g, '\r\n'));
-  let binary = '';
-  // All at once, a long letter would be too many arguments.
-  for (let at = 0; at < bytes.length; at += 8192) {
-    // Spread, they would take five times as long.
-    binary += Reflect.apply(String.fromCharCode, null, bytes.subarray(at, at + 8192));
-  }
-  return {
-    headers: [`Content-Type: text/${subtype}; charset=utf-8`, 'Content-Transfer-Encoding: base64'],
-    body: inLines(btoa(binary)),
-  };
-}
-
-const inLines = (base64: string) => base64.match(/.{1,76}/g)?.join('\r\n') ?? '';
+const textPart = (subtype: 'plain' | 'html', text: string): MimePart => ({
+  headers: [`Content-Type: text/${subtype}; charset=utf-8`, 'Content-Transfer-Encoding: base64'],
+  body: textInBase64Lines(text),
+});
 
 /** Its boundary is new each time: the letter may one day lie within another. */
 function multipart(subtype: 'mixed' | 'related' | 'alternative', parts: readonly MimePart[]): MimePart {

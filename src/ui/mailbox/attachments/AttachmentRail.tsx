@@ -1,5 +1,5 @@
 /** The files of the open conversation: a drawer over it, or a column beside it for whoever pins it. */
-import { useCallback, useEffect, useMemo, useRef, useState, type RefObject } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState, type DragEvent, type RefObject } from 'react';
 import { IconButton } from '../../design/Button.tsx';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
 import { fileIcon } from '../conversation/AttachmentList.tsx';
@@ -19,7 +19,8 @@ export interface AttachmentRailProps {
   now: number;
   onOpenAttachment(messageId: string, attachmentId: string): Promise<boolean>;
   onOpenFailed?(filename: string): void;
-  onDragStartAttachment?: ((row: RailRow) => void) | null;
+  /** Without it no file can be dragged. */
+  onDragStartAttachment?: ((row: RailRow, event: DragEvent<HTMLElement>) => void) | undefined;
   pinned?: boolean;
   onPinnedChange?(isPinned: boolean): void;
   userChoice: boolean | null;
@@ -153,11 +154,8 @@ function RailCard({
         aria-label={state === 'opening' ? `Opening ${filename}` : `Open ${filename}`}
         aria-busy={state === 'opening'}
         aria-disabled={state === 'opening'}
-        draggable={Boolean(onDragStartAttachment)}
-        onDragStart={(event) => {
-          event.preventDefault();
-          onDragStartAttachment?.(row);
-        }}
+        draggable={onDragStartAttachment !== undefined}
+        onDragStart={(event) => onDragStartAttachment?.(row, event)}
         onClick={() => void open()}
       >
         <TavrenIcon name={fileIcon(row.mime)} />

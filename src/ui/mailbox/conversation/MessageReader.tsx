@@ -26,7 +26,7 @@ import type { MessageReaderProps } from './readerProps.ts';
 
 /** A new conversation begins anew: nothing of the last one's state may reach it. */
 export function MessageReader(props: MessageReaderProps) {
-  return <Conversation key={props.threadId ?? ''} {...props} />;
+  return <Conversation key={`${props.threadId ?? ''} ${props.startsAt ?? ''}`} {...props} />;
 }
 
 function Conversation(props: MessageReaderProps) {
@@ -35,14 +35,16 @@ function Conversation(props: MessageReaderProps) {
   const download = useThreadBodyDownload(threadId, props.messages, props.onBodiesDownloaded);
   const messages = useMemo(() => orderThreadMessages(download.messages), [download.messages]);
   const preparation = useMemo(() => props.preparation ?? createPreparation(renderer), [props.preparation, renderer]);
-  const { expanded, toggle, expandAll } = useExpansion(messages);
-  const [focusedId, setFocusedId] = useState(() => landingMessageId(messages));
+  const startId =
+    messages.find(({ messageId }) => messageId === props.startsAt)?.messageId ?? landingMessageId(messages);
+  const { expanded, toggle, expandAll } = useExpansion(messages, startId);
+  const [focusedId, setFocusedId] = useState(startId);
   const { findRequest, closeFind } = useFindKey();
   const [linkStatus, setLinkStatus] = useState<string | null>(null);
   const articleRef = useRef<HTMLElement>(null);
   const conversation = useCallback(() => articleRef.current, []);
 
-  useLanding(articleRef, landingMessageId(messages));
+  useLanding(articleRef, startId);
 
   /** Undefined where no message follows: the key then scrolls the letter, or is the list's. */
   const focusing = (message: ReaderMessageVM | undefined) =>
@@ -141,7 +143,7 @@ function useFindKey() {
   useEffect(() => {
     const find = (event: globalThis.KeyboardEvent) => {
       const isFind = (event.ctrlKey || event.metaKey) && !event.altKey && event.key.toLowerCase() === 'f';
-      if (!isFind || event.defaultPrevented || document.querySelector('[aria-modal="true"]')) return;
+      if (!isFind || event.defaultPrevented || document.querySelector('[aria-modal="true"], .tavren-peek')) return;
       event.preventDefault();
       setRequest((request) => request + 1);
     };
@@ -152,10 +154,10 @@ function useFindKey() {
 }
 
 /** What arrives in an open conversation joins by the same rule, and changes nothing that the reader opened or closed. */
-function useExpansion(messages: readonly ReaderMessageVM[]) {
+function useExpansion(messages: readonly ReaderMessageVM[], startId: string | null) {
   const [state, setState] = useState(() => ({
     known: new Set(messages.map(({ messageId }) => messageId)),
-    expanded: initialExpandedMessageIds(messages),
+    expanded: initialExpandedMessageIds(messages).add(startId ?? ''),
   }));
   const isKnown = messages.every(({ messageId }) => state.known.has(messageId));
   if (!isKnown) {

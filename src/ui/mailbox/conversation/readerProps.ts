@@ -18,6 +18,8 @@ export interface MessageReaderProps {
   /** Kept by whoever reads the next conversation ahead; one of its own otherwise. */
   preparation?: Preparation;
   threadId?: string;
+  /** The message to begin at; without it, where reading goes on. */
+  startsAt?: string | undefined;
   selfAddresses?: readonly string[];
   loadRemoteImagesByDefault?: boolean;
   /** Whether this sender's pictures load without a click; in place of the default for everyone. */

@@ -41,6 +41,7 @@ const shortcutGroups = (mod: string): [title: string, shortcuts: Shortcut[]][] =
     [
       { what: 'Search or do anything', keys: [`${mod}K`] },
       { what: 'Mail', keys: [`${mod}2`] },
+      { what: 'Attachments', keys: [`${mod}5`] },
       { what: 'Settings', keys: [`${mod},`] },
       { what: 'New message', keys: ['C'], needs: 'both' },
       { what: 'Search this list', keys: ['/'], needs: 'extended keys' },

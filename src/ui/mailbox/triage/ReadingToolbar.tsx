@@ -57,6 +57,9 @@ export interface ReadingToolbarProps {
   now?: () => Date;
 }
 
+/** What takes longer than this says so. */
+const PATIENCE_MS = 700;
+
 export function ReadingToolbar(props: ReadingToolbarProps) {
   const { composeOnly = false, folderPicker, onSnooze, now = () => new Date() } = props;
   const stripRef = useRef<HTMLDivElement>(null);
@@ -66,11 +69,16 @@ export function ReadingToolbar(props: ReadingToolbarProps) {
   const [status, setStatus] = useState('');
 
   const runExport = async (run: RunExport) => {
+    setStatus('');
+    // Large files come from the mail server first, and long conversations are drawn.
+    const patience = setTimeout(setStatus, PATIENCE_MS, 'One moment…');
     try {
       const outcome = await run();
       setStatus(outcome ? formatExportOutcome(outcome) : '');
     } catch {
       setStatus(EXPORT_FAILED_REASON);
+    } finally {
+      clearTimeout(patience);
     }
   };
   useToolbarKeys(props, {

@@ -114,7 +114,7 @@ const EXPORTS: readonly { id: ExportId; icon: IconName; name?: string }[] = [
 ];
 
 /** Whoever has nothing to tell answers nothing. */
-export type RunExport = () => Promise<ExportOutcome> | ExportOutcome | Promise<void> | void;
+export type RunExport = () => Promise<ExportOutcome | undefined> | ExportOutcome | Promise<void> | void;
 
 export const exportItems = (
   handlers: Partial<Record<ExportId, RunExport | undefined>>,

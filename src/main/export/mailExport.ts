@@ -1,0 +1,58 @@
+/** Mail on its way out of the program, put together with the desktop and the engine. */
+import { existsSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { IPC, type ContractPushes } from '../../../bridge/channels.ts';
+import type { AppWindow, Desktop } from '../../runtime/desktop.ts';
+import { engineFetchRaw } from '../attachments/engineFetch.ts';
+import { applyQuarantine, applySecureMode, writeForOwner } from '../attachments/safeWrite.ts';
+import type { Channels } from '../channels/channels.ts';
+import type { MailEngine } from '../mailEngine.ts';
+import type { MessagePrinting } from '../print/messagePrinting.ts';
+import { engineFetchBytes, isCloudAccount, routeAttachmentBytes } from './attachmentBytes.ts';
+import { registerExportIpc, registerMessageExportIpc } from './channels.ts';
+import { createExportDialogs } from './exportDialogs.ts';
+
+export interface MailExportPorts {
+  desktop: Pick<Desktop, 'dialogs' | 'paths' | 'platform'>;
+  engine: Pick<MailEngine, 'supervisor'>;
+  mainWindow(): AppWindow | null;
+  printing: MessagePrinting;
+}
+
+export function createMailExport({ desktop, engine, mainWindow, printing }: MailExportPorts) {
+  const { supervisor } = engine;
+  const nextId = () => supervisor.nextRequestId();
+  const fromEngine = engineFetchBytes(supervisor, nextId);
+  const fetchBytes = routeAttachmentBytes(() => fromEngine);
+  const dialog = createExportDialogs(desktop.dialogs, () => mainWindow() ?? undefined, desktop.paths.downloads);
+  return {
+    /** The one source of files for whatever leaves the program. */
+    fetchBytes,
+    registerChannels(channels: Channels): void {
+      registerMessageExportIpc(channels, {
+        dialog,
+        printing,
+        fetchBytes,
+        async fetchRaw(accountId, messageId) {
+          if (isCloudAccount(accountId)) return { ok: false, reason: 'raw_unavailable_platform' };
+          return engineFetchRaw(supervisor, nextId, accountId, messageId);
+        },
+        writeFile: writeForOwner,
+        chmodFile: applySecureMode,
+        quarantineFile: (path) => applyQuarantine(path, { platform: desktop.platform }),
+        platform: desktop.platform,
+        existsSync,
+        joinPath: join,
+        dirname,
+      });
+      registerExportIpc(channels, {
+        enginePort: () => (supervisor.status().phase === 'running' ? supervisor : undefined),
+        dialog,
+        sendProgress(progress) {
+          const page: ContractPushes | undefined = mainWindow()?.contents;
+          page?.send(IPC.exportProgress, progress);
+        },
+      });
+    },
+  };
+}

@@ -1,0 +1,115 @@
+/** Saves the files of a message where the user wants them. */
+import type {
+  SaveAllAttachmentsResult,
+  SaveAllMessageAttachmentsRequest,
+  SaveAttachmentResult,
+  SaveMessageAttachmentRequest,
+} from '../../../bridge/export.ts';
+import { fieldsOf, isRecord } from '../../../bridge/values.ts';
+import { sanitizeExportFilename, uniquePathInDir } from '../attachments/fileNames.ts';
+import { writeAttachmentSafely, type SafeWriteOptions, type SafeWriteResult } from '../attachments/safeWrite.ts';
+import type { FetchAttachmentBytes } from './attachmentBytes.ts';
+import { chooseFile, chooseFolder, type ExportDialogs } from './exportDialogs.ts';
+
+/** What writing a file that came with mail takes. None of it may be left out. */
+export type WriteDeps = Required<Pick<SafeWriteOptions, 'writeFile' | 'chmodFile' | 'quarantineFile' | 'platform'>>;
+
+export interface SaveAttachmentDeps extends WriteDeps {
+  existsSync(path: string): boolean;
+  joinPath(folder: string, name: string): string;
+  fetchBytes: FetchAttachmentBytes;
+}
+
+export const writeAttachmentBytes = (
+  { writeFile, chmodFile, quarantineFile, platform }: WriteDeps,
+  path: string,
+  bytes: Uint8Array,
+): Promise<SafeWriteResult> => writeAttachmentSafely(path, bytes, { writeFile, chmodFile, quarantineFile, platform });
+
+const nameOf = ({ attachmentId, filename }: { attachmentId: string; filename?: string | undefined }) =>
+  sanitizeExportFilename(filename, `attachment-${attachmentId}`);
+
+/** Into a folder, where it replaces nothing. */
+export async function saveOneAttachment(
+  deps: SaveAttachmentDeps,
+  request: SaveMessageAttachmentRequest & { targetDir: string },
+): Promise<SaveAttachmentResult> {
+  const { accountId, messageId, targetDir } = request;
+  const attachmentId = request.attachmentId.trim();
+  if (!accountId) return { ok: false, reason: 'missing_account' };
+  if (!messageId) return { ok: false, reason: 'missing_message' };
+  if (!attachmentId) return { ok: false, reason: 'attachment_id_required' };
+  if (!targetDir) return { ok: false, reason: 'missing_dir' };
+  const name = nameOf(request);
+  const fetched = await deps.fetchBytes({ accountId, messageId, attachmentId });
+  if (!fetched.ok) return { ok: false, reason: fetched.reason, filename: name };
+  const { path, filename } = uniquePathInDir(targetDir, name, deps.existsSync, deps.joinPath);
+  const written = await writeAttachmentBytes(deps, path, fetched.bytes);
+  return written.ok ? { ok: true, path, filename } : { ...written, filename };
+}
+
+/** One after another: each file has its name before the next one gets its own. */
+export async function saveAllAttachments(
+  deps: SaveAttachmentDeps,
+  { accountId, messageId, attachments, targetDir }: SaveAllMessageAttachmentsRequest & { targetDir: string },
+): Promise<SaveAllAttachmentsResult> {
+  const saved: SaveAllAttachmentsResult['saved'] = [];
+  const failed: SaveAllAttachmentsResult['failed'] = [];
+  for (const attachment of attachments) {
+    const result = await saveOneAttachment(deps, { accountId, messageId, targetDir, ...attachment });
+    if (result.ok) saved.push({ path: result.path, filename: result.filename });
+    else failed.push({ filename: result.filename ?? nameOf(attachment), reason: result.reason });
+  }
+  return { ok: failed.length === 0, saved, failed };
+}
+
+// --------------------------------------------------------------------------------- what pages ask
+
+const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
+const firstText = (...values: unknown[]) => values.find((value) => typeof value === 'string');
+
+export interface SaveDialogDeps extends SaveAttachmentDeps {
+  dialog: ExportDialogs;
+  dirname(path: string): string;
+}
+
+export async function saveAttachmentAs(deps: SaveDialogDeps, input: unknown): Promise<SaveAttachmentResult> {
+  if (!isRecord(input)) return { ok: false, reason: 'bad_payload' };
+  const accountId = trimmed(input['accountId']);
+  const messageId = trimmed(input['messageId']);
+  const attachmentId = trimmed(firstText(input['attachmentId'], input['id']));
+  if (!accountId || !messageId || !attachmentId) return { ok: false, reason: 'missing_fields' };
+  const proposed = nameOf({ attachmentId, filename: firstText(input['filename']) });
+  const place = await chooseFile(deps.dialog, { title: 'Save attachment', defaultPath: proposed });
+  if (!place.ok) return { ok: false, reason: place.reason, filename: proposed };
+
+  const chosenName = place.path.split(/[\\/]/).at(-1)!;
+  const name = sanitizeExportFilename(chosenName, proposed);
+  const fetched = await deps.fetchBytes({ accountId, messageId, attachmentId });
+  if (!fetched.ok) return { ok: false, reason: fetched.reason, filename: name };
+  // The dialog has asked before replacing a file, but only for the name that was chosen in it.
+  const target =
+    chosenName === name
+      ? { path: place.path, filename: name }
+      : uniquePathInDir(deps.dirname(place.path), name, deps.existsSync, deps.joinPath);
+  const written = await writeAttachmentBytes(deps, target.path, fetched.bytes);
+  return written.ok ? { ok: true, ...target } : { ...written, filename: name };
+}
+
+export async function saveAllAttachmentsInto(deps: SaveDialogDeps, input: unknown): Promise<SaveAllAttachmentsResult> {
+  const refuse = (reason: string) => ({ ok: false, saved: [], failed: [{ filename: '', reason }] });
+  if (!isRecord(input)) return refuse('bad_payload');
+  const accountId = trimmed(input['accountId']);
+  const messageId = trimmed(input['messageId']);
+  if (!accountId || !messageId) return refuse('missing_fields');
+  const list: unknown[] = Array.isArray(input['attachments']) ? input['attachments'] : [];
+  const attachments = list.map(fieldsOf).flatMap((entry) => {
+    const attachmentId = trimmed(firstText(entry['attachmentId'], entry['id']));
+    const filename = firstText(entry['filename'], entry['name']);
+    return attachmentId ? [{ attachmentId, ...(filename && { filename }) }] : [];
+  });
+  if (attachments.length === 0) return refuse('no_attachments');
+  const place = await chooseFolder(deps.dialog, 'Save all attachments');
+  if (place.ok) return saveAllAttachments(deps, { accountId, messageId, attachments, targetDir: place.path });
+  return place.reason === 'canceled' ? { ok: false, saved: [], failed: [], canceled: true } : refuse(place.reason);
+}

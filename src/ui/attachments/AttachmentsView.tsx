@@ -1,0 +1,293 @@
+/** Every file of every mailbox in one list, so that one can be found without knowing which message it came with. */
+import { useEffect, useMemo, useRef, useState, useSyncExternalStore, type DragEvent, type KeyboardEvent } from 'react';
+import { useDataSource, useMockFallbackAllowed } from '../../data/live/DataSourceProvider.tsx';
+import type { AccountId } from '../../engine/accounts.ts';
+import { useAccounts } from '../accountsHub/accountsHub.ts';
+import { Button, IconButton } from '../design/Button.tsx';
+import { EmptyState, ReadFailure } from '../design/EmptyState.tsx';
+import { Menu } from '../design/Menu.tsx';
+import { DirectedIcon } from '../graphics/direction.tsx';
+import { createThreadListState } from '../mailbox/threadList/listState.ts';
+import {
+  ATTACHMENT_INDEX_PAGE_SIZE,
+  getAttachmentsIndexBridge,
+  harvestAttachmentsForAccounts,
+  loadIndexPage,
+  resolveAttachmentsIndex,
+  type AccountLabels,
+} from './attachmentsData.ts';
+import {
+  arrangeFiles,
+  NO_CHOICES,
+  SORTS,
+  toggleChoice,
+  type AttachmentRow,
+  type AttachmentSourceRef,
+  type SortKey,
+} from './attachmentsModel.ts';
+import {
+  createAttachmentsStore,
+  type AttachmentsState,
+  type AttachmentsStore,
+  type FileReads,
+} from './attachmentsStore.ts';
+import { FacetPane } from './FacetPane.tsx';
+import { fileListKeyAction } from './fileListKeys.ts';
+import { FileList } from './FileList.tsx';
+import { FilePeek } from './FilePeek.tsx';
+import { renderThumbnail as defaultThumbnail, type RenderThumbnail } from './renderThumbnail.tsx';
+import './attachments.css';
+
+export interface AttachmentsViewProps {
+  /** Shown as they are; nothing is read then. */
+  items?: readonly AttachmentRow[];
+  /** In place of the mailboxes' own names. */
+  accountLabels?: AccountLabels;
+  /** Without it no file can be dragged. */
+  onDragStartAttachment?: ((file: AttachmentSourceRef, event: DragEvent<HTMLElement>) => void) | undefined;
+  onOpenInThread?: (file: AttachmentSourceRef) => void;
+  renderThumbnail?: RenderThumbnail;
+}
+
+export function AttachmentsView(props: AttachmentsViewProps) {
+  const store = useFiles(props);
+  const state = useSyncExternalStore(store.subscribe, store.snapshot);
+  const { load } = state;
+  switch (load.kind) {
+    case 'loading':
+      return <FilesSkeleton />;
+    case 'empty':
+      return (
+        <EmptyState
+          title="No attachments"
+          hint="Nothing with a downloadable file showed up in this mailbox. Inline images (signatures, tracking pixels) are intentionally excluded."
+          visual={{ state: 'files_empty' }}
+        />
+      );
+    case 'error':
+      return <ReadFailure what="your attachments" message={loadFailureText(load.reason)} onRetry={store.reload} />;
+    case 'ready':
+      return <Files {...props} rows={load.rows} state={state} onLoadMore={store.loadMore} />;
+  }
+}
+
+function loadFailureText(reason: string): string {
+  if (reason === 'no_source') return 'There is no mailbox to look in. Connect one first.';
+  if (reason.startsWith('engine_')) return 'The mail engine isn’t running. Your mail is safe.';
+  if (reason === 'bad_response') return 'None of your mailboxes could be read. Your mail is safe.';
+  return 'The list of files couldn’t be read. Your mail is safe.';
+}
+
+function useFiles({ items, accountLabels }: AttachmentsViewProps): AttachmentsStore {
+  const [store] = useState(createAttachmentsStore);
+  const { accounts } = useAccounts();
+  const source = useDataSource();
+  const isLive = !useMockFallbackAllowed();
+  // The same mailboxes under the same names are no reason to read again.
+  const labelsKey = JSON.stringify([
+    accounts.map(({ accountId, displayName }) => [accountId, accountLabels?.[accountId] ?? displayName]),
+    accountLabels,
+  ]);
+  useEffect(() => {
+    if (items) store.provide(items);
+    else {
+      const [ofAccounts, given] = JSON.parse(labelsKey) as [[AccountId, string][], AccountLabels | null];
+      const labels = { ...given, ...Object.fromEntries(ofAccounts) };
+      const accountIds = ofAccounts.map(([accountId]) => accountId);
+      void store.load(readsOfFiles(labels, isLive ? accountIds : [], source));
+    }
+    return store.stop;
+  }, [store, items, source, isLive, labelsKey]);
+  return store;
+}
+
+/** The first that there is: a failure of the index must show, and not be covered by a slower way round it. */
+function readsOfFiles(
+  labels: AccountLabels,
+  accountIds: readonly AccountId[],
+  source: ReturnType<typeof useDataSource>,
+): FileReads {
+  const index = getAttachmentsIndexBridge();
+  const readPage = (cursor?: string) =>
+    loadIndexPage(index!, { limit: ATTACHMENT_INDEX_PAGE_SIZE, ...(cursor !== undefined && { cursor }) }, labels);
+  return {
+    readFirst() {
+      if (index) return readPage();
+      if (accountIds.some((accountId) => accountId.trim() !== '')) {
+        return harvestAttachmentsForAccounts({ accountIds, accountLabels: labels });
+      }
+      return resolveAttachmentsIndex({ source, accountLabel: source ? labels[source.accountId] : undefined });
+    },
+    readMore: readPage,
+  };
+}
+
+interface FilesProps extends AttachmentsViewProps {
+  rows: readonly AttachmentRow[];
+  state: AttachmentsState;
+  onLoadMore: () => void;
+}
+
+const numberText = new Intl.NumberFormat();
+const filesText = (count: number) => `${numberText.format(count)} ${count === 1 ? 'file' : 'files'}`;
+
+function Files({ rows, state, onLoadMore, renderThumbnail = defaultThumbnail, ...props }: FilesProps) {
+  const { nextCursor, isLoadingMore, loadMoreError } = state;
+  const [list] = useState(createThreadListState);
+  const selectedCount = useSyncExternalStore(list.subscribe, () => list.snapshot().selected.size);
+  const [choices, setChoices] = useState(NO_CHOICES);
+  const [sort, setSort] = useState<SortKey>('newest');
+  const [peekId, setPeekId] = useState<string | null>(null);
+  const [areFiltersShown, setFiltersShown] = useState(false);
+  const [openedAt] = useState(Date.now);
+  const rootRef = useRef<HTMLDivElement>(null);
+  const listRef = useRef<HTMLDivElement>(null);
+
+  const { visible, groups } = useMemo(
+    () => arrangeFiles(rows, choices, sort, openedAt),
+    [rows, choices, sort, openedAt],
+  );
+  const peeked = visible.find(({ id }) => id === peekId);
+  const chosenCount = Object.values(choices).reduce((sum, { size }) => sum + size, 0);
+  const hasMore = nextCursor !== null;
+
+  const choose = (next: typeof choices) => {
+    setChoices(next);
+    // What nobody sees must not stay selected.
+    list.reset();
+  };
+  const clearFilters = () => {
+    choose(NO_CHOICES);
+    // The button goes with them.
+    listRef.current?.focus({ preventScroll: true });
+  };
+  const closePeek = () => {
+    setPeekId(null);
+    listRef.current?.focus({ preventScroll: true });
+  };
+
+  const hideFilters = () => {
+    setFiltersShown(false);
+    listRef.current?.focus({ preventScroll: true });
+  };
+
+  function handleKey(event: KeyboardEvent<HTMLElement>): void {
+    const isLeavingFilters = areFiltersShown && event.key === 'Escape' && !event.defaultPrevented;
+    const action = isLeavingFilters
+      ? hideFilters
+      : fileListKeyAction(event, {
+          rows: visible,
+          list,
+          peekId: peeked ? peekId : null,
+          onPeek: setPeekId,
+          onClosePeek: closePeek,
+          onEnterPeek: () => rootRef.current?.querySelector<HTMLElement>('.file-peek button')?.focus(),
+        });
+    if (!action) return;
+    event.preventDefault();
+    action();
+  }
+
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the list's keys also work from the filters beside it
+    <div
+      ref={rootRef}
+      className="files"
+      data-filters={areFiltersShown ? 'shown' : undefined}
+      data-peek={peeked ? 'open' : undefined}
+      onKeyDown={handleKey}
+    >
+      <FacetPane
+        groups={groups}
+        choices={choices}
+        isComplete={!hasMore}
+        onToggle={(name, value) => choose(toggleChoice(choices, name, value))}
+      />
+      <section className="files-pane" aria-label="Files">
+        <div className="files-head">
+          <Button
+            className="files-filter-button"
+            look="quiet"
+            size="small"
+            icon="filter"
+            aria-expanded={areFiltersShown}
+            onClick={() => setFiltersShown(!areFiltersShown)}
+          >
+            {chosenCount > 0 ? `Filters · ${chosenCount}` : 'Filters'}
+          </Button>
+          <p role="status">
+            {selectedCount > 0
+              ? `${numberText.format(selectedCount)} selected`
+              : filesText(visible.length) + (hasMore ? ' so far' : '')}
+          </p>
+          {chosenCount > 0 && (
+            <Button look="quiet" size="small" onClick={clearFilters}>
+              Clear filters
+            </Button>
+          )}
+          <Menu
+            align="end"
+            trigger={
+              <Button look="quiet" size="small" aria-label={`Sort: ${SORTS[sort].label}`}>
+                {SORTS[sort].label}
+                <DirectedIcon name="chevron-down" />
+              </Button>
+            }
+            entries={Object.entries(SORTS).map(([key, { label }]) => ({
+              label,
+              isChecked: key === sort,
+              onSelect: () => setSort(key as SortKey),
+            }))}
+          />
+        </div>
+        <FileList
+          listRef={listRef}
+          list={list}
+          rows={visible}
+          listKey={`${sort} ${groupsKey(choices)}`}
+          peekId={peeked ? peekId : null}
+          renderThumbnail={renderThumbnail}
+          onPeek={setPeekId}
+          onNearEnd={hasMore && !isLoadingMore && loadMoreError === null ? onLoadMore : undefined}
+          {...props}
+        />
+        {visible.length === 0 && !hasMore && <p className="files-none">No file fits all of these filters.</p>}
+        {loadMoreError !== null && (
+          <p className="files-more" role="alert">
+            Older files couldn’t be read. Those above are all that is known so far.
+            <Button size="small" onClick={onLoadMore}>
+              Try again
+            </Button>
+          </p>
+        )}
+      </section>
+      {peeked && (
+        <FilePeek
+          row={peeked}
+          renderThumbnail={renderThumbnail}
+          onOpenInThread={props.onOpenInThread}
+          closeButton={
+            <IconButton icon="close" size="small" label="Close details" shortcut="Esc" onClick={closePeek} />
+          }
+        />
+      )}
+    </div>
+  );
+}
+
+const groupsKey = (choices: typeof NO_CHOICES) => JSON.stringify(Object.values(choices).map((chosen) => [...chosen]));
+
+function FilesSkeleton() {
+  return (
+    <div className="files-skeleton" role="status" aria-label="Loading attachments" aria-live="polite">
+      {Array.from({ length: 6 }, (_, row) => (
+        // oxlint-disable-next-line react/no-array-index-key -- grey shapes, all alike
+        <div key={row} aria-hidden="true">
+          <i />
+          <b />
+          <b />
+        </div>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,102 @@
+/** What can be done with a file from the list of all of them. Each outcome is told in a sentence. */
+import type { OpenAttachmentResult } from '../../../bridge/attachments.ts';
+import { describeAttachmentDownloadOutcome, type AttachmentOutcomeKind } from '../../shared/attachmentOutcome.ts';
+import { MAX_ATTACHMENT_BYTES } from '../../shared/compose/stagedFiles.ts';
+import { failureText } from '../../shared/failureText.ts';
+import { getBridge } from '../bridge/bridge.ts';
+import { exportFailureText, savedPlace } from '../bridge/exportWords.ts';
+import { requestCompose } from '../composer/composeBus.ts';
+import type { ArrivedFiles, ComingFiles } from '../composer/draft.ts';
+import { createStore } from '../createStore.ts';
+import { isPlatformAccountId } from '../mailbox/accountLoad.ts';
+import { forwardMode } from '../mailbox/composeSeeds.ts';
+import { displayAddress } from '../mailbox/viewModels.ts';
+import { toasts, type ToastVariant } from '../toast/toasts.ts';
+import type { AttachmentRow } from './attachmentsModel.ts';
+
+/** Every other outcome is a failure. */
+const OUTCOME_TOASTS: Partial<Record<AttachmentOutcomeKind, ToastVariant>> = {
+  opened: 'success',
+  'saved-to-downloads': 'info',
+  canceled: 'info',
+};
+
+/** The file that is being opened: one at a time. */
+export const openingFile = createStore<string | null>(null);
+
+export async function openFile(row: AttachmentRow): Promise<void> {
+  if (openingFile.snapshot() !== null) return;
+  openingFile.set(row.id);
+  const { filename } = row;
+  try {
+    const answer = await askToOpen(row);
+    const { kind, message } = describeAttachmentDownloadOutcome({
+      ...answer,
+      filename: answer.filename?.trim() ? answer.filename : filename,
+    });
+    toasts[OUTCOME_TOASTS[kind] ?? 'danger'](message);
+  } catch (error) {
+    toasts.danger(`Couldn’t open “${filename}” — ${failureText(error, 'the download failed')}.`);
+  } finally {
+    openingFile.set(null);
+  }
+}
+
+async function askToOpen({ accountId, messageId, attachmentId, filename, mime }: AttachmentRow) {
+  const { engineDownloadAttachment, platformOpenAttachment } = getBridge().live;
+  const file = { accountId, attachmentId, filename, ...(mime && { mime }) };
+  if (!isPlatformAccountId(accountId)) return engineDownloadAttachment({ ...file, messageId });
+  return (await platformOpenAttachment({ ...file, threadId: messageId })) as OpenAttachmentResult;
+}
+
+export async function saveFile({ accountId, messageId, attachmentId, filename }: AttachmentRow): Promise<void> {
+  const answer = await getBridge()
+    .live.saveMessageAttachment({ accountId, messageId, attachmentId, filename })
+    .catch((error) => ({ ok: false, reason: failureText(error, '') }) as const);
+  if (answer.ok) toasts.success(`Saved ${savedPlace([answer.path])}.`);
+  else if (answer.reason !== 'canceled') {
+    toasts.danger(`Couldn’t save “${filename}”. ${exportFailureText(answer.reason)}`);
+  }
+}
+
+/** The letter opens at once and leaves from the mailbox that received the file, which joins it meanwhile. */
+export function forwardFile(row: AttachmentRow): void {
+  const { accountId, messageId, subject, senderName, senderEmail, iso, sizeBytes } = row;
+  const isTooLarge = sizeBytes > MAX_ATTACHMENT_BYTES;
+  const source = {
+    messageId,
+    subject,
+    from: displayAddress({ display_name: senderName, email: senderEmail }),
+    date: iso,
+    bodyHtml: '',
+    ...(isTooLarge && { originalAttachmentsOmitted: true as const }),
+  };
+  const isOpened = requestCompose(forwardMode(source, accountId), isTooLarge ? undefined : fetching(row));
+  if (!isOpened) toasts.danger('A new message couldn’t be opened here.');
+}
+
+function fetching({ accountId, messageId, attachmentId, filename, mime }: AttachmentRow): ComingFiles {
+  const missing: ArrivedFiles = { pictures: [], attachments: [], areSomeMissing: true };
+  const arrived = getBridge()
+    .compose.stageMessageFiles({ accountId, messageId, files: [{ attachmentId, filename, mime }] })
+    .then(
+      ([file]): ArrivedFiles =>
+        file
+          ? {
+              pictures: [],
+              attachments: [
+                {
+                  id: attachmentId,
+                  name: file.fileName || filename,
+                  mime: file.mimeType || mime,
+                  sizeBytes: file.sizeBytes,
+                  sha256: file.sha256,
+                },
+              ],
+              areSomeMissing: false,
+            }
+          : missing,
+      () => missing,
+    );
+  return { count: 1, arrived };
+}
