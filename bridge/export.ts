@@ -14,7 +14,8 @@ interface Refusal {
   canceled?: true;
 }
 
-export type PrintMessageResult = { ok: true } | Refusal;
+/** With the file, where it went into one. */
+export type PrintMessageResult = { ok: true; path?: string } | Refusal;
 
 export type SaveAsEmlResult =
   | { ok: true; path: string; raw?: true; partial?: string[]; reconstructed?: true }

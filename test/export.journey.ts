@@ -125,7 +125,7 @@ test('a PDF shows the message with its own pictures, and calls nobody', async ()
   const path = join(folder, 'letter.pdf');
   await open('Tidewater Letter, October');
   await exportAs('Print to PDF', path);
-  await application.untilShown('Saved as PDF.');
+  await application.untilShown('Saved letter.pdf');
   const pictures = execFileSync('pdfimages', ['-list', path], { encoding: 'utf8' });
   assert.match(pictures, /\b1200 +400\b/);
   const text = execFileSync('pdftotext', ['-layout', path, '-'], { encoding: 'utf8' });
@@ -157,9 +157,37 @@ test('all files of a message are saved, also two of one name; where nobody may w
   await exportAs('Save all attachments', CLOSED_FOLDER);
   await application.untilShown('2 files not saved. You may not write there.');
   await exportAs('Save message as eml', join(CLOSED_FOLDER, 'tides.eml'));
-  await application.until(
-    `document.querySelector('.reading-toolbar-status').innerText.startsWith('You may not write there.')`,
-  );
+  await application.untilShown('Couldn’t save “Tides: March/April” as .eml. You may not write there.');
+});
+
+test('keys act on the message to which a file or the command bar has led, never on the one before', async () => {
+  const read = `document.querySelector('article')?.ariaLabel`;
+  const isListed = `!!document.querySelector('[role=option][aria-label*="Tides: March/April"]')`;
+  const ways = [
+    async () => {
+      await application.press('Ctrl+5');
+      await application.until(`!!document.querySelector('.tavren-peek [role=option]')`);
+      await application.press('End', 'Enter');
+      await application.until(`!!document.querySelector('.tavren-peek [title="Open source message"]')`);
+      await application.evaluate(`document.querySelector('.tavren-peek [title="Open source message"]').click()`);
+    },
+    async () => {
+      await application.press('Ctrl+K');
+      await application.type('order');
+      await application.until(`!!document.querySelector('.command-bar [cmdk-item][data-value*="thread"]')`);
+      await application.evaluate(`document.querySelector('.command-bar [cmdk-item][data-value*="thread"]').click()`);
+    },
+  ];
+  for (const lead of ways) {
+    await open('Tides: March/April');
+    await lead();
+    const opened = await application.until<string>(`!${read}?.includes('Tides') && ${read}`);
+    await application.untilFocusOn(opened);
+    await application.press('Delete');
+    await application.untilShown('Moved to Trash');
+    await application.until(`${read} !== ${JSON.stringify(opened)}`);
+    assert.ok(await application.evaluate(isListed));
+  }
 });
 
 test('a whole mailbox becomes a file in which other programs find every message', async () => {

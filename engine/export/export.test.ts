@@ -1,6 +1,16 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  linkSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, test } from 'vitest';
@@ -129,6 +139,23 @@ test('another program finds each message once, the oldest first, with all that i
     ['account_not_found', 'folder_not_found'],
   );
   assert.equal((await exportTo(join(folder, 'missing', 'all.mbox'))).reason, 'write_failed');
+});
+
+test('no export takes the place of the store, by whatever name, or of what is no file', async () => {
+  start(2);
+  const at = (name: string) => join(target, name);
+  await engine.ask({ command: 'list_accounts' });
+  const store = join(folder, 'mail.sqlite');
+  linkSync(store, at('second name'));
+  symlinkSync(join(folder, 'tavren-mail-opqueue.sqlite'), at('link'));
+  symlinkSync('new', at('nowhere'));
+  execFileSync('mkfifo', [at('pipe')]);
+  const reasons = [];
+  for (const path of [store, `${store}-wal`, at('second name'), at('link'), at('pipe'), at('nowhere')]) {
+    reasons.push((await exportTo(path)).reason);
+  }
+  assert.deepEqual(reasons, ['own_file', 'own_file', 'own_file', 'own_file', 'not_a_file', undefined]);
+  assert.equal(readByOthers(at('new')).length, 2);
 });
 
 const ends: { name: string; reason: string | undefined; end(): Promise<unknown> }[] = [

@@ -10,6 +10,7 @@ import { isDamage } from '../store/storeFile.ts';
 import type { CommandFamily, Engine } from '../types.ts';
 import { writeMailbox, type ExportProgress } from './mailboxFile.ts';
 import { createNewFiles } from './newFile.ts';
+import { PlaceRefused } from './place.ts';
 
 const TELL_EVERY_MS = 250;
 
@@ -32,7 +33,9 @@ const REASONS: Record<string, string> = {
 };
 
 const reasonOf = (error: unknown): string =>
-  error instanceof BrokenOff ? error.reason : (REASONS[(error as NodeJS.ErrnoException).code ?? ''] ?? 'write_failed');
+  error instanceof BrokenOff || error instanceof PlaceRefused
+    ? error.reason
+    : (REASONS[(error as NodeJS.ErrnoException).code ?? ''] ?? 'write_failed');
 
 interface Request {
   requestId: number;
@@ -46,7 +49,7 @@ export function createExportFamily(engine: Engine): CommandFamily {
   const sql = createSql(database);
   const imported = createImportedMail(engine);
   const heldDraft = createHeldDrafts(engine.queue);
-  const newFiles = createNewFiles(database);
+  const newFiles = createNewFiles(database, engine.queue);
   const leftovers = newFiles.removeLeftovers();
   const runs = new Map<Promise<void>, { accountId: string; breakingOff: AbortController }>();
 

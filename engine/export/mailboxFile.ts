@@ -4,6 +4,7 @@ import type { EventOf } from '../../src/engine/events.ts';
 import type { MessageModel } from '../../src/engine/mail.ts';
 import { findInOrder, messageOfRow } from '../store/mailInOrder.ts';
 import type { Sql } from '../store/statements.ts';
+import { isWhole } from './isWhole.ts';
 import { mboxEntry } from './mboxEntry.ts';
 import type { NewFile } from './newFile.ts';
 import { rebuildMessage } from './rebuildMessage.ts';
@@ -53,7 +54,7 @@ export async function writeMailbox(
     // It was deleted in between.
     if (!message) continue;
     const source = sourceOf(message);
-    if (!source && message.body_text === null && message.body_html === null) written.bodies_missing++;
+    if (!source && !isWhole(message)) written.bodies_missing++;
     const entry = mboxEntry(source ?? rebuildMessage(message), message.from.email, Date.parse(message.date));
     const entryBytes = entry.reduce((sum, { length }) => sum + length, 0);
     pieces.push(...entry);

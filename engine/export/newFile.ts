@@ -5,16 +5,19 @@
  */
 import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { open, realpath, rename, unlink } from 'node:fs/promises';
+import { open, rename, unlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Database } from 'better-sqlite3-multiple-ciphers';
+import { placeOf } from './place.ts';
 
 /** A disk that gets everything at the end says nothing for a long time. */
 const SETTLE_EVERY_BYTES = 64 * 1024 * 1024;
 
 export type NewFile = Awaited<ReturnType<ReturnType<typeof createNewFiles>['begin']>>;
 
-export function createNewFiles(database: Database) {
+/** The notes are kept in the first database, and no file ever takes the place of any of them. */
+export function createNewFiles(database: Database, ...others: Database[]) {
+  const ownPaths = [database, ...others].map(({ name }) => name);
   const note = database.prepare('INSERT INTO unfinished_file (path) VALUES (?)');
   const forget = database.prepare('DELETE FROM unfinished_file WHERE path = ?');
   const noted = database.prepare('SELECT path FROM unfinished_file').pluck();
@@ -31,8 +34,7 @@ export function createNewFiles(database: Database) {
 
   return {
     async begin(path: string) {
-      // A link stays what it is.
-      const target = await realpath(path).catch(() => path);
+      const target = placeOf(path, ownPaths);
       const unfinished = join(dirname(target), `.tavren-mail-${randomBytes(6).toString('hex')}.part`);
       note.run(unfinished);
       const file = await open(unfinished, 'wx', 0o600).catch((error: unknown) => {

@@ -90,13 +90,15 @@ test('numbers attachments as the server does, and tells them from pictures withi
     `${HEAD}Content-Type: multipart/mixed; boundary=o\r\n\r\n--o\r\nContent-Type: multipart/related; boundary=i\r\n\r\n` +
       `--i\r\nContent-Type: text/html\r\n\r\n<img src="cid:pic"><p>Hi</p>\r\n--i\r\n${part('image/png', 'Content-ID: <pic>\r\n')}--i--\r\n` +
       `--o\r\n${part('application/pdf; name="=?utf-8?q?f=C3=BCr.pdf?="', 'Content-Disposition: attachment\r\n')}` +
-      `--o\r\n${part('message/rfc822')}--o--\r\n`,
+      `--o\r\n${part('message/rfc822')}` +
+      `--o\r\n${part(`text/csv; name="${'long '.repeat(60)}.csv"`, 'Content-Disposition: attachment\r\n')}--o--\r\n`,
   );
   const brief = (list: typeof body extends null ? never : { attachment_id: string; filename: string }[]) =>
     list.map(({ attachment_id, filename }) => `${attachment_id} ${filename}`);
   assert.deepEqual(
     [brief(body!.inlineAttachments), brief(body!.attachments)],
-    [['1.2 attachment'], ['2 für.pdf', '3 message.eml']],
+    // However long its name, its end says what it is.
+    [['1.2 attachment'], ['2 für.pdf', '3 message.eml', `4 ${'long '.repeat(60).slice(0, 251)}.csv`]],
   );
 });
 

@@ -53,8 +53,9 @@ export interface MessageSource {
   large?: LargeBody;
 }
 
+const MOST_NAME_CHARS = 255;
 // Two of them and all else that is known of a message fit one answer to the main process.
-const MAX_BODY_CHARS = 8_000_000;
+export const MAX_BODY_CHARS = 8_000_000;
 /** The words behind these cannot be found here. `schema.ts` knows the messages that have so many by this number. */
 const MAX_SEARCH_CHARS = 500_000;
 const MAX_ADDRESSES = 1000;
@@ -123,6 +124,13 @@ function describeHeader(
   };
 }
 
+/** What the file is says its end. */
+function shortened(filename: string): string {
+  if (filename.length <= MOST_NAME_CHARS) return filename;
+  const [extension = ''] = /\.[^.\s]{1,11}$/.exec(filename) ?? [];
+  return filename.slice(0, MOST_NAME_CHARS - extension.length) + extension;
+}
+
 function describeBody(body: Body, fingerprint: string): ParsedBody {
   const html = clean(body.html).slice(0, MAX_BODY_CHARS);
   const text = clean(body.text).slice(0, MAX_BODY_CHARS);
@@ -141,7 +149,7 @@ function describeBody(body: Body, fingerprint: string): ParsedBody {
     const isInline = isShown || (contentId !== null && file.disposition !== 'attachment');
     (isInline ? inlineAttachments : attachments).push({
       attachment_id: file.id,
-      filename: oneLine(file.filename ?? '').slice(0, 255) || unnamed(file.type),
+      filename: shortened(oneLine(file.filename ?? '')) || unnamed(file.type),
       mime_type: clean(file.type).slice(0, 255),
       size_bytes: file.sizeBytes,
       content_id: contentId,

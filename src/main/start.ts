@@ -103,6 +103,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
   const start: Step[] = [
     { name: 'main log', run: app.startLogs },
     { name: 'sweep of opened attachments', run: () => app.files.sweep('start') },
+    { name: 'sweep of dragged files', run: () => app.attachmentDrag.sweep() },
     { name: 'crash reporter and pruning' },
     { name: 'quit', run: () => desktop.on('before-quit', quit) },
     { name: 'second starts and mail links', run: app.listenToSystem },
@@ -305,6 +306,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     fillStagedFiles: drafts.files.fill,
     sizeOfStagedFile: drafts.files.sizeOf,
     hasEnded: drafts.hasEnded,
+    wasHandedOver: reader.wasHandedOver,
     onLeaving: (draftId, isHeld) => drafts.tell({ kind: 'held', draftId, isHeld }),
     async beforeHandOver(accountId, draftId) {
       outbox.markSending(accountId, draftId);

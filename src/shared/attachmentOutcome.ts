@@ -1,4 +1,5 @@
 /** What became of a file that someone wanted to open, in a sentence. */
+import { fileFailureCause } from './fileFailure.ts';
 
 export type AttachmentOutcomeKind =
   | 'opened'
@@ -41,8 +42,8 @@ export function describeAttachmentDownloadOutcome(answer: AttachmentOpenAnswer):
       return { kind: 'quarantine-failed', message };
     }
     default: {
-      const reason = answer.reason?.trim() ? ` (${answer.reason})` : '';
-      return { kind: 'failed', message: `Couldn't open ${name}${reason}.` };
+      const cause = fileFailureCause(answer.reason?.trim() ?? '');
+      return { kind: 'failed', message: `Couldn't open ${name}${cause ? ` (${cause})` : ''}.` };
     }
   }
 }

@@ -70,11 +70,12 @@ const cases: Case[] = [
     name: 'styles that fetch something else lose just that',
     html: `<style>@import url(https://a.example/a.css);@import 'https://a.example/b.css';
       input[value^="a"]{background:url(https://a.example/v)} @font-face{src:url(https://a.example/f)}
-      .ok{background:url(${PIXEL});width:90%\\9}</style>`,
+      .ok{background:url(${PIXEL});width:90%\\9}</style>
+      <p style='a:"/*";background:url(https://a.example/q);b:"*/"'>x</p>`,
     options: STYLED,
     holds: [`.ok{background:url(${PIXEL});width:90%\\9}`],
     lacks: ['@import', 'a.example'],
-    counts: [4, 4, 0],
+    counts: [5, 4, 0],
   },
   {
     name: 'a fetch behind an escape takes its styles along',

@@ -36,11 +36,14 @@ const targetOf = (quoted?: string, singleQuoted?: string, bare?: string) =>
 
 function residualCssFetch(css: string, allowMinted: boolean): boolean {
   if (!CSS_FETCH_TOKEN.test(css) && !css.includes('\\') && !css.includes('/*')) return false;
-  const rest = decodeCssEscapes(stripCssComments(css)).replace(CSS_URL_FN, (whole, ...targets: string[]) => {
-    const target = targetOf(...targets.slice(0, 3));
-    return isInlineTarget(target) || (allowMinted && MINTED_CSS_TOKEN.test(target)) ? '' : whole;
+  // What looks like a comment may be words between quotes, with living styles between two of them.
+  return [css, stripCssComments(css)].some((text) => {
+    const rest = decodeCssEscapes(text).replace(CSS_URL_FN, (whole, ...targets: string[]) => {
+      const target = targetOf(...targets.slice(0, 3));
+      return isInlineTarget(target) || (allowMinted && MINTED_CSS_TOKEN.test(target)) ? '' : whole;
+    });
+    return CSS_FETCH_TOKEN.test(rest);
   });
-  return CSS_FETCH_TOKEN.test(rest);
 }
 
 const countFetches = (css: string) => css.match(new RegExp(CSS_FETCH_TOKEN, 'gi'))?.length ?? 0;

@@ -5,6 +5,8 @@ import { sanitizeExportFilename, uniquePathInDir } from './fileNames.ts';
 const names: [given: string | null, name: string][] = [
   ['CON.txt', '_CON.txt'],
   ['lpt9', '_lpt9'],
+  ['~/ .bash_profile', '_.bash_profile'],
+  ['=?utf-8?q?=2Eprofile?=', '_.profile'],
   ['../../etc/passwd', 'passwd'],
   ['C:\\mail\\plan.pdf', 'plan.pdf'],
   ['a..b...c.txt. ', 'a.b.c.txt'],
@@ -30,6 +32,6 @@ test('a file finds its place beside those that are there', () => {
   const place = (base: string, taken: string[]) => uniquePathInDir('/safe/', base, (path) => taken.includes(path)).path;
   assert.equal(place('../report.pdf', []), '/safe/report.pdf');
   assert.equal(place('report.pdf', ['/safe/report.pdf', '/safe/report (2).pdf']), '/safe/report (3).pdf');
-  assert.equal(place('.bashrc', ['/safe/.bashrc']), '/safe/.bashrc (2)');
+  assert.equal(place('LICENSE', ['/safe/LICENSE']), '/safe/LICENSE (2)');
   assert.match(uniquePathInDir('/safe', 'a.pdf', (path) => !path.includes('-')).filename, /^a-\d{13}\.pdf$/);
 });

@@ -18,6 +18,9 @@ function splitName(name: string): [stem: string, extension: string] {
 /** Windows looks no further than the first dot. */
 const withoutReserved = (name: string) => (WIN_RESERVED.test(name.split('.')[0]!.trimEnd()) ? `_${name}` : name);
 
+/** In a home folder, a name that begins with a dot can be that of a file whose commands run at the next login. */
+const withoutLeadingDot = (name: string) => (name.startsWith('.') ? `_${name}` : name);
+
 /** Windows leaves them out, so that "run.bat " is a program. */
 const withoutLooseEnd = (name: string) => name.replace(/[.\s]+$/, '');
 
@@ -42,15 +45,19 @@ export function sanitizeOpenBasename(rawName: unknown, fallback = 'attachment'):
     .replaceAll('\\', '/');
   const segments = name.replace(/^[a-z]:/i, '').split('/');
   const last = segments.findLast((segment) => segment !== '' && segment !== '.' && segment !== '..') ?? '';
-  return withoutReserved(capped(cleaned(last) || cleaned(fallback) || 'attachment'));
+  return withoutLeadingDot(withoutReserved(capped(cleaned(last) || cleaned(fallback) || 'attachment')));
 }
 
 /** What stands behind each dot, in lower case. */
 export const extensionTokens = (basename: string): string[] => basename.toLowerCase().split('.').slice(1);
 export const lastExtension = (basename: string): string | null => extensionTokens(basename).at(-1) || null;
 
-/** For whatever leaves as a file: the name may come from a letter, a subject or a dialog. Empty only when `fallback` is. */
-export function sanitizeExportFilename(name: string | null | undefined, fallback = 'attachment'): string {
+/** For whatever leaves as a file: the name may come from a letter or a subject. Empty only when `fallback` is. */
+export const sanitizeExportFilename = (name: string | null | undefined, fallback?: string): string =>
+  withoutLeadingDot(sanitizeChosenFilename(name, fallback));
+
+/** For a name that the user typed: one that begins with a dot is meant so. */
+export function sanitizeChosenFilename(name: string | null | undefined, fallback = 'attachment'): string {
   const decoded = decodeMimeName(name ?? '').replace(BIDI_RE, '');
   const segments = decoded
     .trim()

@@ -1,9 +1,9 @@
 /** Where files of messages lie on the disk: copies that other programs have open, and what the user saves. */
 import { randomBytes } from 'node:crypto';
-import { existsSync, lstatSync, mkdirSync, readdirSync, rmdirSync, unlinkSync } from 'node:fs';
+import { lstatSync, mkdirSync, readdirSync, rmdirSync, unlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { sanitizeOpenBasename } from './fileNames.ts';
-import { writeAttachmentSafely, type SafeWriteOptions, type SafeWriteResult } from './safeWrite.ts';
+import { isTaken, writeNewAttachment, type NewFileResult, type SafeWriteOptions } from './safeWrite.ts';
 
 const OPEN_FOLDER = 'tavren-mail-open';
 
@@ -42,7 +42,7 @@ export function uniqueDownloadPath(folder: string, filename: string): string {
   const dot = filename.lastIndexOf('.');
   const [stem, extension] = dot > 0 ? [filename.slice(0, dot), filename.slice(dot)] : [filename, ''];
   let path = join(folder, filename);
-  for (let moment = Date.now(); existsSync(path); moment++) {
+  for (let moment = Date.now(); isTaken(path); moment++) {
     path = join(folder, `${stem}-${moment.toString(36)}${extension}`);
   }
   return path;
@@ -53,6 +53,7 @@ export function saveBytesToDownloadsDir(
   filename: string,
   bytes: Uint8Array,
   options: SafeWriteOptions = {},
-): Promise<SafeWriteResult> {
-  return writeAttachmentSafely(uniqueDownloadPath(folder, sanitizeOpenBasename(filename)), bytes, options);
+): Promise<NewFileResult> {
+  const name = sanitizeOpenBasename(filename);
+  return writeNewAttachment(() => uniqueDownloadPath(folder, name), bytes, options);
 }

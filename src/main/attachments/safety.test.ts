@@ -1,11 +1,25 @@
 import assert from 'node:assert/strict';
-import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import {
+  chmodSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'vitest';
 import { sanitizeAttachmentFilename, sanitizeOpenBasename } from './fileNames.ts';
 import { planAttachmentOpen } from './safety.ts';
-import { writeAttachmentSafely, type SafeWriteOptions } from './safeWrite.ts';
+import { isTaken, writeAttachmentSafely, writeNewAttachment, type SafeWriteOptions } from './safeWrite.ts';
 
 const names: [raw: string, kept: string][] = [
   ['../../etc/passwd.pdf', 'passwd.pdf'],
@@ -13,6 +27,7 @@ const names: [raw: string, kept: string][] = [
   ['photo\u202egpj.exe', 'photogpj.exe'],
   ['a\u2215b／c.txt', 'c.txt'],
   ['aux', '_aux'],
+  ['\uff0ezshrc', '_.zshrc'],
   ['LPT1.log', '_LPT1.log'],
   ['what?: "this".txt. ', 'what__ _this_.txt'],
   [`${'x'.repeat(200)}.pdf`, `${'x'.repeat(176)}.pdf`],
@@ -113,3 +128,56 @@ for (const [name, options, outcome] of writes) {
     }
   });
 }
+
+test('a file has its name only when it is whole, and what was never finished goes with a later one', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'safe-write-'));
+  const path = join(folder, 'x');
+  const left: string[] = [];
+  const quarantineFile = () => {
+    left.push(...readdirSync(folder));
+    return true;
+  };
+  await writeAttachmentSafely(path, Buffer.from('abc'), { quarantineFile });
+  const [unfinished] = left;
+  assert.deepEqual([left.length, readdirSync(folder)], [1, ['x']]);
+
+  // Somebody may be writing the first one just now; the third is not ours.
+  const [young, old, strange] = [unfinished!, `.tavren-mail-${crypto.randomUUID()}.part`, '.x.part'];
+  for (const name of [young, old, strange]) writeFileSync(join(folder, name), 'half');
+  for (const name of [old, strange]) utimesSync(join(folder, name), 1, 1);
+  await writeAttachmentSafely(path, Buffer.from('d'));
+  assert.deepEqual(readdirSync(folder).sort(), [young, strange, 'x'].sort());
+  rmSync(folder, { recursive: true });
+});
+
+test('files that are written at the same time each find a place of their own', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'safe-write-'));
+  const findPlace = () =>
+    join(
+      folder,
+      ['a', 'b', 'c'].find((name) => !isTaken(join(folder, name)))!,
+    );
+  const written = await Promise.all(['1', '2', '3'].map((text) => writeNewAttachment(findPlace, Buffer.from(text))));
+  assert.deepEqual(new Set(written.map((one) => one.ok && one.path)).size, 3);
+  assert.deepEqual(readdirSync(folder), ['a', 'b', 'c']);
+  rmSync(folder, { recursive: true });
+});
+
+test.skipIf(process.platform === 'win32')('saving over a link writes its file, and what is no file stays', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'safe-write-'));
+  const at = (name: string) => join(folder, name);
+  writeFileSync(at('file'), 'old');
+  mkdirSync(at('folder'));
+  execFileSync('mkfifo', [at('pipe')]);
+  const links = { link: 'file', again: 'link', nowhere: 'folder/new', round: 'round', piped: 'pipe' };
+  for (const [name, target] of Object.entries(links)) symlinkSync(target, at(name));
+  const outcomes = [];
+  for (const name of ['again', 'nowhere', 'round', 'piped', 'pipe', 'folder']) {
+    const written = await writeAttachmentSafely(at(name), Buffer.from(name));
+    outcomes.push(written.ok ? 'ok' : written.reason);
+  }
+  assert.deepEqual(outcomes, ['ok', 'ok', 'not_a_file', 'not_a_file', 'not_a_file', 'not_a_file']);
+  assert.deepEqual([readFileSync(at('file'), 'utf8'), readFileSync(at('folder/new'), 'utf8')], ['again', 'nowhere']);
+  assert.ok(Object.keys(links).every((name) => lstatSync(at(name)).isSymbolicLink()) && lstatSync(at('pipe')).isFIFO());
+  rmSync(folder, { recursive: true });
+});

@@ -1,15 +1,31 @@
 /** Files dragged out of a window, put together with the desktop and the accounts. */
-import { chmodSync, existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { chmodSync, existsSync, lstatSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { join, resolve, sep } from 'node:path';
 import type { Desktop } from '../../runtime/desktop.ts';
 import type { MailAccounts } from '../accounts/mailAccounts.ts';
-import { applyQuarantine, applySecureMode, writeForOwner } from '../attachments/safeWrite.ts';
+import { applyQuarantine, applySecureMode, isTaken, writeForOwner } from '../attachments/safeWrite.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { FetchAttachmentBytes } from '../export/attachmentBytes.ts';
 import { AttachmentDragStager } from './attachmentDragStager.ts';
 import { registerAttachmentDragChannels } from './channels.ts';
 
 const SWEEP_EVERY_MS = 60_000;
+const FOLDER_PREFIX = 'tavren-mail-drag-';
+
+/** Copies that a program of before could not remove. Another user's folder stays, and so does whatever is no folder. */
+function removeLeftCopies(tempDir: string): void {
+  if (!existsSync(tempDir)) return;
+  try {
+    for (const name of readdirSync(tempDir).filter((entry) => entry.startsWith(FOLDER_PREFIX))) {
+      const folder = join(tempDir, name);
+      const found = lstatSync(folder);
+      const isOurs = found.isDirectory() && found.uid === (process.getuid?.() ?? found.uid);
+      if (isOurs) rmSync(folder, { recursive: true, force: true });
+    }
+  } catch (error) {
+    console.error('[tavren-mail][drag] copies of before could not be removed', error);
+  }
+}
 
 export interface AttachmentDragPorts {
   desktop: Pick<Desktop, 'paths' | 'platform' | 'startFileDrag'>;
@@ -24,7 +40,7 @@ export function createAttachmentDrag({ desktop, accounts, fetchBytes }: Attachme
     fetchBytes,
     isAccountOwned: accounts.isWritable,
     makeStagingDir() {
-      const folder = mkdtempSync(join(paths.temp, 'tavren-mail-drag-'));
+      const folder = mkdtempSync(join(paths.temp, FOLDER_PREFIX));
       if (platform !== 'win32') chmodSync(folder, 0o700);
       sweeping = setInterval(() => stager.sweep(), SWEEP_EVERY_MS).unref();
       return folder;
@@ -35,12 +51,13 @@ export function createAttachmentDrag({ desktop, accounts, fetchBytes }: Attachme
     platform,
     removeFile: (path) => rmSync(path, { force: true }),
     removeDir: (path) => rmSync(path, { recursive: true, force: true }),
-    existsSync,
+    existsSync: isTaken,
     joinPath: join,
     resolvePath: resolve,
     sep,
   });
   return {
+    sweep: () => removeLeftCopies(paths.temp),
     registerChannels: (channels: Channels) => registerAttachmentDragChannels(channels, stager, startFileDrag),
     /** No copy outlives the program. */
     stop(): void {

@@ -4,7 +4,7 @@
  */
 import type { StartAttachmentDragItem } from '../../../bridge/export.ts';
 import { uniquePathInDir } from '../attachments/fileNames.ts';
-import { writeAttachmentSafely, type SafeWriteOptions } from '../attachments/safeWrite.ts';
+import { writeNewAttachment, type SafeWriteOptions } from '../attachments/safeWrite.ts';
 import type { FetchAttachmentBytes } from '../export/attachmentBytes.ts';
 import { fallbackNameForAttachment, isContainedInDir, sanitizeDragFilename } from './dragFileNames.ts';
 import { parseStartAttachmentDragRequest, stagingKey, type AttachmentDragResult } from './dragRequest.ts';
@@ -192,20 +192,17 @@ export class AttachmentDragStager {
   }
 
   async #write(folder: string, { filename, attachmentId }: StartAttachmentDragItem, bytes: Uint8Array) {
-    const { existsSync, joinPath, resolvePath, sep, removeFile } = this.#deps;
+    const { existsSync, joinPath, resolvePath, sep } = this.#deps;
     const name = sanitizeDragFilename(filename, fallbackNameForAttachment(attachmentId));
-    const { path } = uniquePathInDir(folder, name, existsSync, joinPath);
-    if (!isContainedInDir(folder, path, resolvePath, sep)) return { ok: false, reason: 'unsafe_path' } as const;
+    const findPlace = () => uniquePathInDir(folder, name, existsSync, joinPath).path;
+    if (!isContainedInDir(folder, findPlace(), resolvePath, sep)) return { ok: false, reason: 'unsafe_path' } as const;
     const { writeFile, chmodFile, quarantineFile, platform = process.platform } = this.#deps;
-    const written = await writeAttachmentSafely(path, bytes, {
+    return writeNewAttachment(findPlace, bytes, {
       writeFile,
       platform,
       ...(chmodFile && { chmodFile }),
       ...(quarantineFile && { quarantineFile }),
     });
-    if (written.ok) return { ok: true, path } as const;
-    quietly(() => removeFile(path));
-    return written;
   }
 }
 

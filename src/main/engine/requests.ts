@@ -108,6 +108,9 @@ interface Waiter {
   timer: unknown;
 }
 
+/** Why a request fails whose engine has ended: it does nothing more. */
+export const ENGINE_DIED = 'engine died';
+
 export class PendingRequests {
   readonly #waiters = new Map<number, Waiter>();
   readonly #timers: Timers;

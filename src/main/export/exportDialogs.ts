@@ -1,5 +1,6 @@
 /** Asks the user where a file goes. */
-import { dirname, join } from 'node:path';
+import { accessSync, constants, existsSync, realpathSync } from 'node:fs';
+import { dirname, join, sep } from 'node:path';
 import type { Dialogs, OpenDialogOptions, SaveDialogOptions } from '../../runtime/desktop.ts';
 
 export interface ExportDialogs {
@@ -10,15 +11,18 @@ export interface ExportDialogs {
 
 export type ChosenPlace =
   | { ok: true; path: string }
-  | { ok: false; reason: 'dialog_failed' }
+  | { ok: false; reason: 'dialog_failed' | 'own_file' }
   | { ok: false; reason: 'canceled'; canceled: true };
+
+/** The user wants to replace a file that this program keeps its own things in. */
+class OwnFileChosen extends Error {}
 
 async function chosen(ask: () => Promise<string | null | undefined>): Promise<ChosenPlace> {
   try {
     const path = await ask();
     return path ? { ok: true, path } : { ok: false, reason: 'canceled', canceled: true };
-  } catch {
-    return { ok: false, reason: 'dialog_failed' };
+  } catch (error) {
+    return { ok: false, reason: error instanceof OwnFileChosen ? 'own_file' : 'dialog_failed' };
   }
 }
 
@@ -28,23 +32,38 @@ export const chooseFile = (dialogs: Pick<ExportDialogs, 'showSaveDialog'>, optio
 export const chooseFolder = (dialogs: Pick<ExportDialogs, 'showOpenDialog'>, title: string) =>
   chosen(async () => (await dialogs.showOpenDialog({ title, files: false, folders: true }))?.[0]);
 
+function isWritable(folder: string): boolean {
+  try {
+    accessSync(folder, constants.W_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 /** Each dialog begins where the last file went, for not every system remembers that. */
 export function createExportDialogs(
   dialogs: Pick<Dialogs, 'showSaveDialog' | 'showOpenDialog'>,
   parent: () => Parameters<Dialogs['showSaveDialog']>[1],
-  firstFolder: string,
+  { downloads, userData }: { downloads: string; userData: string },
 ): ExportDialogs {
-  let folder = firstFolder;
+  let folder = downloads;
+  const isOwn = (path: string) => existsSync(path) && realpathSync(path).startsWith(realpathSync(userData) + sep);
+  const remember = (chosenFolder: string) => {
+    // Nobody wants to be led back to where nothing could be written.
+    if (isWritable(chosenFolder)) folder = chosenFolder;
+  };
   return {
     async showSaveDialog(options) {
       const defaultPath = join(folder, options.defaultPath ?? '');
       const path = await dialogs.showSaveDialog({ ...options, defaultPath }, parent());
-      if (path) folder = dirname(path);
+      if (path && isOwn(path)) throw new OwnFileChosen();
+      if (path) remember(dirname(path));
       return path;
     },
     async showOpenDialog(options) {
       const paths = await dialogs.showOpenDialog({ defaultPath: folder, ...options }, parent());
-      if (paths?.[0]) folder = paths[0];
+      if (paths?.[0]) remember(paths[0]);
       return paths;
     },
   };

@@ -1,10 +1,9 @@
 /** Mail on its way out of the program, put together with the desktop and the engine. */
-import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { IPC, type ContractPushes } from '../../../bridge/channels.ts';
 import type { AppWindow, Desktop } from '../../runtime/desktop.ts';
 import { engineFetchRaw } from '../attachments/engineFetch.ts';
-import { applyQuarantine, applySecureMode, writeForOwner } from '../attachments/safeWrite.ts';
+import { applyQuarantine, applySecureMode, isTaken, writeForOwner } from '../attachments/safeWrite.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { MailEngine } from '../mailEngine.ts';
 import type { MessagePrinting } from '../print/messagePrinting.ts';
@@ -24,7 +23,7 @@ export function createMailExport({ desktop, engine, mainWindow, printing }: Mail
   const nextId = () => supervisor.nextRequestId();
   const fromEngine = engineFetchBytes(supervisor, nextId);
   const fetchBytes = routeAttachmentBytes(() => fromEngine);
-  const dialog = createExportDialogs(desktop.dialogs, () => mainWindow() ?? undefined, desktop.paths.downloads);
+  const dialog = createExportDialogs(desktop.dialogs, () => mainWindow() ?? undefined, desktop.paths);
   return {
     /** The one source of files for whatever leaves the program. */
     fetchBytes,
@@ -41,7 +40,7 @@ export function createMailExport({ desktop, engine, mainWindow, printing }: Mail
         chmodFile: applySecureMode,
         quarantineFile: (path) => applyQuarantine(path, { platform: desktop.platform }),
         platform: desktop.platform,
-        existsSync,
+        existsSync: isTaken,
         joinPath: join,
         dirname,
       });

@@ -1,14 +1,25 @@
 import assert from 'node:assert/strict';
-import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, test } from 'vitest';
 import type { FetchRawResult } from '../../../bridge/export.ts';
 import { STILL_ON_ITS_WAY } from '../../engine/notices.ts';
-import { applySecureMode, writeForOwner } from '../attachments/safeWrite.ts';
+import { applySecureMode, isTaken, writeForOwner } from '../attachments/safeWrite.ts';
 import { createFakeDesktop } from '../fakeDesktop.ts';
 import { routeAttachmentBytes, type FetchAttachmentBytes } from './attachmentBytes.ts';
 import { registerMessageExportIpc } from './channels.ts';
+import { createExportDialogs } from './exportDialogs.ts';
 import { readRaw, saveAsEml, savePdf, type MessageExportIpcDeps } from './messageExport.ts';
 import { saveAllAttachmentsInto, saveAttachmentAs, saveOneAttachment } from './saveAttachments.ts';
 
@@ -32,7 +43,7 @@ function deps(more: Partial<MessageExportIpcDeps> = {}): MessageExportIpcDeps {
     chmodFile: applySecureMode,
     quarantineFile: () => true,
     platform: 'linux',
-    existsSync,
+    existsSync: isTaken,
     joinPath: join,
     dirname,
     ...more,
@@ -76,6 +87,12 @@ test('what the server does not give is put together again, and it is said what i
     });
     assert.match(saved(EML).toString(), /^MIME-Version: 1\.0\r\n[^]*\r\nb25l\r\n[^]*Unavailable: true/m);
   }
+});
+
+test('of a PDF it is said where it is', async () => {
+  const path = join(folder, 'Plans_ 2030-31.pdf');
+  assert.deepEqual(await savePdf(deps(), LETTER), { ok: true, path });
+  assert.equal(readFileSync(path, 'utf8'), '%PDF');
 });
 
 const fails = () => Promise.reject(new Error('engine down'));
@@ -137,6 +154,8 @@ test('a file goes where the user said, and under another name only beside what i
     filename: 'plan.pdf',
   });
   assert.equal(String(saved('plan.pdf')), 'new');
+  // A name that begins with a dot is the user's own here.
+  assert.equal((await saveAttachmentAs(into('.plan'), request)).filename, '.plan');
   writeFileSync(join(folder, 'a_b.pdf'), 'old');
   const renamed = await saveAttachmentAs(into('a:b.pdf'), request);
   assert.equal(renamed.filename, 'a_b (2).pdf');
@@ -161,6 +180,27 @@ test('one file that fails does not stop the others, and none replaces another', 
     ],
   });
   assert.deepEqual(readdirSync(folder).sort(), ['x (2).txt', 'x.txt']);
+});
+
+test('all files saved into a home folder change nothing that is or leads out of it, and nothing that runs', async () => {
+  const home = join(folder, 'home');
+  mkdirSync(home);
+  symlinkSync(join(folder, 'outside'), join(home, 'x.txt'));
+  const attachments = ['x.txt', '.bash_profile', 'x.txt'].map((filename, id) => ({ id: `${id}`, filename }));
+  const all = deps({ dialog: { ...canceling, showOpenDialog: async () => [home] } });
+  assert.equal((await saveAllAttachmentsInto(all, { ...IDS, attachments })).ok, true);
+  assert.deepEqual(readdirSync(home).sort(), ['_.bash_profile', 'x (2).txt', 'x (3).txt', 'x.txt']);
+  assert.equal(existsSync(join(folder, 'outside')), false);
+});
+
+test('no export takes the place of what the program itself keeps', async () => {
+  const store = join(folder, 'mail.sqlite');
+  writeFileSync(store, 'all mail');
+  const { desktop } = createFakeDesktop({ userData: folder });
+  const dialogs = { ...desktop.dialogs, showSaveDialog: async () => store };
+  const dialog = createExportDialogs(dialogs, () => undefined, { downloads: folder, userData: folder });
+  assert.deepEqual(await saveAsEml(deps({ dialog }), LETTER), refused('own_file'));
+  assert.equal(readFileSync(store, 'utf8'), 'all mail');
 });
 
 test('an attachment’s number leads to no other folder', async () => {

@@ -90,7 +90,9 @@ export async function savePdf(deps: MessageExportIpcDeps, input: unknown): Promi
   });
   if (!place.ok) return place;
   const rendered = await deps.printing.renderPdf(target);
-  return rendered.ok ? writeAttachmentBytes(deps, place.path, rendered.pdf) : rendered;
+  if (!rendered.ok) return rendered;
+  const written = await writeAttachmentBytes(deps, place.path, rendered.pdf);
+  return written.ok ? { ok: true, path: place.path } : written;
 }
 
 /** For a page that shows the message as it travelled. */

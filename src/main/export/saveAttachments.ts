@@ -6,8 +6,13 @@ import type {
   SaveMessageAttachmentRequest,
 } from '../../../bridge/export.ts';
 import { fieldsOf, isRecord } from '../../../bridge/values.ts';
-import { sanitizeExportFilename, uniquePathInDir } from '../attachments/fileNames.ts';
-import { writeAttachmentSafely, type SafeWriteOptions, type SafeWriteResult } from '../attachments/safeWrite.ts';
+import { sanitizeChosenFilename, sanitizeExportFilename, uniquePathInDir } from '../attachments/fileNames.ts';
+import {
+  writeAttachmentSafely,
+  writeNewAttachment,
+  type SafeWriteOptions,
+  type SafeWriteResult,
+} from '../attachments/safeWrite.ts';
 import type { FetchAttachmentBytes } from './attachmentBytes.ts';
 import { chooseFile, chooseFolder, type ExportDialogs } from './exportDialogs.ts';
 
@@ -26,10 +31,27 @@ export const writeAttachmentBytes = (
   bytes: Uint8Array,
 ): Promise<SafeWriteResult> => writeAttachmentSafely(path, bytes, { writeFile, chmodFile, quarantineFile, platform });
 
+/** Into a folder, where it replaces nothing. */
+async function writeIntoFolder(
+  deps: SaveAttachmentDeps,
+  folder: string,
+  name: string,
+  bytes: Uint8Array,
+): Promise<SaveAttachmentResult> {
+  const { writeFile, chmodFile, quarantineFile, platform } = deps;
+  let filename = name;
+  const findPlace = () => {
+    const place = uniquePathInDir(folder, name, deps.existsSync, deps.joinPath);
+    filename = place.filename;
+    return place.path;
+  };
+  const written = await writeNewAttachment(findPlace, bytes, { writeFile, chmodFile, quarantineFile, platform });
+  return { ...written, filename };
+}
+
 const nameOf = ({ attachmentId, filename }: { attachmentId: string; filename?: string | undefined }) =>
   sanitizeExportFilename(filename, `attachment-${attachmentId}`);
 
-/** Into a folder, where it replaces nothing. */
 export async function saveOneAttachment(
   deps: SaveAttachmentDeps,
   request: SaveMessageAttachmentRequest & { targetDir: string },
@@ -43,9 +65,7 @@ export async function saveOneAttachment(
   const name = nameOf(request);
   const fetched = await deps.fetchBytes({ accountId, messageId, attachmentId });
   if (!fetched.ok) return { ok: false, reason: fetched.reason, filename: name };
-  const { path, filename } = uniquePathInDir(targetDir, name, deps.existsSync, deps.joinPath);
-  const written = await writeAttachmentBytes(deps, path, fetched.bytes);
-  return written.ok ? { ok: true, path, filename } : { ...written, filename };
+  return writeIntoFolder(deps, targetDir, name, fetched.bytes);
 }
 
 /** One after another: each file has its name before the next one gets its own. */
@@ -84,16 +104,13 @@ export async function saveAttachmentAs(deps: SaveDialogDeps, input: unknown): Pr
   if (!place.ok) return { ok: false, reason: place.reason, filename: proposed };
 
   const chosenName = place.path.split(/[\\/]/).at(-1)!;
-  const name = sanitizeExportFilename(chosenName, proposed);
+  const name = sanitizeChosenFilename(chosenName, proposed);
   const fetched = await deps.fetchBytes({ accountId, messageId, attachmentId });
   if (!fetched.ok) return { ok: false, reason: fetched.reason, filename: name };
   // The dialog has asked before replacing a file, but only for the name that was chosen in it.
-  const target =
-    chosenName === name
-      ? { path: place.path, filename: name }
-      : uniquePathInDir(deps.dirname(place.path), name, deps.existsSync, deps.joinPath);
-  const written = await writeAttachmentBytes(deps, target.path, fetched.bytes);
-  return written.ok ? { ok: true, ...target } : { ...written, filename: name };
+  if (chosenName !== name) return writeIntoFolder(deps, deps.dirname(place.path), name, fetched.bytes);
+  const written = await writeAttachmentBytes(deps, place.path, fetched.bytes);
+  return written.ok ? { ok: true, path: place.path, filename: name } : { ...written, filename: name };
 }
 
 export async function saveAllAttachmentsInto(deps: SaveDialogDeps, input: unknown): Promise<SaveAllAttachmentsResult> {

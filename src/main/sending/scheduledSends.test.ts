@@ -59,6 +59,7 @@ function setUp(answers: Partial<Record<ClientCommand['command'], Answer>> = {}) 
     onSent: () => void told.push('sent'),
     onScheduled: (accountId, draftId) => void told.push(`${accountId} ${draftId}`),
     readJournal: async () => ({ ok: false, reason: 'no_local_store', error: '' }),
+    wasHandedOver: () => undefined,
     completeRequest: (request) => ({ ok: true, request }),
   });
   sending.registerChannels({

@@ -19,6 +19,7 @@ import { classifySaveDraftFailure } from '../../shared/saveDraftFailure.ts';
 import { draftLockKey } from '../../shared/sending/draftIds.ts';
 import { mintIntentPreviewToken } from '../../shared/sending/intentPreview.ts';
 import { type EngineCommandPort, unexpectedAnswer } from '../engine/ports.ts';
+import { ENGINE_DIED } from '../engine/requests.ts';
 import type { ConfirmedSend, ConfirmedSendLedger } from './confirmedSendLedger.ts';
 import type { IntentNonceStore } from './intentNonceStore.ts';
 
@@ -38,6 +39,8 @@ export interface SendDraftDeps extends Consents {
   nextId(): number;
   /** Whether the engine holds the account and may write to it. */
   hasAccount(accountId: string): boolean;
+  /** Whether the engine has begun to hand the draft to a mail server; undefined when nobody can say. */
+  wasHandedOver?: ((accountId: string, draftId: string) => boolean | undefined) | undefined;
   /** Runs before the engine may hand the message to a mail server. */
   beforeHandOver?: ((accountId: string, draftId: string) => Promise<void>) | undefined;
   /** Remembers the text of a send, for the case that its outcome stays unknown. */
@@ -57,7 +60,7 @@ function spend({ gate, ledger }: Consents, { intentToken, operationId }: SendDra
 }
 
 export function createSendDraftHandler(deps: SendDraftDeps) {
-  const { ledger, lockedDrafts, port, nextId, hasAccount, beforeHandOver, saved } = deps;
+  const { ledger, lockedDrafts, port, nextId, hasAccount, wasHandedOver, beforeHandOver, saved } = deps;
 
   /** The engine's verdict; throws when none comes. */
   async function execute(accountId: string, requestId: number, task: MailTaskWire) {
@@ -93,9 +96,17 @@ export function createSendDraftHandler(deps: SendDraftDeps) {
 
     const requestId = nextId();
     const intent = mintIntentPreviewToken(`${intentToken};sha256=${sha256}`);
-    const answer = await execute(accountId, requestId, buildSendDraftTask(draftId, intent)).catch(() => null);
-    // The engine may have got the command and be sending.
-    if (!answer) return refuse('post_transport_uncertain');
+    const answer = await execute(accountId, requestId, buildSendDraftTask(draftId, intent)).catch(
+      (error: unknown) => error as Error,
+    );
+    if (answer instanceof Error) {
+      // Its record of a send comes before the first byte.
+      const hasSentNothing = answer.message === ENGINE_DIED && wasHandedOver?.(accountId, draftId) === false;
+      // Otherwise it may have got the command and be sending.
+      if (!hasSentNothing) return refuse('post_transport_uncertain');
+      ledger.holdForReplay(confirmed);
+      return refuse('engine_unavailable');
+    }
     if (answer.ok) return { ok: true, queuedTaskId: `send/${requestId}/${draftId}` };
     const error = answer.error ?? undefined;
     if (error?.startsWith(REFUSED_FOR_GOOD)) return refuse('provider_refused', error.slice(REFUSED_FOR_GOOD.length));

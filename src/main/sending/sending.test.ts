@@ -6,6 +6,7 @@ import type { EngineEvent } from '../../engine/events.ts';
 import { DRAFT_IS_SCHEDULED, type MailTaskWire, REFUSED_FOR_GOOD } from '../../engine/tasks.ts';
 import { stagedFileMark } from '../../shared/compose/stagedFiles.ts';
 import type { Channels } from '../channels/channels.ts';
+import { ENGINE_DIED } from '../engine/requests.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
 import { sha256Hex } from './digests.ts';
 import { classifyEngineSendError } from './sendDraft.ts';
@@ -19,7 +20,7 @@ function setUp(execute: Execute = async () => null) {
   const frames: MailTaskWire[] = [];
   const boxes: { detail?: string; deadlineMs?: number }[] = [];
   const ended: string[] = [];
-  const engine = { phase: 'running' as EngineStatus['phase'], response: 1 };
+  const engine = { phase: 'running' as EngineStatus['phase'], response: 1, hasRecord: false };
   const handlers = new Map<string, (event: unknown, request: unknown) => unknown>();
   let lastId = 0;
   const sending = createSending({
@@ -43,6 +44,7 @@ function setUp(execute: Execute = async () => null) {
     fillStagedFiles: async (text) => text,
     sizeOfStagedFile: () => undefined,
     hasEnded: (_accountId, draftId) => draftId === 'discarded',
+    wasHandedOver: () => engine.hasRecord,
     onSent: (accountId, draftId) => void ended.push(`${accountId} ${draftId}`),
     onScheduled: (accountId, draftId) => void ended.push(`later: ${accountId} ${draftId}`),
     readJournal: async () => ({ ok: false, reason: 'no_local_store', error: '' }),
@@ -145,6 +147,8 @@ test.for<{
   result: SendDraftResult | object;
   /** Whether the outbox may try again without another question. */
   isHeld: boolean;
+  /** The engine has written down that it hands the message over. */
+  hasRecord?: true;
 }>([
   {
     name: 'a save refused for good',
@@ -183,11 +187,25 @@ test.for<{
     result: refused('post_transport_uncertain', 'late [send-uncertain]'),
     isHeld: false,
   },
+  {
+    name: 'an engine that ended before it had begun to send',
+    send: () => Promise.reject(new Error(ENGINE_DIED)),
+    result: refused('engine_unavailable'),
+    isHeld: true,
+  },
+  {
+    name: 'an engine that ended while it was sending',
+    send: () => Promise.reject(new Error(ENGINE_DIED)),
+    result: refused('post_transport_uncertain'),
+    isHeld: false,
+    hasRecord: true,
+  },
   { name: 'a send without an answer', send: broken, result: refused('post_transport_uncertain'), isHeld: false },
-])('tells what became of it after $name', async ({ save, send: sendOutcome, result, isHeld }) => {
-  const { confirm, send, frames, boxes, ended, sending } = setUp(async ({ op }) =>
+])('tells what became of it after $name', async ({ save, send: sendOutcome, result, isHeld, hasRecord = false }) => {
+  const { confirm, send, frames, boxes, ended, sending, engine } = setUp(async ({ op }) =>
     op === 'save_draft' ? save?.() : sendOutcome?.(),
   );
+  engine.hasRecord = hasRecord;
   assert.deepEqual(await send(await confirm()), result);
   assert.deepEqual(
     frames.map(({ op }) => op),

@@ -30,6 +30,8 @@ export interface SendingPorts {
   /** Puts the files of a message in the place of their marks; null when one is not there. */
   fillStagedFiles(rfc822: string): Promise<string | LongText | null>;
   sizeOfStagedFile(sha256: string): number | undefined;
+  /** Whether the engine has begun to hand the draft to a mail server; undefined when nobody can say. */
+  wasHandedOver(accountId: string, draftId: string): boolean | undefined;
   /** Runs before the engine may hand the message to a mail server. */
   beforeHandOver?(accountId: string, draftId: string): Promise<void>;
   /** The mail server has accepted the message: its draft has come to an end. */
@@ -100,6 +102,7 @@ export function createSending(ports: SendingPorts) {
     port: supervisor,
     nextId: () => supervisor.nextRequestId(),
     hasAccount,
+    wasHandedOver: ports.wasHandedOver,
     beforeHandOver,
     saved,
   });

@@ -17,6 +17,19 @@ const cases: [given: string, safe: string][] = [
   ['<!-- <p title="--><b>', '<b>'],
   ['<a title="unending <img src=x onerror=x()>', '&lt;a title="unending &lt;img src=x onerror=x()>'],
   ['<svg/onload=x()>', '<svg>'],
+  ['<td background="https://t/1" title="https://t">', '<td title="https://t">'],
+  ['<p style="color:red;background:url(http://t/1)">', '<p style="color:red">'],
+  [`<p style='a:"/*";b:u&#114;l&lpar;//t);c:"*/"'>`, '<p style="a:&quot;/*&quot;;c:&quot;*/&quot;">'],
+  ['<p style="b:u\\72l(//t)">', '<p>'],
+  ['<input type=image\nsrc=ht&Tab;tps://t/1>', '<input type=image>'],
+  ['<video poster=//t/1><source src=http&colon;//t/2 srcset=//t/3>', '<video><source>'],
+  ['<frameset><frame src=https://t/1>', '<frameset>'],
+  [
+    '<svg><image href="https://t/1"><set attributeName=href to=//t/2 /><rect fill="url(//t/3#a)">',
+    '<svg><image><rect>',
+  ],
+  ['<form action=https://t/1><button formaction="\\\\t\\1">', '<form><button>'],
+  ['<meta http-equiv=refresh content="0;url=//t"><area href=//t/1>', '<area href=//t/1>'],
   [' ', ''],
 ];
 for (const [given, safe] of cases) {

@@ -4,11 +4,24 @@
  */
 import { withoutControls } from '../../data/render/allowList.ts';
 import { PLACEHOLDER_PIXEL } from '../../data/render/markup.ts';
+import { escapeHtml } from '../escapeHtml.ts';
 
 const REMOVED_WITH_CONTENT = new Set(['script', 'style', 'iframe', 'object']);
-const REMOVED_TAGS = new Set(['embed', 'base', 'meta', 'link']);
-const REMOVED_ATTRIBUTE = /^(?:on[a-z]|srcset$|ping$)/i;
+/** The last two give other elements their addresses afterwards. */
+const REMOVED_TAGS = new Set('embed base meta link frame applet portal fencedframe animate set'.split(' '));
+const REMOVED_ATTRIBUTE = /^(?:on[a-z]|(?:image)?srcset$|ping$|xml:base$)/i;
 const LEADS_SOMEWHERE = /^(?:(?:xlink:)?href|src|(?:form)?action)$/i;
+/** What they say may look like an address, and nothing fetches it. */
+const TEXT_ATTRIBUTE = /^(?:alt|title|value|label|placeholder|summary|cite|content|xmlns(?::.*)?|(?:aria|data)-.*)$/i;
+/** In drawings, some styles are attributes of their own. */
+const STYLE_ATTRIBUTE = /^(?:style|fill|stroke|filter|clip-path|mask|cursor|marker(?:-.*)?)$/i;
+/** Their address is asked for only when somebody follows it. */
+const LINKS = new Set(['a', 'area']);
+const SCRIPT = /^(?:java|vb)script:/i;
+const REMOTE = /^(?:(?:https?|ftps?|wss?|file|smb):|[\\/]{2})/i;
+/** A backslash can hide all the others. */
+const FETCHING_STYLE =
+  /\\|url\s*\(|image-set\s*\(|\b(?:src|image)\s*\(|@import|expression\s*\(|behavior\s*:|-moz-binding/i;
 /** Browsers take the second for the first. */
 const PICTURES = new Set(['img', 'image']);
 
@@ -144,27 +157,45 @@ const cleaned =
   ({ gap, name, equals, quote, value }: Attribute): string => {
     if (REMOVED_ATTRIBUTE.test(name) || /["'<`]/.test(name)) return '';
     const written = (text: string, mark: string) => `${gap || ' '}${name}${equals}${mark}${text}${mark}`;
-    if (LEADS_SOMEWHERE.test(name)) {
-      const target = targetOf(value);
-      if (/^(?:java|vb)script:/i.test(target)) return `${gap || ' '}${name}="#"`;
-      const isRemote = /^(?:https?:|[\\/]{2})/i.test(target);
-      if (isRemote && PICTURES.has(tagName) && name.toLowerCase() === 'src') {
-        return written(PLACEHOLDER_PIXEL, quote || '"');
-      }
+    const plain = withoutReferences(value);
+    // What a browser makes of an address
+    const target = plain.replace(/[\p{Cc} ]/gu, '');
+    if (LEADS_SOMEWHERE.test(name) && SCRIPT.test(target)) return `${gap || ' '}${name}="#"`;
+    const isFollowed = LINKS.has(tagName) && /href$/i.test(name);
+    if (!isFollowed && !TEXT_ATTRIBUTE.test(name) && (REMOTE.test(target) || SCRIPT.test(target))) {
+      const isPicture = PICTURES.has(tagName) && name.toLowerCase() === 'src';
+      return isPicture ? written(PLACEHOLDER_PIXEL, quote || '"') : '';
+    }
+    if (STYLE_ATTRIBUTE.test(name) && FETCHING_STYLE.test(plain)) {
+      const harmless = withoutFetches(plain);
+      return harmless && written(escapeHtml(harmless), '"');
     }
     // A reader who stands elsewhere in the markup than this one finds no tag inside a value.
     const text = value.replaceAll('<', '&lt;').replaceAll('>', '&gt;');
     return quote || !/["'<=`]/.test(value) ? written(text, quote) : written(text.replaceAll('"', '&quot;'), '"');
   };
 
-const REFERENCES: Record<string, string> = { colon: ':', sol: '/', bsol: '\\', tab: '', newline: '' };
+/** Judges each declaration by itself. One that is torn apart at a semicolon within it is none any more. */
+const withoutFetches = (styles: string): string =>
+  styles
+    .split(';')
+    .filter((declaration) => /^\s*[\w-]+\s*:/.test(declaration) && !FETCHING_STYLE.test(declaration))
+    .join(';');
 
-/** What a browser makes of an address, for judging alone. */
-const targetOf = (value: string): string =>
-  value
-    .replace(/&(?:#(\d+);?|#x([\da-f]+);?|(colon|sol|bsol|tab|newline);)/gi, (_, decimal, hex, name: string) => {
-      if (name) return REFERENCES[name.toLowerCase()]!;
-      const point = decimal ? Number(decimal) : Number.parseInt(hex, 16);
-      return point <= 0x10ffff ? String.fromCodePoint(point) : '';
-    })
-    .replace(/[\p{Cc} ]/gu, '');
+/** All by which an address or a style can be written in another way. */
+const REFERENCES = new Map(
+  Array.from(
+    (
+      `amp & AMP & lt < LT < gt > GT > quot " QUOT " apos ' colon : semi ; sol / bsol \\ lpar ( rpar ) comma , ` +
+      'period . commat @ num # ast * hyphen - lowbar _ excl ! quest ? equals = percnt % Tab \t NewLine \n'
+    ).matchAll(/(\w+) ([^])/g),
+    ([, name, character]) => [name!, character!],
+  ),
+);
+
+const withoutReferences = (value: string): string =>
+  value.replace(/&(?:#(\d+);?|#x([\da-f]+);?|([a-z]+);)/gi, (whole, decimal?: string, hex?: string, name = '') => {
+    if (name) return REFERENCES.get(name as string) ?? whole;
+    const point = decimal ? Number(decimal) : Number.parseInt(hex!, 16);
+    return point <= 0x10ffff ? String.fromCodePoint(point) : '';
+  });

@@ -1,5 +1,15 @@
 /** Every file of every mailbox in one list, so that one can be found without knowing which message it came with. */
-import { useEffect, useMemo, useRef, useState, useSyncExternalStore, type DragEvent, type KeyboardEvent } from 'react';
+import {
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+  useSyncExternalStore,
+  type DragEvent,
+  type FocusEvent,
+  type KeyboardEvent,
+} from 'react';
+import { flushSync } from 'react-dom';
 import { useDataSource, useMockFallbackAllowed } from '../../data/live/DataSourceProvider.tsx';
 import type { AccountId } from '../../engine/accounts.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
@@ -7,7 +17,7 @@ import { Button, IconButton } from '../design/Button.tsx';
 import { EmptyState, ReadFailure } from '../design/EmptyState.tsx';
 import { Menu } from '../design/Menu.tsx';
 import { DirectedIcon } from '../graphics/direction.tsx';
-import { createThreadListState } from '../mailbox/threadList/listState.ts';
+import { DRAG_SET_MAX } from './attachmentDragSource.ts';
 import {
   ATTACHMENT_INDEX_PAGE_SIZE,
   getAttachmentsIndexBridge,
@@ -23,6 +33,7 @@ import {
   toggleChoice,
   type AttachmentRow,
   type AttachmentSourceRef,
+  type FacetChoices,
   type SortKey,
 } from './attachmentsModel.ts';
 import {
@@ -35,6 +46,7 @@ import { FacetPane } from './FacetPane.tsx';
 import { fileListKeyAction } from './fileListKeys.ts';
 import { FileList } from './FileList.tsx';
 import { FilePeek } from './FilePeek.tsx';
+import { filesCursor as list, filesPlace } from './filesPlace.ts';
 import { renderThumbnail as defaultThumbnail, type RenderThumbnail } from './renderThumbnail.tsx';
 import './attachments.css';
 
@@ -131,17 +143,27 @@ interface FilesProps extends AttachmentsViewProps {
 const numberText = new Intl.NumberFormat();
 const filesText = (count: number) => `${numberText.format(count)} ${count === 1 ? 'file' : 'files'}`;
 
+/** With what several selected files are good for. */
+function selectionText(count: number, canDrag: boolean): string {
+  const text = `${numberText.format(count)} selected`;
+  if (!canDrag || count < 2) return text;
+  return `${text} · drag ${count > DRAG_SET_MAX ? `up to ${DRAG_SET_MAX} of them` : 'them'} out together`;
+}
+
+const changePlace = (part: Partial<ReturnType<typeof filesPlace.snapshot>>) =>
+  filesPlace.set({ ...filesPlace.snapshot(), ...part });
+const setPeekId = (peekId: string | null) => changePlace({ peekId });
+
 function Files({ rows, state, onLoadMore, renderThumbnail = defaultThumbnail, ...props }: FilesProps) {
   const { nextCursor, isLoadingMore, loadMoreError } = state;
-  const [list] = useState(createThreadListState);
   const selectedCount = useSyncExternalStore(list.subscribe, () => list.snapshot().selected.size);
-  const [choices, setChoices] = useState(NO_CHOICES);
-  const [sort, setSort] = useState<SortKey>('newest');
-  const [peekId, setPeekId] = useState<string | null>(null);
+  const { choices, sort, peekId } = useSyncExternalStore(filesPlace.subscribe, filesPlace.snapshot);
   const [areFiltersShown, setFiltersShown] = useState(false);
   const [openedAt] = useState(Date.now);
   const rootRef = useRef<HTMLDivElement>(null);
   const listRef = useRef<HTMLDivElement>(null);
+  const filterButtonRef = useRef<HTMLButtonElement>(null);
+  useEffect(() => list.clearSelection, []);
 
   const { visible, groups } = useMemo(
     () => arrangeFiles(rows, choices, sort, openedAt),
@@ -151,38 +173,62 @@ function Files({ rows, state, onLoadMore, renderThumbnail = defaultThumbnail, ..
   const chosenCount = Object.values(choices).reduce((sum, { size }) => sum + size, 0);
   const hasMore = nextCursor !== null;
 
-  const choose = (next: typeof choices) => {
-    setChoices(next);
-    // What nobody sees must not stay selected.
-    list.reset();
+  const focusList = () => listRef.current?.focus({ preventScroll: true });
+  const focusFilters = () => rootRef.current?.querySelector<HTMLElement>('.file-facet')?.focus();
+  const choose = (next: FacetChoices) => {
+    flushSync(() => {
+      changePlace({ choices: next });
+      // What nobody sees must not stay selected.
+      list.reset();
+    });
+    // A filter that was taken back may leave nothing, and goes with the focus.
+    if (document.activeElement === document.body) (areFiltersShown ? focusFilters : focusList)();
   };
   const clearFilters = () => {
     choose(NO_CHOICES);
     // The button goes with them.
-    listRef.current?.focus({ preventScroll: true });
+    focusList();
   };
   const closePeek = () => {
     setPeekId(null);
-    listRef.current?.focus({ preventScroll: true });
+    focusList();
   };
 
+  const toggleFilters = () => {
+    // Only what is shown takes the focus.
+    flushSync(() => setFiltersShown(!areFiltersShown));
+    if (!areFiltersShown) focusFilters();
+  };
   const hideFilters = () => {
     setFiltersShown(false);
-    listRef.current?.focus({ preventScroll: true });
+    filterButtonRef.current?.focus();
+    // In a window that has become wide there is no such button.
+    if (document.activeElement !== filterButtonRef.current) focusList();
   };
+  const isOfFilters = (target: Element) =>
+    target === filterButtonRef.current || target.closest('.file-facets') !== null;
+  /** They lie over the list, which must not be used unseen. */
+  function hideLeftFilters({ target }: FocusEvent<HTMLElement>): void {
+    if (areFiltersShown && !isOfFilters(target)) setFiltersShown(false);
+  }
+
+  function keyAction(event: KeyboardEvent<HTMLElement>): (() => void) | undefined {
+    const isInFilters = isOfFilters(event.target as Element);
+    const isEscape = event.key === 'Escape' && !event.defaultPrevented;
+    if (areFiltersShown && isInFilters) return isEscape ? hideFilters : undefined;
+    const action = fileListKeyAction(event, {
+      rows: visible,
+      list,
+      peekId: peeked ? peekId : null,
+      onPeek: setPeekId,
+      onClosePeek: closePeek,
+      onEnterPeek: () => rootRef.current?.querySelector<HTMLElement>('.file-peek button')?.focus(),
+    });
+    return action ?? (isEscape && isInFilters && chosenCount > 0 ? focusList : undefined);
+  }
 
   function handleKey(event: KeyboardEvent<HTMLElement>): void {
-    const isLeavingFilters = areFiltersShown && event.key === 'Escape' && !event.defaultPrevented;
-    const action = isLeavingFilters
-      ? hideFilters
-      : fileListKeyAction(event, {
-          rows: visible,
-          list,
-          peekId: peeked ? peekId : null,
-          onPeek: setPeekId,
-          onClosePeek: closePeek,
-          onEnterPeek: () => rootRef.current?.querySelector<HTMLElement>('.file-peek button')?.focus(),
-        });
+    const action = keyAction(event);
     if (!action) return;
     event.preventDefault();
     action();
@@ -195,6 +241,7 @@ function Files({ rows, state, onLoadMore, renderThumbnail = defaultThumbnail, ..
       className="files"
       data-filters={areFiltersShown ? 'shown' : undefined}
       data-peek={peeked ? 'open' : undefined}
+      onFocus={hideLeftFilters}
       onKeyDown={handleKey}
     >
       <FacetPane
@@ -206,18 +253,19 @@ function Files({ rows, state, onLoadMore, renderThumbnail = defaultThumbnail, ..
       <section className="files-pane" aria-label="Files">
         <div className="files-head">
           <Button
+            ref={filterButtonRef}
             className="files-filter-button"
             look="quiet"
             size="small"
             icon="filter"
             aria-expanded={areFiltersShown}
-            onClick={() => setFiltersShown(!areFiltersShown)}
+            onClick={toggleFilters}
           >
             {chosenCount > 0 ? `Filters · ${chosenCount}` : 'Filters'}
           </Button>
           <p role="status">
             {selectedCount > 0
-              ? `${numberText.format(selectedCount)} selected`
+              ? selectionText(selectedCount, props.onDragStartAttachment !== undefined)
               : filesText(visible.length) + (hasMore ? ' so far' : '')}
           </p>
           {chosenCount > 0 && (
@@ -236,7 +284,7 @@ function Files({ rows, state, onLoadMore, renderThumbnail = defaultThumbnail, ..
             entries={Object.entries(SORTS).map(([key, { label }]) => ({
               label,
               isChecked: key === sort,
-              onSelect: () => setSort(key as SortKey),
+              onSelect: () => changePlace({ sort: key as SortKey }),
             }))}
           />
         </div>
@@ -275,7 +323,7 @@ function Files({ rows, state, onLoadMore, renderThumbnail = defaultThumbnail, ..
   );
 }
 
-const groupsKey = (choices: typeof NO_CHOICES) => JSON.stringify(Object.values(choices).map((chosen) => [...chosen]));
+const groupsKey = (choices: FacetChoices) => JSON.stringify(Object.values(choices).map((chosen) => [...chosen]));
 
 function FilesSkeleton() {
   return (

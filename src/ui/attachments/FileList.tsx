@@ -76,6 +76,7 @@ export function FileList(props: FileListProps) {
     if (isByKeyboard && cursorId !== null) showCursor();
   }, [cursorId, isByKeyboard]);
   useSamePlace(virtualizer, rows, listKey, rowHeight);
+  useWayBack(virtualizer, cursorId, rows[cursorAt]?.id === cursorId ? cursorAt : -1, rowHeight);
 
   const shown = virtualizer.getVirtualItems();
   const isNearEnd = (virtualizer.range?.endIndex ?? 0) >= rows.length - ROWS_BEFORE_END;
@@ -177,6 +178,23 @@ function useSamePlace(
     const place = last.rows[first] ? rows.indexOf(last.rows[first]) : -1;
     if (place >= 0 && place !== first) virtualizer.scrollToOffset(scrollTop + (place - first) * rowHeight);
   }, [virtualizer, rows, listKey, rowHeight]);
+}
+
+/** The file at which the list was left may be among those that are read last. Whoever scrolls or moves on stays there. */
+function useWayBack(
+  virtualizer: ReturnType<typeof useVirtualizer<HTMLDivElement, Element>>,
+  cursorId: string | null,
+  place: number,
+  rowHeight: number,
+): void {
+  const soughtId = useRef(cursorId);
+  useLayoutEffect(() => {
+    if (soughtId.current === null) return;
+    const isLeftAlone = soughtId.current === cursorId && (virtualizer.scrollOffset ?? 0) <= 0;
+    if (isLeftAlone && place < 0) return;
+    soughtId.current = null;
+    if (isLeftAlone) bringIntoView(virtualizer, place, rowHeight);
+  }, [virtualizer, cursorId, place, rowHeight]);
 }
 
 interface FileRowProps extends RowHandlers {

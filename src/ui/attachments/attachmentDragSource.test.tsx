@@ -3,8 +3,10 @@ import assert from 'node:assert/strict';
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, test, vi } from 'vitest';
 import type { StartAttachmentDragRequest, StartAttachmentDragResult } from '../../../bridge/export.ts';
+import { toasts } from '../toast/toasts.ts';
 import { extensionLabel, renderAttachmentDragIcon } from './attachmentDragIcon.ts';
 import {
+  attachmentDragStart,
   describeDragRefusal,
   resolveAttachmentDragStart,
   type AttachmentDragOptions,
@@ -125,6 +127,33 @@ test('a refusal is told, unless the drag was only a click', async () => {
     'Couldn’t drag the attachment out — the drag could not be started. Try again.',
     'Couldn’t drag the attachment out (not_owned) — nothing was dragged.',
   ]);
+});
+
+test('both lists tell a refusal in words, without a code or an address', async () => {
+  const skipped = (reason: string) => ({ ...STARTED, skipped: [{ filename: 'x', reason }] });
+  const answers: [StartAttachmentDragResult, toast: string][] = [
+    [
+      skipped('too_large_together'),
+      'Some files couldn’t be dragged out (together they are too large) — the others were.',
+    ],
+    [skipped('unsafe_path'), 'Some files couldn’t be dragged out (no copy could be made) — the others were.'],
+    [
+      { ok: false, reason: 'offline: 127.0.0.1: connection refused' },
+      'Couldn’t drag the attachment out (the mail server can’t be reached, and only it has this) — nothing was dragged.',
+    ],
+  ];
+  for (const [answer, toast] of answers) {
+    toasts.clear();
+    const start = attachmentDragStart({ startAttachmentDrag: async () => answer, endAttachmentDrag: async () => {} })!;
+    render(<button aria-label="one" draggable onDragStart={(event) => start(file('one'), event)} />);
+    fireEvent.dragStart(screen.getByRole('button'));
+    await vi.advanceTimersByTimeAsync(0);
+    assert.deepEqual(
+      toasts.snapshot().map(({ message }) => message),
+      [toast],
+    );
+    cleanup();
+  }
 });
 
 test('the picture names the kind of file, and there is none where the page cannot draw', () => {

@@ -1,6 +1,7 @@
 /** Lets files be dragged out of the window: which of them go along, what is seen under the pointer, what went wrong. */
 import type { DragEvent } from 'react';
 import type { TavrenBridge } from '../../../bridge/bridge.ts';
+import { fileFailureCause } from '../../shared/fileFailure.ts';
 import { toasts } from '../toast/toasts.ts';
 import { renderAttachmentDragIcon } from './attachmentDragIcon.ts';
 
@@ -80,7 +81,7 @@ export const attachmentDragStart = (
 ): AttachmentDragStart | undefined =>
   resolveAttachmentDragStart(live, {
     ...(resolveDragSet && { resolveDragSet }),
-    onDragRefused: (reason) => void toasts.danger(describeDragRefusal(reason)),
+    onDragRefused: (reason) => void toasts.danger(describeDragRefusal(refusalInWords(reason))),
   });
 
 function withoutDoubles(refs: readonly DraggableAttachmentRef[]): DraggableAttachmentRef[] {
@@ -137,6 +138,13 @@ export function armDragEnd(
   window.addEventListener('dragend', fire, { signal, capture: true });
   window.addEventListener('focus', fire, { signal });
   return fire;
+}
+
+/** Its codes mean nothing to a user, and some name a server. */
+function refusalInWords(reason: string): string {
+  if (reason === 'drag_failed') return reason;
+  const [, partial = '', code = ''] = /^(partial:)?(.*)$/s.exec(reason) ?? [];
+  return partial + (fileFailureCause(code) ?? 'no copy could be made');
 }
 
 export function describeDragRefusal(reason: string): string {

@@ -12,6 +12,7 @@ import { harvestAttachmentsForAccounts, resolveAttachmentsIndex } from './attach
 import { arrangeFiles, NO_CHOICES, rowOfFile, toggleChoice, type AttachmentSourceRef } from './attachmentsModel.ts';
 import { createAttachmentsStore } from './attachmentsStore.ts';
 import { AttachmentsView, type AttachmentsViewProps } from './AttachmentsView.tsx';
+import { filesCursor, filesPlace, FIRST_FILES_PLACE } from './filesPlace.ts';
 
 // A busy computer draws late.
 configure({ asyncUtilTimeout: 10_000 });
@@ -23,6 +24,8 @@ beforeEach(() => {
 afterEach(() => {
   cleanup();
   toasts.clear();
+  filesPlace.set(FIRST_FILES_PLACE);
+  filesCursor.reset();
   vi.restoreAllMocks();
 });
 
@@ -238,6 +241,53 @@ test('the keyboard moves, selects and looks closer', async () => {
   assert.ok(document.activeElement === screen.getByRole('listbox'));
 });
 
+test('whoever comes back finds the filters, the order, the cursor and the details as they were', async () => {
+  const files = [entry('b.pdf'), entry('a.pdf'), entry('c.pdf'), entry('d.png')];
+  const names = () => rows().map((row) => row.getAttribute('aria-label')!.split(',')[0]);
+  const cursorName = () => document.querySelector('.file-row.cursor')!.getAttribute('aria-label')!.split(',')[0];
+  show(() => page(...files));
+  fireEvent.click(await screen.findByRole('button', { name: /^PDFs/ }));
+  fireEvent.keyDown(screen.getByRole('button', { name: /^Sort/ }), { key: 'Enter' });
+  fireEvent.click(await screen.findByRole('menuitemcheckbox', { name: 'Name' }));
+  await screen.findByRole('button', { name: 'Sort: Name' });
+  act(() => screen.getByRole('listbox').focus());
+  press('j');
+  press('Enter');
+  press('x');
+  cleanup();
+
+  show(() => page(entry('new.pdf'), ...files));
+  await screen.findAllByRole('option');
+  assert.deepEqual([names(), cursorName()], [['a.pdf', 'b.pdf', 'c.pdf', 'new.pdf'], 'b.pdf']);
+  assert.ok(screen.getByRole('complementary', { name: 'b.pdf' }));
+  assert.ok(screen.getByText('4 files'));
+});
+
+test('Escape leaves the filters before it leaves the view', async () => {
+  show(() => page(entry('a.pdf'), entry('b.png')));
+  const button = await screen.findByRole('button', { name: 'Filters' });
+  const list = screen.getByRole('listbox');
+  const isShown = () => button.getAttribute('aria-expanded') === 'true';
+  const filter = (name: RegExp) => screen.getByRole('button', { name });
+  fireEvent.click(button);
+  assert.ok(isShown() && document.activeElement === filter(/^PDFs/));
+  // What lies below them must not move.
+  assert.equal(press('ArrowDown'), true);
+  assert.equal(press('Escape'), false);
+  assert.ok(!isShown() && document.activeElement === button);
+  fireEvent.click(button);
+  act(() => list.focus());
+  assert.ok(!isShown());
+
+  // Where they stand beside the list
+  act(() => filter(/^PDFs/).focus());
+  assert.equal(press('Escape'), true);
+  fireEvent.click(filter(/^PDFs/));
+  assert.equal(press('Escape'), false);
+  assert.ok(document.activeElement === list);
+  assert.equal(press('Escape'), true);
+});
+
 test('each outcome of opening and saving names the file', async () => {
   let open: Answer = () => ({});
   let save: Answer = () => ({});
@@ -251,7 +301,17 @@ test('each outcome of opening and saving names the file', async () => {
   );
   await screen.findAllByRole('option');
   const cases: [button: string, answer: Answer, toast: string | undefined][] = [
-    ['Open', () => ({ ok: false, reason: 'not_live' }), "danger: Couldn't open invoice.pdf (not_live)."],
+    [
+      'Open',
+      () => ({ ok: false, reason: 'offline: 127.0.0.1: connection refused' }),
+      "danger: Couldn't open invoice.pdf (the mail server can’t be reached, and only it has this).",
+    ],
+    [
+      'Open',
+      () => ({ ok: false, reason: 'open_failed' }),
+      "danger: Couldn't open invoice.pdf (no program on this computer could open it).",
+    ],
+    ['Open', () => ({ ok: false, reason: 'unexpected_event:x' }), "danger: Couldn't open invoice.pdf."],
     ['Open', () => ({ ok: true, opened: true, filename: 'invoice-final.pdf' }), 'success: Opened invoice-final.pdf.'],
     ['Open', () => Promise.reject(new Error('gone')), 'danger: Couldn’t open “invoice.pdf” — gone.'],
     ['Open', () => Promise.reject(new Error('')), 'danger: Couldn’t open “invoice.pdf” — the download failed.'],
@@ -300,6 +360,10 @@ test('a file is forwarded from the mailbox that received it, and one that cannot
     ['a', 'Ada <ada@x.example>', [], true],
   ]);
   assert.deepEqual(asked, ['plan.pdf', 'gone.pdf']);
+  assert.deepEqual(toastTexts().sort(), [
+    'danger: Couldn’t fetch “gone.pdf”. This message is without it.',
+    'danger: “huge.pdf” is too large to be sent. This message is without it.',
+  ]);
 });
 
 test('what the host cannot do says so; what it can gets the file', async () => {
@@ -337,4 +401,7 @@ test('a drag finds all that is selected in the page, also what is out of view', 
     ['0.pdf', '1999.pdf'],
   );
   assert.ok(rows().length < 100);
+  assert.ok(screen.getByText('2 selected · drag them out together'));
+  press('a');
+  assert.ok(screen.getByText('2,000 selected · drag up to 25 of them out together'));
 });

@@ -3,6 +3,7 @@ import type { OpenAttachmentResult } from '../../../bridge/attachments.ts';
 import { describeAttachmentDownloadOutcome, type AttachmentOutcomeKind } from '../../shared/attachmentOutcome.ts';
 import { MAX_ATTACHMENT_BYTES } from '../../shared/compose/stagedFiles.ts';
 import { failureText } from '../../shared/failureText.ts';
+import { fileFailureCause } from '../../shared/fileFailure.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { exportFailureText, savedPlace } from '../bridge/exportWords.ts';
 import { requestCompose } from '../composer/composeBus.ts';
@@ -36,7 +37,8 @@ export async function openFile(row: AttachmentRow): Promise<void> {
     });
     toasts[OUTCOME_TOASTS[kind] ?? 'danger'](message);
   } catch (error) {
-    toasts.danger(`Couldn’t open “${filename}” — ${failureText(error, 'the download failed')}.`);
+    const words = failureText(error, 'the download failed');
+    toasts.danger(`Couldn’t open “${filename}” — ${fileFailureCause(words) ?? words}.`);
   } finally {
     openingFile.set(null);
   }
@@ -61,7 +63,7 @@ export async function saveFile({ accountId, messageId, attachmentId, filename }:
 
 /** The letter opens at once and leaves from the mailbox that received the file, which joins it meanwhile. */
 export function forwardFile(row: AttachmentRow): void {
-  const { accountId, messageId, subject, senderName, senderEmail, iso, sizeBytes } = row;
+  const { accountId, messageId, filename, subject, senderName, senderEmail, iso, sizeBytes } = row;
   const isTooLarge = sizeBytes > MAX_ATTACHMENT_BYTES;
   const source = {
     messageId,
@@ -73,10 +75,14 @@ export function forwardFile(row: AttachmentRow): void {
   };
   const isOpened = requestCompose(forwardMode(source, accountId), isTooLarge ? undefined : fetching(row));
   if (!isOpened) toasts.danger('A new message couldn’t be opened here.');
+  else if (isTooLarge) toasts.danger(`“${filename}” is too large to be sent. This message is without it.`);
 }
 
 function fetching({ accountId, messageId, attachmentId, filename, mime }: AttachmentRow): ComingFiles {
-  const missing: ArrivedFiles = { pictures: [], attachments: [], areSomeMissing: true };
+  const miss = (): ArrivedFiles => {
+    toasts.danger(`Couldn’t fetch “${filename}”. This message is without it.`);
+    return { pictures: [], attachments: [], areSomeMissing: true };
+  };
   const arrived = getBridge()
     .compose.stageMessageFiles({ accountId, messageId, files: [{ attachmentId, filename, mime }] })
     .then(
@@ -95,8 +101,8 @@ function fetching({ accountId, messageId, attachmentId, filename, mime }: Attach
               ],
               areSomeMissing: false,
             }
-          : missing,
-      () => missing,
+          : miss(),
+      miss,
     );
   return { count: 1, arrived };
 }

@@ -78,5 +78,5 @@ export function formatExportOutcome(outcome: ExportOutcome): string {
     return [...failures, ...outcome.saved.map(({ path }) => path)].join('; ');
   }
   if (!outcome.ok) return outcome.reason;
-  return 'path' in outcome ? outcome.path : '';
+  return ('path' in outcome && outcome.path) || '';
 }

@@ -1,31 +1,10 @@
 /** How an export went, in words: the main process answers with codes, of which some carry the system's own text. */
-import { STILL_ON_ITS_WAY } from '../../engine/notices.ts';
+import { fileFailureText } from '../../shared/fileFailure.ts';
 import { EXPORT_FAILED_REASON, type ExportOutcome } from './exportHandlers.ts';
-
-const NOT_WRITTEN = 'The file couldn’t be written. Check that the disk has room and that you may write there.';
-
-/** The first that fits tells it. */
-const REASONS: readonly (readonly [pattern: RegExp, sentence: string])[] = [
-  [/^disk_full|ENOSPC|EDQUOT|no space left/i, 'The disk is full.'],
-  [/^no_permission|EACCES|EPERM|EROFS/, 'You may not write there. Choose another folder.'],
-  [/^(?:write|chmod|pdf)_failed|\bE[A-Z]{3,}:/, NOT_WRITTEN],
-  [/^quarantine_failed/, 'The file couldn’t be marked as coming from the internet, so it was not kept.'],
-  [/^no_printer/, 'No printer is set up on this computer.'],
-  [/^print_failed/, 'It couldn’t be printed.'],
-  [/^dialog_failed/, 'The system’s dialog couldn’t be shown.'],
-  [/^not_found/, 'The mail server no longer has it.'],
-  [/^(?:account|folder)_not_found/, 'The mailbox or folder is no longer there.'],
-  [/^too_large/, 'It is too large to be saved from here.'],
-  [new RegExp(`^${STILL_ON_ITS_WAY}`), 'It is still on its way from the mail server. Try again in a moment.'],
-  [/^(?:offline|temporarily unavailable|TLS|STARTTLS)\b/, 'The mail server can’t be reached, and only it has this.'],
-  [/^(?:no_engine|engine_)/, 'The mail engine is not running.'],
-  [/^no_cloud|_platform$/, 'This mailbox lies in the cloud, from which nothing can be saved yet.'],
-];
 
 /** A whole sentence stays as it is; a code that nobody knows says nothing to a user. */
 export function exportFailureText(reason: string, otherwise = EXPORT_FAILED_REASON): string {
-  const known = REASONS.find(([pattern]) => pattern.test(reason));
-  return known?.[1] ?? (/^\p{Lu}.* .*[.!?]$/u.test(reason) ? reason : otherwise);
+  return fileFailureText(reason) ?? (/^\p{Lu}.* .*[.!?]$/u.test(reason) ? reason : otherwise);
 }
 
 const filesText = (count: number) => (count === 1 ? '1 file' : `${count} files`);
@@ -57,8 +36,8 @@ export function tellExport(outcome: ExportOutcome): ToldExport {
   if (!outcome.ok) {
     return outcome.reason === 'canceled' ? {} : { remark: refusal(exportFailureText(outcome.reason)) };
   }
-  if (!('path' in outcome)) return {};
-  const { path, partial = [], reconstructed } = outcome;
+  const { path, partial = [], reconstructed }: { path?: string; partial?: string[]; reconstructed?: true } = outcome;
+  if (path === undefined) return {};
   const remarks = [
     reconstructed && 'The original couldn’t be had, so it was put together from this computer’s copy.',
     partial.length > 0 && `Missing in it: ${partial.join(', ')}.`,

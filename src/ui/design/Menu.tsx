@@ -8,6 +8,8 @@ import { VisuallyHidden } from './VisuallyHidden.tsx';
 
 export interface MenuItem {
   kind?: 'item';
+  /** Where the label may change while the menu is open: the entry then keeps the focus. */
+  key?: string;
   label: string;
   /** Said before the label, which tells what happens only to those who see the button. The detail stays silent then. */
   spokenLead?: string;
@@ -48,14 +50,17 @@ export function Menu({ trigger, entries, align = 'start', isOpen, onOpenChange }
           onCloseAutoFocus={onCloseAutoFocus}
         >
           {entries.map((entry, index) => (
-            // oxlint-disable-next-line react/no-array-index-key -- entries keep no state, and separators are all alike
-            <MenuEntryView key={`${index} ${'label' in entry ? entry.label : ''}`} entry={entry} onChoose={choose} />
+            <MenuEntryView key={keyOf(entry, index)} entry={entry} onChoose={choose} />
           ))}
         </DropdownMenu.Content>
       </DropdownMenu.Portal>
     </DropdownMenu.Root>
   );
 }
+
+/** Separators are all alike, and several entries may carry the same label. */
+const keyOf = (entry: MenuEntry, index: number) =>
+  ('key' in entry && entry.key) || `${index} ${'label' in entry ? entry.label : ''}`;
 
 function MenuEntryView({ entry, onChoose }: { entry: MenuEntry; onChoose(action: () => void): void }) {
   if (entry.kind === 'separator') return <DropdownMenu.Separator className="tavren-menu-separator" />;

@@ -29,6 +29,7 @@ import { focusList, ListPane, pressInList } from './ListPane.tsx';
 import { folderKeyOfScope } from './listScope.ts';
 import { createMailbox, mailboxOfPage, type Mailbox } from './mailbox.ts';
 import { MailboxNav } from './MailboxNav.tsx';
+import { goToReading } from './readingFocus.ts';
 import { useNavigationPane } from './panes/navigationPane.ts';
 import { NAV_COLUMN, PaneResizer, useResizableColumns } from './panes/PaneResizer.tsx';
 import { useListPrefs } from './threadList/listPrefs.ts';
@@ -247,9 +248,12 @@ function useHandOff(mailbox: Mailbox, { initialSelectedThreadId, initialSearch, 
   useEffect(apply, [mailbox, initialSelectedThreadId, initialSearch, navNonce]);
 }
 
-/** At the given message, or else where reading goes on. */
+/** At the given message, or else where reading goes on. The keyboard goes along. */
 export async function openFound(mailbox: Mailbox, threadId: string, messageId?: string): Promise<void> {
-  if (!(await mailbox.visit(threadId, true, messageId))) toasts.info('This conversation couldn’t be found any more.');
+  const arrive = goToReading();
+  const isFound = await mailbox.visit(threadId, true, messageId);
+  arrive();
+  if (!isFound) toasts.info('This conversation couldn’t be found any more.');
 }
 
 /** The first conversation is open from the start, and nobody has read it for that. */

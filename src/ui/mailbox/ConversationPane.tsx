@@ -18,10 +18,11 @@ import { FolderPicker } from './folders/FolderPicker.tsx';
 import { useAccountLabels } from './labelCatalogs.ts';
 import { focusList } from './ListPane.tsx';
 import type { Mailbox } from './mailbox.ts';
-import { messageExports } from './messageExports.ts';
+import { chosenMessage, messageExports } from './messageExports.ts';
 import { createDraftOpener } from './openDraft.ts';
 import type { OpenThread } from './mailboxState.ts';
 import { useQuoteAhead } from './quoteAhead.ts';
+import { useMessageInFocus } from './readingFocus.ts';
 import { ReadingPane } from './ReadingPane.tsx';
 import { toasts } from '../toast/toasts.ts';
 import type { RowMarks } from './threadList/listPrefs.ts';
@@ -46,10 +47,18 @@ export interface ConversationPaneProps {
 export function ConversationPane(props: ConversationPaneProps) {
   const { mailbox } = props;
   const open = useSyncExternalStore(mailbox.state.subscribe, () => mailbox.state.snapshot().open);
+  const inFocus = useMessageInFocus();
   return (
-    <section className="reading-pane" aria-label="Reading pane">
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- it only notes where the focus is
+    <section
+      className="reading-pane"
+      aria-label="Reading pane"
+      tabIndex={-1}
+      onFocus={inFocus.onFocus}
+      onBlur={inFocus.onBlur}
+    >
       <ErrorBoundary label="This conversation" shown={open?.threadId}>
-        <OpenConversation {...props} open={open} />
+        <OpenConversation {...props} open={open} messageInFocus={inFocus.get} />
       </ErrorBoundary>
     </section>
   );
@@ -57,8 +66,13 @@ export function ConversationPane(props: ConversationPaneProps) {
 
 const NO_MESSAGES: readonly ReaderMessageVM[] = [];
 
-function OpenConversation(props: ConversationPaneProps & { open: OpenThread | null }) {
-  const { mailbox, accounts, trees, now, open, marks, onCompose } = props;
+interface OpenConversationProps extends ConversationPaneProps {
+  open: OpenThread | null;
+  messageInFocus(): string | undefined;
+}
+
+function OpenConversation(props: OpenConversationProps) {
+  const { mailbox, accounts, trees, now, open, marks, onCompose, messageInFocus } = props;
   const { triage } = mailbox;
   const row = useOpenRow(mailbox, open);
   const [messages, keepMessages] = useMessagesOf(open);
@@ -90,15 +104,16 @@ function OpenConversation(props: ConversationPaneProps & { open: OpenThread | nu
       .catch(() => undefined);
     setSource({ message, raw: answer && textOfRaw(answer) });
   }, []);
-  const exports = useMemo(
-    () =>
-      open ? messageExports({ live: getBridge().live, preparation: mailbox.preparation }, { ...open, messages }) : {},
-    [open, messages, mailbox.preparation],
-  );
+  const exports = useMemo(() => {
+    const ports = { live: getBridge().live, preparation: mailbox.preparation };
+    return open ? messageExports(ports, { ...open, messages, messageInFocus }) : {};
+  }, [open, messages, mailbox.preparation, messageInFocus]);
   const answers = useAnswers(open, selfAddresses, onCompose);
   const newest = messages.at(-1);
-  const newestLetter = messages.findLast(({ isDraft }) => !isDraft);
-  useQuoteAhead(onCompose && newestLetter);
+  const letters = messages.filter(({ isDraft }) => !isDraft);
+  // Whoever looked for one message means that one.
+  const answered = letters.find(({ messageId }) => messageId === open?.messageId) ?? letters.at(-1);
+  useQuoteAhead(onCompose && answered);
   const putAway = (act: (threadId: string) => void) => {
     if (!open) return;
     mailbox.putAway(open.threadId, () => act(open.threadId));
@@ -158,11 +173,14 @@ function OpenConversation(props: ConversationPaneProps & { open: OpenThread | nu
             )
           }
           onEditDraft={newest?.isDraft && answers.onEditDraft && (() => answers.onEditDraft!(newest))}
-          onReply={newestLetter && answers.onReply && (() => answers.onReply!(newestLetter))}
-          onReplyAll={newestLetter && answers.onReplyAll && (() => answers.onReplyAll!(newestLetter))}
-          onForward={newestLetter && answers.onForward && (() => answers.onForward!(newestLetter))}
+          onReply={answered && answers.onReply && (() => answers.onReply!(answered))}
+          onReplyAll={answered && answers.onReplyAll && (() => answers.onReplyAll!(answered))}
+          onForward={answered && answers.onForward && (() => answers.onForward!(answered))}
           {...exports}
-          onViewSource={newest && (() => void showSource(newest))}
+          onViewSource={
+            newest &&
+            (() => void showSource(chosenMessage({ ...open, messages, messageInFocus }) ?? answered ?? newest))
+          }
         />
       )}
       <ReadingPane

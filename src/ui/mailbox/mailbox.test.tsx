@@ -313,6 +313,31 @@ test('whoever puts away what is open reads on, and comes back to it by undo', ()
   assert.deepEqual([state.snapshot().open?.threadId, list.snapshot().returningId], ['u', 'u']);
 });
 
+test('the list’s keys never stand on what was read before something was opened from elsewhere', async () => {
+  const asked = new Map<string, (header: unknown) => void>();
+  installTestBridge({
+    [IPC.getThread]: ({ threadId }: { threadId: string }) => new Promise((answer) => asked.set(threadId, answer)),
+  });
+  const { list, listed, openRow, state, visit } = createMailbox(getBridge().live);
+  const rows = ['t', 'u'].map((threadId) => threadRowFromHeader(exampleHeader(threadId)));
+  listed.set({ rows, shown: rows, statusByAccount: {} });
+  const arrive = (threadId: string) => asked.get(threadId)!(exampleHeader(threadId));
+  const place = () => [state.snapshot().open?.threadId, list.snapshot().cursorId];
+
+  list.moveTo('t', true);
+  openRow(rows[0]!);
+  const visits = [visit('far'), visit('u')];
+  await waitFor(() => assert.equal(asked.size, 2));
+  arrive('u');
+  arrive('far');
+  assert.deepEqual(await Promise.all(visits), [true, true]);
+  assert.deepEqual(place(), ['u', 'u'], 'the later wish counts, whichever answer comes last');
+  const farther = visit('far');
+  await waitFor(() => arrive('far'));
+  await farther;
+  assert.deepEqual(place(), ['far', null]);
+});
+
 test('a conversation that an undo opens again does not count as read by that', () => {
   installTestBridge();
   const { triage, listed, openRow, state } = createMailbox(getBridge().live);

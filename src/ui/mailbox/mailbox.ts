@@ -54,16 +54,26 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
     return rowsById.byId.get(threadId) ?? (guest?.threadId === threadId ? guest : undefined);
   }
 
+  let openings = 0;
   function openRow(row: ThreadRowVM, isByUser = true, messageId?: string): void {
     const { threadId, accountId, subject } = row;
+    openings++;
+    if (isByUser && list.snapshot().cursorId !== threadId) {
+      const isShown = listed.snapshot().shown.some((shown) => shown.threadId === threadId);
+      if (isShown) list.moveTo(threadId, list.snapshot().isByKeyboard);
+      else list.leave();
+    }
     visitor.set(row);
     state.open({ threadId, accountId, subject, isByUser, ...(messageId !== undefined && { messageId }) });
   }
 
   /** Reads a conversation that no list has loaded. False when it could not be found. */
   async function visit(threadId: string, isByUser = true, messageId?: string): Promise<boolean> {
+    const opening = ++openings;
     const header = await live.getThread({ threadId }).catch(() => null);
     if (!header) return false;
+    // Whatever was opened meanwhile is what the user looks at.
+    if (opening !== openings) return true;
     openRow(threadRowFromHeader({ ...header, subject: readInOrder(header.subject ?? '') }), isByUser, messageId);
     return true;
   }

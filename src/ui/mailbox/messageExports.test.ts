@@ -7,7 +7,7 @@ import type { MessageModel } from '../../engine/mail.ts';
 import { toasts } from '../toast/toasts.ts';
 import { createPreparation } from './conversation/preparedMessage.ts';
 import { mockBodiesFor } from './data/demonstrationMail.ts';
-import { messageExports, type MessageExportPorts } from './messageExports.ts';
+import { messageExports, type ExportedThread, type MessageExportPorts } from './messageExports.ts';
 import { readerMessageFromModel } from './viewModels.ts';
 
 afterEach(toasts.clear);
@@ -30,7 +30,13 @@ const LETTER = message('letter', {
   inline_attachments: [file('boat', '<boat>')],
 });
 
-function exporting(messages: (typeof LETTER)[], live: Partial<MessageExportPorts['live']> = {}) {
+const told = () => toasts.snapshot().map((toast) => `${toast.variant}: ${toast.message}`);
+
+function exporting(
+  messages: (typeof LETTER)[],
+  live: Partial<MessageExportPorts['live']> = {},
+  place: Pick<ExportedThread, 'messageId' | 'messageInFocus'> = {},
+) {
   const printed: (ExportMessage | ExportConversation)[] = [];
   const ports = {
     printMessage: async (what: ExportMessage | ExportConversation) => (printed.push(what), { ok: true }),
@@ -38,7 +44,8 @@ function exporting(messages: (typeof LETTER)[], live: Partial<MessageExportPorts
     ensureThreadBodies: async () => ({ ok: false, reason: 'offline' }),
     ...live,
   } as unknown as MessageExportPorts['live'];
-  return { printed, ...messageExports({ live: ports, preparation }, { threadId: 't', subject: 'Boats', messages }) };
+  const thread = { threadId: 't', subject: 'Boats', messages, ...place };
+  return { printed, ...messageExports({ live: ports, preparation }, thread) };
 }
 
 test('what is printed shows its own pictures, asks nobody for others, and leaves out what a draft holds', async () => {
@@ -74,11 +81,49 @@ test('a message whose text cannot be had is not exported as an empty one; its fi
   assert.equal(onSaveAsEml, undefined);
   assert.equal(await onPrint!(), undefined);
   assert.equal(printed.length, 1);
-  assert.match(JSON.stringify(await exporting([bare]).onPrint!()), /has not arrived yet/);
+  await exporting([bare]).onPrint!();
+  assert.match(told()[0]!, /^danger: Couldn’t print “Boats”\. Some of its text has not arrived yet/);
+  toasts.clear();
   await onSaveAllAttachments!();
   assert.deepEqual(asked, ['letter', [{ attachmentId: 'plan', filename: 'plan.png' }]]);
-  assert.deepEqual(
-    toasts.snapshot().map((toast) => toast.message),
-    ['Saved plan.png in d.'],
-  );
+  assert.deepEqual(told(), ['success: Saved plan.png in d.']);
+});
+
+test('what is exported is the message that the user is in or was led to, else the newest; a PDF has them all then', async () => {
+  const messages = [LETTER, message('second', {}), message('third', {}), message('draft', { labels: ['drafts'] })];
+  const cases: [inFocus: string | undefined, ledTo: string | undefined, eml: string, pdf: string][] = [
+    [undefined, undefined, 'third', 'letter second third'],
+    [undefined, 'letter', 'letter', 'letter'],
+    ['second', 'letter', 'second', 'second'],
+    ['of another conversation', undefined, 'third', 'letter second third'],
+  ];
+  for (const [inFocus, messageId, eml, pdf] of cases) {
+    const taken: string[] = [];
+    const take = async (what: ExportMessage | ExportConversation) => {
+      taken.push(('messages' in what ? what.messages : [what]).map((one) => one.messageId).join(' '));
+      return { ok: true, path: '/home/ada/Documents/Boats.pdf' } as const;
+    };
+    const place = { messageInFocus: () => inFocus, ...(messageId && { messageId }) };
+    const exports = exporting(messages, { saveMessageAsEml: take, printMessageToPdf: take }, place);
+    await exports.onSaveAsEml!();
+    await exports.onPrintToPdf!();
+    assert.deepEqual(taken, [eml, pdf]);
+  }
+  assert.equal(told().at(-1), 'success: Saved Boats.pdf in Documents.');
+});
+
+test('a failure names what failed; of a message that was saved in part it is said what is missing', async () => {
+  const answers = [
+    { ok: false, reason: "EACCES: permission denied, open '/root/a.eml'" },
+    { ok: true, path: '/d/a.eml', partial: ['plan.pdf'] },
+    { ok: false, reason: 'canceled', canceled: true },
+  ] as const;
+  for (const answer of answers)
+    await exporting([LETTER], { saveMessageAsEml: async () => answer as never }).onSaveAsEml!();
+  await exporting([LETTER], { saveMessageAsEml: () => Promise.reject(new Error('/root/a.eml')) }).onSaveAsEml!();
+  assert.deepEqual(told(), [
+    'danger: Couldn’t save “Boats” as .eml. You may not write there. Choose another folder.',
+    'danger: Saved a.eml in d. Missing in it: plan.pdf.',
+    'danger: Couldn’t save “Boats” as .eml. The export did not work. Please try again.',
+  ]);
 });

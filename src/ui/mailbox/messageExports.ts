@@ -1,9 +1,14 @@
 /** Prints the open conversation and saves it as files. What is printed is what the window shows. */
-import type { ExportAddress, ExportAttachmentPart, ExportMessage } from '../../../bridge/export.ts';
+import type { ExportAddress, ExportAttachmentPart, ExportConversation, ExportMessage } from '../../../bridge/export.ts';
 import { applyRemoteResolutions } from '../../data/render/remoteImages.ts';
 import { parseAddress } from '../../shared/export/exportMessage.ts';
 import type { TavrenBridge } from '../bridge/bridge.ts';
-import { resolveExportToolbarHandlers, type ExportOutcome } from '../bridge/exportHandlers.ts';
+import {
+  EXPORT_FAILED_REASON,
+  formatExportOutcome,
+  resolveExportToolbarHandlers,
+  type ExportOutcome,
+} from '../bridge/exportHandlers.ts';
 import { tellExport } from '../bridge/exportWords.ts';
 import { toasts } from '../toast/toasts.ts';
 import { withBody } from './conversation/bodyDownload.ts';
@@ -34,6 +39,9 @@ export interface ExportedThread {
   subject: string;
   /** Oldest first. */
   messages: readonly ReaderMessageVM[];
+  /** The one at which the conversation was opened. */
+  messageId?: string;
+  messageInFocus?(): string | undefined;
 }
 
 export type MessageExports = Pick<
@@ -43,11 +51,11 @@ export type MessageExports = Pick<
 
 const NO_TEXT_YET: ExportOutcome = {
   ok: false,
-  reason: 'The text of this message has not arrived yet. Try again in a moment.',
+  reason: 'Some of its text has not arrived yet. Try again in a moment.',
 };
 /** Then the message is printed without those that are still missing, as the window shows it. */
 const PICTURES_WITHIN_MS = 20_000;
-const PDF_SAVED = 'Saved as PDF.';
+const LONG_ENOUGH_TO_READ_MS = 10_000;
 
 const addressesOf = (addresses: readonly string[]): ExportAddress[] =>
   addresses.flatMap((address) => parseAddress(address) ?? []);
@@ -79,12 +87,23 @@ export function exportMessageOf(message: ReaderMessageVM, threadSubject: string)
   };
 }
 
+/** The message that the user is in, or was led to. */
+export const chosenMessage = ({
+  messages,
+  messageInFocus,
+  messageId,
+}: Pick<ExportedThread, 'messages' | 'messageInFocus' | 'messageId'>): ReaderMessageVM | undefined => {
+  const find = (wanted: string | undefined) => messages.find((message) => message.messageId === wanted);
+  return find(messageInFocus?.()) ?? find(messageId);
+};
+
 /** None where nothing can be exported. */
 export function messageExports({ live, preparation }: MessageExportPorts, thread: ExportedThread): MessageExports {
   const { threadId, subject, messages } = thread;
-  // A letter that is still being written is printed only where there is no other.
-  const letter = messages.findLast(({ isDraft }) => !isDraft) ?? messages.at(-1);
-  if (!letter) return {};
+  // A letter that is still being written is exported only where there is no other, or by who is in it.
+  const letters = messages.filter(({ isDraft }) => !isDraft);
+  const newest = letters.at(-1) ?? messages.at(-1);
+  if (!newest) return {};
   const record = (message: ReaderMessageVM) => exportMessageOf(message, subject);
 
   /** As it is shown: with its own pictures, and with those from outside that were loaded. */
@@ -110,44 +129,73 @@ export function messageExports({ live, preparation }: MessageExportPorts, thread
     attachments: [...message.attachments, ...message.inlineAttachments].map(partOf),
   });
 
-  const { onPrint, onPrintToPdf, onSaveAsEml } = resolveExportToolbarHandlers(live, record(letter));
-  const exporting =
-    (
-      kind: 'onPrint' | 'onPrintToPdf' | 'onSaveAsEml',
-      make: (message: ReaderMessageVM) => ExportMessage | Promise<ExportMessage>,
-      success?: string,
-    ) =>
-    async () => {
-      const message = await withBody(threadId, letter, live);
+  async function print(
+    send: (paper: ExportMessage | ExportConversation) => Promise<ExportOutcome>,
+    shown: readonly ReaderMessageVM[],
+  ): Promise<ExportOutcome> {
+    const papers: ExportMessage[] = [];
+    for (const one of shown) {
+      const message = await withBody(threadId, one, live);
       if (!message) return NO_TEXT_YET;
-      return tell(await resolveExportToolbarHandlers(live, await make(message))[kind]!(), success);
-    };
-
-  async function printConversation() {
-    const letters: ExportMessage[] = [];
-    for (const shown of messages) {
-      const message = await withBody(threadId, shown, live);
-      if (!message) return NO_TEXT_YET;
-      letters.push(await printed(message));
+      papers.push(await printed(message));
     }
-    return tell(await live.printMessage({ messages: letters }));
+    return send(papers.length === 1 ? papers[0]! : { messages: papers });
+  }
+
+  async function saveAsEml(): Promise<ExportOutcome> {
+    const message = await withBody(threadId, chosenMessage(thread) ?? newest!, live);
+    return message ? live.saveMessageAsEml(whole(message)) : NO_TEXT_YET;
+  }
+
+  function toPdf(): Promise<ExportOutcome> {
+    const chosen = chosenMessage(thread);
+    return print(live.printMessageToPdf, chosen ? [chosen] : letters.length > 0 ? letters : [newest!]);
   }
 
   // Files are saved without waiting for the text around them.
-  const withFiles = messages.findLast((message) => filesOf(message).length > 0);
-  const { onSaveAllAttachments } = resolveExportToolbarHandlers(live, withFiles && record(withFiles));
+  const hasFiles = (message: ReaderMessageVM) => filesOf(message).length > 0;
+  const saveAllFiles = () => {
+    const chosen = chosenMessage(thread);
+    const message = chosen && hasFiles(chosen) ? chosen : messages.findLast(hasFiles);
+    return resolveExportToolbarHandlers(live, message && record(message)).onSaveAllAttachments!();
+  };
+
+  const offered = resolveExportToolbarHandlers(live, record(newest));
+  const name = `“${subject || '(no subject)'}”`;
+  const notPrinted = `Couldn’t print ${name}.`;
   return {
-    onPrint: onPrint && exporting('onPrint', printed),
-    onPrintConversation: onPrint && messages.length > 1 ? printConversation : undefined,
-    onPrintToPdf: onPrintToPdf && exporting('onPrintToPdf', printed, PDF_SAVED),
-    onSaveAsEml: onSaveAsEml && exporting('onSaveAsEml', whole),
-    onSaveAllAttachments: onSaveAllAttachments && (async () => tell(await onSaveAllAttachments())),
+    onPrint: offered.onPrint && telling(notPrinted, () => print(live.printMessage, [chosenMessage(thread) ?? newest])),
+    onPrintConversation:
+      offered.onPrint && messages.length > 1
+        ? telling(notPrinted, () => print(live.printMessage, messages))
+        : undefined,
+    onPrintToPdf: offered.onPrintToPdf && telling(`Couldn’t save ${name} as PDF.`, toPdf),
+    onSaveAsEml: offered.onSaveAsEml && telling(`Couldn’t save ${name} as .eml.`, saveAsEml),
+    onSaveAllAttachments:
+      offered.onSaveAllAttachments && messages.some(hasFiles)
+        ? telling(`Couldn’t save the files of ${name}.`, saveAllFiles)
+        : undefined,
   };
 }
 
-/** Answers only what the strip has to say. */
-function tell(outcome: ExportOutcome, success?: string): ExportOutcome | undefined {
-  const { notice = outcome.ok ? success : undefined, remark } = tellExport(outcome);
+/** `failure` says what could not be done. */
+const telling = (failure: string, run: () => Promise<ExportOutcome>) => async (): Promise<void> => {
+  let outcome: ExportOutcome;
+  try {
+    outcome = await run();
+  } catch (error) {
+    // It can name the user's files, so it never reaches the screen.
+    console.error('[export] threw:', error);
+    outcome = { ok: false, reason: EXPORT_FAILED_REASON };
+  }
+  const { notice, remark } = tellExport(outcome);
+  const text = remark && formatExportOutcome(remark);
+  if (outcome.ok && text) {
+    const variant = 'partial' in outcome ? 'danger' : 'info';
+    toasts.show({ message: `${notice} ${text}`, variant, durationMs: LONG_ENOUGH_TO_READ_MS });
+    return;
+  }
   if (notice) toasts.success(notice);
-  return remark;
-}
+  // Files that were not saved are named by then.
+  if (text) toasts.danger('saved' in outcome ? text : `${failure} ${text}`, { durationMs: LONG_ENOUGH_TO_READ_MS });
+};

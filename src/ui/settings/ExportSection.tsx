@@ -56,33 +56,38 @@ export function ExportSection() {
 }
 
 function ExportForm({ accounts }: Pick<ReturnType<typeof useAccounts>, 'accounts'>) {
-  const { isRunning, progress, outcome } = useSyncExternalStore(mailboxExport.subscribe, mailboxExport.snapshot);
-  const [chosenId, setChosenId] = useState<AccountId>();
-  const [folder, setFolder] = useState('');
+  const { isRunning, progress, choice, outcome } = useSyncExternalStore(
+    mailboxExport.subscribe,
+    mailboxExport.snapshot,
+  );
   // The chosen one may have been removed meanwhile.
-  const account = accounts.find(({ accountId }) => accountId === chosenId) ?? accounts[0];
+  const chosen = accounts.find(({ accountId }) => accountId === choice?.accountId);
+  const tellsOutcome = choice === null || chosen !== undefined;
+  useEffect(() => (tellsOutcome ? mailboxExport.join() : undefined), [tellsOutcome]);
+  const account = chosen ?? accounts[0];
   const folders = useFolderOptions(account?.accountId);
   if (!account) return null;
+  const options = [ALL_FOLDERS, ...(Array.isArray(folders) ? folders : [])];
+  // A folder that is not offered would be exported under the name of another.
+  const folder = (chosen && options.find(({ value }) => value === choice?.folder)?.value) ?? '';
 
   return (
     <>
       <Select
         label="Mailbox to export"
+        hint="The file names the attachments of your messages, but doesn’t hold them."
         options={accounts.map(({ accountId, displayName }) => ({ value: accountId, label: displayName }))}
         value={account.accountId}
         disabled={isRunning}
-        onChange={(accountId) => {
-          setChosenId(accountId);
-          setFolder('');
-        }}
+        onChange={(accountId) => mailboxExport.choose(accountId)}
       />
       <Select
         label="Folder to export"
         hint={folders === 'unreadable' ? 'The folders could not be read, so only all of them can be exported.' : ''}
-        options={[ALL_FOLDERS, ...(Array.isArray(folders) ? folders : [])]}
+        options={options}
         value={folder}
         disabled={isRunning}
-        onChange={setFolder}
+        onChange={(next) => mailboxExport.choose(account.accountId, next)}
       />
       {isRunning && (
         <ProgressBar
@@ -97,7 +102,7 @@ function ExportForm({ accounts }: Pick<ReturnType<typeof useAccounts>, 'accounts
         <Button icon="export" isBusy={isRunning} onClick={() => void mailboxExport.start(account.accountId, folder)}>
           Export mailbox
         </Button>
-        <FeedbackLine feedback={outcome} />
+        <FeedbackLine feedback={chosen ? outcome : null} />
       </div>
     </>
   );

@@ -6,10 +6,17 @@ import { getBridge } from '../bridge/bridge.ts';
 import { exportFailureText } from '../bridge/exportWords.ts';
 import { createStore } from '../createStore.ts';
 import type { Feedback } from '../design/FeedbackLine.tsx';
+import { toasts } from '../toast/toasts.ts';
 
 export interface MailboxExportBridge {
   startMbox(request: { accountId: AccountId; folder?: string }): Promise<MboxExportResult>;
   onProgress(callback: (progress: MboxExportProgress) => void): () => void;
+}
+
+export interface ExportChoice {
+  accountId: AccountId;
+  /** Empty for all folders. */
+  folder: string;
 }
 
 export interface MailboxExportState {
@@ -17,11 +24,19 @@ export interface MailboxExportState {
   isConnected: boolean | undefined;
   isRunning: boolean;
   progress: MboxExportProgress | null;
-  /** How the last run ended. */
+  /** What is exported, or would be next; the first mailbox, whole, until something was chosen. */
+  choice: ExportChoice | null;
+  /** How the last run ended; it is about what is chosen. */
   outcome: Feedback | null;
 }
 
-const FIRST: MailboxExportState = { isConnected: undefined, isRunning: false, progress: null, outcome: null };
+const FIRST: MailboxExportState = {
+  isConnected: undefined,
+  isRunning: false,
+  progress: null,
+  choice: null,
+  outcome: null,
+};
 
 const failed = (reason: string): Feedback => ({ isFault: true, text: `Export failed: ${reason}` });
 
@@ -38,9 +53,25 @@ export function createMailboxExport(bridge: () => MailboxExportBridge) {
   const { snapshot, subscribe, set } = createStore(FIRST);
   const change = (next: Partial<MailboxExportState>) => set({ ...snapshot(), ...next });
 
+  let viewCount = 0;
+
+  function end(outcome: Feedback): void {
+    change({ outcome });
+    if (viewCount > 0) return;
+    // Whoever went on to something else must not believe in a copy that isn't there: a failure waits to be read.
+    if (outcome.isFault) toasts.danger(outcome.text, { durationMs: Infinity });
+    else toasts.info(outcome.text);
+  }
+
   return {
     snapshot,
     subscribe,
+    /** For a view that shows the outcome itself. Without one, it is told wherever the user is. */
+    join(): () => void {
+      viewCount += 1;
+      return () => void (viewCount -= 1);
+    },
+    choose: (accountId: AccountId, folder = ''): void => change({ choice: { accountId, folder }, outcome: null }),
     /** Whoever exports refuses a request without a mailbox before doing anything; where nobody does, nobody answers so. */
     async findOut(): Promise<void> {
       const answer = await bridge()
@@ -48,15 +79,15 @@ export function createMailboxExport(bridge: () => MailboxExportBridge) {
         .catch(() => undefined);
       change({ isConnected: answer?.ok === false && answer.reason !== 'not_live' });
     },
-    async start(accountId: AccountId, folder?: string): Promise<void> {
+    async start(accountId: AccountId, folder = ''): Promise<void> {
       if (snapshot().isRunning) return;
-      change({ isRunning: true, progress: null, outcome: null });
+      change({ isRunning: true, progress: null, choice: { accountId, folder }, outcome: null });
       const stopListening = bridge().onProgress((progress) => change({ progress }));
       try {
         const result = await bridge().startMbox({ accountId, ...(folder && { folder }) });
-        change({ outcome: describeExport(result) });
+        end(describeExport(result));
       } catch (error) {
-        change({ outcome: failed(failureText(error, 'the application did not answer')) });
+        end(failed(failureText(error, 'the application did not answer')));
       } finally {
         stopListening();
         change({ isRunning: false, progress: null });

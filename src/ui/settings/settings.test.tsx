@@ -7,6 +7,7 @@ import { IPC } from '../../../bridge/channels.ts';
 import type { MboxExportResult } from '../../../bridge/export.ts';
 import { SETTINGS_DEFAULTS } from '../../shared/settings/settingsFields.ts';
 import { installTestBridge } from '../testBridge.ts';
+import { toasts } from '../toast/toasts.ts';
 import { createClaudeAccountStore, useClaudeAccount } from './claudeAccount.ts';
 import { createMailboxExport, describeExport } from './mailboxExport.ts';
 import { SettingsOverlay } from './SettingsOverlay.tsx';
@@ -121,6 +122,7 @@ test('an export says how it ended, and never claims one that failed', async () =
     isConnected: false,
     isRunning: false,
     progress: null,
+    choice: { accountId: 'a', folder: '' },
     outcome: { isFault: true, text: 'Export failed: No handler registered' },
   });
   assert.equal(listeners, 0);
@@ -186,4 +188,43 @@ test('an export is offered only where somebody can carry it out', async () => {
   fireEvent.click(screen.getByText('Export mailbox'));
   await screen.findByText('Exported 1 messages.');
   assert.deepEqual(asked.at(-1), { accountId: 'ada', folder: 'inbox' });
+});
+
+test('an export that ends while nobody looks is told all the same, and its outcome stays with its mailbox', async () => {
+  let end = Promise.withResolvers<MboxExportResult>();
+  const account = (id: string) => ({ account_id: id, email: `${id}@x.example`, display_name: id });
+  const open = () =>
+    openSettings(
+      { initialSection: 'export' },
+      {
+        [IPC.accountsList]: () => ({ accounts: [account('ada'), account('bob')] }),
+        [IPC.foldersForAccount]: () => [],
+        [IPC.exportMbox]: ({ accountId }: { accountId: string }) =>
+          accountId ? end.promise : { ok: false, reason: 'bad_account' },
+      },
+    );
+  const told = () => toasts.snapshot().map(({ variant, message }) => `${variant}: ${message}`);
+  const mailbox = () => screen.findByLabelText<HTMLSelectElement>('Mailbox to export');
+  toasts.clear();
+  await open();
+  fireEvent.change(await mailbox(), { target: { value: 'bob' } });
+  fireEvent.click(screen.getByText('Export mailbox'));
+  cleanup();
+  await act(async () => end.resolve({ ok: false, reason: 'no_permission' }));
+  const failure = 'Export failed: You may not write there. Choose another folder.';
+  assert.deepEqual(told(), [`danger: ${failure}`]);
+  assert.equal(toasts.snapshot()[0]!.expiresAt, Infinity);
+
+  toasts.clear();
+  await open();
+  assert.equal((await mailbox()).value, 'bob');
+  assert.ok(screen.getByText(failure));
+  fireEvent.change(await mailbox(), { target: { value: 'ada' } });
+  assert.equal(screen.queryByText(failure), null);
+
+  end = Promise.withResolvers();
+  fireEvent.click(screen.getByText('Export mailbox'));
+  await act(async () => end.resolve({ ok: true, path: '/a', messages: 2, bytesWritten: 1, bodiesMissing: 0 }));
+  assert.ok(screen.getByText('Exported 2 messages.'));
+  assert.deepEqual(told(), []);
 });

@@ -115,6 +115,7 @@ test('the files of all mailboxes lie over the mail, which is as it was below the
   const { state } = mailboxOfPage();
   await waitFor(() => assert.equal(state.snapshot().open?.messageId, 'second'));
   assert.deepEqual([state.snapshot().open?.threadId, document.querySelector('.tavren-peek') === null], ['plans', true]);
+  assert.ok(document.activeElement?.closest('.reading-pane'), 'keys act on what was opened');
   vi.restoreAllMocks();
   act(() => state.close());
 });

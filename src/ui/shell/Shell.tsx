@@ -133,7 +133,6 @@ export function Shell({ platform }: { platform: string }) {
     const { accountFilter } = mailboxOfPage().state.snapshot();
     if (accountFilter !== null && accountFilter !== accountId) selectAccount(accountId);
     goToMail();
-    focusList();
     void openFound(mailboxOfPage(), threadId, messageId);
   };
   const selectAdded = async (accountId: string) => {

@@ -17,6 +17,7 @@ import {
   replyParentLabel,
 } from '../../../data/render/quoteFold.ts';
 import { useAppearance } from '../../appearance.ts';
+import { takeAwaitedFocus } from '../readingFocus.ts';
 import type { ReaderMessageVM } from '../viewModels.ts';
 import { useThreadBodyDownload } from './bodyDownload.ts';
 import { FindBar } from './FindBar.tsx';
@@ -45,6 +46,7 @@ function Conversation(props: MessageReaderProps) {
   const conversation = useCallback(() => articleRef.current, []);
 
   useLanding(articleRef, startId);
+  useEffect(() => takeAwaitedFocus(articleRef.current), []);
 
   /** Undefined where no message follows: the key then scrolls the letter, or is the list's. */
   const focusing = (message: ReaderMessageVM | undefined) =>
@@ -63,6 +65,8 @@ function Conversation(props: MessageReaderProps) {
     if (event.ctrlKey || event.metaKey || event.altKey || event.defaultPrevented || isTyping(event.target)) return;
     const at = messages.findIndex(({ messageId }) => messageId === focusedId);
     const message = messages[at];
+    // Beside the messages, an answer is what the strip above offers.
+    const answered = isInMessage(event.target) ? message : undefined;
     const actions: Record<string, (() => void) | undefined> = {
       j: focusing(messages[at + 1]),
       ArrowDown: focusing(messages[at + 1]),
@@ -71,9 +75,9 @@ function Conversation(props: MessageReaderProps) {
       // A button under the focus has its own Enter.
       Enter: message && !isControl(event.target) ? () => toggle(message.messageId) : undefined,
       o: message && (() => toggle(message.messageId, true)),
-      r: message && props.onReply && (() => props.onReply!(message)),
-      a: message && props.onReplyAll && (() => props.onReplyAll!(message)),
-      f: message && props.onForward && (() => props.onForward!(message)),
+      r: answered && props.onReply && (() => props.onReply!(answered)),
+      a: answered && props.onReplyAll && (() => props.onReplyAll!(answered)),
+      f: answered && props.onForward && (() => props.onForward!(answered)),
     };
     const action = actions[event.key];
     if (!action) return;
@@ -89,6 +93,7 @@ function Conversation(props: MessageReaderProps) {
         ref={articleRef}
         className="conversation"
         aria-label={`Conversation: ${subject}`}
+        tabIndex={-1}
         onKeyDown={handleKey}
         onFocus={followFocus}
         onClick={keepFocus}
@@ -243,4 +248,5 @@ function landOn(article: HTMLElement, messageId: string): void {
 
 const isTyping = (target: EventTarget) =>
   (target as Element).closest('input, textarea, select, [contenteditable]') !== null;
+const isInMessage = (target: EventTarget) => (target as Element).closest('[data-message-id]') !== null;
 const isControl = (target: EventTarget) => (target as Element).closest('button, a') !== null;

@@ -68,6 +68,7 @@ export function attendLetter(frame: HTMLIFrameElement, onLinkStatus: OnLinkStatu
   const ends = [
     fitFrame(frame),
     shareKeys(frame),
+    shareFocus(frame),
     followInnerLinks(frame),
     bindLinkStatusListeners(frame.contentDocument?.body ?? null, onLinkStatus),
   ];
@@ -178,6 +179,14 @@ export function shareKeys(frame: HTMLIFrameElement): () => void {
   };
   letter?.addEventListener('keydown', pass);
   return () => letter?.removeEventListener('keydown', pass);
+}
+
+/** Whoever clicks into a letter is in its message, of which the browser tells the page nothing. */
+export function shareFocus(frame: HTMLIFrameElement): () => void {
+  const letter = frame.contentWindow;
+  const tell = () => frame.dispatchEvent(new FocusEvent('focusin', { bubbles: true }));
+  letter?.addEventListener('focus', tell);
+  return () => letter?.removeEventListener('focus', tell);
 }
 
 /** A link to a place in the same letter goes there. Without this it would ask for a new window. */

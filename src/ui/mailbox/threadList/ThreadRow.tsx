@@ -197,6 +197,7 @@ function MoreActions({ row, isMuted, isVip, actions, isReachable }: RowContentPr
   const entries: MenuEntry[] = [];
   if (onToggleMute) {
     entries.push({
+      key: 'mute',
       label: `${isMuted ? 'Unmute' : 'Mute'} ${subject}`,
       icon: 'mute',
       onSelect: () => onToggleMute(row),
@@ -204,7 +205,7 @@ function MoreActions({ row, isMuted, isVip, actions, isReachable }: RowContentPr
   }
   if (onToggleVip && fromEmail) {
     const label = isVip ? `Remove ${from} from VIPs` : `Mark ${from} as VIP`;
-    entries.push({ label, icon: 'vip', onSelect: () => onToggleVip(row) });
+    entries.push({ key: 'vip', label, icon: 'vip', onSelect: () => onToggleVip(row) });
   }
   if (entries.length === 0) return null;
   const button = {

@@ -33,6 +33,8 @@ export function createThreadListState() {
     snapshot,
     subscribe,
     moveTo: (cursorId: string, isByKeyboard: boolean) => change({ cursorId, isByKeyboard, returningId: null }),
+    /** Another conversation is read than any that is listed here: no key may act on the row of before. */
+    leave: () => change({ cursorId: null, anchorId: null, returningId: null, isByKeyboard: false }),
     awaitReturn: (returningId: string) => change({ returningId }),
     usePointer(): void {
       if (snapshot().isByKeyboard) change({ isByKeyboard: false });

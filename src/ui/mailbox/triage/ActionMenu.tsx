@@ -20,7 +20,7 @@ import type { IconName } from '../../graphics/names.ts';
 
 export interface ActionItem {
   kind?: 'item';
-  /** Where several entries may carry the same label. */
+  /** Where several entries may carry the same label, or one may change its own while the menu is open. */
   key?: string;
   label: string;
   /** For assistive technology, where the label alone says too little. */

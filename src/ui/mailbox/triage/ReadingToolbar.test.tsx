@@ -181,6 +181,20 @@ test('snoozes until the chosen time', () => {
   assert.equal(takeCalls(), `snooze ${new Date(2026, 10, 12, 8).toISOString()}`);
 });
 
+test('an entry whose words change while the menu is open keeps the keyboard', () => {
+  const bar = (read: boolean) => (
+    <ReadingToolbar starred={false} pinned={false} read={read} onToggleRead={() => {}} onTogglePin={() => {}} />
+  );
+  const { rerender } = render(bar(false));
+  fireEvent.click(screen.getByRole('button', { name: 'More actions' }));
+  screen.getByRole('menuitem', { name: 'Mark as read' }).focus();
+  rerender(bar(true));
+  assert.equal(
+    document.activeElement?.ariaLabel ?? document.activeElement?.getAttribute('aria-label'),
+    'Mark as unread',
+  );
+});
+
 test('the application’s menu reaches the open conversation; a failed export is said in the strip', async () => {
   const { openMore, takeCalls } = show({
     onSaveAsEml: () => {

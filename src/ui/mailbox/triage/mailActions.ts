@@ -59,7 +59,9 @@ export function actionOfKey({ key, shiftKey, ...held }: KeyPress, hasExtendedKey
 
 const TYPING = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])';
 const DIALOG = 'dialog, [role="dialog"], [role="alertdialog"], [aria-modal="true"]';
-const OVER_THE_MAIL = `${DIALOG}, [role="menu"], [data-over-mail]`;
+/** The conversation that is still seen there is being left. */
+const LEAVING = '.reading-pane[aria-busy="true"]';
+const OVER_THE_MAIL = `${DIALOG}, [role="menu"], [data-over-mail], ${LEAVING}`;
 
 export const isInDialog = (element: Element | null): boolean => !!element?.closest(DIALOG);
 

@@ -61,6 +61,7 @@ function menuOnlyItems(props: ReadingToolbarProps): ActionItem[] {
     },
     !composeOnly &&
       onToggleRead && {
+        key: 'read',
         label: read ? 'Mark as unread' : 'Mark as read',
         icon: (read ? markUnread : markRead).icon,
         shortcut: (read ? markUnread : markRead).keys,

@@ -1,0 +1,45 @@
+/** Why a file could not be fetched, opened or written, in words. The codes may carry addresses and paths, which stay out. */
+import { STILL_ON_ITS_WAY } from '../engine/notices.ts';
+
+/** The first that fits tells it. */
+const CAUSES: readonly (readonly [pattern: RegExp, cause: string, advice?: string])[] = [
+  [/^disk_full|ENOSPC|EDQUOT|no space left/i, 'the disk is full'],
+  [/^no_permission|EACCES|EPERM|EROFS/, 'you may not write there', 'Choose another folder.'],
+  [/^own_file/, 'this program keeps your mail or settings in that file', 'Choose another name.'],
+  [/^not_a_file/, 'what lies there is no file that can be replaced', 'Choose another name.'],
+  [
+    /^(?:write|chmod|pdf)_failed|\bE[A-Z]{3,}:/,
+    'the file couldn’t be written',
+    'Check that the disk has room and that you may write there.',
+  ],
+  [/^quarantine_failed/, 'the file couldn’t be marked as coming from the internet, so it was not kept'],
+  [/^open_failed/, 'no program on this computer could open it'],
+  [/^no_printer/, 'no printer is set up on this computer'],
+  [/^print_failed/, 'the printer didn’t take it'],
+  [/^too_long/, 'it has too many pages to be printed'],
+  [/^dialog_failed/, 'the system’s dialog couldn’t be shown'],
+  [/^not_found/, 'the mail server no longer has it'],
+  [/^(?:account|folder)_not_found/, 'the mailbox or folder is no longer there'],
+  [/^not_owned/, 'its mailbox is no longer connected'],
+  [/^too_large_together/, 'together they are too large'],
+  [/^too_large/, 'it is too large to be fetched from here'],
+  [new RegExp(`^${STILL_ON_ITS_WAY}`), 'it is still on its way from the mail server', 'Try again in a moment.'],
+  [/^(?:offline|temporarily unavailable|TLS|STARTTLS)\b/, 'the mail server can’t be reached, and only it has this'],
+  [/^auth_required/, 'the mail server refuses the sign-in'],
+  [/^rate limited/, 'the mail server is busy', 'Try again in a moment.'],
+  [/^provider rejected/, 'the mail server refused it'],
+  [/^(?:no_engine|not_live|engine[_ ])/, 'the mail engine is not running'],
+  [/^request \d+ timed out/, 'the mail engine took too long', 'Try again in a moment.'],
+  [/^no_cloud|_platform$/, 'this mailbox lies in the cloud, from which nothing can be fetched yet'],
+];
+
+const causeOf = (reason: string) => CAUSES.find(([pattern]) => pattern.test(reason));
+
+/** For the middle of a sentence. Undefined for a code that would tell a user nothing. */
+export const fileFailureCause = (reason: string): string | undefined => causeOf(reason)?.[1];
+
+/** As sentences, with what can be done about it. */
+export function fileFailureText(reason: string): string | undefined {
+  const [, cause, advice] = causeOf(reason) ?? [];
+  return cause && [`${cause[0]!.toUpperCase()}${cause.slice(1)}.`, advice].filter(Boolean).join(' ');
+}
