@@ -276,7 +276,9 @@ export type PrintDocument = string | { script: string; data: string };
 
 export interface MadeDocument {
   html: string;
-  /** Called once the document is there with all its pictures. */
+  /** Called before the document is laid out for the first time. */
+  onParsed(): void;
+  /** Called once it is there with all its pictures. */
   onLoaded(): void;
 }
 
@@ -289,6 +291,7 @@ export type PrintResult = { ok: true } | { ok: false; reason: 'canceled' | 'no_p
 /**
  * Prints documents that the program made. They never appear in a window, run no script, load nothing
  * but `data:` addresses and leave nothing on the disk. Backgrounds are printed; margins are those of the document.
+ * One of more pages than the browser can lay out rejects with the message `too_long`.
  */
 export interface Printing {
   /**

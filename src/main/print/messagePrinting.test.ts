@@ -24,20 +24,23 @@ function draw(data: string) {
   document.open();
   document.write(made.html);
   document.close();
+  made.onParsed();
   made.onLoaded();
-  const [first, second] = Array.from(document.querySelectorAll<HTMLElement>('.print-body'));
-  const header = document.querySelector('.print-header')!;
+  const [first, second, third, fourth] = Array.from(document.querySelectorAll<HTMLElement>('.print-body'));
+  const sender = document.querySelector('.print-header dd')!;
+  const { x, y } = sender.getBoundingClientRect();
   const paint = (element: Element) => getComputedStyle(element).backgroundColor;
   return {
-    isHeaderThere: getComputedStyle(header).display !== 'none',
+    isSenderSeen: document.elementFromPoint(x + 1, y + 1) === sender,
     papers: [document.body, first!, second!].map(paint),
     word: getComputedStyle(first!.querySelector('b')!).color,
     strangers: document.querySelectorAll('u').length,
-    isWhole: second!.scrollWidth <= second!.clientWidth,
+    isWhole: second!.scrollWidth <= second!.clientWidth && third!.parentElement!.offsetHeight > 900,
+    isReadable: third!.currentCSSZoom === 1 && fourth!.currentCSSZoom === 1,
   };
 }
 
-test('a sender styles the own letter alone, and a wide letter fits on the paper', async () => {
+test('a sender styles the own letter alone, and every letter fits on the paper', async () => {
   await build({
     entryPoints: [join(import.meta.dirname, 'printPage.ts')],
     outfile: join(folder, 'print.js'),
@@ -49,10 +52,17 @@ test('a sender styles the own letter alone, and a wide letter fits on the paper'
     { ...desktop.printing, print: async (wanted) => ((printed = wanted), { ok: true }) },
     folder,
   );
-  const styles = `html body { background: rgb(1, 2, 3) } b { color: rgb(4, 5, 6) } .a::after { content: "\\3c/style>\\3cu>x" }
+  const paper = '@page { size: 2in 2in; @top-center { content: "Forged" } }';
+  const styles = `${paper} @media print { ${paper} @supports (color: red) { ${paper} } } @layer a { ${paper} }
+    html body { background: rgb(1, 2, 3); contain: none !important; position: fixed; inset: 0; z-index: 9 } b { color: rgb(4, 5, 6) } .a::after { content: "\\3c/style>\\3cu>x" }
     } } .print-header { display: none } .print-message { display: none`;
-  const messages = [letter(`<style>${styles}</style><b>Hi</b>`), letter('<table width="2000"><td>Wide</table>')];
-  assert.deepEqual(await printing.print({ messages }), { ok: true });
+  const messages = [
+    letter(`<style>${styles}</style><b>Hi</b>`),
+    letter('<table width="2000"><td>Wide</table>'),
+    letter('Seen <p style="margin-left: 9999px">Out of sight<div style="position: absolute; height: 900px">Tall</div>'),
+  ];
+  const longLine = letter(`<p style="font-size: 200px">${'one line '.repeat(50_000)}`);
+  assert.deepEqual(await printing.print({ messages: [...messages, longLine] }), { ok: true });
   const { script, data } = printed as Exclude<PrintDocument, string>;
 
   const page = join(folder, 'page.html');
@@ -61,14 +71,19 @@ test('a sender styles the own letter alone, and a wide letter fits on the paper'
   const window = await desktop.createWindow({ title: 'Print', backgroundColor: '#fff', bridge: false });
   await window.loadFile(page);
   assert.deepEqual(await window.contents.runScript(`${script};(${String(draw)})(${JSON.stringify(data)})`), {
-    isHeaderThere: true,
+    isSenderSeen: true,
     papers: ['rgb(255, 255, 255)', 'rgb(1, 2, 3)', 'rgba(0, 0, 0, 0)'],
     word: 'rgb(4, 5, 6)',
     strangers: 0,
     isWhole: true,
+    isReadable: true,
   });
   const result = await printing.renderPdf({ messages });
-  assert.equal(result.ok && result.pdf.subarray(0, 5).toString(), '%PDF-');
+  const pdf = result.ok ? result.pdf.toString('latin1') : result.reason;
+  assert.match(pdf, /^%PDF-/);
+  assert.doesNotMatch(pdf, /\/MediaBox \[0 0 144 144\]/);
+  const endless = letter('<div style="height: 20000000px">');
+  assert.deepEqual(await printing.renderPdf(endless), { ok: false, reason: 'too_long' });
 }, 60_000);
 
 test('whoever asks learns how it went', async () => {

@@ -30,7 +30,10 @@ export function sanitizeBodyForPrint({ renderedHtml, bodyHtml }: ExportMessage, 
 const PRINT_CSP =
   "default-src 'none'; img-src data:; style-src 'unsafe-inline'; font-src 'none'; script-src 'none'; connect-src 'none'; frame-src 'none'; object-src 'none'; base-uri 'none'; form-action 'none';";
 
-/** A body stays in its place: no sender can write over a header or over another message. */
+/**
+ * A letter stays in its place: no sender can write over a header or over another message. What keeps it there lies around
+ * the body, which the sender's own styles reach.
+ */
 const STYLE = `
 @page { margin: 1.5cm }
 :root { color-scheme: only light }
@@ -43,7 +46,8 @@ body { margin: 0; padding: 1.5cm; background: #fff; color: #1a1c21; font: 12pt/1
 .print-meta dt { float: left; clear: left; width: 4.5em; color: #5b606a }
 .print-meta dd { margin: 0 0 0 5em }
 .print-subject, .print-meta dd, .print-body { overflow-wrap: anywhere }
-.print-body { contain: layout paint }
+.print-letter { contain: layout paint }
+.print-letter > .print-body { position: relative !important }
 .print-body img { max-width: 100%; height: auto }
 .print-body pre { white-space: pre-wrap }
 .print-text { margin: 0; font: 12px/1.5 ui-monospace, Menlo, Consolas, monospace; white-space: pre-wrap }
@@ -73,9 +77,21 @@ function dateText(date: string): string {
   return Number.isNaN(parsed.getTime()) ? date : formatDate(parsed);
 }
 
-function bodyMarkup({ bodyText }: ExportMessage, sanitizedBody: string): string {
-  if (sanitizedBody.trim()) return sanitizedBody;
-  if (bodyText?.trim()) return `<pre class="print-text">${escapeHtml(bodyText)}</pre>`;
+/** The mail engine keeps no more characters of a text, and often fewer; then the whole of it is among the files. */
+const MOST_KEPT = 8_000_000;
+const FEWEST_CUT = 2_000_000;
+const CUT_NOTE = '<p class="print-empty">This message is very long. Only its beginning is printed.</p>';
+
+function noteOnCut(text: string | null, { attachments = [] }: ExportMessage): string {
+  const length = text?.length ?? 0;
+  const hasWhole = attachments.some(({ mime }) => /^text\/(?:plain|html)\b/i.test(mime));
+  return length >= MOST_KEPT || (length >= FEWEST_CUT && hasWhole) ? CUT_NOTE : '';
+}
+
+function bodyMarkup(message: ExportMessage, sanitizedBody: string): string {
+  const { bodyHtml, bodyText } = message;
+  if (sanitizedBody.trim()) return noteOnCut(bodyHtml, message) + sanitizedBody;
+  if (bodyText?.trim()) return `${noteOnCut(bodyText, message)}<pre class="print-text">${escapeHtml(bodyText)}</pre>`;
   return '<p class="print-empty">(empty message)</p>';
 }
 
@@ -98,7 +114,7 @@ export function messagePrintInner(message: ExportMessage, sanitizedBody: string)
 ${meta}
 </dl>
 </header>
-<main class="print-body">${bodyMarkup(message, sanitizedBody)}</main>
+<main class="print-letter"><div class="print-body">${bodyMarkup(message, sanitizedBody)}</div></main>
 </article>`;
 }
 

@@ -148,9 +148,19 @@ function merged(old: Preferences, wanted: Preferences): Preferences {
   return result;
 }
 
+/**
+ * Here the browser would write down, for its next start, what its windows show and what was typed into their fields: the
+ * words of a letter. Where a file takes the folder's place, it goes without.
+ */
+function closeSessions(path: string) {
+  rmSync(path, { recursive: true, force: true });
+  writeFileSync(path, '', { mode: 0o600 });
+}
+
 function prepareProfile(folder: string) {
   mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 });
   chmodSync(folder, 0o700);
+  closeSessions(join(folder, 'Default', 'Sessions'));
   const file = join(folder, 'Default', 'Preferences');
   let old: Preferences = {};
   try {

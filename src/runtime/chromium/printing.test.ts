@@ -4,9 +4,10 @@ import { once } from 'node:events';
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, beforeAll, test } from 'vitest';
 import { until } from '../../../tools/until.ts';
-import { createChromiumDesktop, type ChromiumDesktop } from './chromium.ts';
+import { createChromiumDesktop, type ChromiumDesktop, type ShownDialog } from './chromium.ts';
 import { runProgram } from './programs.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'printing-'));
@@ -15,6 +16,7 @@ const screen = spawn('Xvfb', ['-terminate', '-displayfd', '1', '-screen', '0', '
   stdio: ['ignore', 'pipe', 'ignore'],
 });
 let desktop: ChromiumDesktop;
+const asked = Promise.withResolvers<ShownDialog>();
 
 beforeAll(async () => {
   const [number] = (await once(screen.stdout, 'data')) as [Buffer];
@@ -31,6 +33,7 @@ beforeAll(async () => {
     argv: [],
     keyFile: join(folder, 'key'),
     exitProcess: () => {},
+    onDialog: asked.resolve,
   });
   await desktop.whenReady();
 });
@@ -85,6 +88,13 @@ test('documents are printed or cancelled in the system dialog, and become PDFs; 
   await answerDialog('Down', 'Return');
   assert.deepEqual(await printed, { ok: true });
   await until('it lies in the file', () => existsSync('output.pdf') && readFileSync('output.pdf').includes('%%EOF'));
+
+  const saved = desktop.dialogs.showSaveDialog({ defaultPath: join(folder, 'Zanzibar.pdf') });
+  const dialog = await asked.promise;
+  // By then the browser has written down what fields hold.
+  await delay(4000);
+  await dialog.press('Escape');
+  assert.equal(await saved, null);
 
   await desktop.quit();
   rmSync('output.pdf');

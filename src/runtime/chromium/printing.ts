@@ -31,6 +31,22 @@ const WINDOW_SIZE = { width: 500, height: 160 };
 /** Characters that travel to the page at once; the browser takes several times as long for larger pieces. */
 const PIECE_LENGTH = 250_000;
 
+const TOO_LONG = 'too_long';
+/** Some thousand pages, in pixels. With more the browser works for minutes and then gives up, or ends. */
+const MOST_HEIGHT = 3_000_000;
+const STEP_WITHIN_MS = 60_000;
+
+/** Gives up on what a document keeps busy; closing the page ends it. */
+async function inTime<Result>(step: Promise<Result>): Promise<Result> {
+  const late = Promise.withResolvers<never>();
+  const timer = setTimeout(() => late.reject(new Error(TOO_LONG)), STEP_WITHIN_MS);
+  try {
+    return await Promise.race([step, late.promise]);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
 /** Where a document names no paper, it gets what lies in the printers of the user's country. In inches. */
 const LETTER_COUNTRIES = new Set('BZ CA CL CO CR GT MX NI PA PH PR SV US VE'.split(' '));
 const LETTER = { paperWidth: 8.5, paperHeight: 11 };
@@ -45,16 +61,18 @@ declare global {
   var tavrenPrintParts: string[];
 }
 
-/** Runs beside the page. */
-async function finishDocument(isMade: boolean): Promise<void> {
+/** Runs beside the page. Answers how high the document is. */
+async function finishDocument(isMade: boolean): Promise<number> {
   const text = tavrenPrintParts.join('');
   const made = isMade ? makePrintDocument(text) : undefined;
   document.write(made?.html ?? text);
   document.close();
+  made?.onParsed();
   if (document.readyState !== 'complete') {
     await new Promise((done) => window.addEventListener('load', done, { once: true }));
   }
   made?.onLoaded();
+  return document.documentElement.scrollHeight;
 }
 
 /**
@@ -100,7 +118,8 @@ async function writeDocument({ run }: PrintPage, wanted: PrintDocument) {
     sent.push(run(`tavrenPrintParts.push(${JSON.stringify(data.slice(at, at + PIECE_LENGTH))})`));
   }
   await Promise.all(sent);
-  await run(callSource(finishDocument, script !== ''));
+  const height = (await inTime(run(callSource(finishDocument, script !== '')))) as number;
+  if (height > MOST_HEIGHT) throw new Error(TOO_LONG);
 }
 
 /** On Linux the browser borrows GTK's dialog. Without it, whoever prints is told at once that the user cancelled. */
@@ -135,7 +154,7 @@ export function createPrinting(ports: PrintingPorts): Printing {
       withDocument(windows, wanted, async ({ session, run }) => {
         const paper = paperFor((await run('navigator.language')) as string);
         const options = { ...paper, printBackground: true, preferCSSPageSize: true };
-        const { data } = await session.send('Page.printToPDF', options);
+        const { data } = await inTime(session.send('Page.printToPDF', options));
         return Buffer.from(data as string, 'base64');
       }),
     );
