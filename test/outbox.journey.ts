@@ -159,6 +159,20 @@ test('letters written without a network leave once each when it returns', async 
   assert.deepEqual(subjects.map(timesSent), [1, 1, 1]);
 });
 
+test('after a countdown without a network the keys still write in the letter, and change no mail behind it', async () => {
+  await setUndoSeconds(1);
+  network.setOnline(false);
+  await send('Fender');
+  await closeAs('Saved to your Outbox', 'Close');
+  await application.untilFocusOn('Message body');
+  await closeComposer();
+  await openOutbox();
+  await choose('Discard');
+  await application.untilShown('Outbox is empty');
+  await application.press('Escape');
+  await throwAway('Fender');
+});
+
 test('a waiting letter does not leave once its draft was thrown away', async () => {
   network.setOnline(false);
   await send('Anchor');

@@ -240,7 +240,10 @@ test('a letter that was written on since is not sent as it was, until it is conf
   outbox.noteVersion('acc:a', 'one', clock.now + 1);
   const [item] = await list();
   assert.deepEqual([item!.status, item!.error], ['held', 'draft_changed']);
-  await update({ id: 'one', status: 'queued', resetAttempts: true });
+  // Also one that was being tried just then.
+  for (const status of ['sending', 'queued']) await update({ id: 'one', status, resetAttempts: true });
+  const [again] = await list();
+  assert.deepEqual([again!.status, again!.error], ['held', 'draft_changed']);
   assert.deepEqual(ask('one'), { ok: false, reason: 'draft_changed' });
   await enqueue(letterOf('one', { rfc822: messageOf('changed') }));
   assert.ok(ask('one').ok);

@@ -128,12 +128,15 @@ export class OutboxStore {
     const { error: earlier, ...row } = rows[index]!;
     const isFreshStart = status === 'queued' || status === 'sending';
     const error = errorTextOf(input.error) || (isFreshStart ? '' : earlier);
+    // Not even a person can have the old words wait again.
+    const isOutdated = row.isOutdated && status === 'queued';
     const changed: OutboxRow = {
       ...row,
-      status,
+      status: isOutdated ? 'held' : status,
       attempts: resetAttempts === true ? 0 : row.attempts + (bumpAttempt === true ? 1 : 0),
       nextAttemptAt: Number.isFinite(nextAttemptAt) ? Math.max(0, Math.ceil(nextAttemptAt!)) : row.nextAttemptAt,
       ...(error && status !== 'sending' && { error }),
+      ...(isOutdated && { error: DRAFT_CHANGED }),
     };
     const queue = rows.with(index, changed);
     this.#write(queue, quarantined);

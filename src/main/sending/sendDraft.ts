@@ -47,6 +47,8 @@ export interface SendDraftDeps extends Consents {
   saved?: { remember(accountId: string, draftId: string, rfc822: string | LongText, sha256: string): void };
 }
 
+export const ENGINE_STOPPED_BEFORE = 'the mail engine stopped before it had begun to send';
+
 const refuse = (rejectedReason: SendRefusal, engineMessage?: string): SendDraftResult => ({
   ok: false,
   rejectedReason,
@@ -105,7 +107,8 @@ export function createSendDraftHandler(deps: SendDraftDeps) {
       // Otherwise it may have got the command and be sending.
       if (!hasSentNothing) return refuse('post_transport_uncertain');
       ledger.holdForReplay(confirmed);
-      return refuse('engine_unavailable');
+      // A try, unlike one without an engine: this very letter may be what ends it.
+      return refuse('pre_transport', ENGINE_STOPPED_BEFORE);
     }
     if (answer.ok) return { ok: true, queuedTaskId: `send/${requestId}/${draftId}` };
     const error = answer.error ?? undefined;

@@ -9,7 +9,7 @@ import type { Channels } from '../channels/channels.ts';
 import { ENGINE_DIED } from '../engine/requests.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
 import { sha256Hex } from './digests.ts';
-import { classifyEngineSendError } from './sendDraft.ts';
+import { classifyEngineSendError, ENGINE_STOPPED_BEFORE } from './sendDraft.ts';
 import { createSending } from './sending.ts';
 
 type EngineStatus = ReturnType<EngineSupervisor['status']>;
@@ -190,7 +190,8 @@ test.for<{
   {
     name: 'an engine that ended before it had begun to send',
     send: () => Promise.reject(new Error(ENGINE_DIED)),
-    result: refused('engine_unavailable'),
+    // Tried without end, a letter that ends the engine would take it away from everything else.
+    result: refused('pre_transport', ENGINE_STOPPED_BEFORE),
     isHeld: true,
   },
   {

@@ -163,9 +163,15 @@ export function Composer({ letter, accounts, statuses, openPopout, desk }: Compo
     sectionRef.current!.querySelector<HTMLElement>(TEXT)?.focus();
   };
 
+  const goToText = () => sectionRef.current?.querySelector<HTMLElement>(TEXT)?.focus();
   const undo = async () => {
     await sending.undo();
-    sectionRef.current?.querySelector<HTMLElement>('[aria-label="Message body"]')?.focus();
+    goToText();
+  };
+  /** What had the focus before the review may be gone, and the next keys would be for the mail behind the letter. */
+  const leaveReview = () => {
+    sending.closeReview();
+    setTimeout(() => document.activeElement === document.body && goToText());
   };
   const popOut = async () => {
     await session.keep();
@@ -335,10 +341,10 @@ export function Composer({ letter, accounts, statuses, openPopout, desk }: Compo
         filesSize={formatBytes(files.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0))}
         outboxPersist={handOver.state}
         onConfirm={() => void sending.confirm()}
-        onCancel={sending.closeReview}
+        onCancel={leaveReview}
         onClose={() => {
           const isSent = gate.phase === 'sent' || gate.phase === 'scheduled';
-          sending.closeReview();
+          leaveReview();
           if (isSent) void session.close();
         }}
         onSendAsNew={sending.sendAsNew}

@@ -28,10 +28,11 @@ export function createMessageInFocus() {
   let messageId: string | undefined;
   return {
     get: () => messageId,
-    onFocus({ target }: FocusEvent): void {
+    onFocus({ currentTarget, target, relatedTarget }: FocusEvent): void {
       const message = target.closest<HTMLElement>('[data-message-id]');
+      const isFromOutside = relatedTarget && !currentTarget.contains(relatedTarget);
       if (message) messageId = message.dataset['messageId'];
-      else if (target.matches(`${PANE}, article`)) messageId = undefined;
+      else if (isFromOutside || target.matches(`${PANE}, article`)) messageId = undefined;
     },
     onBlur({ currentTarget, relatedTarget }: FocusEvent): void {
       // The focus goes nowhere in this window while a dialog of the system is open.

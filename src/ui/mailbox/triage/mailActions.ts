@@ -72,5 +72,7 @@ export const isWithinMail = (target: EventTarget | null): boolean =>
 /** Single keys are for the mail only. */
 export function isKeyForMail(event: KeyboardEvent): boolean {
   if (event.defaultPrevented || event.metaKey || event.ctrlKey || event.altKey) return false;
+  // With a letter open and the focus nowhere, they are words that somebody thinks to be writing.
+  if (event.target === document.body && document.querySelector('.composer')) return false;
   return isWithinMail(event.target);
 }

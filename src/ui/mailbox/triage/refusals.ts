@@ -11,6 +11,7 @@ const KNOWN_CAUSES: [error: RegExp, reason: string][] = [
   [/\bread-?only\b|\bnoperm\b|not a writable|permission denied/i, 'This mailbox is read-only'],
   [/\bno such folder\b/i, 'This folder isn’t on the mail server'],
   [/^not_found\b/, 'This mail is no longer on the mail server'],
+  [/scheduled to be sent/, 'This message is scheduled to be sent, which only the Outbox can cancel'],
   [/\bno live engine\b/, 'The mail engine isn’t running'],
 ];
 
