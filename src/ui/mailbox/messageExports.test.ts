@@ -114,13 +114,13 @@ test('what is exported is the message that the user is in or was led to, else th
 
 test('a failure names what failed; of a message that was saved in part it is said what is missing', async () => {
   const answers = [
-    { ok: false, reason: "EACCES: permission denied, open '/root/a.eml'" },
+    { ok: false, reason: "EACCES: permission denied, open '/home/ann/a.eml'" },
     { ok: true, path: '/d/a.eml', partial: ['plan.pdf'] },
     { ok: false, reason: 'canceled', canceled: true },
   ] as const;
   for (const answer of answers)
     await exporting([LETTER], { saveMessageAsEml: async () => answer as never }).onSaveAsEml!();
-  await exporting([LETTER], { saveMessageAsEml: () => Promise.reject(new Error('/root/a.eml')) }).onSaveAsEml!();
+  await exporting([LETTER], { saveMessageAsEml: () => Promise.reject(new Error('/home/ann/a.eml')) }).onSaveAsEml!();
   assert.deepEqual(told(), [
     'danger: Couldn’t save “Boats” as .eml. You may not write there. Choose another folder.',
     'danger: Saved a.eml in d. Missing in it: plan.pdf.',
