@@ -215,10 +215,27 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
     });
   }
 
+  /** Shows a dialog when its turn has come, unless its question is withdrawn before. */
+  async function ask<Answer>(
+    parent: AppWindow | undefined,
+    cancelAnswer: Answer,
+    show: (cancelled: Promise<void>) => Promise<Answer>,
+    signal?: AbortSignal,
+  ): Promise<Answer> {
+    const { cancelled, stop } = watchCancel(parent, signal);
+    try {
+      return await inTurn(
+        cancelled.then(() => cancelAnswer),
+        () => show(cancelled),
+      );
+    } finally {
+      stop();
+    }
+  }
+
   async function showMessageBox(options: MessageBoxOptions, parent?: AppWindow): Promise<MessageBoxResult> {
     const { buttons, cancelId, defaultId = 0, checkboxChecked = false } = options;
     const cancelAnswer = { response: cancelId, checkboxChecked };
-    const { cancelled, stop } = watchCancel(parent, options.signal);
     // Windows puts the main button first, the other systems put it last.
     const shownButtons = buttons.map((label, id) => ({ id, label }));
     if (ports.platform !== 'win32') shownButtons.reverse();
@@ -233,7 +250,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
       isChecked: checkboxChecked,
     };
     const size = { width: MESSAGE_WIDTH, height: GUESSED_MESSAGE_HEIGHT };
-    const show = () =>
+    const show = (cancelled: Promise<void>) =>
       withWindow({
         title: options.title ?? ports.appName,
         size,
@@ -252,16 +269,11 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
         },
       });
     try {
-      return await inTurn(
-        cancelled.then(() => cancelAnswer),
-        show,
-      );
+      return await ask(parent, cancelAnswer, show, options.signal);
     } catch (error) {
       // A question that nobody could see has not been answered with yes.
       console.error('A dialog could not be shown:', error);
       return cancelAnswer;
-    } finally {
-      stop();
     }
   }
 
@@ -314,32 +326,22 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
     });
   }
 
-  async function showFileDialog(request: FileRequest, parent?: AppWindow): Promise<string[] | null> {
-    const { cancelled, stop } = watchCancel(parent, undefined);
+  function showFileDialog(request: FileRequest, parent?: AppWindow): Promise<string[] | null> {
     const searched = (ports.env['PATH'] ?? '').split(delimiter).filter(Boolean);
     const isOwn = ports.isHeadless || ports.onDialog;
     const command = isOwn ? undefined : systemFileDialog(request, { ...ports, searched, isProgram, isFolder });
-    const show = async () => {
+    return ask<string[] | null>(parent, null, async (cancelled) => {
       if (!command) return drawOwnFileDialog(request, parent, cancelled);
       const abort = new AbortController();
       void cancelled.then(() => abort.abort());
       const { program, args, env = {}, read } = command;
       return read(await ports.run(program, args, { env, signal: abort.signal }));
-    };
-    try {
-      return await inTurn(
-        cancelled.then(() => null),
-        show,
-      );
-    } finally {
-      stop();
-    }
+    });
   }
 
-  async function showPrintDialog({ names, preferred }: PrintQueues, parent?: AppWindow): Promise<PrintChoice | null> {
-    const { cancelled, stop } = watchCancel(parent, undefined);
+  function showPrintDialog({ names, preferred }: PrintQueues, parent?: AppWindow): Promise<PrintChoice | null> {
     const view = { printers: names, preferred: names.find((name) => name === preferred) ?? names[0]! };
-    const show = () =>
+    return ask<PrintChoice | null>(parent, null, (cancelled) =>
       withWindow<PrintChoice | null>({
         title: 'Print',
         size: PRINT_SIZE,
@@ -357,15 +359,8 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
           void present('print', dialog, () => {});
           return answered.promise;
         },
-      });
-    try {
-      return await inTurn(
-        cancelled.then(() => null),
-        show,
-      );
-    } finally {
-      stop();
-    }
+      }),
+    );
   }
 
   return {
