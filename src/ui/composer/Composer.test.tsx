@@ -39,7 +39,7 @@ afterEach(() => {
 });
 
 function Place() {
-  const letter = useSyncExternalStore(desk.subscribe, desk.snapshot);
+  const letter = useSyncExternalStore(desk.subscribe, () => desk.snapshot().unfolded);
   if (!letter) return 'closed';
   const { accounts } = FACTS;
   return <Composer key={letter.key} letter={letter} accounts={accounts} statuses={new Map()} desk={desk} />;
@@ -50,7 +50,7 @@ const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
 async function open(mode: ComposeMode, facts: ComposerFacts = FACTS) {
   desk = createLetterDesk(
     {
-      ...post.portsOf('window', (news) => desk.snapshot()?.session.hear(news)),
+      ...post.portsOf('window', (news) => desk.hear(news)),
       host: createComposerHost(() => true),
       bridge: post.bridge,
       marks: post.marks,
@@ -137,7 +137,7 @@ test('a signature that comes late leaves the caret where it is', async () => {
   await open({ kind: 'new' });
   const withSignature = (text: string) => {
     act(() => desk.know({ ...FACTS, signatures: { ...FACTS.signatures, default: { html: '', text } } }));
-    assert.ok(desk.snapshot()!.session.letter().bodyHtml.includes(text));
+    assert.ok(desk.snapshot().unfolded!.session.letter().bodyHtml.includes(text));
   };
   assert.ok(document.activeElement === field('To'));
   withSignature('Ann');

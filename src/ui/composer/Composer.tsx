@@ -1,5 +1,6 @@
 /** The open letter, drawn: envelope, text, files, and what can be done with it. */
 import {
+  memo,
   useEffect,
   useEffectEvent,
   useRef,
@@ -29,11 +30,12 @@ import { sendableAttachments, type SendProblem } from './model/readiness.ts';
 import { FORWARD_ATTACHMENTS_OMITTED_BANNER, QUOTED_IMAGES_OMITTED_BANNER } from './model/seedDraft.ts';
 import { fromSendabilityHint } from './model/sendingMailbox.ts';
 import { RecipientField } from './recipients/RecipientField.tsx';
-import { SendCountdown } from './SendCountdown.tsx';
+import { SendProgress } from './SendProgress.tsx';
 import { SenderRow } from './SenderRow.tsx';
 import { IntentPreviewSheet } from './send/IntentPreviewSheet.tsx';
+import type { SendGateState } from './send/sendGate.ts';
 
-type RestDesk = Pick<LetterDesk, 'declineRest' | 'restoreRest'>;
+type Desk = Pick<LetterDesk, 'canFold' | 'declineRest' | 'fold' | 'moveOut' | 'restoreRest' | 'snapshot' | 'subscribe'>;
 
 export interface ComposerProps {
   letter: OpenLetter;
@@ -41,7 +43,7 @@ export interface ComposerProps {
   statuses: AccountStatuses;
   /** Absent in a window that holds nothing else. */
   openPopout?: ((draftId: string) => Promise<ComposerPopoutOpenResult>) | undefined;
-  desk: RestDesk;
+  desk: Desk;
 }
 
 const HEADINGS: Record<ComposeMode['kind'], string> = {
@@ -52,11 +54,12 @@ const HEADINGS: Record<ComposeMode['kind'], string> = {
   draft: 'Draft',
 };
 
-const headingOf = (mode: ComposeMode) => (mode.kind === 'reply' && mode.toAll ? 'Reply all' : HEADINGS[mode.kind]);
+export const headingOf = (mode: ComposeMode) =>
+  mode.kind === 'reply' && mode.toAll ? 'Reply all' : HEADINGS[mode.kind];
 
 /** Most saves are over before anybody could read of them. */
 const SLOW_SAVE_MS = 2000;
-const SAVE_NOTES = { idle: '', saving: 'Saving…', journaled: 'Saved on this device', saved: 'Draft saved' };
+export const SAVE_NOTES = { idle: '', saving: 'Saving…', journaled: 'Saved on this device', saved: 'Draft saved' };
 
 /** Only a failure is read out: whoever types need not hear of each save. */
 function SaveNote({ state: { saveState, saveFailure } }: { state: ComposerState }) {
@@ -116,17 +119,24 @@ function hintOf(
   }
 }
 
-export function Composer({ letter, accounts, statuses, openPopout, desk }: ComposerProps) {
+const COMPOSING: SendGateState = { phase: 'composing' };
+
+export const Composer = memo(function Composer({ letter, accounts, statuses, openPopout, desk }: ComposerProps) {
   const { session, sending, opening } = letter;
   const state = useSyncExternalStore(session.subscribe, session.snapshot);
   const gate = useSyncExternalStore(sending.subscribe, sending.snapshot);
   const { draft, accountId, typed, shownRows, ending, notice } = state;
   const sectionRef = useRef<HTMLElement>(null);
   const handOver = useSyncExternalStore(sending.handOver.subscribe, sending.handOver.snapshot);
-  const held = useSyncExternalStore(sending.pending.subscribe, sending.pending.snapshot);
-  const isDisabled = ending.kind === 'closing' || ending.kind === 'discarding' || state.isHeld;
+  const progress = useSyncExternalStore(sending.progress.subscribe, sending.progress.snapshot);
+  const isOnItsWay = progress.kind !== 'written' && progress.kind !== 'failed';
+  const isDisabled = ending.kind === 'closing' || ending.kind === 'discarding' || state.isHeld || isOnItsWay;
   const drop = useFileDrop(session.addFiles);
   useEffect(() => registerDropZone(sectionRef.current), []);
+
+  // Its own send is told in the letter; a folded letter asks nothing.
+  const isUnfolded = useSyncExternalStore(desk.subscribe, () => desk.snapshot().unfolded === letter);
+  const isReviewed = isUnfolded && progress.kind === 'written';
 
   const isPlain = draft.bodyFormat === 'plain';
   const blocker = session.blocker();
@@ -140,13 +150,15 @@ export function Composer({ letter, accounts, statuses, openPopout, desk }: Compo
   const [firstBodyKey] = useState(state.bodyKey);
   const files = sendableAttachments(draft.attachments);
 
+  /** One that is on its way only leaves the mail that it covers. */
+  const close = () => (isOnItsWay && desk.canFold ? desk.fold() : void sending.closeLetter());
   const closeByKey = (event: KeyboardEvent) => {
     // Menus and the review lie elsewhere in the document and have an Escape of their own.
     if (event.key !== 'Escape' || !sectionRef.current?.contains(event.target as Node)) return;
     event.preventDefault();
     event.stopPropagation();
     if (ending.kind === 'discard_asked') session.keepEditing();
-    else void sending.closeLetter();
+    else close();
   };
 
   /** A letter that can't leave yet says why, instead of beginning a new line. */
@@ -177,6 +189,7 @@ export function Composer({ letter, accounts, statuses, openPopout, desk }: Compo
     await session.keep();
     const answer = await openPopout!(draft.draftId);
     session.say(answer.ok ? 'Opened in a new window' : answer.reason || POPOUT_OPEN_FAILED);
+    if (answer.ok) desk.moveOut(letter);
   };
   const insertTemplate = (templateId: string) => {
     const template = readTemplates().find(({ id }) => id === templateId);
@@ -225,12 +238,6 @@ export function Composer({ letter, accounts, statuses, openPopout, desk }: Compo
     </RecipientField>
   );
 
-  const note = notice && (
-    <p className="composer-note" role="status">
-      {notice}
-    </p>
-  );
-
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- Escape closes, and files can be dropped
     <section
@@ -246,17 +253,17 @@ export function Composer({ letter, accounts, statuses, openPopout, desk }: Compo
       <header>
         <h2>{headingOf(opening.mode)}</h2>
         <SaveNote state={state} />
+        {desk.canFold && <IconButton icon="chevron-down" label="Fold" onClick={desk.fold} />}
         {openPopout && (
-          <IconButton icon="popout" label="Pop out" disabled={state.coming > 0} onClick={() => void popOut()} />
+          <IconButton
+            icon="popout"
+            label="Pop out"
+            disabled={state.coming > 0 || isOnItsWay}
+            onClick={() => void popOut()}
+          />
         )}
-        <IconButton icon="close" label="Close composer" shortcut="Esc" onClick={() => void sending.closeLetter()} />
+        <IconButton icon="close" label="Close composer" shortcut="Esc" onClick={close} />
       </header>
-      {held.phase === 'pending' && (
-        <>
-          <SendCountdown pending={sending.pending} onUndo={() => void undo()} />
-          {note}
-        </>
-      )}
       <Notices state={state} letter={letter} desk={desk} />
       <SenderRow
         draft={draft}
@@ -302,7 +309,11 @@ export function Composer({ letter, accounts, statuses, openPopout, desk }: Compo
           <IconButton icon="close" label="Dismiss" size="small" onClick={session.dismissAttachNotice} />
         </p>
       )}
-      {held.phase !== 'pending' && note}
+      {notice && (
+        <p className="composer-note" role="status">
+          {notice}
+        </p>
+      )}
       {isOnlyWaivable && (
         <p className="composer-note composer-note--ask">
           {waivable.includes('no_to') && (
@@ -320,6 +331,15 @@ export function Composer({ letter, accounts, statuses, openPopout, desk }: Compo
           )}
         </p>
       )}
+      <SendProgress
+        progress={progress}
+        sending={sending}
+        onUndo={() => void undo()}
+        onBackToEditing={() => {
+          sending.closeReview();
+          goToText();
+        }}
+      />
       <ComposerFooter
         isPlain={isPlain}
         hint={hint}
@@ -337,7 +357,7 @@ export function Composer({ letter, accounts, statuses, openPopout, desk }: Compo
         onSendLater={(time) => void sending.review(time)}
       />
       <IntentPreviewSheet
-        state={gate}
+        state={isReviewed ? gate : COMPOSING}
         filesSize={formatBytes(files.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0))}
         outboxPersist={handOver.state}
         onConfirm={() => void sending.confirm()}
@@ -351,7 +371,7 @@ export function Composer({ letter, accounts, statuses, openPopout, desk }: Compo
       />
     </section>
   );
-}
+});
 
 const TEXT = '[aria-label="Message body"]';
 /** Another text that takes the place of this one gets the caret back. */
@@ -364,7 +384,7 @@ function firstFieldOf(mode: ComposeMode): 'to' | 'body' {
 }
 
 /** What has to be said or asked before the letter goes on. */
-function Notices({ state, letter, desk }: { state: ComposerState; letter: OpenLetter; desk: RestDesk }) {
+function Notices({ state, letter, desk }: { state: ComposerState; letter: OpenLetter; desk: Desk }) {
   const { session, sending } = letter;
   const isInOutbox = sending.handOver.snapshot().state === 'saved';
   const { restorable, ending, draft } = state;

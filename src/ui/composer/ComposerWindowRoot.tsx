@@ -25,8 +25,8 @@ export function ComposerWindowRoot({ draftId }: ComposerWindowRootProps) {
   useEffect(() => mountOneReplayer(getBridge()), []);
   useComposerHostHotkeys();
   const { accounts, accountStatuses } = useAccounts();
-  const desk = useLetterDesk({ tasks, mailboxInView: () => null, onClosed: closeWindow });
-  const letter = useSyncExternalStore(desk.subscribe, desk.snapshot);
+  const desk = useLetterDesk({ tasks, mailboxInView: () => null, isAlone: true, onCleared: closeWindow });
+  const letter = useSyncExternalStore(desk.subscribe, () => desk.snapshot().unfolded);
   const [isSearched, setSearched] = useState(false);
   useEffect(() => {
     const look = async () => {
@@ -34,7 +34,7 @@ export function ComposerWindowRoot({ draftId }: ComposerWindowRootProps) {
         .compose.keptDrafts()
         .catch(() => ({ ok: false }) as const);
       const draft = kept.ok ? kept.drafts.find((one) => one.draftId === draftId) : undefined;
-      if (draft && !desk.snapshot()) desk.takeOver(draft);
+      if (draft && !desk.snapshot().unfolded) desk.takeOver(draft);
       setSearched(true);
     };
     void look();

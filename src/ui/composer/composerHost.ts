@@ -1,6 +1,6 @@
 /**
- * Guards the one open letter of a window. A letter that nobody has touched makes way for the next; one with words in it
- * stays, and the next waits behind a notice. Nothing here can send.
+ * Guards the one letter of a window that is being written. Untouched, it makes way for the next; with words in it, it stays,
+ * and the next waits behind a notice. Nothing here can send.
  */
 import { useEffect } from 'react';
 import { toasts } from '../toast/toasts.ts';
@@ -15,7 +15,6 @@ export interface HeldRequest {
   coming?: ComingFiles | undefined;
 }
 
-const OPENS_AFTER_SEND = 'The next message opens when this one has been sent.';
 const ORPHANED = 'The next message could not be opened. Choose Compose to start it again.';
 
 export type ComposerHost = ReturnType<typeof createComposerHost>;
@@ -26,7 +25,6 @@ export function createComposerHost(request: typeof requestCompose = requestCompo
   let reviewHandler: (() => void) | null = null;
   let canSend: (() => boolean) | null = null;
   let resumeHandler: (() => void) | null = null;
-  let isLeaving: (() => boolean) | null = null;
   let collisionToastId: string | null = null;
 
   function dismissToast(): void {
@@ -36,10 +34,6 @@ export function createComposerHost(request: typeof requestCompose = requestCompo
 
   function showToast(): void {
     dismissToast();
-    if (isLeaving?.()) {
-      collisionToastId = notices.info(OPENS_AFTER_SEND, { durationMs: Infinity });
-      return;
-    }
     collisionToastId = notices.info('A draft is still open.', {
       durationMs: Infinity,
       action: {
@@ -76,7 +70,7 @@ export function createComposerHost(request: typeof requestCompose = requestCompo
     detach(draftId: string): void {
       if (session?.draftId !== draftId) return;
       session = null;
-      reviewHandler = canSend = resumeHandler = isLeaving = null;
+      reviewHandler = canSend = resumeHandler = null;
       const next = takeQueued();
       if (next && !request(next.mode, next.coming)) notices.danger(ORPHANED);
     },
@@ -93,10 +87,9 @@ export function createComposerHost(request: typeof requestCompose = requestCompo
       canSend = handler && isReady;
     },
 
-    /** Puts the open letter away for the next one, which it can't while it is leaving. */
-    setResumeHandler(handler: (() => void) | null, isSending: (() => boolean) | null = null): void {
+    /** Puts the open letter away for the next one. */
+    setResumeHandler(handler: (() => void) | null): void {
       resumeHandler = handler;
-      isLeaving = handler && isSending;
     },
 
     considerIncoming(draftId: string, mode: ComposeMode, coming?: ComingFiles): CollisionVerdict {
@@ -112,7 +105,7 @@ export function createComposerHost(request: typeof requestCompose = requestCompo
       return 'adopt';
     },
 
-    /** The open letter could not be put away, or begins or ceases to leave: the next one goes on waiting. */
+    /** The open letter could not be put away: the next one goes on waiting. */
     resurfaceQueued(): void {
       if (queued) showToast();
     },

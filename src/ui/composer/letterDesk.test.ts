@@ -32,7 +32,7 @@ function startWindow(): void {
   host = createComposerHost((mode, coming) => (desk.open(mode, coming), true));
   desk = createLetterDesk(
     {
-      ...post.portsOf('window', (news) => desk.snapshot()?.session.hear(news)),
+      ...post.portsOf('window', (news) => desk.hear(news)),
       host,
       writerId: 'window',
       sanitize: (html) => html,
@@ -52,8 +52,8 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-const open = () => desk.snapshot()!;
-const subject = () => desk.snapshot()?.session.letter().subject;
+const open = () => desk.snapshot().unfolded!;
+const subject = () => desk.snapshot().unfolded?.session.letter().subject;
 const told = () => toasts.snapshot().map(({ message }) => message);
 const phase = () => open().sending.snapshot().phase;
 const takeUpNext = () => toasts.act(toasts.snapshot()[0]!.id);

@@ -1,6 +1,6 @@
 /**
- * The letter that is open in this window, if there is one, whatever covers it for the moment. It opens the next one when
- * the window allows it, and says so when it can't.
+ * The letters of this window. One of them can lie unfolded over the mail; the others stand folded below it, to be written on,
+ * or on their way. An unfinished one keeps the next one waiting, a confirmed one does not.
  */
 import type { DraftNews } from '../../../bridge/compose.ts';
 import type { ComposerDraftSnapshot } from '../../shared/compose/draftSnapshot.ts';
@@ -15,6 +15,7 @@ import {
   type Opening,
 } from './composerSession.ts';
 import type { ComingFiles, ComposeMode } from './draft.ts';
+import type { LetterProgress } from './letterProgress.ts';
 import { createLetterSending, type LetterSending, type LetterSendingPorts } from './letterSending.ts';
 import { newDraftId } from './model/seedDraft.ts';
 import { composeAccountProblemMessage, resolveComposeAccount } from './model/sendingMailbox.ts';
@@ -29,12 +30,25 @@ export interface OpenLetter {
   sending: LetterSending;
 }
 
+export interface DeskState {
+  /** As their bars stand: what is on its way below the rest, and the next to leave above the others. */
+  letters: readonly OpenLetter[];
+  unfolded: OpenLetter | null;
+  /** The keyboard goes along with the unfolded letter, because somebody asked for it. */
+  isAskedFor: boolean;
+}
+
 export interface LetterDeskPorts
-  extends Omit<ComposerSessionPorts, 'onDirty' | 'onRenamed' | 'onClosed'>, Omit<LetterSendingPorts, 'session'> {
+  extends
+    Omit<ComposerSessionPorts, 'onDirty' | 'onRenamed' | 'onClosed'>,
+    Omit<LetterSendingPorts, 'session' | 'turnToAsk'> {
   host?: ComposerHost;
+  /** False in a window that shows nothing but its letter. */
+  canFold?: boolean;
   /** The mailbox that a new letter leaves from. */
   activeAccountId(): string | null;
-  onClosed?(): void;
+  /** The unfolded letter is folded or closed, and the keyboard free for the mail. */
+  onCleared?(): void;
 }
 
 export type LetterDesk = ReturnType<typeof createLetterDesk>;
@@ -46,56 +60,166 @@ const ENDED_ELSEWHERE = {
   sent: 'This message has been sent.',
   discarded: 'This draft was discarded, or moved to another mailbox, in another window.',
 };
+/** So long a bar says that its letter has left. */
+const FAREWELL_MS = 4000;
+
+const draftIdOf = ({ session }: OpenLetter) => session.snapshot().draft.draftId;
+const progressOf = ({ sending }: OpenLetter) => sending.progress.snapshot().kind;
+/** Written on, or about to be. */
+const isWritten = (letter: OpenLetter) => progressOf(letter) === 'written' || progressOf(letter) === 'failed';
 
 export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFacts) {
-  const { host = hostOfPage } = ports;
-  const { snapshot, subscribe, set } = createStore<OpenLetter | null>(null);
+  const { host = hostOfPage, canFold = true } = ports;
+  const { snapshot, subscribe, set } = createStore<DeskState>({ letters: [], unfolded: null, isAskedFor: false });
   let facts = firstFacts;
   let lastNumber = 0;
+  /** The one that keeps the next one waiting. */
+  let current: OpenLetter | null = null;
   /** What an earlier run left behind and the user does not want now. */
   const declined = new Set<string>();
   let restToastId: string | undefined;
+  /** Whose bars have said enough, and stay only because somebody points at them. */
+  const overdue = new Set<OpenLetter>();
+  let isPointedAt = false;
+
+  const change = (patch: Partial<DeskState>) => set({ ...snapshot(), ...patch });
+  const unfoldedLetter = () => snapshot().unfolded;
+  const letterOf = (session: ComposerSession) => snapshot().letters.find((one) => one.session === session);
+  const withDraft = (draftId: string) => snapshot().letters.find((one) => draftIdOf(one) === draftId);
 
   function begin(opening: Opening): OpenLetter {
+    const isCurrent = () => current === null || current.session === session;
     const session = createComposerSession(
       {
         ...ports,
-        onDirty: (draftId) => host.markDirty(draftId),
-        onRenamed: (draftId) => host.rename(draftId),
+        onDirty: (draftId) => void (isCurrent() && host.markDirty(draftId)),
+        onRenamed: (draftId) => void (isCurrent() && host.rename(draftId)),
         onClosed(elsewhere) {
-          if (snapshot()?.session !== session) return;
-          set(null);
+          const letter = letterOf(session);
+          if (!letter) return;
           if (elsewhere) toasts.info(ENDED_ELSEWHERE[elsewhere]);
-          ports.onClosed?.();
-          // What waited for it opens now.
-          host.detach(session.snapshot().draft.draftId);
+          remove(letter);
         },
       },
       opening,
       facts,
     );
-    const sending = createLetterSending({ ...ports, session });
+    const sending = createLetterSending({ ...ports, session, turnToAsk: () => untilNobodyWrites(session) });
     return { key: `letter-${++lastNumber}`, opening, session, sending };
   }
 
-  /** In the place of one that nobody has written in, or that is put away. */
-  function show(letter: OpenLetter): void {
-    const { session, sending, opening } = letter;
-    snapshot()?.session.leave();
-    host.attach(opening.draftId);
+  // ------------------------------------------------------------------------------ which one is open
+
+  /** From now on it is the one that the next one waits for, and that Ctrl+Enter reviews. */
+  function makeCurrent(letter: OpenLetter): void {
+    const { session, sending } = letter;
+    current = letter;
+    host.attach(draftIdOf(letter));
     if (!session.isPristine()) host.markDirty();
     host.setReviewHandler(
       () => void sending.review(),
-      () => session.blocker() === null,
+      () => unfoldedLetter() === letter && session.blocker() === null,
     );
-    host.setResumeHandler(
-      () => void sending.closeLetter().then(host.resurfaceQueued),
-      () => sending.pending.snapshot().phase !== 'idle',
-    );
-    sending.pending.subscribe(() => snapshot() === letter && host.resurfaceQueued());
-    set(letter);
-    void session.lookForRest(declined);
+    host.setResumeHandler(() => void sending.closeLetter().then(host.resurfaceQueued));
   }
+
+  /** It keeps nobody waiting any more: what waited for it opens now. */
+  function release(letter: OpenLetter): void {
+    if (current !== letter) return;
+    current = null;
+    host.detach(draftIdOf(letter));
+  }
+
+  function unfold(letter: OpenLetter, isAskedFor: boolean): void {
+    const before = unfoldedLetter();
+    // An untouched one makes way, as it does for a new one.
+    if (before && before !== letter && before.session.isPristine() && isWritten(before)) drop(before);
+    if (isWritten(letter) && current !== letter) makeCurrent(letter);
+    change({ unfolded: letter, isAskedFor });
+  }
+
+  function fold(): void {
+    if (!canFold || !unfoldedLetter()) return;
+    change({ unfolded: null, isAskedFor: false });
+    ports.onCleared?.();
+  }
+
+  /** Without a word to anybody, and without a trace on the screen. */
+  function drop(letter: OpenLetter): void {
+    letter.session.leave();
+    overdue.delete(letter);
+    const { letters, unfolded } = snapshot();
+    change({ letters: letters.filter((one) => one !== letter), unfolded: unfolded === letter ? null : unfolded });
+  }
+
+  function remove(letter: OpenLetter): void {
+    const wasUnfolded = unfoldedLetter() === letter;
+    drop(letter);
+    if (wasUnfolded) ports.onCleared?.();
+    release(letter);
+  }
+
+  /** In the place of one that nobody has written in, or that is put away. */
+  function show(letter: OpenLetter, formerly = current): void {
+    if (formerly) drop(formerly);
+    change({ letters: [letter, ...snapshot().letters] });
+    makeCurrent(letter);
+    unfold(letter, true);
+    follow(letter);
+    // What stands in a bar is no rest of an earlier run.
+    const others = snapshot().letters.filter((one) => one !== letter);
+    void letter.session.lookForRest(new Set([...declined, ...others.map(draftIdOf)]));
+  }
+
+  // ------------------------------------------------------------------------------ those on their way
+
+  function follow(letter: OpenLetter): void {
+    const { progress } = letter.sending;
+    let { kind } = progress.snapshot();
+    progress.subscribe(() => {
+      const before = kind;
+      ({ kind } = progress.snapshot());
+      if (kind !== before && snapshot().letters.includes(letter)) advance(letter, before, kind);
+    });
+  }
+
+  function advance(letter: OpenLetter, before: LetterProgress['kind'], now: LetterProgress['kind']): void {
+    if (now === 'held' && before === 'written') {
+      // Below those that leave before it.
+      change({ letters: [...snapshot().letters.filter((one) => one !== letter), letter] });
+      if (unfoldedLetter() === letter) fold();
+      release(letter);
+    } else if (now === 'left' || now === 'in_outbox') {
+      letter.session.leave();
+      if (unfoldedLetter() === letter) fold();
+      setTimeout(() => {
+        if (isPointedAt) overdue.add(letter);
+        else remove(letter);
+      }, FAREWELL_MS);
+    } else if (now === 'failed' || now === 'written') {
+      const isAnotherWritten = current !== null && current !== letter;
+      if (!isAnotherWritten && unfoldedLetter() !== letter) unfold(letter, false);
+      else if (!isAnotherWritten) makeCurrent(letter);
+    }
+  }
+
+  /** Whoever has to be asked again is not asked in the middle of another letter. */
+  function untilNobodyWrites(session: ComposerSession): Promise<void> {
+    const isFree = () => {
+      const letter = unfoldedLetter();
+      return !letter || letter.session === session || !isWritten(letter);
+    };
+    return new Promise((resolve) => {
+      if (isFree()) return resolve();
+      const stop = subscribe(() => {
+        if (!isFree()) return;
+        stop();
+        resolve();
+      });
+    });
+  }
+
+  // ------------------------------------------------------------------------------ what was kept
 
   const beginKept = (draft: ComposerDraftSnapshot) => {
     const mode = composeModeFromSnapshot(draft);
@@ -105,13 +229,14 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
   /** In the place of the open letter, which goes to Drafts when there are words in it. */
   async function restore(draft: ComposerDraftSnapshot): Promise<void> {
     if (restToastId !== undefined) toasts.dismiss(restToastId);
-    const { session, sending } = snapshot() ?? {};
+    const present = current;
+    const { session, sending } = present ?? {};
     if (session?.snapshot().isHeld) return sending?.closeLetter();
     // Two versions of one draft were written on: both stay.
     if (session?.snapshot().draft.draftId === draft.draftId && !session.isPristine()) session.startAnew();
     if (session && !(await session.putAway())) return;
     const letter = beginKept(draft);
-    show(letter);
+    show(letter, present);
     void letter.session.keep();
     void letter.session.save();
   }
@@ -119,14 +244,23 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
   return {
     snapshot,
     subscribe,
+    canFold,
+    fold,
+    unfold: (letter: OpenLetter) => unfold(letter, true),
+
+    /** For whoever wants to write on. */
+    takeBack(letter: OpenLetter): void {
+      void letter.sending.undo();
+      if (unfoldedLetter() === letter) change({ isAskedFor: true });
+    },
 
     open(mode: ComposeMode, coming?: ComingFiles): void {
       const account = resolveComposeAccount(mode, ports.activeAccountId());
       if (!account.ok) return void toasts.danger(composeAccountProblemMessage(account.reason));
       const draftId = mode.kind === 'draft' ? mode.draftId : newDraftId();
-      const present = snapshot();
       // The letter is open already.
-      if (present?.session.snapshot().draft.draftId === draftId) return;
+      const present = withDraft(draftId);
+      if (present) return unfold(present, true);
       let letter: OpenLetter;
       try {
         const kept = mode.kind === 'draft' ? mode.unsaved : undefined;
@@ -136,52 +270,63 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
         return void toasts.danger(`The message was not opened: ${why}`);
       }
       // Its outcome has to be seen, whether or not a word was written.
-      if (present && isSendUnderWay(present.sending.snapshot())) host.markDirty();
+      if (current && isSendUnderWay(current.sending.snapshot())) host.markDirty();
       if (host.considerIncoming(draftId, mode, coming) === 'adopt') show(letter);
     },
 
     /** For a letter that was begun in another window. */
     takeOver: (draft: ComposerDraftSnapshot) => show(beginKept(draft)),
 
+    /** It has a window of its own now. Here it stays current, and keeps none waiting. */
+    moveOut(letter: OpenLetter): void {
+      if (unfoldedLetter() === letter) fold();
+      release(letter);
+    },
+
+    /** What is told there must not go while somebody points at it: the next thing would come under the pointer. */
+    pointAt(isOn: boolean): void {
+      isPointedAt = isOn;
+      if (!isOn) overdue.forEach(remove);
+    },
+
     /** Tells of a letter that an earlier run could not put away. */
     async offerRest(): Promise<void> {
       const answer = await ports.desk.keptDrafts().catch(() => ({ ok: false }) as const);
       const draft = answer.ok && pickRestorableJournal('', Date.now(), answer.drafts);
       // An open letter offers it for itself.
-      if (!draft || snapshot()) return;
+      if (!draft || snapshot().letters.length > 0) return;
       const action = { label: 'Restore it', run: () => void restore(draft) };
       restToastId = toasts.info(restText(draft), { durationMs: Infinity, action });
     },
 
     async restoreRest(): Promise<void> {
-      const draft = snapshot()?.session.snapshot().restorable;
+      const draft = current?.session.snapshot().restorable;
       if (draft) await restore(draft);
     },
 
     declineRest(): void {
-      const { session } = snapshot() ?? {};
-      const draft = session?.snapshot().restorable;
+      const draft = current?.session.snapshot().restorable;
       if (draft) declined.add(draft.draftId);
-      session?.declineRest();
+      current?.session.declineRest();
     },
 
     hear(news: DraftNews): void {
-      const { session, sending } = snapshot() ?? {};
-      if (news.kind !== 'decided') session?.hear(news);
-      else if (session?.snapshot().draft.draftId === news.draftId) sending?.decide(news.how);
+      if (news.kind === 'decided') withDraft(news.draftId)?.sending.decide(news.how);
+      else for (const { session } of snapshot().letters) session.hear(news);
     },
 
     /** Whether a confirmed letter would be lost sight of with this window. */
-    isHolding: (): boolean => {
-      const { sending } = snapshot() ?? {};
-      return (
-        sending !== undefined && (sending.pending.snapshot().phase !== 'idle' || isSendUnderWay(sending.snapshot()))
-      );
-    },
+    isHolding: (): boolean =>
+      snapshot().letters.some(
+        ({ sending }) => sending.pending.snapshot().phase !== 'idle' || isSendUnderWay(sending.snapshot()),
+      ),
+
+    /** The window goes: nothing can wait for a pause any more. */
+    keepLastWords: (): void => snapshot().letters.forEach(({ session }) => session.keepLastWords()),
 
     know(next: ComposerFacts): void {
       facts = next;
-      snapshot()?.session.know(next);
+      for (const { session } of snapshot().letters) session.know(next);
     },
   };
 }

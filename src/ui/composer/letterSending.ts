@@ -9,6 +9,7 @@ import { createStore } from '../createStore.ts';
 import { tellOutboxChanged } from '../outbox/outboxNews.ts';
 import type { ComposerSession } from './composerSession.ts';
 import type { ComposerDraft } from './draft.ts';
+import { createProgress } from './letterProgress.ts';
 import { wasSendCompleted } from './model/sendCompletion.ts';
 import { createPendingSend } from './send/pendingSend.ts';
 import { ComposerSendController, type SendBridge } from './send/sendController.ts';
@@ -27,6 +28,8 @@ export interface LetterSendingPorts {
   isPlatformSend(accountId: AccountId): boolean;
   /** For how long a confirmed letter can be taken back; zero for not at all. */
   undoWindowMs(): number;
+  /** Resolves when nobody is in the middle of another letter: a question would interrupt them. */
+  turnToAsk(): Promise<void>;
   /** The next letter of this mailbox begins with the same sender. */
   rememberSender(accountId: AccountId, address: string): void;
 }
@@ -50,9 +53,11 @@ const SEND_THREW = 'Nobody can tell how far this message came. Check Sent before
 const addressesOf = ({ to }: ComposerDraft) => to.filter(({ valid }) => valid).map(({ email }) => email);
 
 export function createLetterSending(ports: LetterSendingPorts) {
-  const { bridge, marks, session, isPlatformSend, undoWindowMs, rememberSender } = ports;
+  const { bridge, marks, session, isPlatformSend, undoWindowMs, turnToAsk, rememberSender } = ports;
   const { snapshot, subscribe, set } = createStore<SendGateState>({ phase: 'composing' });
   const handOver = createStore(NOT_HANDED_OVER);
+  /** Its review is closed, and the countdown begins the send. */
+  let isByItself = false;
   const controller = new ComposerSendController({
     bridge,
     accountId: () => session.snapshot().accountId,
@@ -63,13 +68,22 @@ export function createLetterSending(ports: LetterSendingPorts) {
   });
   const pending = createPendingSend({
     windowMs: undoWindowMs,
+    turn: () => (controller.hasConsent() ? undefined : turnToAsk()),
     marks,
     async send() {
       showReview();
       await send(session.letter());
+      // The user was asked anew, and said no.
+      if (snapshot().phase === 'previewing') backToEditing();
     },
     onSendError: () => controller.refuse(SEND_THREW),
   });
+  const progress = createProgress(() => ({
+    pending: pending.snapshot(),
+    gate: snapshot(),
+    handOver: handOver.snapshot().state,
+    isByItself,
+  }));
   let { draft: reviewed, accountId: sendingId } = session.snapshot();
 
   /** Should the program end before anybody knows how far the letter came, the next start says so. */
@@ -86,7 +100,19 @@ export function createLetterSending(ports: LetterSendingPorts) {
     } else if (before.phase === 'confirming') marks.forgetPendingSend(id).catch(() => {});
   }
 
-  pending.subscribe(() => session.hold(pending.snapshot().phase !== 'idle'));
+  pending.subscribe(() => {
+    isByItself ||= pending.snapshot().phase === 'pending';
+    session.hold(pending.snapshot().phase !== 'idle');
+    progress.renew();
+  });
+  subscribe(progress.renew);
+  handOver.subscribe(progress.renew);
+
+  function backToEditing(): void {
+    isByItself = false;
+    controller.cancel();
+    progress.renew();
+  }
 
   function showReview(sendAt?: number): SendGateState {
     reviewed = session.letter();
@@ -144,7 +170,10 @@ export function createLetterSending(ports: LetterSendingPorts) {
 
   /** Takes a confirmed letter back, and the confirmation with it. */
   async function undo(): Promise<void> {
-    if (pending.undo()) await controller.withdraw();
+    if (pending.snapshot().phase !== 'pending') return;
+    isByItself = false;
+    pending.undo();
+    await controller.withdraw();
   }
 
   session.subscribe(() => {
@@ -165,10 +194,12 @@ export function createLetterSending(ports: LetterSendingPorts) {
     subscribe,
     handOver,
     pending,
+    progress,
 
     /** Opens the review at once, while the mailbox gets the letter as it is now. */
     async review(sendAt?: Date): Promise<void> {
       if (session.snapshot().isHeld) return session.say(ALREADY_SENDING);
+      if (progress.snapshot().kind === 'failed') backToEditing();
       if (snapshot().phase !== 'composing') return;
       session.settleRecipients();
       // Only now it shows what was left half typed.
@@ -209,7 +240,7 @@ export function createLetterSending(ports: LetterSendingPorts) {
 
     /** Back to the letter; nothing can be taken back from a send that is under way. */
     closeReview(): void {
-      if (!isSendUnderWay(snapshot())) controller.cancel();
+      if (!isSendUnderWay(snapshot())) backToEditing();
     },
 
     /** A confirmed letter neither leaves nor stays in silence. */
@@ -220,7 +251,7 @@ export function createLetterSending(ports: LetterSendingPorts) {
 
     sendAsNew(): void {
       session.startAnew();
-      controller.cancel();
+      backToEditing();
     },
   };
 }

@@ -1,4 +1,4 @@
-/** Ties this window's open letter to what the page knows of mailboxes and settings, and to the main process. */
+/** Ties this window's letters to what the page knows of mailboxes and settings, and to the main process. */
 import { useEffect, useEffectEvent, useMemo, useState } from 'react';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { getBridge } from '../bridge/bridge.ts';
@@ -16,7 +16,9 @@ export interface LetterDeskOptions {
   tasks: Pick<MailTasks, 'run'>;
   /** The one that the user looks at alone, if there is one: a new letter leaves from there. */
   mailboxInView(): string | null;
-  onClosed(): void;
+  /** Nothing but the letter is in this window. */
+  isAlone?: boolean;
+  onCleared(): void;
 }
 
 export function useLetterDesk(options: LetterDeskOptions): LetterDesk {
@@ -37,7 +39,7 @@ export function useLetterDesk(options: LetterDeskOptions): LetterDesk {
     const lastWriter = Object.keys(lastIdentity).findLast((id) => accounts.some(({ accountId }) => accountId === id));
     return options.mailboxInView() ?? lastWriter ?? activeAccountId;
   });
-  const onClosed = useEffectEvent(options.onClosed);
+  const onCleared = useEffectEvent(options.onCleared);
   const [desk] = useState(() => {
     const bridge = getBridge();
     return createLetterDesk(
@@ -50,7 +52,8 @@ export function useLetterDesk(options: LetterDeskOptions): LetterDesk {
         sanitize: cleanForSending,
         writerId: WRITER_ID,
         activeAccountId: () => mailboxOfNewLetter(),
-        onClosed: () => onClosed(),
+        canFold: options.isAlone !== true,
+        onCleared: () => onCleared(),
         isPlatformSend: (accountId) => accountId.startsWith('platform:'),
         rememberSender: (accountId, address) =>
           void settingsStore.update(({ lastIdentity }) => {
@@ -65,7 +68,7 @@ export function useLetterDesk(options: LetterDeskOptions): LetterDesk {
   useEffect(() => desk.know(facts), [desk, facts]);
   useEffect(() => getBridge().compose.onDraftNews(desk.hear), [desk]);
   useEffect(() => {
-    const keep = () => desk.snapshot()?.session.keepLastWords();
+    const keep = () => desk.keepLastWords();
     const askToStay = (event: Event) => desk.isHolding() && event.preventDefault();
     window.addEventListener('pagehide', keep);
     window.addEventListener('beforeunload', askToStay);

@@ -16,6 +16,7 @@ import { accountAccentColor } from '../accountsHub/accountLooks.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
 import type { OnCompose } from '../composer/draft.ts';
+import { goToNextBar } from '../composer/LetterStack.tsx';
 import { getBridge } from '../bridge/bridge.ts';
 import { mailboxListScope } from '../commandBar/mailboxListScope.ts';
 import { IconButton } from '../design/Button.tsx';
@@ -57,8 +58,10 @@ export interface ClassicViewProps {
   onOpenAccountSettings?: (accountId: AccountId) => void;
   /** Shows the files of all mailboxes. */
   onOpenAttachments?: () => void;
-  /** Lies over the reading pane: the letter that is being written. */
-  composer?: ReactNode;
+  /** Over the reading pane lies the letter that is being written, and at its foot stand the others. */
+  letters?: ReactNode;
+  /** A letter lies over the mail, which nobody reads meanwhile. */
+  isCovered?: boolean;
   /** What is loaded, for whoever searches it too. */
   onHeaders?: (headers: readonly ThreadHeader[]) => void;
 }
@@ -134,6 +137,7 @@ export function ClassicView(props: ClassicViewProps) {
       onCompose: composeNew,
       onSearch: () => searchRef.current?.focus(),
       onUndo: mailbox.triage.undoLast,
+      onFoldedLetters: goToNextBar,
       onBackToList() {
         state.close();
         focusList();
@@ -214,8 +218,9 @@ export function ClassicView(props: ClassicViewProps) {
         onTogglePin={prefs.togglePin}
         onCompose={onCompose}
         onOpenAccountSettings={props.onOpenAccountSettings}
+        isCovered={props.isCovered === true}
       />
-      {props.composer && <div className="composer-place">{props.composer}</div>}
+      {props.letters}
       {areKeysShown && (
         <KeyboardShortcuts
           onClose={() => shortcutsSheet.set(false)}

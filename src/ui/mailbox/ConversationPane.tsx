@@ -40,6 +40,8 @@ export interface ConversationPaneProps {
   gmailShortcuts: boolean;
   marks: Pick<RowMarks, 'isPinned'>;
   onTogglePin(row: ThreadRowVM): void;
+  /** A letter lies over the conversation. */
+  isCovered?: boolean;
   onCompose?: OnCompose | undefined;
   onOpenAccountSettings?: ((accountId: AccountId) => void) | undefined;
 }
@@ -90,7 +92,8 @@ function OpenConversation(props: OpenConversationProps) {
     {
       threadId: open?.threadId ?? null,
       unread: row?.unread === true,
-      readerBodyRendered: messages.some(({ bodyHtml, bodyText }) => bodyHtml?.trim() || bodyText?.trim()),
+      readerBodyRendered:
+        !props.isCovered && messages.some(({ bodyHtml, bodyText }) => bodyHtml?.trim() || bodyText?.trim()),
       userOpened: open?.isByUser === true,
     },
     (threadId) => triage.setThreadRead(threadId, true),

@@ -14,6 +14,7 @@ test('a letter after g leads somewhere, also from the list, and the list has its
     onShowShortcuts: note('shortcuts'),
     onSearch: note('search'),
     onUndo: note('undo'),
+    onFoldedLetters: note('letters'),
     onBackToList: note('back'),
     onListKey: ({ key }) => void done.push(`${key} in the list`),
   };

@@ -13,6 +13,7 @@ export interface MailboxKeys {
   onCompose?: (() => void) | undefined;
   onSearch(): void;
   onUndo(): void;
+  onFoldedLetters(): void;
   /** Leaves the open conversation for the list. */
   onBackToList(): void;
   /** Pressed where it means nothing else: after a click into a letter's text, or on a folder. */
@@ -52,7 +53,7 @@ export function createMailboxKeyHandlers(keys: () => MailboxKeys, now: () => num
     },
     act(event: KeyboardEvent): void {
       if (!isKeyForMail(event)) return;
-      const { onShowShortcuts, onCompose, onSearch, onUndo, onBackToList, onListKey } = keys();
+      const { onShowShortcuts, onCompose, onSearch, onUndo, onFoldedLetters, onBackToList, onListKey } = keys();
       const isInMail = !(event.target instanceof Element && event.target.closest(BESIDE_THE_MAIL));
       const actions: Record<string, (() => void) | undefined> = {
         g: () => void (goToUntil = now() + GO_TO_MS),
@@ -60,6 +61,7 @@ export function createMailboxKeyHandlers(keys: () => MailboxKeys, now: () => num
         c: onCompose,
         '/': onSearch,
         z: onUndo,
+        w: onFoldedLetters,
         u: isInMail ? onBackToList : undefined,
       };
       if (isForList(event)) carryOut(event, () => DELETING.has(event.key) || onListKey(event));

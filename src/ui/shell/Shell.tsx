@@ -18,9 +18,10 @@ import { navBus } from '../commandBar/navBus.ts';
 import { useShellKeys } from '../commandBar/shellKeys.ts';
 import { commandBar } from '../commandBar/commandBarStore.ts';
 import { ClassicView, openFound } from '../mailbox/ClassicView.tsx';
-import { mailboxOfPage } from '../mailbox/mailbox.ts';
+import { mailboxOfPage, type Mailbox } from '../mailbox/mailbox.ts';
 import { useComposeRequests, requestCompose } from '../composer/composeBus.ts';
-import { Composer } from '../composer/Composer.tsx';
+import type { LetterDesk } from '../composer/letterDesk.ts';
+import { LetterStack } from '../composer/LetterStack.tsx';
 import { useComposerHostHotkeys } from '../composer/composerHost.ts';
 import { useLetterDesk } from '../composer/useLetterDesk.ts';
 import { focusList } from '../mailbox/ListPane.tsx';
@@ -49,6 +50,24 @@ const focusStartOf = (main: HTMLElement | null) =>
 /** A control that is gone takes the focus along: the keyboard would start again at the window's edge. */
 function catchFocus(main: HTMLElement | null): void {
   if (document.activeElement === document.body) focusStartOf(main);
+}
+
+/** The keyboard goes on in the list, unless it is somewhere else by now. */
+function returnToMail(): void {
+  const { activeElement } = document;
+  if (activeElement === document.body || activeElement?.closest('.letters, [aria-label="Review and send"]'))
+    focusList();
+}
+
+/** Whoever opens another conversation wants to read it. A letter stays open under the hands of its writer. */
+function foldForReading({ state }: Pick<Mailbox, 'state'>, letters: LetterDesk): () => void {
+  let { open } = state.snapshot();
+  return state.subscribe(() => {
+    const before = open;
+    ({ open } = state.snapshot());
+    const isAnother = open !== null && open.threadId !== before?.threadId;
+    if (isAnother && open?.isByUser && !document.activeElement?.closest('.letter-sheet')) letters.fold();
+  });
 }
 
 export function Shell({ platform }: { platform: string }) {
@@ -91,10 +110,11 @@ export function Shell({ platform }: { platform: string }) {
       const { accountFilter, selection } = mailboxOfPage().state.snapshot();
       return accountFilter ?? selection?.accountId ?? null;
     },
-    onClosed: () => focusList(),
+    onCleared: returnToMail,
   });
   useEffect(() => void letters.offerRest(), [letters]);
-  const letter = useSyncExternalStore(letters.subscribe, letters.snapshot);
+  const isLetterUnfolded = useSyncExternalStore(letters.subscribe, () => letters.snapshot().unfolded !== null);
+  useEffect(() => foldForReading(mailboxOfPage(), letters), [letters]);
   useComposeRequests((mode, coming) => {
     goToMail();
     letters.open(mode, coming);
@@ -216,19 +236,15 @@ export function Shell({ platform }: { platform: string }) {
                 accounts={accounts}
                 knownAccountCount={accountsLoadState.kind === 'ready' ? accounts.length : undefined}
                 onCompose={requestCompose}
-                composer={
-                  letter && (
-                    <ErrorBoundary label="Composer" shown={letter.key}>
-                      <Composer
-                        key={letter.key}
-                        letter={letter}
-                        accounts={accounts}
-                        statuses={accountStatuses}
-                        openPopout={getBridge().compose.openPopout}
-                        desk={letters}
-                      />
-                    </ErrorBoundary>
-                  )
+                isCovered={isLetterUnfolded}
+                letters={
+                  <LetterStack
+                    desk={letters}
+                    accounts={accounts}
+                    statuses={accountStatuses}
+                    openPopout={getBridge().compose.openPopout}
+                    onLeave={focusList}
+                  />
                 }
                 onAddAccount={addAccount}
                 onOpenAccountSettings={openAccounts}

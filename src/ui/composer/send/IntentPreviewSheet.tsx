@@ -7,11 +7,11 @@ import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
 import { TavrenPlate } from '../../graphics/TavrenPlate.tsx';
 import { useFocusTrap } from '../../useFocusTrap.ts';
 import {
-  describeRejection,
   isQueuedToOutbox,
   isSendUnderWay,
   isUncertainDelivery,
-  provesNothingSent,
+  MAY_HAVE_ARRIVED,
+  refusalText,
   type OutboxPersistState,
   type SendGateState,
   type SendRejection,
@@ -210,8 +210,6 @@ function Rejected({
   const isQueued = isQueuedToOutbox(reason) && outboxPersist !== 'idle';
   const isSaved = isQueued && outboxPersist === 'saved';
   const isPending = isQueued && outboxPersist === 'pending';
-  const text = describeRejection(reason, outboxPersist);
-  const isLeftUnsaid = !isQueued && provesNothingSent(reason) && !/nothing was sent/i.test(text);
   return (
     <Frame
       plate={isSaved || isPending ? 'status-warning' : 'status-danger'}
@@ -230,16 +228,8 @@ function Rejected({
         </>
       }
     >
-      <p role="alert">
-        {text}
-        {isLeftUnsaid && ' Nothing was sent — review and try again.'}
-      </p>
-      {onSendAsNew && isUncertainDelivery(reason) && (
-        <p>
-          Check your Sent folder, or ask a recipient, before sending again — if the first one did arrive, a new message
-          reaches them twice.
-        </p>
-      )}
+      <p role="alert">{refusalText(reason, outboxPersist)}</p>
+      {onSendAsNew && isUncertainDelivery(reason) && <p>{MAY_HAVE_ARRIVED}</p>}
     </Frame>
   );
 }

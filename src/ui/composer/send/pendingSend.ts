@@ -8,8 +8,8 @@ import { wasSendCompleted } from '../model/sendCompletion.ts';
 
 export type PendingSendState =
   | { phase: 'idle' }
-  /** Counting down. */
-  | { phase: 'pending'; record: PendingSendRecord }
+  /** Counting down, or waiting for its turn to ask anew. It can be taken back. */
+  | { phase: 'pending'; record: PendingSendRecord; isAwaitingYes?: true }
   /** It can't be taken back any more. */
   | { phase: 'firing'; record: PendingSendRecord };
 
@@ -20,6 +20,8 @@ export interface PendingSendPorts {
   send(): Promise<void>;
   /** Zero for no undo. */
   windowMs(): number;
+  /** While the letter has to wait although its time is over: the yes to it has expired, and this is no moment to ask. */
+  turn?(): Promise<void> | undefined;
   marks: {
     keepPendingSend(record: PendingSendRecord): Promise<KeepPendingSendResult>;
     forgetPendingSend(draftId: string): Promise<void>;
@@ -33,7 +35,7 @@ const IDLE: PendingSendState = { phase: 'idle' };
 /** How often it is looked whether the time is over. */
 const STEP_MS = 250;
 
-export function createPendingSend({ send, windowMs, marks, onSendError }: PendingSendPorts) {
+export function createPendingSend({ send, windowMs, turn, marks, onSendError }: PendingSendPorts) {
   const { snapshot, subscribe, set } = createStore<PendingSendState>(IDLE);
   let lengthMs = 0;
   /** By a clock that nobody can set back. */
@@ -62,6 +64,22 @@ export function createPendingSend({ send, windowMs, marks, onSendError }: Pendin
     set(IDLE);
   }
 
+  async function end(): Promise<void> {
+    const state = snapshot();
+    if (state.phase !== 'pending') return;
+    clearInterval(timer);
+    const awaited = turn?.();
+    if (awaited) {
+      const { record } = state;
+      set({ phase: 'pending', record, isAwaitingYes: true });
+      await awaited;
+      const now = snapshot();
+      // It was taken back meanwhile, or sent by hand.
+      if (now.phase !== 'pending' || now.record !== record) return;
+    }
+    await fire();
+  }
+
   return {
     snapshot,
     subscribe,
@@ -87,7 +105,7 @@ export function createPendingSend({ send, windowMs, marks, onSendError }: Pendin
       // A full disk costs only the notice after a crash.
       if (!kept.ok && kept.reason !== 'not_written') return false;
       dueMs = performance.now() + lengthMs;
-      timer = setInterval(() => remainingMs() === 0 && void fire(), STEP_MS);
+      timer = setInterval(() => remainingMs() === 0 && void end(), STEP_MS);
       set({ phase: 'pending', record });
       return true;
     },

@@ -182,6 +182,11 @@ export class ComposerSendController {
     return { granted: true };
   }
 
+  /** Whether the user's yes still holds, as far as this window can tell. */
+  hasConsent(): boolean {
+    return this.#held !== null && this.#now() < this.#held.expiresAt;
+  }
+
   /** Gives a consent back that was not used. */
   async withdraw(): Promise<void> {
     const held = this.#held;

@@ -114,3 +114,15 @@ const OUTBOX_COPY: Record<OutboxPersistState, string> = {
   saved: 'It will be sent automatically when the connection returns.',
   failed: 'Saving it to the Outbox failed, and it was not sent.',
 };
+
+/** With what is known about the letter's fate, where the sentence does not tell it. */
+export function refusalText(rejection: SendRejection, outboxPersist: OutboxPersistState): string {
+  const text = describeRejection(rejection, outboxPersist);
+  // Without an Outbox nothing waits, and nothing is promised.
+  const isQueued = isQueuedToOutbox(rejection) && outboxPersist !== 'idle';
+  const isLeftUnsaid = !isQueued && provesNothingSent(rejection) && !/nothing was sent/i.test(text);
+  return isLeftUnsaid ? `${text} Nothing was sent — review and try again.` : text;
+}
+
+export const MAY_HAVE_ARRIVED =
+  'Check your Sent folder, or ask a recipient, before sending again — if the first one did arrive, a new message reaches them twice.';

@@ -47,6 +47,7 @@ const shortcutGroups = (mod: string): [title: string, shortcuts: Shortcut[]][] =
       { what: 'Search this list', keys: ['/'], needs: 'extended keys' },
       { what: 'Go to the Inbox', keys: ['G I'], needs: 'extended keys' },
       { what: 'Go to Starred', keys: ['G S'], needs: 'extended keys' },
+      { what: 'Folded letters', keys: ['W'], needs: 'both' },
       { what: 'Undo the last action', keys: ['Z'], needs: 'extended keys' },
       { what: 'This list of keys', keys: ['?'], needs: 'extended keys' },
     ],

@@ -73,6 +73,6 @@ export const isWithinMail = (target: EventTarget | null): boolean =>
 export function isKeyForMail(event: KeyboardEvent): boolean {
   if (event.defaultPrevented || event.metaKey || event.ctrlKey || event.altKey) return false;
   // With a letter open and the focus nowhere, they are words that somebody thinks to be writing.
-  if (event.target === document.body && document.querySelector('.composer')) return false;
+  if (event.target === document.body && document.querySelector('.letter-sheet:not([hidden])')) return false;
   return isWithinMail(event.target);
 }

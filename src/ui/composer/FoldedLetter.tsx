@@ -1,0 +1,100 @@
+/** A folded letter: what it is, how far it has come, and the one thing that cannot wait. */
+import { useEffectEvent, useLayoutEffect, useRef, useSyncExternalStore, type FocusEvent, type ReactNode } from 'react';
+import { Button, IconButton } from '../design/Button.tsx';
+import type { IconName } from '../graphics/names.ts';
+import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
+import { headingOf, SAVE_NOTES } from './Composer.tsx';
+import type { LetterDesk, OpenLetter } from './letterDesk.ts';
+import type { LetterProgress } from './letterProgress.ts';
+import {
+  HeldActions,
+  IN_OUTBOX,
+  NOT_COMPLETED,
+  NOT_SENT_YET,
+  ON_ITS_WAY,
+  STILL_SENDING,
+  useSecondsLeft,
+} from './SendProgress.tsx';
+
+export interface FoldedLetterProps {
+  letter: OpenLetter;
+  desk: LetterDesk;
+  /** The pressed button has gone, and the keyboard with it. */
+  onFocusLost(): void;
+}
+
+export function FoldedLetter({ letter, desk, onFocusLost }: FoldedLetterProps) {
+  const { session, sending, opening } = letter;
+  const { draft, saveState, ending } = useSyncExternalStore(session.subscribe, session.snapshot);
+  const progress = useSyncExternalStore(sending.progress.subscribe, sending.progress.snapshot);
+  const hasFocus = useRef(false);
+  const catchFocus = useEffectEvent(() => {
+    if (hasFocus.current && document.activeElement === document.body) onFocusLost();
+  });
+  useLayoutEffect(catchFocus, [progress.kind]);
+  const focusNotes = {
+    onFocus: () => void (hasFocus.current = true),
+    onBlur: ({ relatedTarget }: FocusEvent) => void (hasFocus.current = relatedTarget === null),
+  };
+  const subject = draft.subject.trim() || '(no subject)';
+  const unfold = () => desk.unfold(letter);
+
+  if (progress.kind === 'left' || progress.kind === 'in_outbox') {
+    return (
+      <li>
+        <p role="status">
+          <TavrenIcon name={progress.kind === 'left' ? 'status-success' : 'outbox'} />
+          <strong>{progress.kind === 'left' ? ON_ITS_WAY : IN_OUTBOX}</strong>
+          <span dir="auto">{subject}</span>
+        </p>
+      </li>
+    );
+  }
+  const isUnsaved = progress.kind === 'written' && (ending.kind === 'close_failed' || saveState === 'failed');
+  const bar = (icon: IconName, title: ReactNode, rest?: ReactNode) => (
+    <button type="button" aria-expanded={false} data-tooltip="Unfold (W)" onClick={unfold}>
+      <TavrenIcon name={icon} />
+      {title}
+      <span dir="auto">{subject}</span>
+      {rest}
+    </button>
+  );
+  switch (progress.kind) {
+    case 'written':
+      return (
+        <li {...focusNotes} data-fault={isUnsaved || undefined}>
+          {bar(
+            isUnsaved ? 'status-danger' : opening.mode.kind === 'reply' ? 'reply' : 'compose',
+            <strong>{headingOf(opening.mode)}</strong>,
+            <small>
+              {isUnsaved ? 'Not saved to your account' : SAVE_NOTES[saveState === 'failed' ? 'idle' : saveState]}
+            </small>,
+          )}
+          <IconButton icon="close" label="Close composer" onClick={() => void sending.closeLetter()} />
+        </li>
+      );
+    case 'held':
+      return (
+        <li {...focusNotes}>
+          {bar('sent', <Title progress={progress} letter={letter} />)}
+          <HeldActions sending={sending} onUndo={() => desk.takeBack(letter)} />
+        </li>
+      );
+    case 'leaving':
+      return <li {...focusNotes}>{bar('sent', <strong>{STILL_SENDING}</strong>)}</li>;
+    case 'failed':
+      return (
+        <li {...focusNotes} data-fault role="alert">
+          {bar('status-danger', <strong>{NOT_COMPLETED}</strong>)}
+          <Button size="small" onClick={unfold}>
+            Back to editing
+          </Button>
+        </li>
+      );
+  }
+}
+
+function Title({ progress, letter }: { progress: LetterProgress & { kind: 'held' }; letter: OpenLetter }) {
+  const seconds = useSecondsLeft(letter.sending);
+  return progress.isAwaitingYes ? <strong>{NOT_SENT_YET}</strong> : <strong role="timer">Sending in {seconds}s</strong>;
+}

@@ -1,0 +1,120 @@
+/** The letters of the main window: the unfolded one over the mail, and below it a bar for each of the others. */
+import {
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useSyncExternalStore,
+  type FocusEvent,
+  type KeyboardEvent,
+  type ReactNode,
+} from 'react';
+import type { ComposerPopoutOpenResult } from '../../../bridge/compose.ts';
+import type { AccountSummary } from '../accountsHub/accountRecord.ts';
+import type { AccountStatuses } from '../accountsHub/healthLedger.ts';
+import { ErrorBoundary } from '../ErrorBoundary.tsx';
+import { Composer } from './Composer.tsx';
+import { FoldedLetter } from './FoldedLetter.tsx';
+import type { LetterDesk, OpenLetter } from './letterDesk.ts';
+
+export interface LetterStackProps {
+  desk: LetterDesk;
+  accounts: readonly AccountSummary[];
+  statuses: AccountStatuses;
+  openPopout(draftId: string): Promise<ComposerPopoutOpenResult>;
+  /** Escape on a bar leads back to the mail. */
+  onLeave(): void;
+}
+
+const TEXT = '[aria-label="Message body"]';
+const BAR = '.folded-letters [aria-expanded]';
+
+/** From bar to bar, and round again. */
+export function goToNextBar(): void {
+  const bars = [...document.querySelectorAll<HTMLElement>(BAR)];
+  const at = bars.findIndex((bar) => bar === document.activeElement);
+  bars[(at + 1) % bars.length]?.focus();
+}
+
+/** Into the letter that is unfolded, if there is one. */
+function goToOpenText(): boolean {
+  const text = document.querySelector<HTMLElement>(`.letter-sheet:not([hidden]) ${TEXT}`);
+  text?.focus();
+  return text !== null;
+}
+
+export function LetterStack({ desk, accounts, statuses, openPopout, onLeave }: LetterStackProps) {
+  const { letters, unfolded, isAskedFor } = useSyncExternalStore(desk.subscribe, desk.snapshot);
+  const folded = letters.filter((letter) => letter !== unfolded);
+  const count = folded.length;
+  useLayoutEffect(() => {
+    // The mail and the notices end above the bars.
+    document.documentElement.style.setProperty('--folded-letters', String(count));
+    return () => void document.documentElement.style.removeProperty('--folded-letters');
+  }, [count]);
+
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- nothing may move under the pointer
+    <div
+      className="letters"
+      data-unfolded={unfolded !== null || undefined}
+      onPointerEnter={() => desk.pointAt(true)}
+      onPointerLeave={() => desk.pointAt(false)}
+    >
+      {letters.map((letter) => (
+        <LetterSheet key={letter.key} isFolded={letter !== unfolded} isAskedFor={isAskedFor}>
+          <ErrorBoundary label="Composer" shown={letter.key}>
+            <Composer letter={letter} accounts={accounts} statuses={statuses} openPopout={openPopout} desk={desk} />
+          </ErrorBoundary>
+        </LetterSheet>
+      ))}
+      {count > 0 && <Bars letters={folded} desk={desk} onLeave={onLeave} />}
+    </div>
+  );
+}
+
+function Bars({ letters, desk, onLeave }: { letters: readonly OpenLetter[]; desk: LetterDesk; onLeave(): void }) {
+  const leave = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape') return;
+    event.stopPropagation();
+    onLeave();
+  };
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- Escape leads out of it
+    <ul className="folded-letters" aria-label="Folded letters" onKeyDown={leave}>
+      {letters.map((letter) => (
+        <FoldedLetter key={letter.key} letter={letter} desk={desk} onFocusLost={() => goToOpenText() || onLeave()} />
+      ))}
+    </ul>
+  );
+}
+
+interface LetterSheetProps {
+  isFolded: boolean;
+  isAskedFor: boolean;
+  children: ReactNode;
+}
+
+/** A folded letter keeps its cursor, and all that can be undone in it. */
+function LetterSheet({ isFolded, isAskedFor, children }: LetterSheetProps) {
+  const sheet = useRef<HTMLDivElement>(null);
+  const lastFocus = useRef<HTMLElement>(null);
+  const wasFolded = useRef(false);
+  useEffect(() => {
+    if (!isFolded && wasFolded.current && isAskedFor) {
+      const place = lastFocus.current?.isConnected
+        ? lastFocus.current
+        : sheet.current?.querySelector<HTMLElement>(TEXT);
+      place?.focus();
+    }
+    wasFolded.current = isFolded;
+  }, [isFolded, isAskedFor]);
+  const note = ({ target }: FocusEvent) => {
+    if (target instanceof HTMLElement && target.matches('input, textarea, [contenteditable]'))
+      lastFocus.current = target;
+  };
+  return (
+    <div ref={sheet} className="letter-sheet" hidden={isFolded} onFocus={note}>
+      {children}
+    </div>
+  );
+}

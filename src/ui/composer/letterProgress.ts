@@ -1,0 +1,49 @@
+/** How far a confirmed letter has come, for whoever shows it: its composer, and its bar while it is folded. */
+import { createStore } from '../createStore.ts';
+import type { PendingSendState } from './send/pendingSend.ts';
+import { isQueuedToOutbox, type OutboxPersistState, type SendGateState, type SendRejection } from './send/sendGate.ts';
+
+export type LetterProgress =
+  /** Nothing leaves by itself: it is written, or under a review that says for itself how it ends. */
+  | { kind: 'written' }
+  /** It was confirmed and can be taken back. */
+  | { kind: 'held'; isAwaitingYes: boolean }
+  | { kind: 'leaving' }
+  | { kind: 'left' }
+  | { kind: 'in_outbox' }
+  | { kind: 'failed'; reason: SendRejection };
+
+export interface SendFacts {
+  pending: PendingSendState;
+  gate: SendGateState;
+  handOver: OutboxPersistState;
+  /** Its review is closed, and the countdown began the send. */
+  isByItself: boolean;
+}
+
+export function progressOf({ pending, gate, handOver, isByItself }: SendFacts): LetterProgress {
+  if (pending.phase === 'pending') return { kind: 'held', isAwaitingYes: pending.isAwaitingYes === true };
+  if (!isByItself) return { kind: 'written' };
+  if (gate.phase === 'sent') return { kind: 'left' };
+  if (gate.phase === 'rejected') {
+    const inOutbox = isQueuedToOutbox(gate.reason) ? handOver : 'idle';
+    if (inOutbox === 'saved') return { kind: 'in_outbox' };
+    if (inOutbox !== 'pending') return { kind: 'failed', reason: gate.reason };
+  }
+  return { kind: 'leaving' };
+}
+
+const isSame = (one: LetterProgress, other: LetterProgress) => JSON.stringify(one) === JSON.stringify(other);
+
+/** Tells only of a change. */
+export function createProgress(read: () => SendFacts) {
+  const { snapshot, subscribe, set } = createStore<LetterProgress>(progressOf(read()));
+  return {
+    snapshot,
+    subscribe,
+    renew(): void {
+      const next = progressOf(read());
+      if (!isSame(next, snapshot())) set(next);
+    },
+  };
+}
