@@ -40,6 +40,47 @@ const MAY_IMPORT: Record<Area, Area[]> = {
   tool: ['tool', 'engine', 'main', 'runtime', 'bridge', 'page', 'pure'],
 };
 
+/** The rooms of the page, the uppermost first. Each may use those below it, and none above. */
+const PAGE_ORDER = [
+  'App',
+  'shell',
+  // Places and notices over the mail
+  'commandBar',
+  'attachments',
+  'outbox',
+  'settings',
+  'engineHealth',
+  'offlineOps',
+  'sendWarnings',
+  // The mail itself
+  'mailbox',
+  'composer',
+  'message',
+  'accountsHub',
+  'accountStatus',
+  'accounts',
+  // What all of them use
+  'toast',
+  'design',
+  'graphics',
+  'src/ui', // the files that lie in no room
+  'bridge',
+];
+
+function roomOf(path: string): string {
+  if (/^src\/ui\/(?:App|main)\./.test(path)) return 'App';
+  return /^src\/ui\/([^/]+)\//.exec(path)?.[1] ?? 'src/ui';
+}
+
+/** What is wrong with an import within the page, and the way out. */
+function faultInPage(path: string, target: string): string | undefined {
+  const [from, to] = [roomOf(path), roomOf(target)];
+  const unknown = [from, to].find((room) => !PAGE_ORDER.includes(room));
+  if (unknown) return `${path}: give src/ui/${unknown} its place in PAGE_ORDER of tools/imports.ts`;
+  if (PAGE_ORDER.indexOf(from) <= PAGE_ORDER.indexOf(to)) return undefined;
+  return `${path}: may not import ${target}, since ${to} lies above ${from}. Move what both need into a room below, or have it handed in from above`;
+}
+
 /**
  * Of all pure code the engine shares the wire records, the rules of the trust record that rides on them, and how headers are
  * written.
@@ -84,6 +125,9 @@ export function forbiddenImports(root: string): string[] {
         faults.push(`${path}: the engine shares only its wire records, not ${target}`);
       } else if (area === 'main' && target.startsWith('src/runtime/chromium/') && path !== 'src/main/main.ts') {
         faults.push(`${path}: only the start-up file names the host; use src/runtime/desktop.ts`);
+      } else if (area === 'page' && targetArea === 'page') {
+        const fault = faultInPage(path, target);
+        if (fault) faults.push(fault);
       }
     }
     if (!path.startsWith('src/runtime/') && SPAWNS_CHROMIUM.test(text))

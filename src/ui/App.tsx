@@ -7,7 +7,7 @@ import { TooltipHost } from './design/TooltipHost.tsx';
 import { DirectionProvider } from './graphics/direction.tsx';
 import { draftIdFromPopoutUrl } from '../shared/compose/popout.ts';
 import { requestCompose } from './composer/composeBus.ts';
-import { ComposerWindowRoot } from './composer/ComposerWindowRoot.tsx';
+import { ComposerWindowRoot } from './shell/ComposerWindowRoot.tsx';
 import { mailtoMode } from './composer/model/seedDraft.ts';
 import { carryOutMenuAction } from './shell/menuActions.ts';
 import { Shell } from './shell/Shell.tsx';

@@ -28,7 +28,7 @@ import { App } from './App.tsx';
 import { applyAppearance } from './appearance.ts';
 import { getBridge } from './bridge/bridge.ts';
 import { installDropNavigationGuard } from './dropGuard.ts';
-import { ErrorBoundary } from './ErrorBoundary.tsx';
+import { ErrorBoundary } from './design/ErrorBoundary.tsx';
 
 try {
   applyAppearance(getBridge().getAppearanceSync(), document.documentElement);

@@ -3,7 +3,7 @@ import type { AccountId } from '../../engine/accounts.ts';
 import { deviceNoun } from '../deviceNoun.ts';
 import type { ReconsentAccount } from '../accounts/reconsent.ts';
 import { withoutMarker } from '../accounts/serverVerdict.ts';
-import { accountLabel, type AccountHealth, type AccountHealthKind } from './accountHealth.ts';
+import { accountLabel, healthSeededFromStore, type AccountHealth, type AccountHealthKind } from './accountHealth.ts';
 
 export type AccountHealthBannerAccount = ReconsentAccount & {
   /** It signs in with a password that its user can mend. */
@@ -40,6 +40,15 @@ export function healthOf(statuses: AccountStatusesInput, accountId: AccountId): 
   return statuses instanceof Map
     ? statuses.get(accountId)
     : (statuses as Readonly<Record<AccountId, AccountHealth>>)[accountId];
+}
+
+/** What this run has heard of the account, or else what is stored from the last one. */
+export function knownHealth(
+  { accountId, lastSyncedAtMs }: { accountId: AccountId; lastSyncedAtMs?: number },
+  statuses: AccountStatusesInput,
+  now: number,
+): AccountHealth | undefined {
+  return healthOf(statuses, accountId) ?? healthSeededFromStore(accountId, lastSyncedAtMs, now)?.health;
 }
 
 const LONGEST_LIST = 3;

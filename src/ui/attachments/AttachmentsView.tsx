@@ -17,7 +17,7 @@ import { Button, IconButton } from '../design/Button.tsx';
 import { EmptyState, ReadFailure } from '../design/EmptyState.tsx';
 import { Menu } from '../design/Menu.tsx';
 import { DirectedIcon } from '../graphics/direction.tsx';
-import { DRAG_SET_MAX } from './attachmentDragSource.ts';
+import { DRAG_SET_MAX } from '../message/attachmentDragSource.ts';
 import {
   ATTACHMENT_INDEX_PAGE_SIZE,
   getAttachmentsIndexBridge,

@@ -1,7 +1,7 @@
 /** One file beside the list: what it is, where it came from, and everything that can be done with it. */
 import { useSyncExternalStore, type ReactNode } from 'react';
 import { Button } from '../design/Button.tsx';
-import { absoluteTimeTitle, displayAddress } from '../mailbox/viewModels.ts';
+import { absoluteTimeTitle, displayAddress } from '../message/viewModels.ts';
 import { sourceRefOf, type AttachmentRow } from './attachmentsModel.ts';
 import type { AttachmentsViewProps } from './AttachmentsView.tsx';
 import { forwardFile, openFile, openingFile, saveFile } from './fileActions.ts';

@@ -11,7 +11,7 @@ import type { ArrivedFiles, ComingFiles } from '../composer/draft.ts';
 import { createStore } from '../createStore.ts';
 import { isPlatformAccountId } from '../mailbox/accountLoad.ts';
 import { forwardMode } from '../mailbox/composeSeeds.ts';
-import { displayAddress } from '../mailbox/viewModels.ts';
+import { displayAddress } from '../message/viewModels.ts';
 import { toasts, type ToastVariant } from '../toast/toasts.ts';
 import type { AttachmentRow } from './attachmentsModel.ts';
 

@@ -10,8 +10,8 @@ import { installTestBridge } from '../testBridge.ts';
 import { toasts } from '../toast/toasts.ts';
 import { CommandBar, type CommandBarProps } from './CommandBar.tsx';
 import { commandBar } from './commandBarStore.ts';
-import { publishInboundSelection } from './inboundSelection.ts';
-import { mailboxListScope } from './mailboxListScope.ts';
+import { publishInboundSelection } from '../mailbox/inboundSelection.ts';
+import { mailboxListScope } from '../mailbox/mailboxListScope.ts';
 import { navBus, type NavBusEvent } from './navBus.ts';
 
 const ME = 'acc:me@mail.example';

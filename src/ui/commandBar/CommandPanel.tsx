@@ -12,11 +12,11 @@ import { describeSearchScope, intentLine, isSearching, PREFIXES, routeInput } fr
 import { CommandList } from './CommandList.tsx';
 import { buildCommands, isPossible, type CommandContext, type CommandDef } from './commands.ts';
 import { ConfirmStep } from './ConfirmStep.tsx';
-import { useInboundSelection } from './inboundSelection.ts';
+import { useInboundSelection } from '../mailbox/inboundSelection.ts';
 import { useInterpret } from './interpret.ts';
 import { InterpretArea } from './InterpretArea.tsx';
 import { emptyTrash, runLocalAction } from './mailChanges.ts';
-import { useMailboxListScope } from './mailboxListScope.ts';
+import { useMailboxListScope } from '../mailbox/mailboxListScope.ts';
 import { foundHeader, mailboxName, scopeForMailboxSearch, searchTargetOf } from './mailboxSearch.ts';
 import { navBus } from './navBus.ts';
 import { createPaletteSearch } from './paletteSearch.ts';

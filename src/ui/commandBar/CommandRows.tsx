@@ -2,7 +2,7 @@
 import { Command } from 'cmdk';
 import type { ReactNode } from 'react';
 import { VisuallyHidden } from '../design/VisuallyHidden.tsx';
-import { relativeTime } from '../mailbox/viewModels.ts';
+import { relativeTime } from '../message/viewModels.ts';
 import { CommandGlyph } from './CommandGlyph.tsx';
 import type { CommandDef } from './commands.ts';
 import { threadValue } from './paletteSearch.ts';

@@ -6,7 +6,7 @@ import type { ThreadHeader } from '../../engine/mail.ts';
 import { intentLine, routeInput, shouldOfferAskTavren, toSearchExpression } from './commandInput.ts';
 import { buildCommands, filterCommands, scoreCommand } from './commands.ts';
 import { interpretLocalMailAction, localActionToMailTask } from './localActions.ts';
-import { mailboxListScope } from './mailboxListScope.ts';
+import { mailboxListScope } from '../mailbox/mailboxListScope.ts';
 import { navBus, type NavBusEvent } from './navBus.ts';
 import { shellPlaceOf } from './shellKeys.ts';
 import { headerToSearchable, localSearch } from './threadResults.ts';

@@ -1,7 +1,7 @@
 /** What the command bar can do, and how it is found by typing. */
 import type { LocalMailActionKind } from './localActions.ts';
 import type { IconName } from '../graphics/names.ts';
-import { modKey, rendererPlatform } from '../shell/modifierKey.ts';
+import { modKey, rendererPlatform } from '../modifierKey.ts';
 
 export type CommandView = 'cockpit' | 'classic' | 'conversation' | 'calendar';
 

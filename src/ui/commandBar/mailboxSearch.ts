@@ -3,7 +3,11 @@ import { fieldsOf, isFilledText } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { ThreadHeader } from '../../engine/mail.ts';
 import { ALL_FOLDERS_LABEL, toSearchExpression, type ParsedInput, type SearchScopeLabels } from './commandInput.ts';
-import { ALL_ACCOUNTS_LABEL, type MailboxListScope, type MailboxListScopeAccount } from './mailboxListScope.ts';
+import {
+  ALL_ACCOUNTS_LABEL,
+  type MailboxListScope,
+  type MailboxListScopeAccount,
+} from '../mailbox/mailboxListScope.ts';
 import { headerToResult, localSearch, type ThreadResult } from './threadResults.ts';
 
 export const PALETTE_SEARCH_LIMIT = 8;

@@ -1,5 +1,5 @@
 /** Carries where the command bar wants to go to the mailbox, which is no relative of its. */
-import { createBus } from './bus.ts';
+import { createBus } from '../createBus.ts';
 
 export type NavBusEvent = { threadId: string; searchTerm: null } | { threadId: null; searchTerm: string };
 

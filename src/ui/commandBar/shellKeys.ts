@@ -1,6 +1,6 @@
 /** The keys that lead to the window's places, with Cmd on macOS and Ctrl elsewhere. */
 import { useEffect, useEffectEvent } from 'react';
-import { rendererPlatform } from '../shell/modifierKey.ts';
+import { rendererPlatform } from '../modifierKey.ts';
 import { commandBar } from './commandBarStore.ts';
 
 /** A place that does not exist has no handler, and its key does nothing. */

@@ -3,7 +3,7 @@ import { matchesQuery, threadHeaderToSearchable, type SearchableThread } from '.
 import { parseSearchQuery } from '../../data/search/searchQuery.ts';
 import { accountIdForEmail } from '../../engine/accounts.ts';
 import { folderKey, type EmailAddress, type ThreadHeader } from '../../engine/mail.ts';
-import { addressLabel, readInOrder } from '../mailbox/viewModels.ts';
+import { addressLabel, readInOrder } from '../message/viewModels.ts';
 import { toSearchExpression, type ParsedInput } from './commandInput.ts';
 
 export interface ThreadResult {

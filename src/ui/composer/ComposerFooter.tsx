@@ -2,7 +2,7 @@
 import { useState } from 'react';
 import { Button, IconButton } from '../design/Button.tsx';
 import { Menu, type MenuEntry } from '../design/Menu.tsx';
-import { readTemplates, type Template } from '../settings/templates/templatesModel.ts';
+import { readTemplates, type Template } from './templatesModel.ts';
 import { SendLaterMenu } from './SendLaterMenu.tsx';
 
 export interface ComposerFooterProps {

@@ -5,7 +5,7 @@ import {
 } from '../../shared/compose/attachmentBudget.ts';
 import { formatBytes } from '../../shared/formatBytes.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
-import { fileIcon } from '../mailbox/conversation/AttachmentList.tsx';
+import { fileIcon } from '../message/fileIcon.ts';
 import type { AttachmentRef } from './draft.ts';
 import { planDraftAttachmentBudget } from './model/readiness.ts';
 

@@ -1,7 +1,7 @@
 /** How letters begin and leave by default, kept in the window's storage. What cannot be read counts as the default, and says so. */
 import { isRecord } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
-import { pageStorage, type ListStorage } from '../mailbox/viewPrefs/storedList.ts';
+import { pageStorage, type ListStorage } from '../storedList.ts';
 
 export const COMPOSE_PREFS_KEY = 'tavren.compose.preferences';
 

@@ -6,7 +6,7 @@ import type { TavrenComposeBridge } from '../../../bridge/bridge.ts';
 import type { EnqueueOutboxInput } from '../../../bridge/outbox.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { createStore } from '../createStore.ts';
-import { tellOutboxChanged } from '../outbox/outboxNews.ts';
+import { tellOutboxChanged } from './send/outboxNews.ts';
 import type { ComposerSession } from './composerSession.ts';
 import type { ComposerDraft } from './draft.ts';
 import { createProgress } from './letterProgress.ts';

@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, useMemo, useState } from 'react';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import type { MailTasks } from '../mailTasks.ts';
-import { settingsStore, useSettings } from '../settings/settingsStore.ts';
+import { settingsStore, useSettings } from '../settingsStore.ts';
 import { readAccountComposeFormat, readUndoSendDelayMs } from './composePrefs.ts';
 import type { ComposerFacts } from './composerSession.ts';
 import { createLetterDesk, type LetterDesk } from './letterDesk.ts';

@@ -1,7 +1,7 @@
 /** A modal dialog of the page. What must be beyond a page's reach is asked by the main process instead. */
 import { useId, useRef, type MouseEvent, type ReactNode, type RefObject } from 'react';
 import { createPortal } from 'react-dom';
-import { ErrorBoundary } from '../ErrorBoundary.tsx';
+import { ErrorBoundary } from './ErrorBoundary.tsx';
 import { useFocusTrap } from '../useFocusTrap.ts';
 import { IconButton } from './Button.tsx';
 

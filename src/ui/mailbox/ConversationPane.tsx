@@ -4,8 +4,8 @@ import type { AccountId } from '../../engine/accounts.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { isOwnSender } from '../../data/render/quoteFold.ts';
 import { getBridge } from '../bridge/bridge.ts';
-import { publishInboundSelection } from '../commandBar/inboundSelection.ts';
-import { ErrorBoundary } from '../ErrorBoundary.tsx';
+import { publishInboundSelection } from './inboundSelection.ts';
+import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { escapeHtml } from '../../shared/escapeHtml.ts';
 import type { OnCompose } from '../composer/draft.ts';
 import { fireForward, fireReply, fireReplyAll, type AnswerRequest } from './composeHandOff.ts';
@@ -30,7 +30,7 @@ import { useAutoMarkRead } from './triage/autoMarkRead.ts';
 import { LabelPicker } from './triage/LabelPicker.tsx';
 import { withPendingFlags } from './triage/pendingChanges.ts';
 import { ReadingToolbar } from './triage/ReadingToolbar.tsx';
-import type { ReaderMessageVM, ThreadRowVM } from './viewModels.ts';
+import type { ReaderMessageVM, ThreadRowVM } from '../message/viewModels.ts';
 
 export interface ConversationPaneProps {
   mailbox: Mailbox;

@@ -17,7 +17,7 @@ import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { useAppearance } from '../appearance.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import type { OnCompose } from '../composer/draft.ts';
-import { ErrorBoundary } from '../ErrorBoundary.tsx';
+import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { inventoryOf } from '../graphics/visualState.ts';
 import { useListSearch } from './data/listSearch.ts';
 import { useMailList } from './data/mailList.ts';

@@ -3,7 +3,7 @@ import { useSyncExternalStore, type ReactNode } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { Button } from '../design/Button.tsx';
-import { ErrorBoundary } from '../ErrorBoundary.tsx';
+import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { AccountSwitcher } from './folders/AccountSwitcher.tsx';
 import type { AccountFolderSource, FolderTrees } from './folders/folderModel.ts';
 import { MailboxSidebar } from './folders/MailboxSidebar.tsx';

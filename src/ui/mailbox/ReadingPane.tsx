@@ -6,12 +6,12 @@ import type { MessageRenderer } from '../../data/render/messageRenderer.ts';
 import type { SubscribeEngineEvents } from '../../data/live/dataSource.ts';
 import type { MessageBodyPool } from '../../data/live/messageBody.ts';
 import { describeAttachmentDownloadOutcome, type AttachmentOutcomeKind } from '../../shared/attachmentOutcome.ts';
-import { attachmentDragStart } from '../attachments/attachmentDragSource.ts';
+import { attachmentDragStart } from '../message/attachmentDragSource.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { exportFailureText, savedPlace } from '../bridge/exportWords.ts';
 import { deviceNoun } from '../deviceNoun.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
-import { settingsStore, useSettings } from '../settings/settingsStore.ts';
+import { settingsStore, useSettings } from '../settingsStore.ts';
 import { toasts, type ToastVariant } from '../toast/toasts.ts';
 import { AttachmentRail, type AttachmentRailProps } from './attachments/AttachmentRail.tsx';
 import { railRowsFromMessages, showAttachmentsLabel, type RailMode } from './attachments/railRows.ts';
@@ -21,7 +21,7 @@ import { createInlinePictures } from './data/inlinePictures.ts';
 import { proxyRemoteImage } from './data/remoteImageProxy.ts';
 import { useThreadMessages } from './data/threadMessages.ts';
 import { EmptyState, ErrorState, ReaderSkeleton } from './MailStates.tsx';
-import type { ReaderMessageVM } from './viewModels.ts';
+import type { ReaderMessageVM } from '../message/viewModels.ts';
 import { readAttachmentRailPinned, writeAttachmentRailPinned } from './viewPrefs/attachmentRailPin.ts';
 
 export interface OpenThread {

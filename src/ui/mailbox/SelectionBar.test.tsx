@@ -9,7 +9,7 @@ import { getBridge } from '../bridge/bridge.ts';
 import { installTestBridge } from '../testBridge.ts';
 import { createMailbox } from './mailbox.ts';
 import { SelectionBar } from './SelectionBar.tsx';
-import { threadRowFromHeader } from './viewModels.ts';
+import { threadRowFromHeader } from '../message/viewModels.ts';
 
 // A busy computer draws late.
 configure({ asyncUtilTimeout: 10_000 });

@@ -29,7 +29,7 @@ import type { LabelChoice } from './triage/labelChoices.ts';
 import { LabelPicker } from './triage/LabelPicker.tsx';
 import { actionOfKey, isKeyForMail, type MailActionId } from './triage/mailActions.ts';
 import { readsOfScope } from './triage/scopePaging.ts';
-import type { ThreadRowVM } from './viewModels.ts';
+import type { ThreadRowVM } from '../message/viewModels.ts';
 
 export type Picker = 'move' | 'label' | null;
 

@@ -2,7 +2,7 @@
 import { linkifyPlaintext } from '../../data/render/links.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { ComposeMode, SourceMessage } from '../composer/draft.ts';
-import { displayAddress, type ReaderMessageVM } from './viewModels.ts';
+import { displayAddress, type ReaderMessageVM } from '../message/viewModels.ts';
 
 export const textToQuoteHtml = (text: string): string =>
   text &&

@@ -12,7 +12,7 @@ import { sourceFromReaderVM } from './composeSeeds.ts';
 import { withBody } from './conversation/bodyDownload.ts';
 import { mockBodiesFor } from './data/demonstrationMail.ts';
 import { createDraftOpener, readDraftMode } from './openDraft.ts';
-import { readerMessageFromModel } from './viewModels.ts';
+import { readerMessageFromModel } from '../message/viewModels.ts';
 
 const NOTHING_SCHEDULED = async () => ({ ok: true as const, sends: [] });
 

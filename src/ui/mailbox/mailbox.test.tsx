@@ -8,9 +8,9 @@ import type { MessageModel } from '../../engine/mail.ts';
 import { SETTINGS_DEFAULTS } from '../../shared/settings/settingsFields.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { getBridge } from '../bridge/bridge.ts';
-import { useInboundSelection } from '../commandBar/inboundSelection.ts';
+import { useInboundSelection } from './inboundSelection.ts';
 import type { ComposeMode } from '../composer/draft.ts';
-import { createSettingsStore } from '../settings/settingsStore.ts';
+import { createSettingsStore } from '../settingsStore.ts';
 import { installTestBridge } from '../testBridge.ts';
 import { AttachmentRail } from './attachments/AttachmentRail.tsx';
 import { decideRailMode } from './attachments/railRows.ts';
@@ -22,7 +22,7 @@ import { createThreadMessageResolver } from './data/threadRefs.ts';
 import { readerVmFromModel } from './data/threadMessages.ts';
 import { createMailbox } from './mailbox.ts';
 import { formatBytes } from '../../shared/formatBytes.ts';
-import { readerMessageFromModel, relativeTime, threadRowFromHeader } from './viewModels.ts';
+import { readerMessageFromModel, relativeTime, threadRowFromHeader } from '../message/viewModels.ts';
 
 // A busy computer draws late.
 configure({ asyncUtilTimeout: 10_000 });

@@ -17,7 +17,7 @@ import { createMailboxState } from './mailboxState.ts';
 import { rowAfter } from './threadList/listKeys.ts';
 import { createThreadListState } from './threadList/listState.ts';
 import { createTriage } from './triage/triage.ts';
-import { readInOrder, threadRowFromHeader, type ThreadRowVM } from './viewModels.ts';
+import { readInOrder, threadRowFromHeader, type ThreadRowVM } from '../message/viewModels.ts';
 
 /** One for the window: it serves any number of messages. */
 let sharedRenderer: MessageRenderer | undefined;

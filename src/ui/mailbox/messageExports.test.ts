@@ -8,7 +8,7 @@ import { toasts } from '../toast/toasts.ts';
 import { createPreparation } from './conversation/preparedMessage.ts';
 import { mockBodiesFor } from './data/demonstrationMail.ts';
 import { messageExports, type ExportedThread, type MessageExportPorts } from './messageExports.ts';
-import { readerMessageFromModel } from './viewModels.ts';
+import { readerMessageFromModel } from '../message/viewModels.ts';
 
 afterEach(toasts.clear);
 

@@ -12,13 +12,13 @@ import {
 import { tellExport } from '../bridge/exportWords.ts';
 import { toasts } from '../toast/toasts.ts';
 import { withBody } from './conversation/bodyDownload.ts';
-import { unshownInlineParts, withInlineImages } from './conversation/inlineImages.ts';
+import { unshownInlineParts, withInlineImages } from '../message/inlineImages.ts';
 import type { Preparation } from './conversation/preparedMessage.ts';
 import { createRemotePictures } from './conversation/remotePictures.ts';
 import { createInlinePictures } from './data/inlinePictures.ts';
 import { proxyRemoteImage } from './data/remoteImageProxy.ts';
 import type { ReadingToolbarProps } from './triage/ReadingToolbar.tsx';
-import type { ReaderAttachment, ReaderMessageVM } from './viewModels.ts';
+import type { ReaderAttachment, ReaderMessageVM } from '../message/viewModels.ts';
 
 export interface MessageExportPorts {
   live: Pick<

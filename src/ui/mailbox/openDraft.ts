@@ -11,7 +11,7 @@ import {
 } from '../composer/model/draftReopen.ts';
 import { composeModeFromSnapshot } from '../composer/model/snapshots.ts';
 import { toasts } from '../toast/toasts.ts';
-import type { ReaderMessageVM, ThreadRowVM } from './viewModels.ts';
+import type { ReaderMessageVM, ThreadRowVM } from '../message/viewModels.ts';
 
 export interface DraftPorts {
   listUnfiledSends(): Promise<ListUnfiledSendsResult>;

@@ -2,7 +2,7 @@
 import { useEffect } from 'react';
 import { cleanForSending } from '../composer/outgoingMarkup.ts';
 import { sourceFromReaderVM } from './composeSeeds.ts';
-import type { ReaderMessageVM } from './viewModels.ts';
+import type { ReaderMessageVM } from '../message/viewModels.ts';
 
 /** Whoever only passes by answers nothing. */
 const READ_AFTER_MS = 700;

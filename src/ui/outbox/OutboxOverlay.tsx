@@ -2,7 +2,7 @@
 import { useRef } from 'react';
 import { createPortal } from 'react-dom';
 import { IconButton } from '../design/Button.tsx';
-import { ErrorBoundary } from '../ErrorBoundary.tsx';
+import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { useFocusTrap } from '../useFocusTrap.ts';
 import { OutboxView } from './OutboxView.tsx';
 import { ScheduledSends } from './ScheduledSends.tsx';

@@ -4,7 +4,7 @@ import { Button } from '../design/Button.tsx';
 import { EmptyState } from '../design/EmptyState.tsx';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { TavrenPlate } from '../graphics/TavrenPlate.tsx';
-import { relativeTime } from '../mailbox/viewModels.ts';
+import { relativeTime } from '../message/viewModels.ts';
 import { useClock } from '../useClock.ts';
 import { OUTBOX_STATUS_LABEL, OUTBOX_STATUS_PLATE, outboxHint } from './outboxCopy.ts';
 import { isAutoReplayEnabled } from './replayer.ts';

@@ -6,7 +6,7 @@ import { getBridge } from '../bridge/bridge.ts';
 import { createPolled } from '../createPolled.ts';
 import { Button } from '../design/Button.tsx';
 import { TavrenPlate } from '../graphics/TavrenPlate.tsx';
-import { absoluteTimeTitle } from '../mailbox/viewModels.ts';
+import { absoluteTimeTitle } from '../message/viewModels.ts';
 import { SendAgain } from './SendAgain.tsx';
 import { nextRequestId, resolveSend, sendAgain, type ResendBridge } from './settleSend.ts';
 

@@ -12,7 +12,7 @@ import { isRateLimited, retryAfterSeconds } from '../../shared/sending/outboxCou
 import { markSendCompleted } from '../composer/model/sendCompletion.ts';
 import { isLocalRecordFailure, isLoginRefusal } from '../composer/send/sendController.ts';
 import { PRE_TRANSPORT_LOCAL_OUTBOX_REASON } from '../composer/send/sendGate.ts';
-import { tellOutboxChanged } from './outboxNews.ts';
+import { tellOutboxChanged } from '../composer/send/outboxNews.ts';
 import { subscribeReadThrough } from '../readThroughSignal.ts';
 
 export const BASE_BACKOFF_MS = 15_000;

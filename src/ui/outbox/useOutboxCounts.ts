@@ -5,7 +5,7 @@ import { splitOutboxCounts } from '../../shared/sending/outboxCounts.ts';
 import { uncertainSends, type UncertainSendItem } from '../../shared/sending/resolveSend.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { createPolled } from '../createPolled.ts';
-import { onOutboxChanged } from './outboxNews.ts';
+import { onOutboxChanged } from '../composer/send/outboxNews.ts';
 
 const READ_EVERY_MS = 15_000;
 

@@ -4,7 +4,7 @@ import type { UnfiledSendRow } from '../../data/sendJournal.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
-import { absoluteTimeTitle } from '../mailbox/viewModels.ts';
+import { absoluteTimeTitle } from '../message/viewModels.ts';
 import { createSendWarningsStore, type SendWarningsRow, type SendWarningsStore } from './sendWarningsStore.ts';
 
 export function SendWarningsBanner({ store }: { store?: SendWarningsStore }) {

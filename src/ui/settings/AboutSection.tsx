@@ -1,6 +1,6 @@
 /** What this program is and what it runs on: the first thing that whoever helps will ask. */
 import { TavrenMailMark } from '../graphics/TavrenMailMark.tsx';
-import { useAppInfo } from './settingsStore.ts';
+import { useAppInfo } from '../settingsStore.ts';
 
 const SYSTEMS: Record<string, string> = { darwin: 'macOS', linux: 'Linux', win32: 'Windows' };
 

@@ -5,7 +5,7 @@ import { useAppearance } from '../appearance.ts';
 import type { ChoiceOption } from '../design/Choice.tsx';
 import { FeedbackLine } from '../design/FeedbackLine.tsx';
 import { ChoiceRow } from './SettingRow.tsx';
-import { settingsWriteFailureMessage } from './settingsStore.ts';
+import { settingsWriteFailureMessage } from '../settingsStore.ts';
 
 const THEMES: ChoiceOption<ThemeMode>[] = [
   { value: 'light', label: 'Light' },

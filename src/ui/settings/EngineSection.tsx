@@ -2,7 +2,7 @@
 import { Switch } from '../design/Choice.tsx';
 import { deviceNoun } from '../deviceNoun.ts';
 import { WriteFailure } from './SettingRow.tsx';
-import { useSettings } from './settingsStore.ts';
+import { useSettings } from '../settingsStore.ts';
 
 export function EngineSection() {
   const { settings, set } = useSettings();

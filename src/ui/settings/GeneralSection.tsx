@@ -5,7 +5,7 @@ import { Select } from '../design/Field.tsx';
 import { DefaultMailApp } from './DefaultMailApp.tsx';
 import { PlainTextCompose } from './PlainTextCompose.tsx';
 import { SettingGroup, WriteFailure } from './SettingRow.tsx';
-import { useSettings } from './settingsStore.ts';
+import { useSettings } from '../settingsStore.ts';
 import { SignatureSettings } from './signatures/SignatureSettings.tsx';
 import { UndoSendDelay } from './UndoSendDelay.tsx';
 

@@ -2,7 +2,7 @@
 import { useId, type ReactNode } from 'react';
 import { SegmentedControl, type ChoiceGroupProps } from '../design/Choice.tsx';
 import { FeedbackLine } from '../design/FeedbackLine.tsx';
-import { useWriteFailure } from './settingsStore.ts';
+import { useWriteFailure } from '../settingsStore.ts';
 
 /** A few choices beside their name. */
 export function ChoiceRow<Value extends string>(props: ChoiceGroupProps<Value>) {

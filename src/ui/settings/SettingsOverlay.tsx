@@ -2,11 +2,11 @@
 import { Tabs } from 'radix-ui';
 import { useEffect, useRef, useState, type ReactNode } from 'react';
 import { Dialog } from '../design/Dialog.tsx';
-import { ErrorBoundary } from '../ErrorBoundary.tsx';
+import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { useDirection } from '../graphics/direction.tsx';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { SETTINGS_SECTIONS, type SettingsSectionId } from './settingsSections.tsx';
-import { settingsStore } from './settingsStore.ts';
+import { settingsStore } from '../settingsStore.ts';
 
 export type { SettingsSectionId } from './settingsSections.tsx';
 export { settingsPlace } from './settingsPlace.ts';

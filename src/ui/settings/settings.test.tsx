@@ -11,7 +11,7 @@ import { toasts } from '../toast/toasts.ts';
 import { createClaudeAccountStore, useClaudeAccount } from './claudeAccount.ts';
 import { createMailboxExport, describeExport } from './mailboxExport.ts';
 import { SettingsOverlay } from './SettingsOverlay.tsx';
-import { createSettingsStore, settingsWriteFailureMessage, useSettings, useWriteFailure } from './settingsStore.ts';
+import { createSettingsStore, settingsWriteFailureMessage, useSettings, useWriteFailure } from '../settingsStore.ts';
 
 configure({ asyncUtilTimeout: 10_000 });
 afterEach(cleanup);

@@ -7,12 +7,12 @@ import { AccountHealthBanner, buildBannerModel } from '../accountStatus/accountS
 import { accountInitials } from '../accountsHub/accountLooks.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { AccountsView, pointOutAccount } from '../accountsHub/AccountsView.tsx';
-import { attachmentDragStart } from '../attachments/attachmentDragSource.ts';
+import { attachmentDragStart } from '../message/attachmentDragSource.ts';
 import { AttachmentsView } from '../attachments/AttachmentsView.tsx';
 import type { AttachmentSourceRef } from '../attachments/attachmentsModel.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { EngineHealthBanner } from '../engineHealth/EngineHealthBanner.tsx';
-import { ErrorBoundary } from '../ErrorBoundary.tsx';
+import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { useClock } from '../useClock.ts';
 import { navBus } from '../commandBar/navBus.ts';
 import { useShellKeys } from '../commandBar/shellKeys.ts';
@@ -35,7 +35,7 @@ import { settingsPlace, SettingsOverlay } from '../settings/SettingsOverlay.tsx'
 import { deriveConnectionStatus } from './connectionStatus.ts';
 import { loadedHeaders, MailCommandBar } from './MailCommandBar.tsx';
 import { useMailPeek } from './mailPeek.ts';
-import { modKey } from './modifierKey.ts';
+import { modKey } from '../modifierKey.ts';
 import { ShellConnectionStatusProvider } from './ShellAccountMenu.tsx';
 import { SurfacePeek } from './SurfacePeek.tsx';
 import { TitleBar } from './TitleBar.tsx';

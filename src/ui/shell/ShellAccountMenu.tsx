@@ -2,7 +2,7 @@
 import { Popover } from 'radix-ui';
 import { createContext, useContext, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
-import type { AccountStatusesInput } from '../accountStatus/bannerModel.ts';
+import { knownHealth, type AccountStatusesInput } from '../accountStatus/bannerModel.ts';
 import { classifyShellFreshness } from '../accountStatus/freshness.ts';
 import { AccountAvatar } from '../accountsHub/AccountAvatar.tsx';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
@@ -11,9 +11,9 @@ import { Button } from '../design/Button.tsx';
 import type { IconName } from '../graphics/names.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { useClock } from '../useClock.ts';
-import { knownHealth, type ConnectionAction, type ConnectionStatus } from './connectionStatus.ts';
+import type { ConnectionAction, ConnectionStatus } from './connectionStatus.ts';
 import { freshnessIcon } from './freshnessIcon.ts';
-import { modKeyHere } from './modifierKey.ts';
+import { modKeyHere } from '../modifierKey.ts';
 
 /** A step whose handler is missing leads nowhere yet, and is not offered. */
 export interface ConnectionActions {

@@ -8,7 +8,7 @@ import { Badge } from '../design/Tag.tsx';
 import type { IconName } from '../graphics/names.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { TavrenMailMark } from '../graphics/TavrenMailMark.tsx';
-import { modKey } from './modifierKey.ts';
+import { modKey } from '../modifierKey.ts';
 import { outboxButtonLabel, outboxButtonTitle } from './outboxLabels.ts';
 import { ShellAccountMenu } from './ShellAccountMenu.tsx';
 

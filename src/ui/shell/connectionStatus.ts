@@ -1,7 +1,6 @@
 /** In three lines, whether mail, the cloud service and an assistant are connected, each with its one next step. */
-import type { AccountId } from '../../engine/accounts.ts';
-import { healthSeededFromStore, type AccountHealth, type AccountHealthKind } from '../accountStatus/accountHealth.ts';
-import { healthOf, type AccountStatusesInput } from '../accountStatus/bannerModel.ts';
+import type { AccountHealthKind } from '../accountStatus/accountHealth.ts';
+import { knownHealth, type AccountStatusesInput } from '../accountStatus/bannerModel.ts';
 import { classifyShellFreshness } from '../accountStatus/freshness.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 
@@ -31,15 +30,6 @@ export interface ConnectionStatusInputs {
   localClaudeAvailable: boolean;
   tavrenAiAvailable: boolean;
   now: number;
-}
-
-/** What this run has heard of the account, or else what is stored from the last one. */
-export function knownHealth(
-  { accountId, lastSyncedAtMs }: { accountId: AccountId; lastSyncedAtMs?: number },
-  statuses: AccountStatusesInput,
-  now: number,
-): AccountHealth | undefined {
-  return healthOf(statuses, accountId) ?? healthSeededFromStore(accountId, lastSyncedAtMs, now)?.health;
 }
 
 export function deriveConnectionStatus(inputs: ConnectionStatusInputs): ConnectionStatus {

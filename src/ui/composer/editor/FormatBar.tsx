@@ -2,7 +2,7 @@
 import { Fragment, useLayoutEffect, useRef, useState, type ChangeEvent, type KeyboardEvent } from 'react';
 import { IconButton } from '../../design/Button.tsx';
 import { useDirection } from '../../graphics/direction.tsx';
-import { modKeyHere } from '../../shell/modifierKey.ts';
+import { modKeyHere } from '../../modifierKey.ts';
 import { PICTURE_TYPES } from './bodyRules.ts';
 import { TableMenu, TextColourMenu } from './FormatMenus.tsx';
 import { FORMATS, type FormatState, type TextFormat } from './formats.ts';

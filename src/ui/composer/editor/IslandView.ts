@@ -7,7 +7,7 @@ import { closeHistory, redo, undo } from '@tiptap/pm/history';
 import type { Node as DocumentNode } from '@tiptap/pm/model';
 import { AllSelection, TextSelection } from '@tiptap/pm/state';
 import type { EditorView, NodeView } from '@tiptap/pm/view';
-import { isDesigned } from '../../mailbox/conversation/frameDocument.ts';
+import { isDesigned } from '../../message/frameDocument.ts';
 import { drawGradually, type GradualDrawing } from './gradualDrawing.ts';
 import { placeBeside } from './islandKeys.ts';
 import { drawIsland, ISLAND_CSS, showPictures, writeIsland } from './islandMarkup.ts';

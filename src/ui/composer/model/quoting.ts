@@ -1,6 +1,6 @@
 /** Puts the answered letter below the answer. */
 import { escapeHtml } from '../../../shared/escapeHtml.ts';
-import { absoluteTimeTitle } from '../../mailbox/viewModels.ts';
+import { absoluteTimeTitle } from '../../message/viewModels.ts';
 import type { SourceMessage } from '../draft.ts';
 import { plainTextOf } from './plainText.ts';
 import { directionAttribute } from './textDirection.ts';

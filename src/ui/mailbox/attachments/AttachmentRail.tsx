@@ -2,9 +2,9 @@
 import { useCallback, useEffect, useMemo, useRef, useState, type DragEvent, type RefObject } from 'react';
 import { IconButton } from '../../design/Button.tsx';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
-import { fileIcon } from '../conversation/AttachmentList.tsx';
+import { fileIcon } from '../../message/fileIcon.ts';
 import { formatBytes } from '../../../shared/formatBytes.ts';
-import type { ReaderMessageVM } from '../viewModels.ts';
+import type { ReaderMessageVM } from '../../message/viewModels.ts';
 import {
   decideRailMode,
   RAIL_AUTO_EXPAND_THRESHOLD,

@@ -1,6 +1,6 @@
 /** Every file of a conversation in one list, and where that list has room. */
-import { unshownInlineParts } from '../conversation/inlineImages.ts';
-import { relativeTime, type ReaderMessageVM } from '../viewModels.ts';
+import { unshownInlineParts } from '../../message/inlineImages.ts';
+import { relativeTime, type ReaderMessageVM } from '../../message/viewModels.ts';
 
 export interface RailRow {
   messageId: string;

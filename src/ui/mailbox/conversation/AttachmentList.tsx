@@ -1,21 +1,10 @@
 /** The files of one message: opened by a click, saved by the button beside it. */
 import { useState } from 'react';
 import type { SaveAttachmentResult, SaveMessageAttachmentRequest } from '../../../../bridge/export.ts';
-import type { IconName } from '../../graphics/names.ts';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
 import { formatBytes } from '../../../shared/formatBytes.ts';
-import type { ReaderAttachment, ReaderMessageVM } from '../viewModels.ts';
-
-const FILE_ICONS: [pattern: RegExp, icon: IconName][] = [
-  [/^image\//i, 'file-image'],
-  [/^audio\//i, 'file-audio'],
-  [/^video\//i, 'file-video'],
-  [/zip|compressed|x-tar|x-rar|x-7z/i, 'file-archive'],
-  [/spreadsheet|excel|csv/i, 'file-sheet'],
-  [/^text\/|pdf|word|document/i, 'file-text'],
-];
-
-export const fileIcon = (mime: string): IconName => FILE_ICONS.find(([pattern]) => pattern.test(mime))?.[1] ?? 'file';
+import { fileIcon } from '../../message/fileIcon.ts';
+import type { ReaderAttachment, ReaderMessageVM } from '../../message/viewModels.ts';
 
 export interface AttachmentListProps {
   message: ReaderMessageVM;

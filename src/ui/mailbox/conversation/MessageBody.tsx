@@ -1,9 +1,9 @@
 /** What someone wrote: in a frame where it has a form of its own, on the application's surface where it is plain text. */
 import { useMemo, useState } from 'react';
-import type { ReaderMessageVM } from '../viewModels.ts';
+import type { ReaderMessageVM } from '../../message/viewModels.ts';
 import { BodyNotes } from './BodyNotes.tsx';
-import type { FrameSurface, Theme } from './frameDocument.ts';
-import { withInlineImages } from './inlineImages.ts';
+import type { FrameSurface, Theme } from '../../message/frameDocument.ts';
+import { withInlineImages } from '../../message/inlineImages.ts';
 import type { OnLinkStatus } from './letter.ts';
 import { partsOf } from './longText.ts';
 import { MessageFrame, type PictureSource } from './MessageFrame.tsx';

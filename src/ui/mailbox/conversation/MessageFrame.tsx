@@ -7,7 +7,7 @@ import {
   withOwnEnds,
   type FrameSurface,
   type Theme,
-} from './frameDocument.ts';
+} from '../../message/frameDocument.ts';
 import {
   attendLetter,
   drawLetter,

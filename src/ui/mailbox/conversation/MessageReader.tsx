@@ -18,7 +18,7 @@ import {
 } from '../../../data/render/quoteFold.ts';
 import { useAppearance } from '../../appearance.ts';
 import { takeAwaitedFocus } from '../readingFocus.ts';
-import type { ReaderMessageVM } from '../viewModels.ts';
+import type { ReaderMessageVM } from '../../message/viewModels.ts';
 import { useThreadBodyDownload } from './bodyDownload.ts';
 import { FindBar } from './FindBar.tsx';
 import { MessageBlock } from './MessageBlock.tsx';

@@ -4,8 +4,13 @@ import { act, cleanup, configure, fireEvent, render, screen, waitFor, within } f
 import { afterEach, test } from 'vitest';
 import { MessageRenderer } from '../../../data/render/messageRenderer.ts';
 import type { MessageModel } from '../../../engine/mail.ts';
-import type { ReaderMessageVM } from '../viewModels.ts';
-import { bodyDeclaresAuthorColours, buildFrameDocument, frameDarkAdaptCss, isDesigned } from './frameDocument.ts';
+import type { ReaderMessageVM } from '../../message/viewModels.ts';
+import {
+  bodyDeclaresAuthorColours,
+  buildFrameDocument,
+  frameDarkAdaptCss,
+  isDesigned,
+} from '../../message/frameDocument.ts';
 import { findTextRanges } from './findInMessage.ts';
 import { MessageReader } from './MessageReader.tsx';
 import type { MessageReaderProps } from './readerProps.ts';

@@ -3,8 +3,8 @@ import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import { messageFirstLine } from '../../../data/render/quoteFold.ts';
 import { MessageRenderer } from '../../../data/render/messageRenderer.ts';
-import type { ReaderMessageVM } from '../viewModels.ts';
-import { markBackgroundImageElements } from './frameDocument.ts';
+import type { ReaderMessageVM } from '../../message/viewModels.ts';
+import { markBackgroundImageElements } from '../../message/frameDocument.ts';
 import { bindLinkStatusListeners } from './letter.ts';
 import { createPreparation } from './preparedMessage.ts';
 

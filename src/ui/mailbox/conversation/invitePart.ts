@@ -1,7 +1,7 @@
 /** Finds the invitation that a message carries, in its text or as a file. */
 import { useEffect, useEffectEvent, useState } from 'react';
 import { extractIcsText, INVITE_PART_MAX_BYTES } from '../../../pim/rsvpIcs.ts';
-import type { ReaderAttachment, ReaderMessageVM } from '../viewModels.ts';
+import type { ReaderAttachment, ReaderMessageVM } from '../../message/viewModels.ts';
 import type { MessageReaderProps } from './readerProps.ts';
 
 const isCalendarFile = ({ mime, name }: ReaderAttachment) => /text\/calendar/i.test(mime) || /\.ics$/i.test(name);

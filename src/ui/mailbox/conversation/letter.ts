@@ -13,7 +13,7 @@ import {
   type BlockedImageState,
 } from '../../../data/render/remoteImages.ts';
 import { absoluteRemoteUrl } from '../../../data/render/remotePolicy.ts';
-import { FRAME_ROOT_CLASS } from './frameDocument.ts';
+import { FRAME_ROOT_CLASS } from '../../message/frameDocument.ts';
 
 export type OnLinkStatus = (statusLine: string | null) => void;
 

@@ -6,8 +6,8 @@ import { textOfMarkup } from '../../../data/render/markup.ts';
 import type { MessageRenderer } from '../../../data/render/messageRenderer.ts';
 import { foldQuoted, hasReplyContext, messageFirstLine } from '../../../data/render/quoteFold.ts';
 import { collectRemoteRefs } from '../../../data/render/remoteImages.ts';
-import type { ReaderMessageVM } from '../viewModels.ts';
-import { isDesigned } from './frameDocument.ts';
+import type { ReaderMessageVM } from '../../message/viewModels.ts';
+import { isDesigned } from '../../message/frameDocument.ts';
 
 export interface PreparedHtml {
   kind: 'html';

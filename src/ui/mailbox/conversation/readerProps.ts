@@ -4,7 +4,7 @@ import type { AttachmentContentRequest, AttachmentContentResult } from '../../..
 import type { SaveAttachmentResult, SaveMessageAttachmentRequest } from '../../../../bridge/export.ts';
 import type { MessageRenderer } from '../../../data/render/messageRenderer.ts';
 import type { RsvpReply, RsvpResponse } from '../../../pim/rsvpIcs.ts';
-import type { ReaderMessageVM } from '../viewModels.ts';
+import type { ReaderMessageVM } from '../../message/viewModels.ts';
 import type { Preparation } from './preparedMessage.ts';
 
 /** A data URI, or null when the picture could not be had. */

@@ -12,7 +12,7 @@ import {
   type AccountLoadStatuses,
   type ReadFailureKind,
 } from '../accountLoad.ts';
-import type { ThreadRowVM } from '../viewModels.ts';
+import type { ThreadRowVM } from '../../message/viewModels.ts';
 import { demonstrationHeaders, isInDemonstrationBrief } from './demonstrationMail.ts';
 import { publishPlatformInbox } from './inboxPager.ts';
 import { useUnifiedLocalInbox } from './localInbox.ts';

@@ -6,7 +6,7 @@ import type { ThreadHeader } from '../../../engine/mail.ts';
 import { getBridge } from '../../bridge/bridge.ts';
 import { isPlatformAccountId, type AccountLoadStatus } from '../accountLoad.ts';
 import { platformFoldersNotOnDevice } from '../folders/unifiedFolders.ts';
-import type { ThreadRowVM } from '../viewModels.ts';
+import type { ThreadRowVM } from '../../message/viewModels.ts';
 import { useStableRows } from './stableRows.ts';
 import { useThreadCount } from './threadCount.ts';
 import { useFeeds, type ListWindow } from './useFeeds.ts';

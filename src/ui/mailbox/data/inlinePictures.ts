@@ -2,8 +2,8 @@
 import type { AttachmentContentRequest, AttachmentContentResult } from '../../../../bridge/attachments.ts';
 import { safeCidDataUri } from '../../../data/render/messageRenderer.ts';
 import { createStore } from '../../createStore.ts';
-import { bareContentId, referencedContentIds, type CidState } from '../conversation/inlineImages.ts';
-import type { ReaderMessageVM } from '../viewModels.ts';
+import { bareContentId, referencedContentIds, type CidState } from '../../message/inlineImages.ts';
+import type { ReaderMessageVM } from '../../message/viewModels.ts';
 
 const LARGEST_BYTES = 10 * 1024 * 1024;
 

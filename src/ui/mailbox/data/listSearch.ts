@@ -12,7 +12,7 @@ import { getBridge } from '../../bridge/bridge.ts';
 import { createStore } from '../../createStore.ts';
 import { isPlatformAccountId } from '../accountLoad.ts';
 import type { ListScopeSelection } from '../listScope.ts';
-import type { ThreadRowVM } from '../viewModels.ts';
+import type { ThreadRowVM } from '../../message/viewModels.ts';
 import {
   SEARCH_UNAVAILABLE,
   searchRequestOf,

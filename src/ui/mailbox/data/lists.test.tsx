@@ -11,7 +11,7 @@ import type { EventOf } from '../../../engine/events.ts';
 import type { ThreadHeader } from '../../../engine/mail.ts';
 import { installTestBridge } from '../../testBridge.ts';
 import type { AccountLoadStatuses } from '../accountLoad.ts';
-import type { ThreadRowVM } from '../viewModels.ts';
+import type { ThreadRowVM } from '../../message/viewModels.ts';
 import { useClassicRows } from './classicRows.ts';
 import { useFolderThreads, type ScopedListOptions } from './folderThreads.ts';
 import { FOREGROUND_REFRESH_MS } from './foregroundRefresh.ts';

@@ -11,7 +11,7 @@ import {
 } from '../accountLoad.ts';
 import { isMergedRoleItem, type MergedFolderRead } from '../folders/folderModel.ts';
 import type { ListScopeSelection } from '../listScope.ts';
-import type { ThreadRowVM } from '../viewModels.ts';
+import type { ThreadRowVM } from '../../message/viewModels.ts';
 import { useClassicRows } from './classicRows.ts';
 import { useFolderThreads } from './folderThreads.ts';
 import { useMergedRoleThreads } from './mergedRoleThreads.ts';

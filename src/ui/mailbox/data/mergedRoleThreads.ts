@@ -3,7 +3,7 @@ import type { AccountId } from '../../../engine/accounts.ts';
 import type { ThreadHeader } from '../../../engine/mail.ts';
 import type { AccountLoadStatus, AccountLoadStatuses } from '../accountLoad.ts';
 import type { MergedFolderRead } from '../folders/folderModel.ts';
-import type { ThreadRowVM } from '../viewModels.ts';
+import type { ThreadRowVM } from '../../message/viewModels.ts';
 import type { ScopedListOptions } from './folderThreads.ts';
 import { useStableRows } from './stableRows.ts';
 import { useFeeds } from './useFeeds.ts';

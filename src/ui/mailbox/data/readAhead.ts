@@ -2,7 +2,7 @@
 import { useCallback, useEffect, useMemo, useRef } from 'react';
 import type { MessageBodyPool } from '../../../data/live/messageBody.ts';
 import type { Preparation } from '../conversation/preparedMessage.ts';
-import type { ThreadRowVM } from '../viewModels.ts';
+import type { ThreadRowVM } from '../../message/viewModels.ts';
 import { readerVmFromModel } from './threadMessages.ts';
 
 type Candidate = Pick<ThreadRowVM, 'threadId' | 'subject'>;

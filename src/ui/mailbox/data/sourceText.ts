@@ -1,6 +1,6 @@
 /** A message as it travelled, or what can be told of it without that. */
 import type { FetchRawResult } from '../../../../bridge/export.ts';
-import type { ReaderMessageVM } from '../viewModels.ts';
+import type { ReaderMessageVM } from '../../message/viewModels.ts';
 
 export function textOfRaw(answer: FetchRawResult): string | undefined {
   if (!answer.ok) return undefined;

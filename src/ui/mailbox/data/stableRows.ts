@@ -1,7 +1,7 @@
 /** Makes rows of headers so that a conversation that did not change keeps its row, and is not drawn again. */
 import { useMemo, useState } from 'react';
 import type { ThreadHeader } from '../../../engine/mail.ts';
-import { relativeTime, threadRowFromHeader, type ThreadRowVM } from '../viewModels.ts';
+import { relativeTime, threadRowFromHeader, type ThreadRowVM } from '../../message/viewModels.ts';
 
 /** Of every header that some list still holds: whoever comes back to one finds its rows made. */
 type KnownRows = WeakMap<ThreadHeader, { row: ThreadRowVM; now: number | undefined }>;

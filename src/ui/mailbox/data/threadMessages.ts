@@ -4,7 +4,7 @@ import { orderThreadMessages } from '../../../data/render/quoteFold.ts';
 import { useMessageBody, type MessageBodyPool } from '../../../data/live/messageBody.ts';
 import type { SubscribeEngineEvents } from '../../../data/live/dataSource.ts';
 import type { MessageModel } from '../../../engine/mail.ts';
-import { readerMessageFromModel, type ReaderMessageVM } from '../viewModels.ts';
+import { readerMessageFromModel, type ReaderMessageVM } from '../../message/viewModels.ts';
 
 /** From then on, waiting is no answer any more. */
 const READER_BODY_TIMEOUT_MS = 15_000;

@@ -1,14 +1,6 @@
 /** What of the sidebar stands open. It stays so across launches. */
 import { createStore } from '../../createStore.ts';
-import {
-  pageStorage,
-  readList,
-  readText,
-  toggled,
-  writeList,
-  writeText,
-  type ListStorage,
-} from '../viewPrefs/storedList.ts';
+import { pageStorage, readList, readText, toggled, writeList, writeText, type ListStorage } from '../../storedList.ts';
 
 const ACCOUNTS_OPEN_STORAGE_KEY = 'tavren.classic.sidebar.accountsOpen';
 const MORE_OPEN_STORAGE_KEY = 'tavren.classic.sidebar.moreOpen';

@@ -2,7 +2,7 @@
 import { useSyncExternalStore } from 'react';
 import { parseSearchQuery, type SearchAtom } from '../../../data/search/searchQuery.ts';
 import { createStore } from '../../createStore.ts';
-import { pageStorage, readText, writeText, type ListStorage } from '../viewPrefs/storedList.ts';
+import { pageStorage, readText, writeText, type ListStorage } from '../../storedList.ts';
 
 export interface ClassicSavedSearch {
   id: string;

@@ -1,8 +1,8 @@
 /** Pinned folders, and whether the own ones stand open. They lie in the settings, and show before those are written. */
 import { useState } from 'react';
 import type { ClassicMailboxPrefs } from '../../../shared/settings/settingsState.ts';
-import { settingsStore, useSettings } from '../../settings/settingsStore.ts';
-import { toggled } from '../viewPrefs/storedList.ts';
+import { settingsStore, useSettings } from '../../settingsStore.ts';
+import { toggled } from '../../storedList.ts';
 
 const MOST_PINNED = 200;
 

@@ -11,7 +11,7 @@ import {
   type PointerEvent,
   type RefObject,
 } from 'react';
-import { pageStorage, readText, writeText } from '../viewPrefs/storedList.ts';
+import { pageStorage, readText, writeText } from '../../storedList.ts';
 
 export interface PaneResizerProps {
   value: number;

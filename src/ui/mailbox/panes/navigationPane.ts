@@ -1,7 +1,7 @@
 /** Whether the mailboxes are shown beside the list: as the user left it in a wide window, over the list in a narrow one. */
 import { useEffect, useState } from 'react';
 import { isKeyForMail, isWithinMail } from '../triage/mailActions.ts';
-import { pageStorage, readText, writeText } from '../viewPrefs/storedList.ts';
+import { pageStorage, readText, writeText } from '../../storedList.ts';
 
 export const NAV_COLLAPSED_STORAGE_KEY = 'tavren.classic.navCollapsed';
 /** Below it there is no room for three panes. */

@@ -1,5 +1,5 @@
 /** The few conversations that stand out, above the list. */
-import type { ThreadRowVM } from '../viewModels.ts';
+import type { ThreadRowVM } from '../../message/viewModels.ts';
 
 export interface BriefLaneProps {
   rows: readonly ThreadRowVM[];

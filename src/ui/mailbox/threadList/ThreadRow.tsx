@@ -2,7 +2,7 @@
 import { memo, useState, useSyncExternalStore, type CSSProperties, type MouseEvent, type SyntheticEvent } from 'react';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
 import { Menu, type MenuEntry } from '../../design/Menu.tsx';
-import { absoluteTimeTitle, type ThreadRowVM } from '../viewModels.ts';
+import { absoluteTimeTitle, type ThreadRowVM } from '../../message/viewModels.ts';
 import type { MailActionId } from '../triage/mailActions.ts';
 import type { ThreadListStore } from './listState.ts';
 

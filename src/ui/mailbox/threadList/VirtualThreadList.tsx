@@ -17,7 +17,7 @@ import {
 import type { AccountId } from '../../../engine/accounts.ts';
 import type { MailActionId } from '../triage/mailActions.ts';
 import { THREAD_DRAG_MIME } from '../triage/threadDrop.ts';
-import type { ThreadRowVM } from '../viewModels.ts';
+import type { ThreadRowVM } from '../../message/viewModels.ts';
 import { listFilterEmptyMessage } from './listFilters.ts';
 import { ListHead, type ListHeadProps } from './ListHead.tsx';
 import { idsToActOn, listKeyAction, rowAfter } from './listKeys.ts';

@@ -1,10 +1,9 @@
 /** Decides what a list says of itself. Only a mailbox that was read may be called empty. */
 import type { AccountId } from '../../../engine/accounts.ts';
-import type { AccountStatusesInput } from '../../accountStatus/bannerModel.ts';
+import { knownHealth, type AccountStatusesInput } from '../../accountStatus/bannerModel.ts';
 import { isBrokenHealth } from '../../accountStatus/accountHealth.ts';
 import type { AccountSummary } from '../../accountsHub/accountRecord.ts';
 import type { Inventory } from '../../graphics/visualState.ts';
-import { knownHealth } from '../../shell/connectionStatus.ts';
 import { isPlatformAccountId, type AccountLoadStatuses, type ReadFailureKind } from '../accountLoad.ts';
 import type { FolderListFilter } from './listFilters.ts';
 

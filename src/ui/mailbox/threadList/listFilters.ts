@@ -1,7 +1,7 @@
 /** Narrows a list to what someone looks for, and finds the next unread row in it. */
-import { pageStorage, readText, writeText } from '../viewPrefs/storedList.ts';
+import { pageStorage, readText, writeText } from '../../storedList.ts';
 import { filterVipRows } from '../viewPrefs/vipSenders.ts';
-import type { ThreadRowVM } from '../viewModels.ts';
+import type { ThreadRowVM } from '../../message/viewModels.ts';
 
 export const FOLDER_LIST_FILTERS = ['all', 'unread', 'flagged', 'has-attachment', 'vip'] as const;
 export type FolderListFilter = (typeof FOLDER_LIST_FILTERS)[number];

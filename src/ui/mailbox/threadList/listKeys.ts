@@ -1,7 +1,7 @@
 /** What a key does in the list: it moves the cursor, selects, or acts on the selection or else on the cursor's row. */
 import type { KeyboardEvent } from 'react';
 import { actionOfKey, type MailActionId } from '../triage/mailActions.ts';
-import type { ThreadRowVM } from '../viewModels.ts';
+import type { ThreadRowVM } from '../../message/viewModels.ts';
 import { findNextUnreadIndex, findPrevUnreadIndex } from './listFilters.ts';
 import type { ThreadListStore } from './listState.ts';
 

@@ -6,7 +6,7 @@ import { getBridge } from '../../bridge/bridge.ts';
 import { createStore } from '../../createStore.ts';
 import type { ListQuery } from '../data/useFeeds.ts';
 import { readFolderSort, writeFolderSort } from '../triage/folderSort.ts';
-import type { ThreadRowVM } from '../viewModels.ts';
+import type { ThreadRowVM } from '../../message/viewModels.ts';
 import {
   hoistPinnedRows,
   readMutedThreads,

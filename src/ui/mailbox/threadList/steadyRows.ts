@@ -1,7 +1,7 @@
 /** Keeps what someone reads where it is, while rows come and go above it. */
 import type { Virtualizer } from '@tanstack/react-virtual';
 import { useLayoutEffect, useRef } from 'react';
-import type { ThreadRowVM } from '../viewModels.ts';
+import type { ThreadRowVM } from '../../message/viewModels.ts';
 
 type Scroller = Virtualizer<HTMLDivElement, Element>;
 

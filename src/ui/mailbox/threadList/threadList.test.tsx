@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { act, cleanup, configure, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, test, vi } from 'vitest';
-import type { ThreadRowVM } from '../viewModels.ts';
+import type { ThreadRowVM } from '../../message/viewModels.ts';
 import { hoistPinnedRows, readMutedThreads, toggleMutedThread, writeMutedThreads } from '../viewPrefs/threadPrefs.ts';
 import { boostVipRows, filterVipRows, toggleVipSender } from '../viewPrefs/vipSenders.ts';
 import { THREAD_DRAG_MIME } from '../triage/threadDrop.ts';

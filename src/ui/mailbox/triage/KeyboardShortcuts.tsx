@@ -1,7 +1,7 @@
 /** Every key of the mailbox on one sheet. */
 import { createStore } from '../../createStore.ts';
 import { Dialog } from '../../design/Dialog.tsx';
-import { modKeyHere } from '../../shell/modifierKey.ts';
+import { modKeyHere } from '../../modifierKey.ts';
 import { BULK_ACTION_KEYSHORTCUTS } from './bulkKeys.ts';
 import { MAIL_ACTIONS, RESPONSES } from './mailActions.ts';
 

@@ -1,6 +1,6 @@
 /** Work on many conversations at once: what is selected, how a run goes, and what is said about both. */
 import type { ThreadMatchKind } from '../../../data/readerPort.ts';
-import type { ThreadRowVM } from '../viewModels.ts';
+import type { ThreadRowVM } from '../../message/viewModels.ts';
 
 export {
   countLoadedBySender,

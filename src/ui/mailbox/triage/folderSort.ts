@@ -1,7 +1,7 @@
 /** How each folder's list is ordered, as this device remembers it. */
 import { isThreadListSort, type ThreadListSort } from '../../../data/threadLists.ts';
-import type { ThreadRowVM } from '../viewModels.ts';
-import { pageStorage, readText, writeText } from '../viewPrefs/storedList.ts';
+import type { ThreadRowVM } from '../../message/viewModels.ts';
+import { pageStorage, readText, writeText } from '../../storedList.ts';
 
 export const folderSortStorageKey = (accountId: string, folderKey: string): string =>
   `tavren.classic.folderSort.${accountId}::${folderKey}`;

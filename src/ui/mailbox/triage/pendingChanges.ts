@@ -1,6 +1,6 @@
 /** What the user has changed and the lists do not say yet. It lies over their rows and is never mixed into them. */
 import { createStore } from '../../createStore.ts';
-import type { ThreadRowVM } from '../viewModels.ts';
+import type { ThreadRowVM } from '../../message/viewModels.ts';
 import type { BulkProgressView } from './bulkActions.ts';
 import type { TriageAction, TriageFlag } from './triageActions.ts';
 

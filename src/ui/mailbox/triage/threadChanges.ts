@@ -3,7 +3,7 @@ import type { AccountId } from '../../../engine/accounts.ts';
 import type { AccountSummary } from '../../accountsHub/accountRecord.ts';
 import { toasts } from '../../toast/toasts.ts';
 import { isPlatformAccountId } from '../accountLoad.ts';
-import type { ThreadRowVM } from '../viewModels.ts';
+import type { ThreadRowVM } from '../../message/viewModels.ts';
 import { bulkUndoMessage, type BulkKind } from './bulkActions.ts';
 import { createBulkReport, sendMany } from './bulkRun.ts';
 import { createDispatch, type ActedSet, type Dispatched, type DispatchPorts, type TriageThread } from './dispatch.ts';

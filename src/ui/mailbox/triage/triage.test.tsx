@@ -9,7 +9,7 @@ import type { MailTaskWire } from '../../../engine/tasks.ts';
 import { until } from '../../../../tools/until.ts';
 import { toasts } from '../../toast/toasts.ts';
 import type { ThreadMessageRef } from '../data/threadRefs.ts';
-import { threadRowFromHeader, type ThreadRowVM } from '../viewModels.ts';
+import { threadRowFromHeader, type ThreadRowVM } from '../../message/viewModels.ts';
 import { AUTO_MARK_READ_DWELL_MS, useAutoMarkRead, type AutoMarkReadTarget } from './autoMarkRead.ts';
 import { unifyFolderTrees } from '../folders/unifiedFolders.ts';
 import { applyPendingChanges } from './pendingChanges.ts';

@@ -6,7 +6,7 @@ import type { ThreadIdsMatchingRequest } from '../../../data/readerPort.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import type { FolderRole } from '../../../engine/mail.ts';
 import type { MergedFolderRead, UnifiedFolderItem } from '../folders/folderModel.ts';
-import type { ThreadRowVM } from '../viewModels.ts';
+import type { ThreadRowVM } from '../../message/viewModels.ts';
 import type { BulkKind } from './bulkActions.ts';
 import type { TriageBridge } from './dispatch.ts';
 import { withPendingFlags } from './pendingChanges.ts';

@@ -1,5 +1,5 @@
 /** Whether the files of a conversation stay open beside it. */
-import { pageStorage, readText, writeText } from './storedList.ts';
+import { pageStorage, readText, writeText } from '../../storedList.ts';
 
 /** Another key would silently unpin everyone's. */
 export const ATTACHMENT_RAIL_PINNED_STORAGE_KEY = 'tavren.classic.attachmentRailPinned';

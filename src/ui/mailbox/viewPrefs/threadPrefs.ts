@@ -1,5 +1,13 @@
 /** Conversations that this device keeps quiet, and those that it keeps on top. The mail itself does not change. */
-import { clearList, firstThose, pageStorage, readList, toggled, writeList, type ListStorage } from './storedList.ts';
+import {
+  clearList,
+  firstThose,
+  pageStorage,
+  readList,
+  toggled,
+  writeList,
+  type ListStorage,
+} from '../../storedList.ts';
 
 export const MUTED_THREADS_CAP = 200;
 export const PINNED_THREADS_CAP = 50;

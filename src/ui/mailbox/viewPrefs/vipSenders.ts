@@ -1,5 +1,5 @@
 /** The people whose mail this device points out. */
-import { clearList, firstThose, pageStorage, readList, toggled, writeList } from './storedList.ts';
+import { clearList, firstThose, pageStorage, readList, toggled, writeList } from '../../storedList.ts';
 
 export const VIP_SENDERS_CAP = 100;
 

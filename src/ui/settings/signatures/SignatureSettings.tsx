@@ -4,7 +4,7 @@ import { isEmptySignature } from '../../../data/render/signatures.ts';
 import { useAccounts } from '../../accountsHub/accountsHub.ts';
 import { ReadFailure } from '../../design/EmptyState.tsx';
 import { Select } from '../../design/Field.tsx';
-import { settingsStore, useSettings } from '../settingsStore.ts';
+import { settingsStore, useSettings } from '../../settingsStore.ts';
 import { ServerSignature } from './ServerSignature.tsx';
 import { SignatureEditor, useSignatureDraft } from './SignatureEditor.tsx';
 import { SignatureSuggestionCard } from './SignatureSuggestionCard.tsx';

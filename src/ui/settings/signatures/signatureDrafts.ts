@@ -3,8 +3,8 @@
  * nothing at all is shown. Only `save` stores one.
  */
 import { isEmptySignature } from '../../../data/render/signatures.ts';
-import type { SettingsStore } from '../settingsStore.ts';
-import { settingsStore } from '../settingsStore.ts';
+import type { SettingsStore } from '../../settingsStore.ts';
+import { settingsStore } from '../../settingsStore.ts';
 import { createStore } from '../../createStore.ts';
 import {
   SIGNATURE_HTML_LIMIT,

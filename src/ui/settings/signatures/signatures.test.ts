@@ -5,7 +5,7 @@ import type { SignaturesMap } from '../../../shared/settings/settingsState.ts';
 import { SETTINGS_DEFAULTS } from '../../../shared/settings/settingsFields.ts';
 import { normalizeSignaturesMap } from '../../../data/render/signatures.ts';
 import { wireSummaryToUi } from '../../accountsHub/accountRecord.ts';
-import { createSettingsStore } from '../settingsStore.ts';
+import { createSettingsStore } from '../../settingsStore.ts';
 import { readSentSamples } from './sentSamples.ts';
 import { readBackPhase, serverIdentityOf } from './serverSignature.ts';
 import { createSignatureDrafts } from './signatureDrafts.ts';

@@ -8,7 +8,7 @@ import { Card, ListRow } from '../../design/ListRow.tsx';
 import { settingsPlace } from '../settingsPlace.ts';
 import { TemplateEditor } from './TemplateEditor.tsx';
 import { templateDesk } from './templateDesk.ts';
-import { seedFromTemplate, type Template } from './templatesModel.ts';
+import { seedFromTemplate, type Template } from '../../composer/templatesModel.ts';
 
 function summaryOf({ subject, to }: Template): string {
   const recipients = to.length > 0 ? [`To ${to.join(', ')}`] : [];

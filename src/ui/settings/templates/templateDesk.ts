@@ -3,7 +3,7 @@
  * closed; the list changes only once it has been stored.
  */
 import { createStore } from '../../createStore.ts';
-import { pageStorage, type ListStorage } from '../../mailbox/viewPrefs/storedList.ts';
+import { pageStorage, type ListStorage } from '../../storedList.ts';
 import {
   formatAddressList,
   MAX_BODY_LENGTH,
@@ -15,7 +15,7 @@ import {
   writeTemplates,
   type Template,
   type TemplateFault,
-} from './templatesModel.ts';
+} from '../../composer/templatesModel.ts';
 
 export type TemplateFields = Record<'name' | 'to' | 'cc' | 'bcc' | 'subject' | 'body', string>;
 

@@ -6,7 +6,7 @@ import { subscribeComposeRequests } from '../../composer/composeBus.ts';
 import type { ComposeMode } from '../../composer/draft.ts';
 import { templateDesk } from './templateDesk.ts';
 import { TemplatesSection } from './TemplatesSection.tsx';
-import { MAX_TEMPLATES, readTemplates, writeTemplates, type Template } from './templatesModel.ts';
+import { MAX_TEMPLATES, readTemplates, writeTemplates, type Template } from '../../composer/templatesModel.ts';
 
 const MINUTES: Template = {
   id: '1',

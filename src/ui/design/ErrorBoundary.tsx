@@ -1,7 +1,7 @@
 /** Shows a fault of one surface in its place, and leaves everything around it working. */
 import { Component, type ReactElement, type ReactNode } from 'react';
-import { Button } from './design/Button.tsx';
-import { TavrenIcon } from './graphics/TavrenIcon.tsx';
+import { Button } from './Button.tsx';
+import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 
 export interface ErrorBoundaryState {
   caught: boolean;

@@ -1,9 +1,9 @@
 /** The application's settings as this page shows them: what the main process has stored, read once and shared by all. */
 import { useEffect, useState, useSyncExternalStore } from 'react';
-import type { AppInfo, SettingsPatch, SettingsSetResult, SettingsState } from '../../../bridge/settings.ts';
-import { SETTINGS_DEFAULTS } from '../../shared/settings/settingsFields.ts';
-import { getBridge } from '../bridge/bridge.ts';
-import { createStore } from '../createStore.ts';
+import type { AppInfo, SettingsPatch, SettingsSetResult, SettingsState } from '../../bridge/settings.ts';
+import { SETTINGS_DEFAULTS } from '../shared/settings/settingsFields.ts';
+import { getBridge } from './bridge/bridge.ts';
+import { createStore } from './createStore.ts';
 
 export interface SettingsBridge {
   getAll(): Promise<SettingsState>;

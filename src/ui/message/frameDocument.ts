@@ -1,6 +1,6 @@
 /** The document in which a letter is shown: its policy first, then its surface, then the letter itself. */
-import { textOfMarkup } from '../../../data/render/markup.ts';
-import { BLOCKED_IMAGE_PLACEHOLDER_CSS } from '../../../data/render/remoteImages.ts';
+import { textOfMarkup } from '../../data/render/markup.ts';
+import { BLOCKED_IMAGE_PLACEHOLDER_CSS } from '../../data/render/remoteImages.ts';
 
 export const FRAME_ROOT_CLASS = 'tavren-root';
 

@@ -1,8 +1,8 @@
 /** Letters that are written again and again, kept on this device alone. A template only fills a new letter; it never sends one. */
-import { isRecord, textsOf } from '../../../../bridge/values.ts';
-import type { MailtoSeed } from '../../composer/draft.ts';
-import { parseRecipients, recipientText } from '../../composer/model/recipients.ts';
-import { pageStorage, readText, type ListStorage } from '../../mailbox/viewPrefs/storedList.ts';
+import { isRecord, textsOf } from '../../../bridge/values.ts';
+import type { MailtoSeed } from './draft.ts';
+import { parseRecipients, recipientText } from './model/recipients.ts';
+import { pageStorage, readText, type ListStorage } from '../storedList.ts';
 
 export const TEMPLATES_STORAGE_KEY = 'tavren.templates';
 export const MAX_TEMPLATES = 100;

@@ -1,6 +1,6 @@
 /** Puts the pictures that came with a letter into it. */
-import { decodeAttrEntities } from '../../../data/render/remoteImages.ts';
-import type { ReaderInlineAttachment, ReaderMessageVM } from '../viewModels.ts';
+import { decodeAttrEntities } from '../../data/render/remoteImages.ts';
+import type { ReaderInlineAttachment, ReaderMessageVM } from './viewModels.ts';
 
 export type CidState = 'loading' | 'ready' | 'failed' | undefined;
 

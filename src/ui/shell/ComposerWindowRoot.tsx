@@ -3,12 +3,12 @@ import { useEffect, useState, useSyncExternalStore } from 'react';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { Button } from '../design/Button.tsx';
-import { ErrorBoundary } from '../ErrorBoundary.tsx';
+import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { createMailTasks } from '../mailTasks.ts';
 import { mountOneReplayer } from '../outbox/replayer.ts';
-import { Composer } from './Composer.tsx';
-import { useComposerHostHotkeys } from './composerHost.ts';
-import { useLetterDesk } from './useLetterDesk.ts';
+import { Composer } from '../composer/Composer.tsx';
+import { useComposerHostHotkeys } from '../composer/composerHost.ts';
+import { useLetterDesk } from '../composer/useLetterDesk.ts';
 
 export interface ComposerWindowRootProps {
   draftId: string;

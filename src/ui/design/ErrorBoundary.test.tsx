@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, test, vi } from 'vitest';
-import { Dialog } from './design/Dialog.tsx';
+import { Dialog } from './Dialog.tsx';
 import { deriveErrorState, ErrorBoundary } from './ErrorBoundary.tsx';
 
 afterEach(cleanup);

@@ -1,7 +1,7 @@
 /** Whose mail the list shows, as the mailbox publishes it: the command bar searches the same. */
 import { useSyncExternalStore } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
-import { createBus } from './bus.ts';
+import { createBus } from '../createBus.ts';
 
 export const ALL_ACCOUNTS_LABEL = 'All accounts';
 
