@@ -11,10 +11,11 @@ import {
 import type { ComposerPopoutOpenResult } from '../../../bridge/compose.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import type { AccountStatuses } from '../accountsHub/healthLedger.ts';
-import { ErrorBoundary } from '../ErrorBoundary.tsx';
+import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { Composer } from './Composer.tsx';
 import { FoldedLetter } from './FoldedLetter.tsx';
 import type { LetterDesk, OpenLetter } from './letterDesk.ts';
+import { typedAhead } from './typedAhead.ts';
 
 export interface LetterStackProps {
   desk: LetterDesk;
@@ -109,8 +110,9 @@ function LetterSheet({ isFolded, isAskedFor, children }: LetterSheetProps) {
     wasFolded.current = isFolded;
   }, [isFolded, isAskedFor]);
   const note = ({ target }: FocusEvent) => {
-    if (target instanceof HTMLElement && target.matches('input, textarea, [contenteditable]'))
-      lastFocus.current = target;
+    if (!(target instanceof HTMLElement) || !target.matches('input, textarea, [contenteditable]')) return;
+    lastFocus.current = target;
+    typedAhead.deliver();
   };
   return (
     <div ref={sheet} className="letter-sheet" hidden={isFolded} onFocus={note}>

@@ -18,6 +18,7 @@ let post: TestPost;
 let host: ComposerHost;
 let desk: LetterDesk;
 let remembered: string[];
+let undoMs: number;
 
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
@@ -25,6 +26,7 @@ beforeEach(() => {
   vi.useFakeTimers({ now: Date.UTC(2030, 0, 7) });
   post = createTestPost();
   remembered = [];
+  undoMs = 0;
   startWindow();
 });
 
@@ -41,7 +43,7 @@ function startWindow(): void {
       rememberSender: (_, address) => remembered.push(address),
       bridge: post.bridge,
       marks: post.marks,
-      undoWindowMs: () => 0,
+      undoWindowMs: () => undoMs,
     },
     FACTS,
   );
@@ -143,7 +145,7 @@ test('a letter of which nobody knows whether it arrived goes on as another one',
   const { sending, session } = open();
   void sending.review();
   void sending.confirm();
-  await pass(2500);
+  await pass(3500);
   assert.equal(phase(), 'rejected');
   sending.sendAsNew();
   assert.deepEqual([phase(), subject(), post.questions.length], ['composing', 'Boats', 1]);
@@ -204,4 +206,105 @@ test('a letter of an earlier run comes back, and two versions of one draft both 
   void open().session.close();
   await pass(500);
   assert.equal(post.kept.size, 0);
+});
+
+/** Everything of this window, as its bars stand; the unfolded one in brackets. */
+const stack = () => {
+  const { letters, unfolded } = desk.snapshot();
+  return letters.map((letter) => {
+    const line = `${letter.session.letter().subject} ${letter.sending.progress.snapshot().kind}`;
+    return letter === unfolded ? `[${line}]` : line;
+  });
+};
+const letter = (subject: string) =>
+  desk.snapshot().letters.find(({ session }) => session.letter().subject === subject)!;
+
+/** Writes and confirms it; a second later the user has said yes. */
+async function send(subject: string): Promise<void> {
+  desk.open(mailto(subject));
+  open().session.writeSubject(subject);
+  void open().sending.review();
+  void open().sending.confirm();
+  await pass(1010);
+}
+
+test('confirmed letters fold and keep no other waiting; each can be taken back, and says when it has left', async () => {
+  undoMs = 10_000;
+  await send('First');
+  await send('Second');
+  assert.deepEqual(stack(), ['First held', 'Second held']);
+  desk.open(mailto('Third'));
+  open().session.writeSubject('Third');
+  desk.takeBack(letter('First'));
+  assert.deepEqual([stack(), told()], [['[Third written]', 'First written', 'Second held'], []]);
+  desk.open(NEW);
+  assert.deepEqual(told(), [HELD], 'only the one that is written keeps the next waiting');
+
+  await pass(11_000);
+  assert.deepEqual(stack(), ['[Third written]', 'First written', 'Second left']);
+  desk.pointAt(true);
+  await pass(5000);
+  assert.equal(stack().length, 3, 'nothing goes from under the pointer');
+  desk.pointAt(false);
+  assert.deepEqual(stack(), ['[Third written]', 'First written']);
+  desk.unfold(letter('First'));
+  assert.deepEqual(
+    [stack(), post.questions],
+    [
+      ['Third written', '[First written]'],
+      ['First', 'Second'],
+    ],
+  );
+});
+
+test('a letter that could not leave unfolds by itself, but never over another one', async () => {
+  undoMs = 5000;
+  post.outcome = { ok: false, rejectedReason: 'provider_refused', engineMessage: '550 no such user' };
+  await send('First');
+  await pass(6500);
+  assert.deepEqual([stack(), desk.snapshot().isAskedFor], [['[First failed]'], false]);
+  desk.open(NEW);
+  assert.deepEqual(told(), [HELD]);
+  toasts.clear();
+  host.takeQueued();
+  void open().sending.review();
+  void open().sending.confirm();
+  await pass(1010);
+  desk.open(mailto('Second'));
+  open().session.writeSubject('Second');
+  await pass(6500);
+  assert.deepEqual(stack(), ['[Second written]', 'First failed']);
+});
+
+test('a letter that the Outbox has taken says so and goes', async () => {
+  undoMs = 5000;
+  post.outcome = { ok: false, rejectedReason: 'engine_unavailable' };
+  await send('First');
+  await pass(6500);
+  assert.deepEqual([stack(), post.outbox.length], [['First in_outbox'], 1]);
+  await pass(4000);
+  assert.deepEqual(stack(), []);
+});
+
+test('whose yes has expired is asked again, but not in the middle of another letter', async () => {
+  undoMs = 5000;
+  post.consent = { ok: true, token: 'yes', expiresAt: Date.now() + 60_000 };
+  await send('First');
+  desk.open(mailto('Second'));
+  open().session.writeSubject('Second');
+  vi.setSystemTime(Date.now() + 3_600_000);
+  await pass(8000);
+  assert.deepEqual(
+    [letter('First').sending.progress.snapshot(), post.questions],
+    [{ kind: 'held', isAwaitingYes: true }, ['First']],
+  );
+  desk.fold();
+  await pass(3500);
+  assert.deepEqual(
+    [post.questions, stack()],
+    [
+      ['First', 'First'],
+      ['Second written', 'First left'],
+    ],
+  );
 });

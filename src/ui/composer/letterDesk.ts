@@ -47,6 +47,8 @@ export interface LetterDeskPorts
   canFold?: boolean;
   /** The mailbox that a new letter leaves from. */
   activeAccountId(): string | null;
+  /** Somebody asked for a letter that has to wait for another one. */
+  onWaiting?(): void;
   /** The unfolded letter is folded or closed, and the keyboard free for the mail. */
   onCleared?(): void;
 }
@@ -256,7 +258,10 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
 
     open(mode: ComposeMode, coming?: ComingFiles): void {
       const account = resolveComposeAccount(mode, ports.activeAccountId());
-      if (!account.ok) return void toasts.danger(composeAccountProblemMessage(account.reason));
+      if (!account.ok) {
+        ports.onWaiting?.();
+        return void toasts.danger(composeAccountProblemMessage(account.reason));
+      }
       const draftId = mode.kind === 'draft' ? mode.draftId : newDraftId();
       // The letter is open already.
       const present = withDraft(draftId);
@@ -272,6 +277,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
       // Its outcome has to be seen, whether or not a word was written.
       if (current && isSendUnderWay(current.sending.snapshot())) host.markDirty();
       if (host.considerIncoming(draftId, mode, coming) === 'adopt') show(letter);
+      else ports.onWaiting?.();
     },
 
     /** For a letter that was begun in another window. */

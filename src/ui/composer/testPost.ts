@@ -90,7 +90,7 @@ export function createTestPost() {
   };
   const bridge: SendBridge = {
     async confirmIntent(request) {
-      post.questions.push('rfc822' in request ? headerOf(request.rfc822, 'Subject') : undefined);
+      if ('rfc822' in request) post.questions.push(headerOf(request.rfc822, 'Subject'));
       await sleep(ANSWER_MS);
       return post.consent;
     },

@@ -8,6 +8,7 @@ import { readAccountComposeFormat, readUndoSendDelayMs } from './composePrefs.ts
 import type { ComposerFacts } from './composerSession.ts';
 import { createLetterDesk, type LetterDesk } from './letterDesk.ts';
 import { cleanForSending } from './outgoingMarkup.ts';
+import { typedAhead } from './typedAhead.ts';
 
 /** Tells this window's versions of a letter from another's. */
 const WRITER_ID = crypto.randomUUID();
@@ -54,6 +55,7 @@ export function useLetterDesk(options: LetterDeskOptions): LetterDesk {
         activeAccountId: () => mailboxOfNewLetter(),
         canFold: options.isAlone !== true,
         onCleared: () => onCleared(),
+        onWaiting: typedAhead.refuse,
         isPlatformSend: (accountId) => accountId.startsWith('platform:'),
         rememberSender: (accountId, address) =>
           void settingsStore.update(({ lastIdentity }) => {

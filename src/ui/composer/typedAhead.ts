@@ -1,0 +1,65 @@
+/**
+ * Between the wish for a letter and its cursor pass some moments, in which somebody types already. Their words arrive in the
+ * letter, or nowhere when it has to wait. On the mail behind it they would archive and delete.
+ */
+
+/** Whoever has paused has seen that there is no letter. */
+const PAUSE_MS = 1500;
+/** A letter that takes longer than this comes at another time, or not at all. */
+const LONGEST_WAIT_MS = 10_000;
+
+const FIELD = 'input, textarea, select, [contenteditable]:not([contenteditable="false"]), [role="dialog"]';
+
+export type TypedAhead = ReturnType<typeof createTypedAhead>;
+
+export function createTypedAhead() {
+  let state: 'off' | 'awaited' | 'refused' = 'off';
+  let words = '';
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  function turn(next: typeof state, forMs: number): void {
+    state = next;
+    clearTimeout(timer);
+    if (next !== 'awaited') words = '';
+    if (next === 'off') window.removeEventListener('keydown', take, true);
+    else {
+      // Before all that act on keys. Added twice it stays one.
+      window.addEventListener('keydown', take, true);
+      timer = setTimeout(turn, forMs, 'off', 0);
+    }
+  }
+
+  function take(event: KeyboardEvent): void {
+    const { key, target } = event;
+    if (event.ctrlKey || event.metaKey || event.altKey) return;
+    // They went on somewhere else.
+    if (target instanceof Element && target.closest(FIELD)) return turn('off', 0);
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    if (key === 'Escape') return turn('off', 0);
+    if (state === 'refused') return turn('refused', PAUSE_MS);
+    if (key === 'Backspace') words = words.slice(0, -1);
+    else if (key === 'Enter') words += '\n';
+    else if (key.length === 1) words += key;
+  }
+
+  return {
+    /** A letter was asked for: from now on the keys are its own. */
+    await: (): void => turn('awaited', LONGEST_WAIT_MS),
+    /** It does not come, or not now. */
+    refuse: (): void => {
+      if (state !== 'off') turn('refused', PAUSE_MS);
+    },
+    /** The cursor stands in the letter. */
+    deliver(): void {
+      const typed = words;
+      turn('off', 0);
+      for (const [index, line] of typed.split('\n').entries()) {
+        if (index > 0) document.execCommand('insertParagraph');
+        if (line) document.execCommand('insertText', false, line);
+      }
+    },
+  };
+}
+
+export const typedAhead = createTypedAhead();
