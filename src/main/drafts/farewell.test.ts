@@ -8,6 +8,7 @@ import type { DraftNews } from '../../../bridge/compose.ts';
 import { IPC } from '../../../bridge/channels.ts';
 import type { ChannelEvent, MessageBoxOptions, MessageBoxResult } from '../../runtime/desktop.ts';
 import { createFakeDesktop, createFakeWindow } from '../fakeDesktop.ts';
+import { createLetters } from '../letters/letters.ts';
 import { createFarewell } from './farewell.ts';
 import { createPendingSends } from './pendingSends.ts';
 import { testSeal } from './sampleDraft.ts';
@@ -16,8 +17,8 @@ import { testSeal } from './sampleDraft.ts';
 function start() {
   const userData = mkdtempSync(join(tmpdir(), 'farewell-'));
   const handlers = new Map<string, (event: ChannelEvent, ...args: unknown[]) => unknown>();
-  const ended = new Set<string>();
-  const sends = createPendingSends({ userData, seal: testSeal, onHold: () => {}, hasEnded: (_, id) => ended.has(id) });
+  const letters = createLetters({ windows: () => [], wasHandedOver: () => undefined });
+  const sends = createPendingSends({ userData, seal: testSeal, letters });
   const { desktop } = createFakeDesktop({ userData });
   sends.registerChannels({ ...desktop.channels, handle: (name, handler) => handlers.set(name, handler) });
   const { window, pushes } = createFakeWindow();
@@ -42,7 +43,7 @@ function start() {
     keep: (status: 'pending' | 'firing') =>
       handlers.get(IPC.composeKeepPendingSend)!({ sender: page } as ChannelEvent, { ...letter, status }),
     leave(isSent: boolean) {
-      if (isSent) ended.add('one');
+      if (isSent) letters.end('acc:a', 'one', 'sent');
       sends.forget('one');
     },
   };

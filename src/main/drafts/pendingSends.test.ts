@@ -7,6 +7,7 @@ import { IPC } from '../../../bridge/channels.ts';
 import type { PendingSendRecord, PendingSendsResult } from '../../../bridge/outbox.ts';
 import type { ChannelEvent } from '../../runtime/desktop.ts';
 import { createFakeDesktop, createFakeWindow } from '../fakeDesktop.ts';
+import { createLetters } from '../letters/letters.ts';
 import { createPendingSends, PENDING_SEND_MAX_AGE_MS, PENDING_SENDS_FOLDER } from './pendingSends.ts';
 import { testSeal } from './sampleDraft.ts';
 
@@ -15,13 +16,9 @@ const NOW = Date.UTC(2030, 0, 7, 12);
 function start(userData = mkdtempSync(join(tmpdir(), 'pending-'))) {
   const { desktop } = createFakeDesktop({ userData });
   const handlers = new Map<string, (event: ChannelEvent, ...args: unknown[]) => unknown>();
-  const sends = createPendingSends({
-    userData,
-    seal: testSeal,
-    onHold: () => {},
-    hasEnded: (_, id) => id === 'sent',
-    now: () => NOW,
-  });
+  const letters = createLetters({ windows: () => [], wasHandedOver: () => undefined });
+  letters.end('acc:a', 'sent', 'sent');
+  const sends = createPendingSends({ userData, seal: testSeal, letters, now: () => NOW });
   sends.registerChannels({ ...desktop.channels, handle: (name, handler) => handlers.set(name, handler) });
   const windowOf = () => {
     const { window, emitFromPage } = createFakeWindow();
