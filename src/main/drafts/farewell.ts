@@ -141,12 +141,14 @@ export function createFarewell({ pendingSends, showBox, shortWaitMs = SHORT_WAIT
 
     /** Whether all of these may go at once. */
     mayQuit(pages: readonly PageContents[]): Promise<boolean> {
-      async function decideAll(): Promise<boolean> {
-        // A window that is just being closed has its own question.
-        const answers = await Promise.all(pages.flatMap((page) => asking.get(page) ?? []));
-        return !answers.includes(false) && askFor(pages);
-      }
-      quitting ??= decideAll().finally(() => (quitting = undefined));
+      if (quitting) return quitting;
+      // A window that is just being closed has its own question.
+      const open = pages.flatMap((page) => asking.get(page) ?? []);
+      const answer =
+        open.length === 0
+          ? askFor(pages)
+          : Promise.all(open).then((answers) => !answers.includes(false) && askFor(pages));
+      quitting = answer.finally(() => (quitting = undefined));
       return quitting;
     },
   };

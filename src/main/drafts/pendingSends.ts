@@ -128,8 +128,12 @@ export function createPendingSends({ userData, seal, letters, now = Date.now }: 
       const records: PendingSendRecord[] = [];
       for (const name of folder.names().filter((one) => !holders.has(one))) {
         const found = read(name);
-        // Left half written, or too old to be of use: nobody could dismiss it.
-        if (!found || now() - found.armedAt > PENDING_SEND_MAX_AGE_MS) folder.remove(name);
+        // Left half written, or too old to be of use: nobody could dismiss it. Of a letter in the outbox the outbox tells.
+        const isOver =
+          !found ||
+          now() - found.armedAt > PENDING_SEND_MAX_AGE_MS ||
+          letters.stateOf(found.accountId, found.id) === 'in_outbox';
+        if (isOver) folder.remove(name);
         else records.push(found);
       }
       return { ok: true, records: records.sort((a, b) => b.armedAt - a.armedAt) };

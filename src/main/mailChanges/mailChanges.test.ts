@@ -80,6 +80,8 @@ test('a draft that is being sent keeps the content that was confirmed', async ()
   const { ask, letters } = setUp();
   const stop = letters.begin('acc:a', 'd-1', 'leaving');
   assert.deepEqual([await ask(save('d-1')), await ask(save('d-2'))], ['send_draft_forbidden', 7]);
+  // Nor does it go before it has left.
+  assert.equal(await ask({ op: 'discard_draft', draft_id: 'd-1' }), 'send_draft_forbidden');
   stop();
   assert.equal(await ask(save('d-1')), 7);
 });

@@ -252,6 +252,9 @@ test('a letter that was written on since is not sent as it was, until it is conf
   assert.deepEqual(ask('one'), { ok: false, reason: 'draft_changed' });
   await enqueue(letterOf('one', { rfc822: messageOf('changed') }));
   assert.ok(ask('one').ok);
+  // Now it is written on in another mailbox.
+  outbox.noteVersion('acc:b', 'one', clock.now);
+  assert.deepEqual(ask('one'), { ok: false, reason: 'draft_changed' });
 });
 
 test('a clock that was set back keeps no old words waiting, and whoever changes or discards a letter takes the yes back', async () => {

@@ -47,7 +47,14 @@ function setUp(execute: Execute = async () => null) {
     },
     fillStagedFiles: async (text) => text,
     sizeOfStagedFile: () => undefined,
-    letters: { ...letters, end: (accountId, draftId) => void ended.push(`${accountId} ${draftId}`) },
+    letters: {
+      ...letters,
+      end(accountId, draftId) {
+        // There is no moment in which it could be written again.
+        assert.ok(letters.isLeaving(accountId, draftId));
+        ended.push(`${accountId} ${draftId}`);
+      },
+    },
     ledger: new ConfirmedSendLedger(),
     readJournal: async () => ({ ok: false, reason: 'no_local_store', error: '' }),
     completeRequest: (request) => ({ ok: true, request }),

@@ -27,6 +27,7 @@ export interface SendingPorts {
     Letters,
     'begin' | 'end' | 'hearSchedule' | 'refusalOf' | 'schedule' | 'stateOf' | 'unschedule' | 'wasHandedOver'
   >;
+  /** The outbox takes a yes back there. */
   ledger: ConfirmedSendLedger;
   supervisor: Pick<EngineCommandPort, 'sendCommand' | 'nextRequestId'> & Pick<EngineSupervisor, 'status'>;
   hasAccount(accountId: string): boolean;
@@ -121,8 +122,9 @@ export function createSending(ports: SendingPorts) {
     registerChannels(channels: Channels): void {
       channels.handle(IPC.confirmIntent, async ({ sender }, request) => {
         const completed = completeRequest(request);
-        // Nobody would send what is confirmed for a window that has gone.
-        return completed.ok ? confirmIntent(completed.request, () => !sender.isDestroyed()) : completed;
+        // Nobody sends for a window that has gone, nor what was taken out of the outbox or written on.
+        const isWanted = () => !sender.isDestroyed() && completeRequest(request).ok;
+        return completed.ok ? confirmIntent(completed.request, isWanted) : completed;
       });
       channels.handle(IPC.sendDraft, (_event, request) => sendDraft(request as SendDraftRequest));
       const reschedule = createRescheduleHandler({ engine, confirm: confirmIntent, schedule });
