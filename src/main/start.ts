@@ -18,8 +18,10 @@ import { createAttachmentDrag } from './drag/attachmentDrag.ts';
 import { createDrafts } from './drafts/drafts.ts';
 import { createFarewell } from './drafts/farewell.ts';
 import { createPendingSends } from './drafts/pendingSends.ts';
+import { createStagedFiles } from './drafts/stagedFiles.ts';
 import { attachLocalRuleErrorLog } from './engine/ports.ts';
 import { createMailExport } from './export/mailExport.ts';
+import { createLetters } from './letters/letters.ts';
 import { createMailEngine } from './mailEngine.ts';
 import { registerMailChangesChannel } from './mailChanges/mailChanges.ts';
 import { installMainLog, installMainLogTee } from './mainLog.ts';
@@ -37,6 +39,7 @@ import {
   PlatformRecipientSource,
   registerRecipientsChannel,
 } from './recipients/recipients.ts';
+import { ConfirmedSendLedger } from './sending/confirmedSendLedger.ts';
 import { createSending } from './sending/sending.ts';
 import { AppearanceStore } from './settings/appearanceStore.ts';
 import {
@@ -209,6 +212,10 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
   });
   const pushSyncFrequency = createSyncFrequencyPush(engine.supervisor, warn);
   const enginePushes = createEnginePushes({ engine: engine.supervisor, mainWindow: () => mainWindow.current() });
+  const letters = createLetters({
+    windows: () => desktop.windows(),
+    wasHandedOver: (accountId, draftId) => reader.wasHandedOver(accountId, draftId),
+  });
   const accounts = createMailAccounts({
     desktop,
     settings,
@@ -216,16 +223,11 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     publish: enginePushes.pushEngineEventToRenderer,
     forgetDrafts: (accountId) => drafts.forgetAccount(accountId),
     letters: {
-      isAnyLeaving: (accountId) => pendingSends.isAnyOf(accountId) || sending.isAnyLocked(accountId),
+      isAnyLeaving: letters.isAnyConfirmed,
       forgetWaiting: (accountId) => outbox.forgetAccount(accountId),
     },
   });
-  const reader = createMailReader({
-    env: process.env,
-    engine,
-    accounts,
-    isSendInFlight: (accountId, draftId) => sending.isDraftLocked(accountId, draftId),
-  });
+  const reader = createMailReader({ env: process.env, engine, accounts, isSendInFlight: letters.isLeaving });
 
   const mailto = createMailtoHandOff({
     page: () => mainWindow.current()?.contents ?? null,
@@ -236,6 +238,16 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     composeTo: mailto.handleMailtoUrl,
   });
   const appActivity = createAppActivityTracker({ appEvents: desktop, powerEvents: desktop });
+  const pendingSends = createPendingSends({
+    userData: desktop.paths.userData,
+    seal: engine.storeKey.sealFor('pending sends'),
+    letters,
+  });
+  const windowOf = (page: PageContents) => desktop.windows().find(({ contents }) => contents === page);
+  const farewell = createFarewell({
+    pendingSends,
+    showBox: (question, page) => desktop.dialogs.showMessageBox(question, windowOf(page)),
+  });
   const mainWindow = createMainWindow({
     desktop,
     rendererEntry,
@@ -243,7 +255,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     settings,
     theme: () => appearance.resolve().theme,
     routeLink: links.route,
-    mayClose: (page) => farewell.mayClose(page),
+    mayClose: farewell.mayClose,
     companions: [enginePushes.publishTo, reportAppActivity(appActivity, engine.supervisor)],
     onPageReady: mailto.windowReady,
     onPageGone: mailto.windowGone,
@@ -262,65 +274,41 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     printing: createMessagePrinting(desktop.printing, programFolder),
   });
   const attachmentDrag = createAttachmentDrag({ desktop, accounts, fetchBytes: mailExport.fetchBytes });
+  const stagedFiles = createStagedFiles({
+    userData: desktop.paths.userData,
+    seal: engine.storeKey.sealFor('composer files'),
+  });
+  const ledger = new ConfirmedSendLedger();
   const outbox = createOutbox({
     userData: desktop.paths.userData,
     settings,
     seal: engine.storeKey.sealFor('outbox letters'),
-    isSending: (accountId, draftId) => sending.isDraftLocked(accountId, draftId),
-    wasHandedOver: reader.wasHandedOver,
-    hasEnded: (accountId, draftId) => drafts.hasEnded(accountId, draftId),
+    letters,
     isInTrash: reader.isInTrash,
-    fillStagedFiles: (rfc822) => drafts.files.fill(rfc822),
-    dropConsent: (id) => sending.dropConsent(id),
+    fillStagedFiles: stagedFiles.fill,
+    dropConsent: (id) => ledger.dropHeldForOperation(id),
   });
   const drafts = createDrafts({
     desktop,
     engine,
+    files: stagedFiles,
     hasAccount: accounts.isWritable,
-    isSending: (accountId, draftId) => sending.isDraftLocked(accountId, draftId),
-    wasHandedOver: reader.wasHandedOver,
+    letters,
     isShownElsewhere: (draftId, page) => composerWindows.isShownElsewhere(draftId, page),
     outbox,
   });
-  const pendingSends = createPendingSends({
-    userData: desktop.paths.userData,
-    seal: engine.storeKey.sealFor('pending sends'),
-    hasEnded: drafts.hasEnded,
-    onHold: (draftId, isHeld, page) => drafts.tell({ kind: 'held', draftId, isHeld }, page),
-  });
-  const windowOf = (page: PageContents) => desktop.windows().find(({ contents }) => contents === page);
-  const farewell = createFarewell({
-    pendingSends,
-    showBox: (question, page) => desktop.dialogs.showMessageBox(question, windowOf(page)),
-  });
-  /** Sent or discarded: nothing may bring the letter back or try it again. */
-  const endLetter = (accountId: string, draftId: string, how: 'sent' | 'discarded') => {
-    drafts.end(accountId, draftId, how);
-    outbox.forgetDraft(accountId, draftId);
-  };
   const sending = createSending({
     supervisor: engine.supervisor,
     hasAccount: accounts.isWritable,
     describeAccount: accounts.addressOf,
     showBox,
-    fillStagedFiles: drafts.files.fill,
-    sizeOfStagedFile: drafts.files.sizeOf,
-    hasEnded: drafts.hasEnded,
-    wasHandedOver: reader.wasHandedOver,
-    onLeaving: (draftId, isHeld) => drafts.tell({ kind: 'held', draftId, isHeld }),
+    fillStagedFiles: stagedFiles.fill,
+    sizeOfStagedFile: stagedFiles.sizeOf,
+    letters,
+    ledger,
     async beforeHandOver(accountId, draftId) {
       outbox.markSending(accountId, draftId);
       await drafts.markSending(accountId, draftId);
-    },
-    onSent(accountId, draftId) {
-      endLetter(accountId, draftId, 'sent');
-      pendingSends.forget(draftId);
-    },
-    onScheduled(accountId, draftId) {
-      outbox.forgetDraft(accountId, draftId);
-      drafts.forget(draftId).catch(() => {
-        // It would only be offered once more, and the engine refuses a second send.
-      });
     },
     readJournal: reader.listUnfiledSends,
     completeRequest: outbox.completeRequest,
@@ -331,7 +319,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     isAppDocument,
     theme: () => appearance.resolve().theme,
     routeLink: links.route,
-    mayClose: (page) => farewell.mayClose(page),
+    mayClose: farewell.mayClose,
     findDraft: drafts.kept.find,
     hasAccount: accounts.isWritable,
     publishTo: enginePushes.publishToComposer,
@@ -388,10 +376,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
         mainWindow.show();
         takeLinks(otherArgv);
       });
-      desktop.setQuitPolicy(async () => {
-        for (const { contents } of desktop.windows()) if (!(await farewell.mayClose(contents))) return false;
-        return true;
-      });
+      desktop.setQuitPolicy(() => farewell.mayQuit(desktop.windows().map(({ contents }) => contents)));
       desktop.on('window-all-closed', () => {
         if (desktop.platform !== 'darwin') void desktop.quit();
       });
@@ -430,10 +415,8 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
         port: engine.supervisor,
         isEngineRunning: () => engine.supervisor.status().phase === 'running',
         hasAccount: accounts.isWritable,
-        isDraftLocked: sending.isDraftLocked,
-        hasDraftEnded: drafts.hasEnded,
-        onDiscarded: (accountId, draftId) => endLetter(accountId, draftId, 'discarded'),
-        fillStagedFiles: drafts.files.fill,
+        letters,
+        fillStagedFiles: stagedFiles.fill,
         publishDispatchFailure: enginePushes.pushEngineEventToRenderer,
       });
     },

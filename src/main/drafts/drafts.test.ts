@@ -10,18 +10,18 @@ import type { ClientCommand } from '../../engine/commands.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import { MAX_ATTACHMENT_BYTES, stagedFileMark } from '../../shared/compose/stagedFiles.ts';
 import { createFakeDesktop } from '../fakeDesktop.ts';
+import { createLetters } from '../letters/letters.ts';
 import type { MailEngine } from '../mailEngine.ts';
 import { createDrafts, type DraftsPorts } from './drafts.ts';
 import { KEPT_DRAFTS_FOLDER } from './keptDrafts.ts';
 import { draftOf, fileOf, testSeal } from './sampleDraft.ts';
-import { STAGED_FILES_FOLDER } from './stagedFiles.ts';
+import { createStagedFiles, STAGED_FILES_FOLDER } from './stagedFiles.ts';
 
 async function setUp(answer: (command: ClientCommand) => Partial<EngineEvent> = () => ({})) {
   const userData = mkdtempSync(join(tmpdir(), 'drafts-'));
   const fake = createFakeDesktop({ userData });
-  const sending = new Set<string>();
+  const letters = createLetters({ windows: () => fake.desktop.windows(), wasHandedOver: () => true });
   const outbox: DraftsPorts['outbox'] = {
-    isWaiting: () => false,
     noteVersion: () => {},
     neededFiles: () => [],
   };
@@ -33,8 +33,8 @@ async function setUp(answer: (command: ClientCommand) => Partial<EngineEvent> = 
         supervisor: { nextRequestId: () => 1, sendCommand: async (command: ClientCommand) => answer(command) },
       } as unknown as MailEngine,
       hasAccount: (accountId) => accountId.startsWith('acc:'),
-      isSending: (_accountId, draftId) => sending.has(draftId),
-      wasHandedOver: () => true,
+      files: createStagedFiles({ userData, seal: testSeal }),
+      letters,
       isShownElsewhere: (draftId) => draftId === 'in-a-window',
       outbox,
     });
@@ -45,14 +45,14 @@ async function setUp(answer: (command: ClientCommand) => Partial<EngineEvent> = 
   }
   const [main, composer] = fake.windows;
   const filesLeft = () => readdirSync(join(userData, STAGED_FILES_FOLDER)).length;
-  return { ...fake, userData, drafts, create, sending, outbox, main: main!, composer: composer!, filesLeft };
+  return { ...fake, userData, drafts, create, letters, outbox, main: main!, composer: composer!, filesLeft };
 }
 
 const INVALID = { ok: false, reason: 'invalid_draft' };
 const ENDED = { ok: false, reason: 'ended' };
 
 test('each version reaches the other windows, and once a letter has ended nobody keeps or sees it again', async () => {
-  const { drafts, main, composer, call, filesLeft } = await setUp();
+  const { drafts, letters, main, composer, call, filesLeft } = await setUp();
   const staged = (await call(IPC.composeStageFile, {
     name: 'a.txt',
     mime: '',
@@ -69,10 +69,10 @@ test('each version reaches the other windows, and once a letter has ended nobody
   assert.deepEqual([kinds(main.pushes).length, kinds(composer.pushes)], [1, [draft]]);
 
   // It moved to another mailbox, and what the first one had was thrown away.
-  drafts.end('acc:b', 'd-1', 'discarded');
+  letters.end('acc:b', 'd-1', 'discarded');
   assert.deepEqual(await drafts.keep(draft), { ok: true });
   const late = drafts.keep({ ...draft, subject: 'late' });
-  drafts.end('acc:a', 'd-1', 'sent');
+  letters.end('acc:a', 'd-1', 'sent');
   assert.deepEqual([await late, await drafts.keep(draft)], [ENDED, ENDED]);
   await drafts.settled();
   await new Promise((done) => setTimeout(done, 50));
@@ -82,17 +82,17 @@ test('each version reaches the other windows, and once a letter has ended nobody
 });
 
 test('a letter that is written on after its send failed is offered again', async () => {
-  const { drafts, create, sending } = await setUp();
+  const { drafts, create, letters } = await setUp();
   const offered = async () => {
     const answer = await create().kept.list();
     return answer.ok && answer.drafts.length;
   };
   await drafts.keep(draftOf('d-1'));
-  sending.add('d-1');
+  const stop = letters.begin('acc:a', 'd-1', 'leaving');
   await drafts.markSending('acc:a', 'd-1');
   await drafts.keep(draftOf('d-1'));
   assert.equal(await offered(), 0);
-  sending.clear();
+  stop();
   await drafts.keep(draftOf('d-1', { subject: 'again' }));
   assert.equal(await offered(), 1);
 });
@@ -115,13 +115,13 @@ test('files of a letter that went over into another one stay; those of a removed
 });
 
 test('a letter in the outbox is not offered as unsent, its files stay, and what was written since is offered', async () => {
-  const { drafts, create, outbox, main, filesLeft } = await setUp();
+  const { drafts, create, letters, outbox, main, filesLeft } = await setUp();
   const staged = await drafts.files.stage('a.txt', 'text/plain', Buffer.from('A'));
   const sha256 = staged.ok ? staged.file.sha256 : '';
   const draft = draftOf('d-1', { attachments: [fileOf(sha256)], savedAt: Date.now() - 1000 });
   await drafts.keep(draft);
   let isChanged = false;
-  outbox.isWaiting = (accountId, draftId) => accountId + draftId === 'acc:ad-1' && !isChanged;
+  letters.lookIn((accountId, draftId) => (accountId + draftId === 'acc:ad-1' && !isChanged ? 'in_outbox' : undefined));
   outbox.noteVersion = (_accountId, _draftId, version) => void (isChanged = version !== draft.savedAt);
   outbox.neededFiles = () => [sha256];
   const offered = async () => {
@@ -132,7 +132,7 @@ test('a letter in the outbox is not offered as unsent, its files stay, and what 
   await drafts.keep({ ...draft, savedAt: draft.savedAt + 1 });
   assert.equal(await offered(), 1);
 
-  drafts.end('acc:a', 'd-1', 'discarded');
+  letters.end('acc:a', 'd-1', 'discarded');
   await drafts.settled();
   await new Promise((done) => setTimeout(done, 50));
   for (const needed of [[sha256], undefined, []]) {

@@ -1,12 +1,10 @@
 /**
- * Letters that are being written, as the main process holds them: their files, their latest versions, and whether they have
- * come to an end. Read this first; `start.ts` hands its parts to those who save, send and show letters.
+ * Letters that are being written, as the main process holds them: their files and their latest versions. Read this first;
+ * what a letter is doing stands in `letters/letters.ts`.
  */
 import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
-import { IPC } from '../../../bridge/channels.ts';
 import type {
-  DraftNews,
   KeepDraftResult,
   KeptDraftsResult,
   SavedDraftResult,
@@ -25,10 +23,12 @@ import { fetchCached, type EngineAttachmentPorts } from '../attachments/engineAt
 import { engineFetchRaw, untilArrived } from '../attachments/engineFetch.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { MailEngine } from '../mailEngine.ts';
+import { hasEnded, isLeftUnsent } from '../letters/letterRules.ts';
+import type { Letters } from '../letters/letters.ts';
 import { registerDraftChannels } from './channels.ts';
 import { createKeptDrafts } from './keptDrafts.ts';
 import { readDraft } from './savedDraft.ts';
-import { createStagedFiles } from './stagedFiles.ts';
+import type { StagedFiles } from './stagedFiles.ts';
 
 /** A letter with all the files that it may have. */
 const MOST_DRAFT_BYTES = 44 * 1024 * 1024;
@@ -43,15 +43,11 @@ export interface DraftsPorts {
   desktop: Pick<Desktop, 'dialogs' | 'paths' | 'windows'>;
   engine: Pick<MailEngine, 'storeKey' | 'supervisor'>;
   hasAccount(accountId: AccountId): boolean;
-  /** Whether the draft is being sent, with the content that the user has confirmed. */
-  isSending(accountId: AccountId, draftId: string): boolean;
-  /** Whether the engine has begun to hand it to a mail server; undefined when nobody can say. */
-  wasHandedOver(accountId: AccountId, draftId: string): boolean | undefined;
+  files: StagedFiles;
+  letters: Pick<Letters, 'follow' | 'isLeaving' | 'lookIn' | 'refusalOf' | 'stateOf' | 'tell' | 'wasHandedOver'>;
   /** Whether another window than the one of this page has the draft to itself. */
   isShownElsewhere(draftId: string, page: PageContents): boolean;
   outbox: {
-    /** Whether the letter waits there as it is now. */
-    isWaiting(accountId: AccountId, draftId: string): boolean;
     /** Hears of each version, so that the words of another one do not leave. */
     noteVersion(accountId: AccountId, draftId: string, version: number): void;
     /** The files of all letters there; undefined when nobody can say. */
@@ -69,48 +65,43 @@ export interface MessageFileRequest {
 export type Drafts = ReturnType<typeof createDrafts>;
 
 export function createDrafts(ports: DraftsPorts) {
-  const { desktop, engine, hasAccount, isSending, wasHandedOver, isShownElsewhere, outbox, now = Date.now } = ports;
+  const { desktop, engine, hasAccount, files, letters, isShownElsewhere, outbox, now = Date.now } = ports;
   const { supervisor, storeKey } = engine;
   const { userData } = desktop.paths;
   const startedMs = now();
-  const files = createStagedFiles({ userData, seal: storeKey.sealFor('composer files') });
-  const kept = createKeptDrafts({ userData, seal: storeKey.sealFor('composer drafts'), now, wasHandedOver });
+  const kept = createKeptDrafts({
+    userData,
+    seal: storeKey.sealFor('composer drafts'),
+    now,
+    wasHandedOver: letters.wasHandedOver,
+  });
   const nextId = () => supervisor.nextRequestId();
   const messageFiles: EngineAttachmentPorts = {
     port: supervisor,
     nextId,
     cache: { userData, seal: storeKey.sealFor('attachments') },
   };
-  /** Sent or discarded since the start. */
-  const ended = new Set<string>();
   const markedAsSending = new Set<string>();
-  const hasEnded = (accountId: AccountId, draftId: string) => ended.has(draftLockKey(accountId, draftId));
-
-  function tell(news: DraftNews, except?: PageContents): void {
-    for (const { contents } of desktop.windows()) {
-      if (contents !== except && !contents.isDestroyed()) contents.send(IPC.composeDraftNews, news);
-    }
-  }
 
   async function keep(input: unknown, writer?: PageContents): Promise<KeepDraftResult> {
     const draft = parseComposerSnapshot(input);
     if (!draft) return { ok: false, reason: 'invalid_draft' };
     const { accountId, draftId } = draft;
-    if (hasEnded(accountId, draftId) || !hasAccount(accountId)) return { ok: false, reason: 'ended' };
-    tell({ kind: 'changed', draft }, writer);
+    if (letters.refusalOf('keep', accountId, draftId) || !hasAccount(accountId)) return { ok: false, reason: 'ended' };
+    letters.tell({ kind: 'changed', draft }, writer);
     outbox.noteVersion(accountId, draftId, draft.savedAt);
     const key = draftLockKey(accountId, draftId);
     try {
       await kept.keep(draft);
       // Its send has failed, and it was written on.
-      if (!isSending(accountId, draftId) && markedAsSending.delete(key)) await kept.unmarkSending(draftId);
+      if (!letters.isLeaving(accountId, draftId) && markedAsSending.delete(key)) await kept.unmarkSending(draftId);
     } catch (error) {
       console.warn(
         `[tavren-mail][drafts] a draft could not be kept: ${(error as NodeJS.ErrnoException).code ?? 'failed'}`,
       );
       return { ok: false, reason: 'not_written' };
     }
-    return hasEnded(accountId, draftId) ? { ok: false, reason: 'ended' } : { ok: true };
+    return letters.refusalOf('keep', accountId, draftId) ? { ok: false, reason: 'ended' } : { ok: true };
   }
 
   /** Its files go too, unless another letter needs them. */
@@ -129,40 +120,39 @@ export function createDrafts(ports: DraftsPorts) {
   const failed = (what: string) => (error: unknown) =>
     console.warn(`[tavren-mail][drafts] ${what}: ${error instanceof Error ? error.name : 'failed'}`);
 
+  /** Its files stay: another letter may have taken them over, or the engine sends them. */
+  async function forget(draftId: string): Promise<void> {
+    const draft = await kept.find(draftId);
+    if (draft) files.release(filesOfDraft(draft));
+    await kept.remove(draftId);
+  }
+
+  letters.lookIn((accountId, draftId) => (kept.mayBeSent({ accountId, draftId }) ? 'uncertain' : undefined));
+  letters.follow((accountId, draftId, state) => {
+    const isCleared = state === 'scheduled' ? forget(draftId) : removeEnded(accountId, draftId);
+    // It would only be offered once more, and nobody sends it a second time.
+    isCleared.catch(failed('the record of a letter that has gone stays'));
+  });
+
   const drafts = {
     files,
     kept,
     keep,
-    hasEnded,
-    tell,
+    forget,
 
     /** What the page may take up: a letter that is being written in a window of its own is no survivor of a crash. */
     async listFor(page: PageContents): Promise<KeptDraftsResult> {
       const answer = await kept.list();
       if (!answer.ok) return answer;
-      // Where a waiting letter was written on, its newer words are offered.
       const isFree = ({ accountId, draftId }: ComposerDraftSnapshot) =>
-        !isShownElsewhere(draftId, page) && !outbox.isWaiting(accountId, draftId);
+        !isShownElsewhere(draftId, page) && isLeftUnsent(letters.stateOf(accountId, draftId));
       return { ...answer, drafts: answer.drafts.filter(isFree) };
-    },
-
-    /** Nobody may save or send it any more, and every window hears so. */
-    end(accountId: AccountId, draftId: string, how: 'sent' | 'discarded'): void {
-      ended.add(draftLockKey(accountId, draftId));
-      tell({ kind: 'ended', accountId, draftId, how });
-      removeEnded(accountId, draftId).catch(failed('the record of an ended draft stays'));
     },
 
     /** Has to be done before a mail server may get the letter. Without the mark it would only be offered once more. */
     async markSending(accountId: AccountId, draftId: string): Promise<void> {
       markedAsSending.add(draftLockKey(accountId, draftId));
       await kept.markSending(draftId).catch(failed('a send could not be marked'));
-    },
-
-    async forget(draftId: string): Promise<void> {
-      const draft = await kept.find(draftId);
-      if (draft) files.release(filesOfDraft(draft));
-      await kept.remove(draftId);
     },
 
     /** The mailbox was removed from this device, and its letters with it. */
@@ -183,7 +173,7 @@ export function createDrafts(ports: DraftsPorts) {
       const read = await readDraft(accountId, Buffer.from(buffer, byteOffset, byteLength), {
         files,
         now,
-        hasEnded: (draftId) => hasEnded(accountId, draftId),
+        hasEnded: (draftId) => hasEnded(letters.stateOf(accountId, draftId)),
       });
       if (!read.ok) return { ok: false, reason: 'unreadable', error: read.error };
       // Whoever writes it now, or wrote it until the program died, may be ahead of its mailbox.

@@ -6,8 +6,9 @@ import { setImmediate as turn } from 'node:timers/promises';
 import { test } from 'vitest';
 import type { DraftNews } from '../../../bridge/compose.ts';
 import { IPC } from '../../../bridge/channels.ts';
-import type { ChannelEvent, MessageBoxOptions, MessageBoxResult } from '../../runtime/desktop.ts';
+import type { ChannelEvent, MessageBoxOptions, MessageBoxResult, PageContents } from '../../runtime/desktop.ts';
 import { createFakeDesktop, createFakeWindow } from '../fakeDesktop.ts';
+import { createLetters } from '../letters/letters.ts';
 import { createFarewell } from './farewell.ts';
 import { createPendingSends } from './pendingSends.ts';
 import { testSeal } from './sampleDraft.ts';
@@ -16,8 +17,8 @@ import { testSeal } from './sampleDraft.ts';
 function start() {
   const userData = mkdtempSync(join(tmpdir(), 'farewell-'));
   const handlers = new Map<string, (event: ChannelEvent, ...args: unknown[]) => unknown>();
-  const ended = new Set<string>();
-  const sends = createPendingSends({ userData, seal: testSeal, onHold: () => {}, hasEnded: (_, id) => ended.has(id) });
+  const letters = createLetters({ windows: () => [], wasHandedOver: () => undefined });
+  const sends = createPendingSends({ userData, seal: testSeal, letters });
   const { desktop } = createFakeDesktop({ userData });
   sends.registerChannels({ ...desktop.channels, handle: (name, handler) => handlers.set(name, handler) });
   const { window, pushes } = createFakeWindow();
@@ -34,16 +35,17 @@ function start() {
       return promise;
     },
   });
-  const letter = { id: 'one', accountId: 'acc:a', to: [], subject: 'Boats', armedAt: Date.now(), dueAt: Date.now() };
+  const letter = { accountId: 'acc:a', to: [], armedAt: Date.now(), dueAt: Date.now() };
   return {
     boxes,
-    decisions: () => pushes.map(([, news]) => (news as DraftNews & { kind: 'decided' }).how),
+    decisions: (asked = pushes) => asked.map(([, news]) => (news as DraftNews & { kind: 'decided' }).how),
     mayClose: () => farewell.mayClose(page),
-    keep: (status: 'pending' | 'firing') =>
-      handlers.get(IPC.composeKeepPendingSend)!({ sender: page } as ChannelEvent, { ...letter, status }),
-    leave(isSent: boolean) {
-      if (isSent) ended.add('one');
-      sends.forget('one');
+    mayQuit: (...others: PageContents[]) => farewell.mayQuit([page, ...others]),
+    keep: (status: 'pending' | 'firing', id = 'one', subject = 'Boats', sender = page) =>
+      handlers.get(IPC.composeKeepPendingSend)!({ sender } as ChannelEvent, { ...letter, id, subject, status }),
+    leave(isSent: boolean, id = 'one') {
+      if (isSent) letters.end('acc:a', id, 'sent');
+      sends.forget(id);
     },
   };
 }
@@ -113,4 +115,80 @@ test('a question that the letter has overtaken goes away, and a send that takes 
   while (boxes.length < 4) await turn();
   leave(true);
   assert.equal(await patient, true);
+});
+
+/** Three letters count down, and the window is to close. */
+async function startWithThree() {
+  const set = start();
+  for (const [id, subject] of [
+    ['one', 'Boats'],
+    ['two', 'Kites'],
+    ['three', ' '],
+  ] as const) {
+    set.keep('pending', id, subject);
+  }
+  const answer = set.mayClose();
+  await turn();
+  return { ...set, answer };
+}
+
+test('one question names all letters of a window, and its answer holds for all that still wait', async () => {
+  const { answer, boxes, decisions, keep, leave } = await startWithThree();
+  const { message, detail } = boxes[0]!.options;
+  assert.deepEqual(
+    [message, detail?.split('\n').slice(1)],
+    ['3 messages were about to be sent.', ['', '“Boats”', '“Kites”', '“(no subject)”']],
+  );
+  // The first goes by itself, and the question stands.
+  keep('firing');
+  await turn();
+  assert.equal(boxes[0]!.options.signal?.aborted, false);
+  boxes[0]!.answer(2);
+  await turn();
+  assert.deepEqual(decisions(), ['send', 'send']);
+  for (const id of ['two', 'three']) keep('firing', id);
+  await turn();
+  for (const id of ['one', 'two', 'three']) leave(true, id);
+  assert.deepEqual([await answer, boxes.length], [true, 1]);
+});
+
+test('none is stopped in silence: one that had left before the no keeps the window, the others are taken back', async () => {
+  const { answer, boxes, decisions, keep, leave, mayClose } = await startWithThree();
+  keep('firing');
+  await turn();
+  leave(true);
+  boxes[0]!.answer(1);
+  await turn();
+  for (const id of ['two', 'three']) leave(false, id);
+  assert.deepEqual([await answer, decisions()], [false, ['undo', 'undo']]);
+  assert.equal(await mayClose(), true);
+});
+
+test('the question goes when all have gone, and a letter that could not be sent keeps the window at once', async () => {
+  const { answer, boxes, keep, leave } = await startWithThree();
+  for (const id of ['one', 'two', 'three']) keep('firing', id);
+  while (boxes.length < 2) await turn();
+  const [held, leaving] = boxes.map(({ options }) => options);
+  assert.deepEqual([held!.signal?.aborted, leaving!.message], [true, '3 messages are on their way.']);
+  leave(true);
+  await turn();
+  assert.equal(leaving!.signal?.aborted, false);
+  leave(false, 'two');
+  assert.deepEqual([await answer, leaving!.signal?.aborted], [false, true]);
+});
+
+test('who quits is asked once about the letters of all windows', async () => {
+  const { boxes, decisions, keep, leave, mayClose, mayQuit } = start();
+  const other = createFakeWindow();
+  const page = other.window.contents;
+  keep('pending');
+  keep('pending', 'two', 'Kites', page);
+  const answers = [mayQuit(page), mayQuit(page), mayClose()];
+  await turn();
+  assert.match(boxes[0]!.options.detail!, /then Tavren Mail quits\.\n\n“Boats”\n“Kites”$/);
+  boxes[0]!.answer(1);
+  await turn();
+  assert.deepEqual([decisions(), decisions(other.pushes)], [['undo'], ['undo']]);
+  for (const id of ['one', 'two']) leave(false, id);
+  assert.deepEqual([await Promise.all(answers), boxes.length], [[true, true, true], 1]);
 });

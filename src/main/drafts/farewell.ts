@@ -1,9 +1,10 @@
 /**
- * Asks before a window goes in which a confirmed letter can still be taken back, and waits for one that is leaving: closing
- * a window neither sends a letter nor stops it in silence.
+ * Asks before windows go in which confirmed letters can still be taken back, and waits for those that are leaving: closing a
+ * window neither sends a letter nor stops it in silence. There is one question for all of them, and one answer.
  */
 import { setTimeout as delay } from 'node:timers/promises';
 import type { MessageBoxOptions, MessageBoxResult, PageContents } from '../../runtime/desktop.ts';
+import { clipped } from '../../shared/sending/dialogText.ts';
 import type { HeldSend, PendingSends } from './pendingSends.ts';
 
 /** Most letters are gone by then, and nobody has to be asked. */
@@ -12,14 +13,25 @@ const SHORT_WAIT_MS = 2000;
 /** A page that takes longer hangs. */
 const LONGEST_PAGE_MS = 3000;
 
-const HELD = {
-  state: 'has not been sent yet.',
-  detail: 'Without an answer it is sent when its time to undo is over, and then this window closes.',
+interface Question {
+  one(subject: string): string;
+  /** Stays true while some of them go on by themselves. */
+  several(count: number): string;
+  detail(isOne: boolean, whatCloses: string): string;
+  buttons: string[];
+}
+
+const HELD: Question = {
+  one: (subject) => `${subject} has not been sent yet.`,
+  several: (count) => `${count} messages were about to be sent.`,
+  detail: (isOne, whatCloses) =>
+    `Without an answer ${isOne ? 'it' : 'each'} is sent when its time to undo is over, and then ${whatCloses}.`,
   buttons: ['Cancel', 'Don’t send', 'Send now'],
 };
-const LEAVING = {
-  state: 'is being sent.',
-  detail: 'If you close now, Tavren Mail may not learn whether it arrived.',
+const LEAVING: Question = {
+  one: (subject) => `${subject} is being sent.`,
+  several: (count) => `${count} messages are on their way.`,
+  detail: (isOne) => `If you close now, Tavren Mail may not learn whether ${isOne ? 'it' : 'each of them'} arrived.`,
   buttons: ['Wait', 'Close anyway'],
 };
 
@@ -30,58 +42,114 @@ export interface FarewellPorts {
   shortWaitMs?: number;
 }
 
-export function createFarewell({ pendingSends, showBox, shortWaitMs = SHORT_WAIT_MS }: FarewellPorts) {
-  const asking = new Map<PageContents, Promise<boolean>>();
+const nameOf = ({ subject }: HeldSend) => `“${clipped(subject).trim() || '(no subject)'}”`;
 
-  /** Undefined when the letter went on by itself meanwhile. */
-  async function ask(letter: HeldSend, { state, detail, buttons }: typeof HELD): Promise<number | undefined> {
+export function createFarewell({ pendingSends, showBox, shortWaitMs = SHORT_WAIT_MS }: FarewellPorts) {
+  const { changeOf, decide, hasLeft, heldBy } = pendingSends;
+  const asking = new Map<PageContents, Promise<boolean>>();
+  let quitting: Promise<boolean> | undefined;
+
+  /** The same letter at this moment; undefined when its page is done with it. */
+  const nowOf = ({ id, page }: HeldSend) => heldBy([page]).find((letter) => letter.id === id);
+
+  /** False for a letter that was to leave and stays: why it did not is on the screen. */
+  async function fateOf(letter: HeldSend): Promise<boolean> {
+    await changeOf(letter);
+    const now = nowOf(letter);
+    return now ? fateOf(now) : !letter.isFiring || hasLeft(letter);
+  }
+
+  /** Undefined when nothing was left to decide before anybody did. */
+  async function ask(
+    letters: readonly HeldSend[],
+    { one, several, detail, buttons }: Question,
+    whatCloses: string,
+    isSettled: Promise<unknown>,
+  ): Promise<number | undefined> {
     const gone = new AbortController();
-    void pendingSends.changeOf(letter).then(() => gone.abort());
+    void isSettled.then(() => gone.abort());
+    const [first] = letters as [HeldSend];
+    const isOne = letters.length === 1;
     const question: MessageBoxOptions = {
       type: 'question',
-      message: `“${letter.subject.trim() || '(no subject)'}” ${state}`,
-      detail,
+      message: isOne ? one(nameOf(first)) : several(letters.length),
+      detail: [detail(isOne, whatCloses), ...(isOne ? [] : ['', ...letters.map(nameOf)])].join('\n'),
       buttons,
       defaultId: 0,
       cancelId: 0,
       signal: gone.signal,
     };
-    const { response } = await showBox(question, letter.page);
+    const { response } = await showBox(question, first.page);
     return gone.signal.aborted ? undefined : response;
   }
 
-  /** False for a letter that stays: why it did not leave is on the screen. */
-  async function waitFor(letter: HeldSend): Promise<boolean> {
-    const change = pendingSends.changeOf(letter).then(() => true);
-    if (await Promise.race([change, delay(shortWaitMs, false)])) return pendingSends.hasLeft(letter);
-    const answer = await ask(letter, LEAVING);
-    return answer === undefined ? pendingSends.hasLeft(letter) : answer === 1;
+  async function mayLeave(pages: readonly PageContents[]): Promise<boolean> {
+    const letters = heldBy(pages);
+    if (letters.length === 0) return true;
+    const whatCloses = pages.length === 1 ? 'this window closes' : 'Tavren Mail quits';
+    const fates = new Map(letters.map((letter) => [letter, fateOf(letter)]));
+
+    /** Whether all have left; as soon as one stays, so does the window. */
+    async function waitFor(leaving: readonly HeldSend[]): Promise<boolean> {
+      const all = leaving.map((letter) => fates.get(letter)!);
+      const { promise: verdict, resolve } = Promise.withResolvers<boolean>();
+      for (const fate of all) void fate.then((isWell) => isWell || resolve(false));
+      void Promise.all(all).then(() => resolve(true));
+      const early = await Promise.race([verdict, delay(shortWaitMs, undefined)]);
+      if (early !== undefined) return early;
+      const left = leaving.filter(nowOf);
+      const answer = await ask(left, LEAVING, whatCloses, verdict);
+      return answer === undefined ? verdict : answer === 1;
+    }
+
+    async function settle(): Promise<boolean> {
+      const undecided = letters.filter(({ isFiring }) => !isFiring);
+      if (undecided.length === 0) return waitFor(letters);
+      const answer = await ask(undecided, HELD, whatCloses, Promise.all(undecided.map(changeOf)));
+      if (answer === 0) return false;
+      if (answer === undefined) return waitFor(letters);
+
+      const isWaiting = (letter: HeldSend) => nowOf(letter)?.isFiring === false;
+      const isToLeave = answer === 2;
+      const waiting = undecided.filter(isWaiting);
+      const changes = Promise.all(waiting.map(changeOf)).then(() => true);
+      for (const letter of waiting) decide(letter, isToLeave ? 'send' : 'undo');
+      const isDecided = await Promise.race([changes, delay(LONGEST_PAGE_MS, false)]);
+      if (isToLeave) return isDecided && waitFor(letters);
+      // Some had begun to leave before: whoever meant to stop them is shown what became of them.
+      if (undecided.some((letter) => nowOf(letter)?.isFiring || hasLeft(letter))) return false;
+      // A page that does not answer sends nothing either, and the next start says so.
+      return waitFor(letters.filter((letter) => !isWaiting(letter)));
+    }
+
+    if (!(await settle())) return false;
+    const isOther = ({ id }: HeldSend) => !letters.some((letter) => letter.id === id);
+    return heldBy(pages).some(isOther) ? mayLeave(pages) : true;
   }
 
-  async function mayLeave(page: PageContents): Promise<boolean> {
-    const letter = pendingSends.heldBy(page);
-    if (!letter) return true;
-    if (letter.isFiring) return waitFor(letter);
-    const answer = await ask(letter, HELD);
-    if (answer === 0) return false;
-    if (answer === undefined) return mayLeave(page);
-    const change = pendingSends.changeOf(letter).then(() => true);
-    const isToLeave = answer === 2;
-    pendingSends.decide(letter, isToLeave ? 'send' : 'undo');
-    const isDecided = await Promise.race([change, delay(LONGEST_PAGE_MS, false)]);
-    if (isToLeave) return isDecided && mayLeave(page);
-    // It had begun to leave a moment before: whoever meant to stop it is shown what became of it.
-    const isTooLate = isDecided && (pendingSends.heldBy(page) !== undefined || pendingSends.hasLeft(letter));
-    // A page that does not answer sends nothing either, and the next start says so.
-    return !isTooLate;
+  function askFor(pages: readonly PageContents[]): Promise<boolean> {
+    const answer = mayLeave(pages).finally(() => {
+      for (const page of pages) if (asking.get(page) === answer) asking.delete(page);
+    });
+    for (const page of pages) asking.set(page, answer);
+    return answer;
   }
 
   return {
     /** Whether the page's window may close. There is one question at a time, however often somebody clicks. */
-    mayClose(page: PageContents): Promise<boolean> {
-      const answer = asking.get(page) ?? mayLeave(page).finally(() => asking.delete(page));
-      asking.set(page, answer);
-      return answer;
+    mayClose: (page: PageContents): Promise<boolean> => asking.get(page) ?? askFor([page]),
+
+    /** Whether all of these may go at once. */
+    mayQuit(pages: readonly PageContents[]): Promise<boolean> {
+      if (quitting) return quitting;
+      // A window that is just being closed has its own question.
+      const open = pages.flatMap((page) => asking.get(page) ?? []);
+      const answer =
+        open.length === 0
+          ? askFor(pages)
+          : Promise.all(open).then((answers) => !answers.includes(false) && askFor(pages));
+      quitting = answer.finally(() => (quitting = undefined));
+      return quitting;
     },
   };
 }

@@ -73,7 +73,7 @@ export function createKeptDrafts({ userData, seal, now, wasHandedOver }: KeptDra
     }
   }
 
-  const mayBeSent = ({ accountId, draftId }: ComposerDraftSnapshot) =>
+  const mayBeSent = ({ accountId, draftId }: Pick<ComposerDraftSnapshot, 'accountId' | 'draftId'>) =>
     existsSync(pathOf(nameOf(draftId) + SENDING)) && wasHandedOver(accountId, draftId) === true;
 
   /** Also those that may have been sent. Throws when they cannot be looked at. */
@@ -90,6 +90,8 @@ export function createKeptDrafts({ userData, seal, now, wasHandedOver }: KeptDra
     keep: (draft: ComposerDraftSnapshot): Promise<void> => writes.put(nameOf(draft.draftId), draft),
     remove: (draftId: string): Promise<void> => writes.put(nameOf(draftId), null),
     readAll,
+    /** The program died, or lost the answer, while it was sent. */
+    mayBeSent,
     settled: writes.settled,
 
     async find(draftId: string): Promise<ComposerDraftSnapshot | null> {

@@ -7,6 +7,7 @@ import { IPC } from '../../../bridge/channels.ts';
 import type { PendingSendRecord, PendingSendsResult } from '../../../bridge/outbox.ts';
 import type { ChannelEvent } from '../../runtime/desktop.ts';
 import { createFakeDesktop, createFakeWindow } from '../fakeDesktop.ts';
+import { createLetters } from '../letters/letters.ts';
 import { createPendingSends, PENDING_SEND_MAX_AGE_MS, PENDING_SENDS_FOLDER } from './pendingSends.ts';
 import { testSeal } from './sampleDraft.ts';
 
@@ -15,19 +16,17 @@ const NOW = Date.UTC(2030, 0, 7, 12);
 function start(userData = mkdtempSync(join(tmpdir(), 'pending-'))) {
   const { desktop } = createFakeDesktop({ userData });
   const handlers = new Map<string, (event: ChannelEvent, ...args: unknown[]) => unknown>();
-  const sends = createPendingSends({
-    userData,
-    seal: testSeal,
-    onHold: () => {},
-    hasEnded: (_, id) => id === 'sent',
-    now: () => NOW,
-  });
+  const letters = createLetters({ windows: () => [], wasHandedOver: () => undefined });
+  letters.end('acc:a', 'sent', 'sent');
+  letters.lookIn((_accountId, id) => (id === 'queued' ? 'in_outbox' : undefined));
+  const sends = createPendingSends({ userData, seal: testSeal, letters, now: () => NOW });
   sends.registerChannels({ ...desktop.channels, handle: (name, handler) => handlers.set(name, handler) });
   const windowOf = () => {
     const { window, emitFromPage } = createFakeWindow();
     const ask = (channel: string, ...args: unknown[]) =>
       handlers.get(channel)!({ sender: window.contents } as ChannelEvent, ...args);
     return {
+      page: window.contents,
       emitFromPage,
       keep: (id: string, change: Partial<PendingSendRecord> = {}) => {
         const record = { id, accountId: 'acc:a', to: ['bo@x.example'], subject: 'Boats', armedAt: NOW, dueAt: NOW + 1 };
@@ -61,11 +60,23 @@ test('one window holds a letter at a time, and what it does is no matter for a b
   assert.deepEqual([other.keep('a'), main.survivors()], [OK, []]);
 });
 
+test('a full disk costs the notice after a crash, and no question before it', () => {
+  const { sends, userData, windowOf } = start();
+  writeFileSync(join(userData, PENDING_SENDS_FOLDER), 'no folder');
+  const { page, keep } = windowOf();
+  assert.deepEqual(keep('a'), refused('not_written'));
+  assert.deepEqual(
+    sends.heldBy([page]).map(({ id }) => id),
+    ['a'],
+  );
+});
+
 test('after a crash each interrupted send is told until it is dismissed, and one that never began may begin anew', () => {
   const { userData, windowOf } = start();
   const before = windowOf();
   before.keep('counting', { armedAt: NOW - 2 });
   before.keep('leaving', { status: 'firing', armedAt: NOW - 1 });
+  before.keep('queued', { status: 'firing' });
   before.keep('ancient', { armedAt: NOW - PENDING_SEND_MAX_AGE_MS - 1 });
   writeFileSync(join(userData, PENDING_SENDS_FOLDER, '.half.tmp'), 'x');
 

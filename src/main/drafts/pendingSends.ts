@@ -8,12 +8,13 @@ import { z } from 'zod';
 import { IPC } from '../../../bridge/channels.ts';
 import type { DraftNews } from '../../../bridge/compose.ts';
 import type { KeepPendingSendResult, PendingSendRecord, PendingSendsResult } from '../../../bridge/outbox.ts';
-import type { AccountId } from '../../engine/accounts.ts';
 import type { PageContents, Unsubscribe } from '../../runtime/desktop.ts';
 import { isEngineDraftId } from '../../shared/sending/draftIds.ts';
 import type { Channels } from '../channels/channels.ts';
 import { type Seal, StoreKeyUnavailableError } from '../engine/storeKey.ts';
 import { createSealedFolder } from '../files/sealedFolder.ts';
+import { hasEnded } from '../letters/letterRules.ts';
+import type { Letters } from '../letters/letters.ts';
 
 export const PENDING_SENDS_FOLDER = 'pending-sends';
 /** As long as the letter itself would be offered again. */
@@ -39,10 +40,7 @@ const ENDS_OF_A_PAGE = ['load-started', 'process-gone', 'destroyed'] as const;
 export interface PendingSendsPorts {
   userData: string;
   seal: Seal;
-  /** Whether the draft was sent or discarded. */
-  hasEnded(accountId: AccountId, draftId: string): boolean;
-  /** For the other windows that show the letter. */
-  onHold(draftId: string, isHeld: boolean, page: PageContents): void;
+  letters: Pick<Letters, 'follow' | 'hold' | 'refusalOf' | 'release' | 'stateOf'>;
   now?(): number;
 }
 
@@ -54,7 +52,7 @@ export interface HeldSend extends Pick<PendingSendRecord, 'accountId' | 'id' | '
 
 export type PendingSends = ReturnType<typeof createPendingSends>;
 
-export function createPendingSends({ userData, seal, hasEnded, onHold, now = Date.now }: PendingSendsPorts) {
+export function createPendingSends({ userData, seal, letters, now = Date.now }: PendingSendsPorts) {
   const folder = createSealedFolder(join(userData, PENDING_SENDS_FOLDER), seal);
   /** The page in which a letter counts down or is being sent. Without one, its mark has survived a crash. */
   const holders = new Map<string, HeldSend & { release: Unsubscribe; change: PromiseWithResolvers<void> }>();
@@ -73,7 +71,9 @@ export function createPendingSends({ userData, seal, hasEnded, onHold, now = Dat
 
   function hold({ id, accountId, subject, status }: PendingSendRecord, page: PageContents): void {
     const name = nameOf(id);
-    holders.get(name)?.release();
+    const before = holders.get(name);
+    before?.release();
+    if (before && before.accountId !== accountId) letters.release(before.accountId, id, page);
     const ends = ENDS_OF_A_PAGE.map((event) => page.on(event, () => release(name)));
     const change = Promise.withResolvers<void>();
     const letter = { id, accountId, subject, page, isFiring: status === 'firing', change };
@@ -84,7 +84,7 @@ export function createPendingSends({ userData, seal, hasEnded, onHold, now = Dat
         change.resolve();
       },
     });
-    onHold(id, true, page);
+    letters.hold(accountId, id, letter.isFiring ? 'due' : 'counting_down', page);
   }
 
   function release(name: string): void {
@@ -92,7 +92,7 @@ export function createPendingSends({ userData, seal, hasEnded, onHold, now = Dat
     if (!holder) return;
     holder.release();
     holders.delete(name);
-    onHold(holder.id, false, holder.page);
+    letters.release(holder.accountId, holder.id, holder.page);
   }
 
   function forget(id: string): void {
@@ -104,19 +104,22 @@ export function createPendingSends({ userData, seal, hasEnded, onHold, now = Dat
   function keep(input: unknown, page: PageContents): KeepPendingSendResult {
     const { data } = record.safeParse(input);
     if (!data) return { ok: false, reason: 'invalid_record' };
-    if (hasEnded(data.accountId, data.id)) return { ok: false, reason: 'ended' };
-    const name = nameOf(data.id);
+    const { id, accountId, status } = data;
+    const name = nameOf(id);
+    const holder = holders.get(name)?.page;
+    // Whoever was asked anew after a crash has decided about what it left.
+    if (holder && holder !== page) return { ok: false, reason: 'held' };
+    const refusal = letters.refusalOf(status === 'pending' ? 'hold' : 'keep', accountId, id);
+    if (refusal) return { ok: false, reason: refusal };
+    // Also where the disk is full the page goes on, and only the notice after a crash is missing.
+    hold(data, page);
     try {
-      const holder = holders.get(name)?.page;
-      // Whoever was asked anew after a crash has decided about what it left.
-      if (holder && holder !== page) return { ok: false, reason: 'held' };
       folder.write(name, data);
+      return { ok: true };
     } catch (error) {
       console.warn(`[tavren-mail][drafts] a send could not be marked: ${(error as Error).name}`);
       return { ok: false, reason: 'not_written' };
     }
-    hold(data, page);
-    return { ok: true };
   }
 
   /** What a crash interrupted. Each stays until the user has dismissed it. */
@@ -125,8 +128,12 @@ export function createPendingSends({ userData, seal, hasEnded, onHold, now = Dat
       const records: PendingSendRecord[] = [];
       for (const name of folder.names().filter((one) => !holders.has(one))) {
         const found = read(name);
-        // Left half written, or too old to be of use: nobody could dismiss it.
-        if (!found || now() - found.armedAt > PENDING_SEND_MAX_AGE_MS) folder.remove(name);
+        // Left half written, or too old to be of use: nobody could dismiss it. Of a letter in the outbox the outbox tells.
+        const isOver =
+          !found ||
+          now() - found.armedAt > PENDING_SEND_MAX_AGE_MS ||
+          letters.stateOf(found.accountId, found.id) === 'in_outbox';
+        if (isOver) folder.remove(name);
         else records.push(found);
       }
       return { ok: true, records: records.sort((a, b) => b.armedAt - a.armedAt) };
@@ -136,21 +143,26 @@ export function createPendingSends({ userData, seal, hasEnded, onHold, now = Dat
     }
   }
 
+  letters.follow((accountId, draftId, state) => {
+    const name = nameOf(draftId);
+    // A draft of the same id in another mailbox is another letter.
+    if (state !== 'scheduled' && (holders.get(name) ?? read(name))?.accountId === accountId) forget(draftId);
+  });
+
   return {
     forget,
     /** The program ends: no countdown begins a send any more, and the next start tells of each. */
     stop: (): void => void (isStopped = true),
 
-    heldBy: (page: PageContents): HeldSend | undefined => [...holders.values()].find((holder) => holder.page === page),
+    heldBy: (pages: readonly PageContents[]): HeldSend[] =>
+      [...holders.values()].filter(({ page }) => pages.includes(page)),
     /** Resolves when the letter begins to leave, and when that has ended or it was taken back. */
     changeOf: async ({ id }: HeldSend): Promise<void> => holders.get(nameOf(id))?.change.promise,
-    hasLeft: ({ accountId, id }: HeldSend): boolean => hasEnded(accountId, id),
+    hasLeft: ({ accountId, id }: HeldSend): boolean => hasEnded(letters.stateOf(accountId, id)),
     /** The user has decided about the letter outside of its page. */
     decide: ({ id, page }: HeldSend, how: 'send' | 'undo'): void =>
       page.send(IPC.composeDraftNews, { kind: 'decided', draftId: id, how } satisfies DraftNews),
 
-    /** Whether a letter of the mailbox can still be taken back, or is leaving. */
-    isAnyOf: (accountId: AccountId): boolean => [...holders.values()].some((holder) => holder.accountId === accountId),
     /** Whether a letter is leaving at this moment. */
     isAnyFiring: (): boolean => [...holders.values()].some(({ isFiring }) => isFiring),
     clear: (): void => folder.names().forEach((name) => folder.remove(name)),

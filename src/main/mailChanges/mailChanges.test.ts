@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import { test } from 'vitest';
 import type { ExecuteTaskCommand } from '../../../bridge/gates.ts';
 import type { EngineEvent } from '../../engine/events.ts';
+import { createLetters } from '../letters/letters.ts';
 import { createMailChanges } from './mailChanges.ts';
 
 interface Situation {
@@ -14,8 +15,9 @@ interface Situation {
 function setUp({ isEngineRunning = true, failure, answer = async () => true }: Situation = {}) {
   const sent: ExecuteTaskCommand['task'][] = [];
   const published: EngineEvent[] = [];
-  const locked = new Set<string>();
   const ended = new Set<string>();
+  const letters = createLetters({ windows: () => [], wasHandedOver: () => undefined });
+  letters.follow((accountId, draftId) => ended.add(`${accountId} ${draftId}`));
   const change = createMailChanges({
     port: {
       async sendCommand({ request_id, task }) {
@@ -26,9 +28,7 @@ function setUp({ isEngineRunning = true, failure, answer = async () => true }: S
     },
     isEngineRunning: () => isEngineRunning,
     hasAccount: (accountId) => accountId === 'acc:a',
-    isDraftLocked: (accountId, draftId) => locked.has(`${accountId} ${draftId}`),
-    hasDraftEnded: (accountId, draftId) => ended.has(`${accountId} ${draftId}`),
-    onDiscarded: (accountId, draftId) => ended.add(`${accountId} ${draftId}`),
+    letters,
     fillStagedFiles: async (rfc822) =>
       rfc822.includes('lost') ? null : rfc822.replace(/tavren-staged-file:.*/, 'QUJD'),
     publishDispatchFailure: (event) => published.push(event),
@@ -37,7 +37,7 @@ function setUp({ isEngineRunning = true, failure, answer = async () => true }: S
     const ack = await change({ command, request_id: 7, account_id, task });
     return ack.accepted ? ack.requestId : ack.rejection.code;
   };
-  return { change, ask, sent, published, locked, ended };
+  return { change, ask, sent, published, letters, ended };
 }
 
 const star = { op: 'set_starred', message_id: 'm', starred: true };
@@ -77,10 +77,12 @@ test('a change that cannot be handed over is answered all the same', async () =>
 });
 
 test('a draft that is being sent keeps the content that was confirmed', async () => {
-  const { ask, locked } = setUp();
-  locked.add('acc:a d-1');
+  const { ask, letters } = setUp();
+  const stop = letters.begin('acc:a', 'd-1', 'leaving');
   assert.deepEqual([await ask(save('d-1')), await ask(save('d-2'))], ['send_draft_forbidden', 7]);
-  locked.clear();
+  // Nor does it go before it has left.
+  assert.equal(await ask({ op: 'discard_draft', draft_id: 'd-1' }), 'send_draft_forbidden');
+  stop();
   assert.equal(await ask(save('d-1')), 7);
 });
 

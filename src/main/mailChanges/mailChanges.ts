@@ -8,19 +8,14 @@ import type { AccountId } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import type { LongText } from '../../engine/longText.ts';
 import { failureText } from '../../shared/failureText.ts';
-import { draftLockKey } from '../../shared/sending/draftIds.ts';
 import type { Channels } from '../channels/channels.ts';
+import type { Letters } from '../letters/letters.ts';
 import { assertSaveDraftAttachmentIntegrity } from './savedAttachments.ts';
 
 export interface ExecuteTaskPorts {
   port: { sendCommand(command: ExecuteTaskCommand): Promise<EngineEvent> };
   hasAccount(accountId: AccountId): boolean;
-  /** Whether a draft is being sent, with the content that the user has confirmed. */
-  isDraftLocked?(accountId: AccountId, draftId: string): boolean;
-  /** Whether a draft was sent or thrown away. */
-  hasDraftEnded?(accountId: AccountId, draftId: string): boolean;
-  /** The engine has thrown a draft away. */
-  onDiscarded?(accountId: AccountId, draftId: string): void;
+  letters: Pick<Letters, 'begin' | 'end' | 'refusalOf'>;
   publishDispatchFailure(event: EngineEvent): void;
 }
 
@@ -31,18 +26,16 @@ const refuse = (code: Rejection['code'], message: string): ExecuteTaskAck => ({
 });
 
 export function createExecuteTaskHandler(ports: ExecuteTaskPorts) {
-  const { port, hasAccount, isDraftLocked, hasDraftEnded, onDiscarded, publishDispatchFailure } = ports;
-  /** Thrown away, as far as the engine does not refuse it. A version that was on its way must not bring them back. */
-  const goingDrafts = new Set<string>();
+  const { port, hasAccount, letters, publishDispatchFailure } = ports;
 
   async function dispatch(command: ExecuteTaskCommand): Promise<void> {
     const { request_id, account_id, task } = command;
-    const draft = task.op === 'discard_draft' ? draftLockKey(account_id, task.draft_id) : undefined;
-    if (draft) goingDrafts.add(draft);
+    // A version that is on its way must not bring it back.
+    const stop = task.op === 'discard_draft' ? letters.begin(account_id, task.draft_id, 'discarding') : undefined;
     try {
       const answer = await port.sendCommand(command);
       if (task.op === 'discard_draft' && answer.event === 'task_result' && answer.ok) {
-        onDiscarded?.(account_id, task.draft_id);
+        letters.end(account_id, task.draft_id, 'discarded');
       }
     } catch (error) {
       // The engine will never answer, and the page waits for this number.
@@ -53,7 +46,7 @@ export function createExecuteTaskHandler(ports: ExecuteTaskPorts) {
         error: `dispatch_failed: ${failureText(error, 'no answer')}`,
       });
     } finally {
-      if (draft) goingDrafts.delete(draft);
+      stop?.();
     }
   }
 
@@ -67,14 +60,13 @@ export function createExecuteTaskHandler(ports: ExecuteTaskPorts) {
       return refuse('unknown_account', message);
     }
     if (task.op === 'save_draft') {
-      if (isDraftLocked?.(account_id, task.draft_id)) {
-        const message = `draft '${task.draft_id}' is being sent with its confirmed content; save refused`;
-        return refuse('send_draft_forbidden', message);
-      }
-      const isGoing = goingDrafts.has(draftLockKey(account_id, task.draft_id));
-      if (isGoing || hasDraftEnded?.(account_id, task.draft_id)) {
-        return refuse('send_draft_forbidden', `draft '${task.draft_id}' was sent or discarded; save refused`);
-      }
+      const refusal = letters.refusalOf('save', account_id, task.draft_id);
+      const why = refusal === 'being_sent' ? 'is being sent with its confirmed content' : 'was sent or discarded';
+      if (refusal) return refuse('send_draft_forbidden', `draft '${task.draft_id}' ${why}; save refused`);
+    }
+    // Between its save and its send the engine would let go of it, and nobody could say what became of the send.
+    if (task.op === 'discard_draft' && letters.refusalOf('discard', account_id, task.draft_id)) {
+      return refuse('send_draft_forbidden', `draft '${task.draft_id}' is being sent; it was not discarded`);
     }
     void dispatch(command);
     return { accepted: true, requestId: request_id };

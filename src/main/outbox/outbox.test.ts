@@ -11,6 +11,7 @@ import { stagedFileMark } from '../../shared/compose/stagedFiles.ts';
 import type { Channels } from '../channels/channels.ts';
 import { testSeal } from '../drafts/sampleDraft.ts';
 import { acquireEraseSendBarrier, releaseEraseSendBarrier } from '../erase/eraseSendBarrier.ts';
+import { createLetters, type LettersPorts } from '../letters/letters.ts';
 import { buildPersistentStore, type SettingsFile } from '../settings/persistentStore.ts';
 import { createOutbox, OUTBOX_LETTERS_FOLDER, type OutboxPorts } from './outbox.ts';
 import { MAX_OUTBOX_ITEMS, MAX_RECIPIENTS } from './outboxItem.ts';
@@ -35,16 +36,19 @@ const letterOf = (id: string, change: object = {}) => ({
   ...change,
 });
 
-function open(userData = newFolder(), ports: Partial<OutboxPorts> = {}) {
+function open(
+  userData = newFolder(),
+  { wasHandedOver = () => false, ...ports }: Partial<OutboxPorts & LettersPorts> = {},
+) {
+  const letters = createLetters({ windows: () => [], wasHandedOver });
+  letters.end('acc:a', 'sent-before', 'sent');
   const clock = { now: 1000 };
   const dropped: string[] = [];
   const settings = ports.settings ?? buildPersistentStore(userData);
   const outbox = createOutbox({
     userData,
     seal: testSeal,
-    isSending: () => false,
-    wasHandedOver: () => false,
-    hasEnded: (_accountId, draftId) => draftId === 'sent-before',
+    letters,
     isInTrash: (_accountId, header) => header === '<thrown-away>',
     fillStagedFiles: async (text) => (text.includes(GONE) ? null : text),
     dropConsent: (id) => dropped.push(id),
@@ -60,6 +64,7 @@ function open(userData = newFolder(), ports: Partial<OutboxPorts> = {}) {
     (await handlers.get(channel)!({}, ...args)) as Answer;
   return {
     outbox,
+    letters,
     clock,
     dropped,
     settings,
@@ -124,7 +129,7 @@ test('a letter waits whole and sealed, is named by its id, and leaves nothing be
     const path = join(userData, OUTBOX_LETTERS_FOLDER, name);
     assert.deepEqual([statSync(path).mode & 0o777, readFileSync(path, 'latin1').includes('Subject')], [0o600, false]);
   }
-  later.outbox.forgetDraft('acc:a', 'one');
+  later.letters.end('acc:a', 'one', 'sent');
   assert.deepEqual(idsOf(await later.remove('two')), []);
   assert.deepEqual(later.textsLeft(), []);
 });
@@ -223,12 +228,12 @@ test('a letter whose sender died is sent again only if it certainly never left',
   assert.deepEqual(statusOf(await later.list()), decided);
 
   // The window died, and the main process lives on.
-  const busy = new Set(['stayed']);
-  const alive = open(userData, { isSending: (_accountId, draftId) => busy.has(draftId) });
+  const alive = open(userData);
+  const stop = alive.letters.begin('acc:a', 'stayed', 'leaving');
   await alive.update({ id: 'stayed', status: 'sending' });
   alive.clock.now += HOUR_MS;
   assert.equal(statusOf(await alive.list())['stayed'], 'sending');
-  busy.clear();
+  stop();
   assert.equal(statusOf(await alive.list())['stayed'], 'queued');
 });
 
@@ -247,6 +252,9 @@ test('a letter that was written on since is not sent as it was, until it is conf
   assert.deepEqual(ask('one'), { ok: false, reason: 'draft_changed' });
   await enqueue(letterOf('one', { rfc822: messageOf('changed') }));
   assert.ok(ask('one').ok);
+  // Now it is written on in another mailbox.
+  outbox.noteVersion('acc:b', 'one', clock.now);
+  assert.deepEqual(ask('one'), { ok: false, reason: 'draft_changed' });
 });
 
 test('a clock that was set back keeps no old words waiting, and whoever changes or discards a letter takes the yes back', async () => {
@@ -257,9 +265,10 @@ test('a clock that was set back keeps no old words waiting, and whoever changes 
   }
   const later = open(userData);
   later.outbox.noteVersion('acc:a', 'one', 5000);
-  assert.ok(later.outbox.isWaiting('acc:a', 'one'));
+  const isWaiting = () => later.letters.stateOf('acc:a', 'one') === 'in_outbox';
+  assert.ok(isWaiting());
   later.outbox.noteVersion('acc:a', 'one', 400);
-  assert.deepEqual([later.outbox.isWaiting('acc:a', 'one'), later.dropped], [false, ['one']]);
+  assert.deepEqual([isWaiting(), later.dropped], [false, ['one']]);
   // Its old words are no way round that.
   const request = { rail: 'native', source: 'outbox', operationId: 'one', rfc822: messageOf('one') };
   assert.deepEqual(later.outbox.completeRequest(request), { ok: false, reason: 'draft_changed' });

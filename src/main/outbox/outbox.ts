@@ -18,6 +18,7 @@ import type { Channels } from '../channels/channels.ts';
 import type { Seal } from '../engine/storeKey.ts';
 import { eraseSendBarrierHeld } from '../erase/eraseSendBarrier.ts';
 import { createSealedFolder } from '../files/sealedFolder.ts';
+import type { Letters } from '../letters/letters.ts';
 import type { SettingsFile } from '../settings/persistentStore.ts';
 import { filesOf, parseOutboxEnqueueRequest, parseOutboxUpdateStatusRequest } from './outboxItem.ts';
 import { OutboxStore, OutboxUnreadableError } from './outboxStore.ts';
@@ -32,12 +33,7 @@ export interface OutboxPorts {
   userData: string;
   settings: Pick<SettingsFile, 'get' | 'set' | 'state'>;
   seal: Seal;
-  /** Whether this process is sending the draft at this moment. */
-  isSending(accountId: AccountId, draftId: string): boolean;
-  /** Whether the engine has begun to hand it to a mail server; undefined when nobody can say. */
-  wasHandedOver(accountId: AccountId, draftId: string): boolean | undefined;
-  /** Whether the draft was sent or discarded. */
-  hasEnded(accountId: AccountId, draftId: string): boolean;
+  letters: Pick<Letters, 'follow' | 'isLeaving' | 'lookIn' | 'refusalOf' | 'wasHandedOver'>;
   /** Whether the message lies in Trash; false when nobody can say. */
   isInTrash(accountId: AccountId, messageIdHeader: string): boolean;
   /** Puts the files of a message in the place of their marks; null when one is not there. */
@@ -50,7 +46,7 @@ export interface OutboxPorts {
 export type Outbox = ReturnType<typeof createOutbox>;
 
 export function createOutbox(ports: OutboxPorts) {
-  const { settings, isSending, wasHandedOver, hasEnded, fillStagedFiles, now = Date.now } = ports;
+  const { settings, letters, fillStagedFiles, now = Date.now } = ports;
   // A settings file that cannot be read looks empty to its other users, and forgets what they write.
   const whenReadable = <Value>(work: () => Value): Value => {
     const state = settings.state();
@@ -76,13 +72,13 @@ export function createOutbox(ports: OutboxPorts) {
 
   /** The program or the window that was sending it has died. */
   function isInterrupted({ id, status, rail, accountId, draftId }: OutboxItem): boolean {
-    if (status !== 'sending' || (rail === 'native' && isSending(accountId, draftId))) return false;
+    if (status !== 'sending' || (rail === 'native' && letters.isLeaving(accountId, draftId))) return false;
     return !(now() - (begunMs.get(id) ?? -Infinity) < SEND_BEGINS_WITHIN_MS);
   }
 
   /** In the cloud nobody keeps a journal that could tell. */
   const mayHaveLeft = ({ rail, accountId, draftId }: OutboxItem) =>
-    rail !== 'native' || wasHandedOver(accountId, draftId) !== false;
+    rail !== 'native' || letters.wasHandedOver(accountId, draftId) !== false;
 
   function list(): OutboxItem[] {
     const items = store.list();
@@ -109,7 +105,8 @@ export function createOutbox(ports: OutboxPorts) {
       return { items: list(), refused: 'file_missing' };
     }
     // It would be sent a second time.
-    if (hasEnded(String(accountId), String(draftId))) return { items: list(), refused: 'ended' };
+    const refused = letters.refusalOf('keep', String(accountId), String(draftId));
+    if (refused) return { items: list(), refused };
     return store.enqueue(letter, latest.get(draftLockKey(String(accountId), String(draftId))));
   }
 
@@ -126,7 +123,14 @@ export function createOutbox(ports: OutboxPorts) {
 
   /** A mail server may be getting it at this moment: no click changes that. */
   const isLeaving = (id: unknown): boolean =>
-    store.readRows().some((row) => row.id === id && row.rail === 'native' && isSending(row.accountId, row.draftId));
+    store
+      .readRows()
+      .some(
+        (row) =>
+          row.id === id &&
+          row.rail === 'native' &&
+          letters.refusalOf('discard', row.accountId, row.draftId) !== undefined,
+      );
 
   /** For what is done beside a send, which must not fail with it. */
   function attempt(what: string, work: () => void): void {
@@ -136,6 +140,25 @@ export function createOutbox(ports: OutboxPorts) {
       console.warn(`[tavren-mail][outbox] ${what}: ${(error as Error).name}`);
     }
   }
+
+  /** Nothing of it is left to be tried again. */
+  function forgetDraft(accountId: AccountId, draftId: string): void {
+    attempt('a letter that has ended stays in the outbox', () => {
+      for (const { id } of store.readRows().filter(isOfDraft(accountId, draftId))) remove(id);
+    });
+  }
+
+  letters.follow(forgetDraft);
+  letters.lookIn((accountId, draftId) => {
+    try {
+      const row = store.readRows().find(isOfDraft(accountId, draftId));
+      // What was written since is no longer what waits here.
+      if (!row || row.isOutdated) return undefined;
+      return row.status === 'uncertain' ? 'uncertain' : 'in_outbox';
+    } catch {
+      return undefined;
+    }
+  });
 
   return {
     list,
@@ -171,24 +194,16 @@ export function createOutbox(ports: OutboxPorts) {
       }
     },
 
-    /** Whether the draft waits here as it is now; false also when nobody can say. */
-    isWaiting(accountId: AccountId, draftId: string): boolean {
-      try {
-        const row = store.readRows().find(isOfDraft(accountId, draftId));
-        return row !== undefined && !row.isOutdated;
-      } catch {
-        return false;
-      }
-    },
-
     /** A version of a draft is there. The words of another one, which were confirmed, must not leave any more. */
     noteVersion(accountId: AccountId, draftId: string, version: number): void {
       attempt('a letter that was changed could not be marked', () => {
         latest.set(draftLockKey(accountId, draftId), version);
-        const row = store.readRows().find(isOfDraft(accountId, draftId));
-        if (!row || row.isOutdated) return;
-        const isSame = row.version === undefined ? version <= row.createdAt : version === row.version;
-        if (!isSame) outdate(row.id);
+        for (const row of store.readRows()) {
+          if (row.rail !== 'native' || row.draftId !== draftId || row.isOutdated) continue;
+          const isSame = row.version === undefined ? version <= row.createdAt : version === row.version;
+          // It must not leave from one mailbox while it is written on in another.
+          if (!isSame || row.accountId !== accountId) outdate(row.id);
+        }
       });
     },
 
@@ -207,13 +222,6 @@ export function createOutbox(ports: OutboxPorts) {
       attempt('a send could not be marked', () => {
         const item = store.readRows().find(isOfDraft(accountId, draftId));
         if (item) updateStatus({ id: item.id, status: 'sending' });
-      });
-    },
-
-    /** The draft was sent, discarded or put on the schedule: nothing of it is left to be tried again. */
-    forgetDraft(accountId: AccountId, draftId: string): void {
-      attempt('a letter that has ended stays in the outbox', () => {
-        for (const { id } of store.readRows().filter(isOfDraft(accountId, draftId))) remove(id);
       });
     },
 

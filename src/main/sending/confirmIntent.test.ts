@@ -192,6 +192,24 @@ test('asks one question at a time', async () => {
   assert.equal((await next).ok, false);
 });
 
+test('several letters are asked about one after the other, unless nobody needs the answer any more', async () => {
+  const answers: ((isYes: boolean) => void)[] = [];
+  const gone = new Set<string>();
+  const { confirm } = setUp({
+    confirm: () => new Promise((answer) => answers.push(answer)),
+    hasEnded: (_accountId, draftId) => gone.has(draftId),
+  });
+  const ask = (id: string, isWanted?: () => boolean) => confirm(native({ operationId: id, draftId: id }), isWanted);
+  const asked = [ask('one'), ask('discarded'), ask('of-a-closed-window', () => answers.length === 0), ask('two')];
+  await vi.waitFor(() => assert.equal(answers.length, 1));
+  gone.add('discarded');
+  answers[0]!(false);
+  await vi.waitFor(() => assert.equal(answers.length, 2));
+  answers[1]!(true);
+  const reasons = (await Promise.all(asked)).map((answer) => answer.ok || answer.reason);
+  assert.deepEqual(reasons, ['user_cancelled', 'withdrawn', 'withdrawn', true]);
+});
+
 test('a withdrawn confirmation is worth nothing', async () => {
   const { confirm, gate, ledger } = setUp();
   const sent = await confirm(native());

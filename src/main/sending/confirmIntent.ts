@@ -38,6 +38,8 @@ export interface ConfirmIntentDeps {
   /** True only when the user chose the confirm button. */
   confirm(prompt: SendConfirmPrompt, options: { deadline?: number }): Promise<boolean>;
   inform(prompt: SendConfirmPrompt): Promise<void>;
+  /** Whether the draft was sent or discarded. */
+  hasEnded?(accountId: string, draftId: string): boolean;
   now?: () => number;
   /** Gets a line for each decision, without any address or text. */
   audit?: (line: string) => void;
@@ -182,7 +184,7 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
     return { ok: true, asked: { bind: resendSendBind(sendId, fields), prompt, counts: countsOf(fields), confirmed } };
   }
 
-  async function answer(request: unknown): Promise<ConfirmIntentResponse> {
+  async function answer(request: unknown, isWanted: () => boolean): Promise<ConfirmIntentResponse> {
     const fields = fieldsOf(request);
     const { rail, op, token, source, operationId, deadline } = fields;
     if (rail === undefined && op === 'withdraw') {
@@ -230,21 +232,31 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
       return grant(held.heldUntil);
     }
 
+    const { native } = confirmed ?? {};
     const box = await serializer
-      .tryRun(() => deps.confirm(prompt, deadline === undefined ? {} : { deadline: deadline as number }))
+      .runInTurn(operationId, async () => {
+        // Much may have happened while other questions were answered.
+        if (!isWanted() || (native && deps.hasEnded?.(native.accountId, native.draftId))) return undefined;
+        return deps.confirm(prompt, deadline === undefined ? {} : { deadline: deadline as number });
+      })
       .catch(() => undefined);
     if (!box?.ran) {
       const reason = box ? 'busy' : 'dialog_failed';
       decide(reason);
       return { ok: false, reason };
     }
+    if (box.value === undefined) {
+      decide('withdrawn');
+      return { ok: false, reason: 'withdrawn' };
+    }
     decide(box.value ? 'confirm' : 'cancel');
     return box.value ? grant() : { ok: false, reason: 'user_cancelled' };
   }
 
-  return async function confirmIntent(request: unknown): Promise<ConfirmIntentResponse> {
+  /** `isWanted` tells when its turn has come whether anybody still waits for the answer. */
+  return async function confirmIntent(request: unknown, isWanted = () => true): Promise<ConfirmIntentResponse> {
     try {
-      return await answer(request);
+      return await answer(request, isWanted);
     } catch (error) {
       console.error('[tavren-mail][send] a confirmation broke off before it was shown', error);
       return { ok: false, reason: 'dialog_failed' };

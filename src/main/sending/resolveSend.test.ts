@@ -4,6 +4,7 @@ import type { UnfiledSendRow } from '../../data/sendJournal.ts';
 import type { ClientCommand } from '../../engine/commands.ts';
 import type { EngineEvent, ResendPreview } from '../../engine/events.ts';
 import type { SendConfirmPrompt } from '../../shared/sending/dialogText.ts';
+import { createLetters } from '../letters/letters.ts';
 import { ConfirmDialogSerializer } from './confirmDialogSerializer.ts';
 import { sha256Hex } from './digests.ts';
 import { IntentNonceStore } from './intentNonceStore.ts';
@@ -38,7 +39,10 @@ function setUp(overrides: Partial<SendResolveDeps> = {}) {
   let lastId = 0;
   const { confirmResend, resolve } = createSendResolution({
     gate: new IntentNonceStore(),
-    lockedDrafts: new Set(),
+    letters: {
+      ...createLetters({ windows: () => [], wasHandedOver: () => undefined }),
+      end: (accountId, draftId) => void settled.push(`${accountId} ${draftId}`),
+    },
     serializer: new ConfirmDialogSerializer(),
     readJournal: async () => ({ ok: true, rows, retainedAfterFiling: [], resendFailures: [] }),
     async confirm(prompt) {
@@ -65,7 +69,6 @@ function setUp(overrides: Partial<SendResolveDeps> = {}) {
     }),
     nextRequestId: () => ++lastId,
     describeAccount: () => 'ann@x.example',
-    onSettled: (accountId, draftId) => void settled.push(`${accountId} ${draftId}`),
     ...overrides,
   });
   return {

@@ -11,10 +11,10 @@ import type { ResendPreview } from '../../engine/events.ts';
 import { isSha256 } from '../../shared/compose/stagedFiles.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { clipped, neutraliseDialogText, type SendConfirmPrompt } from '../../shared/sending/dialogText.ts';
-import { draftLockKey } from '../../shared/sending/draftIds.ts';
 import { buildResolveSendCommand, isUnconfirmed, type ResolveSendArgs } from '../../shared/sending/resolveSend.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
+import type { Letters } from '../letters/letters.ts';
 import type { ConfirmDialogSerializer } from './confirmDialogSerializer.ts';
 import { canonicalJson } from './digests.ts';
 import type { IntentNonceStore } from './intentNonceStore.ts';
@@ -22,13 +22,13 @@ import type { SavedSendLedger } from './savedSendLedger.ts';
 
 export const NO_SAVED_COPY =
   'The mail engine has no saved copy of this message to send again. Check Sent, then send it from Drafts.';
+const IS_LEAVING = 'This message is being sent already. Nothing extra was sent.';
 const CHANGED_COPY = 'The saved-copy confirmation changed or is invalid. Check Sent, then send from Drafts.';
 
 export interface SendResolveDeps {
   gate: Pick<IntentNonceStore, 'mint' | 'validate'>;
   saved?: Pick<SavedSendLedger, 'forget'>;
-  /** Keys of the drafts that nobody else may write, shared by all that send. */
-  lockedDrafts: Set<string>;
+  letters: Pick<Letters, 'begin' | 'end' | 'refusalOf'>;
   readJournal(): Promise<ListUnfiledSendsResult>;
   /** True only for "Send again". */
   confirm(prompt: SendConfirmPrompt): Promise<boolean>;
@@ -39,8 +39,6 @@ export interface SendResolveDeps {
   nextRequestId(): number;
   /** The address by which the user knows an account. */
   describeAccount(accountId: string): string;
-  /** The message has arrived, or has been sent again. */
-  onSettled?(accountId: string, draftId: string): void;
   audit?(line: string): void;
 }
 
@@ -161,7 +159,7 @@ export async function resolveUncertainSend(
 }
 
 export function createSendResolution(deps: SendResolveDeps) {
-  const { gate, saved, lockedDrafts, confirm, serializer, port, nextRequestId, describeAccount, onSettled } = deps;
+  const { gate, saved, letters, confirm, serializer, port, nextRequestId, describeAccount } = deps;
   const audit = (line: string) => deps.audit?.(line);
   const bindOf = ({ accountId, draftId, messageIdHeader }: UnfiledSendRow, { digest }: ResendPreview) =>
     resendBind(accountId, draftId, messageIdHeader, digest);
@@ -214,18 +212,20 @@ export function createSendResolution(deps: SendResolveDeps) {
       return fail('The send confirmation was not accepted (it may have expired). Nothing was sent.');
     }
     const engine = port();
-    const lock = draftLockKey(accountId, draftId);
     if (!engine) return fail('The mail engine is not running. Nothing was changed.');
-    if (lockedDrafts.has(lock)) return fail('This message is being sent already. Nothing extra was sent.');
-    lockedDrafts.add(lock);
+    if (letters.refusalOf('settle', accountId, draftId)) return fail(IS_LEAVING);
+    const stop = letters.begin(accountId, draftId, 'leaving');
     try {
       const intent = `${token as string};sha256=${copy.saved.digest}`;
       const args = { requestId: nextRequestId(), accountId, draftId, action: 'resend', intent } as const;
       const result = await resolveUncertainSend(engine, args);
-      if (result.ok) saved?.forget(accountId, draftId);
+      if (result.ok) {
+        saved?.forget(accountId, draftId);
+        letters.end(accountId, draftId, 'sent');
+      }
       return result;
     } finally {
-      lockedDrafts.delete(lock);
+      stop();
     }
   }
 
@@ -240,11 +240,11 @@ export function createSendResolution(deps: SendResolveDeps) {
       }
       const engine = port();
       if (!engine) return fail('The mail engine is not running. Nothing was changed.');
-      const result =
-        action === 'resend'
-          ? await resend(accountId, draftId, intent)
-          : await resolveUncertainSend(engine, { requestId: nextRequestId(), accountId, draftId, action });
-      if (result.ok) onSettled?.(accountId, draftId);
+      if (action === 'resend') return resend(accountId, draftId, intent);
+      // What becomes of this send nobody knows before it has ended.
+      if (letters.refusalOf('settle', accountId, draftId)) return fail(IS_LEAVING);
+      const result = await resolveUncertainSend(engine, { requestId: nextRequestId(), accountId, draftId, action });
+      if (result.ok) letters.end(accountId, draftId, 'sent');
       return result;
     },
   };

@@ -6,6 +6,8 @@ import type { ClientCommand, Command } from '../../engine/commands.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
+import { createLetters } from '../letters/letters.ts';
+import { ConfirmedSendLedger } from './confirmedSendLedger.ts';
 import { sha256Hex } from './digests.ts';
 import { SCHEDULED_SEND_GRACE_MS } from './scheduledSends.ts';
 import { createSending } from './sending.ts';
@@ -35,6 +37,8 @@ function setUp(answers: Partial<Record<ClientCommand['command'], Answer>> = {}) 
   const state = { phase: 'running' as ReturnType<EngineSupervisor['status']>['phase'], response: 1 };
   const handlers = new Map<string, (event: unknown, ...args: unknown[]) => unknown>();
   let lastId = 0;
+  const letters = createLetters({ windows: () => [], wasHandedOver: () => undefined });
+  letters.follow((accountId, draftId, how) => told.push(how === 'scheduled' ? `${accountId} ${draftId}` : how));
   const sending = createSending({
     supervisor: {
       nextRequestId: () => ++lastId,
@@ -55,17 +59,16 @@ function setUp(answers: Partial<Record<ClientCommand['command'], Answer>> = {}) 
     },
     fillStagedFiles: async (text) => text,
     sizeOfStagedFile: () => undefined,
-    hasEnded: () => false,
-    onSent: () => void told.push('sent'),
-    onScheduled: (accountId, draftId) => void told.push(`${accountId} ${draftId}`),
+    letters,
+    ledger: new ConfirmedSendLedger(),
     readJournal: async () => ({ ok: false, reason: 'no_local_store', error: '' }),
-    wasHandedOver: () => undefined,
     completeRequest: (request) => ({ ok: true, request }),
   });
   sending.registerChannels({
     handle: (name: string, handler: never) => handlers.set(name, handler),
   } as never as Channels);
-  const ask = async (channel: string, ...args: unknown[]) => handlers.get(channel)!({}, ...args);
+  const ask = async (channel: string, ...args: unknown[]) =>
+    handlers.get(channel)!({ sender: { isDestroyed: () => false } }, ...args);
   return {
     commands,
     boxes,

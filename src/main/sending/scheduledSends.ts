@@ -19,10 +19,10 @@ import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
 import type { ScheduledSendInfo } from '../../engine/events.ts';
 import { piecesOf } from '../../engine/longText.ts';
 import { failureText } from '../../shared/failureText.ts';
-import { draftLockKey } from '../../shared/sending/draftIds.ts';
 import { headOf, parseRfc822Headers } from '../../shared/sending/headerReader.ts';
 import type { Channels } from '../channels/channels.ts';
 import { type EngineCommandPort, unexpectedAnswer } from '../engine/ports.ts';
+import type { Letters } from '../letters/letters.ts';
 import type { ConfirmedSendLedger } from './confirmedSendLedger.ts';
 import { nativeSendBind } from './digests.ts';
 import type { IntentNonceStore } from './intentNonceStore.ts';
@@ -35,8 +35,7 @@ export type ScheduledSendEngine = Pick<EngineCommandPort, 'sendCommand' | 'nextR
 export interface ScheduleSendDeps {
   gate: Pick<IntentNonceStore, 'validate'>;
   ledger: Pick<ConfirmedSendLedger, 'take'>;
-  /** Keys of the drafts that nobody else may write, shared by all that send. */
-  lockedDrafts: Set<string>;
+  letters: Pick<Letters, 'begin' | 'refusalOf' | 'schedule'>;
   /** Null when none runs. */
   engine(): ScheduledSendEngine | null;
   hasAccount(accountId: string): boolean;
@@ -45,16 +44,16 @@ export interface ScheduleSendDeps {
 const refuse = (rejectedReason: ScheduleSendRejection, error?: string) =>
   ({ ok: false, rejectedReason, ...(error !== undefined && { error }) }) as const;
 
-export function createScheduleSendHandler({ gate, ledger, lockedDrafts, engine, hasAccount }: ScheduleSendDeps) {
+export function createScheduleSendHandler({ gate, ledger, letters, engine, hasAccount }: ScheduleSendDeps) {
   return async function schedule(request: ScheduleSendRequest): Promise<ScheduleSendResult> {
     const { operationId, accountId, draftId, sendAt, intentToken } = fieldsOf(
       request,
     ) as unknown as ScheduleSendRequest;
     const isComplete = [accountId, draftId, intentToken].every(isNonEmptyText) && Number.isFinite(sendAt);
     if (!isComplete) return refuse('missing');
-    const lock = draftLockKey(accountId, draftId);
     // Up to here nothing is used up: the same confirmation can do it later.
-    if (lockedDrafts.has(lock)) return refuse('send_in_progress');
+    const refusal = letters.refusalOf('send', accountId, draftId);
+    if (refusal) return refuse(refusal);
     const port = engine();
     if (!port) return refuse('engine_unavailable');
 
@@ -74,7 +73,7 @@ export function createScheduleSendHandler({ gate, ledger, lockedDrafts, engine, 
     const { to, cc, bcc, subject } = read.headers;
 
     const confirmExpiresAt = sendAt + SCHEDULED_SEND_GRACE_MS;
-    lockedDrafts.add(lock);
+    const stop = letters.begin(accountId, draftId, 'leaving');
     try {
       const answer = await port.sendCommand({
         command: 'schedule_send',
@@ -90,11 +89,13 @@ export function createScheduleSendHandler({ gate, ledger, lockedDrafts, engine, 
         ...(fromIdentity && { from_identity: fromIdentity }),
       });
       if (answer.event !== 'task_result') return refuse('outcome_unknown');
-      return answer.ok ? { ok: true, sendAt, confirmExpiresAt } : refuse('engine_refused', answer.error ?? undefined);
+      if (!answer.ok) return refuse('engine_refused', answer.error ?? undefined);
+      letters.schedule(accountId, draftId);
+      return { ok: true, sendAt, confirmExpiresAt };
     } catch {
       return refuse('outcome_unknown');
     } finally {
-      lockedDrafts.delete(lock);
+      stop();
     }
   };
 }
@@ -189,17 +190,24 @@ export async function cancelScheduledSend(
 }
 
 export interface ScheduledSendHandlers extends Pick<RescheduleDeps, 'engine' | 'schedule'> {
+  letters: Pick<Letters, 'hearSchedule' | 'unschedule'>;
   reschedule(request: RescheduleSendRequest): Promise<RescheduleSendResult>;
 }
 
 export function registerScheduledSendIpc(
   channels: Channels,
-  { schedule, reschedule, engine }: ScheduledSendHandlers,
+  { schedule, reschedule, engine, letters }: ScheduledSendHandlers,
 ): void {
   channels.handle(IPC.scheduleSend, (_event, request) => schedule(request as ScheduleSendRequest));
   channels.handle(IPC.scheduledSendReschedule, (_event, request) => reschedule(request as RescheduleSendRequest));
-  channels.handle(IPC.scheduledSendsList, () => listScheduledSends(engine()));
-  channels.handle(IPC.scheduledSendCancel, (_event, accountId, draftId) =>
-    cancelScheduledSend(engine(), accountId, draftId),
-  );
+  channels.handle(IPC.scheduledSendsList, async () => {
+    const answer = await listScheduledSends(engine());
+    if (answer.ok) letters.hearSchedule(answer.sends);
+    return answer;
+  });
+  channels.handle(IPC.scheduledSendCancel, async (_event, accountId, draftId) => {
+    const answer = await cancelScheduledSend(engine(), accountId, draftId);
+    if (answer.ok) letters.unschedule(String(accountId), String(draftId));
+    return answer;
+  });
 }

@@ -16,10 +16,10 @@ import {
   REFUSED_FOR_GOOD,
 } from '../../engine/tasks.ts';
 import { classifySaveDraftFailure } from '../../shared/saveDraftFailure.ts';
-import { draftLockKey } from '../../shared/sending/draftIds.ts';
 import { mintIntentPreviewToken } from '../../shared/sending/intentPreview.ts';
 import { type EngineCommandPort, unexpectedAnswer } from '../engine/ports.ts';
 import { ENGINE_DIED } from '../engine/requests.ts';
+import type { Letters } from '../letters/letters.ts';
 import type { ConfirmedSend, ConfirmedSendLedger } from './confirmedSendLedger.ts';
 import type { IntentNonceStore } from './intentNonceStore.ts';
 
@@ -33,14 +33,11 @@ interface Consents {
 }
 
 export interface SendDraftDeps extends Consents {
-  /** Keys of the drafts that nobody else may write, shared by all that send. */
-  lockedDrafts: Set<string>;
+  letters: Pick<Letters, 'begin' | 'end' | 'refusalOf' | 'wasHandedOver'>;
   port: Pick<EngineCommandPort, 'sendCommand'>;
   nextId(): number;
   /** Whether the engine holds the account and may write to it. */
   hasAccount(accountId: string): boolean;
-  /** Whether the engine has begun to hand the draft to a mail server; undefined when nobody can say. */
-  wasHandedOver?: ((accountId: string, draftId: string) => boolean | undefined) | undefined;
   /** Runs before the engine may hand the message to a mail server. */
   beforeHandOver?: ((accountId: string, draftId: string) => Promise<void>) | undefined;
   /** Remembers the text of a send, for the case that its outcome stays unknown. */
@@ -62,7 +59,7 @@ function spend({ gate, ledger }: Consents, { intentToken, operationId }: SendDra
 }
 
 export function createSendDraftHandler(deps: SendDraftDeps) {
-  const { ledger, lockedDrafts, port, nextId, hasAccount, wasHandedOver, beforeHandOver, saved } = deps;
+  const { ledger, letters, port, nextId, hasAccount, beforeHandOver, saved } = deps;
 
   /** The engine's verdict; throws when none comes. */
   async function execute(accountId: string, requestId: number, task: MailTaskWire) {
@@ -103,7 +100,7 @@ export function createSendDraftHandler(deps: SendDraftDeps) {
     );
     if (answer instanceof Error) {
       // Its record of a send comes before the first byte.
-      const hasSentNothing = answer.message === ENGINE_DIED && wasHandedOver?.(accountId, draftId) === false;
+      const hasSentNothing = answer.message === ENGINE_DIED && letters.wasHandedOver(accountId, draftId) === false;
       // Otherwise it may have got the command and be sending.
       if (!hasSentNothing) return refuse('post_transport_uncertain');
       ledger.holdForReplay(confirmed);
@@ -120,9 +117,9 @@ export function createSendDraftHandler(deps: SendDraftDeps) {
 
   return async function sendDraft(request: SendDraftRequest): Promise<SendDraftResult> {
     const { accountId, draftId, intentToken } = request;
-    const lock = draftLockKey(accountId, draftId);
-    // Nothing is used up: the same confirmation can send once the other send has ended.
-    if (lockedDrafts.has(lock)) return refuse('send_in_progress');
+    // Nothing is used up: the same confirmation can send once the other send has failed.
+    const refusal = letters.refusalOf('send', accountId, draftId);
+    if (refusal) return refuse(refusal);
     const { confirmed, verdict } = spend(deps, request);
     if (!verdict.ok) return refuse(verdict.reason);
     const native = confirmed?.native;
@@ -131,11 +128,14 @@ export function createSendDraftHandler(deps: SendDraftDeps) {
     if (!hasAccount(accountId)) {
       return refuse(isPlatformShapedAccountId(accountId) ? 'account_cannot_send' : 'no_account');
     }
-    lockedDrafts.add(lock);
+    const stop = letters.begin(accountId, draftId, 'leaving');
     try {
-      return await saveAndSend(confirmed, native, intentToken);
+      const result = await saveAndSend(confirmed, native, intentToken);
+      // Before anybody may write it again.
+      if (result.ok) letters.end(accountId, draftId, 'sent');
+      return result;
     } finally {
-      lockedDrafts.delete(lock);
+      stop();
     }
   };
 }

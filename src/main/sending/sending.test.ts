@@ -8,6 +8,8 @@ import { stagedFileMark } from '../../shared/compose/stagedFiles.ts';
 import type { Channels } from '../channels/channels.ts';
 import { ENGINE_DIED } from '../engine/requests.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
+import { createLetters } from '../letters/letters.ts';
+import { ConfirmedSendLedger } from './confirmedSendLedger.ts';
 import { sha256Hex } from './digests.ts';
 import { classifyEngineSendError, ENGINE_STOPPED_BEFORE } from './sendDraft.ts';
 import { createSending } from './sending.ts';
@@ -23,6 +25,8 @@ function setUp(execute: Execute = async () => null) {
   const engine = { phase: 'running' as EngineStatus['phase'], response: 1, hasRecord: false };
   const handlers = new Map<string, (event: unknown, request: unknown) => unknown>();
   let lastId = 0;
+  const letters = createLetters({ windows: () => [], wasHandedOver: () => engine.hasRecord });
+  letters.end('acc:a', 'discarded', 'discarded');
   const sending = createSending({
     supervisor: {
       nextRequestId: () => ++lastId,
@@ -43,16 +47,22 @@ function setUp(execute: Execute = async () => null) {
     },
     fillStagedFiles: async (text) => text,
     sizeOfStagedFile: () => undefined,
-    hasEnded: (_accountId, draftId) => draftId === 'discarded',
-    wasHandedOver: () => engine.hasRecord,
-    onSent: (accountId, draftId) => void ended.push(`${accountId} ${draftId}`),
-    onScheduled: (accountId, draftId) => void ended.push(`later: ${accountId} ${draftId}`),
+    letters: {
+      ...letters,
+      end(accountId, draftId) {
+        // There is no moment in which it could be written again.
+        assert.ok(letters.isLeaving(accountId, draftId));
+        ended.push(`${accountId} ${draftId}`);
+      },
+    },
+    ledger: new ConfirmedSendLedger(),
     readJournal: async () => ({ ok: false, reason: 'no_local_store', error: '' }),
     completeRequest: (request) => ({ ok: true, request }),
   });
   const channels = { handle: (channel: string, handler: never) => void handlers.set(channel, handler) };
   sending.registerChannels(channels as Channels);
-  const ask = <Answer>(channel: string, request: unknown) => handlers.get(channel)!({}, request) as Promise<Answer>;
+  const ask = <Answer>(channel: string, request: unknown) =>
+    handlers.get(channel)!({ sender: { isDestroyed: () => false } }, request) as Promise<Answer>;
   const confirm = async (draftId = 'd', change: object = {}) => {
     const request = { rail: 'native', source: 'composer', operationId: 'op', accountId: 'acc:a', draftId };
     const answer = await ask<ConfirmIntentResponse>(IPC.confirmIntent, {
@@ -70,7 +80,7 @@ function setUp(execute: Execute = async () => null) {
       intentToken,
       ...change,
     });
-  return { sending, engine, frames, boxes, ended, confirm, send };
+  return { letters, engine, frames, boxes, ended, confirm, send };
 }
 
 const text = (draftId: string) => `To: bob@two.test\r\nSubject: ${draftId}\r\n\r\nText\r\n`;
@@ -203,7 +213,7 @@ test.for<{
   },
   { name: 'a send without an answer', send: broken, result: refused('post_transport_uncertain'), isHeld: false },
 ])('tells what became of it after $name', async ({ save, send: sendOutcome, result, isHeld, hasRecord = false }) => {
-  const { confirm, send, frames, boxes, ended, sending, engine } = setUp(async ({ op }) =>
+  const { confirm, send, frames, boxes, ended, letters, engine } = setUp(async ({ op }) =>
     op === 'save_draft' ? save?.() : sendOutcome?.(),
   );
   engine.hasRecord = hasRecord;
@@ -212,26 +222,23 @@ test.for<{
     frames.map(({ op }) => op),
     save ? ['save_draft'] : ['save_draft', 'send_draft'],
   );
-  assert.deepEqual([ended, sending.isDraftLocked('acc:a', 'd')], [[], false]);
+  assert.deepEqual([ended, letters.isLeaving('acc:a', 'd')], [[], false]);
   await confirm('d', { source: 'outbox' });
   assert.equal(boxes.length, isHeld ? 1 : 2);
 });
 
 test('a draft that is being sent is sent by nobody else, and the other confirmation stays good', async () => {
   const saving = Promise.withResolvers<null>();
-  const { sending, confirm, send, frames, ended } = setUp(async ({ op }) =>
+  const { letters, confirm, send, frames, ended } = setUp(async ({ op }) =>
     op === 'save_draft' ? saving.promise : null,
   );
   const [first, second] = [await confirm(), await confirm()];
   const sent = send(first);
   assert.deepEqual(await send(second), refused('send_in_progress'));
-  assert.deepEqual(
-    [frames.length, sending.isDraftLocked('acc:a', 'd'), sending.isDraftLocked('acc:a', 'e')],
-    [1, true, false],
-  );
+  assert.deepEqual([frames.length, letters.isLeaving('acc:a', 'd'), letters.isLeaving('acc:a', 'e')], [1, true, false]);
   saving.resolve(null);
   assert.ok((await sent).ok);
-  assert.equal(sending.isDraftLocked('acc:a', 'd'), false);
+  assert.equal(letters.isLeaving('acc:a', 'd'), false);
   assert.ok((await send(second)).ok);
   assert.equal(ended.length, 2);
 });
