@@ -43,7 +43,7 @@ test('the page gets the 21 root keys and can change nothing at any level', () =>
 });
 
 test('no two channels share a name', () => {
-  const { MAILTO_CHANNELS, ...maps } = channels;
+  const { MAILTO_CHANNELS, UNANSWERED: _, ...maps } = channels;
   const names = [
     MAILTO_CHANNELS.openCompose,
     ...Object.values(maps).flatMap((map): string[] => (typeof map === 'string' ? [map] : Object.values(map))),

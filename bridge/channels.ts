@@ -138,26 +138,84 @@ import type {
   SettingsState,
 } from './settings.ts';
 
+/**
+ * No handler answers these yet: a page that asks is refused with "No handler registered". Whoever brings a handler moves
+ * its channel into the group below that spreads it. The types take no handler for what stands here, and the test of the
+ * start-up misses one for everything else.
+ */
+export const UNANSWERED = {
+  auth: {
+    tavrenAuthState: 'tavren:authState',
+    tavrenLogin: 'tavren:login',
+    tavrenLogout: 'tavren:logout',
+    tavrenChat: 'tavren:chat',
+    tavrenLinkBegin: 'tavren:link:begin',
+    tavrenLinkAwait: 'tavren:link:await',
+    tavrenLinkCancel: 'tavren:link:cancel',
+    tavrenRememberState: 'tavren:remember:state',
+    tavrenRememberForget: 'tavren:remember:forget',
+    tavrenSessionLapse: 'tavren:session:lapse',
+  },
+  calendar: {
+    listAccounts: 'tavren:calendar:list-accounts',
+    setWriteEnabled: 'tavren:calendar:set-write-enabled',
+    createEvent: 'tavren:calendar:create-event',
+    updateEvent: 'tavren:calendar:update-event',
+    deleteEvent: 'tavren:calendar:delete-event',
+    rsvp: 'tavren:calendar:rsvp',
+    addAccount: 'tavren:calendar:add-account',
+    removeAccount: 'tavren:calendar:remove-account',
+    listLocalEvents: 'tavren:calendar:list-local-events',
+  },
+  claude: {
+    claudeSetToken: 'tavren:claude:set-token',
+    claudeClearToken: 'tavren:claude:clear-token',
+    claudeGetStatus: 'tavren:claude:get-status',
+    claudeAiComplete: 'tavren:claude:ai-complete',
+  },
+  cloud: {
+    platformListThreads: 'tavren:live:platformListThreads',
+    platformGetThreadMessages: 'tavren:live:platformGetThreadMessages',
+    platformTriage: 'tavren:live:platform-triage',
+    platformCalendar: 'tavren:live:platform-calendar',
+    platformDownloadAttachment: 'tavren:live:platform-download-attachment',
+    platformRequestSend: 'tavren:live:platform-request-permissions',
+    platformOpenAttachment: 'tavren:live:platform-open-attachment',
+  },
+  app: {
+    platformSend: 'tavren:live:platform-send',
+    getConnectorConfig: 'tavren:live:get-connector-config',
+    connectorFetch: 'tavren:live:connector-fetch',
+    confirmConnectedAction: 'tavren:live:confirm-connected-action',
+    commitConnectedAction: 'tavren:live:commit-connected-action',
+    clearCrashReports: 'tavren:diagnostics:clear-crashes',
+    eraseLocalMailData: 'tavren:settings:erase-local-mail',
+    semanticSearchStatus: 'tavren:settings:semantic-search:status',
+    semanticSearchEnable: 'tavren:settings:semantic-search:enable',
+    semanticSearchDisable: 'tavren:settings:semantic-search:disable',
+    crashReportingGetState: 'crashReporting:getState',
+    crashReportingSetOptIn: 'crashReporting:setOptIn',
+    domainSendStatus: 'tavren:settings:domain-send:status',
+    domainSendSetKey: 'tavren:settings:domain-send:set-key',
+    domainSendRemoveKey: 'tavren:settings:domain-send:remove-key',
+    domainSendCompose: 'tavren:settings:domain-send:compose',
+    agentAccessStatus: 'tavren:settings:agent-access:status',
+    agentAccessEncryptionAvailable: 'tavren:settings:agent-access:encryption-available',
+    agentAccessEnable: 'tavren:settings:agent-access:enable',
+    agentAccessDisable: 'tavren:settings:agent-access:disable',
+    agentAccessRegenerate: 'tavren:settings:agent-access:regenerate',
+    notificationsGetAll: 'tavren:notifications:get-all',
+    notificationsSet: 'tavren:notifications:set',
+    notificationsSetAccountLevel: 'tavren:notifications:set-account-level',
+  },
+} as const;
+
 export const AUTH_IPC = {
-  tavrenAuthState: 'tavren:authState',
-  tavrenLogin: 'tavren:login',
-  tavrenLogout: 'tavren:logout',
-  tavrenChat: 'tavren:chat',
-  tavrenLinkBegin: 'tavren:link:begin',
-  tavrenLinkAwait: 'tavren:link:await',
-  tavrenLinkCancel: 'tavren:link:cancel',
-  tavrenRememberState: 'tavren:remember:state',
-  tavrenRememberForget: 'tavren:remember:forget',
-  tavrenSessionLapse: 'tavren:session:lapse',
+  ...UNANSWERED.auth,
   tavrenSessionLapseEvent: 'tavren:session:lapse:event',
 } as const;
 
-export const CLAUDE_IPC = {
-  claudeSetToken: 'tavren:claude:set-token',
-  claudeClearToken: 'tavren:claude:clear-token',
-  claudeGetStatus: 'tavren:claude:get-status',
-  claudeAiComplete: 'tavren:claude:ai-complete',
-} as const;
+export const CLAUDE_IPC = UNANSWERED.claude;
 
 export const MAILTO_IPC = {
   getDefaultClient: 'tavren:mailto:get-default-client',
@@ -170,15 +228,7 @@ export const MAILTO_CHANNELS = { openCompose: 'tavren:compose:open', ...MAILTO_I
 export const COMPOSE_OPEN_POPOUT_CHANNEL = 'tavren:compose:open-popout';
 export const MENU_ACTION_CHANNEL = 'tavren:menu:action';
 
-export const PLATFORM_READ_IPC = {
-  platformListThreads: 'tavren:live:platformListThreads',
-  platformGetThreadMessages: 'tavren:live:platformGetThreadMessages',
-  platformTriage: 'tavren:live:platform-triage',
-  platformCalendar: 'tavren:live:platform-calendar',
-  platformDownloadAttachment: 'tavren:live:platform-download-attachment',
-  platformRequestSend: 'tavren:live:platform-request-permissions',
-  platformOpenAttachment: 'tavren:live:platform-open-attachment',
-} as const;
+export const PLATFORM_READ_IPC = UNANSWERED.cloud;
 
 export const MESSAGE_EXPORT_IPC = {
   print: 'tavren:message:print',
@@ -190,19 +240,11 @@ export const MESSAGE_EXPORT_IPC = {
 
 export const MESSAGE_EXPORT_RAW_IPC = 'message-export:raw';
 
-export const CALENDAR_IPC = {
-  listAccounts: 'tavren:calendar:list-accounts',
-  setWriteEnabled: 'tavren:calendar:set-write-enabled',
-  createEvent: 'tavren:calendar:create-event',
-  updateEvent: 'tavren:calendar:update-event',
-  deleteEvent: 'tavren:calendar:delete-event',
-  rsvp: 'tavren:calendar:rsvp',
-  addAccount: 'tavren:calendar:add-account',
-  removeAccount: 'tavren:calendar:remove-account',
-  listLocalEvents: 'tavren:calendar:list-local-events',
-} as const;
+export const CALENDAR_IPC = UNANSWERED.calendar;
 
 export const IPC = {
+  ...UNANSWERED.app,
+
   getAppearanceSync: 'tavren:get-theme-sync',
   setThemePreference: 'tavren:set-theme-preference',
   setDensity: 'tavren:set-density',
@@ -246,7 +288,6 @@ export const IPC = {
   accountRoutes: 'tavren:live:account-routes',
   accountRoutesChanged: 'tavren:live:account-routes-changed',
 
-  platformSend: 'tavren:live:platform-send',
   outboxEnqueue: 'tavren:live:outbox-enqueue',
   outboxList: 'tavren:live:outbox-list',
   outboxUnreadable: 'tavren:live:outbox-unreadable',
@@ -258,11 +299,6 @@ export const IPC = {
   scheduledSendCancel: 'tavren:live:scheduled-send-cancel',
   resolveSendConfirm: 'tavren:live:resolve-send-confirm',
   resolveSend: 'tavren:live:resolve-send',
-
-  getConnectorConfig: 'tavren:live:get-connector-config',
-  connectorFetch: 'tavren:live:connector-fetch',
-  confirmConnectedAction: 'tavren:live:confirm-connected-action',
-  commitConnectedAction: 'tavren:live:commit-connected-action',
 
   engineDownloadAttachment: 'tavren:live:engine-download-attachment',
   fetchAttachmentContent: 'tavren:live:fetch-attachment-content',
@@ -308,26 +344,7 @@ export const IPC = {
   settingsPruneIdentities: 'tavren:settings:prune-identities',
   setMotionPreference: 'tavren:settings:set-motion-preference',
   setDirection: 'tavren:settings:set-direction',
-  clearCrashReports: 'tavren:diagnostics:clear-crashes',
-  eraseLocalMailData: 'tavren:settings:erase-local-mail',
-  semanticSearchStatus: 'tavren:settings:semantic-search:status',
-  semanticSearchEnable: 'tavren:settings:semantic-search:enable',
-  semanticSearchDisable: 'tavren:settings:semantic-search:disable',
-  crashReportingGetState: 'crashReporting:getState',
-  crashReportingSetOptIn: 'crashReporting:setOptIn',
-  domainSendStatus: 'tavren:settings:domain-send:status',
-  domainSendSetKey: 'tavren:settings:domain-send:set-key',
-  domainSendRemoveKey: 'tavren:settings:domain-send:remove-key',
-  domainSendCompose: 'tavren:settings:domain-send:compose',
-  agentAccessStatus: 'tavren:settings:agent-access:status',
-  agentAccessEncryptionAvailable: 'tavren:settings:agent-access:encryption-available',
-  agentAccessEnable: 'tavren:settings:agent-access:enable',
-  agentAccessDisable: 'tavren:settings:agent-access:disable',
-  agentAccessRegenerate: 'tavren:settings:agent-access:regenerate',
 
-  notificationsGetAll: 'tavren:notifications:get-all',
-  notificationsSet: 'tavren:notifications:set',
-  notificationsSetAccountLevel: 'tavren:notifications:set-account-level',
   mailNavigate: 'tavren:mail:navigate',
   mailViewPrefsSync: 'tavren:mail:viewPrefsSync',
   diagUiState: 'tavren:diag:ui-state',
@@ -350,7 +367,7 @@ interface AppearanceCalls {
 interface SendingCalls {
   [IPC.confirmIntent]: Call<[request: ConfirmIntentRequest], ConfirmIntentResponse>;
   [IPC.sendDraft]: Call<[request: SendDraftRequest], SendDraftResult>;
-  [IPC.platformSend]: Call<[request: unknown], unknown>;
+  [UNANSWERED.app.platformSend]: Call<[request: unknown], unknown>;
   [IPC.outboxEnqueue]: Call<[item: EnqueueOutboxInput], OutboxEnqueueResult>;
   /** The newest first, as in the answers below. Rejects when the outbox cannot be read. */
   [IPC.outboxList]: Call<[], OutboxItem[]>;
@@ -399,24 +416,24 @@ interface EngineCalls {
 }
 
 interface CloudCalls {
-  [PLATFORM_READ_IPC.platformListThreads]: Call<[request: unknown], unknown>;
-  [PLATFORM_READ_IPC.platformGetThreadMessages]: Call<[request: unknown], MessageModel[]>;
-  [PLATFORM_READ_IPC.platformTriage]: Call<[request: unknown], unknown>;
-  [PLATFORM_READ_IPC.platformCalendar]: Call<[request: { since?: string; until?: string; limit?: number }], unknown>;
-  [PLATFORM_READ_IPC.platformDownloadAttachment]: Call<[request: unknown], unknown>;
-  [PLATFORM_READ_IPC.platformRequestSend]: Call<[request: unknown], unknown>;
-  [PLATFORM_READ_IPC.platformOpenAttachment]: Call<[request: unknown], unknown>;
+  [UNANSWERED.cloud.platformListThreads]: Call<[request: unknown], unknown>;
+  [UNANSWERED.cloud.platformGetThreadMessages]: Call<[request: unknown], MessageModel[]>;
+  [UNANSWERED.cloud.platformTriage]: Call<[request: unknown], unknown>;
+  [UNANSWERED.cloud.platformCalendar]: Call<[request: { since?: string; until?: string; limit?: number }], unknown>;
+  [UNANSWERED.cloud.platformDownloadAttachment]: Call<[request: unknown], unknown>;
+  [UNANSWERED.cloud.platformRequestSend]: Call<[request: unknown], unknown>;
+  [UNANSWERED.cloud.platformOpenAttachment]: Call<[request: unknown], unknown>;
 }
 
 interface AssistantCalls {
-  [IPC.getConnectorConfig]: Call<[], unknown>;
-  [IPC.connectorFetch]: Call<[path: string, body: unknown], unknown>;
-  [IPC.confirmConnectedAction]: Call<[request: unknown], unknown>;
-  [IPC.commitConnectedAction]: Call<[request: unknown], unknown>;
-  [CLAUDE_IPC.claudeSetToken]: Call<[request: ClaudeSetTokenRequest], ClaudeSetTokenResult>;
-  [CLAUDE_IPC.claudeClearToken]: Call<[], ClaudeAccountStatus>;
-  [CLAUDE_IPC.claudeGetStatus]: Call<[], ClaudeAccountStatus>;
-  [CLAUDE_IPC.claudeAiComplete]: Call<[request: unknown], unknown>;
+  [UNANSWERED.app.getConnectorConfig]: Call<[], unknown>;
+  [UNANSWERED.app.connectorFetch]: Call<[path: string, body: unknown], unknown>;
+  [UNANSWERED.app.confirmConnectedAction]: Call<[request: unknown], unknown>;
+  [UNANSWERED.app.commitConnectedAction]: Call<[request: unknown], unknown>;
+  [UNANSWERED.claude.claudeSetToken]: Call<[request: ClaudeSetTokenRequest], ClaudeSetTokenResult>;
+  [UNANSWERED.claude.claudeClearToken]: Call<[], ClaudeAccountStatus>;
+  [UNANSWERED.claude.claudeGetStatus]: Call<[], ClaudeAccountStatus>;
+  [UNANSWERED.claude.claudeAiComplete]: Call<[request: unknown], unknown>;
 }
 
 interface MessageCalls {
@@ -489,16 +506,16 @@ interface ComposeCalls {
 }
 
 interface AuthCalls {
-  [AUTH_IPC.tavrenAuthState]: Call<[], unknown>;
-  [AUTH_IPC.tavrenLogin]: Call<[email: string, password: string, remember: boolean], unknown>;
-  [AUTH_IPC.tavrenLogout]: Call<[forget: boolean], unknown>;
-  [AUTH_IPC.tavrenChat]: Call<[conversationId: string, text: string, mailContext: unknown], unknown>;
-  [AUTH_IPC.tavrenLinkBegin]: Call<[], unknown>;
-  [AUTH_IPC.tavrenLinkAwait]: Call<[], unknown>;
-  [AUTH_IPC.tavrenLinkCancel]: Call<[], unknown>;
-  [AUTH_IPC.tavrenRememberState]: Call<[], unknown>;
-  [AUTH_IPC.tavrenRememberForget]: Call<[], unknown>;
-  [AUTH_IPC.tavrenSessionLapse]: Call<[], unknown>;
+  [UNANSWERED.auth.tavrenAuthState]: Call<[], unknown>;
+  [UNANSWERED.auth.tavrenLogin]: Call<[email: string, password: string, remember: boolean], unknown>;
+  [UNANSWERED.auth.tavrenLogout]: Call<[forget: boolean], unknown>;
+  [UNANSWERED.auth.tavrenChat]: Call<[conversationId: string, text: string, mailContext: unknown], unknown>;
+  [UNANSWERED.auth.tavrenLinkBegin]: Call<[], unknown>;
+  [UNANSWERED.auth.tavrenLinkAwait]: Call<[], unknown>;
+  [UNANSWERED.auth.tavrenLinkCancel]: Call<[], unknown>;
+  [UNANSWERED.auth.tavrenRememberState]: Call<[], unknown>;
+  [UNANSWERED.auth.tavrenRememberForget]: Call<[], unknown>;
+  [UNANSWERED.auth.tavrenSessionLapse]: Call<[], unknown>;
 }
 
 interface SettingsCalls {
@@ -506,22 +523,25 @@ interface SettingsCalls {
   [IPC.settingsSet]: Call<[patch: SettingsPatch], SettingsSetResult>;
   [IPC.settingsGetAppInfo]: Call<[], AppInfo>;
   [IPC.settingsPruneIdentities]: Call<[accountIds: AccountId[], identityAddresses: string[]], SettingsState>;
-  [IPC.clearCrashReports]: Call<[], { removed: number; canceled: boolean }>;
-  [IPC.eraseLocalMailData]: Call<[], { ok: boolean; canceled: boolean; error?: string; removedCount?: number }>;
-  [IPC.semanticSearchStatus]: Call<[], SemanticSearchState>;
-  [IPC.semanticSearchEnable]: Call<[], SemanticSearchState>;
-  [IPC.semanticSearchDisable]: Call<[], SemanticSearchState>;
-  [IPC.crashReportingGetState]: Call<[], CrashReportingState>;
-  [IPC.crashReportingSetOptIn]: Call<[optIn: boolean], CrashReportingState>;
-  [IPC.domainSendStatus]: Call<[], unknown>;
-  [IPC.domainSendSetKey]: Call<[key: string], unknown>;
-  [IPC.domainSendRemoveKey]: Call<[], unknown>;
-  [IPC.domainSendCompose]: Call<[request: unknown], unknown>;
-  [IPC.agentAccessStatus]: Call<[], unknown>;
-  [IPC.agentAccessEncryptionAvailable]: Call<[], unknown>;
-  [IPC.agentAccessEnable]: Call<[port?: number], unknown>;
-  [IPC.agentAccessDisable]: Call<[], unknown>;
-  [IPC.agentAccessRegenerate]: Call<[], unknown>;
+  [UNANSWERED.app.clearCrashReports]: Call<[], { removed: number; canceled: boolean }>;
+  [UNANSWERED.app.eraseLocalMailData]: Call<
+    [],
+    { ok: boolean; canceled: boolean; error?: string; removedCount?: number }
+  >;
+  [UNANSWERED.app.semanticSearchStatus]: Call<[], SemanticSearchState>;
+  [UNANSWERED.app.semanticSearchEnable]: Call<[], SemanticSearchState>;
+  [UNANSWERED.app.semanticSearchDisable]: Call<[], SemanticSearchState>;
+  [UNANSWERED.app.crashReportingGetState]: Call<[], CrashReportingState>;
+  [UNANSWERED.app.crashReportingSetOptIn]: Call<[optIn: boolean], CrashReportingState>;
+  [UNANSWERED.app.domainSendStatus]: Call<[], unknown>;
+  [UNANSWERED.app.domainSendSetKey]: Call<[key: string], unknown>;
+  [UNANSWERED.app.domainSendRemoveKey]: Call<[], unknown>;
+  [UNANSWERED.app.domainSendCompose]: Call<[request: unknown], unknown>;
+  [UNANSWERED.app.agentAccessStatus]: Call<[], unknown>;
+  [UNANSWERED.app.agentAccessEncryptionAvailable]: Call<[], unknown>;
+  [UNANSWERED.app.agentAccessEnable]: Call<[port?: number], unknown>;
+  [UNANSWERED.app.agentAccessDisable]: Call<[], unknown>;
+  [UNANSWERED.app.agentAccessRegenerate]: Call<[], unknown>;
 }
 
 /** What every change of a calendar carries: the user's yes to exactly this change. */
@@ -532,22 +552,25 @@ interface ConfirmedCalendarChange {
 }
 
 interface CalendarCalls {
-  [CALENDAR_IPC.listAccounts]: Call<[], unknown>;
-  [CALENDAR_IPC.setWriteEnabled]: Call<[request: { accountId: AccountId; writeEnabled: boolean }], unknown>;
-  [CALENDAR_IPC.createEvent]: Call<[request: ConfirmedCalendarChange & { event: CalendarEventWire }], unknown>;
-  [CALENDAR_IPC.updateEvent]: Call<
+  [UNANSWERED.calendar.listAccounts]: Call<[], unknown>;
+  [UNANSWERED.calendar.setWriteEnabled]: Call<[request: { accountId: AccountId; writeEnabled: boolean }], unknown>;
+  [UNANSWERED.calendar.createEvent]: Call<[request: ConfirmedCalendarChange & { event: CalendarEventWire }], unknown>;
+  [UNANSWERED.calendar.updateEvent]: Call<
     [request: ConfirmedCalendarChange & { eventId: string; event: CalendarEventWire }],
     unknown
   >;
-  [CALENDAR_IPC.deleteEvent]: Call<[request: ConfirmedCalendarChange & { eventId: string; etag?: string }], unknown>;
-  [CALENDAR_IPC.rsvp]: Call<
+  [UNANSWERED.calendar.deleteEvent]: Call<
+    [request: ConfirmedCalendarChange & { eventId: string; etag?: string }],
+    unknown
+  >;
+  [UNANSWERED.calendar.rsvp]: Call<
     [request: ConfirmedCalendarChange & { eventId: string; response: CalendarResponse; attendeeEmail?: string }],
     unknown
   >;
   /** Its credential crosses once, on its way to the engine. */
-  [CALENDAR_IPC.addAccount]: Call<[request: AddCalendarAccountRequest], unknown>;
-  [CALENDAR_IPC.removeAccount]: Call<[request: { accountId: AccountId }], unknown>;
-  [CALENDAR_IPC.listLocalEvents]: Call<[request: { since?: string; until?: string; limit?: number }], unknown>;
+  [UNANSWERED.calendar.addAccount]: Call<[request: AddCalendarAccountRequest], unknown>;
+  [UNANSWERED.calendar.removeAccount]: Call<[request: { accountId: AccountId }], unknown>;
+  [UNANSWERED.calendar.listLocalEvents]: Call<[request: { since?: string; until?: string; limit?: number }], unknown>;
 }
 
 export interface AddCalendarAccountRequest {
@@ -563,9 +586,9 @@ export interface AddCalendarAccountRequest {
 }
 
 interface NotificationCalls {
-  [IPC.notificationsGetAll]: Call<[], unknown>;
-  [IPC.notificationsSet]: Call<[patch: unknown], unknown>;
-  [IPC.notificationsSetAccountLevel]: Call<[accountId: AccountId, level: string], unknown>;
+  [UNANSWERED.app.notificationsGetAll]: Call<[], unknown>;
+  [UNANSWERED.app.notificationsSet]: Call<[patch: unknown], unknown>;
+  [UNANSWERED.app.notificationsSetAccountLevel]: Call<[accountId: AccountId, level: string], unknown>;
 }
 
 /** Requests: a page asks, the main process answers. */
@@ -617,7 +640,10 @@ export interface SnapshotContract {
   [IPC.canDragAttachments]: boolean;
 }
 
+type ValueOf<Group> = Group extends unknown ? Group[keyof Group] : never;
+
 export type RequestChannel = keyof ChannelContract;
+export type UnansweredChannel = ValueOf<ValueOf<typeof UNANSWERED>>;
 export type ArgumentsOf<Channel extends RequestChannel> = ChannelContract[Channel]['arguments'];
 export type AnswerOf<Channel extends RequestChannel> = ChannelContract[Channel]['answer'];
 
@@ -626,7 +652,7 @@ export type AnswerOf<Channel extends RequestChannel> = ChannelContract[Channel][
  * shape does not compile. Assign `desktop.channels` to it.
  */
 export interface ContractChannels<Event> {
-  handle<Channel extends RequestChannel>(
+  handle<Channel extends Exclude<RequestChannel, UnansweredChannel>>(
     channel: Channel,
     handler: (event: Event, ...input: unknown[]) => AnswerOf<Channel> | Promise<AnswerOf<Channel>>,
   ): void;

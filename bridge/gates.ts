@@ -7,7 +7,7 @@ import type { Command } from '../src/engine/commands.ts';
 import type { EventOf } from '../src/engine/events.ts';
 import type { MailTask } from '../src/engine/tasks.ts';
 import type { SendDraftRequest, SendDraftResult } from './sending.ts';
-import { isNonEmptyText, isOneOf } from './values.ts';
+import { isNonEmptyText, isObject, isOneOf } from './values.ts';
 
 export const EXECUTABLE_TASK_OPS = [
   'save_draft',
@@ -77,9 +77,6 @@ export type MailboxSettingsGateDecision =
   | { forward: true; command: MailboxSettingsCommand }
   | { forward: false; result: Extract<MailboxSettingsResult, { ok: false }> };
 
-/** Lists pass as objects: the engine looks at their fields again. */
-const isObject = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
-
 /** Looks for presence alone; whether the token is worth anything only the main process knows. */
 export function preloadSendGate(request: SendDraftRequest | null | undefined): PreloadGateDecision {
   const isComplete = [request?.intentToken, request?.operationId, request?.draftId].every(isNonEmptyText);
@@ -122,6 +119,7 @@ export function gateMailboxSettings(command: unknown): MailboxSettingsGateDecisi
 
 type FieldCheck = [field: string, isValid: (value: unknown) => boolean, requirement: string];
 
+/** A list passes here: the engine looks at the fields again. */
 const RULE: FieldCheck = ['rule', isObject, 'a rule object'];
 const RULE_ID: FieldCheck = ['rule_id', isNonEmptyText, 'a non-empty rule_id'];
 

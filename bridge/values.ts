@@ -1,8 +1,14 @@
-/** First looks at values that came from another process. */
+/**
+ * First looks at values that came from elsewhere, light enough for windows. The main process checks whole records with
+ * schemas: see `src/main/schemas.ts`.
+ */
+
+/** Also a list. */
+export const isObject = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null;
 
 /** An object with named fields: no list and not null. */
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
+export const isRecord = (value: unknown): value is Record<string, unknown> => isObject(value) && !Array.isArray(value);
 
 /** The fields of a plain record; anything else has none. */
 export const fieldsOf = (raw: unknown): Record<string, unknown> => (isRecord(raw) ? raw : {});

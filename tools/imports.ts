@@ -13,6 +13,7 @@ type Area =
   | 'tool';
 
 const AREAS: [prefix: string, area: Area][] = [
+  ['bridge/values.ts', 'pure'], // first looks at values, for every side
   ['bridge/', 'bridge'],
   ['engine/', 'engine'],
   ['src/main/', 'main'],

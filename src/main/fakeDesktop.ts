@@ -100,6 +100,7 @@ export function createFakeDesktop({
   const ended = Promise.withResolvers<void>();
   let menu: MenuItemTemplate[] = [];
   let mayPage: (request: PermissionRequest) => boolean = () => false;
+  const snapshots: string[] = [];
   const register = (channel: string, handler: ChannelHandler) => {
     log.push('channel');
     handlers.set(channel, handler);
@@ -122,7 +123,7 @@ export function createFakeDesktop({
       on: register,
       once: register,
       removeHandler: (channel) => void handlers.delete(channel),
-      provideSnapshot: () => {},
+      provideSnapshot: (channel) => void snapshots.push(channel),
       refreshSnapshot: () => {},
     },
     session: {
@@ -194,6 +195,8 @@ export function createFakeDesktop({
     ended: ended.promise,
     menu: () => menu,
     mayPage: (request: PermissionRequest) => mayPage(request),
+    /** Every channel on which the main process hears or answers. */
+    servedChannels: () => [...handlers.keys(), ...snapshots],
     emit: <Name extends keyof DesktopEvents>(name: Name, ...args: DesktopEvents[Name]) => system.emit(name, ...args),
     /** A page's call, from the frame at `url`. */
     callFrom,

@@ -3,10 +3,11 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'vitest';
-import { IPC, MAILTO_CHANNELS } from '../../bridge/channels.ts';
+import * as channels from '../../bridge/channels.ts';
 import { createFakeDesktop } from './fakeDesktop.ts';
 import { bootstrap } from './start.ts';
 
+const { IPC, MAILTO_CHANNELS, MENU_ACTION_CHANNEL, AUTH_IPC } = channels;
 const APP_PAGE = 'file:///opt/tavren/app/renderer/index.html';
 const newFolder = () => mkdtempSync(join(tmpdir(), 'start-'));
 const page = { env: {}, isPackaged: true, indexHtmlPath: '/opt/tavren/app/renderer/index.html' };
@@ -99,5 +100,35 @@ test('starts without an engine program, and says so to the window', async () => 
   const notices = fake.windows[0]?.pushes.filter(([channel]) => channel === IPC.engineEvent);
   assert.match(JSON.stringify(notices?.at(-1)), /\[sidecar-unavailable\].*not installed/);
   assert.ok(existsSync(join(userData, 'logs', 'engined.log')));
+  await fake.desktop.quit();
+});
+
+/** These go to pages. */
+const PUSHES: Record<keyof channels.PushContract, true> = {
+  [IPC.appearanceChanged]: true,
+  [IPC.exportProgress]: true,
+  [IPC.engineEvent]: true,
+  [IPC.accountRoutesChanged]: true,
+  [IPC.mailNavigate]: true,
+  [MAILTO_CHANNELS.openCompose]: true,
+  [IPC.composeDraftNews]: true,
+  [MENU_ACTION_CHANNEL]: true,
+  [AUTH_IPC.tavrenSessionLapseEvent]: true,
+};
+
+test('every channel has its handler after the start, but for those that are marked as unanswered', async () => {
+  const fake = createFakeDesktop({ userData: newFolder() });
+  await bootstrap(fake.desktop, launch());
+  const { UNANSWERED: marked, ...groups } = channels;
+  const all = Object.values(groups).flatMap((group): string[] =>
+    typeof group === 'string' ? [group] : Object.values(group),
+  );
+  const served = new Set([...fake.servedChannels(), ...Object.keys(PUSHES)]);
+  assert.deepEqual(
+    [...new Set(all)].filter((channel) => !served.has(channel)).sort(),
+    Object.values(marked)
+      .flatMap((group): string[] => Object.values(group))
+      .sort(),
+  );
   await fake.desktop.quit();
 });

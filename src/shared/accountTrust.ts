@@ -2,6 +2,7 @@
  * The exceptions from the usual rules of TLS that one account makes: pins for mail servers on this computer, a
  * certificate authority of its own, a proxy. Engine, main process and windows judge the record by these same rules.
  */
+import { isRecord } from '../../bridge/values.ts';
 import type { AccountTrustWire, ProxyWire } from '../engine/accounts.ts';
 
 export const MAX_CUSTOM_CAS = 8;
@@ -30,8 +31,6 @@ const CONTROL = /[\u0000-\u001f\u007f]/;
 const NOT_IN_HOST = /[\s\p{Cc}/@?#]/u;
 
 const refuse = (reason: string) => ({ ok: false as const, reason });
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 const isGiven = (value: unknown) => value !== undefined && value !== null && value !== '';
 
 export function parseAccountTrust(

@@ -1,4 +1,5 @@
 /** Tells pictures from trackers, and keeps the user's choices of whose pictures load. */
+import { isRecord } from '../../../bridge/values.ts';
 import type { RemoteImageRule, RemoteImageRules } from '../../shared/settings/settingsState.ts';
 
 /** Trackers are often one pixel wide, some two. */
@@ -121,16 +122,13 @@ export const EMPTY_REMOTE_IMAGE_RULES: RemoteImageRules = Object.freeze({
 
 /** Whatever a file or a page holds becomes rules that can be relied on. */
 export function normaliseRemoteImageRules(raw: unknown): RemoteImageRules {
-  if (!isPlainObject(raw)) return EMPTY_REMOTE_IMAGE_RULES;
+  if (!isRecord(raw)) return EMPTY_REMOTE_IMAGE_RULES;
   return Object.freeze({ senders: rulesOf(raw['senders']), domains: rulesOf(raw['domains']) });
 }
 
-const isPlainObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
 function rulesOf(raw: unknown): Readonly<Record<string, RemoteImageRule>> {
   const rules = new Map<string, RemoteImageRule>();
-  for (const [key, rule] of isPlainObject(raw) ? Object.entries(raw) : []) {
+  for (const [key, rule] of isRecord(raw) ? Object.entries(raw) : []) {
     if (rules.size >= MAX_REMOTE_IMAGE_RULES) break;
     const name = key.trim().toLowerCase();
     const isName = name !== '' && name.length <= MAX_RULE_NAME_LEN;

@@ -2,6 +2,7 @@
  * Finds the signature that the user already writes below letters. First comes what the ends of sent letters have in common;
  * the user's own Claude account may then tidy it up. It only proposes: nothing is changed or applied here.
  */
+import { isRecord } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { authoredText } from './authoredText.ts';
@@ -227,7 +228,7 @@ function objectIn(text: string): Record<string, unknown> | undefined {
   for (const json of [text, text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1)]) {
     try {
       const value = JSON.parse(json) as unknown;
-      return typeof value === 'object' && value && !Array.isArray(value) ? { ...value } : undefined;
+      return isRecord(value) ? value : undefined;
     } catch {
       // Perhaps the other one can be read.
     }

@@ -1,4 +1,5 @@
 /** What stands below a message: made safe before it is stored, and chosen by sender, mailbox or for all. */
+import { isRecord } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { escapeHtml } from '../../shared/escapeHtml.ts';
 import type { AccountSignature, SignaturesMap } from '../../shared/settings/settingsState.ts';
@@ -69,12 +70,9 @@ function plainSignature(raw: string): AccountSignature {
   return text ? Object.freeze({ html: escapeHtml(text).replaceAll('\n', '<br>'), text }) : EMPTY_SIGNATURE;
 }
 
-const isPlainObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
 export function normalizeAccountSignature(raw: unknown): AccountSignature {
   if (typeof raw === 'string') return plainSignature(raw);
-  if (!isPlainObject(raw)) return EMPTY_SIGNATURE;
+  if (!isRecord(raw)) return EMPTY_SIGNATURE;
   const html = sanitizeSignatureHtml(raw['html']);
   const text = typeof raw['text'] === 'string' ? cleanPlainText(raw['text']) : '';
   if (!html.trim()) return plainSignature(text);
@@ -86,7 +84,7 @@ export const isEmptySignature = ({ html, text }: AccountSignature): boolean => !
 const normaliseAddress = (address: string) => address.trim().toLowerCase();
 
 export function normalizeSignaturesMap(raw: unknown): SignaturesMap {
-  if (!isPlainObject(raw)) return EMPTY_SIGNATURES_MAP;
+  if (!isRecord(raw)) return EMPTY_SIGNATURES_MAP;
   return Object.freeze({
     default: normalizeAccountSignature(raw['default']),
     accounts: signatureTable(raw['accounts'], MAX_SIGNATURE_ACCOUNTS, (accountId) => accountId),
@@ -97,7 +95,7 @@ export function normalizeSignaturesMap(raw: unknown): SignaturesMap {
 /** Whoever has no signature of their own uses the one above, so no empty one is kept. */
 function signatureTable(raw: unknown, most: number, keyOf: (key: string) => string) {
   const table = new Map<string, AccountSignature>();
-  for (const [rawKey, value] of isPlainObject(raw) ? Object.entries(raw) : []) {
+  for (const [rawKey, value] of isRecord(raw) ? Object.entries(raw) : []) {
     if (table.size >= most) break;
     const key = keyOf(rawKey);
     const isKey = key !== '' && key.length <= MAX_SIGNATURE_KEY_LEN;

@@ -14,6 +14,7 @@ const refusals: [value: unknown, error: string][] = [
   [null, 'account config must be an object'],
   [{ ...ada, account_id: '' }, 'account_id is required'],
   [{ ...ada, email: '   ' }, 'email is required'],
+  [{ account_id: 'a' }, 'email is required'],
   [{ account_id: 'a', email: 'b' }, 'imap config is required'],
   [imap({ security: 'none' }), "imap security 'none' is rejected — plaintext credentials are not configurable"],
   [imap({ port: 0 }), 'invalid account config'],

@@ -1,29 +1,59 @@
 /** Judges the configuration of a mailbox with a password, as it comes from a page or from disk. */
 import { X509Certificate } from 'node:crypto';
-import * as z from 'zod';
-import { isFilledText, isRecord } from '../../../bridge/values.ts';
+import { z } from 'zod';
+import { isFilledText } from '../../../bridge/values.ts';
 import type { AccountConfig, AccountTrustWire, ServerConfig } from '../../engine/accounts.ts';
 import { parseAccountTrust, type TrustParse, validateCustomCa } from '../../shared/accountTrust.ts';
-
-const text = z.string().refine(isFilledText);
+import { filledText, lenientObject } from '../schemas.ts';
 
 const SERVER = z.object({
-  host: text,
+  host: filledText,
   port: z.int().min(1).max(65_535),
   // Without encryption a password would cross the network in the clear: that cannot be configured at all.
   security: z.enum(['tls', 'starttls']),
-  username: text,
+  username: filledText,
   password: z.string().min(1),
 });
 
 /** Everything else is dropped, so that nothing unjudged reaches disk or engine. */
 const ACCOUNT = z.object({
-  account_id: text,
-  email: text,
+  account_id: filledText,
+  email: filledText,
   display_name: z.string().nullable(),
   imap: SERVER,
   smtp: SERVER,
 });
+
+const serverFaults = (which: 'imap' | 'smtp') =>
+  z.object(
+    {
+      security: z
+        .unknown()
+        .refine(
+          (security) => security !== 'none',
+          `${which} security 'none' is rejected — plaintext credentials are not configurable`,
+        )
+        .optional(),
+    },
+    `${which} config is required`,
+  );
+
+const filled = (reason: string) => z.string(reason).refine(isFilledText, reason);
+
+/** Names the first fault that the user can do something about. */
+const FAULTS = z.object(
+  {
+    account_id: filled('account_id is required'),
+    email: filled('email is required'),
+    imap: serverFaults('imap'),
+    smtp: serverFaults('smtp'),
+  },
+  'account config must be an object',
+);
+
+/** What decides on the exceptions from the rules of TLS. */
+const host = lenientObject({ host: z.string().catch('') });
+const TRUST = lenientObject({ trust: z.unknown().optional(), imap: host, smtp: host });
 
 export function parseServer(value: unknown): ServerConfig | null {
   return SERVER.safeParse(value).data ?? null;
@@ -39,16 +69,8 @@ export function parseAccountConfig(value: unknown, stored?: AccountTrustWire): A
 
 /** What is wrong with a configuration that was refused. */
 export function rejectReason(value: unknown, stored?: AccountTrustWire): string {
-  if (!isRecord(value)) return 'account config must be an object';
-  if (!isFilledText(value['account_id'])) return 'account_id is required';
-  if (!isFilledText(value['email'])) return 'email is required';
-  for (const which of ['imap', 'smtp'] as const) {
-    const server = value[which];
-    if (!isRecord(server)) return `${which} config is required`;
-    if (server['security'] === 'none') {
-      return `${which} security 'none' is rejected — plaintext credentials are not configurable`;
-    }
-  }
+  const fault = FAULTS.safeParse(value).error?.issues[0];
+  if (fault) return fault.message;
   const trust = parseTrust(value, stored);
   return trust.ok ? 'invalid account config' : `certificate / proxy settings refused: ${trust.reason}`;
 }
@@ -70,11 +92,6 @@ function readCertificate(der: Uint8Array) {
 }
 
 function parseTrust(value: unknown, stored: AccountTrustWire | undefined): TrustParse {
-  const { trust, imap, smtp } = isRecord(value) ? value : {};
-  return parseAccountTrust(trust, { imap: hostOf(imap), smtp: hostOf(smtp) }, stored);
-}
-
-function hostOf(server: unknown): string {
-  const host = isRecord(server) ? server['host'] : undefined;
-  return typeof host === 'string' ? host : '';
+  const { trust, imap, smtp } = TRUST.parse(value);
+  return parseAccountTrust(trust, { imap: imap.host, smtp: smtp.host }, stored);
 }

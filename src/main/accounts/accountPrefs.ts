@@ -1,7 +1,7 @@
 /** Names that the user gives accounts on this device. They never leave it. */
 import type { DisplayNameOverrides } from '../../../bridge/accounts.ts';
-import { fieldsOf } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
+import { table } from '../schemas.ts';
 import type { PersistentStore } from '../settings/persistentStore.ts';
 
 const SETTINGS_KEY = 'accounts.displayNameOverrides';
@@ -27,7 +27,7 @@ export class AccountPrefsStore {
   }
 
   getOverrides(): Readonly<DisplayNameOverrides> {
-    const names = Object.entries(fieldsOf(this.#settings.get(SETTINGS_KEY, {})))
+    const names = Object.entries(table.parse(this.#settings.get(SETTINGS_KEY, {})))
       .map(([accountId, name]) => [accountId, sanitizeDisplayName(name)] as const)
       .filter(([accountId, name]) => accountId.trim() && name);
     return Object.freeze(Object.fromEntries(names));

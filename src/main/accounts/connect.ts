@@ -1,4 +1,5 @@
 /** Connects mailboxes by signing in with their provider: through the cloud service, or directly on this device. */
+import { z } from 'zod';
 import type {
   ConnectableProvider,
   ConnectProviderResult,
@@ -6,9 +7,9 @@ import type {
   StandaloneConnectInput,
 } from '../../../bridge/accounts.ts';
 import { IPC } from '../../../bridge/channels.ts';
-import { fieldsOf, isFilledText, isOneOf } from '../../../bridge/values.ts';
-import type { OAuthProvider } from '../../engine/accounts.ts';
+import { isOneOf } from '../../../bridge/values.ts';
 import { failureText } from '../../shared/failureText.ts';
+import { filledText, perhaps, present, table } from '../schemas.ts';
 import type { Channels } from '../channels/channels.ts';
 
 const CONNECTABLE_PROVIDERS: readonly ConnectableProvider[] = ['m365', 'google', 'proton'];
@@ -46,7 +47,7 @@ export function registerMailboxAwareConnectHandlers(
   channels.handle(IPC.accountsConnectProvider, async (_event, provider, options): Promise<ConnectProviderResult> => {
     if (!isOneOf(CONNECTABLE_PROVIDERS, provider)) return { ok: false, provider: 'm365', reason: 'unknown_provider' };
     const failed = (detail: string) => ({ ok: false as const, provider, reason: 'connect_failed' as const, detail });
-    const mailbox = decideThroughTavrenMailbox(fieldsOf(options)['mailboxAddress']);
+    const mailbox = decideThroughTavrenMailbox(table.parse(options)['mailboxAddress']);
     if (mailbox.kind === 'reject') return failed(mailbox.detail);
     if (!providerConnector) return failed('connector_unavailable');
     try {
@@ -58,14 +59,19 @@ export function registerMailboxAwareConnectHandlers(
   channels.handle(IPC.accountsConnectStandalone, (_event, input) => connectStandalone(input));
 }
 
+const STANDALONE_INPUT = z
+  .object({
+    provider: z.enum(['m365', 'google']),
+    email: filledText,
+    displayName: perhaps(z.string().nullable()),
+  })
+  .transform(present);
+
 /** The identity alone; nothing else that a page sent is carried on. */
 export function parseStandaloneInput(
   value: unknown,
 ): Pick<StandaloneConnectInput, 'provider' | 'email' | 'displayName'> | null {
-  const { provider, email, displayName } = fieldsOf(value);
-  if (!isOneOf<OAuthProvider>(['m365', 'google'], provider) || !isFilledText(email)) return null;
-  const isName = typeof displayName === 'string' || displayName === null;
-  return { provider, email, ...(isName ? { displayName } : {}) };
+  return STANDALONE_INPUT.safeParse(value).data ?? null;
 }
 
 async function notConfigured(value: unknown): Promise<ConnectStandaloneResult> {

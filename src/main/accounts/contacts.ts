@@ -1,10 +1,12 @@
 /** Reads and changes the engine's address book for pages. One that cannot be read is never an empty one. */
+import { z } from 'zod';
 import { IPC } from '../../../bridge/channels.ts';
 import { CONTACT_SOURCES, type ContactRow, type ContactsListResult } from '../../../bridge/contacts.ts';
-import { fieldsOf, isFilledText, isOneOf, isRecord, textsOf } from '../../../bridge/values.ts';
+import { isOneOf } from '../../../bridge/values.ts';
 import type { Command, ContactWire } from '../../engine/commands.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import { failureText } from '../../shared/failureText.ts';
+import { anyNumber, filledText, lenientObject, listOf, perhaps, present, table, trimmedName } from '../schemas.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 
@@ -14,6 +16,8 @@ const MAX_LIMIT = 2000;
 
 type ContactsCommand = Command<'query_contacts' | 'upsert_contact' | 'delete_contact'>;
 export type DispatchContacts = (command: ContactsCommand) => Promise<EngineEvent>;
+
+const QUERY = lenientObject({ prefix: z.string().catch(''), limit: z.number().catch(DEFAULT_LIMIT) });
 
 const refuse = (reason: string): ContactsListResult => ({ ok: false, reason });
 
@@ -32,7 +36,7 @@ export function answerLiveContacts(
   nextRequestId: () => number,
   request: unknown,
 ): Promise<ContactsListResult> {
-  const isChange = isOneOf(['upsert_contact', 'delete_contact'], fieldsOf(request)['command']);
+  const isChange = isOneOf(['upsert_contact', 'delete_contact'], table.parse(request)['command']);
   return (isChange ? mutateLiveContact : queryLiveContacts)(dispatch, nextRequestId, request);
 }
 
@@ -41,13 +45,13 @@ export async function queryLiveContacts(
   nextRequestId: () => number,
   request: unknown,
 ): Promise<ContactsListResult> {
-  const { prefix, limit } = fieldsOf(request);
+  const { prefix, limit } = QUERY.parse(request);
   try {
     const answer = await dispatch({
       command: 'query_contacts',
       request_id: nextRequestId(),
-      prefix: typeof prefix === 'string' ? prefix.slice(0, MAX_PREFIX_CHARS) : '',
-      limit: isFinite(limit) ? Math.min(Math.max(Math.trunc(limit), 1), MAX_LIMIT) : DEFAULT_LIMIT,
+      prefix: prefix.slice(0, MAX_PREFIX_CHARS),
+      limit: Math.min(Math.max(Math.trunc(limit), 1), MAX_LIMIT),
     });
     if (answer.event !== 'contacts' || !Array.isArray(answer.contacts)) return refuse('bad_engine_reply');
     return { ok: true, contacts: answer.contacts.map(mapContactRow).filter((row) => row !== null) };
@@ -61,10 +65,10 @@ export async function mutateLiveContact(
   nextRequestId: () => number,
   request: unknown,
 ): Promise<ContactsListResult> {
-  const command = parseChange(fieldsOf(request), nextRequestId());
-  if (!command) return refuse('invalid_contact');
+  const change = CHANGE.safeParse(request).data;
+  if (!change) return refuse('invalid_contact');
   try {
-    const answer = await dispatch(command);
+    const answer = await dispatch({ ...change, request_id: nextRequestId() });
     if (answer.event !== 'task_result') return refuse('bad_engine_reply');
     return answer.ok ? { ok: true, contacts: [] } : refuse(failureText(answer.error, 'engine_error'));
   } catch {
@@ -72,69 +76,52 @@ export async function mutateLiveContact(
   }
 }
 
-function parseChange(
-  { command, contact: raw, account_id, contact_id }: Record<string, unknown>,
-  request_id: number,
-): ContactsCommand | null {
-  if (command === 'upsert_contact') {
-    const contact = parseContactWire(raw);
-    return contact && { command, request_id, contact };
-  }
-  const [accountId, contactId] = [trimmed(account_id), trimmed(contact_id)];
-  if (!accountId || !contactId) return null;
-  return { command: 'delete_contact', request_id, account_id: accountId, contact_id: contactId };
-}
+const filledOrNull = filledText.nullable().catch(null);
+const numberOrZero = z.number().catch(0);
+const texts = listOf(z.string());
 
-export function mapContactRow(contact: unknown): ContactRow | null {
-  const fields = fieldsOf(contact);
-  const contactId = textOrNull(fields['contact_id']);
-  if (contactId === null) return null;
-  const accountId = textOrNull(fields['account_id']);
-  const { phones, interaction_count, last_interaction_ms } = fields;
-  return {
-    contact_id: contactId,
-    ...(accountId === null ? {} : { account_id: accountId }),
-    ...namesOf(fields),
-    emails: textsOf(fields['emails']),
-    ...(Array.isArray(phones) ? { phones: textsOf(phones) } : {}),
-    source: textOrNull(fields['source']) ?? 'learned-from-mail',
-    ...(typeof interaction_count === 'number' ? { interaction_count } : {}),
-    ...(typeof last_interaction_ms === 'number' ? { last_interaction_ms } : {}),
-  };
-}
+const NAMES = {
+  display_name: filledOrNull,
+  given_name: filledOrNull,
+  family_name: filledOrNull,
+  org: filledOrNull,
+  title: filledOrNull,
+  photo_url: filledOrNull,
+};
 
-/** Takes known fields alone, so that nothing unjudged reaches the engine. */
-export function parseContactWire(value: unknown): ContactWire | null {
-  if (!isRecord(value)) return null;
-  const contactId = trimmed(value['contact_id']);
-  const accountId = trimmed(value['account_id']);
-  const { source } = value;
-  if (!contactId || !accountId || !isOneOf(CONTACT_SOURCES, source)) return null;
-  return {
-    contact_id: contactId,
-    account_id: accountId,
-    source,
-    emails: textsOf(value['emails']),
-    phones: textsOf(value['phones']),
-    ...namesOf(value),
-    provider_id: textOrNull(value['provider_id']),
-    etag: textOrNull(value['etag']),
-    interaction_count: numberOrZero(value['interaction_count']),
-    last_interaction_ms: numberOrZero(value['last_interaction_ms']),
-    updated_at_ms: numberOrZero(value['updated_at_ms']),
-  };
-}
+const ROW = z
+  .object({
+    contact_id: filledText,
+    account_id: perhaps(filledText),
+    ...NAMES,
+    emails: texts,
+    phones: perhaps(z.array(z.unknown()).pipe(texts)),
+    source: filledText.catch('learned-from-mail'),
+    interaction_count: perhaps(anyNumber),
+    last_interaction_ms: perhaps(anyNumber),
+  })
+  .transform(present);
 
-const namesOf = (fields: Record<string, unknown>) => ({
-  display_name: textOrNull(fields['display_name']),
-  given_name: textOrNull(fields['given_name']),
-  family_name: textOrNull(fields['family_name']),
-  org: textOrNull(fields['org']),
-  title: textOrNull(fields['title']),
-  photo_url: textOrNull(fields['photo_url']),
+export const mapContactRow = (contact: unknown): ContactRow | null => ROW.safeParse(contact).data ?? null;
+
+/** Known fields alone, so that nothing unjudged reaches the engine. */
+const CONTACT = z.object({
+  contact_id: trimmedName,
+  account_id: trimmedName,
+  source: z.enum(CONTACT_SOURCES),
+  emails: texts,
+  phones: texts,
+  ...NAMES,
+  provider_id: filledOrNull,
+  etag: filledOrNull,
+  interaction_count: numberOrZero,
+  last_interaction_ms: numberOrZero,
+  updated_at_ms: numberOrZero,
 });
 
-const textOrNull = (value: unknown) => (isFilledText(value) ? value : null);
-const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
-const isFinite = (value: unknown): value is number => Number.isFinite(value);
-const numberOrZero = (value: unknown) => (isFinite(value) ? value : 0);
+export const parseContactWire = (value: unknown): ContactWire | null => CONTACT.safeParse(value).data ?? null;
+
+const CHANGE = z.discriminatedUnion('command', [
+  z.object({ command: z.literal('upsert_contact'), contact: CONTACT }),
+  z.object({ command: z.literal('delete_contact'), account_id: trimmedName, contact_id: trimmedName }),
+]);

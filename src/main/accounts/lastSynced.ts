@@ -2,9 +2,9 @@
  * Knows when each account was last in step with its server, also after a restart. A time that nobody knows stays
  * unknown: it is neither "never" nor "now".
  */
-import { fieldsOf } from '../../../bridge/values.ts';
 import type { AccountId, AccountSummary } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
+import { table } from '../schemas.ts';
 import type { PersistentStore } from '../settings/persistentStore.ts';
 
 export const LAST_SYNCED_STORE_KEY = 'accountLastSynced.v1';
@@ -25,7 +25,7 @@ export class LastSyncedStore implements LastSyncedPort {
   }
 
   get(accountId: AccountId): number | null {
-    const times = fieldsOf(this.#settings.get(LAST_SYNCED_STORE_KEY, {}));
+    const times = table.parse(this.#settings.get(LAST_SYNCED_STORE_KEY, {}));
     const id = accountId.trim();
     const time = Object.hasOwn(times, id) ? times[id] : undefined;
     return isTime(time) ? time : null;
@@ -48,7 +48,7 @@ export class LastSyncedStore implements LastSyncedPort {
   /** A failed read must not end in a write: that would erase the times of all other accounts. */
   #change(work: (times: Record<string, unknown>) => Record<string, unknown> | null): boolean {
     try {
-      const times = work(fieldsOf(this.#settings.get(LAST_SYNCED_STORE_KEY, {})));
+      const times = work(table.parse(this.#settings.get(LAST_SYNCED_STORE_KEY, {})));
       if (times) this.#settings.set(LAST_SYNCED_STORE_KEY, times);
       return times !== null;
     } catch {

@@ -1,14 +1,16 @@
 /** Remembers removed accounts whose mail the engine has yet to delete, across restarts. */
-import { textsOf } from '../../../bridge/values.ts';
+import { z } from 'zod';
 import type { AccountId } from '../../engine/accounts.ts';
+import { listOf } from '../schemas.ts';
 import type { PersistentStore } from '../settings/persistentStore.ts';
 
 const SETTINGS_KEY = 'accounts.pendingRemovals';
+const ACCOUNT_IDS = listOf(z.string());
 
 export type PendingRemovals = ReturnType<typeof createPendingRemovals>;
 
 export function createPendingRemovals(settings: PersistentStore) {
-  const list = () => textsOf(settings.get(SETTINGS_KEY, []));
+  const list = () => ACCOUNT_IDS.parse(settings.get(SETTINGS_KEY, []));
   return {
     list,
     has: (accountId: AccountId) => list().includes(accountId),

@@ -1,8 +1,9 @@
 /** Remembers by whom each cloud-linked mailbox is served, so that routing works offline. Read afresh at each call. */
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { fieldsOf } from '../../../bridge/values.ts';
+import { z } from 'zod';
 import type { AccountId } from '../../engine/accounts.ts';
+import { table } from '../schemas.ts';
 import { writeFileAtomicallySync } from '../files/atomicWrite.ts';
 
 const FILE_NAME = 'tavren-mail-rail-map.json';
@@ -50,7 +51,7 @@ export class RailMapStore {
     const map: Record<AccountId, RailMapEntry> = {};
     for (const [id, raw] of Object.entries(this.#storedEntries())) {
       const accountId = cleanText(id, MAX_ID_CHARS);
-      const entry = parseEntry(fieldsOf(raw));
+      const entry = parseEntry(raw);
       if (accountId && entry) map[accountId] = entry;
       if (Object.keys(map).length === MAX_ENTRIES) break;
     }
@@ -97,21 +98,25 @@ export class RailMapStore {
 
   #storedEntries(): Record<string, unknown> {
     try {
-      const file = fieldsOf(JSON.parse(this.#ports.read(this.filePath)));
+      const file = table.parse(JSON.parse(this.#ports.read(this.filePath)));
       // The first format had no envelope.
       if (!Object.hasOwn(file, 'v')) return file;
-      return file['v'] === FORMAT_VERSION ? fieldsOf(file['accounts']) : {};
+      return file['v'] === FORMAT_VERSION ? table.parse(file['accounts']) : {};
     } catch {
       return {};
     }
   }
 }
 
-function parseEntry({ provider, rail, resolvedAt }: Record<string, unknown>): RailMapEntry | null {
-  const name = cleanText(provider, MAX_PROVIDER_CHARS).toLowerCase();
-  if (!name || (rail !== 'engine' && rail !== 'platform')) return null;
-  return { provider: name, rail, resolvedAt: Number.isFinite(resolvedAt) ? (resolvedAt as number) : 0 };
-}
+const cleanText = (text: string, maxChars: number) => text.trim().slice(0, maxChars);
 
-const cleanText = (value: unknown, maxChars: number) =>
-  typeof value === 'string' ? value.trim().slice(0, maxChars) : '';
+const ENTRY: z.ZodType<RailMapEntry> = z.object({
+  provider: z
+    .string()
+    .transform((name) => cleanText(name, MAX_PROVIDER_CHARS).toLowerCase())
+    .refine((name) => name !== ''),
+  rail: z.enum(['engine', 'platform']),
+  resolvedAt: z.number().catch(0),
+});
+
+const parseEntry = (raw: unknown): RailMapEntry | null => ENTRY.safeParse(raw).data ?? null;

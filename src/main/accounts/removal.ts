@@ -4,9 +4,10 @@
  * ends with the next engine.
  */
 import type { RemoveAccountResult } from '../../../bridge/accounts.ts';
-import { fieldsOf, isFilledText } from '../../../bridge/values.ts';
+import { isFilledText } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { failureText } from '../../shared/failureText.ts';
+import { table } from '../schemas.ts';
 import type { AccountsEnginePort } from '../engine/ports.ts';
 import type { AccountCredentialStore } from './credentialStore.ts';
 import type { AccountInventory } from './inventory.ts';
@@ -156,7 +157,7 @@ export function createAccountRemoval(ports: RemovalPorts) {
     async remove(accountId: unknown, options?: unknown): Promise<RemoveAccountResult> {
       if (!isFilledText(accountId)) return refuse('accountId is required');
       if (letters.isAnyLeaving(accountId)) return refuse(LETTER_IS_LEAVING);
-      const { switchedToOnDevice } = fieldsOf(options);
+      const { switchedToOnDevice } = table.parse(options);
       if (switchedToOnDevice != null) {
         const refusal = await switchToDevice(accountId, switchedToOnDevice);
         if (refusal !== null) return refuse(refusal);

@@ -2,14 +2,14 @@
  * Remembers the mailboxes that the user connected by signing in with their provider: who they are, never a token. It is
  * kept in the plain settings, so that they are listed also where no keychain is available.
  */
+import { z } from 'zod';
 import type { AccountRow } from '../../../bridge/accounts.ts';
-import { fieldsOf } from '../../../bridge/values.ts';
 import type { AccountId, OAuthProvider } from '../../engine/accounts.ts';
+import { perhaps, present, table } from '../schemas.ts';
 import type { PersistentStore } from '../settings/persistentStore.ts';
 
 const SETTINGS_KEY = 'accounts.standalone';
 export const MAX_FIELD_LEN = 320;
-export const VALID_PROVIDERS: ReadonlySet<unknown> = new Set<OAuthProvider>(['m365', 'google']);
 
 const ADDRESS = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 
@@ -34,7 +34,7 @@ export class StandaloneAccountStore {
 
   list(): StandaloneAccountRecord[] {
     return Object.entries(this.#stored()).flatMap(([accountId, raw]) => {
-      const identity = accountId.trim() ? cleanIdentity(fieldsOf(raw)) : null;
+      const identity = accountId.trim() ? parseIdentity(raw) : null;
       return identity ? [{ accountId, ...identity }] : [];
     });
   }
@@ -45,8 +45,8 @@ export class StandaloneAccountStore {
 
   /** False when the record is none; then nothing was written. */
   put(record: StandaloneAccountRecord): boolean {
-    const accountId = clean(record.accountId);
-    const identity = cleanIdentity({ ...record });
+    const accountId = cleanText.catch('').parse(record.accountId);
+    const identity = parseIdentity(record);
     if (!accountId || !identity) return false;
     this.#settings.set(SETTINGS_KEY, { ...this.#stored(), [accountId]: identity });
     return true;
@@ -66,23 +66,24 @@ export class StandaloneAccountStore {
 
   /** Entries that this build cannot read are kept as they are. */
   #stored(): Record<string, unknown> {
-    return fieldsOf(this.#settings.get(SETTINGS_KEY, {}));
+    return table.parse(this.#settings.get(SETTINGS_KEY, {}));
   }
 }
 
-function cleanIdentity({ email, displayName, provider, mailboxAddress }: Record<string, unknown>): Identity | null {
-  const address = clean(email);
-  if (!address || !VALID_PROVIDERS.has(provider)) return null;
-  const mailbox = clean(mailboxAddress).toLowerCase();
-  return {
-    email: address,
-    displayName: clean(displayName) || null,
-    provider: provider as OAuthProvider,
-    ...(ADDRESS.test(mailbox) ? { mailboxAddress: mailbox } : {}),
-  };
-}
+const cleanText = z.string().transform((text) => text.trim().slice(0, MAX_FIELD_LEN));
 
-const clean = (value: unknown) => (typeof value === 'string' ? value.trim().slice(0, MAX_FIELD_LEN) : '');
+const IDENTITY = z
+  .object({
+    email: cleanText.refine((address) => address !== ''),
+    displayName: cleanText.transform((name) => name || null).catch(null),
+    provider: z.enum(['m365', 'google']),
+    mailboxAddress: perhaps(
+      cleanText.transform((address) => address.toLowerCase()).refine((address) => ADDRESS.test(address)),
+    ),
+  })
+  .transform(present);
+
+const parseIdentity = (raw: unknown): Identity | null => IDENTITY.safeParse(raw).data ?? null;
 
 export type StandaloneAccountWireSummary = AccountRow & {
   source: 'local';

@@ -1,6 +1,7 @@
 /** Opens a file of a message behind the safety gate, or hands its bytes to a page that shows them. */
+import { z } from 'zod';
 import type { AttachmentContentResult, OpenAttachmentResult } from '../../../bridge/attachments.ts';
-import { fieldsOf } from '../../../bridge/values.ts';
+import { lenientObject, perhaps, present, trimmedName, trimmedText } from '../schemas.ts';
 import {
   DEFAULT_ATTACHMENT_CACHE_BUDGET_BYTES,
   readThroughAttachmentCache,
@@ -28,24 +29,21 @@ interface PartNames {
 
 export type EngineOpenRequest = EngineAttachmentRequest & PartNames;
 
-const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
+const PART = {
+  accountId: trimmedText,
+  messageId: trimmedText,
+  attachmentId: trimmedText,
+  filename: perhaps(trimmedName),
+  mime: perhaps(trimmedName),
+};
+const OPEN_REQUEST = lenientObject(PART).transform(present);
+const CONTENT_REQUEST = lenientObject({
+  ...PART,
+  maxBytes: perhaps(z.number().positive().transform(Math.floor)),
+}).transform(present);
 
-export function parseEngineDownloadAttachmentRequest(raw: unknown): EngineOpenRequest {
-  const { accountId, messageId, attachmentId, filename, mime } = fieldsOf(raw);
-  return {
-    accountId: trimmed(accountId),
-    messageId: trimmed(messageId),
-    attachmentId: trimmed(attachmentId),
-    ...(trimmed(filename) && { filename: trimmed(filename) }),
-    ...(trimmed(mime) && { mime: trimmed(mime) }),
-  };
-}
-
-export function parseEngineFetchAttachmentContentRequest(raw: unknown): EngineOpenRequest {
-  const { maxBytes } = fieldsOf(raw);
-  const isLimit = typeof maxBytes === 'number' && Number.isFinite(maxBytes) && maxBytes > 0;
-  return { ...parseEngineDownloadAttachmentRequest(raw), ...(isLimit && { maxBytes: Math.floor(maxBytes) }) };
-}
+export const parseEngineDownloadAttachmentRequest = (raw: unknown): EngineOpenRequest => OPEN_REQUEST.parse(raw);
+export const parseEngineFetchAttachmentContentRequest = (raw: unknown): EngineOpenRequest => CONTENT_REQUEST.parse(raw);
 
 export interface EngineAttachmentPorts {
   port: EngineFetchPort;

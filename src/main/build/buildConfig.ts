@@ -1,7 +1,8 @@
 /** Values that are fixed when the application is built. They travel in its package manifest. */
 import { existsSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { fieldsOf, isNonEmptyText } from '../../../bridge/values.ts';
+import { z } from 'zod';
+import { lenientObject, perhaps } from '../schemas.ts';
 
 const MANIFEST_FILE = 'package.json';
 const CLIENT_NAME = 'tavren-mail-client';
@@ -20,16 +21,21 @@ export interface ManifestFiles {
 
 const DISK: ManifestFiles = { exists: existsSync, read: (path) => readFileSync(path, 'utf8') };
 
-const textOf = (value: unknown) => (isNonEmptyText(value) ? value : undefined);
+const text = perhaps(z.string().min(1));
+const MANIFEST = lenientObject({
+  name: text,
+  version: text,
+  tavrenBuild: lenientObject({
+    updateOrigins: lenientObject({ primary: text, secondary: text }),
+    crashSubmitUrl: text,
+    pushRelayUrl: text,
+  }),
+});
 
 export function parseBuildConfig(manifest: unknown): BuildConfig {
-  const block = fieldsOf(fieldsOf(manifest).tavrenBuild);
-  const origins = fieldsOf(block.updateOrigins);
-  return {
-    updateOrigins: { primary: textOf(origins.primary), secondary: textOf(origins.secondary) },
-    crashSubmitUrl: textOf(block.crashSubmitUrl),
-    pushRelayUrl: textOf(block.pushRelayUrl),
-  };
+  const { updateOrigins, crashSubmitUrl, pushRelayUrl } = MANIFEST.parse(manifest).tavrenBuild;
+  const { primary, secondary } = updateOrigins;
+  return { updateOrigins: { primary, secondary }, crashSubmitUrl, pushRelayUrl };
 }
 
 function parseManifest(files: ManifestFiles, path: string): unknown {
@@ -45,7 +51,7 @@ export function findClientPackageJson(folder: string, files: ManifestFiles = DIS
   let current = folder;
   for (let looked = 0; looked < MAX_FOLDERS; looked += 1) {
     const path = join(current, MANIFEST_FILE);
-    if (files.exists(path) && fieldsOf(parseManifest(files, path)).name === CLIENT_NAME) return path;
+    if (files.exists(path) && MANIFEST.parse(parseManifest(files, path)).name === CLIENT_NAME) return path;
     const parent = dirname(current);
     if (parent === current) return undefined;
     current = parent;
@@ -56,7 +62,7 @@ export function findClientPackageJson(folder: string, files: ManifestFiles = DIS
 /** The application's version as its manifest, found by `findClientPackageJson`, states it. */
 export function readAppVersion(manifestPath: string | undefined, files: ManifestFiles = DISK): string {
   const manifest = manifestPath === undefined ? undefined : parseManifest(files, manifestPath);
-  return textOf(fieldsOf(manifest).version) ?? 'unknown';
+  return MANIFEST.parse(manifest).version ?? 'unknown';
 }
 
 let configOfThisBuild: BuildConfig | undefined;

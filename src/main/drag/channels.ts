@@ -1,11 +1,10 @@
 /** What pages may ask when files are dragged out of their window. */
 import { IPC } from '../../../bridge/channels.ts';
-import { fieldsOf } from '../../../bridge/values.ts';
 import type { StartFileDrag } from '../../runtime/desktop.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { AttachmentDragStager } from './attachmentDragStager.ts';
 import { resolveDragIcon } from './dragIcon.ts';
-import { isSafeDragIconDataUrl, toWireResult } from './dragRequest.ts';
+import { parseStartAttachmentDragRequest, toWireResult } from './dragRequest.ts';
 
 const DRAG_FAILED = { ok: false, reason: 'drag_failed' } as const;
 
@@ -19,8 +18,7 @@ export function registerAttachmentDragChannels(
     if (!startFileDrag) return DRAG_FAILED;
     const staged = await stager.start(request);
     if (!staged.ok) return toWireResult(staged);
-    const { iconDataUrl } = fieldsOf(request);
-    const image = resolveDragIcon(isSafeDragIconDataUrl(iconDataUrl) ? iconDataUrl : undefined);
+    const image = resolveDragIcon(parseStartAttachmentDragRequest(request).iconDataUrl);
     let hasBegun: boolean;
     try {
       hasBegun = await startFileDrag(sender, { files: staged.files, image });

@@ -1,10 +1,11 @@
 /** What a page asks when files are dragged out of its window, and what it is told. */
+import { z } from 'zod';
 import type {
   StartAttachmentDragItem,
   StartAttachmentDragRequest,
   StartAttachmentDragResult,
 } from '../../../bridge/export.ts';
-import { fieldsOf, isNonEmptyText } from '../../../bridge/values.ts';
+import { lenientObject, listOf, perhaps, present, trimmedName } from '../schemas.ts';
 
 /** A page draws its picture on 48 by 48 pixels. */
 const MOST_ICON_CHARS = 100_000;
@@ -13,25 +14,21 @@ const PNG_DATA_URL = /^data:image\/png;base64,[a-z\d+/]+={0,2}$/i;
 export const isSafeDragIconDataUrl = (value: unknown): value is string =>
   typeof value === 'string' && value.length <= MOST_ICON_CHARS && PNG_DATA_URL.test(value);
 
-const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
+const ITEM = z
+  .object({
+    accountId: trimmedName,
+    messageId: trimmedName,
+    attachmentId: trimmedName,
+    filename: perhaps(z.string().min(1)),
+  })
+  .transform(present);
 
-function parseItem(raw: unknown): StartAttachmentDragItem[] {
-  const fields = fieldsOf(raw);
-  const [accountId, messageId, attachmentId] = [fields['accountId'], fields['messageId'], fields['attachmentId']].map(
-    trimmed,
-  );
-  if (!accountId || !messageId || !attachmentId) return [];
-  const { filename } = fields;
-  return [{ accountId, messageId, attachmentId, ...(isNonEmptyText(filename) && { filename }) }];
-}
+const REQUEST = lenientObject({
+  items: listOf(ITEM),
+  iconDataUrl: perhaps(z.string().refine(isSafeDragIconDataUrl)),
+}).transform(present);
 
-export function parseStartAttachmentDragRequest(raw: unknown): StartAttachmentDragRequest {
-  const { items, iconDataUrl } = fieldsOf(raw);
-  return {
-    items: Array.isArray(items) ? items.flatMap(parseItem) : [],
-    ...(isSafeDragIconDataUrl(iconDataUrl) && { iconDataUrl }),
-  };
-}
+export const parseStartAttachmentDragRequest = (raw: unknown): StartAttachmentDragRequest => REQUEST.parse(raw);
 
 /** Tells copies apart. It is no part of a path. */
 export const stagingKey = ({ accountId, messageId, attachmentId }: StartAttachmentDragItem): string =>

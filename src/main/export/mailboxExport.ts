@@ -1,13 +1,15 @@
 /** Has the mail engine write a mailbox into a file, and read its index of all files that came with mail. */
+import { z } from 'zod';
 import type {
   AttachmentIndexResult,
   ListAttachmentsRequest,
   MboxExportProgress,
   MboxExportResult,
 } from '../../../bridge/export.ts';
-import { fieldsOf, isFilledText, isRecord } from '../../../bridge/values.ts';
+import { isFilledText } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { AttachmentIndexItem, EngineEvent } from '../../engine/events.ts';
+import { anyNumber, lenientObject, perhaps, trimmedText } from '../schemas.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 import type { Timers } from '../engine/requests.ts';
 import { chooseFile, type ExportDialogs } from './exportDialogs.ts';
@@ -40,13 +42,15 @@ const refuse = (reason: string) =>
 /** With them, the file would lie in another folder. Linux alone takes a colon for a letter like any other. */
 const SEPARATORS = process.platform === 'linux' ? /[\\/]/g : /[\\/:]/g;
 
+const EXPORT_REQUEST = z.object({ accountId: trimmedText, folder: trimmedText });
+
 export async function exportMailbox(deps: ExportIpcDeps, input: unknown): Promise<MboxExportResult> {
-  if (!isRecord(input)) return refuse('bad_payload');
-  const { accountId: rawAccountId, folder: rawFolder } = input;
-  if (!isFilledText(rawAccountId)) return refuse('bad_account');
+  const request = EXPORT_REQUEST.safeParse(input).data;
+  if (!request) return refuse('bad_payload');
+  const { accountId } = request;
+  if (!accountId) return refuse('bad_account');
   if (!deps.enginePort()) return refuse('engine_unavailable');
-  const accountId = rawAccountId.trim();
-  const folder = isFilledText(rawFolder) ? rawFolder.trim() : null;
+  const folder = request.folder || null;
   const place = await chooseFile(deps.dialog, {
     title: 'Export mailbox',
     defaultPath: `${accountId}${folder === null ? '' : `-${folder}`}.mbox`.replace(SEPARATORS, '-'),
@@ -57,8 +61,8 @@ export async function exportMailbox(deps: ExportIpcDeps, input: unknown): Promis
   const port = deps.enginePort();
   if (!port) return refuse('engine_unavailable');
   const { sendProgress: onProgress, inactivityTimeoutMs, timers } = deps;
-  const request = { accountId, folder, destPath: place.path };
-  return exportMboxViaEngine(port, request, { onProgress, inactivityTimeoutMs, timers });
+  const command = { accountId, folder, destPath: place.path };
+  return exportMboxViaEngine(port, command, { onProgress, inactivityTimeoutMs, timers });
 }
 
 export function exportMboxViaEngine(
@@ -121,19 +125,20 @@ export function exportMboxViaEngine(
 
 // ---------------------------------------------------------------------------- the index of all files
 
+const INDEX_REQUEST = lenientObject({
+  accountId: perhaps(z.string()),
+  folder: perhaps(z.string()),
+  limit: perhaps(anyNumber),
+  cursor: perhaps(z.string()),
+});
+
 export async function listAttachments(
   { enginePort }: Pick<ExportIpcDeps, 'enginePort'>,
   input: unknown,
 ): Promise<AttachmentIndexResult> {
   const port = enginePort();
   if (!port) return refuse('engine_unavailable');
-  const { accountId, folder, limit, cursor } = fieldsOf(input);
-  return listAttachmentsViaEngine(port, {
-    ...(typeof accountId === 'string' && { accountId }),
-    ...(typeof folder === 'string' && { folder }),
-    ...(typeof limit === 'number' && { limit }),
-    ...(typeof cursor === 'string' && { cursor }),
-  });
+  return listAttachmentsViaEngine(port, INDEX_REQUEST.parse(input));
 }
 
 export async function listAttachmentsViaEngine(

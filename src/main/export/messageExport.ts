@@ -1,8 +1,9 @@
 /** Saves a message as a file that other programs read: as it travelled, else put together again, or as a PDF. */
+import { z } from 'zod';
 import type { FetchRawResult, PrintMessageResult, SaveAsEmlResult } from '../../../bridge/export.ts';
-import { fieldsOf, isFilledText } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { parseExportMessage, type ExportMessage } from '../../shared/export/exportMessage.ts';
+import { trimmedName } from '../schemas.ts';
 import { untilArrived } from '../attachments/engineFetch.ts';
 import { sanitizeExportFilename } from '../attachments/fileNames.ts';
 import type { MessagePrinting } from '../print/messagePrinting.ts';
@@ -95,16 +96,18 @@ export async function savePdf(deps: MessageExportIpcDeps, input: unknown): Promi
   return written.ok ? { ok: true, path: place.path } : written;
 }
 
+const RAW_REQUEST = z.object({ accountId: trimmedName, messageId: trimmedName });
+
 /** For a page that shows the message as it travelled. */
 export async function readRaw(
   { fetchRaw }: Pick<MessageExportIpcDeps, 'fetchRaw'>,
   input: unknown,
 ): Promise<FetchRawResult> {
-  const { accountId, messageId } = fieldsOf(input);
-  if (!isFilledText(accountId) || !isFilledText(messageId)) return { ok: false, reason: 'bad_payload' };
+  const request = RAW_REQUEST.safeParse(input).data;
+  if (!request) return { ok: false, reason: 'bad_payload' };
   if (!fetchRaw) return { ok: false, reason: 'raw_unavailable' };
   try {
-    const raw = await fetchRaw(accountId.trim(), messageId.trim());
+    const raw = await fetchRaw(request.accountId, request.messageId);
     if (!raw.ok) return { ok: false, reason: raw.reason || 'raw_unavailable' };
     return raw.bytes.length > 0 ? raw : { ok: false, reason: 'empty_raw' };
   } catch (error) {

@@ -1,11 +1,12 @@
 /** Saves the files of a message where the user wants them. */
+import { z } from 'zod';
 import type {
   SaveAllAttachmentsResult,
   SaveAllMessageAttachmentsRequest,
   SaveAttachmentResult,
   SaveMessageAttachmentRequest,
 } from '../../../bridge/export.ts';
-import { fieldsOf, isRecord } from '../../../bridge/values.ts';
+import { lenientObject, listOf, perhaps, trimmedText } from '../schemas.ts';
 import { sanitizeChosenFilename, sanitizeExportFilename, uniquePathInDir } from '../attachments/fileNames.ts';
 import {
   writeAttachmentSafely,
@@ -85,8 +86,18 @@ export async function saveAllAttachments(
 
 // --------------------------------------------------------------------------------- what pages ask
 
-const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
-const firstText = (...values: unknown[]) => values.find((value) => typeof value === 'string');
+const text = perhaps(z.string());
+const ATTACHMENT = { attachmentId: text, id: text, filename: text };
+const ONE = z.object({ accountId: trimmedText, messageId: trimmedText, ...ATTACHMENT });
+const ALL = z.object({
+  accountId: trimmedText,
+  messageId: trimmedText,
+  attachments: listOf(lenientObject({ ...ATTACHMENT, name: text })),
+});
+
+/** Some pages call it by its shorter name. */
+const idOf = ({ attachmentId, id }: { attachmentId?: string | undefined; id?: string | undefined }) =>
+  (attachmentId ?? id ?? '').trim();
 
 export interface SaveDialogDeps extends SaveAttachmentDeps {
   dialog: ExportDialogs;
@@ -94,12 +105,12 @@ export interface SaveDialogDeps extends SaveAttachmentDeps {
 }
 
 export async function saveAttachmentAs(deps: SaveDialogDeps, input: unknown): Promise<SaveAttachmentResult> {
-  if (!isRecord(input)) return { ok: false, reason: 'bad_payload' };
-  const accountId = trimmed(input['accountId']);
-  const messageId = trimmed(input['messageId']);
-  const attachmentId = trimmed(firstText(input['attachmentId'], input['id']));
+  const request = ONE.safeParse(input).data;
+  if (!request) return { ok: false, reason: 'bad_payload' };
+  const { accountId, messageId, filename } = request;
+  const attachmentId = idOf(request);
   if (!accountId || !messageId || !attachmentId) return { ok: false, reason: 'missing_fields' };
-  const proposed = nameOf({ attachmentId, filename: firstText(input['filename']) });
+  const proposed = nameOf({ attachmentId, filename });
   const place = await chooseFile(deps.dialog, { title: 'Save attachment', defaultPath: proposed });
   if (!place.ok) return { ok: false, reason: place.reason, filename: proposed };
 
@@ -115,14 +126,13 @@ export async function saveAttachmentAs(deps: SaveDialogDeps, input: unknown): Pr
 
 export async function saveAllAttachmentsInto(deps: SaveDialogDeps, input: unknown): Promise<SaveAllAttachmentsResult> {
   const refuse = (reason: string) => ({ ok: false, saved: [], failed: [{ filename: '', reason }] });
-  if (!isRecord(input)) return refuse('bad_payload');
-  const accountId = trimmed(input['accountId']);
-  const messageId = trimmed(input['messageId']);
+  const request = ALL.safeParse(input).data;
+  if (!request) return refuse('bad_payload');
+  const { accountId, messageId } = request;
   if (!accountId || !messageId) return refuse('missing_fields');
-  const list: unknown[] = Array.isArray(input['attachments']) ? input['attachments'] : [];
-  const attachments = list.map(fieldsOf).flatMap((entry) => {
-    const attachmentId = trimmed(firstText(entry['attachmentId'], entry['id']));
-    const filename = firstText(entry['filename'], entry['name']);
+  const attachments = request.attachments.flatMap((entry) => {
+    const attachmentId = idOf(entry);
+    const filename = entry.filename ?? entry.name;
     return attachmentId ? [{ attachmentId, ...(filename && { filename }) }] : [];
   });
   if (attachments.length === 0) return refuse('no_attachments');

@@ -5,16 +5,18 @@
  */
 import { createHash } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { z } from 'zod';
 import type { ExecuteTaskCommand, Rejection } from '../../../bridge/gates.ts';
 import type { StagedAttachmentClaim } from '../../engine/tasks.ts';
 import { STAGED_FILE_MARKS } from '../../shared/compose/stagedFiles.ts';
+import { table } from '../schemas.ts';
 import { decodedPieces, findLeafParts } from './leafParts.ts';
 
 export type AttachmentIntegrity =
   | { ok: true; command: ExecuteTaskCommand }
   | { ok: false; accepted: false; rejection: Rejection<'malformed_task'> };
 
-const SHA256 = /^[0-9a-f]{64}$/;
+const CLAIMS = z.array(z.object({ name: z.string(), sha256: z.string().regex(/^[0-9a-f]{64}$/) }));
 /** A large file is hashed in pieces, and between them the main process answers others. */
 const LONGEST_TURN_MS = 10;
 
@@ -25,13 +27,12 @@ const refuse = (reason: string): AttachmentIntegrity => ({
 });
 
 export async function assertSaveDraftAttachmentIntegrity(command: ExecuteTaskCommand): Promise<AttachmentIntegrity> {
-  const task: unknown = command?.task;
-  if (!isRecord(task) || task['op'] !== 'save_draft' || !('staged_attachments' in task)) return { ok: true, command };
-  const { staged_attachments: claims, ...plainTask } = task;
-  if (!Array.isArray(claims)) return refuse('staged_attachments must be a list');
-  if (!claims.every(isClaim)) {
-    return refuse('staged_attachments entries must be {name, sha256 (64 lowercase hex)}');
-  }
+  const task = table.parse(command?.task);
+  if (task['op'] !== 'save_draft' || !('staged_attachments' in task)) return { ok: true, command };
+  const { staged_attachments: claimed, ...plainTask } = task;
+  if (!Array.isArray(claimed)) return refuse('staged_attachments must be a list');
+  const claims = CLAIMS.safeParse(claimed).data;
+  if (!claims) return refuse('staged_attachments entries must be {name, sha256 (64 lowercase hex)}');
   if (claims.length > 0) {
     const { rfc822 } = plainTask;
     if (typeof rfc822 !== 'string') return refuse('save_draft has no rfc822 to check staged attachments against');
@@ -44,14 +45,6 @@ export async function assertSaveDraftAttachmentIntegrity(command: ExecuteTaskCom
   }
   return { ok: true, command: { ...command, task: plainTask as ExecuteTaskCommand['task'] } };
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
-
-const isClaim = (claim: unknown): claim is StagedAttachmentClaim =>
-  isRecord(claim) &&
-  typeof claim['name'] === 'string' &&
-  typeof claim['sha256'] === 'string' &&
-  SHA256.test(claim['sha256']);
 
 /** The same file attached twice has to be there twice. */
 async function missingFiles(claims: StagedAttachmentClaim[], marked: string[], rfc822: string): Promise<string[]> {

@@ -1,5 +1,6 @@
 /** Checks what pages ask of the reader. Nothing is mended: a request of the wrong shape is refused with the reason. */
-import { isFilledText, isNonEmptyText, isOneOf } from '../../../bridge/values.ts';
+import { z } from 'zod';
+import { isFilledText } from '../../../bridge/values.ts';
 import {
   clampPage,
   DEFAULT_SEARCH_LIMIT,
@@ -17,102 +18,94 @@ import {
   isThreadView,
   MAX_LISTED_KEYS,
   MAX_SCOPE_ACCOUNTS,
+  type ThreadListFilter,
+  type ThreadListSort,
+  type ThreadView,
 } from '../../data/threadLists.ts';
+import { anyNumber, present } from '../schemas.ts';
 
-type Fields = Record<string, unknown>;
+const MALFORMED = 'malformed request';
 
-const isObject = (value: unknown): value is Fields => typeof value === 'object' && value !== null;
-
-function requestFields(request: unknown, label: string): Fields & { accountId: string } {
-  if (!isObject(request)) throw new Error(`${label}: malformed request`);
-  if (!isNonEmptyText(request['accountId'])) throw new Error(`${label}: non-empty accountId required`);
-  return request as Fields & { accountId: string };
+/** The first fault, in the order of the fields, is the reason. */
+function parse<Schema extends z.ZodType<object>>(schema: Schema, request: unknown, label: string): z.output<Schema> {
+  const { data, error } = schema.safeParse(request);
+  if (error) throw new Error(`${label}: ${error.issues[0]!.message}`);
+  return present(data);
 }
 
-function textList(fields: Fields, name: string, maxLength: number, label: string): string[] | undefined {
-  const value = fields[name];
-  if (value === undefined) return undefined;
-  const isList = Array.isArray(value) && value.length <= maxLength && value.every((item) => typeof item === 'string');
-  if (!isList) throw new Error(`${label}: ${name} must be a list of at most ${maxLength} texts`);
-  return value;
+const filled = (reason: string) => z.string(reason).min(1, reason);
+
+function textList(name: string, most: number) {
+  const reason = `${name} must be a list of at most ${most} texts`;
+  return z.array(z.string(reason), reason).max(most, reason);
 }
 
-function oneOf<Value>(value: unknown, is: (value: unknown) => value is Value, failure: string): Value | undefined {
-  if (value === undefined || is(value)) return value;
-  throw new Error(failure);
-}
+const accountId = filled('non-empty accountId required');
+const folder = z.string('folder must be a string or null').nullable();
+const accountIds = textList('accountIds', MAX_SCOPE_ACCOUNTS).optional();
 
-/** Leaves out what the request left out. */
-function present<Part extends object>(part: Part): Part {
-  return Object.fromEntries(Object.entries(part).filter(([, value]) => value !== undefined)) as Part;
-}
-
-export function parseScopeFields(request: unknown, label: string): CountThreadsRequest {
-  const fields = requestFields(request, label);
-  const { accountId, folder } = fields;
-  if (folder !== null && typeof folder !== 'string') throw new Error(`${label}: folder must be a string or null`);
-  return present({
+const SCOPE = z.object(
+  {
     accountId,
     folder,
-    accountIds: textList(fields, 'accountIds', MAX_SCOPE_ACCOUNTS, label),
-    view: oneOf(fields['view'], isThreadView, `${label}: unknown view`),
-    filter: oneOf(fields['filter'], isThreadListFilter, `${label}: unknown filter`),
-    sort: oneOf(fields['sort'], isThreadListSort, `${label}: unknown sort`),
-    vipEmails: textList(fields, 'vipEmails', MAX_LISTED_KEYS, label),
-    snoozedMessageIds: textList(fields, 'snoozedMessageIds', MAX_LISTED_KEYS, label),
-  });
-}
-
-export function parseListThreadsRequest(request: unknown): ListThreadsRequest {
-  const scope = parseScopeFields(request, 'list-threads');
-  const { limit, offset } = request as Fields;
-  if (typeof limit !== 'number' || typeof offset !== 'number') {
-    throw new Error('list-threads: numeric limit + offset required');
-  }
-  return { ...scope, limit: clampPage(limit), offset };
-}
-
-export function parseSearchRequest(request: unknown): SearchRequest {
-  const fields = requestFields(request, 'search');
-  const { accountId, query, limit, folder, localOnly } = fields;
-  if (typeof query !== 'string') throw new Error('search: query string required');
-  const accountIds = textList(fields, 'accountIds', MAX_SCOPE_ACCOUNTS, 'search');
-  if (folder !== undefined && folder !== null && typeof folder !== 'string') {
-    throw new Error('search: folder must be a string or null');
-  }
-  return present({
-    accountId,
-    query,
-    limit: typeof limit === 'number' ? clampPage(limit) : DEFAULT_SEARCH_LIMIT,
     accountIds,
-    folder,
-    localOnly: localOnly === true || undefined,
-  });
-}
+    view: z.custom<ThreadView>(isThreadView, 'unknown view').optional(),
+    filter: z.custom<ThreadListFilter>(isThreadListFilter, 'unknown filter').optional(),
+    sort: z.custom<ThreadListSort>(isThreadListSort, 'unknown sort').optional(),
+    vipEmails: textList('vipEmails', MAX_LISTED_KEYS).optional(),
+    snoozedMessageIds: textList('snoozedMessageIds', MAX_LISTED_KEYS).optional(),
+  },
+  MALFORMED,
+);
 
-export function parseThreadIdsMatchingRequest(request: unknown): ThreadIdsMatchingRequest {
-  const label = 'thread-ids-matching';
-  const { accountId, folder, kind, key } = requestFields(request, label);
-  if (!isNonEmptyText(folder)) throw new Error(`${label}: non-empty folder required`);
-  if (!isOneOf(THREAD_MATCH_KINDS, kind)) {
-    throw new Error(`${label}: kind must be 'sender' | 'domain' | 'subject'`);
-  }
-  if (typeof key !== 'string') throw new Error(`${label}: key string required`);
-  return { accountId, folder, kind, key };
-}
+const pageNumber = z.custom<number>((value) => typeof value === 'number', 'numeric limit + offset required');
+const LIST_THREADS = SCOPE.extend({ limit: pageNumber.transform(clampPage), offset: pageNumber });
 
-export function parseThreadRefsRequest(request: unknown): ThreadRefsRequest {
-  const label = 'thread-refs';
-  const { accountId, threadIds = null } = requestFields(request, label);
-  return { accountId, threadIds: textList({ threadIds }, 'threadIds', MAX_PAGE, label)! };
-}
+const SEARCH = z.object(
+  {
+    accountId,
+    query: z.string('query string required'),
+    accountIds,
+    folder: folder.optional(),
+    limit: anyNumber.transform(clampPage).catch(DEFAULT_SEARCH_LIMIT),
+    localOnly: z.literal(true).optional().catch(undefined),
+  },
+  MALFORMED,
+);
 
-export function parseThreadRequest(request: unknown): { threadId: string; accountId?: string } {
-  const { threadId, accountId } = isObject(request) ? request : {};
-  if (!isNonEmptyText(threadId)) throw new Error('get-thread: non-empty threadId required');
-  if (accountId === undefined) return { threadId };
-  if (!isFilledText(accountId)) {
-    throw new Error('get-thread: accountId must be a non-empty string when given');
-  }
-  return { threadId, accountId };
-}
+const THREAD_IDS_MATCHING = z.object(
+  {
+    accountId,
+    folder: filled('non-empty folder required'),
+    kind: z.enum(THREAD_MATCH_KINDS, "kind must be 'sender' | 'domain' | 'subject'"),
+    key: z.string('key string required'),
+  },
+  MALFORMED,
+);
+
+const THREAD_REFS = z.object({ accountId, threadIds: textList('threadIds', MAX_PAGE) }, MALFORMED);
+
+const NO_THREAD = 'non-empty threadId required';
+const THREAD = z.object(
+  {
+    threadId: filled(NO_THREAD),
+    accountId: z.unknown().refine(isFilledText, 'accountId must be a non-empty string when given').optional(),
+  },
+  NO_THREAD,
+);
+
+export const parseScopeFields = (request: unknown, label: string): CountThreadsRequest => parse(SCOPE, request, label);
+
+export const parseListThreadsRequest = (request: unknown): ListThreadsRequest =>
+  parse(LIST_THREADS, request, 'list-threads');
+
+export const parseSearchRequest = (request: unknown): SearchRequest => parse(SEARCH, request, 'search');
+
+export const parseThreadIdsMatchingRequest = (request: unknown): ThreadIdsMatchingRequest =>
+  parse(THREAD_IDS_MATCHING, request, 'thread-ids-matching');
+
+export const parseThreadRefsRequest = (request: unknown): ThreadRefsRequest =>
+  parse(THREAD_REFS, request, 'thread-refs');
+
+export const parseThreadRequest = (request: unknown): { threadId: string; accountId?: string } =>
+  parse(THREAD, request, 'get-thread');

@@ -2,10 +2,11 @@
  * Suggests recipients while an address is typed: from the engine's address book, which needs neither a connection nor a
  * sign-in. A cloud service may add to them and never takes the place of what the book says.
  */
+import { z } from 'zod';
 import { IPC } from '../../../bridge/channels.ts';
 import type { RecipientSuggestion, RecipientSuggestResult } from '../../../bridge/contacts.ts';
-import { fieldsOf, isFilledText, textsOf } from '../../../bridge/values.ts';
 import { isValidRecipientAddress } from '../../shared/compose/recipientAddress.ts';
+import { filledText, lenientObject, listOf, table } from '../schemas.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 
@@ -46,19 +47,23 @@ export const clampRecipientLimit = (limit: unknown): number =>
     ? Math.min(Math.max(Math.floor(limit), RECIPIENTS_LIMIT_MIN), RECIPIENTS_LIMIT_MAX)
     : RECIPIENTS_LIMIT_DEFAULT;
 
-const textOrNull = (value: unknown) => (isFilledText(value) ? value : null);
+const filledOrNull = filledText.nullable().catch(null);
+const CONTACT = lenientObject({
+  display_name: filledOrNull,
+  emails: listOf(z.string().refine(isValidRecipientAddress)),
+  photo_url: filledOrNull,
+  source: z.unknown().optional(),
+});
 
 /** A suggestion for each address. Only what the user has typed or a provider keeps is a contact; the others wrote mail. */
 export function mapLocalContact(row: unknown): RecipientSuggestion[] {
-  const { display_name, emails, photo_url, source } = fieldsOf(row);
-  return textsOf(emails)
-    .filter(isValidRecipientAddress)
-    .map((email) => ({
-      name: textOrNull(display_name),
-      email,
-      avatarUrl: textOrNull(photo_url),
-      source: source === 'learned-from-mail' ? 'recent' : 'contact',
-    }));
+  const { display_name: name, emails, photo_url: avatarUrl, source } = CONTACT.parse(row);
+  return emails.map((email) => ({
+    name,
+    email,
+    avatarUrl,
+    source: source === 'learned-from-mail' ? 'recent' : 'contact',
+  }));
 }
 
 /** The first that names an address counts. */
@@ -80,7 +85,7 @@ export class PlatformRecipientSource {
   }
 
   async suggest(request: unknown): Promise<RecipientSuggestResult> {
-    const { q, limit: asked } = fieldsOf(request);
+    const { q, limit: asked } = table.parse(request);
     const query = normaliseQuery(q);
     if (query === '') return { ok: true, suggestions: [] };
     const limit = clampRecipientLimit(asked);

@@ -4,14 +4,18 @@
  */
 import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { isRecord } from '../../../bridge/values.ts';
+import { z } from 'zod';
 import type { Keychain } from '../../runtime/desktop.ts';
+import { table } from '../schemas.ts';
 import { writeFileAtomicallySync } from '../files/atomicWrite.ts';
 import { isAbsentError, isWritable, type StoreRead, type UnreadableCode } from './storeRead.ts';
 
 export const ENVELOPE_VERSION = 1;
 export const BACKUP_SUFFIX = '.bak';
 export const TEMP_SUFFIX = '.tmp';
+
+const ENVELOPE = z.object({ v: z.unknown().optional(), payload: z.string() });
+const RECORDS = z.record(z.string(), z.unknown());
 
 export type EnvelopeCipher = Pick<Keychain, 'isEncryptionAvailable' | 'encryptString' | 'decryptString'>;
 
@@ -68,11 +72,10 @@ export class EncryptedRecordVault<Value> {
       const { code = 'unknown error' } = error as NodeJS.ErrnoException;
       return unreadable('io', `it could not be opened (${code})`);
     }
-    const envelope = parseJson(text);
-    if (envelope === undefined) return unreadable('not-json', 'it is not valid JSON');
-    if (!isRecord(envelope) || typeof envelope['payload'] !== 'string') {
-      return unreadable('bad-envelope', `it is not a recognised ${nouns.envelope} envelope`);
-    }
+    const json = parseJson(text);
+    if (json === undefined) return unreadable('not-json', 'it is not valid JSON');
+    const envelope = ENVELOPE.safeParse(json).data;
+    if (!envelope) return unreadable('bad-envelope', `it is not a recognised ${nouns.envelope} envelope`);
     const { v: version, payload } = envelope;
     if (version !== this.#version) {
       const found = JSON.stringify(version);
@@ -90,8 +93,8 @@ export class EncryptedRecordVault<Value> {
     }
     const body = parseJson(bodyText);
     if (body === undefined) return unreadable('bad-body', 'its decrypted contents are not valid JSON');
-    const stored = isRecord(body) ? body[bodyKey] : undefined;
-    if (!isRecord(stored)) return unreadable('bad-body', `its decrypted contents are not ${nouns.bodyPhrase} map`);
+    const stored = RECORDS.safeParse(table.parse(body)[bodyKey]).data;
+    if (!stored) return unreadable('bad-body', `its decrypted contents are not ${nouns.bodyPhrase} map`);
     return this.#parseRecords(stored);
   }
 

@@ -1,6 +1,6 @@
 /** Stores a change of the settings, and brings in line at once what runs by them: no setting waits for a restart. */
 import type { SettingsSetResult } from '../../../bridge/settings.ts';
-import { isRecord } from '../../../bridge/values.ts';
+import { table } from '../schemas.ts';
 import { reconcileAgentAccessAfterWrite, type AgentAccessStatus } from './agentAccessOutcome.ts';
 import type { SettingsStore } from './settingsStore.ts';
 import { parseSyncFrequencySecs } from './syncFrequency.ts';
@@ -18,7 +18,8 @@ export interface SettingsFollowers {
 export function createSettingsChange(settings: SettingsStore, followers: SettingsFollowers) {
   return async (patch: unknown): Promise<SettingsSetResult> => {
     const stored = settings.setPartial(patch);
-    const changes = (field: keyof SettingsSetResult) => isRecord(patch) && field in patch;
+    const fields = table.parse(patch);
+    const changes = (field: keyof SettingsSetResult) => field in fields;
 
     if (changes('ingestionAutoPopulate')) followers.reapplyPlatformImport?.();
     if (changes('syncFrequencySec')) {

@@ -2,7 +2,7 @@
  * The application's settings in the shared file. Every value is judged again whenever it is read or written, so a
  * damaged one counts as its default, and whoever writes is told what is stored and not what was asked for.
  */
-import { isOneOf, isRecord } from '../../../bridge/values.ts';
+import { isOneOf } from '../../../bridge/values.ts';
 import { normaliseRemoteImageRules } from '../../data/render/remotePolicy.ts';
 import {
   EMPTY_SIGNATURE,
@@ -24,6 +24,7 @@ import {
   SYNC_FREQUENCIES_SEC,
 } from '../../shared/settings/settingsFields.ts';
 import type { AccountSignature, SettingsState, SignaturesMap } from '../../shared/settings/settingsState.ts';
+import { table } from '../schemas.ts';
 import type { PersistentStore } from './persistentStore.ts';
 
 type Field = keyof SettingsState;
@@ -76,8 +77,8 @@ export class SettingsStore {
 
   /** Only the fields that the patch has are written, whatever their value. */
   setPartial(patch: unknown): SettingsState {
-    if (!isRecord(patch)) return this.getAll();
-    for (const field of Object.keys(RULES) as Field[]) if (field in patch) this.#write(field, patch[field]);
+    const fields = table.parse(patch);
+    for (const field of Object.keys(RULES) as Field[]) if (field in fields) this.#write(field, fields[field]);
     return this.getAll();
   }
 

@@ -1,23 +1,19 @@
 /** What pages say of their muted conversations and important senders, for those who decide on notifications. */
+import { z } from 'zod';
 import { IPC, type MailViewPrefsSync } from '../../../bridge/channels.ts';
-import { isFilledText, isRecord } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
+import { filledText } from '../schemas.ts';
 import type { Channels } from '../channels/channels.ts';
 
 const MOST_ENTRIES = 10_000;
 const LONGEST_ENTRY = 512;
 
-const isEntry = (value: unknown): value is string => isFilledText(value) && value.length <= LONGEST_ENTRY;
+const entry = filledText.max(LONGEST_ENTRY);
+const entries = z.array(entry).max(MOST_ENTRIES).default([]);
+const VIEW_PREFS = z.object({ accountId: entry, mutedThreadIds: entries, vipSenders: entries });
 
-const copyOfList = (value: unknown = []): string[] | undefined =>
-  Array.isArray(value) && value.length <= MOST_ENTRIES && value.every(isEntry) ? [...value] : undefined;
-
-export function parseMailViewPrefsSync(value: unknown): MailViewPrefsSync | undefined {
-  if (!isRecord(value) || !isEntry(value['accountId'])) return undefined;
-  const mutedThreadIds = copyOfList(value['mutedThreadIds']);
-  const vipSenders = copyOfList(value['vipSenders']);
-  return mutedThreadIds && vipSenders && { accountId: value['accountId'], mutedThreadIds, vipSenders };
-}
+export const parseMailViewPrefsSync = (value: unknown): MailViewPrefsSync | undefined =>
+  VIEW_PREFS.safeParse(value).data;
 
 export type ViewPrefs = ReturnType<typeof createViewPrefs>;
 

@@ -1,4 +1,5 @@
 /** A message on its way out of the program, on paper or as a file, and what is made of a page's word for it. */
+import { isRecord } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 
 export interface ExportAddress {
@@ -39,7 +40,6 @@ export interface ExportConversation {
 
 const EPOCH = new Date(0).toISOString();
 
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
 const firstText = (...values: unknown[]) => values.find((value) => typeof value === 'string');
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 

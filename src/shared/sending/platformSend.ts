@@ -2,6 +2,7 @@
  * Reads what is to be sent through the cloud service. The user confirms exactly what comes out here, and that is what is
  * sent: a file that cannot travel refuses the whole message and is never left out in silence.
  */
+import { fieldsOf, textsOf } from '../../../bridge/values.ts';
 import {
   type AttachmentExclusionReason,
   attachmentsRejectedReason,
@@ -41,10 +42,7 @@ export type PlatformSendResult =
   | { ok: true; sendRequest: PlatformSendRequest; operationId: string; intentToken: string }
   | { ok: false; reason: string; excluded: PlatformSendExclusion[] };
 
-const fieldsOf = (raw: unknown) => (typeof raw === 'object' && raw !== null ? (raw as Record<string, unknown>) : {});
 const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
-const textsOf = (value: unknown): string[] =>
-  Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
 
 export function parsePlatformSendAttachmentsDetailed(value: unknown): {
   attachments: PlatformSendAttachment[];

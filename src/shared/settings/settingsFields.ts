@@ -1,4 +1,5 @@
 /** Makes of whatever is stored or asked for a value that can be relied on, and says what each setting is at first. */
+import { isRecord } from '../../../bridge/values.ts';
 import { EMPTY_REMOTE_IMAGE_RULES } from '../../data/render/remotePolicy.ts';
 import { EMPTY_SIGNATURES_MAP } from '../../data/render/signatures.ts';
 import type { AccountId } from '../../engine/accounts.ts';
@@ -41,14 +42,11 @@ export const SETTINGS_DEFAULTS: Readonly<SettingsState> = Object.freeze({
   gmailShortcuts: true,
 });
 
-const isPlainObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
 /** A token never has this form, so none can come into a file that anybody may read. */
 const AGENT_TOKEN_REF = /^agent-token:[\da-f]{16}$/;
 
 export function sanitizeAgentAccess(raw: unknown): AgentAccessSettings {
-  if (!isPlainObject(raw)) return AGENT_ACCESS_DEFAULTS;
+  if (!isRecord(raw)) return AGENT_ACCESS_DEFAULTS;
   const { enabled, port, tokenRef: rawRef } = raw;
   const tokenRef = typeof rawRef === 'string' && AGENT_TOKEN_REF.test(rawRef) ? rawRef : null;
   const isUsable = Number.isInteger(port) && (port as number) >= 1024 && (port as number) <= 65_535;
@@ -73,7 +71,7 @@ export function sanitizeSignature(raw: unknown): string {
 
 function tableOf(raw: unknown, most: number, valueOf: (value: string) => string | undefined) {
   const table = new Map<AccountId, string>();
-  for (const [accountId, value] of isPlainObject(raw) ? Object.entries(raw) : []) {
+  for (const [accountId, value] of isRecord(raw) ? Object.entries(raw) : []) {
     if (table.size >= most) break;
     const isAccount = accountId !== '' && accountId.length <= MAX_ACCOUNT_ID_LEN;
     const kept = isAccount && typeof value === 'string' ? valueOf(value) : undefined;
