@@ -44,7 +44,7 @@ export type ServerFailureWords =
   | { [Kind in Begun]: [kind: Kind, words: `${(typeof BEGINNINGS)[Kind]}${string}`] }[Begun]
   | [kind: 'tls' | 'refused', words: string];
 
-/** The first that fits tells it. A server's own words come last in a sentence and decide nothing. */
+/** The first that fits tells it. Whatever a server has said stands behind such a beginning, and decides nothing. */
 const KINDS: readonly (readonly [FailureKind, RegExp])[] = [
   ...Object.entries(BEGINNINGS).map(([kind, beginning]) => [kind as Begun, new RegExp(`^${beginning}`)] as const),
   ['tls', /^(?:TLS handshake with|STARTTLS rejected:|tls pin)|^\S+ presented a certificate that nobody vouches for/],
@@ -101,7 +101,7 @@ const CAUSES: readonly (readonly [RefusalCause, RegExp])[] = [
   ['imported_mail', /^refused: .*\bimported mail\b/],
   ['scheduled', /scheduled to be sent/],
   ['label', /gmail\b.*\blabel|\binvalid label|\blabel\b.*\bnot found/i],
-  ['folder_missing', /^not_found: .*\bno such folder\b/],
+  ['folder_missing', /\bno such folder\b/i],
   ['folder_exists', /\balready exists\b/i],
   ['long_name', /\btoo long\b/i],
   ['read_only', /\bread-?only\b|\bnoperm\b|not a writable|permission denied/i],
