@@ -8,6 +8,7 @@ import type { ImapFlow } from 'imapflow';
 import type { AccountConfig } from '../src/engine/accounts.ts';
 import type { Command, CommandName } from '../src/engine/commands.ts';
 import type { EngineEvent } from '../src/engine/events.ts';
+import type { ServerFailureKind, ServerFailureWords } from '../src/engine/failures.ts';
 import type { MessageModel, ThreadHeader, WellKnownRole } from '../src/engine/mail.ts';
 import type { LargeBody } from './mime/largeBody.ts';
 import type { MessageTask } from '../src/engine/tasks.ts';
@@ -151,25 +152,14 @@ export interface MailStore {
 
 // ------------------------------------------------------------------------------------------ server
 
-/** Why a server did not do what was asked. The text is for the user and holds no protocol line and no secret. */
-export type ServerFailureKind =
-  | 'offline'
-  | 'auth_required'
-  | 'tls'
-  /** It wants fewer connections or requests. */
-  | 'throttled'
-  /** It refuses for the moment, and may do the same thing later. */
-  | 'busy'
-  /** There is no room left in the mailbox. */
-  | 'full'
-  | 'not_found'
-  | 'refused';
+export type { ServerFailureKind };
 
+/** Why a server did not do what was asked. The text is for the user and holds no protocol line and no secret. */
 export class ServerFailure extends Error {
   override readonly name = 'ServerFailure';
   readonly kind: ServerFailureKind;
 
-  constructor(kind: ServerFailureKind, message: string) {
+  constructor(...[kind, message]: ServerFailureWords) {
     super(message);
     this.kind = kind;
   }

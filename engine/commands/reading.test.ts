@@ -11,7 +11,7 @@ import { parseAll } from '../mime/parsers.ts';
 import { incomingMessages, type FetchedMessage } from '../server/fetchedMessages.ts';
 import { connectImap, inMailbox } from '../server/imapClient.ts';
 import { fetchLarge, fetchUsual } from '../server/wholeMessages.ts';
-import { ServerFailure, type AccountSession, type ServerFailureKind } from '../types.ts';
+import { ServerFailure, type AccountSession } from '../types.ts';
 import { createReadingFamily } from './reading.ts';
 
 let server: MailServer;
@@ -45,12 +45,12 @@ test('finds on the server what has not come yet, fetches what is opened, and say
   );
   const fetch = { command: 'fetch_thread', request_id: 2, thread_id: headers[0]!.thread_id, account_id } as const;
 
-  const cases: [ServerFailureKind, said: string, answer: string][] = [
-    ['tls', 'TLS handshake with x: CertExpired', 'offline: TLS handshake with x: CertExpired'],
-    ['auth_required', 'auth_required: wrong password', 'auth_required: wrong password'],
+  const cases: [ServerFailure, answer: string][] = [
+    [new ServerFailure('tls', 'TLS handshake with x: CertExpired'), 'offline: TLS handshake with x: CertExpired'],
+    [new ServerFailure('auth_required', 'auth_required: wrong password'), 'auth_required: wrong password'],
   ];
-  for (const [kind, said, answer] of cases) {
-    failure = new ServerFailure(kind, said);
+  for (const [said, answer] of cases) {
+    failure = said;
     await assert.rejects(async () => handlers.fetch_thread!(fetch), { message: answer });
   }
   failure = undefined;

@@ -8,7 +8,9 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 const SECOND = 1000;
-const [busy, full, refused] = (['busy', 'full', 'refused'] as const).map((kind) => new ServerFailure(kind, kind));
+const busy = new ServerFailure('busy', 'temporarily unavailable: in use');
+const full = new ServerFailure('full', 'refused: the mailbox is full');
+const refused = new ServerFailure('refused', 'refused: no');
 
 /** Runs one piece of work again and again, and notes after how many seconds it is tried. */
 function setUp(answer: (tries: number) => Error | undefined) {
@@ -75,7 +77,7 @@ test('what is being written rests until its writer pauses, but not for ever', as
 test('after a lost connection the next one is the next try', async () => {
   const { start, triedAfter, connection } = setUp((tries) => {
     connection.isUp = tries > 1;
-    return tries > 1 ? undefined : new ServerFailure('offline', 'offline');
+    return tries > 1 ? undefined : new ServerFailure('offline', 'offline: gone');
   });
   await start();
   await start();

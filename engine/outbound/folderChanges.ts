@@ -1,5 +1,6 @@
 /** Creates, renames and deletes folders. All of it needs a connection: none of it can be guessed. */
 import type { ImapFlow } from 'imapflow';
+import { REFUSALS } from '../../src/engine/failures.ts';
 import { isWellKnownRole } from '../../src/engine/mail.ts';
 import { toServerFailure } from '../server/failures.ts';
 import { archivesByLabel, describeFolders } from '../server/folders.ts';
@@ -10,7 +11,6 @@ import { DONE, refuse, type Verdict } from './verdict.ts';
 
 const MOVED_AT_ONCE = 500;
 const NO_FOLDER = { ok: false, error: 'not_found: there is no such folder' } as const;
-const NO_NAME = 'refused: this cannot be the name of a folder';
 /** What servers say of a name that has a sign in it which they keep for themselves. */
 const NAME_REFUSED = /\b(character|name)\b.*\b(not allowed|invalid|illegal)\b|\b(invalid|illegal)\b.*\bname\b/i;
 
@@ -45,11 +45,11 @@ export function createFolderChanges({ store, publish }: Pick<Engine, 'store' | '
       if (parent !== undefined && !store.folders(accountId).some(({ path }) => path === parent)) return NO_FOLDER;
       return session.withImap(async (client) => {
         const path = childPath(client, parent, name);
-        if (path === undefined) return refuse(NO_NAME);
+        if (path === undefined) return refuse(REFUSALS.folder_name);
         const { created } = await named(ask(client, () => client.mailboxCreate(path)));
         // Another device may have made the one that exists.
         await readTree(client, accountId);
-        return created ? DONE : refuse('refused: a folder with this name exists already');
+        return created ? DONE : refuse(REFUSALS.folder_exists);
       });
     },
 
@@ -61,7 +61,7 @@ export function createFolderChanges({ store, publish }: Pick<Engine, 'store' | '
         const separator = separatorOf(client);
         const parent = path.includes(separator) ? path.slice(0, path.lastIndexOf(separator)) : undefined;
         const newPath = childPath(client, parent, newName);
-        if (newPath === undefined) return refuse(NO_NAME);
+        if (newPath === undefined) return refuse(REFUSALS.folder_name);
         if (newPath === path) return DONE;
         const affected = store
           .folders(accountId)
@@ -97,7 +97,7 @@ export function createFolderChanges({ store, publish }: Pick<Engine, 'store' | '
       const folder = customFolder(accountId, path);
       if (typeof folder === 'string') return refuse(folder);
       if (store.folders(accountId).some((one) => one.parentPath === path)) {
-        return refuse('refused: this folder holds other folders');
+        return refuse(REFUSALS.holds_folders);
       }
       const trash = await session.pathOfRole('trash');
       const inTrash: number[] = [];
@@ -115,7 +115,7 @@ export function createFolderChanges({ store, publish }: Pick<Engine, 'store' | '
         }, path);
         if (!isEmpty) {
           await takeBack(session, trash, inTrash, path);
-          return refuse('refused: new mail has arrived in this folder');
+          return refuse(REFUSALS.new_mail);
         }
       }
       try {
@@ -139,7 +139,9 @@ async function named<Answer>(work: Promise<Answer>): Promise<Answer> {
   try {
     return await work;
   } catch (error) {
-    throw NAME_REFUSED.test(toServerFailure(error, '').message) ? new ServerFailure('refused', NO_NAME) : error;
+    throw NAME_REFUSED.test(toServerFailure(error, '').message)
+      ? new ServerFailure('refused', REFUSALS.folder_name)
+      : error;
   }
 }
 

@@ -5,6 +5,7 @@
 import { uptime } from 'node:os';
 import type { Command } from '../../src/engine/commands.ts';
 import type { ScheduledSendInfo } from '../../src/engine/events.ts';
+import { failureKind, plainWords } from '../../src/engine/failures.ts';
 import { engineNotice, keyedNoticeMessage, SCHEDULED_SENDS_NOTICE_KEY } from '../../src/engine/notices.ts';
 import { REFUSED_FOR_GOOD } from '../../src/engine/tasks.ts';
 import type { AccountSession, Engine } from '../types.ts';
@@ -81,9 +82,6 @@ const SENT_AFTER_LOGIN = 'The scheduled message that had to wait for the login h
 const LATE_FOR_LOGIN = `A scheduled message could not be sent yet, because ${LOGIN_REFUSED}.`;
 const WAS_CLOSED = 'Tavren Mail was closed or the computer was asleep';
 const CLOCK_WAS_SET = "The computer's clock was changed, and the time of this message passed with it. It was not sent.";
-
-/** Without the words that only programs need. */
-const wordsOf = (error: string) => error.replace(/^(?:(?:pre_transport|offline|auth_required): )+/, '');
 
 export type Schedules = ReturnType<typeof createSchedules>;
 
@@ -187,11 +185,11 @@ export function createSchedules({ engine, drafts, journal, intents, sending, ...
     }
     // The server may have it. Only the user can settle that.
     if (stateOf(job) !== 'scheduled') return;
-    if (verdict.error.includes('auth_required: ')) return noteRefusedLogin(accountId, session);
+    if (failureKind(verdict.error) === 'auth_required') return noteRefusedLogin(accountId, session);
     const pauseMs = delays.get(opId)?.pauseMs ?? FIRST_PAUSE_MS;
     delays.set(opId, {
       accountId,
-      reason: wordsOf(verdict.error),
+      reason: plainWords(verdict.error),
       pauseMs: Math.min(pauseMs * 2, LONGEST_PAUSE_MS),
       untilMs: steadyNow() + pauseMs,
     });

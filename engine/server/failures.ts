@@ -1,6 +1,7 @@
 /** Puts what went wrong with a mail server into words and kinds that the rest of the program can act on. */
 import type { ProbeFailureKind } from '../../src/engine/events.ts';
-import { ServerFailure, type ServerFailureKind } from '../types.ts';
+import { REFUSALS, type ServerFailureWords } from '../../src/engine/failures.ts';
+import { ServerFailure } from '../types.ts';
 
 /** The fields that the protocol libraries and Node.js put on their errors. */
 interface LibraryError extends Error {
@@ -99,7 +100,7 @@ export function toServerFailure(error: unknown, host: string): ServerFailure {
     (known) => known !== undefined && (known in NETWORK_FAULTS || known in CERTIFICATE_FAULTS || TIMEOUTS.has(known)),
   );
   const words = serverWords(fault);
-  const fail = (kind: ServerFailureKind, text: string) => new ServerFailure(kind, text);
+  const fail = (...failure: ServerFailureWords) => new ServerFailure(...failure);
 
   if (fault.authenticationFailed || fault.code === 'EAUTH') {
     const isBusy =
@@ -122,8 +123,8 @@ export function toServerFailure(error: unknown, host: string): ServerFailure {
   if (code !== undefined) return fail('offline', `offline: ${host}: ${NETWORK_FAULTS[code]}`);
   if (fault.responseStatus === 'NO') {
     const { serverResponseCode: reason = '' } = fault;
-    if (reason === 'ALREADYEXISTS') return fail('refused', 'refused: a folder with this name exists already');
-    if (reason === 'NOPERM') return fail('refused', 'refused: the mail server gives no permission for this');
+    if (reason === 'ALREADYEXISTS') return fail('refused', REFUSALS.folder_exists);
+    if (reason === 'NOPERM') return fail('refused', REFUSALS.no_permission);
     if (reason === 'OVERQUOTA' || FULL.test(words)) return fail('full', 'refused: the mailbox is full');
     if (PASSING_CODES.has(reason) || PASSING.test(words)) {
       return fail('busy', `temporarily unavailable: ${words || 'the mail server cannot do it now'}`);

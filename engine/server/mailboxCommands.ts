@@ -3,6 +3,7 @@
  * expunge everything that anyone has marked as deleted, and there the mark has to do.
  */
 import type { ImapFlow, SearchObject } from 'imapflow';
+import { REFUSALS } from '../../src/engine/failures.ts';
 import { ServerFailure, type MessageFlags } from '../types.ts';
 import { toServerFailure } from './failures.ts';
 import { flagsOf, isDeleted } from './fetchedMessages.ts';
@@ -30,7 +31,7 @@ export async function ask<Answer>(
   if (refusal) throw toServerFailure(refusal, client.host);
   // The library does not even send what cannot be done there.
   if (client.mailbox && client.mailbox.readOnly) {
-    throw new ServerFailure('refused', 'refused: this folder is read-only');
+    throw new ServerFailure('refused', REFUSALS.read_only);
   }
   throw new ServerFailure('refused', 'provider rejected the request: the mail server did not carry it out');
 }

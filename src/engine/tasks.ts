@@ -65,9 +65,9 @@ export const WAS_SENT_ALREADY = 'this message was already sent; it was not sent 
 /** In the engine's refusal to save a draft. */
 export const DRAFT_IS_BEING_SENT = 'this draft is being sent';
 
-/** Begins the engine's answer to a send when the mail server will never take this message; the server's words follow. */
 /** Before the words of a failure to save a letter on this computer. */
 export const NOT_SAVED_HERE = 'not_saved: ';
+/** Begins the engine's answer to a send when the mail server will never take this message; the server's words follow. */
 export const REFUSED_FOR_GOOD = 'pre_transport: refused for good: ';
 
 /** Answers whoever would send, change or discard a draft that is to be sent later. */

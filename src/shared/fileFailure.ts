@@ -1,8 +1,19 @@
 /** Why a file could not be fetched, opened or written, in words. The codes may carry addresses and paths, which stay out. */
+import { failureKind, type FailureKind } from '../engine/failures.ts';
 import { STILL_ON_ITS_WAY } from '../engine/notices.ts';
 
-/** The first that fits tells it. */
-const CAUSES: readonly (readonly [pattern: RegExp, cause: string, advice?: string])[] = [
+/** By what the engine says, or else by codes of this program and the system's words. The first that fits tells it. */
+const CAUSES: readonly (readonly [sign: FailureKind | RegExp, cause: string, advice?: string])[] = [
+  ['offline', 'the mail server can’t be reached, and only it has this'],
+  ['tls', 'the mail server can’t be reached safely, and only it has this'],
+  ['auth_required', 'the mail server refuses the sign-in'],
+  ['throttled', 'the mail server is busy', 'Try again in a moment.'],
+  ['busy', 'the mail server is busy', 'Try again in a moment.'],
+  ['not_found', 'the mail server no longer has it'],
+  ['refused', 'the mail server refused it'],
+  ['no_engine', 'the mail engine is not running'],
+  ['unanswered', 'the mail engine took too long', 'Try again in a moment.'],
+  ['not_written', 'this computer’s disk is full or can’t be written'],
   [/^disk_full|ENOSPC|EDQUOT|no space left/i, 'the disk is full'],
   [/^no_permission|EACCES|EPERM|EROFS/, 'you may not write there', 'Choose another folder.'],
   [/^own_file/, 'this program keeps your mail or settings in that file', 'Choose another name.'],
@@ -18,22 +29,19 @@ const CAUSES: readonly (readonly [pattern: RegExp, cause: string, advice?: strin
   [/^print_failed/, 'the printer didn’t take it'],
   [/^too_long/, 'it has too many pages to be printed'],
   [/^dialog_failed/, 'the system’s dialog couldn’t be shown'],
-  [/^not_found/, 'the mail server no longer has it'],
   [/^(?:account|folder)_not_found/, 'the mailbox or folder is no longer there'],
   [/^not_owned/, 'its mailbox is no longer connected'],
   [/^too_large_together/, 'together they are too large'],
   [/^too_large/, 'it is too large to be fetched from here'],
   [new RegExp(`^${STILL_ON_ITS_WAY}`), 'it is still on its way from the mail server', 'Try again in a moment.'],
-  [/^(?:offline|temporarily unavailable|TLS|STARTTLS)\b/, 'the mail server can’t be reached, and only it has this'],
-  [/^auth_required/, 'the mail server refuses the sign-in'],
-  [/^rate limited/, 'the mail server is busy', 'Try again in a moment.'],
-  [/^provider rejected/, 'the mail server refused it'],
   [/^(?:no_engine|not_live|engine[_ ])/, 'the mail engine is not running'],
-  [/^request \d+ timed out/, 'the mail engine took too long', 'Try again in a moment.'],
   [/^no_cloud|_platform$/, 'this mailbox lies in the cloud, from which nothing can be fetched yet'],
 ];
 
-const causeOf = (reason: string) => CAUSES.find(([pattern]) => pattern.test(reason));
+function causeOf(reason: string) {
+  const kind = failureKind(reason);
+  return CAUSES.find(([sign]) => (typeof sign === 'string' ? sign === kind : sign.test(reason)));
+}
 
 /** For the middle of a sentence. Undefined for a code that would tell a user nothing. */
 export const fileFailureCause = (reason: string): string | undefined => causeOf(reason)?.[1];

@@ -1,6 +1,7 @@
 /** Has the engine download what the store lacks of a conversation that someone opened. */
 import type { EnsureThreadBodiesResult } from '../../../bridge/reader.ts';
 import type { EngineEvent } from '../../engine/events.ts';
+import { failureKind, plainWords, type FailureKind } from '../../engine/failures.ts';
 import type { MessageModel } from '../../engine/mail.ts';
 import type { EngineCommandPort } from './ports.ts';
 
@@ -77,8 +78,16 @@ function failure(reason: EnsureThreadBodiesFailure, detail = ''): EnsureThreadBo
   return { ok: false, reason, message: ENSURE_BODIES_COPY[reason] + (detail ? ` (${detail})` : '') };
 }
 
-/** The engine begins its refusals with their kind: "offline: no route to the server". */
+/** A server that lets nobody in is as good as away for a reader. */
+const REASONS: Partial<Record<FailureKind, EnsureThreadBodiesFailure>> = {
+  offline: 'offline',
+  tls: 'offline',
+  throttled: 'offline',
+  auth_required: 'auth_required',
+  not_found: 'not_found',
+};
+
 function refusal(error: string): EnsureThreadBodiesResult {
-  const [, kind, detail] = /^(offline|auth_required|not_found): (.*)$/s.exec(error) ?? [];
-  return kind ? failure(kind as EnsureThreadBodiesFailure, detail) : failure('error', error);
+  const reason = REASONS[failureKind(error)];
+  return reason ? failure(reason, plainWords(error)) : failure('error', error);
 }

@@ -4,6 +4,7 @@
  */
 import type { SendDraftRequest, SendDraftResult, SendRefusal } from '../../../bridge/sending.ts';
 import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
+import { classifyEngineSendError, failureKind, type EngineSendFailureClass } from '../../engine/failures.ts';
 import type { LongText } from '../../engine/longText.ts';
 import {
   DRAFT_IS_BEING_SENT,
@@ -23,9 +24,7 @@ import type { Letters } from '../letters/letters.ts';
 import type { ConfirmedSend, ConfirmedSendLedger } from './confirmedSendLedger.ts';
 import type { IntentNonceStore } from './intentNonceStore.ts';
 
-/** Only the first means that the message was certainly not sent. */
-const FAILURE_CLASSES = ['pre_transport', 'post_transport_uncertain', 'post_send_bookkeeping'] as const;
-export type EngineSendFailureClass = (typeof FAILURE_CLASSES)[number];
+export { classifyEngineSendError, type EngineSendFailureClass };
 
 interface Consents {
   gate: Pick<IntentNonceStore, 'validate'>;
@@ -83,7 +82,7 @@ export function createSendDraftHandler(deps: SendDraftDeps) {
       if (save.error?.includes(DRAFT_IS_BEING_SENT)) return refuse('send_in_progress');
       if (!save.ok) {
         ledger.holdForReplay(confirmed);
-        const isOffline = save.error?.includes('offline:');
+        const isOffline = failureKind(save.error) === 'offline';
         return refuse('pre_transport', isOffline ? undefined : `${NOT_SAVED_HERE}${save.error ?? ''}`);
       }
     } catch {
@@ -146,28 +145,4 @@ export function rejectSendDraftWithoutEngine(request: SendDraftRequest, consents
   if (!verdict.ok) return refuse(verdict.reason);
   if (confirmed) consents.ledger.holdForReplay(confirmed);
   return refuse('engine_unavailable');
-}
-
-const FILING_FAILED = /append|folder[ _-]map|purge[ _]sent|\bsent mailbox\b/;
-const MAYBE_SENT = /smtp operation timed out|^not found:|already sent/;
-const NOT_SENT = new RegExp(
-  [
-    '^(?:authentication failed|unsupported|send_draft rejected)',
-    'missing intent token|no recipients|not connected|plaintext smtp|connection refused|network is unreachable',
-    'econnrefused|enetunreach|enotfound|ehostunreach|getaddrinfo',
-    'nodename nor servname|name or service not known',
-  ].join('|'),
-);
-
-/** When in doubt, the message may have been sent: the user then looks before sending it again. */
-export function classifyEngineSendError(error: string | null | undefined): EngineSendFailureClass {
-  const text = (error ?? '').trim();
-  if (text === '' || text.includes('[send-uncertain]')) return 'post_transport_uncertain';
-  const head = text.split(':', 1)[0]!.trim().toLowerCase().replaceAll('-', '_');
-  const named = FAILURE_CLASSES.find((failure) => failure === head);
-  if (named) return named;
-  const words = text.toLowerCase();
-  if (FILING_FAILED.test(words)) return 'post_send_bookkeeping';
-  if (MAYBE_SENT.test(words)) return 'post_transport_uncertain';
-  return NOT_SENT.test(words) ? 'pre_transport' : 'post_transport_uncertain';
 }

@@ -1,6 +1,7 @@
 /** The one bar above the mailbox for all accounts that are not well, with the step that mends them. */
 import { useEffect, useState } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
+import { plainWords } from '../../engine/failures.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { beginAccountReconsent } from '../accounts/reconsent.ts';
 import { getBridge } from '../bridge/bridge.ts';
@@ -121,7 +122,7 @@ async function requestSync(accountIds: readonly AccountId[]): Promise<string> {
   try {
     const answers = await Promise.all(accountIds.map((accountId) => syncNow(accountId)));
     const refusal = answers.find((answer) => !answer.ok);
-    return refusal ? refusal.error : 'Sync requested…';
+    return refusal ? plainWords(refusal.error) : 'Sync requested…';
   } catch (error) {
     return failureText(error, 'The request to sync did not arrive.');
   }

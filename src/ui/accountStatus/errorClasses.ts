@@ -1,68 +1,18 @@
-/**
- * Reads from the words of an error what kind of fault it is. Certificates come first: the engine reports some of their
- * faults as a refused sign-in or a failed network, and neither signing in again nor waiting mends them.
- */
+/** What kind of fault an account's user is told of, and the words for a certificate that is at fault. */
+import { failureKind, likelyKind, type FailureKind, TLS_FAULT_MARKERS } from '../../engine/failures.ts';
 
+export { TLS_FAULT_MARKERS };
 export type ErrorClass = 'tls_error' | 'auth_expired' | 'throttled' | 'offline' | 'config_error';
 
-/** Not the word "tls" alone: it also stands in texts about STARTTLS and about settings. */
-export const TLS_FAULT_MARKERS = [
-  'tls pin',
-  'certificate',
-  'tls handshake',
-  'ssl handshake',
-  'starttls rejected',
-  'hostname mismatch',
-  'host name mismatch',
-  'self-signed',
-  'self signed',
-  'unknownissuer',
-  'notvalidforname',
-  'certexpired',
-  'certnotyetvalid',
-  'certrevoked',
-];
-
-const AUTH_MARKERS = [
-  'authentication failed',
-  'token expired',
-  'invalid_grant',
-  'unauthorized',
-  'http_401',
-  ' 401',
-  'auth failed',
-  'login failed',
-  'authenticate failed',
-  'invalid credentials',
-  're-consent',
-  'reconsent',
-  'consent required',
-  'not authorized',
-];
-
-const THROTTLE_MARKERS = [
-  'rate-limited',
-  'rate limited',
-  'ratelimit',
-  'throttl',
-  'too many requests',
-  ' 429',
-  'http_429',
-  'quota exceeded',
-];
-
-const NETWORK_MARKERS = [
-  'network error',
-  'connection refused',
-  'connection reset',
-  'timed out',
-  'timeout',
-  'dns',
-  'name or service not known',
-  'temporarily unavailable',
-  'network is unreachable',
-  'offline',
-];
+const CLASSES: Partial<Record<FailureKind, ErrorClass>> = {
+  tls: 'tls_error',
+  auth_required: 'auth_expired',
+  throttled: 'throttled',
+  busy: 'throttled',
+  offline: 'offline',
+  full: 'config_error',
+  not_found: 'config_error',
+};
 
 /** What the engine puts before the words of the connection itself. */
 export const PROVIDER_ERROR_PREFIXES = [
@@ -73,15 +23,10 @@ export const PROVIDER_ERROR_PREFIXES = [
 
 const holdsAny = (text: string, markers: readonly string[]) => markers.some((marker) => text.includes(marker));
 
-export const isTlsFaultMessage = (message: string) => holdsAny(message.toLowerCase(), TLS_FAULT_MARKERS);
+export const isTlsFaultMessage = (message: string) => likelyKind(message) === 'tls';
 
-export function classifyErrorMessage(message: string): ErrorClass {
-  const text = message.toLowerCase();
-  if (isTlsFaultMessage(text)) return 'tls_error';
-  if (text.startsWith('401') || holdsAny(text, AUTH_MARKERS)) return 'auth_expired';
-  if (text.startsWith('429') || holdsAny(text, THROTTLE_MARKERS)) return 'throttled';
-  return holdsAny(text, NETWORK_MARKERS) ? 'offline' : 'config_error';
-}
+export const classifyErrorMessage = (message: string): ErrorClass =>
+  CLASSES[failureKind(message)] ?? CLASSES[likelyKind(message)] ?? 'config_error';
 
 /** An error that was wrapped several times loses every wrapping. */
 export function stripProviderErrorPrefix(raw: string): string {

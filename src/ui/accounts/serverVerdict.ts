@@ -1,5 +1,6 @@
 /** Puts into words what the mail servers said to an account, and finds what in the form can mend it. */
 import type { ProbeLeg } from '../../../bridge/accounts.ts';
+import { failureKind } from '../../engine/failures.ts';
 import { parseTofuMarker, type TofuMarker } from '../../shared/accountTrust.ts';
 import { type AccountForm, type FieldName, type Leg, LEGS } from './accountForm.ts';
 
@@ -27,8 +28,14 @@ export interface LegVerdict {
   text: string;
 }
 
-export function describeLeg({ status, kind }: ProbeLeg): LegVerdict {
+/** The verdict of a test has no kind for it. */
+const isBusy = (detail: string | undefined) => ['throttled', 'busy'].includes(failureKind(detail));
+
+export function describeLeg({ status, kind, detail }: ProbeLeg): LegVerdict {
   if (status === 'ok') return { tone: 'ok', text: 'Signed in.' };
+  if (status === 'failed' && isBusy(detail)) {
+    return { tone: 'error', text: 'The server is busy, and lets nobody in right now. Try again in a moment.' };
+  }
   if (status === 'failed') return { tone: 'error', text: FAULTS[kind ?? ''] ?? 'The check failed for another reason.' };
   return status === 'inconclusive'
     ? { tone: 'warn', text: 'The check gave no clear answer.' }

@@ -1,5 +1,6 @@
 /** The two ways in which the command bar changes mail, and what it says when that fails. */
 import type { AccountId } from '../../engine/accounts.ts';
+import { plainWords } from '../../engine/failures.ts';
 import { executeTaskCommand } from '../../engine/tasks.ts';
 import type { AccountRouteMap } from '../accountsHub/accountRoutes.ts';
 import { nextRequestId } from '../bridge/requestIds.ts';
@@ -28,7 +29,7 @@ function isReadOnly(accountId: AccountId, routes: AccountRouteMap): boolean {
 }
 
 function tellFailure(error: unknown): void {
-  const reason = error instanceof Error ? error.message.trim() : '';
+  const reason = error instanceof Error ? plainWords(error.message.trim()) : '';
   toasts.danger(reason ? `That change was not applied: ${reason}` : 'That change was not applied.');
 }
 

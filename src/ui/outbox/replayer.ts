@@ -7,10 +7,10 @@ import { DRAFT_CHANGED, type OutboxItem, type UpdateOutboxStatusInput } from '..
 import type { SendDraftResult } from '../../../bridge/sending.ts';
 import { isRecord } from '../../../bridge/values.ts';
 import type { ListUnfiledSendsResult } from '../../data/sendJournal.ts';
+import { failureKind } from '../../engine/failures.ts';
 import { isConnectivityFailure } from '../../shared/sending/connectivity.ts';
 import { isRateLimited, retryAfterSeconds } from '../../shared/sending/outboxCounts.ts';
 import { markSendCompleted } from '../composer/model/sendCompletion.ts';
-import { isLocalRecordFailure, isLoginRefusal } from '../composer/send/sendController.ts';
 import { PRE_TRANSPORT_LOCAL_OUTBOX_REASON } from '../composer/send/sendGate.ts';
 import { tellOutboxChanged } from '../composer/send/outboxNews.ts';
 import { subscribeReadThrough } from '../readThroughSignal.ts';
@@ -199,10 +199,11 @@ function nativeReason(result: SendDraftResult): string | null {
   if (rejectedReason === 'engine_unavailable') return 'network:engine_unavailable';
   if (rejectedReason === PROVIDER_REFUSED && engineMessage) return `${PROVIDER_REFUSED}: ${engineMessage}`;
   if (rejectedReason !== 'pre_transport') return rejectedReason;
-  if (isLocalRecordFailure(engineMessage)) return PRE_TRANSPORT_LOCAL_OUTBOX_REASON;
+  const kind = failureKind(engineMessage);
+  if (kind === 'not_written') return PRE_TRANSPORT_LOCAL_OUTBOX_REASON;
   // Another try with the same password would only lock the account.
-  if (isLoginRefusal(engineMessage)) return LOGIN_REFUSED;
-  return engineMessage.includes('offline:') ? 'network:offline' : 'network:pre_transport';
+  if (kind === 'auth_required') return LOGIN_REFUSED;
+  return kind === 'offline' ? 'network:offline' : 'network:pre_transport';
 }
 
 function platformReason(answer: unknown): string | null {

@@ -10,6 +10,7 @@ import type {
   SendDraftResult,
 } from '../../../../bridge/sending.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
+import { failureKind, plainWords } from '../../../engine/failures.ts';
 import { NOT_SAVED_HERE, WAS_SENT_ALREADY } from '../../../engine/tasks.ts';
 import { attachmentExclusionMessage } from '../../../shared/compose/attachmentBudget.ts';
 import { stagedFileMark } from '../../../shared/compose/stagedFiles.ts';
@@ -331,7 +332,7 @@ export class ComposerSendController {
       return this.#spend(draft, fresh, false);
     }
     // Each further try with the same password brings the mailbox nearer to being locked.
-    if (nativeOutboxReason(result.rejectedReason) && !isLoginRefusal(result.engineMessage)) {
+    if (nativeOutboxReason(result.rejectedReason) && failureKind(result.engineMessage) !== 'auth_required') {
       this.#deps.onPlatformSendFailure?.({
         id: operationId,
         rail: 'native',
@@ -399,29 +400,19 @@ const uncertain = (reason: string, detail?: string): SendRejection => ({
 
 /** The engine's own words, without what is meant for programs: "pre_transport: offline: ". */
 const withoutCodes = (engineMessage: string) =>
-  engineMessage
-    .replaceAll('[send-uncertain]', '')
-    .replace(/\s+/g, ' ')
-    .trim()
-    .replace(/^(?:[a-z]+(?:_[a-z]+)*: )+/, '');
-
-export const isLoginRefusal = (engineMessage = ''): boolean => engineMessage.includes('auth_required:');
-
-/** This computer could not write down that it sends. */
-export const isLocalRecordFailure = (engineMessage: string): boolean =>
-  /could not be recorded durably|journal_unreadable/.test(engineMessage);
+  plainWords(engineMessage.replaceAll('[send-uncertain]', '').replace(/\s+/g, ' ').trim());
 
 function nativeRejection({ rejectedReason, engineMessage = '' }: SendDraftResult & { ok: false }): SendRejection {
   switch (rejectedReason) {
     case 'engine_unavailable':
       return { kind: 'platform', reason: 'network:engine_unavailable', message: ENGINE_NOT_RUNNING_MESSAGE };
     case 'pre_transport': {
-      if (isLoginRefusal(engineMessage)) {
+      const kind = failureKind(engineMessage);
+      if (kind === 'auth_required') {
         return { kind: 'platform', reason: 'login_refused', message: LOGIN_REFUSED_MESSAGE };
       }
-      const isNotSaved = engineMessage.startsWith(NOT_SAVED_HERE);
-      const unreached = isNotSaved ? NOT_SAVED_MESSAGE : SERVER_UNREACHED_MESSAGE;
-      const message = isLocalRecordFailure(engineMessage) ? PRE_TRANSPORT_LOCAL_MESSAGE : unreached;
+      const unreached = kind === 'not_written' ? PRE_TRANSPORT_LOCAL_MESSAGE : SERVER_UNREACHED_MESSAGE;
+      const message = engineMessage.startsWith(NOT_SAVED_HERE) ? NOT_SAVED_MESSAGE : unreached;
       const detail = withoutCodes(engineMessage);
       return { kind: 'platform', reason: 'network:pre_transport', message, ...(detail && { detail }) };
     }

@@ -1,4 +1,5 @@
 /** Says in the user's words why a folder could not be created, renamed or deleted. */
+import { failureCause, type FailureKind, type RefusalCause } from '../../../engine/failures.ts';
 import type { AccountFolderOverview } from './folderModel.ts';
 
 export type FolderNoun = AccountFolderOverview['noun'];
@@ -13,23 +14,36 @@ export function nameFault(name: string, noun: FolderNoun): string | undefined {
   return undefined;
 }
 
-const REFUSALS: [sign: RegExp, sentence: (noun: FolderNoun) => string][] = [
-  [/^offline/, () => 'This needs a connection to the mail server, and there is none right now.'],
-  [/^temporarily unavailable/, () => 'The mail server is busy: try again in a moment.'],
-  [/^dispatch_failed|no live engine/, () => 'Mail is starting again on this computer: try again in a moment.'],
-  [/exists/i, (noun) => `A ${noun} with this name exists already.`],
-  [/cannot be the name/, (noun) => `This can’t be the name of a ${noun}: leave out signs such as “/”.`],
-  [/too long/i, () => 'The mail server finds this name too long.'],
-  [/holds other folders/, (noun) => `This ${noun} holds others: delete those first.`],
-  [/new mail has arrived/, (noun) => `New mail has just arrived in this ${noun}, so it was kept.`],
-  [/^not_found/, (noun) => `This ${noun} is no longer on the mail server.`],
-  [/imported mail/, (noun) => `This ${noun} holds imported mail and stays as it is.`],
-  [/system folder/, () => 'The mailbox needs this folder, so it stays as it is.'],
-  [/mailbox is full/, () => 'The mailbox is full: delete some mail first.'],
-  [/no permission|read-only/, (noun) => `The mail server lets you read this ${noun} but not change it.`],
-];
+const STARTING = 'Mail is starting again on this computer: try again in a moment.';
+const BUSY = 'The mail server is busy: try again in a moment.';
+const UNCHANGEABLE = (noun: FolderNoun) => `The mail server lets you read this ${noun} but not change it.`;
+const GONE = (noun: FolderNoun) => `This ${noun} is no longer on the mail server.`;
+
+const SENTENCES: Partial<Record<RefusalCause | FailureKind, string | ((noun: FolderNoun) => string)>> = {
+  folder_exists: (noun) => `A ${noun} with this name exists already.`,
+  folder_name: (noun) => `This can’t be the name of a ${noun}: leave out signs such as “/”.`,
+  long_name: 'The mail server finds this name too long.',
+  holds_folders: (noun) => `This ${noun} holds others: delete those first.`,
+  new_mail: (noun) => `New mail has just arrived in this ${noun}, so it was kept.`,
+  imported_mail: (noun) => `This ${noun} holds imported mail and stays as it is.`,
+  system_folder: 'The mailbox needs this folder, so it stays as it is.',
+  no_permission: UNCHANGEABLE,
+  read_only: UNCHANGEABLE,
+  offline: 'This needs a connection to the mail server, and there is none right now.',
+  tls: 'This needs a safe connection to the mail server, and there is none right now.',
+  auth_required: 'The mail server refuses the sign-in: check this mailbox in Accounts.',
+  throttled: BUSY,
+  busy: BUSY,
+  full: 'The mailbox is full: delete some mail first.',
+  not_found: GONE,
+  folder_missing: GONE,
+  no_engine: STARTING,
+  unanswered: STARTING,
+  not_written: 'This computer’s disk is full or can’t be written.',
+};
 
 export function refusalText(error: string, noun: FolderNoun): string {
-  const known = REFUSALS.find(([sign]) => sign.test(error));
-  return known ? known[1](noun) : 'The mail server didn’t do this. Nothing was changed.';
+  const sentence = SENTENCES[failureCause(error)];
+  if (!sentence) return 'The mail server didn’t do this. Nothing was changed.';
+  return typeof sentence === 'string' ? sentence : sentence(noun);
 }

@@ -1,13 +1,14 @@
 /** Has one message changed for certain: what the engine did not live to answer is asked for again. */
 import type { AccountId } from '../../../engine/accounts.ts';
+import { failureKind } from '../../../engine/failures.ts';
 import type { MessageTask } from '../../../engine/tasks.ts';
 import type { MailTasks, TaskOutcome } from '../../mailTasks.ts';
 
 /** The engine may have taken the change before it fell silent. It does no harm to ask for it twice. */
-export const isUnanswered = (error: string): boolean => /^dispatch_failed\b/.test(error);
+export const isUnanswered = (error: string): boolean => failureKind(error) === 'unanswered';
 
 /** Nobody was there to answer, so what was asked for before may not have been done either. */
-export const hadNoEngine = (error: string): boolean => isUnanswered(error) || /\bno live engine\b/.test(error);
+export const hadNoEngine = (error: string): boolean => isUnanswered(error) || failureKind(error) === 'no_engine';
 
 const errorOf = (outcome: TaskOutcome): string | null => (outcome.ok ? null : outcome.error);
 

@@ -1,27 +1,41 @@
 /** What is said when a change to mail was not made. The server's own words are there for whoever asks for them. */
+import { failureCause, type FailureKind, type RefusalCause } from '../../../engine/failures.ts';
 import { toasts, type ToastInput } from '../../toast/toasts.ts';
 import { countText, partialThreadFailureMessage } from './bulkActions.ts';
 import { isUnanswered } from './messageTasks.ts';
 
 export const READ_ONLY = 'Read-only — connected via Tavren. Add it as a native account to change mail from here.';
 
+const NO_CHANGES = 'This mailbox is read-only';
+const UNREACHED = 'The mail server can’t be reached';
+const BUSY = 'The mail server is busy';
+
 /** Causes that a person can do something with. */
-const KNOWN_CAUSES: [error: RegExp, reason: string][] = [
-  [/gmail\b.*\blabel|\binvalid label|\blabel\b.*\bnot found/i, "Gmail didn't accept the label"],
-  [/\bread-?only\b|\bnoperm\b|not a writable|permission denied/i, 'This mailbox is read-only'],
-  [/\bno such folder\b/i, 'This folder isn’t on the mail server'],
-  [/^not_found\b/, 'This mail is no longer on the mail server'],
-  [/scheduled to be sent/, 'This message is scheduled to be sent, which only the Outbox can cancel'],
-  [/\bno live engine\b/, 'The mail engine isn’t running'],
-];
+const KNOWN_CAUSES: Partial<Record<RefusalCause | FailureKind, string>> = {
+  label: "Gmail didn't accept the label",
+  read_only: NO_CHANGES,
+  no_permission: NO_CHANGES,
+  folder_missing: 'This folder isn’t on the mail server',
+  not_found: 'This mail is no longer on the mail server',
+  scheduled: 'This message is scheduled to be sent, which only the Outbox can cancel',
+  imported_mail: 'Imported mail stays on this computer',
+  offline: UNREACHED,
+  tls: UNREACHED,
+  auth_required: 'The mail server refuses the sign-in',
+  throttled: BUSY,
+  busy: BUSY,
+  full: 'The mailbox is full',
+  no_engine: 'The mail engine isn’t running',
+  not_written: 'This computer’s disk is full or can’t be written',
+};
 
 const UNCERTAIN = 'The mail engine didn’t answer. The list shows how your mail stands.';
 
 export function threadFailureMessage(verb: string, failed: number, total: number, error: string): string {
   if (isUnanswered(error)) return UNCERTAIN;
-  const cause = KNOWN_CAUSES.find(([pattern]) => pattern.test(error));
+  const cause = KNOWN_CAUSES[failureCause(error)];
   // Of a part that went through nobody may say "nothing".
-  if (cause && failed === total) return `${cause[1]}, so nothing was ${verb}.`;
+  if (cause && failed === total) return `${cause}, so nothing was ${verb}.`;
   return partialThreadFailureMessage(verb, failed, total);
 }
 

@@ -1,0 +1,226 @@
+/**
+ * Why the engine or a mail server did not do what was asked. On the wire that is a sentence for people. How the sentences
+ * of each kind begin stands here alone: types hold the engine to it, and whoever needs the kind reads it here.
+ */
+import { NOT_SAVED_HERE, REFUSED_FOR_GOOD } from './tasks.ts';
+
+export type ServerFailureKind =
+  | 'offline'
+  | 'auth_required'
+  | 'tls'
+  /** It wants fewer connections or requests. */
+  | 'throttled'
+  /** It refuses for the moment, and may do the same thing later. */
+  | 'busy'
+  /** There is no room left in the mailbox. */
+  | 'full'
+  | 'not_found'
+  | 'refused';
+
+export type FailureKind =
+  | ServerFailureKind
+  /** There is nobody to do it. */
+  | 'no_engine'
+  /** The engine fell silent, and may have done it before. */
+  | 'unanswered'
+  /** This computer could not write it down, on a full disk for example. */
+  | 'not_written'
+  /** The words are none of the engine's. */
+  | 'unknown';
+
+const BEGINNINGS = {
+  offline: 'offline: ',
+  auth_required: 'auth_required: ',
+  throttled: 'rate limited: ',
+  busy: 'temporarily unavailable: ',
+  full: 'refused: the mailbox is full',
+  not_found: 'not_found',
+} as const;
+
+type Begun = keyof typeof BEGINNINGS;
+
+/** What the engine may say of a failure of each kind. */
+export type ServerFailureWords =
+  | { [Kind in Begun]: [kind: Kind, words: `${(typeof BEGINNINGS)[Kind]}${string}`] }[Begun]
+  | [kind: 'tls' | 'refused', words: string];
+
+/** The first that fits tells it. Whatever a server has said stands behind such a beginning, and decides nothing. */
+const KINDS: readonly (readonly [FailureKind, RegExp])[] = [
+  ...Object.entries(BEGINNINGS).map(([kind, beginning]) => [kind as Begun, new RegExp(`^${beginning}`)] as const),
+  ['tls', /^(?:TLS handshake with|STARTTLS rejected:|tls pin)|^\S+ presented a certificate that nobody vouches for/],
+  ['refused', /^(?:refused|provider rejected the request): /],
+  ['unanswered', /^dispatch_failed\b|^request \d+ timed out/],
+  ['no_engine', /\bno live engine\b/],
+  ['not_written', /could not be recorded durably|journal_unreadable/],
+  // The database's own words
+  [
+    'not_written',
+    /^(?:mail could not be stored:|database (?:or|is|disk) |disk I\/O error|attempt to write a readonly)/,
+  ],
+];
+
+/** What follows them may say more: readers are told of a server that lets nobody in as of one that is away. */
+const WRAPPINGS = ['pre_transport: ', NOT_SAVED_HERE, BEGINNINGS.offline];
+
+export function failureKind(words: string | null | undefined): FailureKind {
+  if (!words) return 'unknown';
+  if (words.startsWith(REFUSED_FOR_GOOD)) return 'refused';
+  const wrapping = WRAPPINGS.find((beginning) => words.startsWith(beginning));
+  const inner = wrapping ? failureKind(words.slice(wrapping.length)) : 'unknown';
+  return inner === 'unknown' ? (KINDS.find(([, pattern]) => pattern.test(words))?.[0] ?? inner) : inner;
+}
+
+/** A sentence without the codes before it, which mean nothing to a user. */
+export const plainWords = (words: string): string =>
+  words.replace(/^(?:(?:[a-z]+(?:_[a-z]+)+|offline|refused|refused for good): )+/, '');
+
+// ------------------------------------------------------------------------------------------- refusals
+
+/** Refusals that a user can understand, as the engine words them. */
+export const REFUSALS = {
+  folder_exists: 'refused: a folder with this name exists already',
+  folder_name: 'refused: this cannot be the name of a folder',
+  holds_folders: 'refused: this folder holds other folders',
+  new_mail: 'refused: new mail has arrived in this folder',
+  no_permission: 'refused: the mail server gives no permission for this',
+  read_only: 'refused: this folder is read-only',
+} as const;
+
+export type RefusalCause =
+  | keyof typeof REFUSALS
+  | 'folder_missing'
+  | 'imported_mail'
+  | 'label'
+  | 'long_name'
+  | 'scheduled'
+  | 'system_folder';
+
+/** Of sentences that vary, and of servers that give no code with their words. */
+const CAUSES: readonly (readonly [RefusalCause, RegExp])[] = [
+  ['system_folder', /^refused: .* is a system folder$/],
+  ['imported_mail', /^refused: .*\bimported mail\b/],
+  ['scheduled', /scheduled to be sent/],
+  ['label', /gmail\b.*\blabel|\binvalid label|\blabel\b.*\bnot found/i],
+  ['folder_missing', /\bno such folder\b/i],
+  ['folder_exists', /\balready exists\b/i],
+  ['long_name', /\btoo long\b/i],
+  ['read_only', /\bread-?only\b|\bnoperm\b|not a writable|permission denied/i],
+];
+
+/** The kind, or what more is known of a refusal. */
+export function failureCause(words: string): FailureKind | RefusalCause {
+  const kind = failureKind(words);
+  if (!['refused', 'not_found', 'unknown'].includes(kind)) return kind;
+  const own = Object.entries(REFUSALS).find(([, sentence]) => words === sentence)?.[0] as RefusalCause | undefined;
+  return own ?? CAUSES.find(([, pattern]) => pattern.test(words))?.[0] ?? kind;
+}
+
+// ------------------------------------------------------------------------------------- words of others
+
+/** Not the word "tls" alone: it also stands in texts about STARTTLS and about settings. */
+export const TLS_FAULT_MARKERS = [
+  'tls pin',
+  'certificate',
+  'tls handshake',
+  'ssl handshake',
+  'starttls rejected',
+  'hostname mismatch',
+  'host name mismatch',
+  'self-signed',
+  'self signed',
+  'unknownissuer',
+  'notvalidforname',
+  'certexpired',
+  'certnotyetvalid',
+  'certrevoked',
+];
+
+const AUTH_MARKERS = [
+  'authentication failed',
+  'token expired',
+  'invalid_grant',
+  'unauthorized',
+  'http_401',
+  ' 401',
+  'auth failed',
+  'login failed',
+  'authenticate failed',
+  'invalid credentials',
+  're-consent',
+  'reconsent',
+  'consent required',
+  'not authorized',
+];
+
+const THROTTLE_MARKERS = [
+  'rate-limited',
+  'rate limited',
+  'ratelimit',
+  'throttl',
+  'too many requests',
+  ' 429',
+  'http_429',
+  'quota exceeded',
+];
+
+const NETWORK_MARKERS = [
+  'network error',
+  'connection refused',
+  'connection reset',
+  'timed out',
+  'timeout',
+  'dns',
+  'name or service not known',
+  'temporarily unavailable',
+  'network is unreachable',
+  'offline',
+];
+
+/**
+ * Judges words that may be anybody's, such as a provider's, by what they hold. Certificates come first: some of their faults
+ * are reported as a refused sign-in or a failed network, and neither signing in again nor waiting mends them.
+ */
+export function likelyKind(words: string): FailureKind {
+  const text = words.toLowerCase();
+  const holdsAny = (markers: readonly string[]) => markers.some((marker) => text.includes(marker));
+  if (holdsAny(TLS_FAULT_MARKERS)) return 'tls';
+  if (text.startsWith('401') || holdsAny(AUTH_MARKERS)) return 'auth_required';
+  if (text.startsWith('429') || holdsAny(THROTTLE_MARKERS)) return 'throttled';
+  return holdsAny(NETWORK_MARKERS) ? 'offline' : 'unknown';
+}
+
+/** With which an interface of a provider refused a request. */
+export function providerStatus(words: string): number | undefined {
+  const status = /provider rejected the request: (?:Graph|Gmail) HTTP (\d{3})(?!\d)/i.exec(words)?.[1];
+  return status === undefined ? undefined : Number(status);
+}
+
+// ----------------------------------------------------------------------------------------------- sends
+
+/** Only the first means that the message was certainly not sent. */
+const SEND_FAILURES = ['pre_transport', 'post_transport_uncertain', 'post_send_bookkeeping'] as const;
+export type EngineSendFailureClass = (typeof SEND_FAILURES)[number];
+
+const FILING_FAILED = /append|folder[ _-]map|purge[ _]sent|\bsent mailbox\b/;
+const MAYBE_SENT = /smtp operation timed out|^not found:|already sent/;
+const NOT_SENT = new RegExp(
+  [
+    '^(?:authentication failed|unsupported|send_draft rejected)',
+    'missing intent token|no recipients|not connected|plaintext smtp|connection refused|network is unreachable',
+    'econnrefused|enetunreach|enotfound|ehostunreach|getaddrinfo',
+    'nodename nor servname|name or service not known',
+  ].join('|'),
+);
+
+/** When in doubt, the message may have been sent: the user then looks before sending it again. */
+export function classifyEngineSendError(error: string | null | undefined): EngineSendFailureClass {
+  const text = (error ?? '').trim();
+  if (text === '' || text.includes('[send-uncertain]')) return 'post_transport_uncertain';
+  const head = text.split(':', 1)[0]!.trim().toLowerCase().replaceAll('-', '_');
+  const named = SEND_FAILURES.find((failure) => failure === head);
+  if (named) return named;
+  const words = text.toLowerCase();
+  if (FILING_FAILED.test(words)) return 'post_send_bookkeeping';
+  if (MAYBE_SENT.test(words)) return 'post_transport_uncertain';
+  return NOT_SENT.test(words) ? 'pre_transport' : 'post_transport_uncertain';
+}
