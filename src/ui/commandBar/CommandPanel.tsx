@@ -15,6 +15,7 @@ import { ConfirmStep } from './ConfirmStep.tsx';
 import { useInboundSelection } from '../mailbox/inboundSelection.ts';
 import { useInterpret } from './interpret.ts';
 import { InterpretArea } from './InterpretArea.tsx';
+import { LOCAL_ACTIONS } from './localActions.ts';
 import { emptyTrash, runLocalAction } from './mailChanges.ts';
 import { useMailboxListScope } from '../mailbox/mailboxListScope.ts';
 import { foundHeader, mailboxName, scopeForMailboxSearch, searchTargetOf } from './mailboxSearch.ts';
@@ -72,12 +73,13 @@ export function CommandPanel(props: CommandPanelProps) {
   const suggestions = suggestCommands(parsed, commands, {
     selection: selection && { messageId: selection.messageId, subject: headerOf(selection.threadId)?.subject ?? '' },
     // A list of all mailboxes shows messages of others than the active one.
-    run(action) {
+    run(request) {
       if (!ctx.changeThread || selection?.threadId === undefined) {
-        return void runLocalAction(action, selection?.accountId ?? accountId, { sink, routes });
+        return void runLocalAction(request, selection?.accountId ?? accountId, { sink, routes });
       }
       commandBar.close();
-      ctx.changeThread(action.kind, selection.threadId);
+      const { action, details } = LOCAL_ACTIONS[request.kind];
+      ctx.changeThread(selection.threadId, action, details);
     },
   });
   const highlightedCommand = [...suggestions.first, ...suggestions.last].find(({ id }) => id === highlighted);

@@ -1,6 +1,6 @@
 /** What the command bar can do, and how it is found by typing. */
-import type { LocalMailActionKind } from './localActions.ts';
 import type { IconName } from '../graphics/names.ts';
+import type { ActionDetails, MailActionId } from '../mailbox/triage/mailActions.ts';
 import { modKey, rendererPlatform } from '../modifierKey.ts';
 
 export type CommandView = 'cockpit' | 'classic' | 'conversation' | 'calendar';
@@ -167,7 +167,7 @@ export interface CommandHost extends Partial<Omit<CommandContext, 'close' | 'emp
   /** Where `setView` leads; everywhere without it. */
   views?: readonly CommandView[];
   /** Acts on the whole conversation of the selected message, with a way back. Without it on the message alone. */
-  changeThread?(kind: LocalMailActionKind, threadId: string): void;
+  changeThread?(threadId: string, action: MailActionId, details?: ActionDetails): void;
 }
 
 const NEEDED_ACTION: Record<string, keyof CommandHost> = {

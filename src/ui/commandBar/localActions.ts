@@ -1,9 +1,9 @@
 /** Turns a short request about the selected message, such as "archive this", into a change of the user's own mailbox. */
 import type { ExecuteTaskCommand } from '../../../bridge/gates.ts';
 import type { AccountId } from '../../engine/accounts.ts';
-import { archive, executeTaskCommand, move, setStarred, setUnread } from '../../engine/tasks.ts';
-import type { IconName } from '../graphics/names.ts';
+import { executeTaskCommand } from '../../engine/tasks.ts';
 import type { CommandSink } from '../mailTasks.ts';
+import { MAIL_ACTIONS, type ActionDetails, type MailActionId } from '../mailbox/triage/mailActions.ts';
 import { REVERSIBLE, type CommandReversibility } from './commands.ts';
 
 export type LocalMailActionKind = 'archive' | 'trash' | 'star' | 'unstar' | 'markRead' | 'markUnread';
@@ -32,20 +32,27 @@ export type LocalActionOutcome = {
   status: 'dispatched' | 'cancelled' | 'unrecognised' | 'no_target' | 'no_account' | 'no_engine';
 };
 
-interface LocalActionText {
+interface LocalRequest {
+  /** The mailbox's own action that it stands for. */
+  action: MailActionId;
+  details?: ActionDetails;
   title: string;
-  icon: IconName;
   /** Whole words that ask for it. The first action that is asked for is the one. */
   words: RegExp;
 }
 
-export const LOCAL_ACTIONS: Readonly<Record<LocalMailActionKind, LocalActionText>> = {
-  unstar: { title: 'Remove the star', icon: 'star', words: /\bunstar\b|\bremove\b.*\bstar\b/i },
-  star: { title: 'Star this message', icon: 'star', words: /\bstar\b/i },
-  trash: { title: 'Delete this message', icon: 'delete', words: /\b(delete|bin|trash)\b/i },
-  archive: { title: 'Archive this message', icon: 'archive', words: /\barchive\b/i },
-  markUnread: { title: 'Mark this message unread', icon: 'mark-unread', words: /\bunread\b/i },
-  markRead: { title: 'Mark this message read', icon: 'mark-read', words: /\bmark\b.*\bread\b/i },
+export const LOCAL_ACTIONS: Readonly<Record<LocalMailActionKind, LocalRequest>> = {
+  unstar: {
+    action: 'star',
+    details: { isStarred: false },
+    title: 'Remove the star',
+    words: /\bunstar\b|\bremove\b.*\bstar\b/i,
+  },
+  star: { action: 'star', details: { isStarred: true }, title: 'Star this message', words: /\bstar\b/i },
+  trash: { action: 'delete', title: 'Delete this message', words: /\b(delete|bin|trash)\b/i },
+  archive: { action: 'archive', title: 'Archive this message', words: /\barchive\b/i },
+  markUnread: { action: 'mark-unread', title: 'Mark this message unread', words: /\bunread\b/i },
+  markRead: { action: 'mark-read', title: 'Mark this message read', words: /\bmark\b.*\bread\b/i },
 };
 
 export function interpretLocalMailAction(
@@ -59,19 +66,12 @@ export function interpretLocalMailAction(
   return kind ? { kind, target, reversibility: REVERSIBLE } : null;
 }
 
+/** For the one message: nothing is known of it, nor of where it lies. */
 export function localActionToMailTask({ kind, target: { messageId } }: LocalMailAction): ExecuteTaskCommand['task'] {
-  switch (kind) {
-    case 'archive':
-      return archive(messageId);
-    case 'trash':
-      return move(messageId, 'trash');
-    case 'star':
-    case 'unstar':
-      return setStarred(messageId, kind === 'star');
-    case 'markRead':
-    case 'markUnread':
-      return setUnread(messageId, kind === 'markUnread');
-  }
+  const { action, details } = LOCAL_ACTIONS[kind];
+  const change = MAIL_ACTIONS[action].change?.({ ...details, listFolder: null, areStarred: () => false });
+  const [task] = change?.tasksFor({ messageId, labels: [], unread: false, starred: false, date: '' }) ?? [];
+  return task!;
 }
 
 /** Rejects when the sink does. */

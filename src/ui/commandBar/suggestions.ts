@@ -1,5 +1,6 @@
 /** The commands that go with what was typed: those before the mail that was found, and those after it. */
 import { isSearching, type ParsedInput } from './commandInput.ts';
+import { MAIL_ACTIONS } from '../mailbox/triage/mailActions.ts';
 import { filterCommands, NAMED_SCORE, scoreCommand, type CommandDef } from './commands.ts';
 import {
   interpretLocalMailAction,
@@ -23,12 +24,12 @@ const MOST_BESIDE_MAIL = 3;
 const LEAST_TYPED = 3;
 
 function localCommand(action: LocalMailAction, run: SelectedMessage['run']): CommandDef {
-  const { title, icon } = LOCAL_ACTIONS[action.kind];
+  const { title, action: mailAction } = LOCAL_ACTIONS[action.kind];
   return {
     id: `local.${action.kind}`,
     title,
     subtitle: action.target.subject || undefined,
-    glyph: `icon:${icon}`,
+    glyph: `icon:${MAIL_ACTIONS[mailAction].icon}`,
     reversibility: action.reversibility,
     intent: title.charAt(0).toLowerCase() + title.slice(1),
     run: () => run(action),

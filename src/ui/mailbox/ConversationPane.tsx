@@ -24,10 +24,12 @@ import type { OpenThread } from './mailboxState.ts';
 import { useQuoteAhead } from './quoteAhead.ts';
 import { useMessageInFocus } from './readingFocus.ts';
 import { ReadingPane } from './ReadingPane.tsx';
+import type { Picker } from './SelectionBar.tsx';
 import { toasts } from '../toast/toasts.ts';
 import type { RowMarks } from './threadList/listPrefs.ts';
 import { useAutoMarkRead } from './triage/autoMarkRead.ts';
 import { LabelPicker } from './triage/LabelPicker.tsx';
+import { handlersOf, type ActionDetails, type MailActionId } from './triage/mailActions.ts';
 import { withPendingFlags } from './triage/pendingChanges.ts';
 import { ReadingToolbar } from './triage/ReadingToolbar.tsx';
 import type { ReaderMessageVM, ThreadRowVM } from '../message/viewModels.ts';
@@ -79,7 +81,7 @@ function OpenConversation(props: OpenConversationProps) {
   const row = useOpenRow(mailbox, open);
   const [messages, keepMessages] = useMessagesOf(open);
   const [source, setSource] = useState<{ message: ReaderMessageVM; raw: string | undefined }>();
-  const [picker, setPicker] = useState<'move' | 'label' | null>(null);
+  const [picker, setPicker] = useState<Picker>(null);
   const account = accounts.find(({ accountId }) => accountId === open?.accountId);
   const selfAddresses = useMemo(
     () => accounts.flatMap(({ email, sendAsIdentities }) => [email, ...sendAsIdentities.map(({ address }) => address)]),
@@ -96,7 +98,7 @@ function OpenConversation(props: OpenConversationProps) {
         !props.isCovered && messages.some(({ bodyHtml, bodyText }) => bodyHtml?.trim() || bodyText?.trim()),
       userOpened: open?.isByUser === true,
     },
-    (threadId) => triage.setThreadRead(threadId, true),
+    (threadId) => triage.run('mark-read', [threadId]),
   );
   usePublishedSelection(open, messages, selfAddresses);
 
@@ -117,11 +119,13 @@ function OpenConversation(props: OpenConversationProps) {
   // Whoever looked for one message means that one.
   const answered = letters.find(({ messageId }) => messageId === open?.messageId) ?? letters.at(-1);
   useQuoteAhead(onCompose && answered);
-  const putAway = (act: (threadId: string) => void) => {
+  const act = (action: MailActionId, details?: ActionDetails) => {
+    setPicker(null);
     if (!open) return;
-    mailbox.putAway(open.threadId, () => act(open.threadId));
+    const { threadId } = open;
+    mailbox.putAway(threadId, () => triage.run(action, [threadId], details));
     // The pressed button belongs to what has gone.
-    focusList();
+    if (mailbox.state.snapshot().open?.threadId !== threadId) focusList();
   };
 
   return (
@@ -134,44 +138,29 @@ function OpenConversation(props: OpenConversationProps) {
           pinned={marks.isPinned(row)}
           composeOnly={triage.isReadOnly(open.accountId)}
           gmailShortcuts={props.gmailShortcuts}
-          onArchive={() => putAway(triage.archiveThread)}
-          onDelete={() => putAway(triage.deleteThread)}
-          onToggleStar={() => triage.toggleStar(open.threadId)}
-          onToggleRead={() => triage.setThreadRead(open.threadId, row.unread)}
-          onSnooze={(wakeAt) => putAway((threadId) => triage.fireSnooze(threadId, wakeAt))}
-          onSpam={() => putAway((threadId) => triage.reportJunk([threadId], true))}
-          onMove={(to) => putAway((threadId) => triage.fireMove(threadId, to))}
-          onTogglePin={() => props.onTogglePin(row)}
-          onLabel={labels ? () => setPicker('label') : undefined}
+          actions={{
+            ...handlersOf(act),
+            pin: () => props.onTogglePin(row),
+            label: labels ? () => setPicker('label') : undefined,
+          }}
+          onSnooze={(wakeAt) => act('snooze', { wakeAt })}
+          onMove={(to) => act('move', { to })}
           labelUnavailableReason={unavailableReason}
           moveFolders={folders}
-          onChooseFolder={() => setPicker('move')}
+          onChooseFolder={() => setPicker('folder')}
           folderPicker={
-            picker === 'move' ? (
+            picker === 'folder' ? (
               <FolderPicker
                 folders={folders}
-                onPick={(to) => {
-                  setPicker(null);
-                  putAway((threadId) => triage.fireMove(threadId, to));
-                }}
-                onJunk={() => {
-                  setPicker(null);
-                  putAway((threadId) => triage.reportJunk([threadId], true));
-                }}
-                onNotJunk={() => {
-                  setPicker(null);
-                  putAway((threadId) => triage.reportJunk([threadId], false));
-                }}
+                onPick={(to) => act('move', { to })}
+                onJunk={() => act('spam')}
+                onNotJunk={() => act('spam', { isJunk: false })}
                 onClose={() => setPicker(null)}
               />
             ) : (
               picker === 'label' &&
               labels && (
-                <LabelPicker
-                  {...labels}
-                  onPick={({ role, name }) => triage.fireLabelWithUndo(open.threadId, role, name)}
-                  onClose={() => setPicker(null)}
-                />
+                <LabelPicker {...labels} onPick={(label) => act('label', { label })} onClose={() => setPicker(null)} />
               )
             )
           }

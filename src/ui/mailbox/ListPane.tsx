@@ -33,7 +33,7 @@ import type { ListPrefs } from './threadList/listPrefs.ts';
 import { ListSearchBox, SearchScopeLine } from './threadList/ListSearchBox.tsx';
 import { ListState, MailboxFailure } from './threadList/ListState.tsx';
 import { VirtualThreadList } from './threadList/VirtualThreadList.tsx';
-import type { MailActionId } from './triage/mailActions.ts';
+import { MAIL_ACTIONS, type MailActionId } from './triage/mailActions.ts';
 import { applyPendingChanges } from './triage/pendingChanges.ts';
 
 const ROW_HEIGHT_PX = { comfortable: 56, compact: 28 };
@@ -118,13 +118,14 @@ export function ListPane(props: ListPaneProps) {
   const editDraft = useDraftEditing(mailbox, isDrafts ? props.onCompose : undefined);
   const act = useCallback(
     (action: MailActionId, threadIds: string[]) => {
-      if (action === 'move' || action === 'label') {
+      const { asks } = MAIL_ACTIONS[action];
+      if (asks === 'folder' || asks === 'label') {
         // What is asked about is marked, so that nobody files the wrong conversation.
         list.selectAll(threadIds);
-        setPicker(action);
-      } else carryOut(mailbox, action, threadIds);
+        setPicker(asks);
+      } else triage.run(action, threadIds);
     },
-    [mailbox, list],
+    [triage, list],
   );
 
   const inScope = accounts.filter(({ accountId }) => accountIds.includes(accountId));
@@ -226,33 +227,6 @@ export function pressInList({ state, list, listed }: Mailbox, { key, shiftKey }:
     return;
   }
   listOfPage()?.dispatchEvent(new KeyboardEvent('keydown', { key, shiftKey, bubbles: true, cancelable: true }));
-}
-
-/** One conversation as itself, several as one run. */
-function carryOut({ triage, rowOf }: Mailbox, action: MailActionId, threadIds: readonly string[]): void {
-  const [threadId, ...others] = threadIds;
-  if (threadId === undefined) return;
-  const isOne = others.length === 0;
-  switch (action) {
-    case 'archive':
-      return isOne ? triage.archiveThread(threadId) : void triage.fireBulk(threadIds, 'archive');
-    case 'delete':
-      return isOne ? triage.deleteThread(threadId) : void triage.fireBulk(threadIds, 'delete');
-    case 'spam':
-      return triage.reportJunk(threadIds, true);
-    case 'star': {
-      if (isOne) return triage.toggleStar(threadId);
-      const areStarred = threadIds.every((id) => rowOf(id)?.starred === true);
-      return void triage.fireBulk(threadIds, areStarred ? 'unstar' : 'star');
-    }
-    case 'mark-read':
-    case 'mark-unread': {
-      const isRead = action === 'mark-read';
-      return isOne
-        ? triage.setThreadRead(threadId, isRead)
-        : void triage.fireBulk(threadIds, isRead ? 'read' : 'unread');
-    }
-  }
 }
 
 /** In Drafts, whoever opens a row in earnest wants to write on. */

@@ -22,16 +22,21 @@ import {
   senderDomainOf,
   senderLabelOf,
   subjectStem,
-  type BulkKind,
 } from './triage/bulkActions.ts';
 import { BulkActionBar } from './triage/BulkActionBar.tsx';
-import type { LabelChoice } from './triage/labelChoices.ts';
 import { LabelPicker } from './triage/LabelPicker.tsx';
-import { actionOfKey, isKeyForMail, type MailActionId } from './triage/mailActions.ts';
+import {
+  actionOfKey,
+  handlersOf,
+  isKeyForMail,
+  MAIL_ACTIONS,
+  type ActionDetails,
+  type MailActionId,
+} from './triage/mailActions.ts';
 import { readsOfScope } from './triage/scopePaging.ts';
 import type { ThreadRowVM } from '../message/viewModels.ts';
 
-export type Picker = 'move' | 'label' | null;
+export type Picker = 'folder' | 'label' | null;
 
 export interface SelectionBarProps {
   mailbox: Mailbox;
@@ -85,24 +90,15 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
   const ids = [...selected];
   useSelectionKeys(selected.size > 0, props.gmailShortcuts, (action) => {
     props.onAction(action, ids);
-    if (action !== 'move' && action !== 'label') list.clearSelection();
+    if (!MAIL_ACTIONS[action].asks) list.clearSelection();
   });
   const finish = () => {
     list.clearSelection();
     onPicker(null);
   };
-  const run = (kind: BulkKind) => () => {
+  const run = (action: MailActionId, details?: ActionDetails) => {
     finish();
-    void triage.fireBulk(ids, kind);
-  };
-  const reportJunk = (isJunk: boolean) => () => {
-    finish();
-    triage.reportJunk(ids, isJunk);
-  };
-  const label = ({ role, name }: LabelChoice) => {
-    finish();
-    if (ids.length === 1) triage.fireLabelWithUndo(ids[0]!, role, name);
-    else void triage.fireBulk(ids, 'label', { label: role });
+    triage.run(action, ids, details);
   };
   /**
    * What is loaded is selected at once; how many more there are is asked for meanwhile. That counts the whole folder, so
@@ -129,7 +125,7 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
   };
   const markRead = (threadIds: readonly string[]) => {
     list.clearSelection();
-    void triage.fireBulk(threadIds, 'read');
+    void triage.fireBulk(threadIds, 'mark-read');
   };
   const markAllRead = async () => {
     const { ids: threadIds, complete, total: wanted } = await wholeScope();
@@ -154,13 +150,15 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
           setWholeFolder(false);
           list.selectAll(rows.map(({ threadId }) => threadId));
         }}
-        onArchive={run('archive')}
-        onDelete={run('delete')}
-        onStar={run('star')}
-        onMarkRead={run('read')}
-        onMarkUnread={run('unread')}
-        onMove={() => onPicker('move')}
-        onLabel={labels ? () => onPicker('label') : undefined}
+        actions={{
+          ...handlersOf((action) => {
+            finish();
+            // Its button says "Star", also where all have one.
+            void triage.fireBulk(ids, action, { isStarred: true });
+          }),
+          move: () => onPicker('folder'),
+          label: labels ? () => onPicker('label') : undefined,
+        }}
         labelUnavailableReason={unavailableReason}
         onMarkAllReadInFolder={reads.length > 0 && total !== null ? () => void markAllRead() : undefined}
         onClear={() => {
@@ -179,15 +177,12 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
         onSelectAllMatches={() => match && list.selectAll(match.threadIds)}
         selectAllMatchesLabel={match?.total ? `Select all ${countText(match.total)}` : null}
         picker={
-          picker === 'move' ? (
+          picker === 'folder' ? (
             <FolderPicker
               folders={folders}
-              onPick={(to) => {
-                finish();
-                triage.moveThreads(ids, to);
-              }}
-              onJunk={reportJunk(true)}
-              onNotJunk={reportJunk(false)}
+              onPick={(to) => run('move', { to })}
+              onJunk={() => run('spam')}
+              onNotJunk={() => run('spam', { isJunk: false })}
               onClose={() => onPicker(null)}
             />
           ) : (
@@ -195,7 +190,7 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
               <LabelPicker
                 {...(labels ?? { title: 'Apply label', choices: [] })}
                 noChoices={unavailableReason}
-                onPick={label}
+                onPick={(label) => run('label', { label })}
                 onClose={() => onPicker(null)}
               />
             )

@@ -196,9 +196,9 @@ test('what was put away is no longer selected, so that the next key leaves it al
   const rows = ['t', 'u', 'v'].map((threadId) => threadRowFromHeader(exampleHeader(threadId)));
   listed.set({ rows, shown: rows, statusByAccount: {} });
   list.selectAll(['t', 'u']);
-  triage.archiveThread('t');
+  triage.run('archive', ['t']);
   assert.deepEqual([...list.snapshot().selected], ['u']);
-  triage.toggleStar('u');
+  triage.run('star', ['u']);
   assert.deepEqual([...list.snapshot().selected], ['u']);
 });
 
@@ -307,7 +307,7 @@ test('whoever puts away what is open reads on, and comes back to it by undo', ()
   const rows = ['t', 'u', 'v'].map((threadId) => threadRowFromHeader(exampleHeader(threadId)));
   listed.set({ rows, shown: rows, statusByAccount: {} });
   openRow(rows[1]!);
-  putAway('u', () => triage.deleteThread('u'));
+  putAway('u', () => triage.run('delete', ['u']));
   assert.deepEqual([state.snapshot().open?.threadId, list.snapshot().cursorId], ['v', 'v']);
   triage.undoLast();
   assert.deepEqual([state.snapshot().open?.threadId, list.snapshot().returningId], ['u', 'u']);
@@ -344,7 +344,7 @@ test('a conversation that an undo opens again does not count as read by that', (
   const row = threadRowFromHeader(exampleHeader('t', { unread_count: 1 }));
   listed.set({ rows: [row], shown: [row], statusByAccount: {} });
   openRow(row);
-  triage.archiveThread('t');
+  triage.run('archive', ['t']);
   assert.equal(state.snapshot().open, null);
   triage.undoLast();
   assert.deepEqual([state.snapshot().open?.threadId, state.snapshot().open?.isByUser], ['t', false]);

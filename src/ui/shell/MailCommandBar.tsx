@@ -9,13 +9,13 @@ import { getBridge } from '../bridge/bridge.ts';
 import { CommandBar } from '../commandBar/CommandBar.tsx';
 import { useCommandBarState } from '../commandBar/commandBarStore.ts';
 import type { CommandHost } from '../commandBar/commands.ts';
-import type { LocalMailActionKind } from '../commandBar/localActions.ts';
 import { rootCommandSink, rootSearchPort } from '../commandBar/rootPorts.ts';
 import { requestCompose } from '../composer/composeBus.ts';
 import { createStore } from '../createStore.ts';
 import { usePlatformHeaders } from '../mailbox/data/inboxPager.ts';
 import { useFolderTree } from '../mailbox/folders/folderTrees.ts';
 import { mailboxOfPage } from '../mailbox/mailbox.ts';
+import type { ActionDetails, MailActionId } from '../mailbox/triage/mailActions.ts';
 
 /** What the mailbox has loaded, searched here without a wait. */
 export const loadedHeaders = createStore<readonly ThreadHeader[]>([]);
@@ -38,21 +38,9 @@ function toggleDensity(): void {
   void getBridge().setDensity(density === 'compact' ? 'comfortable' : 'compact');
 }
 
-function changeThread(kind: LocalMailActionKind, threadId: string): void {
-  const { triage, rowOf, putAway } = mailboxOfPage();
-  switch (kind) {
-    case 'archive':
-      return putAway(threadId, () => triage.archiveThread(threadId));
-    case 'trash':
-      return putAway(threadId, () => triage.deleteThread(threadId));
-    case 'star':
-    case 'unstar':
-      if (rowOf(threadId)?.starred !== (kind === 'star')) triage.toggleStar(threadId);
-      return;
-    case 'markRead':
-    case 'markUnread':
-      triage.setThreadRead(threadId, kind === 'markRead');
-  }
+function changeThread(threadId: string, action: MailActionId, details?: ActionDetails): void {
+  const { triage, putAway } = mailboxOfPage();
+  putAway(threadId, () => triage.run(action, [threadId], details));
 }
 
 /** A list that shows one mailbox means that one, whichever was used last. */

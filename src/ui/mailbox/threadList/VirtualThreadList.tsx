@@ -15,7 +15,7 @@ import {
   type ReactNode,
 } from 'react';
 import type { AccountId } from '../../../engine/accounts.ts';
-import type { MailActionId } from '../triage/mailActions.ts';
+import { MAIL_ACTIONS, takesAway, type MailActionId } from '../triage/mailActions.ts';
 import { THREAD_DRAG_MIME } from '../triage/threadDrop.ts';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
 import { listFilterEmptyMessage } from './listFilters.ts';
@@ -63,10 +63,6 @@ const ROWS_AROUND_AFTER_MS = 150;
 /** Whoever loads further pages need not hear of each row. */
 const TOLD_EVERY = 50;
 const UNMARKED: RowMarks = { isPinned: () => false, isMuted: () => false, isVip: () => false };
-/** After these, a conversation is not in its list any more. */
-const REMOVING: ReadonlySet<MailActionId> = new Set(['archive', 'delete', 'spam']);
-/** These ask first, for what is still selected then. */
-const ASKING: ReadonlySet<MailActionId> = new Set(['move', 'label', 'snooze']);
 
 export function VirtualThreadList(props: VirtualThreadListProps) {
   const { list, rows, activeId, label = 'All mail', listKey = label, marks = UNMARKED, listFilter = 'all' } = props;
@@ -117,11 +113,13 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
 
   const act = useCallback((action: MailActionId, threadIds: string[]) => {
     const { props: now, cursorAt: place } = latest.current;
-    const next = REMOVING.has(action) ? rowAfter(now.rows, place, threadIds) : undefined;
+    const isLeaving = takesAway(action);
+    const next = isLeaving ? rowAfter(now.rows, place, threadIds) : undefined;
     now.onAction(action, threadIds);
     // From a button of a row that goes
-    if (REMOVING.has(action)) scrollerRef.current?.focus({ preventScroll: true });
-    if (!ASKING.has(action) && threadIds.some((threadId) => now.list.snapshot().selected.has(threadId))) {
+    if (isLeaving) scrollerRef.current?.focus({ preventScroll: true });
+    // One that asks means what is still selected then.
+    if (!MAIL_ACTIONS[action].asks && threadIds.some((threadId) => now.list.snapshot().selected.has(threadId))) {
       now.list.clearSelection();
     }
     if (!next) return;

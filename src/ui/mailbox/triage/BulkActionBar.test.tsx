@@ -24,12 +24,14 @@ function show(more: Partial<BulkActionBarProps> = {}) {
         folderScopeActive={false}
         onSelectAllInFolder={say('whole folder')}
         onSelectAllLoaded={say('loaded')}
-        onArchive={say('archive')}
-        onStar={say('star')}
-        onMarkRead={say('read')}
-        onMarkUnread={say('unread')}
-        onDelete={say('delete')}
-        onMove={say('move')}
+        actions={{
+          archive: say('archive'),
+          star: say('star'),
+          'mark-read': say('read'),
+          'mark-unread': say('unread'),
+          delete: say('delete'),
+          move: say('move'),
+        }}
         onMarkAllReadInFolder={say('all read')}
         onClear={say('clear')}
         {...props}
@@ -113,6 +115,15 @@ test('keys work in the bar; when it goes, the focus is back in the list', () => 
   assert.ok(document.activeElement === list);
 });
 
+test('an action without a button in the bar is still done by its key, and to the selection', () => {
+  const done: string[] = [];
+  const { buttons } = show({ actions: { archive: () => {}, spam: () => done.push('spam') } });
+  const archive = screen.getByRole('button', { name: 'Archive 2' });
+  assert.ok(!buttons().includes('Junk'));
+  const isLeftToOthers = fireEvent.keyDown(archive, { key: '!', shiftKey: true });
+  assert.deepEqual([done, isLeftToOthers], [['spam'], false]);
+});
+
 test('a run stays in sight after its selection is gone, with those that failed', () => {
   const summary = '497 of 500 succeeded';
   const progress = { completed: 500, total: 500, failedCount: 1, failedIds: ['t7'], summary, status: 'done' } as const;
@@ -128,11 +139,11 @@ test('a label is found by its first letters; closing the picker leads back to th
   const picker = (
     <LabelPicker title="Apply label" choices={choices} onPick={({ key }) => picked.push(key)} onClose={() => {}} />
   );
-  const onLabel = () => {};
-  const { change } = show({ onLabel });
+  const actions = { label: () => {} };
+  const { change } = show({ actions });
   const label = screen.getByRole('button', { name: 'Label 2' });
   label.focus();
-  change({ onLabel, picker });
+  change({ actions, picker });
   const press = (key: string) => fireEvent.keyDown(document.activeElement!, { key });
   const focused = () => document.activeElement?.textContent;
   assert.equal(focused(), 'Berths');
@@ -143,6 +154,6 @@ test('a label is found by its first letters; closing the picker leads back to th
   assert.equal(focused(), 'Crew / Winter');
   fireEvent.click(document.activeElement!);
   assert.deepEqual(picked, ['Crew / Winter']);
-  change({ onLabel });
+  change({ actions });
   assert.ok(document.activeElement === label);
 });

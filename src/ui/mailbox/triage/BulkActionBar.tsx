@@ -6,8 +6,8 @@ import { useDirection } from '../../graphics/direction.tsx';
 import { ActionMenu, type ActionItem } from './ActionMenu.tsx';
 import { countText, listFailedIds, type BulkProgressView, type ScopeChipLabel } from './bulkActions.ts';
 import { bulkBarActions, bulkKeyHandlers, shortcutHint, type BulkBarAction } from './bulkBarActions.ts';
-import { BULK_ACTION_KEYSHORTCUTS, dispatchBulkKey, type BulkKeyAction } from './bulkKeys.ts';
-import { isWithinMail } from './mailActions.ts';
+import { BULK_ACTION_KEYSHORTCUTS, dispatchBulkKey, type SelectionKeyAction } from './bulkKeys.ts';
+import { isWithinMail, type MailActionHandlers } from './mailActions.ts';
 import { PickerSlot } from './PickerSlot.tsx';
 import { useFocusReturn } from './useFocusReturn.ts';
 import { useWidthStep } from './useWidthStep.ts';
@@ -23,13 +23,7 @@ export interface BulkActionBarProps {
   folderScopeActive: boolean;
   onSelectAllInFolder(): void;
   onSelectAllLoaded(): void;
-  onArchive(): void;
-  onStar(): void;
-  onMarkRead(): void;
-  onMarkUnread(): void;
-  onDelete?: (() => void) | undefined;
-  onMove?: (() => void) | undefined;
-  onLabel?: (() => void) | undefined;
+  actions: MailActionHandlers;
   labelUnavailableReason?: string | null | undefined;
   onMarkAllReadInFolder?: (() => void) | undefined;
   onClear(): void;
@@ -65,7 +59,7 @@ function OpenBar(props: BulkActionBarProps) {
   const actions = count > 0 ? bulkBarActions(props) : [];
   const icons = actions.filter(({ tier }) => tier === 'primary' || (tier === 'secondary' && !isNarrow));
   const handleKey = (event: KeyboardEvent) => {
-    if (isWithinMail(event.target)) dispatchBulkKey(event, { active: true }, bulkKeyHandlers(props, actions));
+    if (isWithinMail(event.target)) dispatchBulkKey(event, { active: true }, bulkKeyHandlers(props));
   };
   const selected = `${countText(count)} selected`;
   const progressLine = progress && <ProgressLine progress={progress} />;
@@ -143,7 +137,7 @@ function BarButton({ action }: { action: BulkBarAction }) {
 
 function ScopeChips(props: BulkActionBarProps) {
   const { count, folderTotal, folderScopeActive, loadedCount = count } = props;
-  const chips: [text: ScopeChipText | undefined, select: (() => void) | undefined, key?: BulkKeyAction][] = [
+  const chips: [text: ScopeChipText | undefined, select: (() => void) | undefined, key?: SelectionKeyAction][] = [
     [props.selectBySenderLabel, props.onSelectBySender, 'select-by-sender'],
     [props.selectSimilarDomainLabel, props.onSelectSimilarDomain, 'select-similar-domain'],
     [props.selectSimilarSubjectLabel, props.onSelectSimilarSubject, 'select-similar-subject'],

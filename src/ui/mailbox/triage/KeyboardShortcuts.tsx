@@ -3,7 +3,7 @@ import { createStore } from '../../createStore.ts';
 import { Dialog } from '../../design/Dialog.tsx';
 import { modKeyHere } from '../../modifierKey.ts';
 import { BULK_ACTION_KEYSHORTCUTS } from './bulkKeys.ts';
-import { MAIL_ACTIONS, RESPONSES } from './mailActions.ts';
+import { MAIL_ACTION_IDS, MAIL_ACTIONS, RESPONSES } from './mailActions.ts';
 
 /** Whether it is open: the menu of the application shows it too. */
 export const shortcutsSheet = createStore(false);
@@ -23,16 +23,6 @@ interface Shortcut {
   needs?: 'extended keys' | 'composer' | 'both';
 }
 
-const {
-  archive,
-  delete: remove,
-  star,
-  label,
-  move,
-  spam,
-  'mark-read': markRead,
-  'mark-unread': markUnread,
-} = MAIL_ACTIONS;
 const keysOf = (chord = '') => chord.split(' ');
 
 const shortcutGroups = (mod: string): [title: string, shortcuts: Shortcut[]][] => [
@@ -67,16 +57,11 @@ const shortcutGroups = (mod: string): [title: string, shortcuts: Shortcut[]][] =
   ],
   [
     'Selected or open conversations',
-    [
-      { what: archive.text, keys: keysOf(archive.keys) },
-      { what: remove.text, keys: keysOf(remove.keys), needs: 'extended keys' },
-      { what: star.text, keys: keysOf(star.keys), needs: 'extended keys' },
-      { what: move.text, keys: keysOf(move.keys), needs: 'extended keys' },
-      { what: label.text, keys: keysOf(label.keys), needs: 'extended keys' },
-      { what: spam.text, keys: keysOf(spam.keys), needs: 'extended keys' },
-      { what: markRead.text, keys: keysOf(markRead.keys), needs: 'extended keys' },
-      { what: markUnread.text, keys: keysOf(markUnread.keys), needs: 'extended keys' },
-    ],
+    MAIL_ACTION_IDS.map((id) => MAIL_ACTIONS[id])
+      .filter(({ keys }) => keys)
+      .map(({ text, keys, hasBasicKey }): Shortcut => {
+        return { what: text, keys: keysOf(keys), ...(!hasBasicKey && { needs: 'extended keys' }) };
+      }),
   ],
   [
     'Open conversation',

@@ -11,7 +11,7 @@ afterEach(cleanup);
 
 const NOON = new Date(2026, 10, 11, 12);
 
-function show(more: Partial<ReadingToolbarProps> = {}) {
+function show({ actions, ...more }: Partial<ReadingToolbarProps> = {}) {
   const calls: string[] = [];
   const say = (name: string) => (what?: unknown) =>
     void calls.push(
@@ -23,17 +23,21 @@ function show(more: Partial<ReadingToolbarProps> = {}) {
         starred={false}
         read
         pinned={false}
-        onArchive={say('archive')}
-        onToggleStar={say('star')}
-        onToggleRead={say('read')}
+        actions={{
+          archive: say('archive'),
+          star: say('star'),
+          'mark-read': say('read'),
+          'mark-unread': say('read'),
+          delete: say('delete'),
+          pin: say('pin'),
+          spam: say('spam'),
+          ...actions,
+        }}
         onMove={say('move')}
         onReply={say('reply')}
         onReplyAll={say('reply all')}
         onForward={say('forward')}
-        onDelete={say('delete')}
         onSnooze={say('snooze')}
-        onTogglePin={say('pin')}
-        onSpam={say('spam')}
         onPrint={async () => ({ ok: false, reason: 'No printer is available.' })}
         now={() => NOON}
         {...more}
@@ -61,7 +65,7 @@ function show(more: Partial<ReadingToolbarProps> = {}) {
   };
 }
 
-const ABSENT = { onDelete: undefined, onTogglePin: undefined, onSnooze: undefined, onPrint: undefined };
+const ABSENT = { actions: { delete: undefined, pin: undefined }, onSnooze: undefined, onPrint: undefined };
 const BARS: [name: string, props: Partial<ReadingToolbarProps>, strip: string, menu: string][] = [
   [
     'Triage actions',
@@ -183,7 +187,12 @@ test('snoozes until the chosen time', () => {
 
 test('an entry whose words change while the menu is open keeps the keyboard', () => {
   const bar = (read: boolean) => (
-    <ReadingToolbar starred={false} pinned={false} read={read} onToggleRead={() => {}} onTogglePin={() => {}} />
+    <ReadingToolbar
+      starred={false}
+      pinned={false}
+      read={read}
+      actions={{ 'mark-read': () => {}, 'mark-unread': () => {}, pin: () => {} }}
+    />
   );
   const { rerender } = render(bar(false));
   fireEvent.click(screen.getByRole('button', { name: 'More actions' }));

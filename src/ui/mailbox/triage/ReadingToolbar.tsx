@@ -7,9 +7,17 @@ import { IconButton } from '../../design/Button.tsx';
 import { DirectedIcon } from '../../graphics/direction.tsx';
 import { MENU_INTENT_EVENT, type MenuIntent } from '../../menuIntents.ts';
 import { ActionMenu, type ActionMenuPage } from './ActionMenu.tsx';
-import { actionOfKey, isInDialog, isKeyForMail, RESPONSES, type MailActionId } from './mailActions.ts';
+import {
+  actionOfKey,
+  isInDialog,
+  isKeyForMail,
+  MAIL_ACTION_IDS,
+  RESPONSES,
+  type MailActionHandlers,
+  type OpenConversationState,
+} from './mailActions.ts';
 import { PickerSlot } from './PickerSlot.tsx';
-import { movePage, morePage, snoozePage, type ToolbarPage } from './toolbarMenus.ts';
+import { handlerOf, movePage, morePage, snoozePage, type ToolbarPage } from './toolbarMenus.ts';
 import {
   actionsWithoutRoom,
   exportItems,
@@ -22,26 +30,17 @@ import {
 import { useFocusReturn } from './useFocusReturn.ts';
 import { useWidthStep } from './useWidthStep.ts';
 
-export interface ReadingToolbarProps {
-  starred: boolean;
-  read: boolean;
-  pinned: boolean;
+export interface ReadingToolbarProps extends OpenConversationState {
   /** The mailbox cannot be changed from here: only answers, pins and exports remain. */
   composeOnly?: boolean;
-  /** An action without its function is not shown. */
-  onArchive?: (() => void) | undefined;
-  onToggleStar?: (() => void) | undefined;
-  onToggleRead?: (() => void) | undefined;
+  /** What is done without a question, and whatever the caller asks about itself. */
+  actions: MailActionHandlers;
   onMove?: ((role: FolderRole) => void) | undefined;
   onEditDraft?: (() => void) | undefined;
   onReply?: (() => void) | undefined;
   onReplyAll?: (() => void) | undefined;
   onForward?: (() => void) | undefined;
-  onDelete?: (() => void) | undefined;
   onSnooze?: ((wakeAt: Date) => void) | undefined;
-  onTogglePin?: (() => void) | undefined;
-  onSpam?: (() => void) | undefined;
-  onLabel?: (() => void) | undefined;
   labelUnavailableReason?: string | null | undefined;
   moveFolders?: readonly FolderTreeItem[] | null | undefined;
   onChooseFolder?: (() => void) | undefined;
@@ -60,13 +59,29 @@ export interface ReadingToolbarProps {
 /** What takes longer than this says so. */
 const PATIENCE_MS = 700;
 
-export function ReadingToolbar(props: ReadingToolbarProps) {
-  const { composeOnly = false, folderPicker, onSnooze, now = () => new Date() } = props;
+export function ReadingToolbar(given: ReadingToolbarProps) {
+  const {
+    composeOnly = false,
+    folderPicker,
+    onSnooze,
+    labelUnavailableReason: noLabels,
+    now = () => new Date(),
+  } = given;
   const stripRef = useRef<HTMLDivElement>(null);
   const stripPx = useWidthStep(stripRef, STRIP_STEPS);
   useFocusReturn(stripRef);
   const [page, setPage] = useState<ToolbarPage | null>(null);
   const [status, setStatus] = useState('');
+
+  const props: ReadingToolbarProps = {
+    ...given,
+    actions: {
+      ...given.actions,
+      move: given.onMove && (() => setPage('move')),
+      snooze: onSnooze && (() => setPage('snooze')),
+      label: given.actions.label ?? (noLabels ? () => setStatus(noLabels) : undefined),
+    },
+  };
 
   const runExport = async (run: RunExport) => {
     setStatus('');
@@ -81,13 +96,9 @@ export function ReadingToolbar(props: ReadingToolbarProps) {
       clearTimeout(patience);
     }
   };
-  useToolbarKeys(props, {
-    onMove: () => setPage('move'),
-    onTell: setStatus,
-    onRun: () => setPage(null),
-  });
+  useToolbarKeys(props, () => setPage(null));
   useMenuIntents({
-    markAsRead: composeOnly ? undefined : props.onToggleRead,
+    markAsRead: handlerOf('mark-read', props) ?? handlerOf('mark-unread', props),
     print: props.onPrint && (() => void runExport(props.onPrint!)),
     reply: props.onReply,
     replyAll: props.onReplyAll,
@@ -99,11 +110,7 @@ export function ReadingToolbar(props: ReadingToolbarProps) {
     reply: props.onReply,
     'reply-all': props.onReplyAll,
     forward: props.onForward,
-    ...(!composeOnly && {
-      archive: props.onArchive,
-      delete: props.onDelete,
-      snooze: onSnooze && (() => setPage('snooze')),
-    }),
+    ...Object.fromEntries(MAIL_ACTION_IDS.map((id) => [id, handlerOf(id, props)])),
   });
   const exports = exportItems(
     {
@@ -205,32 +212,16 @@ function StripButton({ action, ...rest }: { action: StripAction } & ComponentPro
   );
 }
 
-interface KeyEffects {
-  /** Without a picker of its own, the mailbox's folders open. */
-  onMove(): void;
-  onTell(sentence: string): void;
-  onRun(): void;
-}
-
-function useToolbarKeys(props: ReadingToolbarProps, { onMove, onTell, onRun }: KeyEffects): void {
+function useToolbarKeys(props: ReadingToolbarProps, onRun: () => void): void {
   const runOf = (event: KeyboardEvent): (() => void) | undefined => {
-    const { read, composeOnly, gmailShortcuts = true, labelUnavailableReason: noLabels } = props;
     const responses = { reply: props.onReply, 'reply-all': props.onReplyAll, forward: props.onForward };
     for (const id of ['reply', 'reply-all', 'forward'] as const) {
       if (event.key === RESPONSES[id].keys && responses[id]) return responses[id];
     }
-    const action = composeOnly ? undefined : actionOfKey(event, gmailShortcuts);
-    const runs: Partial<Record<MailActionId, (() => void) | undefined>> = {
-      archive: props.onArchive,
-      delete: props.onDelete,
-      star: props.onToggleStar,
-      spam: props.onSpam,
-      label: props.onLabel ?? (noLabels ? () => onTell(noLabels) : undefined),
-      'mark-read': read ? undefined : props.onToggleRead,
-      'mark-unread': read ? props.onToggleRead : undefined,
-      move: props.onChooseFolder ?? (props.onMove && onMove),
-    };
-    return action && runs[action];
+    const id = actionOfKey(event, props.gmailShortcuts ?? true);
+    const run = id && handlerOf(id, props);
+    // Without a picker of its own, the mailbox's folders open.
+    return id === 'move' ? run && (props.onChooseFolder ?? run) : run;
   };
   const handleKey = useEffectEvent((event: KeyboardEvent) => {
     const run = isKeyForMail(event) ? runOf(event) : undefined;

@@ -19,6 +19,7 @@ import {
   sortThreadRows,
   writeFolderSort,
 } from './bulkActions.ts';
+import { archiving, marking, moving } from './triageActions.ts';
 
 test('a chip says whom it selects, and its detail how many', () => {
   const inList = (count: string) => `${count} in this list`;
@@ -94,10 +95,10 @@ test('more matches are offered only when their number is known', () => {
 });
 
 test('says what was done, how far it reached and what was refused', () => {
-  assert.equal(bulkUndoMessage('archive', 1), 'Archived');
-  assert.equal(bulkUndoMessage('archive', 497), 'Archived 497');
-  assert.equal(bulkUndoMessage('delete', 3), 'Moved 3 to Trash');
-  assert.equal(bulkUndoMessage('read', 500), 'Marked 500 read');
+  assert.equal(bulkUndoMessage(archiving(null), 1), 'Archived');
+  assert.equal(bulkUndoMessage(archiving(null), 497), 'Archived 497');
+  assert.equal(bulkUndoMessage(moving('trash', null), 3), 'Moved 3 to Trash');
+  assert.equal(bulkUndoMessage(marking(true), 500), 'Marked 500 read');
   assert.equal(conversationScopeHint(3, 3), null);
   assert.match(conversationScopeHint(2, 1)!, /every message in 1 conversation \(2 messages\)/);
   assert.match(conversationScopeHint(9, 3)!, /3 conversations \(9 messages\)/);

@@ -1,6 +1,8 @@
 /** Work on many conversations at once: what is selected, how a run goes, and what is said about both. */
 import type { ThreadMatchKind } from '../../../data/readerPort.ts';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
+import type { ThreadTargetKind } from './threadTargets.ts';
+import type { TriageAction } from './triageActions.ts';
 
 export {
   countLoadedBySender,
@@ -97,10 +99,8 @@ export function formatBeyondLoadedHint(
 
 // Runs
 
-export type BulkKind = 'archive' | 'delete' | 'spam' | 'move' | 'label' | 'star' | 'unstar' | 'read' | 'unread';
-
 export interface BulkRun {
-  kind: BulkKind;
+  kind: ThreadTargetKind;
   status: 'running' | 'done';
   total: number;
   succeeded: number;
@@ -116,7 +116,7 @@ export interface BulkProgressView {
   status: BulkRun['status'];
 }
 
-export const createBulkRun = (total: number, kind: BulkKind): BulkRun => ({
+export const createBulkRun = (total: number, kind: ThreadTargetKind): BulkRun => ({
   kind,
   status: total > 0 ? 'running' : 'done',
   total,
@@ -155,27 +155,8 @@ export const bulkProgressOf = (run: BulkRun): BulkProgressView => ({
 
 // What is said
 
-export function bulkUndoMessage(kind: BulkKind, count: number): string {
-  const n = countText(count);
-  switch (kind) {
-    case 'archive':
-      return count === 1 ? 'Archived' : `Archived ${n}`;
-    case 'delete':
-      return `Moved ${n} to Trash`;
-    case 'spam':
-    case 'move':
-      return `Moved ${n}`;
-    case 'label':
-      return `Labeled ${n}`;
-    case 'star':
-      return `Starred ${n}`;
-    case 'unstar':
-      return `Unstarred ${n}`;
-    case 'read':
-    case 'unread':
-      return `Marked ${n} ${kind}`;
-  }
-}
+export const bulkUndoMessage = ({ noticeOfMany }: Pick<TriageAction, 'noticeOfMany'>, count: number): string =>
+  noticeOfMany(countText(count));
 
 /** Verbs as in "archived" and "marked read". */
 export function partialThreadFailureMessage(verb: string, failed: number, total: number): string {

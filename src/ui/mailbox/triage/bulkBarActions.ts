@@ -1,49 +1,43 @@
 /** What the bulk bar can do with the selected conversations, each action once for its icon, its menu entry and its key. */
 import type { IconName } from '../../graphics/names.ts';
 import { countText } from './bulkActions.ts';
-import { BULK_ACTION_KEYSHORTCUTS, type BulkKeyHandlers } from './bulkKeys.ts';
-import { MAIL_ACTIONS } from './mailActions.ts';
+import type { BulkKeyHandlers } from './bulkKeys.ts';
+import { MAIL_ACTION_IDS, MAIL_ACTIONS, takesAway, type MailActionId } from './mailActions.ts';
 import type { BulkActionBarProps } from './BulkActionBar.tsx';
 
-const KEYED = ['archive', 'delete', 'move', 'label', 'star', 'mark-read', 'mark-unread'] as const;
-type KeyedAction = (typeof KEYED)[number];
-
 export interface BulkBarAction {
-  key: KeyedAction | 'mark-all-read';
+  key: MailActionId | 'mark-all-read';
   text: string;
   icon: IconName;
   /** With the count, for the icon alone. */
   name: string;
-  keys?: string;
+  keys?: string | undefined;
   tier: 'primary' | 'secondary' | 'menu';
   handler?: (() => void) | undefined;
   disabledReason?: string;
 }
 
-const PRIMARY: ReadonlySet<KeyedAction> = new Set(['archive', 'delete', 'move']);
+const placeOf = (id: MailActionId) => (takesAway(id) ? 0 : MAIL_ACTIONS[id].asks ? 1 : 2);
+
+/** What puts mail away comes first, then what asks where to. */
+const IN_BAR = MAIL_ACTION_IDS.filter((id) => MAIL_ACTIONS[id].bulkBar !== 'key').toSorted(
+  (one, other) => placeOf(one) - placeOf(other),
+);
 
 export function bulkBarActions(props: BulkActionBarProps): BulkBarAction[] {
   const { count, folderTotal, labelUnavailableReason, onMarkAllReadInFolder } = props;
-  const handlers: Record<KeyedAction, (() => void) | undefined> = {
-    archive: props.onArchive,
-    delete: props.onDelete,
-    move: props.onMove,
-    label: props.onLabel,
-    star: props.onStar,
-    'mark-read': props.onMarkRead,
-    'mark-unread': props.onMarkUnread,
-  };
-  const actions = KEYED.map((key): BulkBarAction => {
-    const { text, icon } = MAIL_ACTIONS[key];
-    const disabledReason = key === 'label' && !handlers.label ? labelUnavailableReason : null;
+  const actions = IN_BAR.map((key): BulkBarAction => {
+    const { text, icon, keys, bulkBar } = MAIL_ACTIONS[key];
+    const handler = props.actions[key];
+    const disabledReason = key === 'label' && !handler ? labelUnavailableReason : null;
     return {
       key,
       text,
       icon,
       name: `${text} ${countText(count)}`,
-      keys: BULK_ACTION_KEYSHORTCUTS[key],
-      tier: PRIMARY.has(key) ? 'primary' : 'secondary',
-      handler: handlers[key],
+      keys,
+      tier: bulkBar === 'always' ? 'primary' : 'secondary',
+      handler,
       ...(disabledReason && { disabledReason }),
     };
   }).filter(({ handler, disabledReason }) => handler || disabledReason);
@@ -57,8 +51,8 @@ export function bulkBarActions(props: BulkActionBarProps): BulkBarAction[] {
 export const shortcutHint = (keys: string | undefined): string | undefined =>
   keys?.split(' ')[0]?.replace('Delete', 'Del');
 
-export const bulkKeyHandlers = (props: BulkActionBarProps, actions: readonly BulkBarAction[]): BulkKeyHandlers => ({
-  ...Object.fromEntries(actions.map(({ key, handler }) => [key, handler])),
+export const bulkKeyHandlers = (props: BulkActionBarProps): BulkKeyHandlers => ({
+  ...(props.count > 0 && props.actions),
   'select-all-loaded': props.onSelectAllLoaded,
   clear: props.onClear,
   'select-by-sender': props.selectBySenderLabel ? props.onSelectBySender : undefined,

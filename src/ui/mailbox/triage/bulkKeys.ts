@@ -1,37 +1,18 @@
 /** The keys of the bulk bar, for as long as the focus is in it. */
-import { actionOfKey, MAIL_ACTIONS } from './mailActions.ts';
+import { actionOfKey, type MailActionId } from './mailActions.ts';
 
-export type BulkKeyAction =
-  | 'select-all-loaded'
-  | 'clear'
-  | 'archive'
-  | 'delete'
-  | 'star'
-  | 'mark-read'
-  | 'mark-unread'
-  | 'move'
-  | 'label'
-  | 'select-by-sender'
-  | 'select-similar-domain'
-  | 'select-similar-subject'
-  | 'select-all-matches';
-
-/** As `aria-keyshortcuts` writes them. */
-export const BULK_ACTION_KEYSHORTCUTS: Readonly<Record<BulkKeyAction, string>> = {
+/** What else the bar does: as `aria-keyshortcuts` writes the keys. */
+export const BULK_ACTION_KEYSHORTCUTS = {
   'select-all-loaded': 'Control+A Meta+A',
   clear: 'Escape',
-  archive: MAIL_ACTIONS.archive.keys!,
-  delete: MAIL_ACTIONS.delete.keys!,
-  star: MAIL_ACTIONS.star.keys!,
-  'mark-read': MAIL_ACTIONS['mark-read'].keys!,
-  'mark-unread': MAIL_ACTIONS['mark-unread'].keys!,
-  move: MAIL_ACTIONS.move.keys!,
-  label: MAIL_ACTIONS.label.keys!,
   'select-by-sender': 'Shift+S',
   'select-similar-domain': 'Shift+D',
   'select-similar-subject': 'Shift+T',
   'select-all-matches': 'Shift+A',
 };
+
+export type SelectionKeyAction = keyof typeof BULK_ACTION_KEYSHORTCUTS;
+export type BulkKeyAction = MailActionId | SelectionKeyAction;
 
 export interface BulkKeyPress {
   key: string;
@@ -55,8 +36,7 @@ export function resolveBulkKey(press: BulkKeyPress, selection: { active: boolean
   if (key === 'Escape') return 'clear';
   const selecting = shift && SELECTING.find(([letter]) => letter === key.toLowerCase());
   if (selecting) return selecting[1];
-  const action = actionOfKey({ key, shiftKey: shift, metaKey: false, ctrlKey: false, altKey: false }, true);
-  return action && action in BULK_ACTION_KEYSHORTCUTS ? (action as BulkKeyAction) : null;
+  return actionOfKey({ key, shiftKey: shift, metaKey: false, ctrlKey: false, altKey: false }, true) ?? null;
 }
 
 export type BulkKeyHandlers = Partial<Record<BulkKeyAction, (() => void) | undefined>>;

@@ -1,15 +1,10 @@
 /** Does one thing to many conversations: a part after the other, and with the results told in batches. */
 import type { AccountId } from '../../../engine/accounts.ts';
 import type { ThreadMessageRef } from '../data/threadRefs.ts';
-import {
-  bulkProgressOf,
-  createBulkRun,
-  recordBulkResult,
-  type BulkKind,
-  type BulkProgressView,
-} from './bulkActions.ts';
+import { bulkProgressOf, createBulkRun, recordBulkResult, type BulkProgressView } from './bulkActions.ts';
 import type { KnownThreads, TriageThread } from './dispatch.ts';
 import { createPace } from './pacing.ts';
+import type { ThreadTargetKind } from './threadTargets.ts';
 
 const READ_AT_ONCE = 100;
 /** How many parts are looked up ahead, so that the way to the engine is never empty. */
@@ -68,7 +63,7 @@ function partsOf<Thread extends TriageThread>(threads: readonly Thread[]): Part<
 }
 
 /** Counts results, and tells of them a few times a second and at the end. */
-export function createBulkReport(total: number, kind: BulkKind, report: (progress: BulkProgressView) => void) {
+export function createBulkReport(total: number, kind: ThreadTargetKind, report: (progress: BulkProgressView) => void) {
   let run = createBulkRun(total, kind);
   let timer: ReturnType<typeof setTimeout> | undefined;
   const tell = () => {

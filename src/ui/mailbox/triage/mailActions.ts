@@ -1,60 +1,201 @@
-/** What can be done to conversations: each action once, so that no place calls it by another name or key. */
+/**
+ * What can be done to conversations, one record for each action. List, toolbar, bulk bar, menus, keys and command bar draw
+ * it from here and do what it says: a new record is in all of them at once.
+ */
+import type { FolderRole } from '../../../engine/mail.ts';
 import type { IconName } from '../../graphics/names.ts';
+import type { ActionItem } from './ActionMenu.tsx';
+import {
+  archiving,
+  labelling,
+  marking,
+  moving,
+  reportingJunk,
+  reportingNotJunk,
+  snoozing,
+  starring,
+  type TriageAction,
+} from './triageActions.ts';
 
-export type MailActionId =
-  | 'archive'
-  | 'delete'
-  | 'spam'
-  | 'move'
-  | 'label'
-  | 'snooze'
-  | 'star'
-  | 'pin'
-  | 'mark-read'
-  | 'mark-unread';
-
-export interface MailAction {
+export interface ActionLook {
   text: string;
   icon: IconName;
   /** As `aria-keyshortcuts` writes them; the first is the one to show. */
   keys?: string;
 }
 
-export const MAIL_ACTIONS: Readonly<Record<MailActionId, MailAction>> = {
-  archive: { text: 'Archive', icon: 'archive', keys: 'e' },
-  delete: { text: 'Delete', icon: 'trash', keys: '# Delete Backspace' },
-  spam: { text: 'Junk', icon: 'spam', keys: '!' },
-  move: { text: 'Move', icon: 'move', keys: 'v' },
-  label: { text: 'Label', icon: 'label', keys: 'l' },
-  snooze: { text: 'Snooze', icon: 'snooze' },
-  star: { text: 'Star', icon: 'star', keys: 's' },
-  pin: { text: 'Pin', icon: 'pin' },
-  'mark-read': { text: 'Mark read', icon: 'mark-read', keys: 'Shift+I' },
-  'mark-unread': { text: 'Mark unread', icon: 'mark-unread', keys: 'Shift+U' },
-};
+/** What an action is told beside the conversations: the answer to what it asks, or which way round it is meant. */
+export interface ActionDetails {
+  to?: FolderRole;
+  label?: { role: FolderRole; name: string };
+  wakeAt?: Date;
+  isJunk?: boolean;
+  isStarred?: boolean;
+}
+
+export interface ActionContext extends ActionDetails {
+  /** The folder that the list shows; null in a view or a search. */
+  listFolder: FolderRole | null;
+  /** Whether all of the conversations have their star. */
+  areStarred(): boolean;
+}
+
+export interface OpenConversationState {
+  starred: boolean;
+  read: boolean;
+  pinned: boolean;
+}
+
+export interface MailAction extends ActionLook {
+  /** What it does. Undefined as long as an answer is missing. Without it, it changes no mail, and has no key. */
+  change?(context: ActionContext): TriageAction | undefined;
+  /** What has to be chosen first. */
+  asks?: 'folder' | 'label' | 'time';
+  /** Its key works also while the extended keys are off. */
+  hasBasicKey?: true;
+  /** In the toolbar of the open conversation it has a button, or no more than its key. Otherwise it is in the menu there. */
+  toolbar?: 'button' | 'key';
+  /** In the bulk bar it has a button at any width, or no more than its key. Otherwise a button where there is room. */
+  bulkBar?: 'always' | 'key';
+  /** Goes on where its text leaves off, in a tooltip. */
+  hint?: string;
+  /** Whether it would change anything in the open conversation; always, if it doesn't say. */
+  isPossible?(open: OpenConversationState): boolean;
+  /** How the menu calls it, where that depends on the open conversation. */
+  menuItem?(open: OpenConversationState): Pick<ActionItem, 'key' | 'label' | 'name' | 'isChecked'>;
+}
+
+const ACTIONS = {
+  archive: {
+    text: 'Archive',
+    icon: 'archive',
+    keys: 'e',
+    hasBasicKey: true,
+    toolbar: 'button',
+    bulkBar: 'always',
+    change: ({ listFolder }) => archiving(listFolder),
+  },
+  delete: {
+    text: 'Delete',
+    icon: 'trash',
+    keys: '# Delete Backspace',
+    toolbar: 'button',
+    bulkBar: 'always',
+    hint: 'move to Trash',
+    change: ({ listFolder }) => moving('trash', listFolder),
+  },
+  star: {
+    text: 'Star',
+    icon: 'star',
+    keys: 's',
+    menuItem: ({ starred }) => ({ label: 'Star', name: starred ? 'Unstar' : 'Star', isChecked: starred }),
+    change: ({ areStarred, isStarred = !areStarred() }) => starring(isStarred),
+  },
+  move: {
+    text: 'Move',
+    icon: 'move',
+    keys: 'v',
+    asks: 'folder',
+    bulkBar: 'always',
+    menuItem: () => ({ label: 'Move to folder' }),
+    change: ({ to, listFolder }) => to && moving(to, listFolder),
+  },
+  label: {
+    text: 'Label',
+    icon: 'label',
+    keys: 'l',
+    asks: 'label',
+    toolbar: 'key',
+    change: ({ label }) => label && labelling(label.role, label.name),
+  },
+  spam: {
+    text: 'Junk',
+    icon: 'spam',
+    keys: '!',
+    toolbar: 'key',
+    bulkBar: 'key',
+    change: ({ isJunk = true, listFolder }) => (isJunk ? reportingJunk : reportingNotJunk)(listFolder),
+  },
+  snooze: {
+    text: 'Snooze',
+    icon: 'snooze',
+    asks: 'time',
+    toolbar: 'button',
+    bulkBar: 'key',
+    change: ({ wakeAt, listFolder }) =>
+      wakeAt && !Number.isNaN(wakeAt.getTime()) ? snoozing(wakeAt, listFolder) : undefined,
+  },
+  pin: {
+    text: 'Pin',
+    icon: 'pin',
+    bulkBar: 'key',
+    menuItem: ({ pinned }) => ({ label: 'Pin', name: pinned ? 'Unpin thread' : 'Pin thread', isChecked: pinned }),
+  },
+  'mark-read': {
+    text: 'Mark read',
+    icon: 'mark-read',
+    keys: 'Shift+I',
+    isPossible: ({ read }) => !read,
+    menuItem: () => ({ key: 'read', label: 'Mark as read' }),
+    change: () => marking(true),
+  },
+  'mark-unread': {
+    text: 'Mark unread',
+    icon: 'mark-unread',
+    keys: 'Shift+U',
+    isPossible: ({ read }) => read,
+    // With the key of its counterpart, which it replaces while the menu may be open
+    menuItem: () => ({ key: 'read', label: 'Mark as unread' }),
+    change: () => marking(false),
+  },
+} satisfies Record<string, MailAction>;
+
+export type MailActionId = keyof typeof ACTIONS;
+
+export const MAIL_ACTIONS: Readonly<Record<MailActionId, MailAction>> = ACTIONS;
+export const MAIL_ACTION_IDS = Object.keys(ACTIONS) as MailActionId[];
+
+/** After it a conversation is not in its list any more. Nobody knows that of one that asks first. */
+export const takesAway = (id: MailActionId): boolean =>
+  MAIL_ACTIONS[id].change?.({ listFolder: null, areStarred: () => false })?.shows === 'gone';
+
+/** An action without its function is not offered. */
+export type MailActionHandlers = Partial<Record<MailActionId, (() => void) | undefined>>;
+
+/** For all that can be done without a question. */
+export const handlersOf = (run: (id: MailActionId) => void): MailActionHandlers =>
+  Object.fromEntries(
+    MAIL_ACTION_IDS.filter((id) => MAIL_ACTIONS[id].change && !MAIL_ACTIONS[id].asks).map((id) => [id, () => run(id)]),
+  );
 
 export type ResponseId = 'reply' | 'reply-all' | 'forward';
 
 /** For what lies in Drafts. */
-export const EDIT_DRAFT: MailAction = { text: 'Edit draft', icon: 'edit' };
+export const EDIT_DRAFT: ActionLook = { text: 'Edit draft', icon: 'edit' };
 
 /** What can be written in answer to the open conversation. */
-export const RESPONSES: Readonly<Record<ResponseId, MailAction & { keys: string }>> = {
+export const RESPONSES: Readonly<Record<ResponseId, ActionLook & { keys: string }>> = {
   reply: { text: 'Reply', icon: 'reply', keys: 'r' },
   'reply-all': { text: 'Reply all', icon: 'reply-all', keys: 'a' },
   forward: { text: 'Forward', icon: 'forward', keys: 'f' },
 };
 
+/** As a button or a menu shows it. */
+export function keyHint(keys: string | undefined): string | undefined {
+  const first = keys?.split(' ')[0];
+  return first?.length === 1 ? first.toUpperCase() : first;
+}
+
 export type KeyPress = Pick<KeyboardEvent, 'key' | 'shiftKey' | 'metaKey' | 'ctrlKey' | 'altKey'>;
 
-/** The action that a key stands for. With the extended keys off, only archiving has one. */
+/** The action that a key stands for. */
 export function actionOfKey({ key, shiftKey, ...held }: KeyPress, hasExtendedKeys: boolean): MailActionId | undefined {
   if (held.metaKey || held.ctrlKey || held.altKey) return undefined;
-  if (key === 'e') return 'archive';
-  if (!hasExtendedKeys) return undefined;
   const pressed = shiftKey && /^[a-z]$/i.test(key) ? `Shift+${key.toUpperCase()}` : key;
-  const found = Object.entries(MAIL_ACTIONS).find(([, { keys = '' }]) => keys.split(' ').includes(pressed));
-  return found?.[0] as MailActionId | undefined;
+  return MAIL_ACTION_IDS.find((id) => {
+    const { keys = '', hasBasicKey, change } = MAIL_ACTIONS[id];
+    return change && (hasExtendedKeys || hasBasicKey) && keys.split(' ').includes(pressed);
+  });
 }
 
 const TYPING = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])';

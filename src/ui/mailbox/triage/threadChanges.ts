@@ -4,7 +4,7 @@ import type { AccountSummary } from '../../accountsHub/accountRecord.ts';
 import { toasts } from '../../toast/toasts.ts';
 import { isPlatformAccountId } from '../accountLoad.ts';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
-import { bulkUndoMessage, type BulkKind } from './bulkActions.ts';
+import { bulkUndoMessage } from './bulkActions.ts';
 import { createBulkReport, sendMany } from './bulkRun.ts';
 import { createDispatch, type ActedSet, type Dispatched, type DispatchPorts, type TriageThread } from './dispatch.ts';
 import { hadNoEngine } from './messageTasks.ts';
@@ -135,7 +135,8 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
     sayRefusal(message, first.error);
   }
 
-  function change(threadId: string, action: TriageAction, notice?: string): void {
+  function change(threadId: string, action: TriageAction): void {
+    const { notice } = action;
     const threads = accept([threadId], action);
     const [thread] = threads;
     if (!thread) return;
@@ -162,7 +163,7 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
     });
   }
 
-  async function changeMany(threadIds: readonly string[], action: TriageAction, kind: BulkKind): Promise<void> {
+  async function changeMany(threadIds: readonly string[], action: TriageAction): Promise<void> {
     const threads = accept(threadIds, action);
     if (threads.length === 0) return;
     const listKey = ports.listKey();
@@ -174,7 +175,7 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
     let idle: Dispatched | undefined;
     let isTakenBack = false;
     const run = (latestRun = {});
-    const report = createBulkReport(threads.length, kind, (progress) => {
+    const report = createBulkReport(threads.length, action.kind, (progress) => {
       if (unchanged.length > 0 && !isTakenBack) rollBack(unchanged, action);
       unchanged = [];
       if (latestRun === run) pending.report(progress);
@@ -230,7 +231,7 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
     const failures = report.failures();
     const [first] = failures;
     if (!first) endReport();
-    if (acted.size > 0) offers.announce(offer, bulkUndoMessage(kind, acted.size));
+    if (acted.size > 0) offers.announce(offer, bulkUndoMessage(action, acted.size));
     else offers.withdraw(offer);
     if (first) {
       const { error = '' } = first;

@@ -2,9 +2,19 @@
 import type { ExportOutcome } from '../../bridge/exportHandlers.ts';
 import type { IconName } from '../../graphics/names.ts';
 import type { ActionItem } from './ActionMenu.tsx';
-import { EDIT_DRAFT, MAIL_ACTIONS, RESPONSES, type ResponseId } from './mailActions.ts';
+import {
+  EDIT_DRAFT,
+  keyHint,
+  MAIL_ACTION_IDS,
+  MAIL_ACTIONS,
+  RESPONSES,
+  type ActionLook,
+  type MailAction,
+  type MailActionId,
+  type ResponseId,
+} from './mailActions.ts';
 
-export type StripActionId = ResponseId | 'edit-draft' | 'archive' | 'delete' | 'snooze';
+export type StripActionId = ResponseId | 'edit-draft' | MailActionId;
 
 export interface StripAction {
   id: StripActionId;
@@ -22,32 +32,25 @@ export type StripCallbacks = Partial<Record<StripActionId, (() => void) | undefi
 
 /** In the order of the strip. What has no callback is not offered. */
 export function stripActions(callbacks: StripCallbacks): StripAction[] {
-  const responses = (['reply', 'reply-all', 'forward'] as const).map((id): StripAction => {
-    const { text: label, icon, keys } = RESPONSES[id];
-    const tooltip = `${label} (${keys.toUpperCase()})`;
-    return { id, group: 'respond', icon, label, name: `${label} (${keys})`, tooltip, keys };
-  });
-  const { text: editDraft, icon: editIcon } = EDIT_DRAFT;
-  const writing: StripAction = {
-    id: 'edit-draft',
-    group: 'respond',
-    icon: editIcon,
-    label: editDraft,
-    name: editDraft,
-    tooltip: editDraft,
-  };
-  const { archive, delete: remove, snooze } = MAIL_ACTIONS;
-  const filing: StripAction[] = [
-    { id: 'archive', group: 'file', ...named(archive), name: 'Archive (e)', tooltip: 'Archive (E)' },
-    { id: 'delete', group: 'file', ...named(remove), name: 'Delete (#)', tooltip: 'Delete — move to Trash (#)' },
-    { id: 'snooze', group: 'file', ...named(snooze), name: 'Snooze', tooltip: 'Snooze' },
-  ];
-  return [writing, ...responses, ...filing].flatMap((action) =>
+  const responses = (['reply', 'reply-all', 'forward'] as const).map((id) => buttonOf(id, 'respond', RESPONSES[id]));
+  const filing = MAIL_ACTION_IDS.filter((id) => MAIL_ACTIONS[id].toolbar === 'button').map((id) =>
+    buttonOf(id, 'file', MAIL_ACTIONS[id]),
+  );
+  return [buttonOf('edit-draft', 'respond', EDIT_DRAFT), ...responses, ...filing].flatMap((action) =>
     callbacks[action.id] ? [{ ...action, run: callbacks[action.id] }] : [],
   );
 }
 
-const named = ({ text: label, icon, keys }: { text: string; icon: IconName; keys?: string }) => ({ label, icon, keys });
+function buttonOf(
+  id: StripActionId,
+  group: StripAction['group'],
+  { text: label, icon, keys, hint }: ActionLook & Pick<MailAction, 'hint'>,
+): StripAction {
+  const key = keys?.split(' ')[0];
+  const name = key ? `${label} (${key})` : label;
+  const tooltip = (hint ? `${label} — ${hint}` : label) + (key ? ` (${keyHint(key)})` : '');
+  return { id, group, icon, label, name, tooltip, keys };
+}
 
 /** A button without its label, and its share of the gaps. */
 const CONTROL_PX = 36;
@@ -90,7 +93,8 @@ export function actionsWithoutRoom(
   const room = Math.floor(stripPx / CONTROL_PX);
   if (offered.length + (hasMenu ? 1 : 0) <= room) return new Set();
   const excess = offered.length - Math.max(0, room - 1);
-  return new Set(FIRST_TO_LEAVE.filter((id) => offered.includes(id)).slice(0, excess));
+  const leaving = offered.toSorted((one, other) => FIRST_TO_LEAVE.indexOf(one) - FIRST_TO_LEAVE.indexOf(other));
+  return new Set(leaving.slice(0, excess));
 }
 
 export type ExportId = 'print' | 'printConversation' | 'printToPdf' | 'saveAsEml' | 'saveAllAttachments' | 'viewSource';

@@ -1,7 +1,7 @@
 /** The pages of the menus that the reading toolbar opens. */
 import { iconOfFolder } from '../folders/sidebarModel.ts';
 import { joinGroups, type ActionEntry, type ActionItem, type ActionMenuPage } from './ActionMenu.tsx';
-import { MAIL_ACTIONS } from './mailActions.ts';
+import { keyHint, MAIL_ACTION_IDS, MAIL_ACTIONS, type MailActionId } from './mailActions.ts';
 import { buildMoveMenu, MOVE_TARGETS, type MoveMenuEntry } from './moveMenu.ts';
 import type { ReadingToolbarProps } from './ReadingToolbar.tsx';
 import { SNOOZE_PRESETS, wakeTimeText } from './snoozePresets.ts';
@@ -34,43 +34,27 @@ const movedItem = ({ id, label, name, icon, keys, run }: StripAction): ActionIte
   name,
   icon,
   keys,
-  shortcut: keys?.split(' ')[0]?.toUpperCase(),
+  shortcut: keyHint(keys),
   ...(id === 'snooze' ? { opens: 'snooze' } : run && { onSelect: run }),
 });
 
+/** What asks for more stands last: it leads to a page of its own. */
 function menuOnlyItems(props: ReadingToolbarProps): ActionItem[] {
-  const { starred, read, pinned, composeOnly, onToggleStar, onTogglePin, onToggleRead, onMove } = props;
-  const { star, pin, move, 'mark-read': markRead, 'mark-unread': markUnread } = MAIL_ACTIONS;
-  const items: (ActionItem | false | undefined)[] = [
-    !composeOnly &&
-      onToggleStar && {
-        label: star.text,
-        name: starred ? 'Unstar' : 'Star',
-        icon: star.icon,
-        isChecked: starred,
-        shortcut: 'S',
-        keys: star.keys,
-        onSelect: onToggleStar,
-      },
-    onTogglePin && {
-      label: pin.text,
-      name: pinned ? 'Unpin thread' : 'Pin thread',
-      icon: pin.icon,
-      isChecked: pinned,
-      onSelect: onTogglePin,
-    },
-    !composeOnly &&
-      onToggleRead && {
-        key: 'read',
-        label: read ? 'Mark as unread' : 'Mark as read',
-        icon: (read ? markUnread : markRead).icon,
-        shortcut: (read ? markUnread : markRead).keys,
-        keys: (read ? markUnread : markRead).keys,
-        onSelect: onToggleRead,
-      },
-    !composeOnly && onMove && { label: 'Move to folder', icon: move.icon, keys: move.keys, opens: 'move' },
-  ];
-  return items.filter((item) => !!item);
+  const items = MAIL_ACTION_IDS.flatMap((id): ActionItem[] => {
+    const { text: label, icon, keys, toolbar, asks, menuItem } = MAIL_ACTIONS[id];
+    const run = handlerOf(id, props);
+    if (toolbar || !run) return [];
+    const leads = asks ? { opens: id } : { shortcut: keyHint(keys), onSelect: run };
+    return [{ key: id, label, icon, keys, ...leads, ...menuItem?.(props) }];
+  });
+  return items.toSorted((one, other) => Number(!!one.opens) - Number(!!other.opens));
+}
+
+/** Undefined where the action can't be done, or would change nothing. */
+export function handlerOf(id: MailActionId, props: ReadingToolbarProps): (() => void) | undefined {
+  const { change, isPossible } = MAIL_ACTIONS[id];
+  if ((props.composeOnly && change) || isPossible?.(props) === false) return undefined;
+  return props.actions[id];
 }
 
 export function movePage({ moveFolders, onMove, onChooseFolder }: ReadingToolbarProps): ActionMenuPage {

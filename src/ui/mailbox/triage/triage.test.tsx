@@ -85,7 +85,7 @@ const settled = () => new Promise((done) => setTimeout(done));
 test('an archived conversation is gone at once, and back with one sentence when a part of it is refused', async () => {
   const rows = [rowOf('t'), rowOf('u')];
   const list = listOf({ rows, messages: { t: [message('m1', ['inbox']), message('m2', ['inbox'])] }, openId: 't' });
-  list.triage.archiveThread('t');
+  list.triage.run('archive', ['t']);
   assert.deepEqual([list.ids(), list.state.openId, said()], [['u'], null, ['Archived']]);
   const [first, second] = list.sent;
   assert.deepEqual(first!.task, { op: 'archive', message_id: 'm1' });
@@ -117,7 +117,7 @@ const FAILURES: [messages: ThreadMessageRef[] | null, error: string | null, sent
 test('whatever was not done is said in one sentence, and shows as it was', async () => {
   for (const [messages, error, sentence] of FAILURES) {
     const list = listOf({ rows: [rowOf('t')], messages: { t: messages } });
-    list.triage.archiveThread('t');
+    list.triage.run('archive', ['t']);
     if (error !== null) list.sent[0]!.answer(error);
     await until(`${sentence}`, () => list.ids().length === 1);
     assert.deepEqual([said(), list.sent.length], [sentence ? [sentence] : [], error === null ? 0 : 1]);
@@ -127,9 +127,9 @@ test('whatever was not done is said in one sentence, and shows as it was', async
 
 test('what is moved to the folder that is listed stays in the list, and loses no other place', async () => {
   const cases: [listFolder: FolderRole, act: (triage: Triage) => void][] = [
-    ['inbox', (triage) => triage.fireMove('t', 'inbox')],
-    ['archive', (triage) => triage.archiveThread('t')],
-    ['spam', (triage) => triage.reportJunk(['t'], true)],
+    ['inbox', (triage) => triage.run('move', ['t'], { to: 'inbox' })],
+    ['archive', (triage) => triage.run('archive', ['t'])],
+    ['spam', (triage) => triage.run('spam', ['t'])],
   ];
   for (const [listFolder, act] of cases) {
     const list = listOf({ rows: [rowOf('t')], messages: { t: [message('m', [listFolder, WORK])] }, listFolder });
@@ -157,21 +157,21 @@ const ACTIONS: {
     name: 'archive from a folder',
     mail: message('m', [WORK]),
     listFolder: WORK,
-    act: (triage) => triage.archiveThread('t'),
+    act: (triage) => triage.run('archive', ['t']),
     sent: [{ op: 'archive', message_id: 'm' }],
     undone: [move(WORK, 'archive')],
   },
   {
     name: 'archive what nobody knows the place of',
     mail: message('m', []),
-    act: (triage) => triage.archiveThread('t'),
+    act: (triage) => triage.run('archive', ['t']),
     sent: [{ op: 'archive', message_id: 'm' }],
     undone: [move('inbox', 'archive')],
   },
   {
     name: 'spam',
     mail: message('m', ['inbox']),
-    act: (triage) => triage.fireMove('t', 'spam'),
+    act: (triage) => triage.run('move', ['t'], { to: 'spam' }),
     sent: [move('spam', 'inbox')],
     undone: [move('inbox', 'spam')],
   },
@@ -179,7 +179,7 @@ const ACTIONS: {
     name: 'move from a view to a folder where it lies as well',
     mail: message('m', ['inbox', WORK]),
     listFolder: null,
-    act: (triage) => triage.fireMove('t', WORK),
+    act: (triage) => triage.run('move', ['t'], { to: WORK }),
     sent: [move(WORK)],
     undone: [label('add_label', 'inbox')],
   },
@@ -187,21 +187,21 @@ const ACTIONS: {
     name: 'not junk',
     mail: message('m', ['spam']),
     listFolder: 'spam',
-    act: (triage) => triage.reportJunk(['t'], false),
+    act: (triage) => triage.run('spam', ['t'], { isJunk: false }),
     sent: [label('remove_label', 'spam'), move('inbox')],
     undone: [move('spam', 'inbox')],
   },
   {
     name: 'label',
     mail: message('m', ['inbox']),
-    act: (triage) => triage.fireLabelWithUndo('t', WORK, 'Work'),
+    act: (triage) => triage.run('label', ['t'], { label: { role: WORK, name: 'Work' } }),
     sent: [label('add_label', WORK)],
     undone: [label('remove_label', WORK)],
   },
   {
     name: 'a label that it has already',
     mail: message('m', ['inbox', WORK]),
-    act: (triage) => triage.fireLabelWithUndo('t', WORK, 'Work'),
+    act: (triage) => triage.run('label', ['t'], { label: { role: WORK, name: 'Work' } }),
     sent: [label('add_label', WORK)],
     undone: [],
   },
@@ -223,8 +223,8 @@ test.for(ACTIONS)('$name, and back to how each message was', async ({ mail, list
 test('the key takes back one action after the other, and a refused undo hides the conversation again', async () => {
   const rows = ['t', 'u'].map((threadId) => rowOf(threadId));
   const list = listOf({ rows, messages: { t: [message('m1', ['inbox'])], u: [message('m2', ['inbox'])] } });
-  list.triage.archiveThread('t');
-  list.triage.archiveThread('u');
+  list.triage.run('archive', ['t']);
+  list.triage.run('archive', ['u']);
   assert.deepEqual([list.ids(), said()], [[], ['Archived']]);
   list.triage.undoLast();
   assert.deepEqual(list.ids(), ['u']);
@@ -239,7 +239,7 @@ test('the key takes back one action after the other, and a refused undo hides th
 test('a conversation that was never put away does not vanish when the way back is refused as well', async () => {
   const rows = ['t', 'u'].map((threadId) => rowOf(threadId));
   const list = listOf({ rows, messages: { t: [message('m1', ['inbox'])], u: [message('m2', ['inbox'])] } });
-  for (const act of [() => list.triage.archiveThread('t'), () => void list.triage.fireBulk(['t', 'u'], 'archive')]) {
+  for (const act of [() => list.triage.run('archive', ['t']), () => void list.triage.fireBulk(['t', 'u'], 'archive')]) {
     act();
     await settled();
     list.triage.undoLast();
@@ -255,10 +255,10 @@ test('what has come since shows, and a change leaves the list when the list says
   const list = listOf({ rows: [row, other], messages: { t: [message('m', ['inbox'], { unread: true })] } });
   const { triage, state } = list;
   assert.equal(list.shown(), state.rows);
-  triage.setThreadRead('t', true);
+  triage.run('mark-read', ['t']);
   const shown = list.shown();
   assert.deepEqual([shown[0]!.unread, shown[1] === other], [false, true]);
-  triage.setThreadRead('elsewhere', true);
+  triage.run('mark-read', ['elsewhere']);
   assert.equal(list.shown(), shown);
   const reply = { ...row, iso: '2999-01-01T00:00:00.000Z' };
   state.rows = [reply, other];
@@ -268,7 +268,7 @@ test('what has come since shows, and a change leaves the list when the list says
   assert.equal(triage.snapshot().unread.has('t'), false);
 
   state.rows = [row, other];
-  triage.archiveThread('t');
+  triage.run('archive', ['t']);
   triage.retire(state.rows);
   assert.deepEqual(list.ids(), ['u']);
   state.rows = [{ ...row, messageCount: row.messageCount + 1 }, other];
@@ -338,8 +338,8 @@ test('thousands are sent part by part, and what has not left yet never does once
 test('what the engine did not live to answer is asked for again, unless its user wants it otherwise by now', async () => {
   const rows = [rowOf('t'), rowOf('u')];
   const list = listOf({ rows, messages: { t: [message('m1', ['inbox'])], u: [message('m2', ['inbox'])] } });
-  list.triage.archiveThread('t');
-  list.triage.archiveThread('u');
+  list.triage.run('archive', ['t']);
+  list.triage.run('archive', ['u']);
   list.triage.undoLast();
   await until('the undo is asked for', () => list.sent.length === 3);
   for (const { answer } of list.sent.splice(0, 2)) answer('dispatch_failed: request 1 timed out');
@@ -355,8 +355,8 @@ test('what the engine did not live to answer is asked for again, unless its user
 test('nothing leaves for a mailbox that can only be read, nor for a folder of another one', () => {
   const rows = [rowOf('cloud', { accountId: 'platform:7' }), rowOf('t')];
   const list = listOf({ rows, messages: { t: [message('m', ['inbox'])] } });
-  list.triage.archiveThread('cloud');
-  list.triage.fireMove('t', WORK, 'b');
+  list.triage.run('archive', ['cloud']);
+  list.triage.dropThreads(['t'], trashOf('b'));
   assert.equal(list.shown(), rows);
   assert.equal(list.sent.length, 0);
   assert.match(said()[0]!, /^Read-only/);
@@ -393,21 +393,24 @@ test('a conversation counts as read after a moment before its reader, and not ag
 test('a folder of all mailboxes takes each conversation into its own', async () => {
   const rows = [rowOf('t', { accountId: 'b' }), rowOf('u', { accountId: 'c' })];
   const list = listOf({ rows, messages: { t: [message('m', ['inbox'])] } });
-  const source = (accountId: string) => ({
-    accountId,
-    label: accountId,
-    color: '#000000',
-    failed: false,
-    items: buildFolderTree([exampleFolder('Trash', 'trash')], []),
-  });
-  const [trash] = unifyFolderTrees([source('a'), source('b')]).system;
-  list.triage.dropThreads(['t', 'u'], trash!);
+  list.triage.dropThreads(['t', 'u'], trashOf('a', 'b'));
   assert.deepEqual(
     list.sent.map(({ accountId, task }) => [accountId, task]),
     [['b', move('trash', 'inbox')]],
   );
   assert.equal(list.ids().join(), 'u');
 });
+
+function trashOf(...accountIds: string[]) {
+  const sources = accountIds.map((accountId) => ({
+    accountId,
+    label: accountId,
+    color: '#000000',
+    failed: false,
+    items: buildFolderTree([exampleFolder('Trash', 'trash')], []),
+  }));
+  return unifyFolderTrees(sources).system[0]!;
+}
 
 const exampleFolder = (key: string, role: string) => ({
   scope_key: key,

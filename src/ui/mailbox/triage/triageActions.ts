@@ -36,6 +36,10 @@ export interface TriageAction {
   shows: 'gone' | { flag: TriageFlag; value: boolean } | null;
   /** Why there may be nothing to do, for whoever asked for it. */
   nothingToDo: string;
+  /** What is said of one conversation, with the way back. Null where the list shows enough. */
+  notice: string | null;
+  /** The same of several. */
+  noticeOfMany(count: string): string;
 }
 
 /** Takes a message out of where an action has put it, back to where it lay. */
@@ -79,6 +83,8 @@ export const archiving = (listFolder: FolderRole | null): TriageAction => ({
   platformUndo: null,
   shows: 'gone',
   nothingToDo: 'There is nothing to archive: this mail isn’t in the Inbox.',
+  notice: 'Archived',
+  noticeOfMany: (count) => (count === '1' ? 'Archived' : `Archived ${count}`),
 });
 
 export function moving(to: FolderRole, listFolder: FolderRole | null): TriageAction {
@@ -93,6 +99,8 @@ export function moving(to: FolderRole, listFolder: FolderRole | null): TriageAct
     ...NO_CLOUD_FORM,
     shows: 'gone',
     nothingToDo: to === 'trash' ? 'This is in the Trash already.' : 'This is in that folder already.',
+    notice: to === 'trash' ? 'Moved to Trash' : 'Moved',
+    noticeOfMany: (count) => (to === 'trash' ? `Moved ${count} to Trash` : `Moved ${count}`),
   };
 }
 
@@ -124,6 +132,8 @@ export function snoozing(wakeAt: Date, listFolder: FolderRole | null): TriageAct
     ...NO_CLOUD_FORM,
     shows: 'gone',
     nothingToDo: 'There is nothing to snooze: this mail isn’t in the Inbox.',
+    notice: 'Snoozed',
+    noticeOfMany: (count) => `Snoozed ${count}`,
   };
 }
 
@@ -137,6 +147,8 @@ export const starring = (value: boolean): TriageAction => ({
   platformUndo: value ? 'unstar' : 'star',
   shows: { flag: 'starred', value },
   nothingToDo: '',
+  notice: null,
+  noticeOfMany: (count) => `${value ? 'Starred' : 'Unstarred'} ${count}`,
 });
 
 export const marking = (isRead: boolean): TriageAction => ({
@@ -149,9 +161,11 @@ export const marking = (isRead: boolean): TriageAction => ({
   platformUndo: isRead ? 'mark_unread' : 'mark_read',
   shows: { flag: 'unread', value: !isRead },
   nothingToDo: '',
+  notice: null,
+  noticeOfMany: (count) => `Marked ${count} ${isRead ? 'read' : 'unread'}`,
 });
 
-export const labelling = (label: FolderRole): TriageAction => ({
+export const labelling = (label: FolderRole, name: string): TriageAction => ({
   kind: 'label',
   verb: 'labeled',
   listFolder: null,
@@ -160,4 +174,6 @@ export const labelling = (label: FolderRole): TriageAction => ({
   ...NO_CLOUD_FORM,
   shows: null,
   nothingToDo: '',
+  notice: `Labeled “${name}”`,
+  noticeOfMany: (count) => `Labeled ${count}`,
 });

@@ -77,24 +77,34 @@ test('every action reaches what it should, and is taken back without a trace', a
 
   const work = '{"custom":"Work"}';
   const steps: [name: string, listFolder: FolderRole | null, act: (triage: Triage) => void, then: string][] = [
-    ['archived', 'inbox', (t) => t.archiveThread(threadId), `Archive,Work / Sent / [${work},"archive"]`],
-    ['archived from a view', null, (t) => t.archiveThread(threadId), `Archive,Work / Sent / [${work},"archive"]`],
-    ['deleted', 'inbox', (t) => t.deleteThread(threadId), `Trash,Work / Sent / [${work},"trash"]`],
+    ['archived', 'inbox', (t) => t.run('archive', [threadId]), `Archive,Work / Sent / [${work},"archive"]`],
+    ['archived from a view', null, (t) => t.run('archive', [threadId]), `Archive,Work / Sent / [${work},"archive"]`],
+    ['deleted', 'inbox', (t) => t.run('delete', [threadId]), `Trash,Work / Sent / [${work},"trash"]`],
     [
       'moved',
       'inbox',
-      (t) => t.fireMove(threadId, { custom: 'Play' }),
+      (t) => t.run('move', [threadId], { to: { custom: 'Play' } }),
       `Play,Work / Sent / [{"custom":"Play"},${work}]`,
     ],
-    ['moved to where it lay', 'inbox', (t) => t.fireMove(threadId, { custom: 'Work' }), `Work / Sent / [${work}]`],
+    [
+      'moved to where it lay',
+      'inbox',
+      (t) => t.run('move', [threadId], { to: { custom: 'Work' } }),
+      `Work / Sent / [${work}]`,
+    ],
     [
       'labelled',
       'inbox',
-      (t) => t.fireLabelWithUndo(threadId, { custom: 'Work' }, 'Work'),
+      (t) => t.run('label', [threadId], { label: { role: { custom: 'Work' }, name: 'Work' } }),
       `INBOX,Work / Sent,Work / ["inbox",${work}]`,
     ],
-    ['snoozed', 'inbox', (t) => t.fireSnooze(threadId, new Date(Date.now() + 3_600_000)), 'INBOX,Work / Sent / []'],
-    ['junk', 'inbox', (t) => t.reportJunk([threadId], true), `Junk,Work / Sent / [${work},"spam"]`],
+    [
+      'snoozed',
+      'inbox',
+      (t) => t.run('snooze', [threadId], { wakeAt: new Date(Date.now() + 3_600_000) }),
+      'INBOX,Work / Sent / []',
+    ],
+    ['junk', 'inbox', (t) => t.run('spam', [threadId]), `Junk,Work / Sent / [${work},"spam"]`],
   ];
   const inInbox = `INBOX,Work / Sent / ["inbox",${work}]`;
   const inJunk = steps.at(-1)![3];
@@ -106,10 +116,10 @@ test('every action reaches what it should, and is taken back without a trace', a
     triage.undoLast();
     await soon(`${name} and taken back`, inInbox);
   }
-  triageOf('inbox').reportJunk([threadId], true);
+  triageOf('inbox').run('spam', [threadId]);
   await soon('junk', inJunk);
   const triage = triageOf('spam');
-  triage.reportJunk([threadId], false);
+  triage.run('spam', [threadId], { isJunk: false });
   await soon('not junk', inInbox);
   triage.undoLast();
   await soon('junk after all', inJunk);
