@@ -31,7 +31,8 @@ export function FoldedLetter({ letter, desk, onFocusLost }: FoldedLetterProps) {
   const catchFocus = useEffectEvent(() => {
     if (hasFocus.current && document.activeElement === document.body) onFocusLost();
   });
-  useLayoutEffect(catchFocus, [progress.kind]);
+  // oxlint-disable-next-line react/exhaustive-effect-dependencies -- each step takes its buttons along
+  useLayoutEffect(() => catchFocus(), [progress.kind]);
   const focusNotes = {
     onFocus: () => void (hasFocus.current = true),
     onBlur: ({ relatedTarget }: FocusEvent) => void (hasFocus.current = relatedTarget === null),

@@ -14,14 +14,14 @@ export const NOT_SENT_YET = 'Not sent yet';
 export const IN_OUTBOX = 'Saved to your Outbox';
 export const NOT_COMPLETED = 'Send not completed';
 
+const secondsOf = (pending: LetterSending['pending']) => Math.ceil(pending.remainingMs() / 1000);
+
 /** The seconds that are left, for a text that changes with them. */
 export function useSecondsLeft({ pending }: Pick<LetterSending, 'pending'>): number {
-  const read = () => Math.ceil(pending.remainingMs() / 1000);
-  const [seconds, setSeconds] = useState(read);
+  const [seconds, setSeconds] = useState(() => secondsOf(pending));
   useEffect(() => {
-    const timer = setInterval(() => setSeconds(read()), STEP_MS);
+    const timer = setInterval(() => setSeconds(secondsOf(pending)), STEP_MS);
     return () => clearInterval(timer);
-    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- it reads nothing else
   }, [pending]);
   return seconds;
 }

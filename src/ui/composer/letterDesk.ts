@@ -94,8 +94,12 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     const session = createComposerSession(
       {
         ...ports,
-        onDirty: (draftId) => void (isCurrent() && host.markDirty(draftId)),
-        onRenamed: (draftId) => void (isCurrent() && host.rename(draftId)),
+        onDirty(draftId) {
+          if (isCurrent()) host.markDirty(draftId);
+        },
+        onRenamed(draftId) {
+          if (isCurrent()) host.rename(draftId);
+        },
         onClosed(elsewhere) {
           const letter = letterOf(session);
           if (!letter) return;

@@ -257,7 +257,8 @@ function useHandOff(mailbox: Mailbox, { initialSelectedThreadId, initialSearch, 
 export async function openFound(mailbox: Mailbox, threadId: string, messageId?: string): Promise<void> {
   const arrive = goToReading();
   const isFound = await mailbox.visit(threadId, true, messageId);
-  arrive();
+  const wanted = arrive();
+  if (isFound && wanted) mailbox.answer(threadId, wanted);
   if (!isFound) toasts.info('This conversation couldn’t be found any more.');
 }
 

@@ -1,5 +1,5 @@
 /** The right side of the window: the open conversation below the actions for it. */
-import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { isOwnSender } from '../../data/render/quoteFold.ts';
@@ -8,6 +8,7 @@ import { publishInboundSelection } from './inboundSelection.ts';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { escapeHtml } from '../../shared/escapeHtml.ts';
 import type { OnCompose } from '../composer/draft.ts';
+import { typedAhead } from '../composer/typedAhead.ts';
 import { fireForward, fireReply, fireReplyAll, type AnswerRequest } from './composeHandOff.ts';
 import { sourceFromReaderVM } from './composeSeeds.ts';
 import { isBodyNotDownloaded, withBody } from './conversation/bodyDownload.ts';
@@ -29,7 +30,7 @@ import { toasts } from '../toast/toasts.ts';
 import type { RowMarks } from './threadList/listPrefs.ts';
 import { useAutoMarkRead } from './triage/autoMarkRead.ts';
 import { LabelPicker } from './triage/LabelPicker.tsx';
-import { handlersOf, type ActionDetails, type MailActionId } from './triage/mailActions.ts';
+import { handlersOf, type ActionDetails, type MailActionId, type ResponseId } from './triage/mailActions.ts';
 import { withPendingFlags } from './triage/pendingChanges.ts';
 import { ReadingToolbar } from './triage/ReadingToolbar.tsx';
 import type { ReaderMessageVM, ThreadRowVM } from '../message/viewModels.ts';
@@ -119,6 +120,13 @@ function OpenConversation(props: OpenConversationProps) {
   // Whoever looked for one message means that one.
   const answered = letters.find(({ messageId }) => messageId === open?.messageId) ?? letters.at(-1);
   useQuoteAhead(onCompose && answered);
+  // Pressed before its letters are there, a key waits for them.
+  const isAnswerable = onCompose && (answered !== undefined || messages.length === 0);
+  const respond = (id: ResponseId) => (open && isAnswerable ? () => mailbox.answer(open.threadId, id) : undefined);
+  useWantedAnswer(mailbox, open, messages, (id) => {
+    if (answered) answers[ANSWERS[id]]?.(answered);
+    else if (newest?.isDraft) answers.onEditDraft?.(newest);
+  });
   const act = (action: MailActionId, details?: ActionDetails) => {
     setPicker(null);
     if (!open) return;
@@ -165,9 +173,9 @@ function OpenConversation(props: OpenConversationProps) {
             )
           }
           onEditDraft={newest?.isDraft && answers.onEditDraft && (() => answers.onEditDraft!(newest))}
-          onReply={answered && answers.onReply && (() => answers.onReply!(answered))}
-          onReplyAll={answered && answers.onReplyAll && (() => answers.onReplyAll!(answered))}
-          onForward={answered && answers.onForward && (() => answers.onForward!(answered))}
+          onReply={respond('reply')}
+          onReplyAll={respond('reply-all')}
+          onForward={respond('forward')}
           {...exports}
           onViewSource={
             newest &&
@@ -245,6 +253,28 @@ function usePublishedSelection(
   }, [open, newest]);
 }
 
+const ANSWERS = { reply: 'onReply', 'reply-all': 'onReplyAll', forward: 'onForward' } as const;
+
+/** Carries out what was asked of a conversation before it could be read. */
+function useWantedAnswer(
+  { wantedAnswer }: Pick<Mailbox, 'wantedAnswer'>,
+  open: OpenThread | null,
+  messages: readonly ReaderMessageVM[],
+  answer: (id: ResponseId) => void,
+): void {
+  const wanted = useSyncExternalStore(wantedAnswer.subscribe, wantedAnswer.snapshot);
+  const carryOut = useEffectEvent((id: ResponseId) => {
+    wantedAnswer.set(null);
+    answer(id);
+  });
+  const hasLeft = wanted !== null && wanted.threadId !== open?.threadId;
+  const isReady = wanted !== null && !hasLeft && messages.length > 0;
+  useEffect(() => {
+    if (isReady) carryOut(wanted.id);
+    else if (hasLeft) wantedAnswer.set(null);
+  }, [isReady, hasLeft, wanted, wantedAnswer]);
+}
+
 interface Answers {
   onEditDraft?(message: ReaderMessageVM): void;
   onReply?(message: ReaderMessageVM): void;
@@ -279,6 +309,7 @@ function useAnswers(
       // A letter that has just come in may be without its text for a moment, and would be quoted as an empty one.
       const message = isBodyNotDownloaded(shown) ? await withBody(threadId, shown, live, hasLeft) : shown;
       if (!message) {
+        typedAhead.refuse();
         if (!hasLeft()) toasts.danger(NO_TEXT_YET);
         return;
       }

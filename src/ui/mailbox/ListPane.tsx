@@ -165,6 +165,7 @@ export function ListPane(props: ListPaneProps) {
           onOpen={openThread}
           onEnter={editDraft}
           onAction={act}
+          onAnswer={props.onCompose && mailbox.answer}
           marks={prefs.marks}
           onTogglePin={prefs.togglePin}
           onToggleMute={prefs.toggleMute}

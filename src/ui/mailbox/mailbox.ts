@@ -7,6 +7,7 @@ import { MessageRenderer } from '../../data/render/messageRenderer.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { getBridge, type TavrenBridge } from '../bridge/bridge.ts';
+import { typedAhead } from '../composer/typedAhead.ts';
 import { createStore } from '../createStore.ts';
 import { createMailTasks, type CommandSink } from '../mailTasks.ts';
 import type { AccountLoadStatuses } from './accountLoad.ts';
@@ -16,6 +17,7 @@ import { folderOfScope, keyOfScope } from './listScope.ts';
 import { createMailboxState } from './mailboxState.ts';
 import { rowAfter } from './threadList/listKeys.ts';
 import { createThreadListState } from './threadList/listState.ts';
+import type { ResponseId } from './triage/mailActions.ts';
 import { createTriage } from './triage/triage.ts';
 import { readInOrder, threadRowFromHeader, type ThreadRowVM } from '../message/viewModels.ts';
 
@@ -39,6 +41,7 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
   const listed = createStore<Listed>({ rows: [], shown: [], statusByAccount: {} });
   /** The open conversation where no list has it. */
   const visitor = createStore<ThreadRowVM | null>(null);
+  const wantedAnswer = createStore<{ threadId: string; id: ResponseId } | null>(null);
   let accounts: readonly AccountSummary[] = [];
   let dataAccountId: AccountId | null = null;
   let rowsById: { of: readonly ThreadRowVM[]; byId: ReadonlyMap<string, ThreadRowVM> } = { of: [], byId: new Map() };
@@ -142,8 +145,19 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
     openRow(next);
   }
 
+  /** Opens a conversation and has it answered, as soon as its letters are there. */
+  function answer(threadId: string, id: ResponseId): void {
+    const row = rowOf(threadId);
+    if (!row) return;
+    typedAhead.await();
+    if (state.snapshot().open?.threadId !== threadId) openRow(row);
+    wantedAnswer.set({ threadId, id });
+  }
+
   return {
     state,
+    wantedAnswer,
+    answer,
     list,
     tasks,
     listed,

@@ -1,19 +1,32 @@
 /** Where the keyboard is in the reading pane, and how it gets there from outside of the list. */
 import { useState, type FocusEvent } from 'react';
+import { typedAhead } from '../composer/typedAhead.ts';
+import { responseOfKey, type ResponseId } from './triage/mailActions.ts';
 
 const PANE = '.reading-pane';
 
 const paneOfPage = () => document.querySelector<HTMLElement>(PANE);
 
-/** Until the returned function is called another conversation is on its way, and no key may act on the last one. */
-export function goToReading(): () => void {
+/**
+ * Until the returned function is called another conversation is on its way, and no key may act on the last one. It tells how
+ * the coming one is to be answered, should somebody have asked for that already.
+ */
+export function goToReading(): () => ResponseId | undefined {
   const pane = paneOfPage();
+  let wanted: ResponseId | undefined;
+  const note = (event: KeyboardEvent) => {
+    wanted ??= responseOfKey(event);
+    if (wanted) typedAhead.await();
+  };
   pane?.setAttribute('aria-busy', 'true');
+  pane?.addEventListener('keydown', note);
   pane?.focus();
   return () => {
     pane?.removeAttribute('aria-busy');
+    pane?.removeEventListener('keydown', note);
     // The same conversation may have been open already.
     takeAwaitedFocus(pane?.querySelector('article') ?? null);
+    return wanted;
   };
 }
 

@@ -15,7 +15,7 @@ import {
   type ReactNode,
 } from 'react';
 import type { AccountId } from '../../../engine/accounts.ts';
-import { MAIL_ACTIONS, takesAway, type MailActionId } from '../triage/mailActions.ts';
+import { MAIL_ACTIONS, takesAway, type MailActionId, type ResponseId } from '../triage/mailActions.ts';
 import { THREAD_DRAG_MIME } from '../triage/threadDrop.ts';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
 import { listFilterEmptyMessage } from './listFilters.ts';
@@ -39,6 +39,8 @@ export interface VirtualThreadListProps extends Omit<ListHeadProps, 'label'> {
   /** What Enter and a double click do instead of opening. */
   onEnter?: ((threadId: string) => void) | undefined;
   onAction(action: MailActionId, threadIds: string[]): void;
+  /** Opens the conversation with a letter that answers it. Absent where nothing can be written. */
+  onAnswer?: ((threadId: string, response: ResponseId) => void) | undefined;
   marks?: RowMarks;
   onTogglePin?: ((row: ThreadRowVM) => void) | undefined;
   onToggleMute?: ((row: ThreadRowVM) => void) | undefined;
@@ -133,7 +135,8 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     if (event.defaultPrevented || !event.currentTarget.contains(target)) return;
     if (event.key === 'Enter' && target.closest('button')) return;
     const { onOpen, onEnter = onOpen, gmailShortcuts: hasExtendedKeys = false } = props;
-    const context = { rows, cursorAt, isMarked, list, hasExtendedKeys, moveTo, onEnter, act };
+    const answer = props.onAnswer;
+    const context = { rows, cursorAt, isMarked, list, hasExtendedKeys, moveTo, onEnter, act, answer };
     const run = listKeyAction(event, context);
     if (!run) return;
     event.preventDefault();

@@ -1,6 +1,6 @@
 /** What a key does in the list: it moves the cursor, selects, or acts on the selection or else on the cursor's row. */
 import type { KeyboardEvent } from 'react';
-import { actionOfKey, type MailActionId } from '../triage/mailActions.ts';
+import { actionOfKey, responseOfKey, type MailActionId, type ResponseId } from '../triage/mailActions.ts';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
 import { findNextUnreadIndex, findPrevUnreadIndex } from './listFilters.ts';
 import type { ThreadListStore } from './listState.ts';
@@ -15,6 +15,7 @@ export interface ListKeysContext {
   moveTo(index: number): void;
   onEnter(threadId: string): void;
   act(action: MailActionId, threadIds: string[]): void;
+  answer?: ((threadId: string, response: ResponseId) => void) | undefined;
 }
 
 const MOVES: Partial<Record<string, (cursorAt: number, rows: readonly ThreadRowVM[]) => number | null>> = {
@@ -75,6 +76,9 @@ export function listKeyAction(event: KeyboardEvent, context: ListKeysContext): (
     };
   }
   if (key === 'Enter') return row && (() => context.onEnter(row.threadId));
+  const response = responseOfKey(event);
+  // The open conversation has its own keys, and means nothing to whoever has gone on in the list.
+  if (response && context.isMarked && context.answer) return row && (() => context.answer!(row.threadId, response));
   if (key === 'x') return row && (() => list.toggleId(row.threadId));
 
   if (!action) return undefined;

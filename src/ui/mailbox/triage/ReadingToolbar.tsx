@@ -12,7 +12,7 @@ import {
   isInDialog,
   isKeyForMail,
   MAIL_ACTION_IDS,
-  RESPONSES,
+  responseOfKey,
   type MailActionHandlers,
   type OpenConversationState,
 } from './mailActions.ts';
@@ -215,9 +215,8 @@ function StripButton({ action, ...rest }: { action: StripAction } & ComponentPro
 function useToolbarKeys(props: ReadingToolbarProps, onRun: () => void): void {
   const runOf = (event: KeyboardEvent): (() => void) | undefined => {
     const responses = { reply: props.onReply, 'reply-all': props.onReplyAll, forward: props.onForward };
-    for (const id of ['reply', 'reply-all', 'forward'] as const) {
-      if (event.key === RESPONSES[id].keys && responses[id]) return responses[id];
-    }
+    const response = responseOfKey(event);
+    if (response && responses[response]) return responses[response];
     const id = actionOfKey(event, props.gmailShortcuts ?? true);
     const run = id && handlerOf(id, props);
     // Without a picker of its own, the mailbox's folders open.

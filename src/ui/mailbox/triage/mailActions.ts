@@ -180,6 +180,12 @@ export const RESPONSES: Readonly<Record<ResponseId, ActionLook & { keys: string 
   forward: { text: 'Forward', icon: 'forward', keys: 'f' },
 };
 
+/** The answer that a key stands for. */
+export const responseOfKey = ({ key, metaKey, ctrlKey, altKey }: KeyPress): ResponseId | undefined =>
+  metaKey || ctrlKey || altKey
+    ? undefined
+    : (Object.keys(RESPONSES) as ResponseId[]).find((id) => RESPONSES[id].keys === key);
+
 /** As a button or a menu shows it. */
 export function keyHint(keys: string | undefined): string | undefined {
   const first = keys?.split(' ')[0];

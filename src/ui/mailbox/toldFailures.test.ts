@@ -1,14 +1,14 @@
 /** From what a mail server answers to what its user reads: nothing on the way may take one kind of failure for another. */
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
-import { toServerFailure } from '../../engine/server/failures.ts';
-import { failureKind, REFUSALS } from '../engine/failures.ts';
-import { DRAFT_IS_SCHEDULED, NOT_SAVED_HERE, REFUSED_FOR_GOOD } from '../engine/tasks.ts';
-import { fileFailureText } from '../shared/fileFailure.ts';
-import { classifyErrorMessage } from './accountStatus/errorClasses.ts';
-import { describeLeg } from './accounts/serverVerdict.ts';
-import { refusalText } from './mailbox/folders/folderFaults.ts';
-import { threadFailureMessage } from './mailbox/triage/refusals.ts';
+import { toServerFailure } from '../../../engine/server/failures.ts';
+import { failureKind, REFUSALS } from '../../engine/failures.ts';
+import { DRAFT_IS_SCHEDULED, NOT_SAVED_HERE, REFUSED_FOR_GOOD } from '../../engine/tasks.ts';
+import { fileFailureText } from '../../shared/fileFailure.ts';
+import { classifyErrorMessage } from '../accountStatus/errorClasses.ts';
+import { describeLeg } from '../accounts/serverVerdict.ts';
+import { refusalText } from './folders/folderFaults.ts';
+import { threadFailureMessage } from './triage/refusals.ts';
 
 /** Its name holds words by which others' failures are judged. */
 const HOST = 'dns.certificate.example';
