@@ -61,6 +61,8 @@ export type DraftNews =
   | { kind: 'changed'; draft: ComposerDraftSnapshot }
   /** It was confirmed in another window, and stays as it is until it is sent or taken back. */
   | { kind: 'held'; draftId: string; isHeld: boolean }
+  /** Its writer has closed it in the window that it was moved to: all of it lies in its mailbox. */
+  | { kind: 'put_away'; draftId: string }
   /** The user was asked about a held letter as its window was to close. */
   | { kind: 'decided'; draftId: string; how: 'send' | 'undo' }
   /** Nobody may save or send it any more. */

@@ -310,7 +310,9 @@ test('a letter in two windows is one letter, and has ended in both once it was s
   await application.act({ do: 'type', text: ' und dort' });
   await turnTo(0);
   await untilWritten('Hier und dort');
-  await application.goTo('Subject');
+  await application.press('w', 'Enter');
+  await application.untilFocusOn('Message body');
+  await application.goTo('Subject', 'Shift+Tab');
   await application.type('Ein Brief');
   await turnTo(1);
   await application.until(`document.querySelector('.composer-subject').value === 'Ein Brief'`);

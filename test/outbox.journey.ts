@@ -68,6 +68,12 @@ async function confirm(question = /Send this message\?/, button = 'Send'): Promi
   await application.act({ do: 'answerDialog', button });
 }
 
+/** It can be taken back, and the keyboard is free for the mail. */
+async function untilHeld(): Promise<void> {
+  await application.untilShown('Sending in');
+  await application.until(`document.activeElement.matches('[role=listbox]')`);
+}
+
 async function closeAs(outcome: string, button: string): Promise<void> {
   await application.untilShown(outcome);
   await application.untilFocusOn(button);
@@ -159,13 +165,12 @@ test('letters written without a network leave once each when it returns', async 
   assert.deepEqual(subjects.map(timesSent), [1, 1, 1]);
 });
 
-test('after a countdown without a network the keys still write in the letter, and change no mail behind it', async () => {
+test('a letter whose time to undo is over without a network says that it waits, and goes', async () => {
   await setUndoSeconds(1);
   network.setOnline(false);
   await send('Fender');
-  await closeAs('Saved to your Outbox', 'Close');
-  await application.untilFocusOn('Message body');
-  await closeComposer();
+  await application.untilShown('Saved to your Outbox');
+  await application.until(`!document.querySelector('.letters > *')`);
   await openOutbox();
   await choose('Discard');
   await application.untilShown('Outbox is empty');
@@ -191,11 +196,11 @@ test('a waiting letter does not leave once its draft was thrown away', async () 
 test('a letter that is taken back leaves nothing behind, and a killed program sends nothing by itself', async () => {
   await setUndoSeconds(30);
   await send('Regret');
-  await application.untilFocusOn('Undo send');
-  await application.press('Enter');
-  await application.until(`!document.querySelector('.composer-countdown')`);
+  await untilHeld();
+  await application.press('w', 'Tab', 'Enter');
+  await application.untilFocusOn('Message body');
   await confirm();
-  await application.untilFocusOn('Undo send');
+  await untilHeld();
   application.process.kill('SIGKILL');
   await open();
   await application.untilShown("A message you sent didn't complete");
@@ -214,7 +219,7 @@ test('who closes the window or quits while a letter can be taken back is asked a
   const isOver = new Promise((done) => application.process.once('exit', done));
   await setUndoSeconds(30);
   await send('Parting');
-  await application.untilFocusOn('Undo send');
+  await untilHeld();
   await application.press('Ctrl+W');
   await application.untilAsked(/“Parting” has not been sent yet/);
   await application.act({ do: 'answerDialog', button: 'Cancel' });
@@ -234,7 +239,7 @@ test('who closes the window or quits while a letter can be taken back is asked a
 
   const isClosed = new Promise((done) => application.process.once('exit', done));
   await send('Second thoughts');
-  await application.untilFocusOn('Undo send');
+  await untilHeld();
   await application.press('Ctrl+W');
   await application.untilAsked(/“Second thoughts” has not been sent yet/);
   await leaveBy('Don’t send', isClosed);

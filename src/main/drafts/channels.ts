@@ -54,8 +54,9 @@ export function registerDraftChannels(
   channels.handle(IPC.composeStagedPicture, (_event, sha256) => files.pictureOf(sha256));
   channels.handle(IPC.composeKeepDraft, ({ sender }, draft) => drafts.keep(draft, sender));
   channels.handle(IPC.composeKeptDrafts, ({ sender }) => drafts.listFor(sender));
-  channels.handle(IPC.composeForgetDraft, async (_event, draftId) => {
-    if (isNonEmptyText(draftId)) await drafts.forget(draftId);
+  channels.handle(IPC.composeForgetDraft, async ({ sender }, draftId) => {
+    if (!isNonEmptyText(draftId)) return;
+    await drafts.forget(draftId, sender);
   });
   channels.handle(IPC.composeReadSavedDraft, async (_event, request): Promise<SavedDraftResult> => {
     const { accountId, messageId } = fieldsOf(request);

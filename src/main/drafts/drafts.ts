@@ -121,10 +121,11 @@ export function createDrafts(ports: DraftsPorts) {
     console.warn(`[tavren-mail][drafts] ${what}: ${error instanceof Error ? error.name : 'failed'}`);
 
   /** Its files stay: another letter may have taken them over, or the engine sends them. */
-  async function forget(draftId: string): Promise<void> {
+  async function forget(draftId: string, writer?: PageContents): Promise<void> {
     const draft = await kept.find(draftId);
     if (draft) files.release(filesOfDraft(draft));
     await kept.remove(draftId);
+    letters.tell({ kind: 'put_away', draftId }, writer);
   }
 
   letters.lookIn((accountId, draftId) => (kept.mayBeSent({ accountId, draftId }) ? 'uncertain' : undefined));

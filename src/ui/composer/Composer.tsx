@@ -188,8 +188,8 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
   const popOut = async () => {
     await session.keep();
     const answer = await openPopout!(draft.draftId);
-    session.say(answer.ok ? 'Opened in a new window' : answer.reason || POPOUT_OPEN_FAILED);
     if (answer.ok) desk.moveOut(letter);
+    else session.say(answer.reason || POPOUT_OPEN_FAILED);
   };
   const insertTemplate = (templateId: string) => {
     const template = readTemplates().find(({ id }) => id === templateId);

@@ -16,6 +16,9 @@ import {
   useSecondsLeft,
 } from './SendProgress.tsx';
 
+const MOVED_OUT = 'Opened in a new window';
+const NOT_SAVED = 'Not saved to your account';
+
 export interface FoldedLetterProps {
   letter: OpenLetter;
   desk: LetterDesk;
@@ -37,6 +40,7 @@ export function FoldedLetter({ letter, desk, onFocusLost }: FoldedLetterProps) {
     onFocus: () => void (hasFocus.current = true),
     onBlur: ({ relatedTarget }: FocusEvent) => void (hasFocus.current = relatedTarget === null),
   };
+  const isElsewhere = useSyncExternalStore(desk.subscribe, () => desk.snapshot().elsewhere.has(letter));
   const subject = draft.subject.trim() || '(no subject)';
   const unfold = () => desk.unfold(letter);
 
@@ -68,7 +72,7 @@ export function FoldedLetter({ letter, desk, onFocusLost }: FoldedLetterProps) {
             isUnsaved ? 'status-danger' : opening.mode.kind === 'reply' ? 'reply' : 'compose',
             <strong>{headingOf(opening.mode)}</strong>,
             <small>
-              {isUnsaved ? 'Not saved to your account' : SAVE_NOTES[saveState === 'failed' ? 'idle' : saveState]}
+              {isElsewhere ? MOVED_OUT : saveState === 'failed' || isUnsaved ? NOT_SAVED : SAVE_NOTES[saveState]}
             </small>,
           )}
           <IconButton icon="close" label="Close composer" onClick={() => void sending.closeLetter()} />

@@ -5,6 +5,7 @@ import {
   useRef,
   useSyncExternalStore,
   type FocusEvent,
+  type FormEvent,
   type KeyboardEvent,
   type ReactNode,
 } from 'react';
@@ -98,24 +99,25 @@ interface LetterSheetProps {
 /** A folded letter keeps its cursor, and all that can be undone in it. */
 function LetterSheet({ isFolded, isAskedFor, children }: LetterSheetProps) {
   const sheet = useRef<HTMLDivElement>(null);
-  const lastFocus = useRef<HTMLElement>(null);
+  const lastWritten = useRef<HTMLElement>(null);
   const wasFolded = useRef(false);
   useEffect(() => {
     if (!isFolded && wasFolded.current && isAskedFor) {
-      const place = lastFocus.current?.isConnected
-        ? lastFocus.current
+      const place = lastWritten.current?.isConnected
+        ? lastWritten.current
         : sheet.current?.querySelector<HTMLElement>(TEXT);
       place?.focus();
     }
     wasFolded.current = isFolded;
   }, [isFolded, isAskedFor]);
-  const note = ({ target }: FocusEvent) => {
-    if (!(target instanceof HTMLElement) || !target.matches('input, textarea, [contenteditable]')) return;
-    lastFocus.current = target;
-    typedAhead.deliver();
+  const noteWriting = ({ target }: FormEvent) => {
+    if (target instanceof HTMLElement) lastWritten.current = target;
+  };
+  const noteFocus = ({ target }: FocusEvent) => {
+    if (target instanceof HTMLElement && target.matches('input, textarea, [contenteditable]')) typedAhead.deliver();
   };
   return (
-    <div ref={sheet} className="letter-sheet" hidden={isFolded} onFocus={note}>
+    <div ref={sheet} className="letter-sheet" hidden={isFolded} onFocus={noteFocus} onInput={noteWriting}>
       {children}
     </div>
   );

@@ -1,7 +1,6 @@
 /** The one way to a composer: whoever wants a letter written says how it begins, and the window's host opens it. */
 import { useEffect, useEffectEvent } from 'react';
 import type { ComingFiles, ComposeMode } from './draft.ts';
-import { typedAhead } from './typedAhead.ts';
 
 export type ComposeListener = (mode: ComposeMode, coming?: ComingFiles) => void;
 
@@ -9,7 +8,6 @@ const hosts = new Set<ComposeListener>();
 
 /** False when nobody can open a composer here: the caller has to say so. */
 export function requestCompose(mode: ComposeMode, coming?: ComingFiles): boolean {
-  if (hosts.size > 0) typedAhead.await();
   for (const open of Array.from(hosts)) open(mode, coming);
   return hosts.size > 0;
 }

@@ -21,6 +21,7 @@ import { newDraftId } from './model/seedDraft.ts';
 import { composeAccountProblemMessage, resolveComposeAccount } from './model/sendingMailbox.ts';
 import { composeModeFromSnapshot, pickRestorableJournal } from './model/snapshots.ts';
 import { isSendUnderWay } from './send/sendGate.ts';
+import type { TypedAhead } from './typedAhead.ts';
 
 export interface OpenLetter {
   /** Another one for each letter that this window opens. */
@@ -36,6 +37,8 @@ export interface DeskState {
   unfolded: OpenLetter | null;
   /** The keyboard goes along with the unfolded letter, because somebody asked for it. */
   isAskedFor: boolean;
+  /** Those that have a window of their own, and are only followed here. */
+  elsewhere: ReadonlySet<OpenLetter>;
 }
 
 export interface LetterDeskPorts
@@ -47,8 +50,8 @@ export interface LetterDeskPorts
   canFold?: boolean;
   /** The mailbox that a new letter leaves from. */
   activeAccountId(): string | null;
-  /** Somebody asked for a letter that has to wait for another one. */
-  onWaiting?(): void;
+  /** What is typed before the letter is there. */
+  typedAhead?: Pick<TypedAhead, 'await' | 'refuse'>;
   /** The unfolded letter is folded or closed, and the keyboard free for the mail. */
   onCleared?(): void;
 }
@@ -70,9 +73,11 @@ const progressOf = ({ sending }: OpenLetter) => sending.progress.snapshot().kind
 /** Written on, or about to be. */
 const isWritten = (letter: OpenLetter) => progressOf(letter) === 'written' || progressOf(letter) === 'failed';
 
+const EMPTY: DeskState = { letters: [], unfolded: null, isAskedFor: false, elsewhere: new Set() };
+
 export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFacts) {
   const { host = hostOfPage, canFold = true } = ports;
-  const { snapshot, subscribe, set } = createStore<DeskState>({ letters: [], unfolded: null, isAskedFor: false });
+  const { snapshot, subscribe, set } = createStore<DeskState>(EMPTY);
   let facts = firstFacts;
   let lastNumber = 0;
   /** The one that keeps the next one waiting. */
@@ -85,6 +90,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
   let isPointedAt = false;
 
   const change = (patch: Partial<DeskState>) => set({ ...snapshot(), ...patch });
+  const without = (letter: OpenLetter) => new Set([...snapshot().elsewhere].filter((one) => one !== letter));
   const unfoldedLetter = () => snapshot().unfolded;
   const letterOf = (session: ComposerSession) => snapshot().letters.find((one) => one.session === session);
   const withDraft = (draftId: string) => snapshot().letters.find((one) => draftIdOf(one) === draftId);
@@ -141,7 +147,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     // An untouched one makes way, as it does for a new one.
     if (before && before !== letter && before.session.isPristine() && isWritten(before)) drop(before);
     if (isWritten(letter) && current !== letter) makeCurrent(letter);
-    change({ unfolded: letter, isAskedFor });
+    change({ unfolded: letter, isAskedFor, elsewhere: without(letter) });
   }
 
   function fold(): void {
@@ -155,7 +161,11 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     letter.session.leave();
     overdue.delete(letter);
     const { letters, unfolded } = snapshot();
-    change({ letters: letters.filter((one) => one !== letter), unfolded: unfolded === letter ? null : unfolded });
+    change({
+      letters: letters.filter((one) => one !== letter),
+      unfolded: unfolded === letter ? null : unfolded,
+      elsewhere: without(letter),
+    });
   }
 
   function remove(letter: OpenLetter): void {
@@ -261,9 +271,10 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     },
 
     open(mode: ComposeMode, coming?: ComingFiles): void {
+      ports.typedAhead?.await();
       const account = resolveComposeAccount(mode, ports.activeAccountId());
       if (!account.ok) {
-        ports.onWaiting?.();
+        ports.typedAhead?.refuse();
         return void toasts.danger(composeAccountProblemMessage(account.reason));
       }
       const draftId = mode.kind === 'draft' ? mode.draftId : newDraftId();
@@ -275,13 +286,14 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
         const kept = mode.kind === 'draft' ? mode.unsaved : undefined;
         letter = begin({ mode, draftId, accountId: account.accountId, coming, ...(kept && { kept }) });
       } catch (error) {
+        ports.typedAhead?.refuse();
         const why = error instanceof Error ? error.message : String(error);
         return void toasts.danger(`The message was not opened: ${why}`);
       }
       // Its outcome has to be seen, whether or not a word was written.
       if (current && isSendUnderWay(current.sending.snapshot())) host.markDirty();
       if (host.considerIncoming(draftId, mode, coming) === 'adopt') show(letter);
-      else ports.onWaiting?.();
+      else ports.typedAhead?.refuse();
     },
 
     /** For a letter that was begun in another window. */
@@ -291,6 +303,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     moveOut(letter: OpenLetter): void {
       if (unfoldedLetter() === letter) fold();
       release(letter);
+      change({ elsewhere: new Set([...snapshot().elsewhere, letter]) });
     },
 
     /** What is told there must not go while somebody points at it: the next thing would come under the pointer. */
@@ -322,7 +335,10 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
 
     hear(news: DraftNews): void {
       if (news.kind === 'decided') withDraft(news.draftId)?.sending.decide(news.how);
-      else for (const { session } of snapshot().letters) session.hear(news);
+      else if (news.kind === 'put_away') {
+        const letter = withDraft(news.draftId);
+        if (letter && snapshot().elsewhere.has(letter)) drop(letter);
+      } else for (const { session } of snapshot().letters) session.hear(news);
     },
 
     /** Whether a confirmed letter would be lost sight of with this window. */

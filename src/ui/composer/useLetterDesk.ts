@@ -55,7 +55,7 @@ export function useLetterDesk(options: LetterDeskOptions): LetterDesk {
         activeAccountId: () => mailboxOfNewLetter(),
         canFold: options.isAlone !== true,
         onCleared: () => onCleared(),
-        onWaiting: typedAhead.refuse,
+        typedAhead,
         isPlatformSend: (accountId) => accountId.startsWith('platform:'),
         rememberSender: (accountId, address) =>
           void settingsStore.update(({ lastIdentity }) => {
