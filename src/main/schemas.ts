@@ -15,6 +15,9 @@ export const trimmedName = z.string().trim().min(1);
 /** The stand-in is an empty text. */
 export const trimmedText = z.string().trim().catch('');
 
+/** How a page names a letter: by its mailbox and its draft. */
+export const letterName = z.object({ accountId: z.string().min(1), draftId: z.string().min(1) });
+
 export const perhaps = <Schema extends z.ZodType>(schema: Schema) => schema.optional().catch(undefined);
 
 /** Also one that is not finite, which `z.number` refuses. */

@@ -43,15 +43,18 @@ const ATTRIBUTE = /([a-z_:][\w:.-]*)(?:\s*=\s*("[^"]*"|'[^']*'|[^\s"'>]+))?/gi;
 const MOST_ROUNDS = 20;
 
 /** What one round takes out may put together something new, so it goes on until nothing changes. */
-export function sanitizeAllowListedHtml(raw: string, allowedTags: ReadonlySet<string>): string {
-  let markup = withoutControls(withUnixLines(raw));
+export function cleanedInRounds(raw: string, cleanedOnce: (markup: string) => string): string {
+  let markup = raw;
   for (let round = 0; round < MOST_ROUNDS; round++) {
-    const next = sanitizeRound(markup, allowedTags);
+    const next = cleanedOnce(markup);
     if (next === markup) return markup;
     markup = next;
   }
   return markup.replaceAll('<', '&lt;');
 }
+
+export const sanitizeAllowListedHtml = (raw: string, allowedTags: ReadonlySet<string>): string =>
+  cleanedInRounds(withoutControls(withUnixLines(raw)), (markup) => sanitizeRound(markup, allowedTags));
 
 function sanitizeRound(markup: string, allowedTags: ReadonlySet<string>): string {
   let rest = markup;

@@ -2,12 +2,12 @@
  * Files that were opened once, kept within a budget for each account, so that they open again without the mail server.
  * What lies on the disk is sealed: mail is readable on this computer only through the application.
  */
-import { createHash } from 'node:crypto';
 import { chmodSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { Seal } from '../engine/storeKey.ts';
 import { writeFileAtomicallySync } from '../files/atomicWrite.ts';
+import { hashedName } from '../files/hashedName.ts';
 
 export const ATTACHMENT_CACHE_FOLDER = 'attachment-cache';
 export const DEFAULT_ATTACHMENT_CACHE_BUDGET_BYTES = 250 * 1024 * 1024;
@@ -48,12 +48,10 @@ export interface CachePlace {
   seal: Seal;
 }
 
-const digestOf = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 40);
-
 const accountCacheDir = (userData: string, accountId: AccountId) =>
-  accountId.trim() ? join(userData, ATTACHMENT_CACHE_FOLDER, digestOf(accountId)) : undefined;
+  accountId.trim() ? join(userData, ATTACHMENT_CACHE_FOLDER, hashedName(accountId)) : undefined;
 
-const fileKey = (messageId: string, attachmentId: string) => digestOf(JSON.stringify([messageId, attachmentId]));
+const fileKey = (messageId: string, attachmentId: string) => hashedName(JSON.stringify([messageId, attachmentId]));
 
 const isCount = (value: unknown) => typeof value === 'number' && Number.isFinite(value) && value >= 0;
 

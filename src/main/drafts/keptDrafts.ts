@@ -3,7 +3,6 @@
  * file of its own; what was kept is on the disk when its writer hears so. A mark beside it says that the letter may have
  * been sent.
  */
-import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync } from 'node:fs';
 import { readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -16,6 +15,7 @@ import {
 } from '../../shared/compose/draftSnapshot.ts';
 import { StoreKeyUnavailableError, type Seal } from '../engine/storeKey.ts';
 import { writeFileAtomically } from '../files/atomicWrite.ts';
+import { hashedName } from '../files/hashedName.ts';
 import { createLatestWrites } from './latestWrites.ts';
 
 export const KEPT_DRAFTS_FOLDER = 'composer-drafts';
@@ -24,9 +24,6 @@ const LONGEST_KEPT_MS = 10 * 365 * 24 * 60 * 60 * 1000;
 const SENDING = '.sending';
 const NAME = /^[0-9a-f]{40}$/;
 const LEFT_HALF_WRITTEN = /^\..*\.tmp$/;
-
-/** Not every file system takes an id as a name. */
-const nameOf = (draftId: string) => createHash('sha256').update(draftId).digest('hex').slice(0, 40);
 
 export interface KeptDraftsPorts {
   userData: string;
@@ -74,7 +71,7 @@ export function createKeptDrafts({ userData, seal, now, wasHandedOver }: KeptDra
   }
 
   const mayBeSent = ({ accountId, draftId }: Pick<ComposerDraftSnapshot, 'accountId' | 'draftId'>) =>
-    existsSync(pathOf(nameOf(draftId) + SENDING)) && wasHandedOver(accountId, draftId) === true;
+    existsSync(pathOf(hashedName(draftId) + SENDING)) && wasHandedOver(accountId, draftId) === true;
 
   /** Also those that may have been sent. Throws when they cannot be looked at. */
   async function readAll(): Promise<{ drafts: ComposerDraftSnapshot[]; unreadable: number }> {
@@ -87,8 +84,8 @@ export function createKeptDrafts({ userData, seal, now, wasHandedOver }: KeptDra
 
   return {
     /** Rejects when the disk does not take it. */
-    keep: (draft: ComposerDraftSnapshot): Promise<void> => writes.put(nameOf(draft.draftId), draft),
-    remove: (draftId: string): Promise<void> => writes.put(nameOf(draftId), null),
+    keep: (draft: ComposerDraftSnapshot): Promise<void> => writes.put(hashedName(draft.draftId), draft),
+    remove: (draftId: string): Promise<void> => writes.put(hashedName(draftId), null),
     readAll,
     /** The program died, or lost the answer, while it was sent. */
     mayBeSent,
@@ -96,7 +93,7 @@ export function createKeptDrafts({ userData, seal, now, wasHandedOver }: KeptDra
 
     async find(draftId: string): Promise<ComposerDraftSnapshot | null> {
       await writes.settled();
-      return (await read(nameOf(draftId))) ?? null;
+      return (await read(hashedName(draftId))) ?? null;
     },
 
     /** The newest first, without what was sent before somebody could say so. */
@@ -113,10 +110,10 @@ export function createKeptDrafts({ userData, seal, now, wasHandedOver }: KeptDra
     /** Must be on the disk before a mail server may get the letter. */
     async markSending(draftId: string): Promise<void> {
       mkdirSync(folder, { recursive: true, mode: 0o700 });
-      await writeFileAtomically(pathOf(nameOf(draftId) + SENDING), '', { mode: 0o600 });
+      await writeFileAtomically(pathOf(hashedName(draftId) + SENDING), '', { mode: 0o600 });
     },
     /** The letter was written on after all. */
-    unmarkSending: (draftId: string): Promise<void> => rm(pathOf(nameOf(draftId) + SENDING), { force: true }),
+    unmarkSending: (draftId: string): Promise<void> => rm(pathOf(hashedName(draftId) + SENDING), { force: true }),
 
     /** Once, at the start, before anybody writes. */
     async removeHalfWritten(): Promise<void> {

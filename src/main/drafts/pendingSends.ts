@@ -2,7 +2,6 @@
  * Marks letters that were confirmed and may still be taken back, or are being sent, so that after a crash the user hears
  * what became of them. A mark never leads to a send.
  */
-import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { z } from 'zod';
 import { IPC } from '../../../bridge/channels.ts';
@@ -12,6 +11,7 @@ import type { PageContents, Unsubscribe } from '../../runtime/desktop.ts';
 import { isEngineDraftId } from '../../shared/sending/draftIds.ts';
 import type { Channels } from '../channels/channels.ts';
 import { type Seal, StoreKeyUnavailableError } from '../engine/storeKey.ts';
+import { hashedName } from '../files/hashedName.ts';
 import { createSealedFolder } from '../files/sealedFolder.ts';
 import { hasEnded } from '../letters/letterRules.ts';
 import type { Letters } from '../letters/letters.ts';
@@ -30,9 +30,6 @@ const record = z.object({
   status: z.enum(['pending', 'firing']),
   savedToDrafts: z.literal(true).optional().catch(undefined),
 });
-
-/** Not every file system takes an id as a name. */
-const nameOf = (id: string) => createHash('sha256').update(id).digest('hex').slice(0, 40);
 
 /** After each of these nothing runs any more of what the page was doing. */
 const ENDS_OF_A_PAGE = ['load-started', 'process-gone', 'destroyed'] as const;
@@ -70,7 +67,7 @@ export function createPendingSends({ userData, seal, letters, now = Date.now }: 
   }
 
   function hold({ id, accountId, subject, status }: PendingSendRecord, page: PageContents): void {
-    const name = nameOf(id);
+    const name = hashedName(id);
     const before = holders.get(name);
     before?.release();
     if (before && before.accountId !== accountId) letters.release(before.accountId, id, page);
@@ -96,7 +93,7 @@ export function createPendingSends({ userData, seal, letters, now = Date.now }: 
   }
 
   function forget(id: string): void {
-    const name = nameOf(id);
+    const name = hashedName(id);
     folder.remove(name);
     release(name);
   }
@@ -105,7 +102,7 @@ export function createPendingSends({ userData, seal, letters, now = Date.now }: 
     const { data } = record.safeParse(input);
     if (!data) return { ok: false, reason: 'invalid_record' };
     const { id, accountId, status } = data;
-    const name = nameOf(id);
+    const name = hashedName(id);
     const holder = holders.get(name)?.page;
     // Whoever was asked anew after a crash has decided about what it left.
     if (holder && holder !== page) return { ok: false, reason: 'held' };
@@ -144,7 +141,7 @@ export function createPendingSends({ userData, seal, letters, now = Date.now }: 
   }
 
   letters.follow((accountId, draftId, state) => {
-    const name = nameOf(draftId);
+    const name = hashedName(draftId);
     // A draft of the same id in another mailbox is another letter.
     if (state !== 'scheduled' && (holders.get(name) ?? read(name))?.accountId === accountId) forget(draftId);
   });
@@ -157,7 +154,7 @@ export function createPendingSends({ userData, seal, letters, now = Date.now }: 
     heldBy: (pages: readonly PageContents[]): HeldSend[] =>
       [...holders.values()].filter(({ page }) => pages.includes(page)),
     /** Resolves when the letter begins to leave, and when that has ended or it was taken back. */
-    changeOf: async ({ id }: HeldSend): Promise<void> => holders.get(nameOf(id))?.change.promise,
+    changeOf: async ({ id }: HeldSend): Promise<void> => holders.get(hashedName(id))?.change.promise,
     hasLeft: ({ accountId, id }: HeldSend): boolean => hasEnded(letters.stateOf(accountId, id)),
     /** The user has decided about the letter outside of its page. */
     decide: ({ id, page }: HeldSend, how: 'send' | 'undo'): void =>

@@ -5,6 +5,7 @@
 import { randomUUID } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Attachment } from 'postal-mime';
+import { createPace } from '../pace.ts';
 
 /** No program writes so much about one part. */
 const LONGEST_HEADER = 64 * 1024;
@@ -62,12 +63,9 @@ export async function setAsideFiles(source: Buffer) {
   // A message may have either kind of line end.
   const blankLine = createFinder(source, '\n\r\n');
   const bareBlankLine = createFinder(source, '\n\n');
-  let turnBegan = performance.now();
+  const pace = createPace(LONGEST_TURN_MS);
   for (let headerAt = 0; headerAt < source.length;) {
-    if (performance.now() - turnBegan > LONGEST_TURN_MS) {
-      await nextTurn();
-      turnBegan = performance.now();
-    }
+    if (pace.isSpent()) await pace.rest();
     const bodyAt = Math.min(blankLine(headerAt) + 3, bareBlankLine(headerAt) + 2, source.length);
     // Base64 has no hyphen, so the next line that begins with two of them ends a file.
     const delimiter = source.indexOf('\n--', bodyAt - 1);

@@ -3,10 +3,10 @@
  * which the main process answers others; whatever comes after it waits.
  */
 import { randomUUID } from 'node:crypto';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ClientCommand } from '../../engine/commands.ts';
 import { encodeJsonFrame, frameInPieces } from '../../engine/frames.ts';
 import { LongText } from '../../engine/longText.ts';
+import { createPace } from '../pace.ts';
 
 const LONGEST_TURN_MS = 5;
 
@@ -42,14 +42,12 @@ async function encodeInTurns(command: ClientCommand): Promise<Uint8Array[]> {
     return mark;
   });
   const payload: Buffer[] = [];
-  let turnBegan = performance.now();
+  const pace = createPace(LONGEST_TURN_MS);
   for (const [index, between] of outline.split(mark).entries()) {
     payload.push(Buffer.from(between));
     for (const piece of texts[index]?.pieces ?? []) {
       payload.push(escaped(piece));
-      if (performance.now() - turnBegan < LONGEST_TURN_MS) continue;
-      await nextTurn();
-      turnBegan = performance.now();
+      if (pace.isSpent()) await pace.rest();
     }
   }
   return frameInPieces(payload);

@@ -4,11 +4,11 @@
  * main process puts in the file of that digest itself, so nothing is left to check.
  */
 import { createHash } from 'node:crypto';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { z } from 'zod';
 import type { ExecuteTaskCommand, Rejection } from '../../../bridge/gates.ts';
 import type { StagedAttachmentClaim } from '../../engine/tasks.ts';
 import { STAGED_FILE_MARKS } from '../../shared/compose/stagedFiles.ts';
+import { createPace } from '../pace.ts';
 import { table } from '../schemas.ts';
 import { decodedPieces, findLeafParts } from './leafParts.ts';
 
@@ -63,14 +63,12 @@ function withoutThose(claims: StagedAttachmentClaim[], digests: string[]): Stage
 
 async function digestsWithin(rfc822: string): Promise<string[]> {
   const digests: string[] = [];
-  let turnBegan = performance.now();
+  const pace = createPace(LONGEST_TURN_MS);
   for (const leaf of findLeafParts(rfc822)) {
     const hash = createHash('sha256');
     for (const piece of decodedPieces(leaf)) {
       hash.update(piece);
-      if (performance.now() - turnBegan < LONGEST_TURN_MS) continue;
-      await nextTurn();
-      turnBegan = performance.now();
+      if (pace.isSpent()) await pace.rest();
     }
     digests.push(hash.digest('hex'));
   }

@@ -3,6 +3,7 @@
  * time through the same question and the same way as the first; here lies what they then send.
  */
 import { join } from 'node:path';
+import { z } from 'zod';
 import { IPC } from '../../../bridge/channels.ts';
 import {
   DRAFT_CHANGED,
@@ -10,7 +11,6 @@ import {
   type OutboxItem,
   type UpdateOutboxStatusInput,
 } from '../../../bridge/outbox.ts';
-import { fieldsOf } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { draftLockKey } from '../../shared/sending/draftIds.ts';
 import { headOf } from '../../shared/sending/headerReader.ts';
@@ -19,6 +19,7 @@ import type { Seal } from '../engine/storeKey.ts';
 import { eraseSendBarrierHeld } from '../erase/eraseSendBarrier.ts';
 import { createSealedFolder } from '../files/sealedFolder.ts';
 import type { Letters } from '../letters/letters.ts';
+import { table } from '../schemas.ts';
 import type { SettingsFile } from '../settings/persistentStore.ts';
 import { filesOf, parseOutboxEnqueueRequest, parseOutboxUpdateStatusRequest } from './outboxItem.ts';
 import { OutboxStore, OutboxUnreadableError } from './outboxStore.ts';
@@ -28,6 +29,9 @@ export const OUTBOX_LETTERS_FOLDER = 'outbox-letters';
 /** Between the word that a letter is being sent and the send lies less than the life of a confirmation, a minute. */
 const SEND_BEGINS_WITHIN_MS = 90_000;
 const INTERRUPTED = 'post_transport_uncertain:interrupted';
+
+/** What a page asks to have confirmed of the letters here. */
+const CONFIRM_REQUEST = z.looseObject({ source: z.literal('outbox'), rail: z.enum(['native', 'platform']) });
 
 export interface OutboxPorts {
   userData: string;
@@ -169,10 +173,9 @@ export function createOutbox(ports: OutboxPorts) {
      * says. Any other request stays as it is.
      */
     completeRequest(request: unknown): { ok: true; request: unknown } | { ok: false; reason: string } {
-      const fields = fieldsOf(request);
-      const { source, rail, operationId } = fields;
-      const send = fieldsOf(fields['send']);
-      if (source !== 'outbox' || (rail !== 'native' && rail !== 'platform')) return { ok: true, request };
+      const { data: fields } = CONFIRM_REQUEST.safeParse(request);
+      if (!fields) return { ok: true, request };
+      const { rail, operationId, send } = fields;
       try {
         const item = store.get(operationId);
         if (item?.rail !== rail) return { ok: false, reason: 'not_in_outbox' };
@@ -186,7 +189,7 @@ export function createOutbox(ports: OutboxPorts) {
         const letter =
           rail === 'native'
             ? { accountId, draftId, fromIdentity, rfc822 }
-            : { send: { ...send, html, ...(text && { text }) } };
+            : { send: { ...table.parse(send), html, ...(text && { text }) } };
         return { ok: true, request: { ...fields, ...letter } };
       } catch (error) {
         if (error instanceof OutboxUnreadableError) return { ok: false, reason: 'outbox_unreadable' };

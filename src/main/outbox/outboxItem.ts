@@ -7,11 +7,10 @@ import {
   OUTBOX_STATUSES,
   type OutboxItem,
   type OutboxRefusal,
-  type OutboxStatus,
   type UpdateOutboxStatusInput,
 } from '../../../bridge/outbox.ts';
-import { fieldsOf } from '../../../bridge/values.ts';
-import { parsePlatformSendAttachmentsDetailed } from '../../shared/sending/platformSend.ts';
+import { lenientObject, perhaps, table, trimmedText } from '../schemas.ts';
+import { parsePlatformSendAttachmentsDetailed } from '../sending/platformSend.ts';
 
 export const MAX_OUTBOX_ITEMS = 500;
 /** Far more than a composer lets anybody send. */
@@ -42,12 +41,14 @@ export const filesOf = ({ rfc822, attachments, letter }: OutboxRow): string[] =>
     Array.from(text.matchAll(STAGED_FILES), ([, sha256]) => sha256!),
   );
 
-const text = (longest: number) =>
-  z.preprocess((value) => (typeof value === 'string' ? value : ''), z.string().max(longest));
-const trimmed = (longest: number) =>
-  z.preprocess((value) => (typeof value === 'string' ? value.trim() : ''), z.string().max(longest));
+const anyText = z.string().catch('');
+const text = (longest: number) => anyText.pipe(z.string().max(longest));
+const trimmed = (longest: number) => trimmedText.pipe(z.string().max(longest));
 const list = (most: number) =>
-  z.preprocess((value) => (Array.isArray(value) ? value : []), z.array(z.string().max(MAX_ENTRY_LEN)).max(most));
+  z
+    .array(z.unknown())
+    .catch([])
+    .pipe(z.array(z.string().max(MAX_ENTRY_LEN)).max(most));
 const count = z.int().nonnegative();
 
 const record = z.object({
@@ -68,7 +69,7 @@ const record = z.object({
   attachments: z.unknown().optional(),
   idempotencyKey: z.string().trim().min(1).max(MAX_ID_LEN),
   status: z.enum(OUTBOX_STATUSES).catch('queued'),
-  error: z.unknown().optional(),
+  error: anyText,
   createdAt: count.optional().catch(undefined),
   attempts: count.catch(0),
   nextAttemptAt: count.catch(0),
@@ -77,8 +78,7 @@ const record = z.object({
   version: z.number().optional().catch(undefined),
 });
 
-export const errorTextOf = (value: unknown): string =>
-  typeof value === 'string' ? value.slice(0, MAX_ERROR_LEN).trim() : '';
+export const errorTextOf = (words = ''): string => words.slice(0, MAX_ERROR_LEN).trim();
 
 const refuse = (reason: OutboxRefusal) => ({ ok: false, reason }) as const;
 
@@ -132,19 +132,22 @@ const LETTER_FIELDS = [
 export type LetterFields = Partial<Record<(typeof LETTER_FIELDS)[number], unknown>>;
 
 export function parseOutboxEnqueueRequest(request: unknown): LetterFields {
-  const fields = fieldsOf(request);
+  const fields = table.parse(request);
   return Object.fromEntries(LETTER_FIELDS.map((name) => [name, fields[name]]));
 }
 
-export function parseOutboxUpdateStatusRequest(request: unknown): UpdateOutboxStatusInput {
-  const { id, status, error, bumpAttempt, nextAttemptAt, resetAttempts } = fieldsOf(request);
-  return {
-    id: typeof id === 'string' ? id : '',
-    status: status as OutboxStatus,
-    ...(typeof error === 'string' && { error }),
-    bumpAttempt: bumpAttempt === true,
-    // Zero means "at once", which is not the same as "as before".
-    ...(Number.isFinite(nextAttemptAt) && { nextAttemptAt: nextAttemptAt as number }),
-    resetAttempts: resetAttempts === true,
-  };
-}
+const isAsked = z.boolean().catch(false);
+
+const STATUS_CHANGE = lenientObject({
+  id: anyText,
+  /** The store judges it: an unknown one changes nothing. */
+  status: z.unknown().optional(),
+  error: perhaps(z.string()),
+  bumpAttempt: isAsked,
+  /** Zero means "at once", which is not the same as "as before". */
+  nextAttemptAt: perhaps(z.number()),
+  resetAttempts: isAsked,
+});
+
+export const parseOutboxUpdateStatusRequest = (request: unknown): UpdateOutboxStatusInput =>
+  STATUS_CHANGE.parse(request) as UpdateOutboxStatusInput;

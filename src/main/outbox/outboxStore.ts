@@ -3,6 +3,7 @@
  * beside it. A queue that cannot be read is never taken for an empty one, and never written over.
  */
 import { randomUUID } from 'node:crypto';
+import { z } from 'zod';
 import {
   DRAFT_CHANGED,
   OUTBOX_STATUSES,
@@ -11,9 +12,10 @@ import {
   type OutboxRefusal,
   type UpdateOutboxStatusInput,
 } from '../../../bridge/outbox.ts';
-import { fieldsOf, isOneOf } from '../../../bridge/values.ts';
+import { isOneOf } from '../../../bridge/values.ts';
 import { eraseSendBarrierHeld, EraseSendRefusedError } from '../erase/eraseSendBarrier.ts';
 import type { SealedFolder } from '../files/sealedFolder.ts';
+import { trimmedText } from '../schemas.ts';
 import { classifyPersistedArray, isWritable } from '../secrets/storeRead.ts';
 import type { PersistentStore } from '../settings/persistentStore.ts';
 import {
@@ -27,6 +29,8 @@ import {
 
 const QUEUE_KEY = 'outbox.queue';
 const NO_TEXT = { rfc822: '', html: '', text: '' };
+/** What lies beside the record. */
+const LETTER = z.object({ id: z.string(), rfc822: z.string(), html: z.string(), text: z.string() });
 
 export class OutboxUnreadableError extends Error {
   override readonly name = 'OutboxUnreadableError';
@@ -39,7 +43,8 @@ export class OutboxUnreadableError extends Error {
 }
 
 const newId = () => `ob-${randomUUID()}`;
-const idOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
+const idOf = (value: unknown) => trimmedText.parse(value);
+
 function shown(rows: readonly OutboxRow[]): OutboxItem[] {
   const items = rows.map((row) => {
     const { letter: _, isOutdated: _isOutdated, version: _version, ...item } = row;
@@ -186,16 +191,15 @@ export class OutboxStore {
 
   #withText({ letter, ...item }: OutboxRow): Omit<OutboxRow, 'letter'> {
     if (letter === undefined) return item;
-    let content: Record<string, unknown>;
+    let stored: unknown;
     try {
-      content = fieldsOf(this.#letters.read(letter.name));
+      stored = this.#letters.read(letter.name);
     } catch (error) {
       throw new OutboxUnreadableError('unreadable', `a letter cannot be opened: ${(error as Error).name}`);
     }
-    const { id, rfc822, html, text } = content;
-    const isWhole = [rfc822, html, text].every((part) => typeof part === 'string');
-    if (id !== item.id || !isWhole) throw new OutboxUnreadableError('corrupt', 'the text of a letter is gone');
-    return { ...item, ...(content as typeof NO_TEXT), id };
+    const { data } = LETTER.safeParse(stored);
+    if (data?.id !== item.id) throw new OutboxUnreadableError('corrupt', 'the text of a letter is gone');
+    return { ...item, ...data };
   }
 
   #write(rows: readonly OutboxRow[], quarantined: readonly unknown[]): void {

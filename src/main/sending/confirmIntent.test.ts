@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test, vi } from 'vitest';
 import type { SendConfirmPrompt } from '../../shared/sending/dialogText.ts';
 import { stagedFileMark } from '../../shared/compose/stagedFiles.ts';
-import { parsePlatformSendRequest } from '../../shared/sending/platformSend.ts';
+import { parsePlatformSendRequest } from './platformSend.ts';
 import { ConfirmDialogSerializer } from './confirmDialogSerializer.ts';
 import { ConfirmedSendLedger } from './confirmedSendLedger.ts';
 import { createConfirmIntentHandler, type ConfirmIntentDeps } from './confirmIntent.ts';

@@ -2,8 +2,9 @@
  * Asks the user before anything is sent. What the dialog shows is read here from the very payload that will leave; a yes
  * becomes a token for exactly that payload, and everything else becomes a refusal.
  */
+import { z } from 'zod';
 import type { ConfirmIntentResponse } from '../../../bridge/sending.ts';
-import { fieldsOf, isNonEmptyText, isOneOf } from '../../../bridge/values.ts';
+import { isOneOf } from '../../../bridge/values.ts';
 import type { LongText } from '../../engine/longText.ts';
 import { canonicalCalendarWrite } from '../../shared/sending/calendarWrite.ts';
 import {
@@ -16,13 +17,14 @@ import {
 } from '../../shared/sending/dialogText.ts';
 import { parseResendSendFields, SEND_ID_PATTERN } from '../../shared/sending/domainSend.ts';
 import { mailboxLabel as shown, parseRfc822Headers } from '../../shared/sending/headerReader.ts';
-import type { PlatformSendResult } from '../../shared/sending/platformSend.ts';
 import { scheduleTimeProblem } from '../../shared/sending/scheduleTime.ts';
+import { letterName, table } from '../schemas.ts';
 import { attachedBytes, countUndeclaredFiles } from './attachedBytes.ts';
 import type { ConfirmDialogSerializer } from './confirmDialogSerializer.ts';
 import type { ConfirmedSend, ConfirmedSendLedger, SendRail } from './confirmedSendLedger.ts';
 import { calendarWriteBind, nativeSendBind, platformSendBind, resendSendBind, sha256OfMessage } from './digests.ts';
 import type { IntentNonceStore } from './intentNonceStore.ts';
+import type { PlatformSendResult } from './platformSend.ts';
 
 export interface ConfirmIntentDeps {
   gate: Pick<IntentNonceStore, 'mint' | 'revoke'>;
@@ -49,6 +51,20 @@ export interface ConfirmIntentDeps {
 
 const SOURCES = ['composer', 'outbox', 'voice', 'assistant', 'calendar'] as const satisfies SendSource[];
 const RAILS = ['native', 'platform', 'calendar_write', 'resend'] as const satisfies SendRail[];
+
+/** What every question says, whatever it is about. */
+const QUESTION = z.object({
+  source: z.enum(SOURCES),
+  operationId: z.string().min(1),
+  /** In epoch milliseconds. */
+  deadline: z.number().optional(),
+});
+
+const NATIVE = letterName.extend({
+  rfc822: z.string().min(1),
+  fromIdentity: z.string().catch(''),
+  sendAt: z.number().optional(),
+});
 
 /** With the name. More is no address, and would push the others out of sight. */
 const LONGEST_RECIPIENT_CHARS = 320;
@@ -97,9 +113,9 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
   const { gate, ledger, serializer, describeAccount, now = Date.now, audit = () => {} } = deps;
 
   async function readNative(request: Record<string, unknown>, source: SendSource): Promise<Reading> {
-    const { accountId, draftId, rfc822, sendAt } = request;
-    const fromIdentity = typeof request['fromIdentity'] === 'string' ? request['fromIdentity'] : '';
-    if (!isNonEmptyText(accountId) || !isNonEmptyText(draftId) || !isNonEmptyText(rfc822)) return BAD_REQUEST;
+    const { data } = NATIVE.safeParse(request);
+    if (!data) return BAD_REQUEST;
+    const { accountId, draftId, rfc822, fromIdentity, sendAt } = data;
     if (sendAt !== undefined && scheduleTimeProblem(sendAt, now()) !== null) return BAD_REQUEST;
     // Read before the files are put in: that is much faster, and no file can bring a header or a line of its own.
     const read = parseRfc822Headers(rfc822);
@@ -118,7 +134,7 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
     const undeclared = Array<string>(countUndeclaredFiles(rfc822)).fill('(unnamed file)');
     const names = [...attachments.map(({ filename }) => filename), ...undeclared];
     const native = { accountId, draftId, fromIdentity, sha256: await sha256OfMessage(message), rfc822: message };
-    const later = sendAt === undefined ? {} : { sendAt: sendAt as number };
+    const later = sendAt === undefined ? {} : { sendAt };
     const prompt = describeSend(source, {
       ...recipients,
       ...later,
@@ -185,8 +201,8 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
   }
 
   async function answer(request: unknown, isWanted: () => boolean): Promise<ConfirmIntentResponse> {
-    const fields = fieldsOf(request);
-    const { rail, op, token, source, operationId, deadline } = fields;
+    const fields = table.parse(request);
+    const { rail, op, token } = fields;
     if (rail === undefined && op === 'withdraw') {
       ledger.take(token);
       gate.revoke(token);
@@ -194,14 +210,15 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
     }
     if (rail === undefined) return { ok: false, reason: 'bad_request' };
     if (!isOneOf(RAILS, rail)) return { ok: false, reason: 'unsupported_rail' };
+    const { data: question } = QUESTION.safeParse(fields);
+    if (!question) return { ok: false, reason: 'bad_request' };
+    const { source, operationId, deadline } = question;
     const isOwnRequest = deps.allowAssistantSource === true;
     const isAdmitted =
-      isOneOf(SOURCES, source) &&
       (source === 'calendar') === (rail === 'calendar_write') &&
       (isOwnRequest || (source !== 'assistant' && rail !== 'resend')) &&
-      (rail === 'native' || fields['sendAt'] === undefined) &&
-      (deadline === undefined || Number.isFinite(deadline));
-    if (!isAdmitted || !isNonEmptyText(operationId)) return { ok: false, reason: 'bad_request' };
+      (rail === 'native' || fields['sendAt'] === undefined);
+    if (!isAdmitted) return { ok: false, reason: 'bad_request' };
 
     const read = {
       native: () => readNative(fields, source),
@@ -237,7 +254,7 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
       .runInTurn(operationId, async () => {
         // Much may have happened while other questions were answered.
         if (!isWanted() || (native && deps.hasEnded?.(native.accountId, native.draftId))) return undefined;
-        return deps.confirm(prompt, deadline === undefined ? {} : { deadline: deadline as number });
+        return deps.confirm(prompt, deadline === undefined ? {} : { deadline });
       })
       .catch(() => undefined);
     if (!box?.ran) {

@@ -3,11 +3,11 @@
  * when the two differ.
  */
 import { createHash } from 'node:crypto';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { piecesOf, type LongText } from '../../engine/longText.ts';
 import type { CanonicalCalendarWrite } from '../../shared/sending/calendarWrite.ts';
 import type { ResendSendFields } from '../../shared/sending/domainSend.ts';
-import type { PlatformSendRequest } from '../../shared/sending/platformSend.ts';
+import { createPace } from '../pace.ts';
+import type { PlatformSendRequest } from './platformSend.ts';
 
 /** Hashed at once; a large message takes several turns, and between them the main process answers others. */
 const PIECE_CHARS = 1024 * 1024;
@@ -29,16 +29,14 @@ export const sha256Hex = (text: string): string => createHash('sha256').update(t
 /** The same digest for a text of any size. */
 export async function sha256OfMessage(message: string | LongText): Promise<string> {
   const hash = createHash('sha256');
-  let turnBegan = performance.now();
+  const pace = createPace(LONGEST_TURN_MS);
   for (const text of piecesOf(message)) {
     for (let start = 0, end = 0; start < text.length; start = end) {
       end = Math.min(start + PIECE_CHARS, text.length);
       // Half of a character would be hashed as another one.
       if (end < text.length && /[\u{d800}-\u{dbff}]/u.test(text[end - 1]!)) end--;
       hash.update(text.slice(start, end));
-      if (performance.now() - turnBegan < LONGEST_TURN_MS) continue;
-      await nextTurn();
-      turnBegan = performance.now();
+      if (pace.isSpent()) await pace.rest();
     }
   }
   return hash.digest('hex');

@@ -2,10 +2,9 @@
  * Lets the user settle a send of which no answer ever came: "it arrived", or send it once more. What is sent again is the
  * copy that the engine has kept, and the question about it shows that copy.
  */
-import { createHash } from 'node:crypto';
+import { z } from 'zod';
 import { IPC } from '../../../bridge/channels.ts';
 import type { ResendConfirmRefusal, ResendConfirmResult, ResolveSendResult } from '../../../bridge/outbox.ts';
-import { fieldsOf, isNonEmptyText } from '../../../bridge/values.ts';
 import type { ListUnfiledSendsResult, UnfiledSendRow } from '../../data/sendJournal.ts';
 import type { ResendPreview } from '../../engine/events.ts';
 import { isSha256 } from '../../shared/compose/stagedFiles.ts';
@@ -15,8 +14,9 @@ import { buildResolveSendCommand, isUnconfirmed, type ResolveSendArgs } from '..
 import type { Channels } from '../channels/channels.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 import type { Letters } from '../letters/letters.ts';
+import { letterName } from '../schemas.ts';
 import type { ConfirmDialogSerializer } from './confirmDialogSerializer.ts';
-import { canonicalJson } from './digests.ts';
+import { canonicalJson, sha256Hex } from './digests.ts';
 import type { IntentNonceStore } from './intentNonceStore.ts';
 import type { SavedSendLedger } from './savedSendLedger.ts';
 
@@ -49,9 +49,7 @@ const refuse = (reason: ResendConfirmRefusal, error: string) => ({ ok: false, re
 export const resendOperationId = (draftId: string): string => `resend:${draftId}`;
 
 export const resendBind = (accountId: string, draftId: string, messageIdHeader: string, digest: string): string =>
-  createHash('sha256')
-    .update(canonicalJson({ rail: 'saved_copy', accountId, draftId, messageIdHeader, digest }))
-    .digest('hex');
+  sha256Hex(canonicalJson({ rail: 'saved_copy', accountId, draftId, messageIdHeader, digest }));
 
 export async function findUnconfirmed(
   { readJournal }: Pick<SendResolveDeps, 'readJournal'>,
@@ -72,17 +70,20 @@ export async function findUnconfirmed(
       };
 }
 
-const isTexts = (value: unknown) => Array.isArray(value) && value.every((one) => typeof one === 'string');
+const texts = z.array(z.string());
+const PREVIEW: z.ZodType<ResendPreview> = z
+  .object({
+    digest: z.string().refine(isSha256),
+    message_id_header: z.string(),
+    from: texts,
+    to: texts,
+    cc: texts,
+    bcc: texts,
+    subject: z.string(),
+  })
+  .refine(({ to, cc, bcc }) => to.length + cc.length + bcc.length > 0);
 
-/** What could show one message and send another is refused. */
-function isPreviewOf(
-  { messageIdHeader }: UnfiledSendRow,
-  preview: ResendPreview | undefined,
-): preview is ResendPreview {
-  if (!preview || !isSha256(preview.digest) || preview.message_id_header !== messageIdHeader) return false;
-  const { from, to, cc, bcc, subject } = preview;
-  return [from, to, cc, bcc].every(isTexts) && typeof subject === 'string' && to.length + cc.length + bcc.length > 0;
-}
+const RESOLVE = letterName.extend({ action: z.enum(['delivered', 'resend']), intent: z.unknown().optional() });
 
 export async function readSavedSend(
   { port, nextRequestId }: Pick<SendResolveDeps, 'port' | 'nextRequestId'>,
@@ -106,7 +107,9 @@ export async function readSavedSend(
     if (answer.event !== 'resend_preview' || answer.request_id !== requestId) {
       return fail('The engine did not return the saved-copy confirmation. The record was kept.');
     }
-    return isPreviewOf(row, answer.preview) ? { ok: true, saved: answer.preview } : fail(CHANGED_COPY);
+    const saved = PREVIEW.safeParse(answer.preview).data;
+    // What could show one message and send another is refused.
+    return saved?.message_id_header === row.messageIdHeader ? { ok: true, saved } : fail(CHANGED_COPY);
   } catch (error) {
     return fail(failureText(error, 'The saved copy could not be read. The record was kept.'));
   }
@@ -165,10 +168,9 @@ export function createSendResolution(deps: SendResolveDeps) {
     resendBind(accountId, draftId, messageIdHeader, digest);
 
   async function confirmResend(request: unknown): Promise<ResendConfirmResult> {
-    const { accountId, draftId } = fieldsOf(request);
-    if (!isNonEmptyText(accountId) || !isNonEmptyText(draftId)) {
-      return refuse('bad_request', 'That send has no account or draft id.');
-    }
+    const { data } = letterName.safeParse(request);
+    if (!data) return refuse('bad_request', 'That send has no account or draft id.');
+    const { accountId, draftId } = data;
     const found = await findUnconfirmed(deps, accountId, draftId);
     if (!found.ok) return found;
     const copy = await readSavedSend(deps, accountId, draftId, found.row);
@@ -233,11 +235,9 @@ export function createSendResolution(deps: SendResolveDeps) {
     confirmResend,
 
     async resolve(request: unknown): Promise<ResolveSendResult> {
-      const { accountId, draftId, action, intent } = fieldsOf(request);
-      const isUnderstood = action === 'delivered' || action === 'resend';
-      if (!isNonEmptyText(accountId) || !isNonEmptyText(draftId) || !isUnderstood) {
-        return fail('That request was not understood. Nothing was changed.');
-      }
+      const { data } = RESOLVE.safeParse(request);
+      if (!data) return fail('That request was not understood. Nothing was changed.');
+      const { accountId, draftId, action, intent } = data;
       const engine = port();
       if (!engine) return fail('The mail engine is not running. Nothing was changed.');
       if (action === 'resend') return resend(accountId, draftId, intent);

@@ -2,11 +2,11 @@
  * "Send later": the mail engine keeps the letter and sends it at its time. It gets one only after the user has agreed to
  * exactly this letter at exactly this time; another time is another question.
  */
+import { z } from 'zod';
 import { IPC } from '../../../bridge/channels.ts';
 import type {
   CancelScheduledSendResult,
   ListScheduledSendsResult,
-  RescheduleSendRequest,
   RescheduleSendResult,
   ScheduledSend,
   ScheduleSendRejection,
@@ -14,8 +14,7 @@ import type {
   ScheduleSendResult,
 } from '../../../bridge/outbox.ts';
 import type { ConfirmIntentResponse } from '../../../bridge/sending.ts';
-import { fieldsOf, isNonEmptyText } from '../../../bridge/values.ts';
-import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
+import { isNonEmptyText } from '../../../bridge/values.ts';
 import type { ScheduledSendInfo } from '../../engine/events.ts';
 import { piecesOf } from '../../engine/longText.ts';
 import { failureText } from '../../shared/failureText.ts';
@@ -23,9 +22,11 @@ import { headOf, parseRfc822Headers } from '../../shared/sending/headerReader.ts
 import type { Channels } from '../channels/channels.ts';
 import { type EngineCommandPort, unexpectedAnswer } from '../engine/ports.ts';
 import type { Letters } from '../letters/letters.ts';
+import { letterName } from '../schemas.ts';
 import type { ConfirmedSendLedger } from './confirmedSendLedger.ts';
 import { nativeSendBind } from './digests.ts';
 import type { IntentNonceStore } from './intentNonceStore.ts';
+import { misfitOf } from './sendDraft.ts';
 
 /** A letter whose time passed while the program was closed still leaves by itself for so long. */
 export const SCHEDULED_SEND_GRACE_MS = 4 * 60 * 60 * 1000;
@@ -41,16 +42,18 @@ export interface ScheduleSendDeps {
   hasAccount(accountId: string): boolean;
 }
 
+const RESCHEDULE = letterName.extend({ sendAt: z.number() });
+/** The operation is compared with the one that was confirmed, so any other value fits none. */
+const SCHEDULE = RESCHEDULE.extend({ intentToken: z.string().min(1), operationId: z.string().catch('') });
+
 const refuse = (rejectedReason: ScheduleSendRejection, error?: string) =>
   ({ ok: false, rejectedReason, ...(error !== undefined && { error }) }) as const;
 
 export function createScheduleSendHandler({ gate, ledger, letters, engine, hasAccount }: ScheduleSendDeps) {
-  return async function schedule(request: ScheduleSendRequest): Promise<ScheduleSendResult> {
-    const { operationId, accountId, draftId, sendAt, intentToken } = fieldsOf(
-      request,
-    ) as unknown as ScheduleSendRequest;
-    const isComplete = [accountId, draftId, intentToken].every(isNonEmptyText) && Number.isFinite(sendAt);
-    if (!isComplete) return refuse('missing');
+  return async function schedule(request: unknown): Promise<ScheduleSendResult> {
+    const { data } = SCHEDULE.safeParse(request);
+    if (!data) return refuse('missing');
+    const { operationId, accountId, draftId, sendAt, intentToken } = data;
     // Up to here nothing is used up: the same confirmation can do it later.
     const refusal = letters.refusalOf('send', accountId, draftId);
     if (refusal) return refuse(refusal);
@@ -63,10 +66,8 @@ export function createScheduleSendHandler({ gate, ledger, letters, engine, hasAc
     const verdict = gate.validate(intentToken, operationId, 'send', native && nativeSendBind(native, sendAt));
     if (!native) return refuse('not_confirmed');
     if (!verdict.ok) return refuse(verdict.reason);
-    if (native.accountId !== accountId || native.draftId !== draftId) return refuse('payload_mismatch');
-    if (!hasAccount(accountId)) {
-      return refuse(isPlatformShapedAccountId(accountId) ? 'account_cannot_send' : 'no_account');
-    }
+    const misfit = misfitOf(native, accountId, draftId, hasAccount);
+    if (misfit) return refuse(misfit);
     const { rfc822, sha256, fromIdentity } = native;
     const read = parseRfc822Headers(headOf(piecesOf(rfc822)[0] ?? ''));
     if (!read.ok) return refuse('not_confirmed');
@@ -109,9 +110,10 @@ export interface RescheduleDeps {
 
 /** The letter is the one that the engine has: a page names it and the new time, and nothing else. */
 export function createRescheduleHandler({ engine, confirm, schedule }: RescheduleDeps) {
-  return async function reschedule(request: RescheduleSendRequest): Promise<RescheduleSendResult> {
-    const { accountId, draftId, sendAt } = fieldsOf(request) as unknown as RescheduleSendRequest;
-    if (!isNonEmptyText(accountId) || !isNonEmptyText(draftId) || !Number.isFinite(sendAt)) return refuse('missing');
+  return async function reschedule(request: unknown): Promise<RescheduleSendResult> {
+    const { data } = RESCHEDULE.safeParse(request);
+    if (!data) return refuse('missing');
+    const { accountId, draftId, sendAt } = data;
     const port = engine();
     if (!port) return refuse('engine_unavailable');
     const answer = await port
@@ -189,17 +191,18 @@ export async function cancelScheduledSend(
   }
 }
 
-export interface ScheduledSendHandlers extends Pick<RescheduleDeps, 'engine' | 'schedule'> {
+export interface ScheduledSendHandlers extends Pick<RescheduleDeps, 'engine'> {
+  schedule(request: unknown): Promise<ScheduleSendResult>;
   letters: Pick<Letters, 'hearSchedule' | 'unschedule'>;
-  reschedule(request: RescheduleSendRequest): Promise<RescheduleSendResult>;
+  reschedule(request: unknown): Promise<RescheduleSendResult>;
 }
 
 export function registerScheduledSendIpc(
   channels: Channels,
   { schedule, reschedule, engine, letters }: ScheduledSendHandlers,
 ): void {
-  channels.handle(IPC.scheduleSend, (_event, request) => schedule(request as ScheduleSendRequest));
-  channels.handle(IPC.scheduledSendReschedule, (_event, request) => reschedule(request as RescheduleSendRequest));
+  channels.handle(IPC.scheduleSend, (_event, request) => schedule(request));
+  channels.handle(IPC.scheduledSendReschedule, (_event, request) => reschedule(request));
   channels.handle(IPC.scheduledSendsList, async () => {
     const answer = await listScheduledSends(engine());
     if (answer.ok) letters.hearSchedule(answer.sends);

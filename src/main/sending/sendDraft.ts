@@ -21,7 +21,7 @@ import { mintIntentPreviewToken } from '../../shared/sending/intentPreview.ts';
 import { type EngineCommandPort, unexpectedAnswer } from '../engine/ports.ts';
 import { ENGINE_DIED } from '../engine/requests.ts';
 import type { Letters } from '../letters/letters.ts';
-import type { ConfirmedSend, ConfirmedSendLedger } from './confirmedSendLedger.ts';
+import type { ConfirmedSend, ConfirmedSendLedger, NativeSend } from './confirmedSendLedger.ts';
 import type { IntentNonceStore } from './intentNonceStore.ts';
 
 export { classifyEngineSendError, type EngineSendFailureClass };
@@ -55,6 +55,18 @@ const refuse = (rejectedReason: SendRefusal, engineMessage?: string): SendDraftR
 function spend({ gate, ledger }: Consents, { intentToken, operationId }: SendDraftRequest) {
   const confirmed = ledger.take(intentToken);
   return { confirmed, verdict: gate.validate(intentToken, operationId, 'send', confirmed?.bind) };
+}
+
+/** Why a page may not have this confirmed letter sent under the names that it gives. */
+export function misfitOf(
+  confirmed: Pick<NativeSend, 'accountId' | 'draftId'>,
+  accountId: string,
+  draftId: string,
+  hasAccount: (accountId: string) => boolean,
+) {
+  if (confirmed.accountId !== accountId || confirmed.draftId !== draftId) return 'payload_mismatch';
+  if (hasAccount(accountId)) return undefined;
+  return isPlatformShapedAccountId(accountId) ? 'account_cannot_send' : 'no_account';
 }
 
 export function createSendDraftHandler(deps: SendDraftDeps) {
@@ -123,10 +135,8 @@ export function createSendDraftHandler(deps: SendDraftDeps) {
     if (!verdict.ok) return refuse(verdict.reason);
     const native = confirmed?.native;
     if (!native || confirmed.rail !== 'native' || confirmed.sendAt !== undefined) return refuse('not_confirmed');
-    if (native.accountId !== accountId || native.draftId !== draftId) return refuse('payload_mismatch');
-    if (!hasAccount(accountId)) {
-      return refuse(isPlatformShapedAccountId(accountId) ? 'account_cannot_send' : 'no_account');
-    }
+    const misfit = misfitOf(native, accountId, draftId, hasAccount);
+    if (misfit) return refuse(misfit);
     const stop = letters.begin(accountId, draftId, 'leaving');
     try {
       const result = await saveAndSend(confirmed, native, intentToken);

@@ -6,7 +6,7 @@ import type { SendDraftRequest, SendDraftResult } from '../../../bridge/sending.
 import type { ListUnfiledSendsResult } from '../../data/sendJournal.ts';
 import type { LongText } from '../../engine/longText.ts';
 import type { SendConfirmPrompt } from '../../shared/sending/dialogText.ts';
-import { parsePlatformSendRequest } from '../../shared/sending/platformSend.ts';
+import { parsePlatformSendRequest } from './platformSend.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';

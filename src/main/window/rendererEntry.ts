@@ -1,5 +1,6 @@
 /** What the application's windows load, and the test that tells this page from every other. */
 import { fileURLToPath, pathToFileURL } from 'node:url';
+import { trimmedText } from '../schemas.ts';
 
 export type RendererEntry = { kind: 'file'; path: string } | { kind: 'url'; url: string; origin: string };
 
@@ -15,8 +16,7 @@ export interface RendererEntryFacts {
 
 export function resolveRendererEntry({ env, isPackaged, indexHtmlPath, warn }: RendererEntryFacts): RendererEntry {
   const bundled: RendererEntry = { kind: 'file', path: indexHtmlPath };
-  const configured = env[RENDERER_URL_VARIABLE];
-  const url = typeof configured === 'string' ? configured.trim() : '';
+  const url = trimmedText.parse(env[RENDERER_URL_VARIABLE]);
   if (url === '') return bundled;
   if (isPackaged) {
     warn?.(

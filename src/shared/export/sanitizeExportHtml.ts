@@ -2,7 +2,7 @@
  * Cleans the HTML of a letter that leaves as a file: nothing else guards whoever opens it. Reads tags as browsers do, and
  * leaves what does no harm as its sender wrote it.
  */
-import { withoutControls } from '../../data/render/allowList.ts';
+import { cleanedInRounds, withoutControls } from '../../data/render/allowList.ts';
 import { PLACEHOLDER_PIXEL } from '../../data/render/markup.ts';
 import { escapeHtml } from '../escapeHtml.ts';
 
@@ -25,20 +25,8 @@ const FETCHING_STYLE =
 /** Browsers take the second for the first. */
 const PICTURES = new Set(['img', 'image']);
 
-/** Each round can only make the markup simpler; what still changes after these is no honest markup. */
-const MOST_ROUNDS = 20;
-
-/** What one round takes out may put together something new, so it goes on until nothing changes. */
-export function pureSanitizeEmailHtml(html: string | null | undefined): string {
-  if (!html?.trim()) return '';
-  let markup = withoutControls(html);
-  for (let round = 0; round < MOST_ROUNDS; round++) {
-    const next = cleanedOnce(markup);
-    if (next === markup) return markup;
-    markup = next;
-  }
-  return markup.replaceAll('<', '&lt;');
-}
+export const pureSanitizeEmailHtml = (html: string | null | undefined): string =>
+  html?.trim() ? cleanedInRounds(withoutControls(html), cleanedOnce) : '';
 
 function cleanedOnce(html: string): string {
   const endOf = elementEnds(html);

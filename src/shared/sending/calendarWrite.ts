@@ -1,4 +1,6 @@
 /** A change to a calendar in the one form that is confirmed and that is checked again before it is carried out. */
+import { z } from 'zod';
+import { fieldsOf, isObject } from '../../../bridge/values.ts';
 
 export type CanonicalCalendarWrite =
   | { op: 'create'; accountId: string; event: object }
@@ -6,29 +8,23 @@ export type CanonicalCalendarWrite =
   | { op: 'delete'; accountId: string; eventId: string; etag: string | null }
   | { op: 'rsvp'; accountId: string; eventId: string; response: string; attendeeEmail: string | null };
 
-const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
-const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null);
+const id = z.string().trim().min(1);
+const event = z.custom<object>(isObject);
+const textOrNull = z.string().nullable().catch(null);
+
+const WRITE: z.ZodType<CanonicalCalendarWrite> = z.discriminatedUnion('op', [
+  z.object({ op: z.literal('create'), accountId: id, event }),
+  z.object({ op: z.literal('update'), accountId: id, eventId: id, event }),
+  z.object({ op: z.literal('delete'), accountId: id, eventId: id, etag: textOrNull }),
+  z.object({
+    op: z.literal('rsvp'),
+    accountId: id,
+    eventId: id,
+    response: z.string(),
+    attendeeEmail: textOrNull,
+  }),
+]);
 
 /** Null for a request that lacks something, and for any other operation. */
-export function canonicalCalendarWrite(op: unknown, request: unknown): CanonicalCalendarWrite | null {
-  const fields = (request ?? {}) as Record<string, unknown>;
-  const { event, response } = fields;
-  const accountId = trimmed(fields['accountId']);
-  const eventId = trimmed(fields['eventId']);
-  const hasEvent = typeof event === 'object' && event !== null;
-  if (!accountId) return null;
-  if (op === 'create') return hasEvent ? { op, accountId, event } : null;
-  if (!eventId) return null;
-  switch (op) {
-    case 'update':
-      return hasEvent ? { op, accountId, eventId, event } : null;
-    case 'delete':
-      return { op, accountId, eventId, etag: textOrNull(fields['etag']) };
-    case 'rsvp': {
-      const attendeeEmail = textOrNull(fields['attendeeEmail']);
-      return typeof response === 'string' ? { op, accountId, eventId, response, attendeeEmail } : null;
-    }
-    default:
-      return null;
-  }
-}
+export const canonicalCalendarWrite = (op: unknown, request: unknown): CanonicalCalendarWrite | null =>
+  WRITE.safeParse({ ...fieldsOf(request), op }).data ?? null;

@@ -2,6 +2,8 @@
  * Reads what is to be sent from a domain of the user's own. Each value keeps to one header line and each entry to one
  * mailbox, so that none can bring a header or a second recipient along.
  */
+import { z } from 'zod';
+import { isFilledText } from '../../../bridge/values.ts';
 
 export interface ResendSendFields {
   from: string;
@@ -15,7 +17,6 @@ export interface ResendSendFields {
   text: string | null;
 }
 
-export type AddressListResult = { ok: true; value: string[] } | { ok: false; error: string };
 export type ResendSendFieldsResult = { ok: true; fields: ResendSendFields } | { ok: false; error: string };
 
 /** Names one confirmed message, and keeps it from being taken twice. */
@@ -49,63 +50,64 @@ export function mailboxDomain(address: unknown): string | null {
   return domain === undefined || /^-|-$|\.-|-\./.test(domain) ? null : domain;
 }
 
-export function addressList(raw: unknown, field: string): AddressListResult {
-  const items: unknown = typeof raw === 'string' ? [raw] : (raw ?? []);
-  if (!Array.isArray(items)) return fail(`${field} must be an address or a list of addresses`);
-  if (!items.every((item): item is string => mailboxDomain(item) !== null)) {
-    return fail(`${field} contains an address that is not a single valid mailbox`);
-  }
+const isMailbox = (text: string) => mailboxDomain(text) !== null;
+
+/** The first of those that name the same mailbox. */
+function distinct(mailboxes: readonly string[]): string[] {
   const byAddress = new Map<string, string>();
-  for (const item of items) {
-    const address = mailboxAddress(item)!.toLowerCase();
-    if (!byAddress.has(address)) byAddress.set(address, item.trim());
+  for (const mailbox of mailboxes) {
+    const address = mailboxAddress(mailbox)!.toLowerCase();
+    if (!byAddress.has(address)) byAddress.set(address, mailbox.trim());
   }
-  return { ok: true, value: [...byAddress.values()] };
+  return [...byAddress.values()];
 }
 
+function mailboxes(field: string) {
+  const fault = `${field} contains an address that is not a single valid mailbox`;
+  const list = z.array(z.string(fault).refine(isMailbox, fault), `${field} must be an address or a list of addresses`);
+  return z.preprocess((raw) => (typeof raw === 'string' ? [raw] : (raw ?? [])), list).transform(distinct);
+}
+
+const body = (field: string) =>
+  z
+    .string(`${field} must be a string`)
+    .max(DOMAIN_SEND_MAX_BODY_CHARS, `${field} exceeds ${DOMAIN_SEND_MAX_BODY_CHARS} characters`)
+    .nullish()
+    .transform((text) => (isFilledText(text) ? text : null));
+
+const NO_FILES = 'domain send does not carry attachments; nothing was sent (send it from a connected mailbox instead)';
+const NO_SENDER = 'from must be one address on a domain verified in your Resend account';
+const NO_SUBJECT = 'subject is required';
+
+const FIELDS = z
+  .object(
+    {
+      attachments: z.array(z.unknown(), NO_FILES).max(0, NO_FILES).nullish(),
+      from: z.string(NO_SENDER).refine(isMailbox, NO_SENDER).trim(),
+      to: mailboxes('to')
+        .refine(({ length }) => length > 0, 'to needs at least one recipient')
+        .refine(({ length }) => length <= RESEND_MAX_TO, `to allows at most ${RESEND_MAX_TO} recipients`),
+      cc: mailboxes('cc'),
+      bcc: mailboxes('bcc'),
+      reply_to: mailboxes('reply_to'),
+      subject: z
+        .string(NO_SUBJECT)
+        .refine(isFilledText, NO_SUBJECT)
+        .refine((text) => !CONTROL.test(text), 'subject must be a single line')
+        .max(DOMAIN_SEND_MAX_SUBJECT_CHARS, `subject exceeds ${DOMAIN_SEND_MAX_SUBJECT_CHARS} characters`),
+      html: body('html'),
+      text: body('text'),
+    },
+    'send fields must be an object',
+  )
+  .refine(({ html, text }) => html !== null || text !== null, {
+    error: 'an html or text body is required (an empty message is never sent)',
+  });
+
+/** The first fault, in the order of the fields, is the error. */
 export function parseResendSendFields(raw: unknown): ResendSendFieldsResult {
-  if (typeof raw !== 'object' || raw === null || Array.isArray(raw)) return fail('send fields must be an object');
-  const { attachments, from, subject, ...rest } = raw as Record<string, unknown>;
-  if (attachments != null && !(Array.isArray(attachments) && attachments.length === 0)) {
-    return fail('domain send does not carry attachments; nothing was sent (send it from a connected mailbox instead)');
-  }
-  if (typeof from !== 'string' || mailboxDomain(from) === null) {
-    return fail('from must be one address on a domain verified in your Resend account');
-  }
-
-  const to = addressList(rest['to'], 'to');
-  if (!to.ok) return to;
-  if (to.value.length === 0) return fail('to needs at least one recipient');
-  if (to.value.length > RESEND_MAX_TO) return fail(`to allows at most ${RESEND_MAX_TO} recipients`);
-  const cc = addressList(rest['cc'], 'cc');
-  if (!cc.ok) return cc;
-  const bcc = addressList(rest['bcc'], 'bcc');
-  if (!bcc.ok) return bcc;
-  const replyTo = addressList(rest['reply_to'], 'reply_to');
-  if (!replyTo.ok) return replyTo;
-
-  if (typeof subject !== 'string' || subject.trim() === '') return fail('subject is required');
-  if (CONTROL.test(subject)) return fail('subject must be a single line');
-  if (subject.length > DOMAIN_SEND_MAX_SUBJECT_CHARS) {
-    return fail(`subject exceeds ${DOMAIN_SEND_MAX_SUBJECT_CHARS} characters`);
-  }
-
-  const html = body(rest['html'], 'html');
-  if (!html.ok) return html;
-  const text = body(rest['text'], 'text');
-  if (!text.ok) return text;
-  if (html.value === null && text.value === null) {
-    return fail('an html or text body is required (an empty message is never sent)');
-  }
-  const lists = { to: to.value, cc: cc.value, bcc: bcc.value, reply_to: replyTo.value };
-  return { ok: true, fields: { from: from.trim(), ...lists, subject, html: html.value, text: text.value } };
-}
-
-const fail = (error: string) => ({ ok: false, error }) as const;
-
-function body(raw: unknown, field: string): { ok: true; value: string | null } | { ok: false; error: string } {
-  if (raw == null) return { ok: true, value: null };
-  if (typeof raw !== 'string') return fail(`${field} must be a string`);
-  if (raw.length > DOMAIN_SEND_MAX_BODY_CHARS) return fail(`${field} exceeds ${DOMAIN_SEND_MAX_BODY_CHARS} characters`);
-  return { ok: true, value: raw.trim() === '' ? null : raw };
+  const { data, error } = FIELDS.safeParse(raw);
+  if (error) return { ok: false, error: error.issues[0]!.message };
+  const { attachments: _, ...fields } = data;
+  return { ok: true, fields };
 }

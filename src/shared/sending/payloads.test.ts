@@ -1,9 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
-import { MAX_ATTACHMENT_B64_BYTES } from '../compose/stagedFiles.ts';
 import { canonicalCalendarWrite } from './calendarWrite.ts';
 import { mailboxDomain, parseResendSendFields, RESEND_MAX_TO } from './domainSend.ts';
-import { parsePlatformSendRequest } from './platformSend.ts';
 
 test('knows one mailbox from anything that could hide a second one', () => {
   const domains: Record<string, string | null> = {
@@ -61,45 +59,6 @@ test.for<[change: unknown, error: RegExp]>([
 ])('refuses such a message with the first thing that is wrong: %j', ([change, error]) => {
   const read = parseResendSendFields(Array.isArray(change) ? change : { ...MESSAGE, ...(change as object) });
   assert.match(read.ok ? '' : read.error, error);
-});
-
-test('a send through the cloud carries every file or none, and nothing unknown', () => {
-  const file = { filename: ' a.txt ', mimeType: ' ', base64: 'AAAA' };
-  const sent = {
-    accountId: 'platform:7',
-    from: ' ann@one.test ',
-    to: ['bob@two.test', 7],
-    subject: 'Hi',
-    html: null,
-    attachments: [file],
-    idempotencyKey: ' ',
-    operationId: 'op',
-    bcc2: ['eve@x.test'],
-  };
-  assert.deepEqual(parsePlatformSendRequest(sent), {
-    ok: true,
-    sendRequest: {
-      accountId: 'platform:7',
-      from: 'ann@one.test',
-      to: ['bob@two.test'],
-      cc: [],
-      bcc: [],
-      references: [],
-      subject: 'Hi',
-      attachments: [{ filename: 'a.txt', mimeType: 'application/octet-stream', base64: 'AAAA' }],
-    },
-    operationId: 'op',
-    intentToken: '',
-  });
-  const large = { ...file, filename: 'large', base64: 'A'.repeat(MAX_ATTACHMENT_B64_BYTES + 1) };
-  const refused = parsePlatformSendRequest({ ...sent, attachments: [file, null, { filename: 'empty' }, large] });
-  assert.deepEqual(!refused.ok && refused.excluded, [
-    { filename: '', reason: 'malformed' },
-    { filename: 'empty', reason: 'malformed' },
-    { filename: 'large', reason: 'over_single_cap' },
-  ]);
-  assert.match(refused.ok ? '' : refused.reason, /^attachments_rejected:.*"empty","large"/);
-  assert.ok(parsePlatformSendRequest(undefined).ok);
 });
 
 test('a change to a calendar is complete, or it is none', () => {

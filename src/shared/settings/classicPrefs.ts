@@ -1,4 +1,5 @@
 /** How the mailbox view was left: its searches, pinned folders and widths. */
+import { isRecord } from '../../../bridge/values.ts';
 import type { ClassicMailboxPrefs, ClassicSavedSearch } from './settingsState.ts';
 
 export const CLASSIC_LIST_MIN_PX = 280;
@@ -17,9 +18,8 @@ export const EMPTY_CLASSIC_PREFS: ClassicMailboxPrefs = Object.freeze({
 });
 
 export function normalizeClassicPrefs(raw: unknown): ClassicMailboxPrefs {
-  if (typeof raw !== 'object' || raw === null || Array.isArray(raw)) return EMPTY_CLASSIC_PREFS;
-  const { savedSearches, pinnedFolderKeys, foldersDisclosureOpen, foldersDisclosure, listColumnWidthPx } =
-    raw as Record<string, unknown>;
+  if (!isRecord(raw)) return EMPTY_CLASSIC_PREFS;
+  const { savedSearches, pinnedFolderKeys, foldersDisclosureOpen, foldersDisclosure, listColumnWidthPx } = raw;
   return Object.freeze({
     savedSearches: Object.freeze(savedSearchesOf(savedSearches)),
     pinnedFolderKeys: Object.freeze(

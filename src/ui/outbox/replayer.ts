@@ -5,7 +5,7 @@
 import type { TavrenBridge } from '../../../bridge/bridge.ts';
 import { DRAFT_CHANGED, type OutboxItem, type UpdateOutboxStatusInput } from '../../../bridge/outbox.ts';
 import type { SendDraftResult } from '../../../bridge/sending.ts';
-import { isRecord } from '../../../bridge/values.ts';
+import { fieldsOf } from '../../../bridge/values.ts';
 import type { ListUnfiledSendsResult } from '../../data/sendJournal.ts';
 import { failureKind } from '../../engine/failures.ts';
 import { isConnectivityFailure } from '../../shared/sending/connectivity.ts';
@@ -207,7 +207,7 @@ function nativeReason(result: SendDraftResult): string | null {
 }
 
 function platformReason(answer: unknown): string | null {
-  const { ok, reason } = isRecord(answer) ? answer : {};
+  const { ok, reason } = fieldsOf(answer);
   if (ok === true) return null;
   return typeof reason === 'string' ? reason : 'post_transport_uncertain:no_answer';
 }

@@ -9,6 +9,7 @@ import type {
   SendDraftRequest,
   SendDraftResult,
 } from '../../../../bridge/sending.ts';
+import { fieldsOf } from '../../../../bridge/values.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import { failureKind, plainWords } from '../../../engine/failures.ts';
 import { NOT_SAVED_HERE, WAS_SENT_ALREADY } from '../../../engine/tasks.ts';
@@ -109,8 +110,6 @@ export function nativeOutboxReason(rejectedReason: string): string | null {
 
 const newSendIdempotencyKey = () => crypto.randomUUID();
 const addressesOf = (chips: readonly RecipientChip[]) => chips.filter(({ valid }) => valid).map(({ email }) => email);
-const fieldsOf = (value: unknown) =>
-  typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {};
 
 export class ComposerSendController {
   readonly #deps: SendControllerDeps;

@@ -2,12 +2,13 @@
  * Reads what is to be sent through the cloud service. The user confirms exactly what comes out here, and that is what is
  * sent: a file that cannot travel refuses the whole message and is never left out in silence.
  */
-import { fieldsOf, textsOf } from '../../../bridge/values.ts';
+import { z } from 'zod';
 import {
   type AttachmentExclusionReason,
   attachmentsRejectedReason,
   planAttachmentBudget,
-} from '../compose/attachmentBudget.ts';
+} from '../../shared/compose/attachmentBudget.ts';
+import { lenientObject, listOf, perhaps, present, trimmedName, trimmedText } from '../schemas.ts';
 
 export interface PlatformSendAttachment {
   filename: string;
@@ -42,7 +43,27 @@ export type PlatformSendResult =
   | { ok: true; sendRequest: PlatformSendRequest; operationId: string; intentToken: string }
   | { ok: false; reason: string; excluded: PlatformSendExclusion[] };
 
-const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
+const text = z.string().catch('');
+const texts = listOf(z.string());
+
+const FILES = z.array(lenientObject({ filename: trimmedText, mimeType: trimmedText, base64: text })).catch([]);
+
+const REQUEST = lenientObject({
+  accountId: text,
+  from: perhaps(trimmedName),
+  to: texts,
+  cc: texts,
+  bcc: texts,
+  references: texts,
+  subject: perhaps(z.string()),
+  html: perhaps(z.string()),
+  text: perhaps(z.string()),
+  inReplyTo: perhaps(z.string()),
+  idempotencyKey: perhaps(trimmedName),
+  attachments: z.unknown().optional(),
+  operationId: text,
+  intentToken: text,
+});
 
 export function parsePlatformSendAttachmentsDetailed(value: unknown): {
   attachments: PlatformSendAttachment[];
@@ -50,12 +71,9 @@ export function parsePlatformSendAttachmentsDetailed(value: unknown): {
 } {
   const files: PlatformSendAttachment[] = [];
   const excluded: PlatformSendExclusion[] = [];
-  for (const entry of Array.isArray(value) ? (value as unknown[]) : []) {
-    const fields = fieldsOf(entry);
-    const filename = trimmed(fields['filename']);
-    const { base64 } = fields;
-    if (!filename || typeof base64 !== 'string' || !base64) excluded.push({ filename, reason: 'malformed' });
-    else files.push({ filename, mimeType: trimmed(fields['mimeType']) || 'application/octet-stream', base64 });
+  for (const { filename, mimeType, base64 } of FILES.parse(value)) {
+    if (!filename || !base64) excluded.push({ filename, reason: 'malformed' });
+    else files.push({ filename, mimeType: mimeType || 'application/octet-stream', base64 });
   }
   const plan = planAttachmentBudget(
     files.map(({ filename, base64 }) => ({ name: filename, b64Length: base64.length })),
@@ -68,33 +86,11 @@ export const parsePlatformSendAttachments = (value: unknown): PlatformSendAttach
   parsePlatformSendAttachmentsDetailed(value).attachments;
 
 export function parsePlatformSendRequest(payload: unknown): PlatformSendResult {
-  const fields = fieldsOf(payload);
-  const { attachments, excluded } = parsePlatformSendAttachmentsDetailed(fields['attachments']);
+  const { attachments: files, operationId, intentToken, ...letter } = REQUEST.parse(payload);
+  const { attachments, excluded } = parsePlatformSendAttachmentsDetailed(files);
   if (excluded.length > 0) {
     return { ok: false, reason: attachmentsRejectedReason(excluded.map(({ filename }) => filename)), excluded };
   }
-  const textOf = (name: string) => (typeof fields[name] === 'string' ? fields[name] : '');
-  const given = <Name extends string>(name: Name) =>
-    (typeof fields[name] === 'string' ? { [name]: fields[name] } : {}) as { [Key in Name]?: string };
-  const filled = <Name extends string>(name: Name) =>
-    (trimmed(fields[name]) ? { [name]: trimmed(fields[name]) } : {}) as { [Key in Name]?: string };
-  return {
-    ok: true,
-    sendRequest: {
-      accountId: textOf('accountId'),
-      ...filled('from'),
-      to: textsOf(fields['to']),
-      cc: textsOf(fields['cc']),
-      bcc: textsOf(fields['bcc']),
-      references: textsOf(fields['references']),
-      ...given('subject'),
-      ...given('html'),
-      ...given('text'),
-      ...given('inReplyTo'),
-      ...(attachments.length > 0 ? { attachments } : {}),
-      ...filled('idempotencyKey'),
-    },
-    operationId: textOf('operationId'),
-    intentToken: textOf('intentToken'),
-  };
+  const sendRequest = present({ ...letter, ...(attachments.length > 0 && { attachments }) });
+  return { ok: true, sendRequest, operationId, intentToken };
 }
