@@ -9,6 +9,7 @@ import type { AccountConfig } from '../src/engine/accounts.ts';
 import type { Command, CommandName } from '../src/engine/commands.ts';
 import type { EngineEvent } from '../src/engine/events.ts';
 import type { MessageModel, ThreadHeader, WellKnownRole } from '../src/engine/mail.ts';
+import type { Clock } from './clock.ts';
 import type { LargeBody } from './mime/largeBody.ts';
 import type { MessageTask } from '../src/engine/tasks.ts';
 import type { AccountMail } from './store/accountMail.ts';
@@ -211,7 +212,7 @@ export interface Accounts {
 
 // ---------------------------------------------------------------------------------------- commands
 
-export interface Engine {
+export interface Engine extends Clock {
   store: MailStore;
   /** The store's own connection, for the tables beside mail: `send_submission`, settings, contacts. */
   database: Database;
@@ -224,7 +225,6 @@ export interface Engine {
   publish(delta: Delta): void;
   /** The copying of the store's log into its file. */
   checkpoints: Pick<Checkpoints, 'run' | 'settled'>;
-  now(): number;
   /** One line on the error output. Fixed texts only: no mail, address, secret or protocol line. */
   log(line: string): void;
 }

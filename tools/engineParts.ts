@@ -1,6 +1,7 @@
 /** The engine's server and store in the process of a test, over a database that may outlive them. */
 import { join } from 'node:path';
 import { mkdtempSync } from 'node:fs';
+import { systemClock } from '../engine/clock.ts';
 import { createAccountFamily } from '../engine/commands/accounts.ts';
 import { parseAll } from '../engine/mime/parsers.ts';
 import { createMailStore } from '../engine/store/mailStore.ts';
@@ -35,7 +36,7 @@ export function startEngineParts(db: KeyedDatabase) {
     },
     emit: (event) => void events.push(event),
     publish: ({ accountId, ...delta }) => void events.push({ event: 'delta', account_id: accountId, ...delta }),
-    now: Date.now,
+    ...systemClock,
     log: () => {},
   } as Partial<Engine> as Engine;
   const { accounts, family } = createAccountFamily(ports);
