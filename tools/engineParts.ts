@@ -1,7 +1,6 @@
 /** The engine's server and store in the process of a test, over a database that may outlive them. */
 import { join } from 'node:path';
 import { mkdtempSync } from 'node:fs';
-import { systemClock } from '../engine/clock.ts';
 import { createAccountFamily } from '../engine/commands/accounts.ts';
 import { parseAll } from '../engine/mime/parsers.ts';
 import { createMailStore } from '../engine/store/mailStore.ts';
@@ -10,6 +9,8 @@ import { SCHEMA } from '../engine/store/schema.ts';
 import type { Engine } from '../engine/types.ts';
 import type { AccountConfig } from '../src/engine/accounts.ts';
 import type { EngineEvent } from '../src/engine/events.ts';
+
+import { createTrialClock } from './trialClock.ts';
 
 export { completed, readOutgoing } from '../engine/outbound/outgoing.ts';
 export { until } from './until.ts';
@@ -20,6 +21,7 @@ export function startEngineParts(db: KeyedDatabase) {
   const events: EngineEvent[] = [];
   /** Each whole message that the server was asked for, as "uid mailbox". */
   const fetched: string[] = [];
+  const clock = createTrialClock();
   const store = createMailStore({
     db,
     now: Date.now,
@@ -36,7 +38,7 @@ export function startEngineParts(db: KeyedDatabase) {
     },
     emit: (event) => void events.push(event),
     publish: ({ accountId, ...delta }) => void events.push({ event: 'delta', account_id: accountId, ...delta }),
-    ...systemClock,
+    ...clock,
     log: () => {},
   } as Partial<Engine> as Engine;
   const { accounts, family } = createAccountFamily(ports);
@@ -44,6 +46,7 @@ export function startEngineParts(db: KeyedDatabase) {
   const states = () => events.filter((event) => event.event === 'sync_status').map(({ state }) => state);
   return {
     db,
+    clock,
     store,
     accounts,
     parts: ports,

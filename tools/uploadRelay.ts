@@ -96,6 +96,8 @@ export async function startUploadRelay(
   const listener = createServer({ key, cert: server.certificatePem }, (client) => {
     const real = connect(server.imapPort, '127.0.0.1');
     for (const socket of [client, real]) {
+      // Line by line, each would wait for the other side to take note of the one before.
+      socket.setNoDelay(true);
       sockets.add(socket);
       socket.on('error', () => {});
       socket.on('close', () => sockets.delete(socket));

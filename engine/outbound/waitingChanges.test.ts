@@ -231,7 +231,7 @@ test('an older version of a draft leaves the server, also when the line breaks b
   await write('old', ['old']);
   relay.decide = (command) => (command.startsWith('UID EXPUNGE') ? 'lose' : undefined);
   await write('new', ['old', 'new']);
-  await until('the old one is marked', () =>
+  await trial.engine.afterRests('the old one is marked', () =>
     trial.inMailbox('Drafts', async () => ((await trial.imap.search({ deleted: true })) || []).length > 0),
   );
   relay.decide = () => undefined;
@@ -282,7 +282,7 @@ test('a draft whose deletion was cut off in the middle leaves nothing on the ser
     const status = await trial.imap.status('Drafts', { messages: true });
     return status && status.messages;
   };
-  await until('it is there', async () => (await count()) === 1);
+  await trial.engine.afterRests('it is there', async () => (await count()) === 1);
   let cuts = 0;
   relay.decide = (command) => (command.startsWith('UID EXPUNGE') && cuts++ === 0 ? 'lose' : undefined);
   assert.deepEqual(await trial.run({ op: 'discard_draft', draft_id: 'cut' }), done);
