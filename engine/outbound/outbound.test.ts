@@ -154,6 +154,7 @@ test.for(crashes)('changes made offline show at once, survive $name and are made
 
 test('sends the confirmed bytes once, keeps hidden recipients hidden and puts everything in order', async () => {
   await trial.begin();
+  await trial.look();
   await trial.run(saveTask('letter', 'First'));
   await trial.engine.afterRests(
     'a copy is in Drafts',

@@ -19,6 +19,8 @@ import { openKeyed } from '../store/open.ts';
 const ACCOUNT = 'acc:test';
 const KEY = 'ab'.repeat(32);
 const FOLDERS = ['Drafts', 'Sent', 'Trash'];
+/** When the writer of a draft has paused for so long, it leaves. */
+const WRITER_PAUSE_MS = 6000;
 
 let server: MailServer;
 /** Each test has a mailbox to itself. */
@@ -200,7 +202,8 @@ describe.concurrent('uploads', () => {
     await mail.save('full');
     await mail.send('letter');
     assert.deepEqual(mail.seen(), all);
-    await mail.afterRests('all was refused', () => mail.uploads().length === 3);
+    await mail.pass(WRITER_PAUSE_MS);
+    await until('all was refused', () => mail.uploads().length === 3);
     assert.deepEqual([mail.seen(), await mail.stored()], [all, []]);
     // What is done to a draft meanwhile shows at once, and is done to it on the server as soon as it is there.
     await mail.run(move(mail.idOf('full'), 'trash'));
@@ -270,7 +273,8 @@ describe.concurrent('uploads', () => {
       );
       for (const name of names) await mail.save(name);
       await Promise.all(names.map((name) => mail.send(`${name}-letter`)));
-      await mail.afterRests('all were tried', () => mail.uploads().length === 6);
+      await mail.pass(WRITER_PAUSE_MS);
+      await until('all were tried', () => mail.uploads().length === 6);
       await until('the unanswered are there', async () => (await mail.stored()).length === 2);
       if (after === 'a crash') await mail.crash();
       const all = names.flatMap((name) => [`Drafts/${name} Text`, `Sent/${name}-letter Text`]).sort();
@@ -322,7 +326,7 @@ describe.concurrent('uploads', () => {
       'Sent/doubled': [() => mail.writeElsewhere('Sent', 'doubled').then(() => 'take')],
     });
     await mail.send('doubled');
-    await mail.afterRests('both copies are there', async () => (await mail.stored()).length === 2);
+    await until('both copies are there', async () => (await mail.stored()).length === 2);
     await mail.afterRests('one is left', async () => (await mail.stored()).length === 1);
     await until('it is seen', () => isSame(mail.seen(), ['Sent/doubled Text']));
   });
