@@ -1,6 +1,6 @@
 /**
- * Time as the engine knows it. All that rests for a while, to look or to try again later, rests by it. How long a server or
- * the user may be kept waiting is no rest: that is measured where it matters, in real time.
+ * Time as the engine knows it: whatever is put off until later comes by it. How long a server, the user or a thread may keep
+ * others waiting is measured where it matters, in real time.
  */
 import { uptime } from 'node:os';
 
