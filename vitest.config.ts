@@ -1,4 +1,5 @@
 import { defineConfig } from 'vitest/config';
+import { UNIT_TESTS } from './tools/unitTests.ts';
 
 export default defineConfig({
   test: {
@@ -7,7 +8,7 @@ export default defineConfig({
       {
         test: {
           name: 'unit',
-          include: ['{bridge,engine,src,tools}/**/*.test.{ts,tsx}'],
+          include: [UNIT_TESTS],
           exclude: ['engine/target/**', 'node_modules/**'],
           pool: 'forks',
           // Only for what hangs: beside others, a test that starts servers takes many times as long as alone.

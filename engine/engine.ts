@@ -1,6 +1,7 @@
 /** Puts the engine's parts together and answers its commands. */
 import { awaitedRequestId, type ClientCommand } from '../src/engine/commands.ts';
 import type { EngineEvent } from '../src/engine/events.ts';
+import type { Clock } from './clock.ts';
 import { createAccountFamily } from './commands/accounts.ts';
 import { createContactsFamily } from './commands/contacts.ts';
 import { createFilesFamily } from './commands/files.ts';
@@ -25,7 +26,7 @@ export interface EnginePorts {
   parsers: Parsers;
   send(event: EngineEvent): void;
   log(line: string): void;
-  now(): number;
+  clock: Clock;
   checkpoints: Checkpoints;
   /** The store cannot be relied on any more. */
   onDamage(): void;
@@ -47,12 +48,12 @@ const isUnhurried = (command: ClientCommand): boolean =>
 const CONTACTS_PAUSE_MS = 2000;
 
 export function createEngine(ports: EnginePorts): RunningEngine {
-  const { database, queue, parsers, send, log, now, onDamage, checkpoints } = ports;
-  const learned = new Map<string, NodeJS.Timeout>();
+  const { database, queue, parsers, send, log, clock, onDamage, checkpoints } = ports;
+  const learned = new Map<string, () => void>();
   const store = createMailStore({
     db: database,
     parse: parsers.parse,
-    now,
+    now: clock.now,
     onDamage,
     onContactsLearned(accountId) {
       if (learned.has(accountId)) return;
@@ -60,7 +61,7 @@ export function createEngine(ports: EnginePorts): RunningEngine {
         learned.delete(accountId);
         send({ event: 'contacts_changed', account_id: accountId });
       };
-      learned.set(accountId, setTimeout(announce, CONTACTS_PAUSE_MS));
+      learned.set(accountId, clock.after(CONTACTS_PAUSE_MS, announce));
     },
   });
   const parts: Omit<Engine, 'accounts'> = {
@@ -73,7 +74,7 @@ export function createEngine(ports: EnginePorts): RunningEngine {
       send({ event: 'delta', account_id: accountId, added, updated, removed });
     },
     checkpoints,
-    now,
+    ...clock,
     log,
   };
   // Accounts need the engine and the engine its accounts: they meet here, before the first command.
@@ -113,7 +114,7 @@ export function createEngine(ports: EnginePorts): RunningEngine {
     },
 
     async stop() {
-      for (const timer of learned.values()) clearTimeout(timer);
+      for (const cancel of learned.values()) cancel();
       // In reverse order: what sends and queues ends before the connections that it uses.
       for (const family of families.toReversed()) await family.stop?.();
       await Promise.all([parsers.stop(), checkpoints.stop()]);

@@ -14,6 +14,7 @@ import {
 } from '../src/engine/exits.ts';
 import { encodeJsonFrame, FrameDecoder } from '../src/engine/frames.ts';
 import { engineNotice, MAIL_STORE_REBUILDING_NEEDLE, offlineQueueDamagedMessage } from '../src/engine/notices.ts';
+import { systemClock, type Clock } from './clock.ts';
 import { createEngine, type RunningEngine } from './engine.ts';
 import { createParsers } from './mime/parsers.ts';
 import { openQueueDatabase } from './outbound/queueDatabase.ts';
@@ -27,7 +28,7 @@ const QUEUE_FILE = 'tavren-mail-opqueue.sqlite';
 const queuePath = (storePath: string) => join(dirname(storePath), QUEUE_FILE);
 
 /** `script` is the program itself, for the threads that it starts. */
-export function runEngine(script: URL): void {
+export function runEngine(script: URL, clock = systemClock): void {
   const { values } = parseArgs({ options: { db: { type: 'string' } } });
   const path = values.db;
   if (!path) return leave(2, 'usage: tavren-mail-engined --db <path>');
@@ -40,7 +41,7 @@ export function runEngine(script: URL): void {
       decoder.push(chunk);
       for (const payload of decoder.drainFrames()) {
         if (engine) void engine.execute(JSON.parse(payload.toString('utf8')) as ClientCommand);
-        else engine = start(path, takeKey(payload), script);
+        else engine = start(path, takeKey(payload), script, clock);
       }
     } catch (error) {
       leave(1, describe('unreadable input', error));
@@ -78,7 +79,7 @@ function takeKey(payload: Buffer): string {
   return leave(STORE_KEY_EXIT_CODE, `${STORE_KEY_STDERR_NEEDLE}: the first frame holds no key`);
 }
 
-function start(path: string, keyHex: string, script: URL): RunningEngine {
+function start(path: string, keyHex: string, script: URL, clock: Clock): RunningEngine {
   const { db, isReplacement } = opened(() => openStore(path, keyHex));
   const send = (event: object) => void process.stdout.write(encodeJsonFrame(event));
   if (isReplacement) {
@@ -95,7 +96,7 @@ function start(path: string, keyHex: string, script: URL): RunningEngine {
       checkpoints: startCheckpoints(db, keyHex, script),
       send,
       log: (line) => console.error(line),
-      now: Date.now,
+      clock,
       onDamage: () => leaveDamaged(path),
     });
   } catch (error) {

@@ -10,6 +10,7 @@ import type { Command, CommandName } from '../src/engine/commands.ts';
 import type { EngineEvent } from '../src/engine/events.ts';
 import type { ServerFailureKind, ServerFailureWords } from '../src/engine/failures.ts';
 import type { MessageModel, ThreadHeader, WellKnownRole } from '../src/engine/mail.ts';
+import type { Clock } from './clock.ts';
 import type { LargeBody } from './mime/largeBody.ts';
 import type { MessageTask } from '../src/engine/tasks.ts';
 import type { AccountMail } from './store/accountMail.ts';
@@ -201,7 +202,7 @@ export interface Accounts {
 
 // ---------------------------------------------------------------------------------------- commands
 
-export interface Engine {
+export interface Engine extends Clock {
   store: MailStore;
   /** The store's own connection, for the tables beside mail: `send_submission`, settings, contacts. */
   database: Database;
@@ -214,7 +215,6 @@ export interface Engine {
   publish(delta: Delta): void;
   /** The copying of the store's log into its file. */
   checkpoints: Pick<Checkpoints, 'run' | 'settled'>;
-  now(): number;
   /** One line on the error output. Fixed texts only: no mail, address, secret or protocol line. */
   log(line: string): void;
 }

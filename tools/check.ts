@@ -1,5 +1,16 @@
-/** `npm run check`: what can be told within seconds. */
-import { checks } from './checks.ts';
+/** `npm run check`: what can be told soon. `npm run check -- NAME` runs the tests of what bears that name. */
+import { checks, types } from './checks.ts';
 import { program, runSteps } from './steps.ts';
+import { unitTestsNamed } from './unitTests.ts';
 
-runSteps([...checks, { name: 'unit tests', run: program('vitest', 'run', '--project', 'unit', '--reporter=dot') }]);
+const name = process.argv.slice(2).join(' ');
+if (!name) {
+  runSteps([...checks, { name: 'unit tests', run: program('vitest', 'run', '--project', 'unit', '--reporter=dot') }]);
+}
+const files = unitTestsNamed(name);
+if (files.length === 0) {
+  console.error(`No test lies in a file or folder that bears the name "${name}".`);
+  process.exit(1);
+}
+// In this order, because one wants to try what is not finished yet.
+runSteps([{ name: 'tests', run: program('vitest', 'run', '--project', 'unit', ...files) }, types]);

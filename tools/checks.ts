@@ -2,6 +2,8 @@
 import { forbiddenImports } from './imports.ts';
 import { program, root, type Step } from './steps.ts';
 
+export const types: Step = { name: 'types', run: program('tsc', '-p', '.') };
+
 export const checks: Step[] = [
   {
     name: 'imports',
@@ -12,6 +14,6 @@ export const checks: Step[] = [
     },
   },
   { name: 'format', run: program('oxfmt', '--check') },
-  { name: 'types', run: program('tsc', '-p', '.') },
+  types,
   { name: 'lint', run: program('oxlint', '--quiet') },
 ];

@@ -22,6 +22,8 @@ export async function startCommandRelay(server: MailServer): Promise<CommandRela
     const real = connect(server.imapPort, '127.0.0.1');
     const cut = () => [client, real].forEach((socket) => socket.destroy());
     for (const socket of [client, real]) {
+      // Line by line, each would wait for the other side to take note of the one before.
+      socket.setNoDelay(true);
       sockets.add(socket);
       socket.on('error', () => {});
       socket.on('close', () => (sockets.delete(socket), cut()));

@@ -10,6 +10,8 @@ import type { Engine } from '../engine/types.ts';
 import type { AccountConfig } from '../src/engine/accounts.ts';
 import type { EngineEvent } from '../src/engine/events.ts';
 
+import { createTrialClock } from './trialClock.ts';
+
 export { completed, readOutgoing } from '../engine/outbound/outgoing.ts';
 export { until } from './until.ts';
 
@@ -19,6 +21,7 @@ export function startEngineParts(db: KeyedDatabase) {
   const events: EngineEvent[] = [];
   /** Each whole message that the server was asked for, as "uid mailbox". */
   const fetched: string[] = [];
+  const clock = createTrialClock();
   const store = createMailStore({
     db,
     now: Date.now,
@@ -35,7 +38,7 @@ export function startEngineParts(db: KeyedDatabase) {
     },
     emit: (event) => void events.push(event),
     publish: ({ accountId, ...delta }) => void events.push({ event: 'delta', account_id: accountId, ...delta }),
-    now: Date.now,
+    ...clock,
     log: () => {},
   } as Partial<Engine> as Engine;
   const { accounts, family } = createAccountFamily(ports);
@@ -43,6 +46,7 @@ export function startEngineParts(db: KeyedDatabase) {
   const states = () => events.filter((event) => event.event === 'sync_status').map(({ state }) => state);
   return {
     db,
+    clock,
     store,
     accounts,
     parts: ports,

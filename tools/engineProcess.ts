@@ -1,14 +1,17 @@
 /** The mail engine alone, spoken to directly: for the benchmark and for tests of the engine as a program. */
-import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process';
+import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
 import type { ClientCommand } from '../src/engine/commands.ts';
 import type { EngineEvent } from '../src/engine/events.ts';
 import { encodeJsonFrame, FrameDecoder } from '../src/engine/frames.ts';
 import { responseRequestId } from '../src/main/engine/requests.ts';
 import { root } from './steps.ts';
+import { until } from './until.ts';
 
-const SOURCES = [process.execPath, join(root, 'engine', 'main.ts')];
+const SOURCES = [process.execPath, join(root, 'tools', 'trialEngine.ts')];
 const BUILT = [join(root, 'engine', 'target', 'release', 'tavren-mail-engined')];
 
 export interface EngineProcessOptions {
@@ -16,6 +19,9 @@ export interface EngineProcessOptions {
   /** Runs what users get instead of the sources. */
   isBuilt?: boolean;
 }
+
+/** Short beside every rest of the engine, so that between two of them servers have time to answer. */
+const A_WHILE_MS = 1000;
 
 /** A command without its number. */
 type Unnumbered<Any> = Any extends { command: string } ? Omit<Any, 'request_id'> : never;
@@ -29,13 +35,17 @@ export class EngineProcess {
   /** Everything that it has said. */
   readonly events: EngineEvent[] = [];
   readonly ended: Promise<{ code: number | null; errorOutput: string }>;
-  readonly #child: ChildProcessWithoutNullStreams;
+  readonly #child: ChildProcess & { stdin: Writable; stdout: Readable; stderr: Readable };
   readonly #waiters = new Set<Waiter>();
   #lastId = 0;
 
   constructor(storePath: string, { keyHex = 'ab'.repeat(32), isBuilt = false }: EngineProcessOptions = {}) {
     const [program, ...args] = isBuilt ? BUILT : SOURCES;
-    this.#child = spawn(program!, [...args, '--db', storePath]);
+    // Tests start it hundreds of times, and most of a start goes into the compiling of the sources.
+    const env = isBuilt ? process.env : { ...process.env, NODE_COMPILE_CACHE: join(tmpdir(), 'compiled-engine') };
+    // The last one is for the clock.
+    const stdio = ['pipe', 'pipe', 'pipe', ...(isBuilt ? [] : ['ipc' as const])] as ['pipe', 'pipe', 'pipe'];
+    this.#child = spawn(program!, [...args, '--db', storePath], { stdio, env });
     let errorOutput = '';
     this.#child.stderr.on('data', (chunk) => (errorOutput += String(chunk)));
     this.#child.stdin.on('error', () => {});
@@ -88,6 +98,16 @@ export class EngineProcess {
     const answer = this.until((event) => responseRequestId(event) === id);
     this.#child.stdin.write(encodeJsonFrame({ ...command, request_id: id }));
     return answer;
+  }
+
+  /** Puts its clock forward: what rests meanwhile has had its rest. */
+  pass(ms: number): Promise<void> {
+    return new Promise((done) => this.#child.send(ms, () => done()));
+  }
+
+  /** Waits for what the engine does once it has rested, without the wait for that. */
+  async afterRests(what: string, isSo: () => unknown): Promise<void> {
+    await until(what, async () => (await isSo()) || (await this.pass(A_WHILE_MS)));
   }
 
   /** Ends it by the closing of its input, or by a signal. */

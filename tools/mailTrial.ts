@@ -94,9 +94,11 @@ export class MailTrial {
 
   async idOf(subject: string): Promise<string> {
     const sql = 'SELECT message_id FROM message WHERE subject = ? AND body_text IS NOT NULL';
-    void this.look().catch(() => {});
+    const looked = this.look().catch(() => {});
     const find = () => this.readStore<{ message_id: string }>(sql, [subject])[0]?.message_id;
     await until(`${subject} is here`, find);
+    // Or what the test does next would be seen half.
+    await looked;
     return find()!;
   }
 

@@ -15,7 +15,7 @@ const NEEDS = {
   try: ['chromium', 'dovecot'],
   test: ['chromium', 'dovecot', 'keyring', 'screen', 'readers'],
   bench: ['chromium', 'dovecot', 'indexers'],
-  check: [],
+  check: ['chromium', 'dovecot', 'keyring', 'screen', 'readers'],
   build: [],
 };
 

@@ -5,7 +5,6 @@
 import { readFileSync } from 'node:fs';
 import { connect, type AddressInfo, type Socket } from 'node:net';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { createServer, type TLSSocket } from 'node:tls';
 import type { MailServer } from './mailServer.ts';
 
@@ -19,8 +18,8 @@ export type Fate =
   | 'take without an answer'
   /** The line breaks, and the message never comes. */
   | 'lose'
-  /** The line breaks, and the message comes after so many milliseconds. */
-  | { comesAfter: number }
+  /** The line breaks, and the message comes later. */
+  | { comesAfter: Promise<void> }
   | { refusal: string };
 
 export interface UploadRelay {
@@ -33,7 +32,8 @@ export interface UploadRelay {
 export async function startUploadRelay(
   server: MailServer,
   decide: (upload: Upload) => Fate | Promise<Fate>,
-  bytesPerSecond = Infinity,
+  /** On a slow line each piece waits for it before the server gets the next. */
+  delay?: (piece: Buffer) => Promise<void>,
 ): Promise<UploadRelay> {
   const uploads: Upload[] = [];
   const sockets = new Set<Socket>();
@@ -49,7 +49,7 @@ export async function startUploadRelay(
       while (end === 0 || length < end) {
         const { value, done } = await chunks.next();
         if (done) throw new Error('the client is gone');
-        await sleep((value.length / bytesPerSecond) * 1000);
+        await delay?.(value);
         if (size === undefined) end = value.includes('\n') ? length + value.indexOf('\n') + 1 : 0;
         pieces.push(value);
         length += value.length;
@@ -84,7 +84,7 @@ export async function startUploadRelay(
       if (fate !== 'take') hidden = tag;
       if (fate === 'lose' || typeof fate === 'object') client.destroy();
       if (fate === 'lose') return void real.destroy();
-      if (typeof fate === 'object') await sleep(fate.comesAfter);
+      if (typeof fate === 'object') await fate.comesAfter;
       real.write(line.replace(/\+?\}\r\n$/, '+}\r\n'), 'latin1');
       real.write(upload.source);
       real.write('\r\n');
@@ -96,6 +96,8 @@ export async function startUploadRelay(
   const listener = createServer({ key, cert: server.certificatePem }, (client) => {
     const real = connect(server.imapPort, '127.0.0.1');
     for (const socket of [client, real]) {
+      // Line by line, each would wait for the other side to take note of the one before.
+      socket.setNoDelay(true);
       sockets.add(socket);
       socket.on('error', () => {});
       socket.on('close', () => sockets.delete(socket));

@@ -2,7 +2,7 @@
  * Removes the mail of whole accounts, or puts it under another id, while the engine answers everybody else. What was
  * noted ends for certain, if need be in a later run of the engine.
  */
-import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { freeRoom, type AccountChange } from '../store/accountMail.ts';
 import { isDamage } from '../store/storeFile.ts';
 import type { Engine } from '../types.ts';
@@ -13,7 +13,7 @@ export type AccountChanges = ReturnType<typeof createAccountChanges>;
 
 /** `onMoved` hears of each account whose mail is where it belongs now. */
 export function createAccountChanges(
-  { store: { accountMail }, queue, publish, checkpoints, log }: Engine,
+  { store: { accountMail }, queue, publish, checkpoints, after, log }: Engine,
   onMoved: (from: string, to: string | undefined) => Promise<void>,
 ) {
   const stopping = new AbortController();
@@ -82,7 +82,11 @@ export function createAccountChanges(
           });
         } catch (error) {
           if ((error as { code?: unknown }).code !== 'SQLITE_FULL') throw error;
-          await sleep(FULL_DISK_PAUSE_MS, undefined, { signal: stopping.signal });
+          await new Promise<void>((goOn) => {
+            after(FULL_DISK_PAUSE_MS, goOn);
+            stopping.signal.addEventListener('abort', () => goOn());
+          });
+          stopping.signal.throwIfAborted();
         } finally {
           awaited--;
         }

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test, vi } from 'vitest';
 import type { AccountConfig } from '../../src/engine/accounts.ts';
+import { systemClock } from '../clock.ts';
 import type { AccountChange, AccountMail } from '../store/accountMail.ts';
 import type { Engine } from '../types.ts';
 import { createAccountFamily } from './accounts.ts';
@@ -14,7 +15,7 @@ const startFamily = (accountMail: Partial<AccountMail>) => {
     emit() {},
     publish() {},
     log() {},
-    now: Date.now,
+    ...systemClock,
   } as unknown as Engine);
 };
 const away = { host: '127.0.0.1', port: 1, security: 'tls', username: 'ann', password: 'secret' } as const;

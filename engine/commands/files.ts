@@ -24,7 +24,7 @@ const MOST_LISTED = 200;
 const notFound = () => new ServerFailure('not_found', 'not_found');
 
 export function createFilesFamily(engine: Engine): CommandFamily {
-  const { store, accounts, database } = engine;
+  const { store, accounts, database, after } = engine;
   const imported = createImportedMail(engine);
   const heldDraft = createHeldDrafts(engine.queue);
   const onServer = createServerWork(accounts);
@@ -88,7 +88,7 @@ export function createFilesFamily(engine: Engine): CommandFamily {
         forget();
         return { ok: true, data_base64: bytes.toString('base64'), size_bytes: bytes.length };
       }
-      coming.catch(() => {}).finally(() => setTimeout(forget, KEPT_MS).unref());
+      coming.catch(() => {}).finally(() => after(KEPT_MS, forget));
       return { ok: false, data_base64: '', size_bytes: 0, error: STILL_ON_ITS_WAY };
     } catch (error) {
       forget();

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { afterEach, beforeEach, test, vi } from 'vitest';
 import type { EngineEvent } from '../../src/engine/events.ts';
+import { systemClock } from '../clock.ts';
 import { ServerFailure, type AccountSession, type Engine } from '../types.ts';
 import { createAttempts } from './attempts.ts';
 
@@ -22,9 +23,9 @@ function setUp(answer: (tries: number) => Error | undefined) {
     config: { account_id: 'a', email: 'alice@one.test' },
     isOnline: () => connection.isUp,
   } as unknown as AccountSession;
-  const engine: Pick<Engine, 'accounts' | 'now' | 'emit' | 'log'> = {
+  const engine: Parameters<typeof createAttempts>[0] = {
+    ...systemClock,
     accounts: { get: () => session } as unknown as Engine['accounts'],
-    now: Date.now,
     emit: (event: EngineEvent) => void told.push(event.event === 'error' ? event.message : ''),
     log: () => {},
   };

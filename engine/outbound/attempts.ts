@@ -26,10 +26,10 @@ export type Attempts = ReturnType<typeof createAttempts>;
 
 /** `wake` is called when a piece of an account's work may go on. */
 export function createAttempts(
-  { accounts, now, emit, log }: Pick<Engine, 'accounts' | 'now' | 'emit' | 'log'>,
+  { accounts, now, after, emit, log }: Pick<Engine, 'accounts' | 'now' | 'after' | 'emit' | 'log'>,
   wake: (accountId: string) => void,
 ) {
-  const resting = new Map<string, { accountId: string; timer: NodeJS.Timeout; sinceMs: number }>();
+  const resting = new Map<string, { accountId: string; cancel(): void; sinceMs: number }>();
   const failed = new Map<string, Failed>();
   const keyOf = (accountId: string, name: string) => `${accountId}\0${name}`;
   const isFull = (accountId: string) =>
@@ -52,28 +52,28 @@ export function createAttempts(
     const current = resting.get(key);
     // New words in a draft are no reason to ask a busy server sooner.
     if (current && failed.has(key)) return;
-    clearTimeout(current?.timer);
+    current?.cancel();
     const sinceMs = current?.sinceMs ?? now();
     const end = () => {
       resting.delete(key);
       wake(accountId);
     };
-    const timer = setTimeout(end, Math.min(ms, sinceMs + longestMs - now())).unref();
-    resting.set(key, { accountId, timer, sinceMs });
+    const cancel = after(Math.min(ms, sinceMs + longestMs - now()), end);
+    resting.set(key, { accountId, cancel, sinceMs });
   }
 
   /** What only waits for its writer may begin now. */
   function endRests(accountId: string): void {
     for (const [key, piece] of resting) {
       if (piece.accountId !== accountId || failed.has(key)) continue;
-      clearTimeout(piece.timer);
+      piece.cancel();
       resting.delete(key);
     }
   }
 
   /** There is nothing left to do under this name. */
   function forget(accountId: string, name: string): void {
-    clearTimeout(resting.get(keyOf(accountId, name))?.timer);
+    resting.get(keyOf(accountId, name))?.cancel();
     resting.delete(keyOf(accountId, name));
     note(accountId, name, undefined);
   }
@@ -121,7 +121,7 @@ export function createAttempts(
         endRests(accountId);
         wake(accountId);
       }
-      for (const { timer } of resting.values()) clearTimeout(timer);
+      for (const { cancel } of resting.values()) cancel();
     },
   };
 }

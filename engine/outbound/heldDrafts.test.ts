@@ -26,7 +26,10 @@ test('a draft that was written here can be opened before the server has it, and 
   assert.equal(await source(), letter('one'));
   await save('two');
   assert.equal(await source(), letter('two'));
-  await until('the server has it', async () => (await trial.onServer('Kites'))['Drafts'] !== undefined);
+  await trial.engine.afterRests(
+    'the server has it',
+    async () => (await trial.onServer('Kites'))['Drafts'] !== undefined,
+  );
   await trial.look();
   await trial.start(OFFLINE);
   assert.equal(await source(), letter('two'));

@@ -1,18 +1,20 @@
 /** Runs an account's waiting work one piece after another, and tries again when a server was only busy. */
+import type { Clock } from '../clock.ts';
+
 const FIRST_RETRY_MS = 15_000;
 const LAST_RETRY_MS = 5 * 60_000;
 
 export type Lane = ReturnType<typeof createLane>;
 
-export function createLane(work: () => Promise<void>, mayRetry: () => boolean) {
+export function createLane({ after }: Pick<Clock, 'after'>, work: () => Promise<void>, mayRetry: () => boolean) {
   let running: Promise<void> | undefined;
   let isAskedAgain = false;
   let isStopped = false;
   let retryMs = FIRST_RETRY_MS;
-  let timer: NodeJS.Timeout | undefined;
+  let cancelRetry = () => {};
 
   async function run(): Promise<void> {
-    clearTimeout(timer);
+    cancelRetry();
     let hasFailed = false;
     while (isAskedAgain) {
       isAskedAgain = false;
@@ -25,8 +27,7 @@ export function createLane(work: () => Promise<void>, mayRetry: () => boolean) {
     running = undefined;
     if (!hasFailed) retryMs = FIRST_RETRY_MS;
     else if (!isStopped && mayRetry()) {
-      timer = setTimeout(() => void start(), retryMs);
-      timer.unref();
+      cancelRetry = after(retryMs, () => void start());
       retryMs = Math.min(retryMs * 2, LAST_RETRY_MS);
     }
   }
@@ -43,7 +44,7 @@ export function createLane(work: () => Promise<void>, mayRetry: () => boolean) {
     start,
     async stop(): Promise<void> {
       isStopped = true;
-      clearTimeout(timer);
+      cancelRetry();
       await running;
     },
   };

@@ -128,8 +128,14 @@ test.for(crashes)('changes made offline show at once, survive $name and are made
     await trial.imap.messageDelete(uids.join(), { uid: true });
   });
   await trial.start();
-  await until('the changes are on the server', async () => (await trial.onServer('Kept')).Archive === '\\Seen');
-  await until('the draft is on the server', async () => (await trial.onServer('offline-draft')).Drafts);
+  await trial.engine.afterRests(
+    'the changes are on the server',
+    async () => (await trial.onServer('Kept')).Archive === '\\Seen',
+  );
+  await trial.engine.afterRests(
+    'the draft is on the server',
+    async () => (await trial.onServer('offline-draft')).Drafts,
+  );
   await until('the failure is announced', () => trial.engine.events.some(({ event }) => event === 'offline_op_failed'));
 
   const list = async () => ((await trial.engine.ask({ command: 'list_offline_ops' })) as EventOf<'offline_ops'>).ops;
@@ -148,8 +154,12 @@ test.for(crashes)('changes made offline show at once, survive $name and are made
 
 test('sends the confirmed bytes once, keeps hidden recipients hidden and puts everything in order', async () => {
   await trial.begin();
+  await trial.look();
   await trial.run(saveTask('letter', 'First'));
-  await until('a copy is in Drafts', async () => (await trial.onServer('letter')).Drafts === '\\Draft \\Seen');
+  await trial.engine.afterRests(
+    'a copy is in Drafts',
+    async () => (await trial.onServer('letter')).Drafts === '\\Draft \\Seen',
+  );
   await trial.run(saveTask('letter', 'Second'));
   assert.match((await trial.run(sendTask('letter', 'First'))).error!, /^pre_transport: /);
   assert.match(
@@ -193,7 +203,7 @@ test('a draft that is thrown away on its way to the server leaves nothing there'
   assert.deepEqual(await trial.run({ op: 'discard_draft', draft_id: 'hasty' }), done);
   // Drafts go one after another, so with this one there the first is done with.
   await trial.run(saveTask('next'));
-  await until('a copy is in Drafts', async () => (await trial.onServer('next')).Drafts);
+  await trial.engine.afterRests('a copy is in Drafts', async () => (await trial.onServer('next')).Drafts);
   assert.deepEqual([await trial.onServer('hasty'), trial.inStore('hasty')], [{}, '']);
 });
 
@@ -234,7 +244,7 @@ test('tells a final refusal from a lost answer, after which nothing is repeated 
     assert.equal((await trial.run({ op: 'discard_draft', draft_id: 'lost' })).ok, false);
     assert.deepEqual([taken, trial.server.sent.length], [1, 0]);
     assert.deepEqual(journal(), [{ draft_id: 'lost', filing_state: 'unfiled', is_settled: 1 }]);
-    await until('the draft is in Drafts', async () => (await trial.onServer('lost')).Drafts);
+    await trial.engine.afterRests('the draft is in Drafts', async () => (await trial.onServer('lost')).Drafts);
   } finally {
     smtp.close();
   }

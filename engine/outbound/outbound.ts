@@ -80,6 +80,7 @@ export function createOutbound(engine: Engine) {
     // The same change must not be under way twice.
     const formerEnded = Promise.all([former?.changes.stop(), former?.copies.stop()]);
     const changesLane = createLane(
+      engine,
       async () => {
         await formerEnded;
         await changes.carryOut(session);
@@ -87,6 +88,7 @@ export function createOutbound(engine: Engine) {
       () => isCurrent() && session.isOnline() && changes.hasWork(accountId),
     );
     const copiesLane = createLane(
+      engine,
       async () => {
         await formerEnded;
         await filing.finish(session);

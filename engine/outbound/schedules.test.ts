@@ -134,7 +134,7 @@ test('a letter stays as it was confirmed until its time, leaves once after a cra
 
   await trial.engine.stop('SIGKILL');
   await trial.start(ways);
-  await until('it is sent', () => outgoing.taken.length > 0);
+  await trial.engine.afterRests('it is sent', () => outgoing.taken.length > 0);
   await until('it is in its place', async () => (await trial.onServer('later'))['Sent'] === '\\Seen');
   await until('the list is empty', async () => (await jobs()).length === 0);
   assert.deepEqual([outgoing.taken, await trial.onServer('later')], [['later'], { Sent: '\\Seen' }]);

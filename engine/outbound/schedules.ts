@@ -2,7 +2,6 @@
  * Keeps letters until the time that the user chose, and sends each of them then, once. What became of one is read from the
  * journal of sends, so that no crash can leave the two in disagreement.
  */
-import { uptime } from 'node:os';
 import type { Command } from '../../src/engine/commands.ts';
 import type { ScheduledSendInfo } from '../../src/engine/events.ts';
 import { failureKind, plainWords } from '../../src/engine/failures.ts';
@@ -24,8 +23,6 @@ export interface SchedulePorts {
   journal: Journal;
   intents: Intents;
   sending: Sending;
-  /** Milliseconds by a clock that nobody can set, and that goes on while the computer sleeps. */
-  steadyNow?(): number;
 }
 
 interface JobRow {
@@ -85,9 +82,8 @@ const CLOCK_WAS_SET = "The computer's clock was changed, and the time of this me
 
 export type Schedules = ReturnType<typeof createSchedules>;
 
-export function createSchedules({ engine, drafts, journal, intents, sending, ...ports }: SchedulePorts) {
-  const { queue, database, accounts, now, emit, log } = engine;
-  const steadyNow = ports.steadyNow ?? (() => uptime() * 1000);
+export function createSchedules({ engine, drafts, journal, intents, sending }: SchedulePorts) {
+  const { queue, database, accounts, now, steadyNow, after, emit, log } = engine;
   const startedMs = now();
   const keep = queue.prepare(
     `INSERT INTO scheduled_send (account_id, draft_id, sha256, send_at_ms, expires_ms, subject, recipients_json)
@@ -114,7 +110,7 @@ export function createSchedules({ engine, drafts, journal, intents, sending, ...
   const refusedLogins = new Map<string, Pick<Delay, 'pauseMs' | 'untilMs'> & { session: AccountSession }>();
   const news = new Set<string>();
   let lastLook = { nowMs: startedMs, steadyMs: steadyNow() };
-  let timer: NodeJS.Timeout | undefined;
+  let cancelLook = () => {};
   let isStopped = false;
 
   function stateOf({ account_id, draft_id, error }: JobRow): JobState {
@@ -132,7 +128,7 @@ export function createSchedules({ engine, drafts, journal, intents, sending, ...
 
   function announce(sentence: string): void {
     news.add(sentence);
-    setTimeout(() => news.delete(sentence), SAID_TOGETHER_MS).unref();
+    after(SAID_TOGETHER_MS, () => news.delete(sentence));
     emit(engineNotice(keyedNoticeMessage(SCHEDULED_SENDS_NOTICE_KEY, [...news].join(' '))));
   }
 
@@ -229,7 +225,7 @@ export function createSchedules({ engine, drafts, journal, intents, sending, ...
   }
 
   function look(): void {
-    clearTimeout(timer);
+    cancelLook();
     if (isStopped) return;
     const steadyMs = steadyNow();
     const expectedMs = lastLook.nowMs + steadyMs - lastLook.steadyMs;
@@ -237,7 +233,7 @@ export function createSchedules({ engine, drafts, journal, intents, sending, ...
     for (const job of all.all()) unlessFull(() => consider(job, expectedMs));
     const waitsMs = all.all().flatMap((job) => (job.error === null ? [job.send_at_ms - now()] : []));
     if (waitsMs.length === 0) return;
-    timer = setTimeout(look, Math.min(LOOK_EVERY_MS, ...waitsMs.filter((waitMs) => waitMs > 0))).unref();
+    cancelLook = after(Math.min(LOOK_EVERY_MS, ...waitsMs.filter((waitMs) => waitMs > 0)), look);
   }
 
   /** Ends a try as long as the server has not got any of the letter. */
@@ -269,7 +265,7 @@ export function createSchedules({ engine, drafts, journal, intents, sending, ...
     start: look,
     stop(): void {
       isStopped = true;
-      clearTimeout(timer);
+      cancelLook();
       for (const { withdrawal } of attempts.values()) withdrawal.abort();
     },
 

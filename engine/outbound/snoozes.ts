@@ -13,7 +13,7 @@ interface SnoozeRow {
 
 /** `toInbox` is asked for each message that wakes up. */
 export function createSnoozes(
-  { store, queue: db, publish, now, log }: Pick<Engine, 'store' | 'queue' | 'publish' | 'now' | 'log'>,
+  { store, queue: db, publish, now, after, log }: Pick<Engine, 'store' | 'queue' | 'publish' | 'now' | 'after' | 'log'>,
   toInbox: (accountId: string, messageId: string) => void,
 ) {
   const keep = db.prepare('INSERT OR REPLACE INTO snooze (message_id, account_id, wake_ms) VALUES (?, ?, ?)');
@@ -22,7 +22,7 @@ export function createSnoozes(
   const one = db.prepare<[string], SnoozeRow>('SELECT * FROM snooze WHERE message_id = ?');
   /** They stay in the list until they are shown again, so that a crash hides none for good. */
   const released = new Set<string>();
-  let timer: NodeJS.Timeout | undefined;
+  let cancelCheck = () => {};
   let soon: Promise<void> | undefined;
 
   /** A conversation may have thousands of messages, which have to change their places together. */
@@ -35,7 +35,7 @@ export function createSnoozes(
     }));
 
   function check(): void {
-    clearTimeout(timer);
+    cancelCheck();
     soon = undefined;
     try {
       hideAndShow();
@@ -46,8 +46,7 @@ export function createSnoozes(
     const waiting = all.all().map(({ wake_ms }) => wake_ms - now());
     if (waiting.length === 0) return;
     // What is due and still here could not be shown; it has the longest wait.
-    timer = setTimeout(check, Math.min(CHECK_EVERY_MS, ...waiting.filter((waitMs) => waitMs > 0)));
-    timer.unref();
+    cancelCheck = after(Math.min(CHECK_EVERY_MS, ...waiting.filter((waitMs) => waitMs > 0)), check);
   }
 
   function hideAndShow(): void {
@@ -76,7 +75,7 @@ export function createSnoozes(
     start: check,
     stop(): void {
       if (soon) check();
-      clearTimeout(timer);
+      cancelCheck();
     },
     /** Settles when it is hidden. */
     async snooze(accountId: string, messageId: string, wakeMs: number): Promise<void> {

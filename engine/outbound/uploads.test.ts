@@ -19,6 +19,8 @@ import { openKeyed } from '../store/open.ts';
 const ACCOUNT = 'acc:test';
 const KEY = 'ab'.repeat(32);
 const FOLDERS = ['Drafts', 'Sent', 'Trash'];
+/** When the writer of a draft has paused for so long, it leaves. */
+const WRITER_PAUSE_MS = 6000;
 
 let server: MailServer;
 /** Each test has a mailbox to itself. */
@@ -43,7 +45,7 @@ const messageText = (name: string, body: string) =>
 async function openMail(
   { onTestFinished }: TestContext,
   fates: Record<string, (Fate | (() => Promise<Fate>))[]> = {},
-  bytesPerSecond?: number,
+  delay?: (piece: Buffer) => Promise<void>,
 ) {
   const user = users.pop()!;
   const folder = mkdtempSync(join(tmpdir(), 'uploads-'));
@@ -51,7 +53,7 @@ async function openMail(
     const fate = fates[nameOf(upload)]?.shift() ?? 'take';
     return typeof fate === 'function' ? fate() : fate;
   };
-  const relay = await startUploadRelay(server, decide, bytesPerSecond);
+  const relay = await startUploadRelay(server, decide, delay);
   let engine = await startEngine();
   /** Is asked again and again, so it stays. */
   let reader: ImapFlow | undefined;
@@ -154,8 +156,10 @@ async function openMail(
         try {
           return await readFolders(reader);
         } catch (error) {
-          // While the server finds out that a folder was made anew, it hangs up on all who have it open.
-          if (reader.usable) throw error;
+          // While the server finds out that a folder was made anew, it refuses it, or hangs up on all who have it open.
+          if (reader.usable && !/deleted under us/.test(String((error as { responseText?: string }).responseText)))
+            throw error;
+          reader.close();
         }
       }
     },
@@ -174,6 +178,8 @@ async function openMail(
     uploads: () => relay.uploads.map(nameOf).sort(),
     notices: () => engine.events.flatMap((event) => (event.event === 'error' ? [event.message] : [])),
     look: () => engine.ask({ command: 'wake_account', account_id: ACCOUNT }),
+    pass: (ms: number) => engine.pass(ms),
+    afterRests: (what: string, isSo: () => unknown) => engine.afterRests(what, isSo),
     async crash(): Promise<void> {
       engine.kill();
       engine = await startEngine();
@@ -196,6 +202,7 @@ describe.concurrent('uploads', () => {
     await mail.save('full');
     await mail.send('letter');
     assert.deepEqual(mail.seen(), all);
+    await mail.pass(WRITER_PAUSE_MS);
     await until('all was refused', () => mail.uploads().length === 3);
     assert.deepEqual([mail.seen(), await mail.stored()], [all, []]);
     // What is done to a draft meanwhile shows at once, and is done to it on the server as soon as it is there.
@@ -203,10 +210,10 @@ describe.concurrent('uploads', () => {
     const moved = ['Drafts/busy Text', 'Sent/letter Text', 'Trash/full Text'];
     assert.deepEqual(mail.seen(), moved);
 
-    await until('all was taken', async () => isSame(await mail.stored(), moved));
+    await mail.afterRests('all was taken', async () => isSame(await mail.stored(), moved));
     assert.deepEqual([mail.seen(), mail.uploads().length], [moved, 6]);
     assert.equal(server.sent.filter(({ data }) => data.includes('Subject: letter\r\n')).length, 1);
-    await until('the notice is withdrawn', () => mail.notices().length === 2);
+    await mail.afterRests('the notice is withdrawn', () => mail.notices().length === 2);
     assert.match(
       mail.notices().join('\n'),
       /^\[notice-key:(.*)\] The mailbox me@one.test is full.*\n\[notice-retract:\1\]$/,
@@ -216,9 +223,9 @@ describe.concurrent('uploads', () => {
   test('a draft that the server does not take stays visible, even when its folder is made anew', async (context) => {
     const mail = await openMail(context, { 'Drafts/refused': ['take', { refusal: '[CANNOT] No drafts here' }] });
     await mail.save('refused', 'First');
-    await until('it is there', async () => (await mail.stored()).length === 1);
+    await mail.afterRests('it is there', async () => (await mail.stored()).length === 1);
     await mail.save('refused', 'Second');
-    await until('it was refused', () => mail.uploads().length === 2);
+    await mail.afterRests('it was refused', () => mail.uploads().length === 2);
     await mail.makeAnew('Drafts');
     // It gets the number that the first version had.
     await mail.writeElsewhere('Drafts', 'other');
@@ -229,7 +236,7 @@ describe.concurrent('uploads', () => {
     // The connection over which it was refused had the former folder open.
     await mail.save('refused', 'Third');
     const all = ['Drafts/other Text', 'Drafts/refused Third'];
-    await until('it is taken', async () => isSame(await mail.stored(), all));
+    await mail.afterRests('it is taken', async () => isSame(await mail.stored(), all));
     await mail.look();
     assert.deepEqual(mail.seen(), all);
   });
@@ -237,24 +244,25 @@ describe.concurrent('uploads', () => {
   test('a letter leaves Drafts when it is sent, also while the server has no room for its copy', async (context) => {
     const mail = await openMail(context, { 'Sent/note': [{ refusal: '[OVERQUOTA] Quota exceeded' }] });
     await mail.save('note');
-    await until('the draft is there', async () => isSame(await mail.stored(), ['Drafts/note Text']));
+    await mail.afterRests('the draft is there', async () => isSame(await mail.stored(), ['Drafts/note Text']));
     await mail.look();
     await mail.send('note');
     const sent = ['Sent/note Text'];
     assert.deepEqual([mail.seen(), await mail.stored()], [sent, ['Drafts/note Text']]);
     await mail.look();
     assert.deepEqual(mail.seen(), sent);
-    await until('it is in its place', async () => isSame(await mail.stored(), sent));
+    await mail.afterRests('it is in its place', async () => isSame(await mail.stored(), sent));
     await until('the store agrees', () => isSame(mail.seen(), sent));
   });
 
   test.for([{ after: 'a broken line' }, { after: 'a crash' }])(
     'there is one copy after $after, whatever the server had got',
     async ({ after }, context) => {
+      const meanwhile = Promise.withResolvers<void>();
       const fates: Record<string, Fate> = {
         unanswered: 'take without an answer',
         lost: 'lose',
-        late: { comesAfter: 6000 },
+        late: { comesAfter: meanwhile.promise },
       };
       const names = Object.keys(fates);
       const mail = await openMail(
@@ -264,12 +272,17 @@ describe.concurrent('uploads', () => {
         ),
       );
       for (const name of names) await mail.save(name);
-      for (const name of names) await mail.send(`${name}-letter`);
+      await Promise.all(names.map((name) => mail.send(`${name}-letter`)));
+      await mail.pass(WRITER_PAUSE_MS);
       await until('all were tried', () => mail.uploads().length === 6);
+      await until('the unanswered are there', async () => (await mail.stored()).length === 2);
       if (after === 'a crash') await mail.crash();
       const all = names.flatMap((name) => [`Drafts/${name} Text`, `Sent/${name}-letter Text`]).sort();
       assert.deepEqual(mail.seen(), all);
-      await until('all are there', async () => isSame(await mail.stored(), all));
+      await mail.pass(6000);
+      meanwhile.resolve();
+      await until('the late ones are there', async () => (await mail.stored()).length === 4);
+      await mail.afterRests('all are there', async () => isSame(await mail.stored(), all));
       // Only what was lost went up again.
       const places = all.map((text) => text.replace(' Text', ''));
       assert.deepEqual(mail.uploads(), [...places, 'Drafts/lost', 'Sent/lost-letter'].sort());
@@ -285,11 +298,13 @@ describe.concurrent('uploads', () => {
     await mail.save('hasty');
     await mail.save('sent');
     await mail.save('moved', 'Old');
-    await until('all are on their way', () => mail.uploads().length >= 4);
+    await mail.afterRests('all are on their way', () => mail.uploads().length >= 4);
     await mail.save('moved');
     await mail.run(move(mail.idOf('moved'), 'trash'));
     const left = ['Sent/sent Text', 'Trash/moved Text'];
-    await until('nothing stays in Drafts', async () => isSame([mail.seen(), await mail.stored()], [left, left]));
+    await mail.afterRests('nothing stays in Drafts', async () =>
+      isSame([mail.seen(), await mail.stored()], [left, left]),
+    );
     assert.deepEqual(mail.uploads(), ['Drafts/hasty', 'Drafts/moved', 'Drafts/moved', 'Drafts/sent', 'Sent/sent']);
   });
 
@@ -301,7 +316,7 @@ describe.concurrent('uploads', () => {
     await mail.writeElsewhere('Drafts', 'both', 'Unseen');
     await mail.save('both', 'Mine');
     const left = ['Drafts/both Mine', 'Drafts/both Unseen', 'Trash/both Seen'];
-    await until('the versions are in their places', async () => isSame(await mail.stored(), left));
+    await mail.afterRests('the versions are in their places', async () => isSame(await mail.stored(), left));
     await mail.look();
     await until('the store agrees', () => isSame(mail.seen(), left));
   });
@@ -312,17 +327,20 @@ describe.concurrent('uploads', () => {
     });
     await mail.send('doubled');
     await until('both copies are there', async () => (await mail.stored()).length === 2);
-    await until('one is left', async () => (await mail.stored()).length === 1);
+    await mail.afterRests('one is left', async () => (await mail.stored()).length === 1);
     await until('it is seen', () => isSame(mail.seen(), ['Sent/doubled Text']));
   });
 
   test('a large letter on its way to a slow server does not hold up a click', async (context) => {
-    const mail = await openMail(context, {}, 1_000_000);
+    const clicked = Promise.withResolvers<void>();
+    const isLong = (piece: Buffer) => piece.length > 10_000;
+    const mail = await openMail(context, {}, async (piece) => (isLong(piece) ? clicked.promise : undefined));
     await mail.save('small');
-    await until('it is there', () => mail.uploads().length === 1);
+    await mail.afterRests('it is there', () => mail.uploads().length === 1);
     await mail.send('large', 'Text of a line that is repeated until it fills its megabytes.\r\n'.repeat(80_000));
     await mail.run(setStarred(mail.idOf('small'), true));
     assert.deepEqual(mail.uploads(), ['Drafts/small']);
-    await until('the letter is there too', () => mail.uploads().includes('Sent/large'));
+    clicked.resolve();
+    await mail.afterRests('the letter is there too', () => mail.uploads().includes('Sent/large'));
   });
 });

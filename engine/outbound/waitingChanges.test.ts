@@ -26,7 +26,7 @@ const failures = () => trial.engine.events.filter(({ event }) => event === 'offl
 async function untilOnServer(subject: string, expected: Record<string, string>) {
   let found: Record<string, string> = {};
   const isSo = async () => JSON.stringify((found = await trial.onServer(subject))) === JSON.stringify(expected);
-  await until('', isSo).catch(() => assert.deepEqual(found, expected, subject));
+  await trial.engine.afterRests('', isSo).catch(() => assert.deepEqual(found, expected, subject));
   assert.deepEqual(failures(), []);
 }
 
@@ -109,7 +109,7 @@ test('a change reaches its message in a folder that another program has just ren
     assert.deepEqual(await trial.run(setUnread(id, false)), done);
     await act(put);
     assert.deepEqual(await trial.run(setStarred(id, true)), done);
-    await until('it has its star', async () =>
+    await trial.engine.afterRests('it has its star', async () =>
       Object.values(await trial.onServer(name))
         .join()
         .includes('Flagged'),
@@ -223,12 +223,15 @@ test('an older version of a draft leaves the server, also when the line breaks b
   const write = async (text: string, expected: string[]) => {
     const head = 'Subject: Draft\r\nMessage-ID: <tavren-draft-id.d@one.test>\r\n\r\n';
     assert.deepEqual(await trial.run({ op: 'save_draft', draft_id: 'd', rfc822: head + text }), done);
-    await until(`there is ${expected.join()}`, async () => (await inDrafts()).join() === expected.join());
+    await trial.engine.afterRests(
+      `there is ${expected.join()}`,
+      async () => (await inDrafts()).join() === expected.join(),
+    );
   };
   await write('old', ['old']);
   relay.decide = (command) => (command.startsWith('UID EXPUNGE') ? 'lose' : undefined);
   await write('new', ['old', 'new']);
-  await until('the old one is marked', () =>
+  await trial.engine.afterRests('the old one is marked', () =>
     trial.inMailbox('Drafts', async () => ((await trial.imap.search({ deleted: true })) || []).length > 0),
   );
   relay.decide = () => undefined;
@@ -279,10 +282,10 @@ test('a draft whose deletion was cut off in the middle leaves nothing on the ser
     const status = await trial.imap.status('Drafts', { messages: true });
     return status && status.messages;
   };
-  await until('it is there', async () => (await count()) === 1);
+  await trial.engine.afterRests('it is there', async () => (await count()) === 1);
   let cuts = 0;
   relay.decide = (command) => (command.startsWith('UID EXPUNGE') && cuts++ === 0 ? 'lose' : undefined);
   assert.deepEqual(await trial.run({ op: 'discard_draft', draft_id: 'cut' }), done);
-  await until('it is gone', async () => (await count()) === 0);
+  await trial.engine.afterRests('it is gone', async () => (await count()) === 0);
   assert.equal(cuts, 2);
 });

@@ -30,6 +30,8 @@ async function startLiar(lie: (line: string, socket: TLSSocket) => string | unde
   const liar = createServer({ key, cert: server.certificatePem }, (client) => {
     const real = connect(server.imapPort, '127.0.0.1');
     for (const socket of [client, real]) {
+      // Line by line, each would wait for the other side to take note of the one before.
+      socket.setNoDelay(true);
       sockets.add(socket);
       socket.on('error', () => {});
       socket.on('close', () => [client, real].forEach((one) => one.destroy()));
@@ -123,8 +125,8 @@ describe.concurrent('an account whose server', () => {
     // The first attempt was the replaced account's.
     for (const count of [2, 3, 4]) {
       const isMade = () => engine.states().filter(({ state }) => state === 'connecting').length >= count;
-      await until(`attempt ${count}`, isMade);
-      attempts.push(Date.now());
+      await until(`attempt ${count}`, () => isMade() || engine.clock.pass(100));
+      attempts.push(engine.clock.now());
     }
     const [first = 0, second = 0, third = 0] = attempts;
     assert.ok(second - first > 1000 && third - second > second - first, attempts.join());

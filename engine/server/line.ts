@@ -1,13 +1,14 @@
 /** A connection that is opened when it is first needed, shared, opened again after it was lost, and closed when idle. */
 import type { ImapFlow } from 'imapflow';
+import type { Clock } from '../clock.ts';
 import { ServerFailure } from '../types.ts';
 
 export type Line = ReturnType<typeof createLine>;
 
-export function createLine(open: () => Promise<ImapFlow>, closeAfterMs: number) {
+export function createLine({ after }: Pick<Clock, 'after'>, open: () => Promise<ImapFlow>, closeAfterMs: number) {
   let opening: Promise<ImapFlow> | undefined;
   let users = 0;
-  let timer: NodeJS.Timeout | undefined;
+  let stayOpen = () => {};
 
   async function client(attempt = 0): Promise<ImapFlow> {
     // The server lets us in and hangs up at once.
@@ -29,7 +30,7 @@ export function createLine(open: () => Promise<ImapFlow>, closeAfterMs: number) 
   }
 
   function close() {
-    clearTimeout(timer);
+    stayOpen();
     opening?.then(
       (opened) => opened.close(),
       () => {},
@@ -41,7 +42,7 @@ export function createLine(open: () => Promise<ImapFlow>, closeAfterMs: number) 
     close,
     /** Where the server allows no further connection, the work is done over the one that stands in. */
     async use<T>(work: (client: ImapFlow) => Promise<T>, standIn?: ImapFlow): Promise<T> {
-      clearTimeout(timer);
+      stayOpen();
       users++;
       try {
         const line = await client().catch((error: unknown) => {
@@ -51,7 +52,7 @@ export function createLine(open: () => Promise<ImapFlow>, closeAfterMs: number) 
         return await work(line);
       } finally {
         users--;
-        if (users === 0) timer = setTimeout(close, closeAfterMs).unref();
+        if (users === 0) stayOpen = after(closeAfterMs, close);
       }
     },
   };

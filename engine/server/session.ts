@@ -64,13 +64,13 @@ export function createSession(engine: Engine, config: AccountConfig, firstPace: 
   const { emit, now } = engine;
   const accountId = config.account_id;
   const { host } = config.imap;
-  const bulk = createLine(() => connectImap(config), CLOSE_UNUSED_MS);
-  const changes = createLine(() => connectImap(config), CLOSE_UNUSED_MS);
-  const long = createLine(() => connectImap(config), CLOSE_UNUSED_MS);
+  const bulk = createLine(engine, () => connectImap(config), CLOSE_UNUSED_MS);
+  const changes = createLine(engine, () => connectImap(config), CLOSE_UNUSED_MS);
+  const long = createLine(engine, () => connectImap(config), CLOSE_UNUSED_MS);
   const onlineListeners = new Set<() => Promise<void>>();
-  const retry = createSignal();
-  const look = createSignal();
-  const inbox = createSignal();
+  const retry = createSignal(engine);
+  const look = createSignal(engine);
+  const inbox = createSignal(engine);
 
   const stopping = new AbortController();
   const pace = { ...firstPace };

@@ -1,5 +1,7 @@
+import type { Clock } from '../clock.ts';
+
 /** Lets a loop sleep until there is something to do. */
-export function createSignal() {
+export function createSignal({ after }: Pick<Clock, 'after'>) {
   let isRaised = false;
   let wake = () => {};
   return {
@@ -13,8 +15,8 @@ export function createSignal() {
     async wait(limitMs: number): Promise<void> {
       if (!isRaised) {
         await new Promise<void>((resolve) => {
-          const timer = setTimeout(resolve, limitMs);
-          wake = () => (clearTimeout(timer), resolve());
+          const cancel = after(limitMs, resolve);
+          wake = () => (cancel(), resolve());
         });
       }
       isRaised = false;

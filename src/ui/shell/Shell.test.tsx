@@ -144,13 +144,10 @@ test('no mailbox looks connected once the engine has stopped for good', async ()
   }
 });
 
-const settle = () => act(() => new Promise((done) => setTimeout(done, 5)));
-
 async function remove(name: string) {
   fireEvent.keyDown(screen.getByLabelText(`More for ${name}`), { key: 'Enter' });
   fireEvent.click(await screen.findByText('Remove…'));
   fireEvent.click(await screen.findByText('Remove'));
-  await settle();
 }
 
 test('a slow removal is shown as one when its dialog is closed, and what it leaves is told without its mailbox', async () => {
@@ -158,15 +155,16 @@ test('a slow removal is shown as one when its dialog is closed, and what it leav
   const { report } = await openShell(['ada', 'bob'], removal.promise);
   report('ada', { state: 'idle' });
   await remove('ada');
-  fireEvent.click(screen.getByText('Close'));
+  fireEvent.click(await screen.findByText('Close'));
   assert.equal(screen.getByRole('status').textContent, 'Removing…');
   assert.deepEqual([healths(), focused()], [[], 'More for ada']);
 
   removal.resolve({ ok: false, error: 'Its mail is still here.' });
-  await settle();
-  assert.deepEqual(
-    toasts.snapshot().map(({ message }) => message),
-    ['ada: Its mail is still here.'],
+  await waitFor(() =>
+    assert.deepEqual(
+      toasts.snapshot().map(({ message }) => message),
+      ['ada: Its mail is still here.'],
+    ),
   );
   assert.equal(screen.queryByText('ada'), null);
 });
@@ -174,7 +172,7 @@ test('a slow removal is shown as one when its dialog is closed, and what it leav
 test('the keyboard stays with the list when a mailbox is removed, and with what follows the last one', async () => {
   await openShell(['ada', 'bob']);
   await remove('ada');
-  assert.equal(focused(), 'Mailboxes');
+  await waitFor(() => assert.equal(focused(), 'Mailboxes'));
   await remove('bob');
-  assert.equal(focused(), 'Add a mailbox');
+  await waitFor(() => assert.equal(focused(), 'Add a mailbox'));
 });
