@@ -92,7 +92,8 @@ export async function startMailServer({ folder, users, acceptOutgoing }: MailSer
     async stop() {
       const child = running;
       running = undefined;
-      if (!child || child.exitCode !== null) return;
+      // One that a signal has ended has no exit code.
+      if (!child || child.exitCode !== null || child.signalCode !== null) return;
       const ended = new Promise((done) => child.once('exit', done));
       child.kill('SIGTERM');
       await ended;
