@@ -151,9 +151,12 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
   }
 
   function fold(): void {
-    if (!canFold || !unfoldedLetter()) return;
+    const letter = unfoldedLetter();
+    if (!canFold || !letter) return;
     change({ unfolded: null, isAskedFor: false });
     ports.onCleared?.();
+    // It came back by itself, into the middle of other work: its red bar is enough.
+    if (progressOf(letter) === 'failed') release(letter);
   }
 
   /** Without a word to anybody, and without a trace on the screen. */

@@ -130,7 +130,12 @@ export function Shell({ platform }: { platform: string }) {
   };
   const openOutbox = () => showOutbox(true);
   useEffect(() => mountOneReplayer(getBridge()), []);
-  useShellKeys({ onMail: goToMail, onAttachments: openAttachments, onSettings: openSettings });
+  const goToMailByKey = () => {
+    flushSync(goToMail);
+    // From the middle of a letter it leads to the list, to look something up.
+    returnToMail();
+  };
+  useShellKeys({ onMail: goToMailByKey, onAttachments: openAttachments, onSettings: openSettings });
 
   const addAccount = () => setSetup({});
   const editAccount = (accountId: string) => {
