@@ -84,12 +84,14 @@ function Bars({ letters, desk, onLeave }: { letters: readonly OpenLetter[]; desk
     leave();
   };
   return (
-    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- Escape leads out of it
-    <ul className="folded-letters" aria-label="Folded letters" onKeyDown={leaveByKey}>
-      {letters.map((letter) => (
-        <FoldedLetter key={letter.key} letter={letter} desk={desk} onFocusLost={leave} />
-      ))}
-    </ul>
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- Escape leads out of it
+    <div className="folded-letters" onKeyDown={leaveByKey}>
+      <ul aria-label="Folded letters">
+        {letters.map((letter) => (
+          <FoldedLetter key={letter.key} letter={letter} desk={desk} onFocusLost={leave} />
+        ))}
+      </ul>
+    </div>
   );
 }
 

@@ -116,6 +116,10 @@ function OpenConversation(props: OpenConversationProps) {
   }, [open, messages, mailbox.preparation, messageInFocus]);
   const answers = useAnswers(open, selfAddresses, onCompose);
   const newest = messages.at(-1);
+  const offersDraft = useWhileRead(newest?.isDraft === true, props.isCovered === true, open?.threadId);
+  const editDraft = () => {
+    if (newest?.isDraft) answers.onEditDraft?.(newest);
+  };
   const letters = messages.filter(({ isDraft }) => !isDraft);
   // Whoever looked for one message means that one.
   const answered = letters.find(({ messageId }) => messageId === open?.messageId) ?? letters.at(-1);
@@ -125,7 +129,7 @@ function OpenConversation(props: OpenConversationProps) {
   const respond = (id: ResponseId) => (open && isAnswerable ? () => mailbox.answer(open.threadId, id) : undefined);
   useWantedAnswer(mailbox, open, messages, (id) => {
     if (answered) answers[ANSWERS[id]]?.(answered);
-    else if (newest?.isDraft) answers.onEditDraft?.(newest);
+    else editDraft();
   });
   const act = (action: MailActionId, details?: ActionDetails) => {
     setPicker(null);
@@ -172,7 +176,7 @@ function OpenConversation(props: OpenConversationProps) {
               )
             )
           }
-          onEditDraft={newest?.isDraft && answers.onEditDraft && (() => answers.onEditDraft!(newest))}
+          onEditDraft={offersDraft && answers.onEditDraft ? editDraft : undefined}
           onReply={respond('reply')}
           onReplyAll={respond('reply-all')}
           onForward={respond('forward')}
@@ -206,6 +210,17 @@ function OpenConversation(props: OpenConversationProps) {
       )}
     </>
   );
+}
+
+/**
+ * Stays as it is under a letter, whose own draft comes into the conversation as soon as it is saved: the buttons above it
+ * would move under the pointer.
+ */
+function useWhileRead(value: boolean, isCovered: boolean, threadId: string | undefined): boolean {
+  const [last, setLast] = useState({ value, threadId });
+  const isKept = isCovered && last.threadId === threadId;
+  if (!isKept && (last.value !== value || last.threadId !== threadId)) setLast({ value, threadId });
+  return isKept ? last.value : value;
 }
 
 /** The conversation as its list has it, with what the user has changed since. */
