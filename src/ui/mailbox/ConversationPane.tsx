@@ -45,6 +45,8 @@ export interface ConversationPaneProps {
   onTogglePin(row: ThreadRowVM): void;
   /** A letter lies over the conversation. */
   isCovered?: boolean;
+  /** Messages whose answer stands in this window, written or on its way. */
+  answeredIds?: readonly string[] | undefined;
   onCompose?: OnCompose | undefined;
   onOpenAccountSettings?: ((accountId: AccountId) => void) | undefined;
 }
@@ -116,7 +118,9 @@ function OpenConversation(props: OpenConversationProps) {
   }, [open, messages, mailbox.preparation, messageInFocus]);
   const answers = useAnswers(open, selfAddresses, onCompose);
   const newest = messages.at(-1);
-  const offersDraft = useWhileRead(newest?.isDraft === true, props.isCovered === true, open?.threadId);
+  // The answer's own draft comes and goes by itself, and the buttons would move under the pointer. Its bar leads to it.
+  const isOwnAnswer = messages.some(({ messageId }) => props.answeredIds?.includes(messageId));
+  const offersDraft = useWhileRead(newest?.isDraft === true && !isOwnAnswer, props.isCovered === true, open?.threadId);
   const editDraft = () => {
     if (newest?.isDraft) answers.onEditDraft?.(newest);
   };
@@ -212,10 +216,7 @@ function OpenConversation(props: OpenConversationProps) {
   );
 }
 
-/**
- * Stays as it is under a letter, whose own draft comes into the conversation as soon as it is saved: the buttons above it
- * would move under the pointer.
- */
+/** Stays as it is while a letter lies over the conversation: whoever clicks twice means the same button. */
 function useWhileRead(value: boolean, isCovered: boolean, threadId: string | undefined): boolean {
   const [last, setLast] = useState({ value, threadId });
   const isKept = isCovered && last.threadId === threadId;
