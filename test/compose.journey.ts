@@ -319,7 +319,7 @@ test('a letter in two windows is one letter, and has ended in both once it was s
   await send();
   await application.untilFocusOn('Done');
   await turnTo(0);
-  await application.untilShown('This message has been sent.');
+  await application.untilShown('“Ein Brief” has been sent.');
   assert.equal(await application.evaluate(`!document.querySelector('.composer')`), true);
   await turnTo(1);
   await application.press('Enter');

@@ -23,18 +23,19 @@ export interface LetterStackProps {
   accounts: readonly AccountSummary[];
   statuses: AccountStatuses;
   openPopout(draftId: string): Promise<ComposerPopoutOpenResult>;
-  /** Escape on a bar leads back to the mail. */
+  /** From the bars back to the mail. */
   onLeave(): void;
 }
 
 const TEXT = '[aria-label="Message body"]';
 const BAR = '.folded-letters [aria-expanded]';
 
-/** From bar to bar, and round again. */
+/** From bar to bar, and round again. Without a bar there may still be the letter that was left for the list. */
 export function goToNextBar(): void {
   const bars = [...document.querySelectorAll<HTMLElement>(BAR)];
   const at = bars.findIndex((bar) => bar === document.activeElement);
-  bars[(at + 1) % bars.length]?.focus();
+  if (bars.length > 0) bars[(at + 1) % bars.length]!.focus();
+  else goToOpenText();
 }
 
 /** Into the letter that is unfolded, if there is one. */
@@ -75,18 +76,22 @@ export function LetterStack({ desk, accounts, statuses, openPopout, onLeave }: L
 }
 
 function Bars({ letters, desk, onLeave }: { letters: readonly OpenLetter[]; desk: LetterDesk; onLeave(): void }) {
-  const leave = (event: KeyboardEvent) => {
+  /** To what lies above the bars. */
+  const leave = () => goToOpenText() || onLeave();
+  const leaveByKey = (event: KeyboardEvent) => {
     if (event.key !== 'Escape') return;
     event.stopPropagation();
-    onLeave();
+    leave();
   };
   return (
-    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- Escape leads out of it
-    <ul className="folded-letters" aria-label="Folded letters" onKeyDown={leave}>
-      {letters.map((letter) => (
-        <FoldedLetter key={letter.key} letter={letter} desk={desk} onFocusLost={() => goToOpenText() || onLeave()} />
-      ))}
-    </ul>
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- Escape leads out of it
+    <div className="folded-letters" onKeyDown={leaveByKey}>
+      <ul aria-label="Folded letters">
+        {letters.map((letter) => (
+          <FoldedLetter key={letter.key} letter={letter} desk={desk} onFocusLost={leave} />
+        ))}
+      </ul>
+    </div>
   );
 }
 

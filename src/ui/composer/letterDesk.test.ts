@@ -276,6 +276,16 @@ test('a letter that could not leave unfolds by itself, but never over another on
   assert.deepEqual(stack(), ['[Second written]', 'First failed']);
 });
 
+test('a letter that could not leave keeps no other waiting once it is folded', async () => {
+  undoMs = 5000;
+  post.outcome = { ok: false, rejectedReason: 'provider_refused', engineMessage: '550 no such user' };
+  await send('First');
+  await pass(6500);
+  desk.fold();
+  desk.open(mailto('Second'));
+  assert.deepEqual([stack(), told()], [['[Second written]', 'First failed'], []]);
+});
+
 test('a letter that the Outbox has taken says so and goes', async () => {
   undoMs = 5000;
   post.outcome = { ok: false, rejectedReason: 'engine_unavailable' };

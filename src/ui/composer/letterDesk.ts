@@ -58,12 +58,15 @@ export interface LetterDeskPorts
 
 export type LetterDesk = ReturnType<typeof createLetterDesk>;
 
-export const restText = ({ subject }: ComposerDraftSnapshot): string =>
-  `There is an unsaved draft from a previous session: “${subject.trim() || '(no subject)'}”.`;
+const nameOf = ({ subject }: { subject: string }) => subject.trim() || '(no subject)';
 
+export const restText = (draft: ComposerDraftSnapshot): string =>
+  `There is an unsaved draft from a previous session: “${nameOf(draft)}”.`;
+
+/** With its name: another letter may be under the user's hands. */
 const ENDED_ELSEWHERE = {
-  sent: 'This message has been sent.',
-  discarded: 'This draft was discarded, or moved to another mailbox, in another window.',
+  sent: (subject: string) => `“${subject}” has been sent.`,
+  discarded: (subject: string) => `“${subject}” was discarded, or moved to another mailbox, in another window.`,
 };
 /** So long a bar says that its letter has left. */
 const FAREWELL_MS = 4000;
@@ -109,7 +112,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
         onClosed(elsewhere) {
           const letter = letterOf(session);
           if (!letter) return;
-          if (elsewhere) toasts.info(ENDED_ELSEWHERE[elsewhere]);
+          if (elsewhere) toasts.info(ENDED_ELSEWHERE[elsewhere](nameOf(session.snapshot().draft)));
           remove(letter);
         },
       },
@@ -151,9 +154,12 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
   }
 
   function fold(): void {
-    if (!canFold || !unfoldedLetter()) return;
+    const letter = unfoldedLetter();
+    if (!canFold || !letter) return;
     change({ unfolded: null, isAskedFor: false });
     ports.onCleared?.();
+    // It came back by itself, into the middle of other work: its red bar is enough.
+    if (progressOf(letter) === 'failed') release(letter);
   }
 
   /** Without a word to anybody, and without a trace on the screen. */

@@ -62,6 +62,8 @@ export interface ClassicViewProps {
   letters?: ReactNode;
   /** A letter lies over the mail, which nobody reads meanwhile. */
   isCovered?: boolean;
+  /** Messages whose answer stands in this window, written or on its way. */
+  answeredIds?: readonly string[];
   /** What is loaded, for whoever searches it too. */
   onHeaders?: (headers: readonly ThreadHeader[]) => void;
 }
@@ -219,6 +221,7 @@ export function ClassicView(props: ClassicViewProps) {
         onCompose={onCompose}
         onOpenAccountSettings={props.onOpenAccountSettings}
         isCovered={props.isCovered === true}
+        answeredIds={props.answeredIds}
       />
       {props.letters}
       {areKeysShown && (

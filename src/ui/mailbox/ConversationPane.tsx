@@ -45,6 +45,8 @@ export interface ConversationPaneProps {
   onTogglePin(row: ThreadRowVM): void;
   /** A letter lies over the conversation. */
   isCovered?: boolean;
+  /** Messages whose answer stands in this window, written or on its way. */
+  answeredIds?: readonly string[] | undefined;
   onCompose?: OnCompose | undefined;
   onOpenAccountSettings?: ((accountId: AccountId) => void) | undefined;
 }
@@ -116,6 +118,12 @@ function OpenConversation(props: OpenConversationProps) {
   }, [open, messages, mailbox.preparation, messageInFocus]);
   const answers = useAnswers(open, selfAddresses, onCompose);
   const newest = messages.at(-1);
+  // The answer's own draft comes and goes by itself, and the buttons would move under the pointer. Its bar leads to it.
+  const isOwnAnswer = messages.some(({ messageId }) => props.answeredIds?.includes(messageId));
+  const offersDraft = useWhileRead(newest?.isDraft === true && !isOwnAnswer, props.isCovered === true, open?.threadId);
+  const editDraft = () => {
+    if (newest?.isDraft) answers.onEditDraft?.(newest);
+  };
   const letters = messages.filter(({ isDraft }) => !isDraft);
   // Whoever looked for one message means that one.
   const answered = letters.find(({ messageId }) => messageId === open?.messageId) ?? letters.at(-1);
@@ -125,7 +133,7 @@ function OpenConversation(props: OpenConversationProps) {
   const respond = (id: ResponseId) => (open && isAnswerable ? () => mailbox.answer(open.threadId, id) : undefined);
   useWantedAnswer(mailbox, open, messages, (id) => {
     if (answered) answers[ANSWERS[id]]?.(answered);
-    else if (newest?.isDraft) answers.onEditDraft?.(newest);
+    else editDraft();
   });
   const act = (action: MailActionId, details?: ActionDetails) => {
     setPicker(null);
@@ -172,7 +180,7 @@ function OpenConversation(props: OpenConversationProps) {
               )
             )
           }
-          onEditDraft={newest?.isDraft && answers.onEditDraft && (() => answers.onEditDraft!(newest))}
+          onEditDraft={offersDraft && answers.onEditDraft ? editDraft : undefined}
           onReply={respond('reply')}
           onReplyAll={respond('reply-all')}
           onForward={respond('forward')}
@@ -206,6 +214,14 @@ function OpenConversation(props: OpenConversationProps) {
       )}
     </>
   );
+}
+
+/** Stays as it is while a letter lies over the conversation: whoever clicks twice means the same button. */
+function useWhileRead(value: boolean, isCovered: boolean, threadId: string | undefined): boolean {
+  const [last, setLast] = useState({ value, threadId });
+  const isKept = isCovered && last.threadId === threadId;
+  if (!isKept && (last.value !== value || last.threadId !== threadId)) setLast({ value, threadId });
+  return isKept ? last.value : value;
 }
 
 /** The conversation as its list has it, with what the user has changed since. */

@@ -138,8 +138,8 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
   function putAway(threadId: string, act: () => void): void {
     const { shown } = listed.snapshot();
     const place = shown.findIndex((row) => row.threadId === threadId);
+    const next = place < 0 ? undefined : rowAfter(shown, place, [threadId], list);
     act();
-    const next = place < 0 ? undefined : rowAfter(shown, place, [threadId]);
     if (!next || state.snapshot().open) return;
     list.moveTo(next.threadId, list.snapshot().isByKeyboard);
     openRow(next);

@@ -10,6 +10,7 @@ import {
   storeKeyUnavailableMessage,
   storeTooNewMessage,
 } from '../../engine/notices.ts';
+import { requestCompose } from '../composer/composeBus.ts';
 import { navBus } from '../commandBar/navBus.ts';
 import { mailboxOfPage } from '../mailbox/mailbox.ts';
 import { installTestBridge } from '../testBridge.ts';
@@ -118,6 +119,19 @@ test('the files of all mailboxes lie over the mail, which is as it was below the
   assert.ok(document.activeElement?.closest('.reading-pane'), 'keys act on what was opened');
   vi.restoreAllMocks();
   act(() => state.close());
+});
+
+test('from the middle of a letter the keyboard finds to the list, and back', async () => {
+  await openShell(['ada']);
+  act(() => void fireEvent.keyDown(document.body, { key: '2', ctrlKey: true }));
+  await screen.findByLabelText('Message list');
+  act(() => void requestCompose({ kind: 'new' }));
+  const text = await screen.findByLabelText('Message body');
+  act(() => text.focus());
+  act(() => void fireEvent.keyDown(text, { key: '2', ctrlKey: true }));
+  assert.equal(focused(), 'Inbox');
+  act(() => void fireEvent.keyDown(document.activeElement!, { key: 'w' }));
+  assert.equal(focused(), 'Message body');
 });
 
 test('the notice of a fault leads to the mailbox that has it', async () => {

@@ -1,5 +1,5 @@
 /** The main window's frame: the title bar, the notices below it, and the mailboxes, with the dialog that adds one. */
-import { useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from 'react';
+import { useEffect, useEffectEvent, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import { flushSync } from 'react-dom';
 import { AccountSetupOverlay } from '../accounts/AccountSetupOverlay.tsx';
 import type { EditedAccount } from '../accounts/accountSetup.ts';
@@ -59,6 +59,16 @@ function returnToMail(): void {
     focusList();
 }
 
+/** What the letters of this window answer or forward. The same array for as long as it holds the same. */
+function useAnsweredIds(letters: LetterDesk): readonly string[] {
+  const ids = useSyncExternalStore(letters.subscribe, () =>
+    JSON.stringify(
+      letters.snapshot().letters.flatMap(({ opening: { mode } }) => ('source' in mode ? mode.source.messageId : [])),
+    ),
+  );
+  return useMemo(() => JSON.parse(ids) as string[], [ids]);
+}
+
 /** Whoever opens another conversation wants to read it. A letter stays open under the hands of its writer. */
 function foldForReading({ state }: Pick<Mailbox, 'state'>, letters: LetterDesk): () => void {
   let { open } = state.snapshot();
@@ -114,6 +124,7 @@ export function Shell({ platform }: { platform: string }) {
   });
   useEffect(() => void letters.offerRest(), [letters]);
   const isLetterUnfolded = useSyncExternalStore(letters.subscribe, () => letters.snapshot().unfolded !== null);
+  const answeredIds = useAnsweredIds(letters);
   useEffect(() => foldForReading(mailboxOfPage(), letters), [letters]);
   useComposeRequests((mode, coming) => {
     goToMail();
@@ -130,7 +141,13 @@ export function Shell({ platform }: { platform: string }) {
   };
   const openOutbox = () => showOutbox(true);
   useEffect(() => mountOneReplayer(getBridge()), []);
-  useShellKeys({ onMail: goToMail, onAttachments: openAttachments, onSettings: openSettings });
+  const goToMailByKey = () => {
+    flushSync(goToMail);
+    const { activeElement } = document;
+    // From the middle of a letter it leads to the list, to look something up.
+    if (activeElement === document.body || activeElement?.closest('.letters')) focusList();
+  };
+  useShellKeys({ onMail: goToMailByKey, onAttachments: openAttachments, onSettings: openSettings });
 
   const addAccount = () => setSetup({});
   const editAccount = (accountId: string) => {
@@ -237,6 +254,7 @@ export function Shell({ platform }: { platform: string }) {
                 knownAccountCount={accountsLoadState.kind === 'ready' ? accounts.length : undefined}
                 onCompose={requestCompose}
                 isCovered={isLetterUnfolded}
+                answeredIds={answeredIds}
                 letters={
                   <LetterStack
                     desk={letters}

@@ -20,7 +20,7 @@ import { THREAD_DRAG_MIME } from '../triage/threadDrop.ts';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
 import { listFilterEmptyMessage } from './listFilters.ts';
 import { ListHead, type ListHeadProps } from './ListHead.tsx';
-import { idsToActOn, listKeyAction, rowAfter } from './listKeys.ts';
+import { followerOfMoved, idsToActOn, listKeyAction, rowAfter } from './listKeys.ts';
 import type { RowMarks } from './listPrefs.ts';
 import type { ThreadListStore } from './listState.ts';
 import { bringIntoView, useSteadyRows } from './steadyRows.ts';
@@ -116,7 +116,7 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
   const act = useCallback((action: MailActionId, threadIds: string[]) => {
     const { props: now, cursorAt: place } = latest.current;
     const isLeaving = takesAway(action);
-    const next = isLeaving ? rowAfter(now.rows, place, threadIds) : undefined;
+    const next = isLeaving ? rowAfter(now.rows, place, threadIds, now.list) : undefined;
     now.onAction(action, threadIds);
     // From a button of a row that goes
     if (isLeaving) scrollerRef.current?.focus({ preventScroll: true });
@@ -244,6 +244,7 @@ function useCursorPlace(
 ): { cursorAt: number; isMarked: boolean } {
   const lastPlace = useRef(0);
   const shownKey = useRef(listKey);
+  const shownRows = useRef(rows);
   const found = useMemo(() => rows.findIndex(({ threadId }) => threadId === seenId), [rows, seenId]);
   useLayoutEffect(() => {
     if (shownKey.current !== listKey) {
@@ -252,6 +253,9 @@ function useCursorPlace(
       list.reset();
     }
     const { cursorId, isByKeyboard } = list.snapshot();
+    const followerId = cursorId === null ? undefined : followerOfMoved(shownRows.current, rows, cursorId);
+    shownRows.current = rows;
+    if (followerId !== undefined) list.goOnAt(followerId);
     // Whoever opened another list with the keyboard begins at its top, and is where the first key leads from then on.
     if (found >= 0 && (cursorId !== null || !isByKeyboard)) {
       lastPlace.current = found;

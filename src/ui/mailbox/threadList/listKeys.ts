@@ -42,10 +42,44 @@ export function rowAfter(
   rows: readonly ThreadRowVM[],
   place: number,
   goneIds: readonly string[],
+  list: ThreadListStore,
 ): ThreadRowVM | undefined {
   const gone = new Set(goneIds);
   const stays = ({ threadId }: ThreadRowVM) => !gone.has(threadId);
-  return rows.slice(place).find(stays) ?? rows.slice(0, place).findLast(stays);
+  const { threadId } = rows[place] ?? {};
+  const isCursorGone = threadId !== undefined && threadId === list.snapshot().cursorId && gone.has(threadId);
+  const from = isCursorGone ? placeAfter(rows, place, list) : place;
+  return rows.slice(from).find(stays) ?? rows.slice(0, from).findLast(stays);
+}
+
+const BACKWARDS: ReadonlySet<string> = new Set(['k', 'p']);
+
+function stepFrom(move: string, { rows, cursorAt, list }: ListKeysContext): number {
+  const next = placeAfter(rows, cursorAt, list);
+  if (next === cursorAt + 1) return cursorAt;
+  return BACKWARDS.has(move) ? next : next - 1;
+}
+
+/** What followed a row that has gone from between its neighbours to another place of the list. */
+export function followerOfMoved(
+  before: readonly ThreadRowVM[],
+  after: readonly ThreadRowVM[],
+  threadId: string,
+): string | undefined {
+  const placeIn = (rows: readonly ThreadRowVM[], id: string) => rows.findIndex((row) => row.threadId === id);
+  const was = placeIn(before, threadId);
+  const is = placeIn(after, threadId);
+  const [previousId, nextId] = [before[was - 1]?.threadId, before[was + 1]?.threadId];
+  if (was < 0 || is < 0 || previousId === undefined || nextId === undefined) return undefined;
+  if (after[is - 1]?.threadId === previousId || after[is + 1]?.threadId === nextId) return undefined;
+  return after[placeIn(after, nextId) - 1]?.threadId === previousId ? nextId : undefined;
+}
+
+/** Where the row is that follows the cursor's one for whoever goes on from there. */
+function placeAfter(rows: readonly ThreadRowVM[], cursorAt: number, list: ThreadListStore): number {
+  const { followerId } = list.snapshot();
+  const place = followerId === null ? -1 : rows.findIndex(({ threadId }) => threadId === followerId);
+  return place < 0 ? cursorAt + 1 : place;
 }
 
 /** Undefined for a key that means nothing here. */
@@ -66,7 +100,8 @@ export function listKeyAction(event: KeyboardEvent, context: ListKeysContext): (
   }
 
   const row = rows[cursorAt];
-  const wanted = MOVES[ARROWS[key] ?? key]?.(cursorAt, rows);
+  const move = ARROWS[key] ?? key;
+  const wanted = MOVES[move]?.(shiftKey ? cursorAt : stepFrom(move, context), rows);
   if (wanted !== undefined) {
     const target = wanted === null ? cursorAt : Math.max(0, Math.min(wanted, rows.length - 1));
     return () => {

@@ -12,6 +12,11 @@ export interface ThreadListState {
   anchorId: string | null;
   /** Its row is on its way back into the list, and takes the cursor unless that is moved before. */
   returningId: string | null;
+  /**
+   * What followed the cursor's row until that went elsewhere by itself, as a conversation goes to the top once its answer has
+   * left. Whoever steps on goes on here.
+   */
+  followerId: string | null;
   /** The cursor is drawn only for whoever uses it. */
   isByKeyboard: boolean;
 }
@@ -26,16 +31,19 @@ export function createThreadListState() {
     selected: NOTHING,
     anchorId: null,
     returningId: null,
+    followerId: null,
     isByKeyboard: false,
   });
   const change = (part: Partial<ThreadListState>) => set({ ...snapshot(), ...part });
   return {
     snapshot,
     subscribe,
-    moveTo: (cursorId: string, isByKeyboard: boolean) => change({ cursorId, isByKeyboard, returningId: null }),
+    moveTo: (cursorId: string, isByKeyboard: boolean) =>
+      change({ cursorId, isByKeyboard, returningId: null, followerId: null }),
     /** Another conversation is read than any that is listed here: no key may act on the row of before. */
-    leave: () => change({ cursorId: null, anchorId: null, returningId: null, isByKeyboard: false }),
+    leave: () => change({ cursorId: null, anchorId: null, returningId: null, followerId: null, isByKeyboard: false }),
     awaitReturn: (returningId: string) => change({ returningId }),
+    goOnAt: (followerId: string) => change({ followerId }),
     usePointer(): void {
       if (snapshot().isByKeyboard) change({ isByKeyboard: false });
     },
@@ -57,6 +65,7 @@ export function createThreadListState() {
         selected: NOTHING,
         anchorId: null,
         returningId: null,
+        followerId: null,
       }),
   };
 }

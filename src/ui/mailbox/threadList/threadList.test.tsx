@@ -112,6 +112,27 @@ test('after an action the cursor is on the next row, and only who reads goes on 
   assert.equal(cursor(), 'About b', 'what is taken back is gone on with');
 });
 
+test('whose answered conversation has gone to the top goes on where they were', () => {
+  const rows = ['a', 'b', 'c', 'd', 'e'].map((id) => row(id, { unread: 'ae'.includes(id) }));
+  const moved = [rows[2]!, rows[0]!, rows[1]!, rows[3]!, rows[4]!];
+  const after = (key: string, shown = moved) => {
+    const { press, cursor, rerender } = show(rows, { activeId: 'c' });
+    press('Home', 'j', 'j');
+    rerender(shown);
+    assert.equal(cursor(), 'About c');
+    press(key);
+    const there = cursor();
+    cleanup();
+    return there;
+  };
+  assert.deepEqual(
+    ['j', 'k', 'n', 'p', 'e'].map((key) => after(key)),
+    ['d', 'b', 'e', 'a', 'd'].map((id) => `About ${id}`),
+  );
+  assert.equal(after('j', [row('new'), ...rows]), 'About d');
+  assert.equal(after('j', [...rows].reverse()), 'About b', 'another order is another way through the list');
+});
+
 test('a key acts on what can be seen to be meant', () => {
   const rows = ['a', 'b', 'c', 'd'].map((id) => row(id));
   const { press, cursor, calls, rerender } = show(rows.slice(2), { activeId: 'c' });
