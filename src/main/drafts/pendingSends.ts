@@ -15,6 +15,7 @@ import { type Seal, StoreKeyUnavailableError } from '../engine/storeKey.ts';
 import { createSealedFolder } from '../files/sealedFolder.ts';
 import { hasEnded } from '../letters/letterRules.ts';
 import type { Letters } from '../letters/letters.ts';
+import { onEndOfPage } from '../window/endOfPage.ts';
 
 export const PENDING_SENDS_FOLDER = 'pending-sends';
 /** As long as the letter itself would be offered again. */
@@ -33,9 +34,6 @@ const record = z.object({
 
 /** Not every file system takes an id as a name. */
 const nameOf = (id: string) => createHash('sha256').update(id).digest('hex').slice(0, 40);
-
-/** After each of these nothing runs any more of what the page was doing. */
-const ENDS_OF_A_PAGE = ['load-started', 'process-gone', 'destroyed'] as const;
 
 export interface PendingSendsPorts {
   userData: string;
@@ -74,13 +72,13 @@ export function createPendingSends({ userData, seal, letters, now = Date.now }: 
     const before = holders.get(name);
     before?.release();
     if (before && before.accountId !== accountId) letters.release(before.accountId, id, page);
-    const ends = ENDS_OF_A_PAGE.map((event) => page.on(event, () => release(name)));
+    const stopWatching = onEndOfPage(page, () => release(name));
     const change = Promise.withResolvers<void>();
     const letter = { id, accountId, subject, page, isFiring: status === 'firing', change };
     holders.set(name, {
       ...letter,
       release() {
-        ends.forEach((end) => end());
+        stopWatching();
         change.resolve();
       },
     });
@@ -173,8 +171,11 @@ export function createPendingSends({ userData, seal, letters, now = Date.now }: 
         isStopped ? new Promise<never>(() => {}) : keep(input, sender),
       );
       channels.handle(IPC.composePendingSends, () => listSurvivors());
-      channels.handle(IPC.composeForgetPendingSend, (_event, id) => {
-        if (isEngineDraftId(id)) forget(id);
+      channels.handle(IPC.composeForgetPendingSend, ({ sender }, id) => {
+        if (!isEngineDraftId(id)) return;
+        // Only the page that holds a letter can say that it is done with it.
+        const holder = holders.get(nameOf(id));
+        if (!holder || holder.page === sender) forget(id);
       });
     },
   };

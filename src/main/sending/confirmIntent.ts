@@ -24,6 +24,13 @@ import type { ConfirmedSend, ConfirmedSendLedger, SendRail } from './confirmedSe
 import { calendarWriteBind, nativeSendBind, platformSendBind, resendSendBind, sha256OfMessage } from './digests.ts';
 import type { IntentNonceStore } from './intentNonceStore.ts';
 
+export interface ConfirmOptions {
+  /** In epoch milliseconds. */
+  deadline?: number;
+  /** Withdraws the question. */
+  signal?: AbortSignal;
+}
+
 export interface ConfirmIntentDeps {
   gate: Pick<IntentNonceStore, 'mint' | 'revoke'>;
   ledger: Pick<ConfirmedSendLedger, 'put' | 'take' | 'takeHeld'>;
@@ -36,7 +43,7 @@ export interface ConfirmIntentDeps {
   fillStagedFiles(rfc822: string): Promise<string | LongText | null>;
   sizeOfStagedFile(sha256: string): number | undefined;
   /** True only when the user chose the confirm button. */
-  confirm(prompt: SendConfirmPrompt, options: { deadline?: number }): Promise<boolean>;
+  confirm(prompt: SendConfirmPrompt, options: ConfirmOptions): Promise<boolean>;
   inform(prompt: SendConfirmPrompt): Promise<void>;
   /** Whether the draft was sent or discarded. */
   hasEnded?(accountId: string, draftId: string): boolean;
@@ -184,7 +191,11 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
     return { ok: true, asked: { bind: resendSendBind(sendId, fields), prompt, counts: countsOf(fields), confirmed } };
   }
 
-  async function answer(request: unknown, isWanted: () => boolean): Promise<ConfirmIntentResponse> {
+  async function answer(
+    request: unknown,
+    isWanted: () => boolean,
+    signal?: AbortSignal,
+  ): Promise<ConfirmIntentResponse> {
     const fields = fieldsOf(request);
     const { rail, op, token, source, operationId, deadline } = fields;
     if (rail === undefined && op === 'withdraw') {
@@ -236,8 +247,12 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
     const box = await serializer
       .runInTurn(operationId, async () => {
         // Much may have happened while other questions were answered.
-        if (!isWanted() || (native && deps.hasEnded?.(native.accountId, native.draftId))) return undefined;
-        return deps.confirm(prompt, deadline === undefined ? {} : { deadline: deadline as number });
+        if (signal?.aborted || !isWanted() || (native && deps.hasEnded?.(native.accountId, native.draftId)))
+          return undefined;
+        return deps.confirm(prompt, {
+          ...(deadline !== undefined && { deadline: deadline as number }),
+          ...(signal && { signal }),
+        });
       })
       .catch(() => undefined);
     if (!box?.ran) {
@@ -253,10 +268,14 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
     return box.value ? grant() : { ok: false, reason: 'user_cancelled' };
   }
 
-  /** `isWanted` tells when its turn has come whether anybody still waits for the answer. */
-  return async function confirmIntent(request: unknown, isWanted = () => true): Promise<ConfirmIntentResponse> {
+  /** `isWanted` tells when its turn has come whether it is still to be asked, and `signal` withdraws it at any time. */
+  return async function confirmIntent(
+    request: unknown,
+    isWanted = () => true,
+    signal?: AbortSignal,
+  ): Promise<ConfirmIntentResponse> {
     try {
-      return await answer(request, isWanted);
+      return await answer(request, isWanted, signal);
     } catch (error) {
       console.error('[tavren-mail][send] a confirmation broke off before it was shown', error);
       return { ok: false, reason: 'dialog_failed' };

@@ -84,7 +84,18 @@ function Bars({ letters, desk, onLeave }: { letters: readonly OpenLetter[]; desk
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- Escape leads out of it
     <ul className="folded-letters" aria-label="Folded letters" onKeyDown={leave}>
       {letters.map((letter) => (
-        <FoldedLetter key={letter.key} letter={letter} desk={desk} onFocusLost={() => goToOpenText() || onLeave()} />
+        <FoldedLetter
+          key={letter.key}
+          letter={letter}
+          desk={desk}
+          onDone={() => goToOpenText() || onLeave()}
+          onFocusLost={() => {
+            if (goToOpenText()) return;
+            // Whoever meant to take the letter back types what was to be changed in it.
+            typedAhead.interrupt();
+            onLeave();
+          }}
+        />
       ))}
     </ul>
   );
