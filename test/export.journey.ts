@@ -105,7 +105,8 @@ async function onServer(): Promise<Map<string, Buffer>> {
     await inMailbox(client, path, async () => {
       if (!client.mailbox || client.mailbox.exists === 0) return;
       for (const { envelope, source } of await client.fetchAll('1:*', { envelope: true, source: true })) {
-        found.set(envelope!.messageId!, source!);
+        // The server also tells of flags that the application sets at this moment.
+        if (envelope && source) found.set(envelope.messageId!, source);
       }
     });
   }

@@ -192,3 +192,21 @@ test('who quits is asked once about the letters of all windows', async () => {
   for (const id of ['one', 'two']) leave(false, id);
   assert.deepEqual([await Promise.all(answers), boxes.length], [[true, true, true], 1]);
 });
+
+test('a letter that was taken back and confirmed again under the question is asked about anew', async () => {
+  const { boxes, keep, leave, mayQuit } = start();
+  const { contents: page } = createFakeWindow().window;
+  keep('pending');
+  keep('pending', 'two', 'Kites', page);
+  const answer = mayQuit(page);
+  await turn();
+  leave(false);
+  await turn();
+  keep('pending');
+  leave(false, 'two');
+  await turn();
+  await turn();
+  assert.deepEqual([boxes.length, boxes[1]?.options.message], [2, '“Boats” has not been sent yet.']);
+  boxes[1]!.answer(0);
+  assert.equal(await answer, false);
+});

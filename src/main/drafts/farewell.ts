@@ -123,7 +123,9 @@ export function createFarewell({ pendingSends, showBox, shortWaitMs = SHORT_WAIT
     }
 
     if (!(await settle())) return false;
-    const isOther = ({ id }: HeldSend) => !letters.some((letter) => letter.id === id);
+    // Also one that was taken back and confirmed again meanwhile.
+    const isOther = (now: HeldSend) =>
+      now.isFiring ? !letters.some(({ id }) => id === now.id) : !letters.includes(now);
     return heldBy(pages).some(isOther) ? mayLeave(pages) : true;
   }
 

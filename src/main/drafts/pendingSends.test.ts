@@ -52,6 +52,8 @@ test('one window holds a letter at a time, and what it does is no matter for a b
   assert.deepEqual(main.keep('../a'), refused('invalid_record'));
   assert.deepEqual([sends.isAnyFiring(), main.keep('a', { status: 'firing' }), sends.isAnyFiring()], [false, OK, true]);
   assert.deepEqual([other.survivors(), main.survivors()], [[], []]);
+  other.forget('a');
+  assert.deepEqual(other.keep('a'), refused('held'), 'no other window lets go of it');
 
   // The page is loaded again: nothing of it counts down any more.
   await main.emitFromPage('load-started');

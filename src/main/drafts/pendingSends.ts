@@ -15,6 +15,7 @@ import { hashedName } from '../files/hashedName.ts';
 import { createSealedFolder } from '../files/sealedFolder.ts';
 import { hasEnded } from '../letters/letterRules.ts';
 import type { Letters } from '../letters/letters.ts';
+import { onEndOfPage } from '../window/endOfPage.ts';
 
 export const PENDING_SENDS_FOLDER = 'pending-sends';
 /** As long as the letter itself would be offered again. */
@@ -30,9 +31,6 @@ const record = z.object({
   status: z.enum(['pending', 'firing']),
   savedToDrafts: z.literal(true).optional().catch(undefined),
 });
-
-/** After each of these nothing runs any more of what the page was doing. */
-const ENDS_OF_A_PAGE = ['load-started', 'process-gone', 'destroyed'] as const;
 
 export interface PendingSendsPorts {
   userData: string;
@@ -71,13 +69,13 @@ export function createPendingSends({ userData, seal, letters, now = Date.now }: 
     const before = holders.get(name);
     before?.release();
     if (before && before.accountId !== accountId) letters.release(before.accountId, id, page);
-    const ends = ENDS_OF_A_PAGE.map((event) => page.on(event, () => release(name)));
+    const stopWatching = onEndOfPage(page, () => release(name));
     const change = Promise.withResolvers<void>();
     const letter = { id, accountId, subject, page, isFiring: status === 'firing', change };
     holders.set(name, {
       ...letter,
       release() {
-        ends.forEach((end) => end());
+        stopWatching();
         change.resolve();
       },
     });
@@ -170,8 +168,11 @@ export function createPendingSends({ userData, seal, letters, now = Date.now }: 
         isStopped ? new Promise<never>(() => {}) : keep(input, sender),
       );
       channels.handle(IPC.composePendingSends, () => listSurvivors());
-      channels.handle(IPC.composeForgetPendingSend, (_event, id) => {
-        if (isEngineDraftId(id)) forget(id);
+      channels.handle(IPC.composeForgetPendingSend, ({ sender }, id) => {
+        if (!isEngineDraftId(id)) return;
+        // Only the page that holds a letter can say that it is done with it.
+        const holder = holders.get(hashedName(id));
+        if (!holder || holder.page === sender) forget(id);
       });
     },
   };

@@ -26,6 +26,13 @@ import { calendarWriteBind, nativeSendBind, platformSendBind, resendSendBind, sh
 import type { IntentNonceStore } from './intentNonceStore.ts';
 import type { PlatformSendResult } from './platformSend.ts';
 
+export interface ConfirmOptions {
+  /** In epoch milliseconds. */
+  deadline?: number;
+  /** Withdraws the question. */
+  signal?: AbortSignal;
+}
+
 export interface ConfirmIntentDeps {
   gate: Pick<IntentNonceStore, 'mint' | 'revoke'>;
   ledger: Pick<ConfirmedSendLedger, 'put' | 'take' | 'takeHeld'>;
@@ -38,7 +45,7 @@ export interface ConfirmIntentDeps {
   fillStagedFiles(rfc822: string): Promise<string | LongText | null>;
   sizeOfStagedFile(sha256: string): number | undefined;
   /** True only when the user chose the confirm button. */
-  confirm(prompt: SendConfirmPrompt, options: { deadline?: number }): Promise<boolean>;
+  confirm(prompt: SendConfirmPrompt, options: ConfirmOptions): Promise<boolean>;
   inform(prompt: SendConfirmPrompt): Promise<void>;
   /** Whether the draft was sent or discarded. */
   hasEnded?(accountId: string, draftId: string): boolean;
@@ -200,7 +207,11 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
     return { ok: true, asked: { bind: resendSendBind(sendId, fields), prompt, counts: countsOf(fields), confirmed } };
   }
 
-  async function answer(request: unknown, isWanted: () => boolean): Promise<ConfirmIntentResponse> {
+  async function answer(
+    request: unknown,
+    isWanted: () => boolean,
+    signal?: AbortSignal,
+  ): Promise<ConfirmIntentResponse> {
     const fields = table.parse(request);
     const { rail, op, token } = fields;
     if (rail === undefined && op === 'withdraw') {
@@ -253,8 +264,9 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
     const box = await serializer
       .runInTurn(operationId, async () => {
         // Much may have happened while other questions were answered.
-        if (!isWanted() || (native && deps.hasEnded?.(native.accountId, native.draftId))) return undefined;
-        return deps.confirm(prompt, deadline === undefined ? {} : { deadline });
+        if (signal?.aborted || !isWanted() || (native && deps.hasEnded?.(native.accountId, native.draftId)))
+          return undefined;
+        return deps.confirm(prompt, { ...(deadline !== undefined && { deadline }), ...(signal && { signal }) });
       })
       .catch(() => undefined);
     if (!box?.ran) {
@@ -270,10 +282,14 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
     return box.value ? grant() : { ok: false, reason: 'user_cancelled' };
   }
 
-  /** `isWanted` tells when its turn has come whether anybody still waits for the answer. */
-  return async function confirmIntent(request: unknown, isWanted = () => true): Promise<ConfirmIntentResponse> {
+  /** `isWanted` tells when its turn has come whether it is still to be asked, and `signal` withdraws it at any time. */
+  return async function confirmIntent(
+    request: unknown,
+    isWanted = () => true,
+    signal?: AbortSignal,
+  ): Promise<ConfirmIntentResponse> {
     try {
-      return await answer(request, isWanted);
+      return await answer(request, isWanted, signal);
     } catch (error) {
       console.error('[tavren-mail][send] a confirmation broke off before it was shown', error);
       return { ok: false, reason: 'dialog_failed' };

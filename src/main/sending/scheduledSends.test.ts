@@ -6,6 +6,7 @@ import type { ClientCommand, Command } from '../../engine/commands.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
+import { createFakeWindow } from '../fakeDesktop.ts';
 import { createLetters } from '../letters/letters.ts';
 import { ConfirmedSendLedger } from './confirmedSendLedger.ts';
 import { sha256Hex } from './digests.ts';
@@ -68,7 +69,7 @@ function setUp(answers: Partial<Record<ClientCommand['command'], Answer>> = {}) 
     handle: (name: string, handler: never) => handlers.set(name, handler),
   } as never as Channels);
   const ask = async (channel: string, ...args: unknown[]) =>
-    handlers.get(channel)!({ sender: { isDestroyed: () => false } }, ...args);
+    handlers.get(channel)!({ sender: createFakeWindow().window.contents }, ...args);
   return {
     commands,
     boxes,

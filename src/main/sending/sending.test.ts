@@ -8,6 +8,7 @@ import { stagedFileMark } from '../../shared/compose/stagedFiles.ts';
 import type { Channels } from '../channels/channels.ts';
 import { ENGINE_DIED } from '../engine/requests.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
+import { createFakeWindow } from '../fakeDesktop.ts';
 import { createLetters } from '../letters/letters.ts';
 import { ConfirmedSendLedger } from './confirmedSendLedger.ts';
 import { sha256Hex } from './digests.ts';
@@ -21,8 +22,14 @@ type Execute = (task: MailTaskWire) => Promise<string | null | undefined>;
 function setUp(execute: Execute = async () => null) {
   const frames: MailTaskWire[] = [];
   const boxes: { detail?: string; deadlineMs?: number }[] = [];
+  const { window, emitFromPage } = createFakeWindow();
   const ended: string[] = [];
-  const engine = { phase: 'running' as EngineStatus['phase'], response: 1, hasRecord: false };
+  const engine = {
+    phase: 'running' as EngineStatus['phase'],
+    response: 1,
+    hasRecord: false,
+    whileAsked: undefined as (() => Promise<void>) | undefined,
+  };
   const handlers = new Map<string, (event: unknown, request: unknown) => unknown>();
   let lastId = 0;
   const letters = createLetters({ windows: () => [], wasHandedOver: () => engine.hasRecord });
@@ -40,9 +47,11 @@ function setUp(execute: Execute = async () => null) {
     },
     hasAccount: (accountId) => accountId === 'acc:a',
     describeAccount: (accountId) => accountId,
-    async showBox({ detail, buttons, defaultId, cancelId }, deadlineMs) {
+    async showBox({ detail, buttons, defaultId, cancelId, signal }, deadlineMs) {
       assert.deepEqual([buttons[0], defaultId, cancelId], ['Cancel', 0, 0]);
       boxes.push({ detail, deadlineMs });
+      await engine.whileAsked?.();
+      if (signal?.aborted) return { response: cancelId, checkboxChecked: false };
       return { response: engine.response, checkboxChecked: false };
     },
     fillStagedFiles: async (text) => text,
@@ -62,7 +71,7 @@ function setUp(execute: Execute = async () => null) {
   const channels = { handle: (channel: string, handler: never) => void handlers.set(channel, handler) };
   sending.registerChannels(channels as Channels);
   const ask = <Answer>(channel: string, request: unknown) =>
-    handlers.get(channel)!({ sender: { isDestroyed: () => false } }, request) as Promise<Answer>;
+    handlers.get(channel)!({ sender: window.contents }, request) as Promise<Answer>;
   const confirm = async (draftId = 'd', change: object = {}) => {
     const request = { rail: 'native', source: 'composer', operationId: 'op', accountId: 'acc:a', draftId };
     const answer = await ask<ConfirmIntentResponse>(IPC.confirmIntent, {
@@ -80,7 +89,7 @@ function setUp(execute: Execute = async () => null) {
       intentToken,
       ...change,
     });
-  return { letters, engine, frames, boxes, ended, confirm, send };
+  return { emitFromPage, letters, engine, frames, boxes, ended, confirm, send };
 }
 
 const text = (draftId: string) => `To: bob@two.test\r\nSubject: ${draftId}\r\n\r\nText\r\n`;
@@ -101,6 +110,16 @@ test('a letter that was discarded under its question does not leave, and no file
   await confirm('d', { rfc822 });
   assert.match(boxes.at(-1)!.detail!, /^To: bob@two\.test \(Bob\], carl@far\.test \[Carl\)$/m);
   assert.match(boxes.at(-1)!.detail!, /^Attachments \(1.*\(unnamed file\)$/m);
+});
+
+test('a question goes with the page that asked it, and so do those that wait behind it', async () => {
+  const { confirm, engine, boxes, emitFromPage } = setUp();
+  engine.whileAsked = () => emitFromPage('process-gone');
+  const answers = await Promise.all([confirm('one'), confirm('two', { operationId: 'two' })]);
+  assert.deepEqual([answers, boxes.length], [['user_cancelled', 'withdrawn'], 1]);
+  // The same page, loaded again.
+  engine.whileAsked = undefined;
+  assert.match(await confirm('one'), /.{40}/);
 });
 
 test('saves and sends exactly what was confirmed, one message after the other', async () => {

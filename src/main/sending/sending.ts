@@ -13,9 +13,10 @@ import type { EngineSupervisor } from '../engine/supervisor.ts';
 import { hasEnded } from '../letters/letterRules.ts';
 import type { Letters } from '../letters/letters.ts';
 import type { ShowAbortableBox } from '../window/abortableBox.ts';
+import { onEndOfPage } from '../window/endOfPage.ts';
 import { ConfirmDialogSerializer } from './confirmDialogSerializer.ts';
 import type { ConfirmedSendLedger } from './confirmedSendLedger.ts';
-import { createConfirmIntentHandler } from './confirmIntent.ts';
+import { createConfirmIntentHandler, type ConfirmOptions } from './confirmIntent.ts';
 import { IntentNonceStore } from './intentNonceStore.ts';
 import { registerSendResolveIpc } from './resolveSend.ts';
 import { SavedSendLedger } from './savedSendLedger.ts';
@@ -70,10 +71,11 @@ export function createSending(ports: SendingPorts) {
 
   async function confirm(
     { confirmLabel = 'Send', ...texts }: SendConfirmPrompt,
-    { deadline }: { deadline?: number } = {},
+    { deadline, signal }: ConfirmOptions = {},
   ): Promise<boolean> {
     const buttons = ['Cancel', confirmLabel];
-    const box = await showBox({ type: 'question', ...texts, buttons, defaultId: 0, cancelId: 0 }, deadline);
+    const question = { type: 'question', ...texts, buttons, defaultId: 0, cancelId: 0 } as const;
+    const box = await showBox({ ...question, ...(signal && { signal }) }, deadline);
     return box.response === 1;
   }
 
@@ -122,9 +124,13 @@ export function createSending(ports: SendingPorts) {
     registerChannels(channels: Channels): void {
       channels.handle(IPC.confirmIntent, async ({ sender }, request) => {
         const completed = completeRequest(request);
-        // Nobody sends for a window that has gone, nor what was taken out of the outbox or written on.
+        if (!completed.ok) return completed;
+        // A yes that no page hears would send nothing, and nobody would say so.
+        const asker = new AbortController();
+        const stopWatching = onEndOfPage(sender, () => asker.abort());
+        // What was taken out of the outbox or written on is not sent either.
         const isWanted = () => !sender.isDestroyed() && completeRequest(request).ok;
-        return completed.ok ? confirmIntent(completed.request, isWanted) : completed;
+        return confirmIntent(completed.request, isWanted, asker.signal).finally(stopWatching);
       });
       channels.handle(IPC.sendDraft, (_event, request) => sendDraft(request as SendDraftRequest));
       const reschedule = createRescheduleHandler({ engine, confirm: confirmIntent, schedule });

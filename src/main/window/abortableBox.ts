@@ -1,4 +1,4 @@
-/** Message boxes that answer "cancel" by themselves once their deadline has passed. */
+/** Message boxes that answer "cancel" by themselves once their deadline has passed, or their question is withdrawn. */
 import type { AppWindow, Dialogs, MessageBoxOptions, MessageBoxResult } from '../../runtime/desktop.ts';
 
 /** The longest wait that a timer takes; a longer one would fire at once. */
@@ -8,7 +8,7 @@ export type ShowAbortableBox = ReturnType<typeof createAbortableBox>;
 
 export function createAbortableBox(dialogs: Pick<Dialogs, 'showMessageBox'>, mainWindow: () => AppWindow | null) {
   return async function showAbortableBox(
-    options: Omit<MessageBoxOptions, 'signal'>,
+    options: MessageBoxOptions,
     /** Milliseconds since the epoch. */
     deadlineMs?: number,
   ): Promise<MessageBoxResult> {
@@ -19,7 +19,8 @@ export function createAbortableBox(dialogs: Pick<Dialogs, 'showMessageBox'>, mai
     const leftMs = Math.min(Math.max(0, deadlineMs - Date.now()), MAX_TIMER_MS);
     const timer = setTimeout(() => expiry.abort(), leftMs);
     try {
-      return await dialogs.showMessageBox({ ...options, signal: expiry.signal }, parent);
+      const signal = options.signal ? AbortSignal.any([options.signal, expiry.signal]) : expiry.signal;
+      return await dialogs.showMessageBox({ ...options, signal }, parent);
     } finally {
       clearTimeout(timer);
     }

@@ -22,11 +22,13 @@ const NOT_SAVED = 'Not saved to your account';
 export interface FoldedLetterProps {
   letter: OpenLetter;
   desk: LetterDesk;
-  /** The pressed button has gone, and the keyboard with it. */
+  /** The bar's button was pressed and goes, and nothing else is wanted there. */
+  onDone(): void;
+  /** The button with the focus has gone by itself, perhaps under somebody's finger. */
   onFocusLost(): void;
 }
 
-export function FoldedLetter({ letter, desk, onFocusLost }: FoldedLetterProps) {
+export function FoldedLetter({ letter, desk, onDone, onFocusLost }: FoldedLetterProps) {
   const { session, sending, opening } = letter;
   const { draft, saveState, ending } = useSyncExternalStore(session.subscribe, session.snapshot);
   const progress = useSyncExternalStore(sending.progress.subscribe, sending.progress.snapshot);
@@ -82,7 +84,13 @@ export function FoldedLetter({ letter, desk, onFocusLost }: FoldedLetterProps) {
       return (
         <li {...focusNotes}>
           {bar('sent', <Title progress={progress} letter={letter} />)}
-          <HeldActions sending={sending} onUndo={() => desk.takeBack(letter)} />
+          <HeldActions
+            onUndo={() => desk.takeBack(letter)}
+            onSendNow={() => {
+              onDone();
+              void sending.pending.fire();
+            }}
+          />
         </li>
       );
     case 'leaving':

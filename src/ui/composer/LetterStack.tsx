@@ -88,7 +88,18 @@ function Bars({ letters, desk, onLeave }: { letters: readonly OpenLetter[]; desk
     <div className="folded-letters" onKeyDown={leaveByKey}>
       <ul aria-label="Folded letters">
         {letters.map((letter) => (
-          <FoldedLetter key={letter.key} letter={letter} desk={desk} onFocusLost={leave} />
+          <FoldedLetter
+            key={letter.key}
+            letter={letter}
+            desk={desk}
+            onDone={leave}
+            onFocusLost={() => {
+              if (goToOpenText()) return;
+              // Whoever meant to take the letter back types what was to be changed in it.
+              typedAhead.interrupt();
+              onLeave();
+            }}
+          />
         ))}
       </ul>
     </div>

@@ -27,18 +27,13 @@ export function useSecondsLeft({ pending }: Pick<LetterSending, 'pending'>): num
 }
 
 /** The same two answers wherever a letter counts down. */
-export function HeldActions({ sending, onUndo }: { sending: LetterSending; onUndo(): void }) {
+export function HeldActions({ onUndo, onSendNow }: { onUndo(): void; onSendNow(): void }) {
   return (
     <>
       <Button size="small" onClick={onUndo}>
         Undo send
       </Button>
-      <Button
-        size="small"
-        look="quiet"
-        aria-label="Send now, skipping the undo window"
-        onClick={() => void sending.pending.fire()}
-      >
+      <Button size="small" look="quiet" aria-label="Send now, skipping the undo window" onClick={onSendNow}>
         Send now
       </Button>
     </>
@@ -68,7 +63,7 @@ export function SendProgress({ progress, sending, onUndo, onBackToEditing }: Sen
               <Countdown sending={sending} />
             )}
           </p>
-          <HeldActions sending={sending} onUndo={onUndo} />
+          <HeldActions onUndo={onUndo} onSendNow={() => void sending.pending.fire()} />
         </div>
       );
     case 'leaving':

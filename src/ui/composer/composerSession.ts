@@ -320,7 +320,8 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     know(next: ComposerFacts): void {
       const before = newestDraft();
       const draft = sender.know(next, before, snapshot().accountId);
-      if (draft === before || isOver()) return;
+      // What was confirmed stays as it is, or the user would be asked about it anew.
+      if (draft === before || isOver() || snapshot().isHeld) return;
       show(draft);
       if (saving.isTouched()) touch({ notice: snapshot().notice });
     },

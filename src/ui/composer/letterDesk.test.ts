@@ -318,3 +318,25 @@ test('whose yes has expired is asked again, but not in the middle of another let
     ],
   );
 });
+
+test('a confirmed letter leaves as it was confirmed, whatever becomes known of its mailbox meanwhile', async () => {
+  undoMs = 5000;
+  await send('First');
+  const renamed = accountOf('ann', 'ann@home.example', 'sales@home.example');
+  desk.know(factsOf({ ...renamed, importedDisplayName: 'Ann Harbour' }));
+  await pass(6500);
+  assert.deepEqual([post.questions, stack()], [['First'], ['First left']]);
+});
+
+test('a letter that the Outbox has just taken can be opened anew at once', async () => {
+  undoMs = 5000;
+  post.outcome = { ok: false, rejectedReason: 'engine_unavailable' };
+  await send('First');
+  await pass(6500);
+  const { draftId, bodyHtml, fromAddress } = letter('First').session.letter();
+  const seed = { to: ['bo@x.example'], cc: [], bcc: [], subject: 'First', bodyHtml, fromAddress };
+  desk.open({ kind: 'draft', draftId, accountId: 'ann', seed: { ...seed, attachments: [], inlineParts: [] } });
+  open().session.writeSubject('First, corrected');
+  await pass(5000);
+  assert.deepEqual(stack(), ['[First, corrected written]']);
+});

@@ -51,9 +51,9 @@ export interface LetterDeskPorts
   /** The mailbox that a new letter leaves from. */
   activeAccountId(): string | null;
   /** What is typed before the letter is there. */
-  typedAhead?: Pick<TypedAhead, 'await' | 'refuse'>;
-  /** The unfolded letter is folded or closed, and the keyboard free for the mail. */
-  onCleared?(): void;
+  typedAhead?: Pick<TypedAhead, 'arrive' | 'await' | 'refuse'>;
+  /** The unfolded letter is folded or closed, and the keyboard free for the mail. `isByItself` when no user did that. */
+  onCleared?(isByItself: boolean): void;
 }
 
 export type LetterDesk = ReturnType<typeof createLetterDesk>;
@@ -75,6 +75,9 @@ const draftIdOf = ({ session }: OpenLetter) => session.snapshot().draft.draftId;
 const progressOf = ({ sending }: OpenLetter) => sending.progress.snapshot().kind;
 /** Written on, or about to be. */
 const isWritten = (letter: OpenLetter) => progressOf(letter) === 'written' || progressOf(letter) === 'failed';
+
+/** Only its bar still says what became of it. */
+const hasGone = (letter: OpenLetter) => progressOf(letter) === 'left' || progressOf(letter) === 'in_outbox';
 
 const EMPTY: DeskState = { letters: [], unfolded: null, isAskedFor: false, elsewhere: new Set() };
 
@@ -113,7 +116,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
           const letter = letterOf(session);
           if (!letter) return;
           if (elsewhere) toasts.info(ENDED_ELSEWHERE[elsewhere](nameOf(session.snapshot().draft)));
-          remove(letter);
+          remove(letter, elsewhere !== undefined);
         },
       },
       opening,
@@ -150,14 +153,15 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     // An untouched one makes way, as it does for a new one.
     if (before && before !== letter && before.session.isPristine() && isWritten(before)) drop(before);
     if (isWritten(letter) && current !== letter) makeCurrent(letter);
+    if (isAskedFor) ports.typedAhead?.arrive();
     change({ unfolded: letter, isAskedFor, elsewhere: without(letter) });
   }
 
-  function fold(): void {
+  function fold({ isByItself }: { isByItself: boolean }): void {
     const letter = unfoldedLetter();
     if (!canFold || !letter) return;
     change({ unfolded: null, isAskedFor: false });
-    ports.onCleared?.();
+    ports.onCleared?.(isByItself);
     // It came back by itself, into the middle of other work: its red bar is enough.
     if (progressOf(letter) === 'failed') release(letter);
   }
@@ -174,10 +178,10 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     });
   }
 
-  function remove(letter: OpenLetter): void {
+  function remove(letter: OpenLetter, isByItself = false): void {
     const wasUnfolded = unfoldedLetter() === letter;
     drop(letter);
-    if (wasUnfolded) ports.onCleared?.();
+    if (wasUnfolded) ports.onCleared?.(isByItself);
     release(letter);
   }
 
@@ -209,11 +213,11 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     if (now === 'held' && before === 'written') {
       // Below those that leave before it.
       change({ letters: [...snapshot().letters.filter((one) => one !== letter), letter] });
-      if (unfoldedLetter() === letter) fold();
+      if (unfoldedLetter() === letter) fold({ isByItself: false });
       release(letter);
     } else if (now === 'left' || now === 'in_outbox') {
       letter.session.leave();
-      if (unfoldedLetter() === letter) fold();
+      if (unfoldedLetter() === letter) fold({ isByItself: true });
       setTimeout(() => {
         if (isPointedAt) overdue.add(letter);
         else remove(letter);
@@ -267,7 +271,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     snapshot,
     subscribe,
     canFold,
-    fold,
+    fold: () => fold({ isByItself: false }),
     unfold: (letter: OpenLetter) => unfold(letter, true),
 
     /** For whoever wants to write on. */
@@ -284,9 +288,14 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
         return void toasts.danger(composeAccountProblemMessage(account.reason));
       }
       const draftId = mode.kind === 'draft' ? mode.draftId : newDraftId();
-      // The letter is open already.
       const present = withDraft(draftId);
-      if (present) return unfold(present, true);
+      if (present && hasGone(present)) remove(present);
+      else if (present) {
+        // The letter is open already.
+        unfold(present, true);
+        if (!isWritten(present)) ports.typedAhead?.refuse();
+        return;
+      }
       let letter: OpenLetter;
       try {
         const kept = mode.kind === 'draft' ? mode.unsaved : undefined;
@@ -307,7 +316,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
 
     /** It has a window of its own now. Here it stays current, and keeps none waiting. */
     moveOut(letter: OpenLetter): void {
-      if (unfoldedLetter() === letter) fold();
+      if (unfoldedLetter() === letter) fold({ isByItself: false });
       release(letter);
       change({ elsewhere: new Set([...snapshot().elsewhere, letter]) });
     },
@@ -315,7 +324,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     /** What is told there must not go while somebody points at it: the next thing would come under the pointer. */
     pointAt(isOn: boolean): void {
       isPointedAt = isOn;
-      if (!isOn) overdue.forEach(remove);
+      if (!isOn) overdue.forEach((letter) => remove(letter));
     },
 
     /** Tells of a letter that an earlier run could not put away. */

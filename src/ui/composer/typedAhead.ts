@@ -15,19 +15,29 @@ export type TypedAhead = ReturnType<typeof createTypedAhead>;
 export function createTypedAhead() {
   let state: 'off' | 'awaited' | 'refused' = 'off';
   let words = '';
+  /** Another letter that gets the cursor meanwhile was not meant. */
+  let isThere = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   function turn(next: typeof state, forMs: number): void {
     state = next;
+    isThere = false;
     clearTimeout(timer);
     if (next !== 'awaited') words = '';
-    if (next === 'off') window.removeEventListener('keydown', take, true);
-    else {
+    if (next === 'off') {
+      window.removeEventListener('keydown', take, true);
+      window.removeEventListener('pointerdown', goElsewhere, true);
+    } else {
       // Before all that act on keys. Added twice it stays one.
       window.addEventListener('keydown', take, true);
-      timer = setTimeout(turn, forMs, 'off', 0);
+      window.addEventListener('pointerdown', goElsewhere, true);
+      // Whoever still types when nobody waits any more does not mean the mail either.
+      timer = next === 'awaited' ? setTimeout(turn, forMs, 'refused', PAUSE_MS) : setTimeout(turn, forMs, 'off', 0);
     }
   }
+
+  /** The next keys are for what was clicked. */
+  const goElsewhere = () => turn('off', 0);
 
   function take(event: KeyboardEvent): void {
     const { key, target } = event;
@@ -50,8 +60,13 @@ export function createTypedAhead() {
     refuse: (): void => {
       if (state !== 'off') turn('refused', PAUSE_MS);
     },
-    /** The cursor stands in the letter. */
+    /** What the keys were meant for has gone by itself. What follows until a pause is meant for it still. */
+    interrupt: (): void => turn('refused', PAUSE_MS),
+    /** The letter is open, and gets the cursor next. */
+    arrive: (): void => void (isThere = true),
+    /** The cursor stands in a letter. */
     deliver(): void {
+      if (!isThere) return;
       const typed = words;
       turn('off', 0);
       for (const [index, line] of typed.split('\n').entries()) {

@@ -19,7 +19,7 @@ export interface LetterDeskOptions {
   mailboxInView(): string | null;
   /** Nothing but the letter is in this window. */
   isAlone?: boolean;
-  onCleared(): void;
+  onCleared(isByItself: boolean): void;
 }
 
 export function useLetterDesk(options: LetterDeskOptions): LetterDesk {
@@ -54,7 +54,7 @@ export function useLetterDesk(options: LetterDeskOptions): LetterDesk {
         writerId: WRITER_ID,
         activeAccountId: () => mailboxOfNewLetter(),
         canFold: options.isAlone !== true,
-        onCleared: () => onCleared(),
+        onCleared: (isByItself) => onCleared(isByItself),
         typedAhead,
         isPlatformSend: (accountId) => accountId.startsWith('platform:'),
         rememberSender: (accountId, address) =>

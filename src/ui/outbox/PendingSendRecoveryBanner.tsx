@@ -30,9 +30,11 @@ export function PendingSendRecoveryBanner() {
   const [pending] = useState(() => createPolled(readRecords, READ_EVERY_MS));
   const records = useSyncExternalStore(pending.subscribe, pending.snapshot) ?? [];
   if (records.length === 0) return null;
-  const dismiss = ({ id }: PendingSendRecord) => {
+  const dismiss = async ({ id }: PendingSendRecord) => {
     pending.set(records.filter((record) => record.id !== id));
-    void getBridge().compose.forgetPendingSend(id);
+    // Confirmed again since, it may count down at this moment, and that mark has to stay.
+    const isLeft = (await readRecords()).some((record) => record.id === id);
+    if (isLeft) await getBridge().compose.forgetPendingSend(id);
   };
   return (
     <Banner
@@ -56,7 +58,7 @@ export function PendingSendRecoveryBanner() {
                 {record.status === 'firing' ? BEING_SENT : pendingRecoveryCopy(record.savedToDrafts === true)}
               </small>
             </p>
-            <Button size="small" look="quiet" onClick={() => dismiss(record)}>
+            <Button size="small" look="quiet" onClick={() => void dismiss(record)}>
               Dismiss
             </Button>
           </li>

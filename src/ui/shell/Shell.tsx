@@ -23,6 +23,7 @@ import { useComposeRequests, requestCompose } from '../composer/composeBus.ts';
 import type { LetterDesk } from '../composer/letterDesk.ts';
 import { LetterStack } from '../composer/LetterStack.tsx';
 import { useComposerHostHotkeys } from '../composer/composerHost.ts';
+import { typedAhead } from '../composer/typedAhead.ts';
 import { useLetterDesk } from '../composer/useLetterDesk.ts';
 import { focusList } from '../mailbox/ListPane.tsx';
 import { OfflineOpsBanner } from '../offlineOps/OfflineOpsBanner.tsx';
@@ -53,10 +54,13 @@ function catchFocus(main: HTMLElement | null): void {
 }
 
 /** The keyboard goes on in the list, unless it is somewhere else by now. */
-function returnToMail(): void {
+function returnToMail(isByItself: boolean): void {
   const { activeElement } = document;
-  if (activeElement === document.body || activeElement?.closest('.letters, [aria-label="Review and send"]'))
-    focusList();
+  const isInLetter =
+    activeElement === document.body || activeElement?.closest('.letters, [aria-label="Review and send"]');
+  if (!isInLetter) return;
+  if (isByItself) typedAhead.interrupt();
+  focusList();
 }
 
 /** What the letters of this window answer or forward. The same array for as long as it holds the same. */

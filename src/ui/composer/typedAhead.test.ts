@@ -1,0 +1,63 @@
+// @vitest-environment jsdom
+import assert from 'node:assert/strict';
+import { afterEach, beforeEach, test, vi } from 'vitest';
+import { createTypedAhead, type TypedAhead } from './typedAhead.ts';
+
+let ahead: TypedAhead;
+let reachedMail: string;
+let reachedLetter: string;
+const noteKey = ({ key }: KeyboardEvent) => void (reachedMail += key);
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  ahead = createTypedAhead();
+  reachedMail = reachedLetter = '';
+  document.execCommand = (command, _, text) => {
+    reachedLetter += command === 'insertText' ? text : '¶';
+    return true;
+  };
+  window.addEventListener('keydown', noteKey);
+});
+afterEach(() => {
+  vi.advanceTimersByTime(60_000);
+  window.removeEventListener('keydown', noteKey);
+  vi.useRealTimers();
+});
+
+function type(keys: string, everyMs = 0): void {
+  for (const key of keys) {
+    document.body.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
+    vi.advanceTimersByTime(everyMs);
+  }
+}
+
+test.for<[name: string, act: () => void, letter: string, mail: string]>([
+  ['arrives in the letter that was asked for', () => (ahead.arrive(), ahead.deliver()), 'yes', ''],
+  ['does not arrive in another letter that gets the cursor meanwhile', () => ahead.deliver(), '', ''],
+  ['is nothing once its letter has to wait', () => (ahead.refuse(), type('ee'), ahead.deliver()), '', ''],
+  [
+    'does not act on mail either when the letter never comes and somebody types on',
+    () => (type('e'.repeat(40), 500), vi.advanceTimersByTime(1500), type('j')),
+    '',
+    'j',
+  ],
+  [
+    'ends with a click: the next keys are for what was clicked',
+    () => (document.body.dispatchEvent(new Event('pointerdown', { bubbles: true })), type('j'), ahead.deliver()),
+    '',
+    'j',
+  ],
+])('what is typed ahead %s', ([, act, letter, mail]) => {
+  ahead.await();
+  type('yes');
+  act();
+  assert.deepEqual([reachedLetter, reachedMail], [letter, mail]);
+});
+
+test('whoever types on when the letter has gone by itself does not act on mail', () => {
+  ahead.interrupt();
+  type('delete', 300);
+  vi.advanceTimersByTime(1500);
+  type('j');
+  assert.deepEqual([reachedLetter, reachedMail], ['', 'j']);
+});
