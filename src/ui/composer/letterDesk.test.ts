@@ -296,25 +296,31 @@ test('a letter that the Outbox has taken says so and goes', async () => {
   assert.deepEqual(stack(), []);
 });
 
-test('whose yes has expired is asked again, but not in the middle of another letter', async () => {
+test('those whose yes has expired are asked about one after another, and never in the middle of a letter', async () => {
   undoMs = 5000;
   post.consent = { ok: true, token: 'yes', expiresAt: Date.now() + 60_000 };
   await send('First');
-  desk.open(mailto('Second'));
-  open().session.writeSubject('Second');
+  await send('Second');
+  desk.open(mailto('Third'));
+  open().session.writeSubject('Third');
   vi.setSystemTime(Date.now() + 3_600_000);
   await pass(8000);
-  assert.deepEqual(
-    [letter('First').sending.progress.snapshot(), post.questions],
-    [{ kind: 'held', isAwaitingYes: true }, ['First']],
-  );
+  assert.deepEqual(letter('First').sending.progress.snapshot(), { kind: 'held', isAwaitingYes: true });
+  assert.equal(post.questions.length, 2);
+
+  void letter('Third').session.close();
+  await pass(100);
+  post.consent = { ok: false, reason: 'user_cancelled' };
+  await pass(3000);
+  assert.deepEqual([post.questions.slice(2), stack()], [['First'], ['[First written]', 'Second held']]);
+  post.consent = { ok: true, token: 'yes' };
   desk.fold();
-  await pass(3500);
+  await pass(4000);
   assert.deepEqual(
-    [post.questions, stack()],
+    [post.questions.slice(2), stack()],
     [
-      ['First', 'First'],
-      ['Second written', 'First left'],
+      ['First', 'Second'],
+      ['First written', 'Second left'],
     ],
   );
 });

@@ -79,6 +79,20 @@ const isWritten = (letter: OpenLetter) => progressOf(letter) === 'written' || pr
 /** Only its bar still says what became of it. */
 const hasGone = (letter: OpenLetter) => progressOf(letter) === 'left' || progressOf(letter) === 'in_outbox';
 
+/** Looks again at each change. */
+function until(isSo: () => boolean, stores: readonly ((listener: () => void) => () => void)[]): Promise<void> {
+  return new Promise((resolve) => {
+    if (isSo()) return resolve();
+    const stops = stores.map((subscribe) =>
+      subscribe(() => {
+        if (!isSo()) return;
+        stops.forEach((stop) => stop());
+        resolve();
+      }),
+    );
+  });
+}
+
 const EMPTY: DeskState = { letters: [], unfolded: null, isAskedFor: false, elsewhere: new Set() };
 
 export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFacts) {
@@ -91,6 +105,8 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
   /** What an earlier run left behind and the user does not want now. */
   const declined = new Set<string>();
   let restToastId: string | undefined;
+  /** Of those whose yes has expired. */
+  let lastTurn = Promise.resolve();
   /** Whose bars have said enough, and stay only because somebody points at them. */
   const overdue = new Set<OpenLetter>();
   let isPointedAt = false;
@@ -122,7 +138,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
       opening,
       facts,
     );
-    const sending = createLetterSending({ ...ports, session, turnToAsk: () => untilNobodyWrites(session) });
+    const sending = createLetterSending({ ...ports, session, turnToAsk: () => turnToAsk(session) });
     return { key: `letter-${++lastNumber}`, opening, session, sending };
   }
 
@@ -229,20 +245,20 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     }
   }
 
-  /** Whoever has to be asked again is not asked in the middle of another letter. */
-  function untilNobodyWrites(session: ComposerSession): Promise<void> {
-    const isFree = () => {
-      const letter = unfoldedLetter();
-      return !letter || letter.session === session || !isWritten(letter);
+  /** Whoever has to be asked again is asked after those before, and never in the middle of another letter. */
+  function turnToAsk(session: ComposerSession): Promise<void> {
+    const letter = letterOf(session)!;
+    const { pending } = letter.sending;
+    const isQuiet = () => {
+      const open = unfoldedLetter();
+      return !open || open === letter || !isWritten(open);
     };
-    return new Promise((resolve) => {
-      if (isFree()) return resolve();
-      const stop = subscribe(() => {
-        if (!isFree()) return;
-        stop();
-        resolve();
-      });
-    });
+    const isAnswered = () =>
+      pending.snapshot().phase === 'idle' ||
+      ['confirming', 'sent', 'rejected'].includes(letter.sending.snapshot().phase);
+    const turn = lastTurn.then(() => until(isQuiet, [subscribe]));
+    lastTurn = turn.then(() => until(isAnswered, [letter.sending.subscribe, pending.subscribe]));
+    return turn;
   }
 
   // ------------------------------------------------------------------------------ what was kept
