@@ -4,7 +4,7 @@ import { act, cleanup, configure, fireEvent, render, screen, waitFor, within } f
 import { afterEach, test } from 'vitest';
 import { MessageRenderer } from '../../../data/render/messageRenderer.ts';
 import type { MessageModel } from '../../../engine/mail.ts';
-import type { ReaderMessageVM } from '../../message/viewModels.ts';
+import { readerMessageFromModel, type ReaderMessageVM } from '../../message/viewModels.ts';
 import {
   bodyDeclaresAuthorColours,
   buildFrameDocument,
@@ -145,6 +145,25 @@ test('pictures load after a click, some fail and are asked for again, trackers n
   fireEvent.click(screen.getByRole('button', { name: 'Try again' }));
   await screen.findByText('1 tracker blocked · 3 images loaded');
   assert.deepEqual(asked.toSorted(), ['https://p.example/b.png', 'https://p.example/bg']);
+});
+
+test('pictures of a letter in Spam wait for a click, whatever is allowed to its sender', async () => {
+  const asked: string[] = [];
+  const services: Partial<MessageReaderProps> = {
+    loadRemoteImagesByDefault: true,
+    remoteImagesAllowedFor: () => true,
+    onAlwaysLoadImagesFrom: async () => true,
+    proxyRemoteImage: async (url) => (asked.push(url), PICTURE),
+  };
+  const stored = { ...model('a', null), body_html: `<img src="${HERO}">` };
+  show([readerMessageFromModel({ ...stored, labels: ['spam'] })], services);
+  const button = screen.getByRole('button', { name: 'Load remote images' });
+  assert.deepEqual([asked, screen.queryByRole('button', { name: /^Always load/ })], [[], null]);
+  fireEvent.click(button);
+  await screen.findByText('1 image loaded');
+  cleanup();
+  show([readerMessageFromModel({ ...stored, labels: ['inbox'] })], services);
+  await screen.findByText('1 image loaded');
 });
 
 test('a mailbox that cannot load pictures says why and asks for none', () => {
