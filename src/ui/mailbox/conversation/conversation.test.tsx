@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { act, cleanup, configure, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { afterEach, test } from 'vitest';
 import { MessageRenderer } from '../../../data/render/messageRenderer.ts';
+import { MAX_FILE_BYTES } from '../../../engine/frames.ts';
 import type { MessageModel } from '../../../engine/mail.ts';
 import { readerMessageFromModel, type ReaderMessageVM } from '../../message/viewModels.ts';
 import {
@@ -181,6 +182,23 @@ test('a mailbox that cannot load pictures says why and asks for none', () => {
   show([message('a', { bodyHtml: '<img src="https://p.example/x" width="1">' })], { proxyRemoteImage });
   assert.ok(screen.getByText('1 tracker blocked'));
   assert.equal(screen.queryByRole('button', { name: 'Load remote images' }), null);
+});
+
+test('a file too large to be fetched says so, and offers nothing that would fail', () => {
+  const files = [MAX_FILE_BYTES, MAX_FILE_BYTES + 1].map((sizeBytes, at) => ({
+    id: `${at}`,
+    name: `${at}.mp4`,
+    sizeBytes,
+    mime: 'video/mp4',
+  }));
+  const services = { onDownloadAttachment: async () => true, saveAttachment: () => assert.fail() };
+  show([message('a', { attachments: files })], services);
+  const list = within(screen.getByRole('list', { name: 'Attachments' }));
+  assert.deepEqual(
+    list.getAllByRole('button').map((button) => button.getAttribute('aria-label')),
+    ['Download 0.mp4', 'Save 0.mp4'],
+  );
+  assert.ok(list.getByText(/Too large to be fetched from here$/));
 });
 
 const model = (message_id: string, body_text: string | null): MessageModel => ({
