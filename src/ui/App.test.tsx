@@ -57,7 +57,7 @@ test('what the window remembers of a mailbox goes with it', async () => {
   await screen.findByText('No mailbox connected yet');
   const readsBefore = reads;
   act(() => push(IPC.engineEvent, { event: 'account_state', account_id: ada, state: { state: 'removed' } }));
-  const left = JSON.stringify({ ...localStorage });
+  const left = JSON.stringify(Object.entries(localStorage));
   assert.deepEqual([left.match(/ada@/g), left.match(/bo@/g)?.length, reads], [null, 6, readsBefore + 1]);
 });
 

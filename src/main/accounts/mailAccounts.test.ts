@@ -65,7 +65,9 @@ test('a mailbox is checked, kept, given to every new engine, and removed without
     supervisor,
     publish: (event) => published.push(event.event === 'error' ? event.message : ''),
     forgetDrafts: async (accountId) => void withoutDrafts.push(accountId),
-    forgetPictures: async () => void withoutPictures++,
+    async forgetPictures() {
+      withoutPictures++;
+    },
     letters: { isAnyLeaving: () => false, forgetWaiting: () => {} },
   });
   const isIdle = () => events.some((event) => event.event === 'sync_status' && event.state.state === 'idle');
