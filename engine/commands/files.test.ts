@@ -4,10 +4,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, test } from 'vitest';
 import type { EventOf } from '../../src/engine/events.ts';
+import { MAX_FILE_BYTES } from '../../src/engine/frames.ts';
 import type { MessageModel } from '../../src/engine/mail.ts';
 import { EngineProcess } from '../../tools/engineProcess.ts';
 import type { MailServer } from '../../tools/mailServer.ts';
 import { sampleAccount, startSampleMailbox } from '../../tools/sampleMailbox.ts';
+import { until } from '../../tools/until.ts';
 
 let server: MailServer;
 let engine: EngineProcess;
@@ -105,3 +107,32 @@ test('brings each file as its sender had it, and the message as it travelled, fr
   const { data_base64 } = await fetch(kept.message_id, kept.attachments[0]!.attachment_id);
   assert.deepEqual(Buffer.from(data_base64, 'base64'), PICTURE);
 });
+
+test('a file comes whole as long as one answer has room for it', async () => {
+  const config = sampleAccount(server);
+  const { account_id } = config;
+  const largest = Buffer.alloc(MAX_FILE_BYTES, 'kites in the wind');
+  const sources = [largest, Buffer.concat([largest, PICTURE])].map((bytes, index) =>
+    letter(`Huge ${index}`, `--b\r\n\r\nHello\r\n${file('video/mp4', 'k.mp4', 'base64', inBase64(bytes))}--b--\r\n`),
+  );
+  for (const source of sources) await server.deliver(config.email, source);
+  await engine.ask({ command: 'wake_account', account_id });
+  const find = async () => {
+    const list = { command: 'list_threads', account_id, folder: 'inbox', limit: 50, offset: 0 } as const;
+    const { headers } = (await engine.ask(list)) as EventOf<'thread_headers'>;
+    return headers
+      .filter(({ subject }) => subject?.startsWith('Huge'))
+      .toSorted((a, b) => (a.subject! < b.subject! ? -1 : 1));
+  };
+  await until('they have arrived', async () => (await find()).length === 2);
+  const answers = [];
+  for (const { thread_id } of await find()) {
+    const { messages } = (await engine.ask({ command: 'fetch_thread', thread_id, account_id })) as EventOf<'messages'>;
+    const [{ message_id, attachments } = assert.fail()] = messages;
+    const { attachment_id } = attachments[0]!;
+    const ask = { command: 'fetch_attachment', account_id, message_id, attachment_id } as const;
+    const { ok, error, data_base64 } = (await engine.ask(ask)) as EventOf<'attachment_result'>;
+    answers.push(ok ? Buffer.from(data_base64, 'base64').equals(largest) : error);
+  }
+  assert.deepEqual(answers, [true, 'too_large']);
+}, 120_000);

@@ -4,6 +4,7 @@
  */
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
 import type { ImapFlow } from 'imapflow';
+import { MAX_FILE_BYTES } from '../../src/engine/frames.ts';
 import { STILL_ON_ITS_WAY } from '../../src/engine/notices.ts';
 import { createImportedMail } from '../import/importedMail.ts';
 import { readFile } from '../mime/bodyText.ts';
@@ -15,7 +16,6 @@ import { attachmentPage, listEarlierFiles } from '../store/attachmentIndex.ts';
 import { createSql } from '../store/statements.ts';
 import { createServerWork } from './serverWork.ts';
 
-const MAX_RAW_BYTES = 25 * 1024 * 1024;
 /** Every request is answered within 30 seconds. A file that takes longer still comes, for whoever asks again. */
 const ANSWER_MS = 20_000;
 const KEPT_MS = 60_000;
@@ -86,6 +86,7 @@ export function createFilesFamily(engine: Engine): CommandFamily {
       const bytes = await Promise.race([coming, sleep(ANSWER_MS, undefined, { ref: false })]);
       if (bytes) {
         forget();
+        if (bytes.length > MAX_FILE_BYTES) throw new ServerFailure('refused', 'too_large');
         return { ok: true, data_base64: bytes.toString('base64'), size_bytes: bytes.length };
       }
       coming.catch(() => {}).finally(() => after(KEPT_MS, forget));
@@ -128,7 +129,7 @@ export function createFilesFamily(engine: Engine): CommandFamily {
           read(
             account_id,
             message_id,
-            (client, uid) => fetchSource(client, uid, MAX_RAW_BYTES),
+            (client, uid) => fetchSource(client, uid, MAX_FILE_BYTES),
             (source) => source,
           ),
         )),

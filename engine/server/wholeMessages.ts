@@ -1,5 +1,6 @@
 /** Fetches whole messages in pieces that need little memory. Of a large one come its texts; its files stay on the server. */
 import type { ImapFlow, MessageStructureObject } from 'imapflow';
+import { MAX_FILE_BYTES } from '../../src/engine/frames.ts';
 import { MAX_TEXT_BYTES, partOf, textParts } from '../mime/bodyText.ts';
 import { decodeWords } from '../mime/header.ts';
 import { EDGE_BYTES, LARGEST_WHOLE_BYTES } from '../mime/largeBody.ts';
@@ -15,8 +16,8 @@ const PIECE_MESSAGES = 200;
 const START_BYTES = 256 * 1024;
 /** More than the part that is compared: line ends are cut off first. */
 const END_BYTES = EDGE_BYTES + 1024;
-/** What one answer to the main process has room for, encoded as it travels. */
-const MAX_FILE_BYTES = 44 * 1024 * 1024;
+/** Of the largest file, as it lies in a message: lines of 76 letters stand for 57 bytes each. */
+const MAX_ENCODED_BYTES = Math.ceil(MAX_FILE_BYTES / 57) * 78;
 const MAX_TEXTS = 100;
 const MAX_TEXTS_BYTES = 2 * MAX_TEXT_BYTES;
 
@@ -91,8 +92,8 @@ export async function fetchParts(client: ImapFlow, uid: number, wanted: string):
   const root = (row.size ?? 0) >= LARGEST_WHOLE_BYTES && row.bodyStructure ? toPart(row.bodyStructure) : undefined;
   const part = root && partOf(root, wanted);
   // Where the server tells the parts apart in another way than we do, only the whole message helps.
-  if (!part) return splitParts(await fetchSource(client, uid, MAX_FILE_BYTES)).root;
-  if (part.encodedBytes > MAX_FILE_BYTES) throw new ServerFailure('refused', 'too_large');
+  if (!part) return splitParts(await fetchSource(client, uid, MAX_ENCODED_BYTES)).root;
+  if (part.encodedBytes > MAX_ENCODED_BYTES) throw new ServerFailure('refused', 'too_large');
   const rest = await client.fetchOne(`${uid}`, { bodyParts: [wanted] }, { uid: true });
   const content = rest && rest.bodyParts?.get(wanted);
   if (content) part.content = content;

@@ -6,6 +6,9 @@
 /** The largest payload in either direction; anything above it is a garbage length, never a large allocation. */
 export const MAX_FRAME_LEN = 64 * 1024 * 1024;
 
+/** The largest file that one answer has room for: it travels as Base64, with some words beside it. */
+export const MAX_FILE_BYTES = ((MAX_FRAME_LEN - 64 * 1024) / 4) * 3;
+
 const LENGTH_BYTES = 4;
 const TERMINATOR = 0x0a;
 

@@ -11,12 +11,18 @@ const newFolder = () => mkdtempSync(join(tmpdir(), 'logs-'));
 
 const SCRUBBED: [raw: string, clean: string][] = [
   ['see https://x.example/a?token=1 and a.b@c.example ok', 'see [url] and [address] ok'],
+  ['to=ada%40mail.example&x, b%2540c.example, jörg@bücher.example.', 'to=[address]&x, [address], [address].'],
   ['C: AUTH PLAIN AGFiYw==', 'C: AUTH PLAIN [scrubbed]'],
   ['S: 250 AUTH=PLAIN LOGIN', 'S: 250 AUTH=PLAIN LOGIN'],
   ['{"user":"ann","password":"a \\" b"}', '{"user":"ann","password":"[scrubbed]"}'],
   ['password: hunter2, next', 'password: [scrubbed], next'],
   ['token: 5 of 7', 'token: 5 of 7'],
   ['access_token=abc&client_secret=d', 'access_token=[scrubbed]&client_secret=[scrubbed]'],
+  [
+    'engined exited code=77 signal=null, exitCode=-1073741819',
+    'engined exited code=77 signal=null, exitCode=-1073741819',
+  ],
+  ['code=4/0AbC&state=1 code=123456 exited code=x1', 'code=[scrubbed]&state=1 code=[scrubbed] exited code=[scrubbed]'],
   ['authorization: bearer a.b-c, Basic dXNlcjpw', 'authorization: Bearer [scrubbed], Basic [scrubbed]'],
   ['got eyJhbGciOi.J9 and re_0123456789abcdef', 'got [scrubbed] and [scrubbed]'],
 ];

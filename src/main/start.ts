@@ -2,7 +2,7 @@
  * The main process, put together: `bootstrap` says what starts in which order and what stops in which order, `assemble`
  * hands the services to each other. A step without work keeps the place of a service that is still to come.
  */
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { Desktop, PageContents } from '../runtime/desktop.ts';
 import { createMailAccounts } from './accounts/mailAccounts.ts';
 import { createMessageFiles } from './attachments/messageFiles.ts';
@@ -31,7 +31,8 @@ import { createMailtoHandOff, mailtoUrlsIn } from './mailto/mailtoHandOff.ts';
 import { installAppMenu } from './menu/installMenu.ts';
 import { createNetworkWatch, readNetworkFingerprint } from './network/networkWatch.ts';
 import { createOutbox } from './outbox/outbox.ts';
-import { registerPictureChannels } from './pictures/channels.ts';
+import { registerPictureChannels, REMOTE_IMAGE_CACHE_FOLDER } from './pictures/channels.ts';
+import { createDiskRemoteImageCache } from './pictures/imageCache.ts';
 import { createMessagePrinting } from './print/messagePrinting.ts';
 import { createMailReader } from './reader/mailReader.ts';
 import {
@@ -216,12 +217,14 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     windows: () => desktop.windows(),
     wasHandedOver: (accountId, draftId) => reader.wasHandedOver(accountId, draftId),
   });
+  const pictures = createDiskRemoteImageCache({ dir: join(desktop.paths.userData, REMOTE_IMAGE_CACHE_FOLDER) });
   const accounts = createMailAccounts({
     desktop,
     settings,
     supervisor: engine.supervisor,
     publish: enginePushes.pushEngineEventToRenderer,
     forgetDrafts: (accountId) => drafts.forgetAccount(accountId),
+    forgetPictures: pictures.clear,
     letters: {
       isAnyLeaving: letters.isAnyConfirmed,
       forgetWaiting: (accountId) => outbox.forgetAccount(accountId),
@@ -403,7 +406,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       });
       registerViewPrefsChannel(channels, viewPrefs);
       registerExternalLinkChannels(channels, links);
-      registerPictureChannels(channels, desktop.paths.userData);
+      registerPictureChannels(channels, pictures);
       registerUnsubscribeIpc(channels);
       registerMailtoChannels(channels, createDefaultMailClient(settings, desktop.protocolClients));
       registerDiagnosticsChannels(channels, uiState);

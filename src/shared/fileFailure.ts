@@ -1,5 +1,6 @@
 /** Why a file could not be fetched, opened or written, in words. The codes may carry addresses and paths, which stay out. */
 import { failureKind, type FailureKind } from '../engine/failures.ts';
+import { MAX_FILE_BYTES } from '../engine/frames.ts';
 import { STILL_ON_ITS_WAY } from '../engine/notices.ts';
 
 /** By what the engine says, or else by codes of this program and the system's words. The first that fits tells it. */
@@ -51,3 +52,7 @@ export function fileFailureText(reason: string): string | undefined {
   const [, cause, advice] = causeOf(reason) ?? [];
   return cause && [`${cause[0]!.toUpperCase()}${cause.slice(1)}.`, advice].filter(Boolean).join(' ');
 }
+
+/** For a file that nobody needs to ask for: it would be refused. */
+export const sizeRefusal = (sizeBytes: number): string | undefined =>
+  sizeBytes > MAX_FILE_BYTES ? 'Too large to be fetched from here' : undefined;

@@ -5,6 +5,7 @@ import { StrictMode, useState } from 'react';
 import { afterEach, test } from 'vitest';
 import { IPC, MENU_ACTION_CHANNEL } from '../../bridge/channels.ts';
 import { App } from './App.tsx';
+import { SETTINGS_DEFAULTS } from '../shared/settings/settingsFields.ts';
 import { Dialog } from './design/Dialog.tsx';
 import { MENU_INTENT_EVENT } from './menuIntents.ts';
 import { SurfacePeek } from './shell/SurfacePeek.tsx';
@@ -29,6 +30,35 @@ test('carries out menu clicks, also those made before it listened', async () => 
   });
   assert.deepEqual(intents, ['print', 'markAsRead']);
   assert.ok(screen.getByRole('dialog', { name: 'Settings' }));
+});
+
+test('what the window remembers of a mailbox goes with it', async () => {
+  const [ada, bo] = ['acc:ada@mail.example', 'acc:bo@mail.example'];
+  const remembered = (id: string) => ({
+    [`tavren.classic.vipSenders.${id}`]: '["pat@x.example"]',
+    [`tavren.classic.mutedThreads.${id}`]: '["imap/1"]',
+    [`tavren.classic.pinnedThreads.${id}::inbox`]: '["imap/2"]',
+  });
+  for (const [key, text] of Object.entries({
+    ...remembered(ada),
+    ...remembered(bo),
+    'tavren.classic.sidebar.accountsOpen': JSON.stringify([ada, bo]),
+    'tavren.classic.sidebar.foldersTurned': JSON.stringify([`${ada}::Ferries`, `${bo}::Ferries`]),
+    'tavren.compose.preferences': JSON.stringify({ undoSendDelayMs: 0, formats: { [ada]: 'plain', [bo]: 'plain' } }),
+  })) {
+    localStorage.setItem(key, text);
+  }
+  let reads = 0;
+  const { push } = installTestBridge({
+    [IPC.accountsList]: () => ({ accounts: [] }),
+    [IPC.settingsGetAll]: () => (reads++, SETTINGS_DEFAULTS),
+  });
+  render(<App />);
+  await screen.findByText('No mailbox connected yet');
+  const readsBefore = reads;
+  act(() => push(IPC.engineEvent, { event: 'account_state', account_id: ada, state: { state: 'removed' } }));
+  const left = JSON.stringify(Object.entries(localStorage));
+  assert.deepEqual([left.match(/ada@/g), left.match(/bo@/g)?.length, reads], [null, 6, readsBefore + 1]);
 });
 
 test('Escape closes what is on top and leaves the layer under it open', () => {

@@ -7,6 +7,7 @@ import { TooltipHost } from './design/TooltipHost.tsx';
 import { DirectionProvider } from './graphics/direction.tsx';
 import { draftIdFromPopoutUrl } from '../shared/compose/popout.ts';
 import { requestCompose } from './composer/composeBus.ts';
+import { forgetRemovedMailboxes } from './mailbox/removedMailboxes.ts';
 import { ComposerWindowRoot } from './shell/ComposerWindowRoot.tsx';
 import { mailtoMode } from './composer/model/seedDraft.ts';
 import { carryOutMenuAction } from './shell/menuActions.ts';
@@ -23,6 +24,7 @@ function openSeed(seed: MailtoComposeSeed): void {
 export function App() {
   const { appearance } = useAppearance();
   const draftId = draftIdFromPopoutUrl(location.href);
+  useEffect(forgetRemovedMailboxes, []);
 
   return (
     <DirectionProvider dir={appearance.direction}>

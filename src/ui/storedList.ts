@@ -48,6 +48,14 @@ export function clearList(key: string, storage: ListStorage | undefined): void {
   }
 }
 
+/** Deletes what is stored under a name and an account, with or without a folder. */
+export function clearAccount(accountId: string, storage: ListStorage | undefined): void {
+  for (const key of Object.keys(storage ?? {})) {
+    const [, owner = ''] = /^tavren\.classic\.\w+\.(.+)$/s.exec(key) ?? [];
+    if (owner === accountId || owner.startsWith(`${accountId}::`)) clearList(key, storage);
+  }
+}
+
 /** In or out; a list that grows too long forgets its oldest entries. */
 export function toggled(entries: readonly string[], entry: string, most: number): string[] {
   if (!entry) return [...entries];

@@ -14,6 +14,7 @@ import { EngineSupervisor } from '../engine/supervisor.ts';
 import { createFakeDesktop } from '../fakeDesktop.ts';
 import { createFakeCipher } from '../secrets/fakeCipher.ts';
 import { buildPersistentStore } from '../settings/persistentStore.ts';
+import { SettingsStore } from '../settings/settingsStore.ts';
 import { createMailAccounts } from './mailAccounts.ts';
 
 const ENGINE = new URL('../../../engine/main.ts', import.meta.url).pathname;
@@ -45,6 +46,7 @@ test('a mailbox is checked, kept, given to every new engine, and removed without
   const events: EngineEvent[] = [];
   const published: string[] = [];
   const withoutDrafts: string[] = [];
+  let withoutPictures = 0;
   const supervisor = new EngineSupervisor({
     binaryPath: () => ENGINE,
     dbPath: join(userData, 'mail.sqlite'),
@@ -63,6 +65,9 @@ test('a mailbox is checked, kept, given to every new engine, and removed without
     supervisor,
     publish: (event) => published.push(event.event === 'error' ? event.message : ''),
     forgetDrafts: async (accountId) => void withoutDrafts.push(accountId),
+    async forgetPictures() {
+      withoutPictures++;
+    },
     letters: { isAnyLeaving: () => false, forgetWaiting: () => {} },
   });
   const isIdle = () => events.some((event) => event.event === 'sync_status' && event.state.state === 'idle');
@@ -102,6 +107,13 @@ test('a mailbox is checked, kept, given to every new engine, and removed without
     // Without an engine the mail cannot be deleted yet, and the user is told so.
     settings.set(`view.active.${ID}`, 'inbox');
     await call(IPC.accountsSetDisplayName, ID, 'Mine');
+    const signature = { text: 'Best, alice' };
+    new SettingsStore(settings).setPartial({
+      signatures: { accounts: { [ID]: signature }, identities: { [summary.email]: signature } },
+      lastIdentity: { [ID]: summary.email },
+      accountColors: { [ID]: '#112233' },
+      classicPrefs: { pinnedFolderKeys: [`${ID}::Ferries`] },
+    });
     supervisor.stop();
     await until('the engine has ended', () => supervisor.status().pid === undefined);
     const halfway = (await call(IPC.accountsRemove, ID)) as { ok: boolean; error: string };
@@ -125,7 +137,7 @@ test('a mailbox is checked, kept, given to every new engine, and removed without
     assert.deepEqual(await call(IPC.accountsList), { accounts: [], engineRead: 'ok' });
     for (const path of filesIn(userData))
       assert.doesNotMatch(readFileSync(path, 'latin1'), /quite-secret-pw|alice/, path);
-    assert.deepEqual(withoutDrafts, [ID, ID]);
+    assert.deepEqual([withoutDrafts, withoutPictures], [[ID, ID], 2]);
   } finally {
     supervisor.stop();
     await until('the engine has ended', () => supervisor.status().pid === undefined);

@@ -37,13 +37,15 @@ export interface MailAccountsPorts {
   publish(event: EngineEvent): void;
   /** Removes the letters that were being written in the mailbox. */
   forgetDrafts(accountId: AccountId): Promise<void>;
+  /** Removes the pictures that senders' servers gave. Nobody knows whose mail showed which of them. */
+  forgetPictures(): Promise<void>;
   letters: RemovalPorts['letters'];
 }
 
 export type MailAccounts = ReturnType<typeof createMailAccounts>;
 
 export function createMailAccounts(ports: MailAccountsPorts) {
-  const { desktop, settings, supervisor, publish, forgetDrafts, letters } = ports;
+  const { desktop, settings, supervisor, publish, forgetDrafts, forgetPictures, letters } = ports;
   const { userData } = desktop.paths;
   const warn = (line: string) => console.warn(line);
 
@@ -74,10 +76,13 @@ export function createMailAccounts(ports: MailAccountsPorts) {
     },
     pending,
     letters,
+    forgetChoices: (accountId) => userSettings.forgetAccount(accountId),
     forgetSettings(accountId) {
       prefs.setDisplayName(accountId, '');
       settings.delete(activeViewKey(accountId));
+      railMap.remove(accountId);
       clearAttachmentCacheAccount(userData, accountId);
+      void forgetPictures();
       forgetDrafts(accountId).catch((error: unknown) => {
         warn(`[tavren-mail][accounts-remove] kept drafts stay on this device: ${failureText(error, 'unknown error')}`);
       });

@@ -90,10 +90,12 @@ function open(setting: Setting = {}) {
       isAnyLeaving: () => setting.isLetterLeaving === true,
       forgetWaiting: (accountId) => void asked.push(`empty the outbox of ${accountId}`),
     },
+    forgetChoices: (accountId) => settings.delete(`signature of ${accountId}`),
     forgetSettings: (accountId) => settings.delete(`view of ${accountId}`),
     reportRemoved: (accountId) => asked.push(`take ${accountId} off the screen`),
     reportIssue: (message) => issues.push(message),
   });
+  settings.set(`signature of ${ID}`, 'Ada');
   settings.set(`view of ${ID}`, 'compact');
   return {
     ...removal,
@@ -173,7 +175,7 @@ for (const { name, setting, answer, asked = EVERYTHING, issue } of cases) {
 test('a removal that the engine did not hear of ends with the next engine', async () => {
   const noted = [`view of ${ID}`, 'accounts.pendingRemovals'];
   const opened = open({ engine: new Error('engine stopped') });
-  const present = () => noted.filter((key) => opened.settings.get(key, null) !== null);
+  const present = () => [`signature of ${ID}`, ...noted].filter((key) => opened.settings.get(key, null) !== null);
   await opened.remove(ID);
   await opened.finishPending();
   assert.deepEqual(present(), noted);

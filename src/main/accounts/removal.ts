@@ -36,7 +36,9 @@ export interface RemovalPorts {
     /** Those in the outbox. The engine drops what it holds for later. */
     forgetWaiting(accountId: AccountId): void;
   };
-  /** Deletes what the settings keep under the account's id. */
+  /** Deletes what the user set for the mailbox, such as its signature. Pages read it anew when it goes off the screen. */
+  forgetChoices(accountId: AccountId): void;
+  /** Deletes what else is kept under the account's id. */
   forgetSettings(accountId: AccountId): void;
   /** Takes the mailbox off the screen. */
   reportRemoved(accountId: AccountId): void;
@@ -53,7 +55,7 @@ const refuse = (error: string) => ({ ok: false, error });
 
 export function createAccountRemoval(ports: RemovalPorts) {
   const { store, engine, inventory, standalone, purger, pruner, exclusions } = ports;
-  const { pending, letters, forgetSettings, reportRemoved, reportIssue } = ports;
+  const { pending, letters, forgetChoices, forgetSettings, reportRemoved, reportIssue } = ports;
   /** Removals under way. Where their engine dies, the next one ends them, and no answer comes from the first. */
   const endedLater = new Map<AccountId, () => void>();
 
@@ -170,7 +172,10 @@ export function createAccountRemoval(ports: RemovalPorts) {
       }
       // Nobody may be asked to send them from a mailbox that is gone. Whoever only switches was not told of them.
       if (switchedToOnDevice == null) letters.forgetWaiting(accountId);
-      changeSettings(accountId, () => pending.add(accountId));
+      changeSettings(accountId, () => {
+        pending.add(accountId);
+        forgetChoices(accountId);
+      });
       const later = new Promise<null>((resolve) => endedLater.set(accountId, () => resolve(null)));
       const refusal = await Promise.race([removeFromEngine(accountId), later]);
       endedLater.delete(accountId);

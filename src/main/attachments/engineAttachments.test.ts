@@ -14,6 +14,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, test } from 'vitest';
 import type { EngineEvent } from '../../engine/events.ts';
+import { STILL_ON_ITS_WAY } from '../../engine/notices.ts';
 import { describeAttachmentDownloadOutcome } from '../../shared/attachmentOutcome.ts';
 import { putCachedAttachment, readThroughAttachmentCache, type CachePlace } from './attachmentCache.ts';
 import {
@@ -65,6 +66,17 @@ test('a harmless file opens as a copy that is the user’s alone', async () => {
   assert.deepEqual(await openEngineAttachment(all, REQUEST), { ok: true, opened: true, filename: 'report.pdf' });
   assert.match(opened[0]!, /tavren-mail-open.[^/\\]+-report\.pdf$/);
   assert.deepEqual([readFileSync(opened[0]!), statSync(opened[0]!).mode & 0o777], [PDF, 0o600]);
+});
+
+test('a file that is long on its way opens, and is shown, once it has arrived', async () => {
+  const late = () => {
+    let asked = 0;
+    const onItsWay = answering({ ok: false, error: STILL_ON_ITS_WAY });
+    return { sendCommand: () => (++asked < 3 ? onItsWay : delivering(PDF)).sendCommand() };
+  };
+  const { all, opened } = ports(PDF, { port: late() });
+  assert.deepEqual([(await openEngineAttachment(all, REQUEST)).ok, opened.length], [true, 1]);
+  assert.equal((await fetchEngineAttachmentContent({ port: late(), nextId: () => 1 }, REQUEST)).ok, true);
 });
 
 test('a doubtful file opens only after a yes, a dangerous one never', async () => {

@@ -10,6 +10,8 @@ import {
 import {
   ENGINE_ATTACHMENT_OPEN_MAX_BYTES,
   fetchAttachmentFromEngine,
+  SHOWN_CONTENT_MAX_BYTES,
+  untilArrived,
   type EngineAttachmentRequest,
   type EngineFetchPort,
   type FetchedBytes,
@@ -99,7 +101,8 @@ export async function openEngineAttachment(
   ports: EngineOpenPorts,
   request: EngineOpenRequest,
 ): Promise<OpenAttachmentResult> {
-  const fetched = await fetchCached(ports, { ...request, maxBytes: ENGINE_ATTACHMENT_OPEN_MAX_BYTES });
+  const file = { ...request, maxBytes: ENGINE_ATTACHMENT_OPEN_MAX_BYTES };
+  const fetched = await untilArrived(() => fetchCached(ports, file));
   if (!fetched.ok) return fetched;
   const { bytes } = fetched;
   const plan = planAttachmentOpen(request.filename, bytes, `attachment-${request.attachmentId}`);
@@ -133,8 +136,8 @@ export async function fetchEngineAttachmentContent(
 ): Promise<AttachmentContentResult> {
   const maxBytes = isCalendarPart(request)
     ? Math.min(request.maxBytes ?? Infinity, ENGINE_INVITE_CONTENT_MAX_BYTES)
-    : (request.maxBytes ?? ENGINE_ATTACHMENT_OPEN_MAX_BYTES);
-  const fetched = await fetchCached(ports, { ...request, maxBytes });
+    : (request.maxBytes ?? SHOWN_CONTENT_MAX_BYTES);
+  const fetched = await untilArrived(() => fetchCached(ports, { ...request, maxBytes }));
   if (!fetched.ok) return fetched;
   const filename = sanitizeAttachmentFilename(request.filename ?? '', `attachment-${request.attachmentId}`);
   return {

@@ -4,6 +4,7 @@ import { isFilledText } from '../../../bridge/values.ts';
 import type { FetchRawResult } from '../../../bridge/export.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { EngineEvent, FileAnswer } from '../../engine/events.ts';
+import { MAX_FILE_BYTES } from '../../engine/frames.ts';
 import { STILL_ON_ITS_WAY } from '../../engine/notices.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 
@@ -18,9 +19,11 @@ export interface EngineAttachmentRequest {
 
 export type FetchedBytes = { ok: true; bytes: Uint8Array; sizeBytes: number } | { ok: false; reason: string };
 
-/** For a file that is opened, and for a message that is shown as it travelled. */
-export const ENGINE_ATTACHMENT_OPEN_MAX_BYTES = 25 * 1024 * 1024;
+/** For a file that is opened or leaves the program, and for a message as it travelled: all that the engine can give. */
+export const ENGINE_ATTACHMENT_OPEN_MAX_BYTES = MAX_FILE_BYTES;
 export const RAW_EXPORT_MAX_BYTES = ENGINE_ATTACHMENT_OPEN_MAX_BYTES;
+/** For what a page shows: it would hold several copies. */
+export const SHOWN_CONTENT_MAX_BYTES = 25 * 1024 * 1024;
 
 const refuse = (reason: string) => ({ ok: false, reason }) as const;
 

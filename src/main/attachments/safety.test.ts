@@ -72,6 +72,11 @@ const plans: [name: string, content: keyof typeof bytes, action: string, label: 
   ['notes', 'linux', 'save-only', 'Linux executable'],
   ['x.exe.txt', 'words', 'save-only', '.txt file'],
   ['macro.docm', 'zip', 'confirm', 'Office document with macros'],
+  ['booking.com', 'words', 'save-only', 'Windows executable'],
+  ['Invoice Booking.com.pdf', 'pdf', 'open', 'PDF'],
+  ['Report.pages', 'zip', 'confirm', 'document'],
+  ['novel.epub', 'zip', 'confirm', 'document'],
+  ['sums.xlsb', 'zip', 'confirm', 'Office document with macros'],
   ['letter.docx', 'zip', 'confirm', 'Office document'],
   ['pack.tar.gz', 'words', 'confirm', 'archive'],
   ['data.unknown', 'words', 'confirm', '.unknown file'],
@@ -96,6 +101,11 @@ test('what starts something is only saved, whatever it is called', () => {
     return action !== 'save-only' || classification.typeLabel === `.${extension} file`;
   });
   assert.deepEqual(open, []);
+  const rarer =
+    'py pyw jnlp appx appinstaller msixbundle mobileconfig library-ms search-ms appimage diagcab ksh rb applescript';
+  for (const extension of rarer.split(' ')) {
+    assert.equal(planAttachmentOpen(`run.${extension}`, Buffer.from('x')).action, 'save-only', extension);
+  }
 });
 
 const writes: [name: string, options: SafeWriteOptions, outcome: string][] = [

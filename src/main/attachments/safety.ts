@@ -60,18 +60,25 @@ const EXECUTABLE_KINDS: ReadonlySet<SniffedKind | null> = new Set(['pe', 'elf', 
 const words = (text: string): ReadonlySet<string> => new Set(text.split(/\s+/));
 
 const DANGEROUS_EXTS = words(
-  'app apk appref-ms bash bat cmd com command cpl deb desktop dll dmg exe fileloc gadget hta img inetloc iso jar js jse ' +
-    'lnk mjs cjs mpkg msc msi msix msp pif pkg ps1 psm1 reg rpm run scf scpt scr settingcontent-ms sh sys terminal url ' +
-    'vb vbe vbs vhd vhdx webloc workflow wsf wsh xll zsh chm',
+  'accde apk app appimage appinstaller applescript appref-ms appx appxbundle bash bat chm cjs cmd command configprofile ' +
+    'cpl csh deb desktop diagcab dll dmg exe fileloc fish flatpakref gadget hlp hta img inetloc iso jar jnlp js jse ksh ' +
+    'library-ms lnk mde mjs mobileconfig mpkg msc msi msix msixbundle msp msu pif pkg ps1 ps1xml psm1 py pyc pyw pyz ' +
+    'pyzw rb reg rpm run scf scpt scptd scr sct search-ms searchconnector-ms settingcontent-ms sh sparseimage sys ' +
+    'terminal url vb vbe vbs vhd vhdx webloc workflow wsc wsf wsh xbap xll zsh',
 );
+/** Elsewhere in a name it belongs to an address, as in "Invoice Booking.com.pdf". */
+const DANGEROUS_LAST_EXT = 'com';
 const ARCHIVE_EXTS = words('zip rar 7z tar gz tgz bz2 xz cab');
-const MACRO_OFFICE_EXTS = words('docm dotm xlsm xltm xlam pptm potm ppam ppsm doc xls ppt');
-const OFFICE_ZIP_EXTS = words('docx dotx xlsx xltx pptx potx ppsx odt ods odp odg');
+const MACRO_OFFICE_EXTS = words('docm dotm xlsm xltm xlam xlsb pptm potm ppam ppsm doc xls ppt');
+const OFFICE_ZIP_EXTS = words('docx dotx xlsx xltx pptx potx ppsx odt ott ods ots odp otp odg otg odf');
+/** Other documents that are archives inside. */
+const ZIPPED_DOCUMENT_EXTS = words('pages numbers key epub vsdx oxps xps kmz cbz');
 const SAFE_EXTS = words('txt ics');
 const ZIP_FAMILY: ReadonlySet<string> = new Set([
   'zip',
   ...[...MACRO_OFFICE_EXTS].filter((extension) => extension.length > 3),
   ...OFFICE_ZIP_EXTS,
+  ...ZIPPED_DOCUMENT_EXTS,
 ]);
 
 const FAMILIES: Record<SniffedKind, ReadonlySet<string>> = {
@@ -79,9 +86,9 @@ const FAMILIES: Record<SniffedKind, ReadonlySet<string>> = {
   elf: words('so elf bin o out'),
   'mach-o': words('dylib so o bundle'),
   shebang: words('sh bash zsh command py pl rb'),
-  pdf: words('pdf'),
+  pdf: words('pdf ai'),
   png: words('png'),
-  jpeg: words('jpg jpeg'),
+  jpeg: words('jpg jpeg jpe jfif'),
   gif: words('gif'),
   webp: words('webp'),
   zip: ZIP_FAMILY,
@@ -93,7 +100,7 @@ export const familyForSniffed = (kind: SniffedKind): ReadonlySet<string> => FAMI
 
 /** One bad token is enough, wherever it stands: "invoice.exe.txt" hides what it is. */
 export function extClass(tokens: readonly string[]): SafetyClass | undefined {
-  if (tokens.some((token) => DANGEROUS_EXTS.has(token))) return 'dangerous';
+  if (tokens.some((token) => DANGEROUS_EXTS.has(token)) || tokens.at(-1) === DANGEROUS_LAST_EXT) return 'dangerous';
   const needsConfirm = [ARCHIVE_EXTS, MACRO_OFFICE_EXTS, OFFICE_ZIP_EXTS];
   if (tokens.some((token) => needsConfirm.some((extensions) => extensions.has(token)))) return 'needs-confirm';
   return SAFE_EXTS.has(tokens.at(-1) ?? '') ? 'safe' : undefined;
@@ -123,6 +130,7 @@ const EXTENSION_LABELS: [extensions: ReadonlySet<string>, label: string][] = [
   [words('ps1 psm1'), 'PowerShell script'],
   [words('vbs vbe wsf wsh'), 'Windows script'],
   [words('js mjs cjs'), 'JavaScript'],
+  [words('py pyc pyw pyz pyzw'), 'Python script'],
   [words('jar'), 'Java archive'],
   [words('dmg iso img vhd'), 'disk image'],
   [words('pkg mpkg'), 'macOS installer'],
@@ -135,9 +143,11 @@ const EXTENSION_LABELS: [extensions: ReadonlySet<string>, label: string][] = [
   [words('settingcontent-ms'), 'Windows settings shortcut'],
   [words('chm'), 'Windows help file'],
   [words('msc'), 'MMC snap-in'],
+  [words('mobileconfig configprofile'), 'configuration profile'],
   [ARCHIVE_EXTS, 'archive'],
   [MACRO_OFFICE_EXTS, 'Office document with macros'],
   [OFFICE_ZIP_EXTS, 'Office document'],
+  [ZIPPED_DOCUMENT_EXTS, 'document'],
 ];
 
 export interface TypeLabelFacts {

@@ -6,7 +6,8 @@
  */
 const REPLACEMENTS: [pattern: RegExp, replacement: string][] = [
   [/\b[a-z][a-z0-9+.-]{0,127}:\/\/[^\s"']+/gi, '[url]'],
-  [/\b[a-z0-9._%+-]{1,128}@[a-z0-9.-]+\.[a-z]{2,}\b/gi, '[address]'],
+  // In mail links and folder names the sign between name and host is written as a number.
+  [/(?<![\p{L}\p{N}])[\p{L}\p{N}._%+-]{1,128}(?:@|%(?:25)?40)[\p{L}\p{N}.-]+\.\p{L}{2,}/giu, '[address]'],
   [/\bBearer\s+[a-z0-9._~+/=-]+/gi, 'Bearer [scrubbed]'],
   [/\bBasic\s+[A-Za-z0-9+/=]{8,}/g, 'Basic [scrubbed]'],
   [/\b(AUTH(?:ENTICATE)?\s+(?:PLAIN|LOGIN|XOAUTH2|OAUTHBEARER))\s+\S+/gi, '$1 [scrubbed]'],
@@ -15,7 +16,9 @@ const REPLACEMENTS: [pattern: RegExp, replacement: string][] = [
     '$1"[scrubbed]"',
   ],
   [/("?\b(?:refresh_token|access_token|client_secret|password|passwd|secret)\b"?\s*:\s*)[^\s,;}"']+/gi, '$1[scrubbed]'],
-  [/(refresh_token|password|passwd|secret|token|assertion|code)=[^&\s"']+/gi, '$1=[scrubbed]'],
+  [/(refresh_token|password|passwd|secret|token|assertion)=[^&\s"']+/gi, '$1=[scrubbed]'],
+  // One that lets somebody in, not the number with which a program ended.
+  [/(?!(?<=exit(?:ed)?[ _]?)code=(?:-?\d+|null)\b)(code)=[^&\s"']+/gi, '$1=[scrubbed]'],
   [/\b(?:sk-ant-|ya29\.|1\/\/|eyJ)[A-Za-z0-9._/-]{8,}/g, '[scrubbed]'],
   [/\bre_[A-Za-z0-9_]{16,}/g, '[scrubbed]'],
 ];

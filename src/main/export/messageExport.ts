@@ -4,7 +4,7 @@ import type { FetchRawResult, PrintMessageResult, SaveAsEmlResult } from '../../
 import type { AccountId } from '../../engine/accounts.ts';
 import { parseExportMessage, type ExportMessage } from '../../shared/export/exportMessage.ts';
 import { trimmedName } from '../schemas.ts';
-import { untilArrived } from '../attachments/engineFetch.ts';
+import { SHOWN_CONTENT_MAX_BYTES, untilArrived } from '../attachments/engineFetch.ts';
 import { sanitizeExportFilename } from '../attachments/fileNames.ts';
 import type { MessagePrinting } from '../print/messagePrinting.ts';
 import { parsePrintTarget } from '../print/printDocument.ts';
@@ -107,7 +107,8 @@ export async function readRaw(
   if (!request) return { ok: false, reason: 'bad_payload' };
   if (!fetchRaw) return { ok: false, reason: 'raw_unavailable' };
   try {
-    const raw = await fetchRaw(request.accountId, request.messageId);
+    const raw = await untilArrived(() => fetchRaw(request.accountId, request.messageId));
+    if (raw.ok && raw.bytes.length > SHOWN_CONTENT_MAX_BYTES) return { ok: false, reason: 'too_large' };
     if (!raw.ok) return { ok: false, reason: raw.reason || 'raw_unavailable' };
     return raw.bytes.length > 0 ? raw : { ok: false, reason: 'empty_raw' };
   } catch (error) {

@@ -6,10 +6,11 @@ import type { FetchRemoteImageResult } from '../../../bridge/remote.ts';
 import { isFetchableImageUrl, normaliseProxyUrl } from './blockedHosts.ts';
 import { fetchRemoteImageAsDataUri, type RemoteImageProxyDeps } from './imageProxy.ts';
 
-/** Neither ever fails for its caller. */
+/** None of them ever fails for its caller. */
 export interface RemoteImageCache {
   get(url: string): Promise<string | null>;
   put(url: string, dataUri: string): Promise<void>;
+  clear(): Promise<void>;
 }
 
 export interface DiskRemoteImageCacheOptions {
@@ -113,13 +114,19 @@ export function createDiskRemoteImageCache({
         await rm(unfinished, { force: true }).catch(() => {});
       }
     },
+    async clear() {
+      entries = undefined;
+      await rm(dir, { recursive: true, force: true, maxRetries: 3 }).catch((error: unknown) => {
+        console.warn('[tavren-mail][pictures] kept pictures stay on this device', error);
+      });
+    },
   };
 }
 
 export async function fetchRemoteImageCached(
   url: string,
   deps: RemoteImageProxyDeps,
-  cache: RemoteImageCache | null,
+  cache: Pick<RemoteImageCache, 'get' | 'put'> | null,
 ): Promise<FetchRemoteImageResult> {
   const cached = await cache?.get(url).catch(() => null);
   if (cached) return { ok: true, dataUri: cached };

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { createServer, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -154,6 +154,10 @@ test('pictures are kept within their room and time, the least used go first, and
     asked.length = 0;
     for (let time = 0; time < 2; time++) await fetchRemoteImageCached('https://a.example/ok', asks, later);
     assert.deepEqual(asked, ['/ok']);
+    await later.clear();
+    assert.equal(existsSync(dir), false);
+    await later.put(url('a'), PICTURE);
+    assert.deepEqual([await later.get(url('a')), readdirSync(dir).length], [PICTURE, 1]);
   } finally {
     rmSync(dir, { recursive: true, force: true });
   }

@@ -98,3 +98,23 @@ test('what belongs to accounts that are gone is forgotten, the rest stays', () =
   settings.reset();
   assert.deepEqual(settings.getAll(), SETTINGS_DEFAULTS);
 });
+
+test('a removed mailbox takes what was set for it along, and nothing of another', () => {
+  const { settings } = open();
+  const both = <Value>(of: (name: string) => Value, key = (name: string) => `acc:${name}@mail.example`) =>
+    Object.fromEntries(['ada', 'bo'].map((name) => [key(name), of(name)]));
+  settings.setPartial({
+    signatures: {
+      default: signature('All'),
+      accounts: both(signature),
+      identities: { ...both(signature, (name) => `${name}@mail.example`), 'team@mail.example': signature('Team') },
+    },
+    lastIdentity: both((name) => `${name}@mail.example`),
+    accountColors: both(() => '#112233'),
+    classicPrefs: { pinnedFolderKeys: Object.keys(both(String)).map((id) => `${id}::Ferries`) },
+  });
+  settings.forgetAccount('acc:ada@mail.example');
+  const left = JSON.stringify(settings.getAll());
+  assert.doesNotMatch(left, /ada/);
+  assert.deepEqual([left.match(/bo@mail/g)?.length, left.match(/All|Team/g)?.length], [6, 4]);
+});

@@ -12,7 +12,7 @@ import {
   pruneSignaturesMap,
   resolveSignature,
 } from '../../data/render/signatures.ts';
-import type { AccountId } from '../../engine/accounts.ts';
+import { accountIdForEmail, type AccountId } from '../../engine/accounts.ts';
 import { normalizeClassicPrefs } from '../../shared/settings/classicPrefs.ts';
 import {
   AUTONOMY_LEVELS,
@@ -144,6 +144,23 @@ export class SettingsStore {
     const kept = identities.filter(([accountId]) => live.has(accountId));
     if (kept.length < identities.length) this.setLastIdentityMap(Object.fromEntries(kept));
     return this.getAll();
+  }
+
+  /** Forgets what was set for a mailbox, and for its address. */
+  forgetAccount(accountId: AccountId): void {
+    const { signatures, lastIdentity, accountColors, classicPrefs } = this.getAll();
+    const isOther = (id: AccountId) => id !== accountId;
+    this.pruneForAccounts(
+      [...Object.keys(signatures.accounts), ...Object.keys(lastIdentity)].filter(isOther),
+      Object.keys(signatures.identities).filter((address) => isOther(accountIdForEmail(address))),
+    );
+    const { [accountId]: color, ...otherColors } = accountColors;
+    if (color !== undefined) this.setAccountColors(otherColors);
+    const { pinnedFolderKeys } = classicPrefs;
+    const otherKeys = pinnedFolderKeys.filter((key) => !key.startsWith(`${accountId}::`));
+    if (otherKeys.length < pinnedFolderKeys.length) {
+      this.setClassicPrefs({ ...classicPrefs, pinnedFolderKeys: otherKeys });
+    }
   }
 
   reset(): void {

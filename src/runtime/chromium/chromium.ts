@@ -1,6 +1,6 @@
 /** The desktop on the system's Chromium: this file puts the host's parts together. */
-import { existsSync, mkdirSync } from 'node:fs';
-import { homedir, tmpdir } from 'node:os';
+import { mkdirSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import type { AppWindow, Desktop, DesktopEvents, MenuRole, PermissionRequest, WindowOptions } from '../desktop.ts';
 import { CannotShowWindowsError, findBrowser, hasDisplay, isProgram, startBrowser } from './browser.ts';
@@ -23,6 +23,7 @@ import type { ShellMessage } from './shellWorld.ts';
 import { lockInstance, socketPath, type InstanceLock } from './singleInstance.ts';
 import { createProtocolClients, createSystemShell } from './systemShell.ts';
 import { createUnseenBrowser } from './unseenBrowser.ts';
+import { userFolder } from './userFolders.ts';
 import { createWindows } from './windows.ts';
 
 export type { ShownDialog } from './dialogs.ts';
@@ -307,7 +308,6 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       await Promise.all([takeKeychain(opening, (opened) => (keychain = opened)), open()]);
     })());
 
-  const downloads = join(homedir(), 'Downloads');
   const systemPorts = { platform, env, run: runProgram };
 
   return {
@@ -323,7 +323,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       userData: userDataDir,
       logs: options.logsDir,
       temp: tmpdir(),
-      downloads: existsSync(downloads) ? downloads : homedir(),
+      downloads: userFolder('Downloads'),
       resources: options.resourcesDir,
     },
     channels,

@@ -1,9 +1,9 @@
 /** Reads folders for the runtime's own file dialog. */
-import { existsSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { basename, dirname, join, parse } from 'node:path';
+import { basename, dirname, join, parse, relative } from 'node:path';
 import type { FolderEntry, FolderView } from './dialogPages.ts';
+import { userFolder } from './userFolders.ts';
 
 const MOST_ENTRIES = 5000;
 const order = new Intl.Collator('en', { numeric: true, sensitivity: 'base' });
@@ -18,9 +18,10 @@ export function formatSize(bytes: number): string {
 
 export function usualPlaces() {
   const home = homedir();
-  const inside = ['Desktop', 'Documents', 'Downloads', 'Pictures'].map((name) => ({ name, path: join(home, name) }));
-  const known = [{ name: 'Home', path: home }, ...inside].filter(({ path }) => existsSync(path));
-  return [...known, { name: 'Computer', path: parse(home).root }];
+  const inside = (['Desktop', 'Documents', 'Downloads', 'Pictures'] as const)
+    .map((name) => ({ name, path: userFolder(name) }))
+    .filter(({ path }) => relative(home, path) !== '');
+  return [{ name: 'Home', path: home }, ...inside, { name: 'Computer', path: parse(home).root }];
 }
 
 function crumbsOf(path: string) {

@@ -1,4 +1,7 @@
 import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, relative } from 'node:path';
 import { test } from 'vitest';
 import { formatAccelerator, matches, parseAccelerator } from './accelerators.ts';
 import { findBrowser } from './browser.ts';
@@ -6,6 +9,7 @@ import { systemFileDialog, type FileRequest } from './fileDialogs.ts';
 import { lastWords } from './lastWords.ts';
 import { mayLoad } from './requests.ts';
 import { openerFor } from './systemShell.ts';
+import { userFolder } from './userFolders.ts';
 
 test('the browser is found where each system keeps it; only an unpackaged build lets CHROMIUM name one', () => {
   const find = (platform: NodeJS.Platform, there: string, env = {}, isPackaged = false) => {
@@ -85,4 +89,32 @@ test('names and addresses reach other programs as arguments or data, never as pa
     'explorer.exe',
     ['https://a.example/?a=1&calc'],
   ]);
+});
+
+test('downloads go where the desktop has them, whatever that folder is called', () => {
+  const home = mkdtempSync(join(tmpdir(), 'home-'));
+  const places = { platform: 'linux', env: {}, home } as const;
+  const folderNamed = (text: string) => {
+    writeFileSync(join(home, '.config', 'user-dirs.dirs'), text);
+    return relative(home, userFolder('Downloads', places));
+  };
+  try {
+    assert.equal(userFolder('Downloads', places), home);
+    for (const name of ['.config', 'Downloads', 'Hämtningar "$"']) mkdirSync(join(home, name));
+    assert.equal(userFolder('Downloads', places), join(home, 'Downloads'));
+    const cases: [text: string, folder: string][] = [
+      ['# XDG_DOWNLOAD_DIR="$HOME/x"\nXDG_DOWNLOAD_DIR="$HOME/Hämtningar \\"\\$\\""\n', 'Hämtningar "$"'],
+      [`XDG_DOWNLOAD_DIR="${home}/.config"`, '.config'],
+      ['XDG_DOWNLOAD_DIR="$HOME/"', ''],
+      ['XDG_DOWNLOAD_DIR="$HOME/gone"', 'Downloads'],
+      ['XDG_DOWNLOAD_DIR="relative"', 'Downloads'],
+    ];
+    assert.deepEqual(
+      cases.map(([text]) => folderNamed(text)),
+      cases.map(([, folder]) => folder),
+    );
+    assert.equal(userFolder('Downloads', { ...places, platform: 'darwin' }), join(home, 'Downloads'));
+  } finally {
+    rmSync(home, { recursive: true });
+  }
 });

@@ -13,6 +13,7 @@ import {
   type MouseEvent,
   type RefObject,
 } from 'react';
+import { sizeRefusal } from '../../shared/fileFailure.ts';
 import { formatBytes } from '../../shared/formatBytes.ts';
 import { useAppearance } from '../appearance.ts';
 import type { IconName } from '../graphics/names.ts';
@@ -218,6 +219,7 @@ const FileRow = memo(function FileRow(props: FileRowProps) {
   const isSelected = useSyncExternalStore(list.subscribe, () => list.snapshot().selected.has(row.id));
   const isOpening = useSyncExternalStore(openingFile.subscribe, () => openingFile.snapshot() === row.id);
   const size = formatBytes(sizeBytes);
+  const refusal = sizeRefusal(sizeBytes);
   const time = relativeTime(iso);
   return (
     // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/interactive-supports-focus -- the list has the keys and the focus
@@ -225,7 +227,7 @@ const FileRow = memo(function FileRow(props: FileRowProps) {
       id={id}
       className={hasCursor ? 'file-row cursor' : 'file-row'}
       role="option"
-      aria-label={[filename, size, senderName, subject, time, accountLabel].filter(Boolean).join(', ')}
+      aria-label={[filename, size, refusal, senderName, subject, time, accountLabel].filter(Boolean).join(', ')}
       aria-selected={isSelected}
       aria-current={isPeeked || undefined}
       aria-posinset={position}
@@ -234,7 +236,7 @@ const FileRow = memo(function FileRow(props: FileRowProps) {
       data-account-id={row.accountId}
       data-message-id={row.messageId}
       data-attachment-id={row.attachmentId}
-      draggable={onDragStartAttachment !== undefined}
+      draggable={onDragStartAttachment !== undefined && !refusal}
       style={{ transform: `translateY(${offsetPx}px)` }}
       onDragStart={(event) => onDragStartAttachment?.(sourceRefOf(row), event)}
       onClick={(event) => onPress(event, row)}
@@ -259,8 +261,18 @@ const FileRow = memo(function FileRow(props: FileRowProps) {
         {time}
       </time>
       <span className="file-row-actions">
-        <RowButton icon="open-external" label={`Open ${filename}`} title="Open" onPress={() => void openFile(row)} />
-        <RowButton icon="download" label={`Save ${filename}`} title="Save" onPress={() => void saveFile(row)} />
+        <RowButton
+          icon="open-external"
+          label={`Open ${filename}`}
+          title={refusal ?? 'Open'}
+          onPress={refusal ? undefined : () => void openFile(row)}
+        />
+        <RowButton
+          icon="download"
+          label={`Save ${filename}`}
+          title={refusal ?? 'Save'}
+          onPress={refusal ? undefined : () => void saveFile(row)}
+        />
         <RowButton icon="forward" label={`Forward ${filename}`} title="Forward" onPress={() => forwardFile(row)} />
         <RowButton
           icon="mail"

@@ -1,5 +1,6 @@
 /** One file beside the list: what it is, where it came from, and everything that can be done with it. */
 import { useSyncExternalStore, type ReactNode } from 'react';
+import { sizeRefusal } from '../../shared/fileFailure.ts';
 import { Button } from '../design/Button.tsx';
 import { absoluteTimeTitle, displayAddress } from '../message/viewModels.ts';
 import { sourceRefOf, type AttachmentRow } from './attachmentsModel.ts';
@@ -19,6 +20,7 @@ export const sourceMessageTitle = (isWired: boolean): string =>
 export function FilePeek({ row, renderThumbnail, onOpenInThread, closeButton }: FilePeekProps) {
   const isOpening = useSyncExternalStore(openingFile.subscribe, () => openingFile.snapshot() === row.id);
   const { filename, subject, senderName, senderEmail, iso, accountLabel } = row;
+  const refusal = sizeRefusal(row.sizeBytes);
   const facts = [
     ['Subject', subject || '(no subject)'],
     ['From', displayAddress({ display_name: senderName, email: senderEmail })],
@@ -29,11 +31,12 @@ export function FilePeek({ row, renderThumbnail, onOpenInThread, closeButton }: 
     <aside className="file-peek" aria-label={filename}>
       {renderThumbnail(row, { size: 'lg' })}
       <h3>{filename}</h3>
+      {refusal && <p>{refusal}</p>}
       <div className="file-peek-actions">
-        <Button look="primary" isBusy={isOpening} onClick={() => void openFile(row)}>
+        <Button look="primary" isBusy={isOpening} disabled={refusal !== undefined} onClick={() => void openFile(row)}>
           Open
         </Button>
-        <Button icon="download" onClick={() => void saveFile(row)}>
+        <Button icon="download" disabled={refusal !== undefined} onClick={() => void saveFile(row)}>
           Save
         </Button>
         <Button icon="forward" onClick={() => forwardFile(row)}>

@@ -4,6 +4,7 @@ import { act, cleanup, configure, fireEvent, render, screen, waitFor, within } f
 import { afterEach, beforeEach, test, vi } from 'vitest';
 import { IPC, MESSAGE_EXPORT_IPC } from '../../../bridge/channels.ts';
 import type { AttachmentIndexEntry, AttachmentIndexResult, ListAttachmentsRequest } from '../../../bridge/export.ts';
+import { MAX_FILE_BYTES } from '../../engine/frames.ts';
 import { subscribeComposeRequests } from '../composer/composeBus.ts';
 import type { ComingFiles, ComposeMode } from '../composer/draft.ts';
 import { installTestBridge } from '../testBridge.ts';
@@ -385,6 +386,19 @@ test('what the host cannot do says so; what it can gets the file', async () => {
   await waitFor(() =>
     assert.equal(within(rows()[0]!).getAllByTitle('plan.pdf').at(-1)!.className, 'att2-row-filename'),
   );
+});
+
+test('a file too large to be fetched says so before anybody asks for it', async () => {
+  const items = [MAX_FILE_BYTES, MAX_FILE_BYTES + 1].map((sizeBytes, at) => rowOf(entry(`${at}.mp4`, { sizeBytes })));
+  show(() => page(), { items, onDragStartAttachment() {} });
+  const able = (name: string) => [
+    ...['Open', 'Save'].map((what) => !screen.getByLabelText<HTMLButtonElement>(`${what} ${name}`).disabled),
+    screen.getByRole('option', { name: new RegExp(`^${name}`) }).draggable,
+  ];
+  await screen.findAllByRole('option');
+  assert.deepEqual([able('0.mp4'), able('1.mp4')], [Array(3).fill(true), Array(3).fill(false)]);
+  fireEvent.click(screen.getByRole('option', { name: /^1\.mp4/ }));
+  assert.ok(screen.getByText('Too large to be fetched from here'));
 });
 
 test('a drag finds all that is selected in the page, also what is out of view', async () => {

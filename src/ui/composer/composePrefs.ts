@@ -102,3 +102,11 @@ export function writeAccountComposeFormat(
     formats: { ...(isRecord(prefs.formats) && prefs.formats), [accountId]: format },
   }));
 }
+
+export function forgetAccountComposeFormat(accountId: AccountId, storage = pageStorage()): void {
+  if (readAccountComposeFormat(accountId, storage).source !== 'stored') return;
+  changePrefs(storage, (prefs) => {
+    const { [accountId]: _, ...formats } = prefs.formats as Record<AccountId, unknown>;
+    return { ...prefs, formats };
+  });
+}

@@ -62,6 +62,8 @@ export interface ReaderMessageVM {
   read: boolean;
   /** It lies in Drafts: it can be written on, not answered. */
   isDraft?: true;
+  /** It lies in Spam: its sender learns of nothing unasked. */
+  isJunk?: true;
   messageIdHeader: string | null;
   attachments: ReaderAttachment[];
   inlineAttachments: ReaderInlineAttachment[];
@@ -125,6 +127,7 @@ export function readerMessageFromModel(model: MessageModel, now = Date.now()): R
     starred: model.is_starred,
     read: model.is_read,
     ...(model.labels.includes('drafts') && { isDraft: true }),
+    ...(model.labels.includes('spam') && { isJunk: true }),
     messageIdHeader: model.message_id_header,
     attachments: model.attachments.map(fileOf),
     inlineAttachments: model.inline_attachments.map((ref) => ({ ...fileOf(ref), contentId: ref.content_id })),

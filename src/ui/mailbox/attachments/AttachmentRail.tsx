@@ -3,6 +3,7 @@ import { useCallback, useEffect, useMemo, useRef, useState, type DragEvent, type
 import { IconButton } from '../../design/Button.tsx';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
 import { fileIcon } from '../../message/fileIcon.ts';
+import { sizeRefusal } from '../../../shared/fileFailure.ts';
 import { formatBytes } from '../../../shared/formatBytes.ts';
 import type { ReaderMessageVM } from '../../message/viewModels.ts';
 import {
@@ -139,8 +140,9 @@ function RailCard({
 }: AttachmentRailProps & { row: RailRow }) {
   const [state, setState] = useState<'idle' | 'opening' | 'failed'>('idle');
   const { filename } = row;
+  const refusal = sizeRefusal(row.sizeBytes);
   async function open(): Promise<void> {
-    if (state === 'opening') return;
+    if (state === 'opening' || refusal) return;
     setState('opening');
     const isOpened = await onOpenAttachment(row.messageId, row.attachmentId).catch(() => false);
     setState(isOpened ? 'idle' : 'failed');
@@ -153,8 +155,8 @@ function RailCard({
         className="rail-card"
         aria-label={state === 'opening' ? `Opening ${filename}` : `Open ${filename}`}
         aria-busy={state === 'opening'}
-        aria-disabled={state === 'opening'}
-        draggable={onDragStartAttachment !== undefined}
+        aria-disabled={state === 'opening' || refusal !== undefined}
+        draggable={onDragStartAttachment !== undefined && !refusal}
         onDragStart={(event) => onDragStartAttachment?.(row, event)}
         onClick={() => void open()}
       >
@@ -163,6 +165,7 @@ function RailCard({
           {filename}
         </span>
         <small>{`${formatBytes(row.sizeBytes)} · ${row.monogram} · ${row.time}`}</small>
+        {refusal && <small>{refusal}</small>}
         {state === 'failed' && <small className="rail-failed">Couldn’t open</small>}
       </button>
     </li>

@@ -2,6 +2,7 @@
 import { useState } from 'react';
 import type { SaveAttachmentResult, SaveMessageAttachmentRequest } from '../../../../bridge/export.ts';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
+import { sizeRefusal } from '../../../shared/fileFailure.ts';
 import { formatBytes } from '../../../shared/formatBytes.ts';
 import { fileIcon } from '../../message/fileIcon.ts';
 import type { ReaderAttachment, ReaderMessageVM } from '../../message/viewModels.ts';
@@ -44,11 +45,12 @@ export function AttachmentList({ message, files, onOpen, unavailableReason, onSa
     if (!answer.ok && answer.reason !== 'canceled') setFailure(answer.reason);
   }
 
+  const listed = files.map((file) => ({ file, refusal: reason || sizeRefusal(file.sizeBytes) }));
   return (
     <ul className="msg-attachments" aria-label="Attachments">
-      {files.map((file) => (
-        <li key={file.id} className="attach-chip" data-tavren-attachment-unavailable={reason ? 'true' : undefined}>
-          {onOpen && !reason ? (
+      {listed.map(({ file, refusal }) => (
+        <li key={file.id} className="attach-chip" data-tavren-attachment-unavailable={refusal ? 'true' : undefined}>
+          {onOpen && !refusal ? (
             <button
               type="button"
               aria-label={`Download ${file.name}`}
@@ -61,12 +63,12 @@ export function AttachmentList({ message, files, onOpen, unavailableReason, onSa
             <span
               className="attach-chip-inner"
               aria-disabled="true"
-              title={reason || 'Opening files isn’t available in this view'}
+              title={refusal || 'Opening files isn’t available in this view'}
             >
               <FileLabel file={file} />
             </span>
           )}
-          {onSave && (
+          {onSave && !sizeRefusal(file.sizeBytes) && (
             <button
               type="button"
               className="attach-save-btn"
@@ -94,7 +96,9 @@ function FileLabel({ file }: { file: ReaderAttachment }) {
       <span className="attach-name" title={file.name}>
         {file.name}
       </span>
-      <span className="attach-size">{formatBytes(file.sizeBytes)}</span>
+      <span className="attach-size">
+        {[formatBytes(file.sizeBytes), sizeRefusal(file.sizeBytes)].filter(Boolean).join(' · ')}
+      </span>
     </>
   );
 }

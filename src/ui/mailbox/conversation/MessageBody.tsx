@@ -129,7 +129,10 @@ function HtmlBody({
 }: MessageBodyProps & { body: PreparedHtml }) {
   const { proxyRemoteImage, unavailableReasons, resolveCid, cidState } = services;
   const unavailableReason = unavailableReasons?.remoteImages?.trim() || undefined;
-  const mayLoad = services.remoteImagesAllowedFor?.(message.fromEmail) ?? services.loadRemoteImagesByDefault ?? false;
+  // In Spam no rule counts: whoever is allowed may be the one whose name is forged.
+  const mayLoad =
+    !message.isJunk &&
+    (services.remoteImagesAllowedFor?.(message.fromEmail) ?? services.loadRemoteImagesByDefault ?? false);
   const [isRuleStored, setRuleStored] = useState(true);
   const isActive = Boolean((choices.hasRevealedImages || mayLoad) && !unavailableReason && proxyRemoteImage);
   const refs = body.remoteRefs.length > 0 ? body.remoteRefs : NO_REFS;
@@ -162,7 +165,7 @@ function HtmlBody({
       ? 'dark'
       : 'light';
   const frame = { theme, surface, pictures: source, onLinkStatus };
-  const alwaysLoad = services.onAlwaysLoadImagesFrom;
+  const alwaysLoad = message.isJunk ? undefined : services.onAlwaysLoadImagesFrom;
   return (
     <>
       <BodyNotes

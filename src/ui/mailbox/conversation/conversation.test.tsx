@@ -3,8 +3,9 @@ import assert from 'node:assert/strict';
 import { act, cleanup, configure, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { afterEach, test } from 'vitest';
 import { MessageRenderer } from '../../../data/render/messageRenderer.ts';
+import { MAX_FILE_BYTES } from '../../../engine/frames.ts';
 import type { MessageModel } from '../../../engine/mail.ts';
-import type { ReaderMessageVM } from '../../message/viewModels.ts';
+import { readerMessageFromModel, type ReaderMessageVM } from '../../message/viewModels.ts';
 import {
   bodyDeclaresAuthorColours,
   buildFrameDocument,
@@ -147,6 +148,25 @@ test('pictures load after a click, some fail and are asked for again, trackers n
   assert.deepEqual(asked.toSorted(), ['https://p.example/b.png', 'https://p.example/bg']);
 });
 
+test('pictures of a letter in Spam wait for a click, whatever is allowed to its sender', async () => {
+  const asked: string[] = [];
+  const services: Partial<MessageReaderProps> = {
+    loadRemoteImagesByDefault: true,
+    remoteImagesAllowedFor: () => true,
+    onAlwaysLoadImagesFrom: async () => true,
+    proxyRemoteImage: async (url) => (asked.push(url), PICTURE),
+  };
+  const stored = { ...model('a', null), body_html: `<img src="${HERO}">` };
+  show([readerMessageFromModel({ ...stored, labels: ['spam'] })], services);
+  const button = screen.getByRole('button', { name: 'Load remote images' });
+  assert.deepEqual([asked, screen.queryByRole('button', { name: /^Always load/ })], [[], null]);
+  fireEvent.click(button);
+  await screen.findByText('1 image loaded');
+  cleanup();
+  show([readerMessageFromModel({ ...stored, labels: ['inbox'] })], services);
+  await screen.findByText('1 image loaded');
+});
+
 test('a mailbox that cannot load pictures says why and asks for none', () => {
   const proxyRemoteImage = () => assert.fail();
   const reason = 'This mailbox shows no pictures.';
@@ -162,6 +182,23 @@ test('a mailbox that cannot load pictures says why and asks for none', () => {
   show([message('a', { bodyHtml: '<img src="https://p.example/x" width="1">' })], { proxyRemoteImage });
   assert.ok(screen.getByText('1 tracker blocked'));
   assert.equal(screen.queryByRole('button', { name: 'Load remote images' }), null);
+});
+
+test('a file too large to be fetched says so, and offers nothing that would fail', () => {
+  const files = [MAX_FILE_BYTES, MAX_FILE_BYTES + 1].map((sizeBytes, at) => ({
+    id: `${at}`,
+    name: `${at}.mp4`,
+    sizeBytes,
+    mime: 'video/mp4',
+  }));
+  const services = { onDownloadAttachment: async () => true, saveAttachment: () => assert.fail() };
+  show([message('a', { attachments: files })], services);
+  const list = within(screen.getByRole('list', { name: 'Attachments' }));
+  assert.deepEqual(
+    list.getAllByRole('button').map((button) => button.getAttribute('aria-label')),
+    ['Download 0.mp4', 'Save 0.mp4'],
+  );
+  assert.ok(list.getByText(/Too large to be fetched from here$/));
 });
 
 const model = (message_id: string, body_text: string | null): MessageModel => ({

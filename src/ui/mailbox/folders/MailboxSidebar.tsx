@@ -2,10 +2,11 @@
  * Where the mail of all mailboxes in scope lies: system folders, views, saved searches, each mailbox alone, and the
  * folders that users made. One listener on the list serves all rows, so that hundreds of them cost nothing.
  */
-import { useMemo, useRef, useState, useSyncExternalStore, type MouseEvent } from 'react';
+import { useEffect, useMemo, useRef, useState, useSyncExternalStore, type MouseEvent } from 'react';
 import type { ExecuteTaskCommand } from '../../../../bridge/gates.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import type { AccountSummary } from '../../accountsHub/accountRecord.ts';
+import { onMailboxRemoved } from '../../bridge/mailboxRemovals.ts';
 import type { MenuEntry } from '../../design/Menu.tsx';
 import type { TaskOutcome } from '../../mailTasks.ts';
 import { toasts } from '../../toast/toasts.ts';
@@ -71,6 +72,7 @@ export function MailboxSidebar(props: MailboxSidebarProps) {
   const searches = useSavedSearches();
   const [disclosures] = useState(() => createDisclosures());
   const { isMoreOpen, openAccountIds, turnedKeys } = useSyncExternalStore(disclosures.subscribe, disclosures.snapshot);
+  useEffect(() => onMailboxRemoved(disclosures.forgetAccount), [disclosures]);
   const { isOwnOpen, toggleOwn, pinnedKeys, togglePin } = useClassicPrefs(accounts.length > 0);
   const [question, setQuestion] = useState<FolderQuestion | null>(null);
   const rowMenu = useRowMenu();

@@ -38,5 +38,12 @@ export function createDisclosures(storage: ListStorage | undefined = pageStorage
       writeList(FOLDERS_TURNED_STORAGE_KEY, turnedKeys, storage);
       set({ ...snapshot(), turnedKeys });
     },
+    forgetAccount(accountId: string): void {
+      const openAccountIds = snapshot().openAccountIds.filter((id) => id !== accountId);
+      const turnedKeys = snapshot().turnedKeys.filter((key) => !key.startsWith(`${accountId}::`));
+      writeList(ACCOUNTS_OPEN_STORAGE_KEY, openAccountIds, storage);
+      writeList(FOLDERS_TURNED_STORAGE_KEY, turnedKeys, storage);
+      set({ ...snapshot(), openAccountIds, turnedKeys });
+    },
   };
 }

@@ -4,6 +4,7 @@ import type { ThreadListSort } from '../../../data/threadLists.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import { getBridge } from '../../bridge/bridge.ts';
 import { createStore } from '../../createStore.ts';
+import { clearAccount, pageStorage } from '../../storedList.ts';
 import type { ListQuery } from '../data/useFeeds.ts';
 import { readFolderSort, writeFolderSort } from '../triage/folderSort.ts';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
@@ -67,6 +68,9 @@ function createMemory(onChange: () => void) {
         write(accountId, folderKey, value);
         onChange();
       },
+      forget(accountId: AccountId): void {
+        for (const key of held.keys()) if ((JSON.parse(key) as string[])[0] === accountId) held.delete(key);
+      },
     };
   };
 }
@@ -88,11 +92,19 @@ export function createListMemory() {
     ),
   };
   const { snapshot, subscribe, set } = createStore(kept);
-  return { snapshot, subscribe };
+  return {
+    snapshot,
+    subscribe,
+    forgetAccount(accountId: AccountId): void {
+      clearAccount(accountId, pageStorage());
+      for (const memory of Object.values(kept)) memory.forget(accountId);
+      set({ ...kept });
+    },
+  };
 }
 
 let shared: ReturnType<typeof createListMemory> | undefined;
-const memoryOfPage = () => (shared ??= createListMemory());
+export const memoryOfPage = () => (shared ??= createListMemory());
 
 export function useListPrefs(accountIds: readonly AccountId[], folderKey: string): ListPrefs {
   const { subscribe, snapshot } = memoryOfPage();
