@@ -23,7 +23,8 @@ export function matchAtom(thread: SearchableThread, atom: SearchAtom): boolean {
     case 'from':
       return contains(thread.fromEmail, atom.value);
     case 'to':
-      return thread.toEmails.some((email) => contains(email, atom.value));
+      // Among them are all who take part, and whoever wrote is no recipient.
+      return thread.toEmails.some((email) => email !== thread.fromEmail && contains(email, atom.value));
     case 'cc':
       // Nobody keeps the copied recipients apart here, so everyone who takes part may be one.
       return [thread.fromEmail, ...thread.toEmails].some((email) => contains(email, atom.value));
@@ -46,13 +47,17 @@ export function matchAtom(thread: SearchableThread, atom: SearchAtom): boolean {
   }
 }
 
-export function matchesQuery(thread: SearchableThread, { terms, orGroups, ...fields }: SearchQuery): boolean {
+export function matchesQuery(
+  thread: SearchableThread,
+  { terms, orGroups, excluded = [], ...fields }: SearchQuery,
+): boolean {
   return (
     Object.entries(fields).every(
       ([kind, value]) => value === undefined || value === '' || matchAtom(thread, { kind, value } as SearchAtom),
     ) &&
     terms.every((term) => matchAtom(thread, { kind: 'text', ...term })) &&
-    orGroups.every((group) => group.some((atom) => matchAtom(thread, atom)))
+    orGroups.every((group) => group.some((atom) => matchAtom(thread, atom))) &&
+    !excluded.some((atom) => matchAtom(thread, atom))
   );
 }
 

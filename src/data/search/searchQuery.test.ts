@@ -78,6 +78,8 @@ const matches: [text: string, threadIds: string][] = [
   ['from:alice OR from:bob subject:invoice', 'alice bob'],
   ['from:alice OR from:carol subject:invoice', 'alice'],
   ['to:assistant', 'alice'],
+  ['to:bob', ''],
+  ['-from:bob -subject:lunch -in:archive', 'alice late'],
   ['cc:assistant OR cc:BOB', 'alice bob'],
   ['is:starred', 'bob old'],
   ['is:read in:inbox -has:attachment', 'alice carol'],
