@@ -79,6 +79,8 @@ const matches: [text: string, threadIds: string][] = [
   ['from:alice OR from:carol subject:invoice', 'alice'],
   ['to:assistant', 'alice'],
   ['to:bob', ''],
+  ['from:ice', ''],
+  ['from:@x.example subject:lunch', 'carol'],
   ['-from:bob -subject:lunch -in:archive', 'alice late'],
   ['cc:assistant OR cc:BOB', 'alice bob'],
   ['is:starred', 'bob old'],

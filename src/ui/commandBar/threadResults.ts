@@ -26,8 +26,12 @@ function othersOf({ account_id, participants }: ThreadHeader): readonly EmailAdd
 
 /** Whoever takes part can be found, by name as well as by address. */
 export function headerToSearchable(header: ThreadHeader): SearchableThread {
-  const people = othersOf(header).map(({ display_name, email }) => `${display_name ?? ''} ${email}`);
-  return { ...threadHeaderToSearchable(header), fromEmail: people.join(' '), toEmails: people };
+  const nameOf = ({ display_name, email }: EmailAddress) => `${display_name ?? ''} ${email}`;
+  return {
+    ...threadHeaderToSearchable(header),
+    fromEmail: othersOf(header).map(nameOf).join(' '),
+    toEmails: header.participants.slice(1).map(nameOf),
+  };
 }
 
 export function headerToResult(header: ThreadHeader): ThreadResult {
