@@ -63,8 +63,8 @@ export function ListState({ onRetry, onClearSearch, onSignIn, onAddAccount, ...f
       );
     case 'unfetched':
       return (
-        <>
-          <p className="unfetched" role="note">
+        <div className="unfetched">
+          <p role="note">
             <strong>{condition.trouble ? 'Nothing to show yet' : 'Nothing to show yet — syncing'}</strong>
             {condition.trouble ??
               (facts.folder.role === 'inbox'
@@ -72,7 +72,7 @@ export function ListState({ onRetry, onClearSearch, onSignIn, onAddAccount, ...f
                 : 'This folder is fetched after the Inbox.')}
           </p>
           {!condition.trouble && <GreyRows />}
-        </>
+        </div>
       );
     case 'cloud_unreachable':
       return (
