@@ -20,8 +20,13 @@ test('a first synchronisation lasts until one has come to its end, and an older 
     { state: 'idle' },
   ] as const;
   assert.deepEqual(told({}, connecting, 'list', syncing, error, syncing, idle, syncing), [
-    ...[true, true, true, true, true],
-    ...[false, false],
+    true,
+    true,
+    true,
+    true,
+    true,
+    false,
+    false,
   ]);
   assert.deepEqual(told({ lastSyncedAtMs: 5 }, connecting, 'list', syncing), [true, false, false]);
   // Broken off in an earlier run; a list that was read before the end came is not believed.
