@@ -122,3 +122,28 @@ test('of thirty messages the new words show, what they quote is folded, and any 
   await application.press('Enter');
   await application.until(`document.activeElement.ariaLabel === 'Expand message from Tom Achterberg'`);
 });
+
+test('an Arabic row begins with its subject, and a letter that is dark already is not turned round', async () => {
+  const subject = 'جدول العبارات الجديد';
+  const words = 'هذا هو الجدول الجديد للعبارات في فصل الشتاء مع الرحلات الإضافية في عطلة نهاية الأسبوع '.repeat(3);
+  await server.deliver(
+    SAMPLE_OWNER.email,
+    `From: port@far.example\nSubject: ${subject}\nMIME-Version: 1.0\nContent-Type: text/html; charset=utf-8\n\n` +
+      `<div style="background:#101018;color:#eee">${words}</div>`,
+  );
+  await open(subject);
+  const [start, left, right] = await application.evaluate<number[]>(`(() => {
+    const line = document.querySelector('[role=option][aria-current] .thread-subject');
+    const first = document.createRange();
+    first.setStart(line.firstChild.firstChild, 0);
+    first.setEnd(line.firstChild.firstChild, 1);
+    const box = line.getBoundingClientRect();
+    return [first.getBoundingClientRect().right, box.left, box.right];
+  })()`);
+  assert.ok(left! < start! && start! <= right!, `${start} lies outside of ${left} to ${right}`);
+  await application.evaluate(`tavren.setThemePreference('dark')`);
+  await untilInLetter('الجدول');
+  await application.until(
+    `getComputedStyle(${letters}[0].contentDocument.documentElement, '::before').content === 'none'`,
+  );
+});

@@ -84,9 +84,15 @@ function faultInPage(path: string, target: string): string | undefined {
 
 /**
  * Of all pure code the engine shares the wire records, the rules of the trust record that rides on them, and how headers are
- * written.
+ * written, and what a letter shows of its own files.
  */
-const ENGINE_SHARES = ['src/engine/', 'src/shared/accountTrust.ts', 'src/pim/addresses.ts', 'src/pim/headers.ts'];
+const ENGINE_SHARES = [
+  'src/engine/',
+  'src/shared/accountTrust.ts',
+  'src/shared/contentIds.ts',
+  'src/pim/addresses.ts',
+  'src/pim/headers.ts',
+];
 
 const IMPORT =
   /^\s*(?:import|export)\b[^'"]*?from\s*['"]([^'"]+)['"]|^\s*import\s*['"]([^'"]+)['"]|\bimport\(\s*['"]([^'"]+)['"]\s*\)/gm;

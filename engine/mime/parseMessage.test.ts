@@ -88,9 +88,9 @@ test('numbers attachments as the server does, and tells them from pictures withi
   const part = (type: string, more = '') => `Content-Type: ${type}\r\n${more}\r\nabc\r\n`;
   const { body } = parse(
     `${HEAD}Content-Type: multipart/mixed; boundary=o\r\n\r\n--o\r\nContent-Type: multipart/related; boundary=i\r\n\r\n` +
-      `--i\r\nContent-Type: text/html\r\n\r\n<img src="cid:pic"><p>Hi</p>\r\n--i\r\n${part('image/png', 'Content-ID: <pic>\r\n')}--i--\r\n` +
+      `--i\r\nContent-Type: text/html\r\n\r\n<img src="cid:pic%401"><p>Hi</p>\r\n--i\r\n${part('image/png', 'Content-ID: <Pic@1>\r\n')}--i--\r\n` +
       `--o\r\n${part('application/pdf; name="=?utf-8?q?f=C3=BCr.pdf?="', 'Content-Disposition: attachment\r\n')}` +
-      `--o\r\n${part('message/rfc822')}` +
+      `--o\r\n${part('message/rfc822', 'Content-Disposition: inline\r\nContent-ID: <nowhere>\r\n')}` +
       `--o\r\n${part(`text/csv; name="${'long '.repeat(60)}.csv"`, 'Content-Disposition: attachment\r\n')}--o--\r\n`,
   );
   const brief = (list: typeof body extends null ? never : { attachment_id: string; filename: string }[]) =>

@@ -2,6 +2,7 @@
 import { createHash } from 'node:crypto';
 import { addressParser } from 'postal-mime';
 import type { AttachmentRef, EmailAddress, MessageImportance } from '../../src/engine/mail.ts';
+import { isReferenced, referencedContentIds } from '../../src/shared/contentIds.ts';
 import { readBody, type Body } from './bodyText.ts';
 import { readDate } from './dates.ts';
 import { decodeWords, fieldOf, fieldText, readHeader, type HeaderField } from './header.ts';
@@ -142,12 +143,11 @@ function describeBody(body: Body, fingerprint: string): ParsedBody {
   const inlineAttachments: AttachmentRef[] = [];
   const attachments: AttachmentRef[] = [];
   // Gathered once: a message may have thousands of parts, and a text of nothing but such names.
-  const shownIds = new Set(Array.from(html.matchAll(/cid:([^\s"'<>)]+)/g), ([, id]) => id));
+  const shownIds = referencedContentIds(html);
   for (const file of body.files) {
     const contentId = file.contentId === null ? null : clean(file.contentId);
-    const isShown = contentId !== null && shownIds.has(contentId.replace(/^<|>$/g, ''));
-    const isInline = isShown || (contentId !== null && file.disposition !== 'attachment');
-    (isInline ? inlineAttachments : attachments).push({
+    // Whatever its sender calls it, a part that the text does not show is a file like any other.
+    (isReferenced(contentId, shownIds) ? inlineAttachments : attachments).push({
       attachment_id: file.id,
       filename: shortened(oneLine(file.filename ?? '')) || unnamed(file.type),
       mime_type: clean(file.type).slice(0, 255),

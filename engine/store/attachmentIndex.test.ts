@@ -105,6 +105,9 @@ test('mail that an earlier version has stored is listed, also when that is inter
   const before = list();
   db.exec('DELETE FROM message_with_files; INSERT INTO unlisted_files SELECT max(row_id) FROM thread');
   db.exec(`UPDATE thread SET has_attachment = 1`);
+  // What the letter does not show was taken for a picture in it.
+  db.exec(`UPDATE message SET inline_attach_json = json_set(attach_json, '$[0].content_id', '<x>'), attach_json = '[]'
+    WHERE message_id = 'bill'`);
   let steps = 0;
   for (const _ of listEarlierFiles(db, createSql(db))) if (++steps === 1) break;
   for (const _ of listEarlierFiles(db, createSql(db)));

@@ -1,6 +1,7 @@
 /** Lists the files that came with mail, whatever mailbox it lies in, the newest first and a page at a time. */
 import type { AttachmentIndexItem } from '../../src/engine/events.ts';
 import { roleOfFolderKey, type AttachmentRef, type EmailAddress } from '../../src/engine/mail.ts';
+import { isReferenced, referencedContentIds } from '../../src/shared/contentIds.ts';
 import { inSlices } from './accountMail.ts';
 import type { KeyedDatabase } from './open.ts';
 import type { Sql } from './statements.ts';
@@ -105,6 +106,39 @@ export function attachmentPage(
   };
 }
 
+interface InlineRow {
+  row_id: number;
+  thread_id: string;
+  body_html: string | null;
+  attach_json: string;
+  inline_attach_json: string;
+}
+
+/** An earlier version took each part with a Content-ID for a picture in the text. */
+function takeUnshown(sql: Sql, after: number, upTo: number): void {
+  const rows = sql(
+    `SELECT message.row_id, thread_id, body_html, attach_json, inline_attach_json
+     FROM thread CROSS JOIN message USING (thread_id)
+     WHERE thread.row_id > ? AND thread.row_id <= ? AND inline_attach_json <> '[]'`,
+  ).all(after, upTo) as InlineRow[];
+  for (const row of rows) {
+    const shownIds = referencedContentIds(row.body_html);
+    const parts = JSON.parse(row.inline_attach_json) as AttachmentRef[];
+    const shown = parts.filter(({ content_id }) => isReferenced(content_id, shownIds));
+    if (shown.length === parts.length) continue;
+    const files = [
+      ...(JSON.parse(row.attach_json) as AttachmentRef[]),
+      ...parts.filter((part) => !shown.includes(part)),
+    ];
+    sql('UPDATE message SET attach_json = ?, inline_attach_json = ? WHERE row_id = ?').run(
+      JSON.stringify(files),
+      JSON.stringify(shown),
+      row.row_id,
+    );
+    sql('UPDATE thread SET has_attachment = 1 WHERE thread_id = ?').run(row.thread_id);
+  }
+}
+
 /**
  * Lists the files of mail that an earlier version has stored, from the newest conversation back: where two are joined in
  * between, the older one takes the messages, so that none is passed over.
@@ -114,6 +148,7 @@ export const listEarlierFiles = (db: KeyedDatabase, sql: Sql): Generator<void> =
     const upTo = sql('SELECT thread_row FROM unlisted_files').pluck().get() as number | undefined;
     if (upTo === undefined) return false;
     const after = upTo - THREADS_AT_ONCE;
+    takeUnshown(sql, after, upTo);
     sql(
       `INSERT OR IGNORE INTO message_with_files SELECT date_ms, message_id, message.account_id, message.labels_json
        FROM thread CROSS JOIN message USING (thread_id)

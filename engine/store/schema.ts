@@ -312,5 +312,8 @@ export const STORE_LAYOUT: Layout = {
       CREATE TABLE unlisted_files (thread_row INTEGER PRIMARY KEY);
       INSERT INTO unlisted_files SELECT max(row_id) FROM thread HAVING count(*) > 0;
       CREATE TABLE unfinished_file (path TEXT PRIMARY KEY)`,
+    // Files that a letter does not show are listed with the others, whatever their sender called them.
+    8: `INSERT OR IGNORE INTO unlisted_files SELECT max(row_id) FROM thread HAVING count(*) > 0;
+      DELETE FROM unlisted_files WHERE thread_row < (SELECT max(thread_row) FROM unlisted_files)`,
   },
 };

@@ -76,6 +76,8 @@ export interface AccountSummary {
   trust?: AccountTrustWire;
   kind?: 'primary' | 'shared' | 'delegated';
   last_synced_at_ms?: number;
+  /** Its first synchronisation has begun and not come to its end. */
+  is_first_sync?: true;
   provenance?: ('engine' | 'native' | 'standalone' | 'platform')[];
   route?: 'engine' | 'platform';
   writable?: boolean;

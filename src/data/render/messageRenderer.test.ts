@@ -175,6 +175,14 @@ test('a plain text becomes links and words, its history apart', () => {
   assert.match(quoted, /^On Friday Ada wrote:\nold\nolder$/);
 });
 
+test('in a plain text ">" stays, except before the lines of a history that says whose they are', () => {
+  const answers = 'On Friday Ada wrote:\n> Does it fit?\nYes.\n> > And the bolts?\n> 5 mm: reject';
+  const shown = answers.replaceAll('>', '&gt;');
+  assert.equal(renderer.renderPlainPart(answers).markup, shown);
+  assert.equal(renderer.renderPlainHistory(answers).markup, shown);
+  assert.equal(renderer.renderPlainHistory('> 5 mm: reject').markup, '&gt; 5 mm: reject');
+});
+
 test('only plain pictures become inline data', () => {
   assert.deepEqual(
     [

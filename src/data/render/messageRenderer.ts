@@ -145,14 +145,19 @@ export class MessageRenderer {
   renderText(text: string | null | undefined): RenderedText {
     if (!text?.trim()) return { fresh: '', quoted: '', hasQuote: false, removed: [] };
     const { fresh, quoted, hasQuote } = splitQuoted(text, 'text');
-    const [top, history] = [this.renderPlainPart(fresh), this.renderPlainPart(quoted)];
+    const [top, history] = [this.renderPlainPart(fresh), this.renderPlainHistory(quoted)];
     return { fresh: top.markup, quoted: history.markup, hasQuote, removed: [...top.removed, ...history.removed] };
   }
 
   /** A part of a plain text that was split before. */
   renderPlainPart(text: string): { markup: string; removed: string[] } {
     if (!text.trim()) return { markup: '', removed: [] };
-    return this.#sanitizeOnce(linkifyPlaintext(stripQuoteMarkers(text)), new Pass({ allowRemoteImages: true }));
+    return this.#sanitizeOnce(linkifyPlaintext(text), new Pass({ allowRemoteImages: true }));
+  }
+
+  /** The earlier mail below it. */
+  renderPlainHistory(text: string): { markup: string; removed: string[] } {
+    return this.renderPlainPart(MARKED_HISTORY.test(text) ? text.replace(/^[ \t]*>[> \t]*/gm, '') : text);
   }
 
   #sanitizeOnce(dirty: string, pass: Pass): { markup: string; removed: string[] } {
@@ -326,7 +331,11 @@ export function isAllowedMailHref(rawHref: string): boolean {
   return url !== null && NAVIGABLE_HREF_PROTOCOLS.has(url.protocol);
 }
 
-const stripQuoteMarkers = (text: string) => text.replace(/^[ \t]*>[> \t]*/gm, '');
+/**
+ * Names its writer and marks each line: there the marks say nothing more. Elsewhere they tell question from answer, or
+ * are words of their own ("> 5 mm").
+ */
+const MARKED_HISTORY = /^\s*On\b[^]{1,300}?\bwrote:[ \t]*\n(?:[ \t]*(?:>[^\n]*)?(?:\n|$))+$/;
 
 /** Of the page itself only its style is kept. */
 function moveBackgroundIntoStyle(body: Element): void {

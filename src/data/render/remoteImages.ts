@@ -2,7 +2,7 @@
  * Reads the marks that the renderer left for what was kept from loading: lists what may be loaded, puts it in its place
  * once it is there, and draws a box where a picture is missing. Works on text, so nothing here can come to life.
  */
-import { escapeHtml } from '../../shared/escapeHtml.ts';
+import { decodeAttrEntities, escapeHtml } from '../../shared/escapeHtml.ts';
 import { isRemoteTarget } from './neutralizeCss.ts';
 import { absoluteRemoteUrl, classifyRemoteRef, cssDeclaration } from './remotePolicy.ts';
 
@@ -18,11 +18,6 @@ const TAG = /<[a-z](?:[^>"']|"[^"]*"|'[^']*')*>/gi;
 const ATTRIBUTE = /\s([^\s=>"'/]+)(?:\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s>"']+)))?/g;
 const BLOCKED_BG = /\sdata-tavren-blocked-bg="(\d+)"/g;
 const BLOCKED_URL = /url\(tavren-blocked:(\d+)\)/g;
-
-const ENTITIES: Record<string, string> = { '&amp;': '&', '&lt;': '<', '&gt;': '>', '&quot;': '"', '&#39;': "'" };
-
-export const decodeAttrEntities = (text: string): string =>
-  text.replace(/&(?:amp|lt|gt|quot|#39);/g, (entity) => ENTITIES[entity]!);
 
 /** As it is written; undefined when the tag has no such attribute. What stands inside another one's value is none. */
 function attributeOf(tag: string, wanted: string): string | undefined {

@@ -47,9 +47,12 @@ export function buildMatch(query: SearchQuery): FullTextQuery {
     const expressions = group.flatMap((atom) => atomToFts(atom) ?? []);
     return expressions.length === 0 ? [] : [joined(expressions, 'OR')];
   });
-  const negatives = [...terms, ...query.orGroups.flat()].flatMap((atom) =>
-    atom.kind === 'text' && atom.negated && hasWords(atom.text) ? [ftsPhrase(atom.text)] : [],
-  );
+  const negatives = [
+    ...[...terms, ...query.orGroups.flat()].flatMap((atom) =>
+      atom.kind === 'text' && atom.negated && hasWords(atom.text) ? [ftsPhrase(atom.text)] : [],
+    ),
+    ...(query.excluded ?? []).flatMap((atom) => atomToFts(atom) ?? []),
+  ];
   const hasSigns = alternatives
     .flat()
     .some((atom) => (atom.kind === 'text' ? !atom.negated && !hasWords(atom.text) : !hasWords(String(atom.value))));

@@ -18,15 +18,25 @@ export interface SearchableThread {
 const contains = (text: string | null | undefined, part: string) =>
   (text ?? '').toLowerCase().includes(part.toLowerCase());
 
+/** From the beginning of a word on: "bo" is no part of "harbour". */
+function names(person: string, wanted: string): boolean {
+  const [text, part] = [person.toLowerCase(), wanted.toLowerCase()];
+  const isInWord = (at: number) => /[\p{L}\p{N}]{2}/u.test(text.slice(at - 1, at + 1));
+  for (let at = text.indexOf(part); at >= 0; at = text.indexOf(part, at + 1)) {
+    if (at === 0 || !isInWord(at)) return true;
+  }
+  return false;
+}
+
 export function matchAtom(thread: SearchableThread, atom: SearchAtom): boolean {
   switch (atom.kind) {
     case 'from':
-      return contains(thread.fromEmail, atom.value);
+      return names(thread.fromEmail, atom.value);
     case 'to':
-      return thread.toEmails.some((email) => contains(email, atom.value));
+      return thread.toEmails.some((email) => names(email, atom.value));
     case 'cc':
       // Nobody keeps the copied recipients apart here, so everyone who takes part may be one.
-      return [thread.fromEmail, ...thread.toEmails].some((email) => contains(email, atom.value));
+      return [thread.fromEmail, ...thread.toEmails].some((email) => names(email, atom.value));
     case 'subject':
       return contains(thread.subject, atom.value);
     case 'in':
@@ -46,13 +56,17 @@ export function matchAtom(thread: SearchableThread, atom: SearchAtom): boolean {
   }
 }
 
-export function matchesQuery(thread: SearchableThread, { terms, orGroups, ...fields }: SearchQuery): boolean {
+export function matchesQuery(
+  thread: SearchableThread,
+  { terms, orGroups, excluded = [], ...fields }: SearchQuery,
+): boolean {
   return (
     Object.entries(fields).every(
       ([kind, value]) => value === undefined || value === '' || matchAtom(thread, { kind, value } as SearchAtom),
     ) &&
     terms.every((term) => matchAtom(thread, { kind: 'text', ...term })) &&
-    orGroups.every((group) => group.some((atom) => matchAtom(thread, atom)))
+    orGroups.every((group) => group.some((atom) => matchAtom(thread, atom))) &&
+    !excluded.some((atom) => matchAtom(thread, atom))
   );
 }
 
@@ -61,7 +75,8 @@ export function threadHeaderToSearchable(header: ThreadHeader): SearchableThread
   return {
     subject: header.subject,
     fromEmail: participants[0]?.email ?? '',
-    toEmails: participants.map(({ email }) => email),
+    // Whoever wrote is no recipient.
+    toEmails: participants.slice(1).map(({ email }) => email),
     folder: labels.find((label) => typeof label === 'string') ?? 'inbox',
     unread: header.unread_count > 0,
     // Some providers tell of the star as a label.

@@ -5,6 +5,7 @@ import { translateSearchForProvider, type ProviderSearchDialect } from './provid
 const cases: [dialect: ProviderSearchDialect, text: string, providerQuery: string, localOnly: string][] = [
   ['gmail', 'from:a OR from:b subject:q cc:ada@x.example', 'cc:ada@x.example subject:q (from:a OR from:b)', ''],
   ['gmail', 'is:unread', 'is:unread', ''],
+  ['gmail', 'x -from:"Pat Q"', 'x -from:"Pat Q"', ''],
   [
     'gmail',
     'since:2026-02-01 -is:starred -has:attachment -"old news" 12" subject:"a b"',
@@ -12,7 +13,7 @@ const cases: [dialect: ProviderSearchDialect, text: string, providerQuery: strin
     '',
   ],
   ['graph', 'cc:asst from:a OR from:b', 'asst a b', 'cc or from'],
-  ['imap', 'cc:asst invoice OR receipt -draft', 'asst invoice receipt', 'cc or'],
+  ['imap', 'cc:asst invoice OR receipt -draft -from:pat', 'asst invoice receipt', 'cc or'],
   ['imap', 'in:inbox since:2026-02-01 is:read', '', 'in is:unread since'],
   ['graph', 'in:inbox OR since:2026-02-01 OR is:read', 'inbox 2026-02-01', 'or in since is:unread'],
 ];

@@ -103,11 +103,12 @@ export function translateGmail(query: SearchQuery): ProviderSearchTranslation {
     const atoms = group.map(formatAtomGmail);
     return atoms.length === 1 ? atoms[0]! : `(${atoms.join(' OR ')})`;
   });
-  return translation([...[...fieldAtoms(query), ...terms].map(formatAtomGmail), ...groups], []);
+  const excluded = (query.excluded ?? []).map((atom) => `-${formatAtomGmail(atom)}`);
+  return translation([...[...fieldAtoms(query), ...terms].map(formatAtomGmail), ...groups, ...excluded], []);
 }
 
 /**
- * For providers that look for words alone. A value sent as a word only widens what they find. A word that must not
+ * For providers that look for words alone. A value sent as a word only widens what they find. What must not
  * occur is never sent: they would look for it.
  */
 function translateToWords(query: SearchQuery): ProviderSearchTranslation {

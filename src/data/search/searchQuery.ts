@@ -14,6 +14,13 @@ export interface SearchTerm {
   negated: boolean;
 }
 
+const EXCLUDABLE_FIELDS = ['from', 'to', 'cc', 'subject', 'in'] as const satisfies TextField[];
+/** What was typed with a "-" before it. */
+export interface ExcludedField {
+  kind: (typeof EXCLUDABLE_FIELDS)[number];
+  value: string;
+}
+
 export type SearchAtom =
   | { kind: TextField; value: string }
   | { kind: FlagField; value: boolean }
@@ -23,6 +30,8 @@ export type SearchAtom =
 export interface SearchQuery extends Partial<Record<TextField, string>>, Partial<Record<FlagField, boolean>> {
   terms: SearchTerm[];
   orGroups: SearchAtom[][];
+  /** None of these may hold. */
+  excluded?: ExcludedField[];
 }
 
 /** Whoever pastes a whole page finds it by its beginning. The time that some searches take grows with the square. */
@@ -66,8 +75,11 @@ export function tokenToAtomOrOr({ text, negated, isPhrase }: SearchToken): Searc
   switch (operator) {
     case 'in':
       return { kind: 'in', value: value.toLowerCase() };
+    case 'since':
     case 'after':
-      return { kind: 'since', value };
+      return { kind: negated ? 'before' : 'since', value };
+    case 'before':
+      return { kind: negated ? 'since' : 'before', value };
     case 'is':
       if (value === 'unread' || value === 'read') return { kind: 'isUnread', value: (value === 'unread') !== negated };
       return value === 'starred' ? { kind: 'isStarred', value: !negated } : undefined;
@@ -77,6 +89,9 @@ export function tokenToAtomOrOr({ text, negated, isPhrase }: SearchToken): Searc
       return { kind: operator, value };
   }
 }
+
+const isExcludable = (atom: SearchAtom): atom is ExcludedField =>
+  (EXCLUDABLE_FIELDS as readonly string[]).includes(atom.kind);
 
 const isFieldOp = (word: string): word is FieldOp => (FIELD_OPS as readonly string[]).includes(word);
 
@@ -92,7 +107,10 @@ export function parseSearchQuery(text: string): SearchQuery {
   for (const token of tokenize(beginningOf(text.trim()))) {
     const item = tokenToAtomOrOr(token);
     if (item === 'OR') isJoined = true;
-    else if (item) {
+    else if (item && token.negated && isExcludable(item)) {
+      if (item.value !== '') (query.excluded ??= []).push(item);
+      isJoined = false;
+    } else if (item) {
       if (!isJoined) closeGroup();
       group.push(item);
       isJoined = false;

@@ -7,7 +7,7 @@ import { MemoryStore } from '../settings/persistentStore.ts';
 import { accountOf, createFakeStore } from './fakeAccounts.ts';
 import { createAccountInventory, type PlatformListResult } from './inventory.ts';
 import { unionInventoryRows } from './inventoryUnion.ts';
-import { LastSyncedStore } from './lastSynced.ts';
+import { FIRST_SYNC_STORE_KEY, LastSyncedStore } from './lastSynced.ts';
 import { StandaloneAccountStore } from './standaloneStore.ts';
 
 const row = (account_id: string, fields: Partial<AccountRow> = {}): AccountRow => ({
@@ -60,7 +60,7 @@ for (const { name, groups, rows } of merges) {
 }
 
 /** An inventory over sources that the test changes as it goes. */
-function open({ accounts = [accountOf('ada')], settings = new MemoryStore() } = {}) {
+function open({ accounts = [accountOf('ada')], settings = new MemoryStore(), keepsFirstSyncs = false } = {}) {
   const sources = {
     engine: [] as AccountRow[] | 'silent' | 'stopped',
     cloud: { ok: true, accounts: [CLOUD] } as PlatformListResult | Error,
@@ -103,6 +103,7 @@ function open({ accounts = [accountOf('ada')], settings = new MemoryStore() } = 
       releaseReplacedBy: (id) => hidden.forEach((record, key) => record.replacedBy === id && hidden.delete(key)),
     },
     lastSynced: new LastSyncedStore(settings),
+    ...(keepsFirstSyncs && { firstSyncs: new LastSyncedStore(settings, FIRST_SYNC_STORE_KEY) }),
     engineListMs: 20,
     now: () => nowMs++,
   });
@@ -200,6 +201,19 @@ test('an account shows when it was last in step, also after a restart, and never
   assert.equal(await next.age(), 1002);
   next.inventory.forgetLastSynced('acc:ada@mail.example');
   assert.equal(await open({ settings }).age(), undefined);
+});
+
+test('a first synchronisation that was broken off is still one after a restart, until one comes to its end', async () => {
+  const settings = new MemoryStore();
+  const isFirst = async ({ inventory }: ReturnType<typeof open>) =>
+    (await inventory.list()).accounts.find(({ account_id }) => account_id === 'acc:ada@mail.example')?.is_first_sync;
+  const first = open({ settings, keepsFirstSyncs: true });
+  for (const state of ['connecting', 'syncing', 'error'] as const) first.sync({ state, progress: 0.4 });
+  assert.equal(await isFirst(first), true);
+  const next = open({ settings, keepsFirstSyncs: true });
+  assert.equal(await isFirst(next), true);
+  for (const state of ['syncing', 'idle', 'connecting'] as const) next.sync({ state });
+  assert.equal(await isFirst(next), undefined);
 });
 
 test('a settings file that cannot be read for a moment costs no account its time', () => {

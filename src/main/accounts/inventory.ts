@@ -100,6 +100,7 @@ export interface AccountInventoryPorts {
   /** Absent where no engine is asked at all. */
   engine?: EngineInventoryPort;
   lastSynced?: LastSyncedPort;
+  firstSyncs?: LastSyncedPort;
   platform?: PlatformAccountSource;
   /** Whether the user wants to see the cloud's mailboxes; asked at each list. */
   isPlatformVisible?(): unknown;
@@ -114,8 +115,8 @@ export interface AccountInventoryPorts {
 
 export function createAccountInventory(ports: AccountInventoryPorts): AccountInventory {
   const { store, standalone, engine, platform, exclusions, onExcluded, isBeingRemoved = () => false } = ports;
-  const { lastSynced: stored, now = Date.now, engineListMs = ENGINE_LIST_MS } = ports;
-  const syncTimes = createSyncTimes({ stored, now });
+  const { lastSynced: stored, firstSyncs, now = Date.now, engineListMs = ENGINE_LIST_MS } = ports;
+  const syncTimes = createSyncTimes({ stored, firstSyncs, now });
   let lastPlatformRows: AccountRow[] = [];
   let lastListedIds: AccountId[] = [];
   engine?.onEvent(syncTimes.observe);

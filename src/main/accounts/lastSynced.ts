@@ -8,6 +8,8 @@ import { table } from '../schemas.ts';
 import type { PersistentStore } from '../settings/persistentStore.ts';
 
 export const LAST_SYNCED_STORE_KEY = 'accountLastSynced.v1';
+/** When each first synchronisation began that has not come to its end. */
+export const FIRST_SYNC_STORE_KEY = 'accountFirstSync.v1';
 
 const isTime = (value: unknown): value is number => Number.isFinite(value) && (value as number) >= 0;
 
@@ -19,13 +21,15 @@ export interface LastSyncedPort {
 
 export class LastSyncedStore implements LastSyncedPort {
   readonly #settings: PersistentStore;
+  readonly #key: string;
 
-  constructor(settings: PersistentStore) {
+  constructor(settings: PersistentStore, key = LAST_SYNCED_STORE_KEY) {
     this.#settings = settings;
+    this.#key = key;
   }
 
   get(accountId: AccountId): number | null {
-    const times = table.parse(this.#settings.get(LAST_SYNCED_STORE_KEY, {}));
+    const times = table.parse(this.#settings.get(this.#key, {}));
     const id = accountId.trim();
     const time = Object.hasOwn(times, id) ? times[id] : undefined;
     return isTime(time) ? time : null;
@@ -48,8 +52,8 @@ export class LastSyncedStore implements LastSyncedPort {
   /** A failed read must not end in a write: that would erase the times of all other accounts. */
   #change(work: (times: Record<string, unknown>) => Record<string, unknown> | null): boolean {
     try {
-      const times = work(table.parse(this.#settings.get(LAST_SYNCED_STORE_KEY, {})));
-      if (times) this.#settings.set(LAST_SYNCED_STORE_KEY, times);
+      const times = work(table.parse(this.#settings.get(this.#key, {})));
+      if (times) this.#settings.set(this.#key, times);
       return times !== null;
     } catch {
       return false;
@@ -60,17 +64,25 @@ export class LastSyncedStore implements LastSyncedPort {
 export type SyncTimes = ReturnType<typeof createSyncTimes>;
 
 /** Joins the times of this run with those of earlier ones; the newest counts. */
-export function createSyncTimes({ stored, now }: { stored?: LastSyncedPort | undefined; now(): number }) {
+export interface SyncTimesPorts {
+  stored?: LastSyncedPort | undefined;
+  firstSyncs?: LastSyncedPort | undefined;
+  now(): number;
+}
+
+export function createSyncTimes({ stored, firstSyncs, now }: SyncTimesPorts) {
   const seen = new Map<AccountId, number>();
 
   function newest(accountId: AccountId, own?: unknown): number | undefined {
-    const times = [own, seen.get(accountId), readStored(accountId)].filter((time) => Number.isFinite(time)) as number[];
+    const times = [own, seen.get(accountId), read(stored, accountId)].filter((time) =>
+      Number.isFinite(time),
+    ) as number[];
     return times.length > 0 ? Math.max(...times) : undefined;
   }
 
-  function readStored(accountId: AccountId): number | null {
+  function read(times: LastSyncedPort | undefined, accountId: AccountId): number | null {
     try {
-      return stored?.get(accountId) ?? null;
+      return times?.get(accountId) ?? null;
     } catch {
       return null;
     }
@@ -84,6 +96,7 @@ export function createSyncTimes({ stored, now }: { stored?: LastSyncedPort | und
   function forget(accountId: AccountId): void {
     seen.delete(accountId);
     stored?.delete(accountId);
+    firstSyncs?.delete(accountId);
   }
 
   return {
@@ -92,12 +105,21 @@ export function createSyncTimes({ stored, now }: { stored?: LastSyncedPort | und
     observe(event: EngineEvent): void {
       if (event.event !== 'sync_status') return;
       const { state, progress } = event.state;
+      const isUnderWay = read(firstSyncs, event.account_id) !== null;
+      if (state === 'idle' && isUnderWay) firstSyncs?.delete(event.account_id);
+      else if (state !== 'idle' && !isUnderWay && newest(event.account_id) === undefined) {
+        firstSyncs?.set(event.account_id, now());
+      }
       if (state === 'idle' || (state === 'syncing' && (progress ?? 0) > 0)) note(event.account_id, now());
     },
 
     stamp<Row extends AccountSummary>(row: Row): Row {
       const atMs = newest(row.account_id, row.last_synced_at_ms);
-      return atMs === undefined ? row : { ...row, last_synced_at_ms: atMs };
+      return {
+        ...row,
+        ...(atMs !== undefined && { last_synced_at_ms: atMs }),
+        ...(read(firstSyncs, row.account_id) !== null && { is_first_sync: true as const }),
+      };
     },
 
     /** The mailbox goes on under another id, and is never made to look older there. */

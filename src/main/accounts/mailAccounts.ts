@@ -17,7 +17,7 @@ import { registerAccountsIpc } from './channels.ts';
 import { installLiveContactsHandler } from './contacts.ts';
 import { AccountCredentialStore } from './credentialStore.ts';
 import { buildEngineInventoryPort, createAccountInventory } from './inventory.ts';
-import { LastSyncedStore } from './lastSynced.ts';
+import { FIRST_SYNC_STORE_KEY, LastSyncedStore } from './lastSynced.ts';
 import { createMailboxSettingsHandler } from './mailboxSettings.ts';
 import { buildImportEnginePort } from './mailImport.ts';
 import { createPendingRemovals } from './pendingRemovals.ts';
@@ -62,6 +62,7 @@ export function createMailAccounts(ports: MailAccountsPorts) {
     standalone,
     engine: commands,
     lastSynced: new LastSyncedStore(settings),
+    firstSyncs: new LastSyncedStore(settings, FIRST_SYNC_STORE_KEY),
     isBeingRemoved: pending.has,
   });
   const isWritable = (accountId: unknown) => isWritableEngineAccount(accountId, { native, standalone });

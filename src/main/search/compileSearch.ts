@@ -100,6 +100,8 @@ function assemble(
     if (folders.length > 0) alternatives.push(bound(IN_FOLDER_SQL, folderNames(folders)));
     if (alternatives.length > 0) conditions.push(`(${alternatives.join(' OR ')})`);
   }
+  const left = (query.excluded ?? []).flatMap(({ kind, value }) => (kind === 'in' ? [value] : []));
+  if (left.length > 0) conditions.push(bound(`NOT ${IN_FOLDER_SQL}`, folderNames(left)));
   if (negatedOnly.length > 0) conditions.push(bound(`NOT ${MATCHES}`, negatedOnly.join(' OR ')));
   // Nobody who looks for "???" means all mail.
   if (conditions.length === 0 && hasSigns) conditions.push('FALSE');

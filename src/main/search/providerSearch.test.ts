@@ -41,6 +41,7 @@ const cases: Case[] = [
     found: 'both local cake',
   },
   { name: 'a word that must not occur does not', query: 'x -cake', asked: 'x', found: 'both local bob' },
+  { name: 'nor does mail from somebody left out', query: 'x -from:ada', asked: 'x', found: 'both local bob' },
   {
     name: 'an account without a dialect is searched here alone',
     query: 'x',

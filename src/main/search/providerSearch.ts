@@ -94,8 +94,9 @@ export async function searchServerOneAccount(
       return { headers: filterHeadersByQuery(headers, query), timedOut: false };
     }
     // A word that must occur may stand deep in a message that is not here; one that must not is looked for in what is.
-    const excluded = { terms: query.terms.filter(({ negated }) => negated), orGroups: [] };
-    return { headers: filterHeadersByQuery(headers, excluded), timedOut: false };
+    const { terms, excluded = [] } = query;
+    const unwanted = { terms: terms.filter(({ negated }) => negated), orGroups: [], excluded };
+    return { headers: filterHeadersByQuery(headers, unwanted), timedOut: false };
   } catch (error) {
     if (!isServerSearchTimeout(error)) return nothing;
     return { headers: [], timedOut: true, warning: serverSearchTimeoutWarning(accountId) };

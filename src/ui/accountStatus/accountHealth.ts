@@ -40,6 +40,8 @@ export interface AccountHealth {
   /** From 0 to 1, while a synchronisation tells how far it is. */
   progress?: number;
   push?: AccountPushHealth;
+  /** Since the account was added, no synchronisation has come to its end: some folders may not have been read. */
+  isFirstSync?: true;
 }
 
 /** Carried from one report of an account to the next. At most one of the reasons is held. */

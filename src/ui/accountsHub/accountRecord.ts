@@ -46,6 +46,8 @@ export interface AccountSummary {
   oauthLoginEmail?: string;
   mailboxAddress?: string;
   lastSyncedAtMs?: number;
+  /** Its first synchronisation has not come to its end, and some folders may not have been read. */
+  isFirstSync?: true;
   route?: 'engine' | 'platform';
   writable?: boolean;
   /** It signs in with a password at servers that the user can edit. */
@@ -75,6 +77,7 @@ export function wireSummaryToUi(wire: WireAccountSummary, overrides: DisplayName
     ...(oauthLoginEmail && { oauthLoginEmail }),
     ...(mailboxAddress && { mailboxAddress }),
     ...(typeof wire.last_synced_at_ms === 'number' && { lastSyncedAtMs: wire.last_synced_at_ms }),
+    ...(wire.is_first_sync === true && { isFirstSync: true as const }),
     ...(wire.route !== undefined && { route: wire.route }),
     ...(wire.writable !== undefined && { writable: wire.writable }),
     ...(wire.server_config && { hasOwnServers: true as const }),

@@ -22,15 +22,21 @@ export function createHealthLedger() {
   const held = new Map<AccountId, AccountHealthSticky>();
   const pushes = new Map<AccountId, AccountPushHealth>();
   let connected = new Set<AccountId>();
+  /** Whether the first synchronisation goes on, as far as that is known. */
+  const firstSyncs = new Map<AccountId, boolean>();
 
   function record(health: AccountHealth): void {
     const push = pushes.get(health.accountId);
-    statuses = new Map(statuses).set(health.accountId, push ? { ...health, push } : health);
+    const next = { ...health, ...(push && { push }) };
+    if (firstSyncs.get(health.accountId)) next.isFirstSync = true;
+    else delete next.isFirstSync;
+    statuses = new Map(statuses).set(health.accountId, next);
   }
 
   function forget(accountId: AccountId): void {
     held.delete(accountId);
     pushes.delete(accountId);
+    firstSyncs.delete(accountId);
     if (!statuses.has(accountId)) return;
     const rest = new Map(statuses);
     rest.delete(accountId);
@@ -50,6 +56,9 @@ export function createHealthLedger() {
       } else if (event.event === 'sync_status') {
         const { account_id: accountId, state } = event;
         const known = statuses.get(accountId);
+        if (state.state === 'idle') firstSyncs.set(accountId, false);
+        else if (!firstSyncs.has(accountId) && held.get(accountId)?.lastSyncedAt == null)
+          firstSyncs.set(accountId, true);
         if (state.state === 'connecting' && known && isBrokenHealth(known)) {
           // Another attempt is no news yet: the fault would come and go with each of them.
           record({ ...known, retryHint: 'Trying again…', updatedAt: now });
@@ -78,7 +87,13 @@ export function createHealthLedger() {
       for (const accountId of connected) if (!listed.has(accountId)) forget(accountId);
       connected = listed;
 
-      for (const { accountId, lastSyncedAtMs } of accounts) {
+      for (const { accountId, lastSyncedAtMs, isFirstSync } of accounts) {
+        // Until the list came, an account without a known time was taken for a new one.
+        if (firstSyncs.get(accountId) !== false && (isFirstSync || lastSyncedAtMs !== undefined)) {
+          firstSyncs.set(accountId, isFirstSync === true);
+          const told = statuses.get(accountId);
+          if (told && told.isFirstSync !== isFirstSync) record(told);
+        }
         const seed = healthSeededFromStore(accountId, lastSyncedAtMs, now);
         if (!seed) continue;
         const { lastSyncedAt } = seed.sticky;

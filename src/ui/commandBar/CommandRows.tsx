@@ -59,13 +59,15 @@ export function ThreadResultRow({ result, iso, words, onOpen }: ThreadResultRowP
       onSelect={() => onOpen(threadId)}
     >
       <i data-unread={unread}>{unread && <VisuallyHidden>Unread</VisuallyHidden>}</i>
-      <span>
+      <span dir="auto">
         <Marked text={sender} words={words} />
       </span>
       <p>
-        <Marked text={subject || '(no subject)'} words={words} />
+        <span dir="auto">
+          <Marked text={subject || '(no subject)'} words={words} />
+        </span>
         {snippet && (
-          <small>
+          <small dir="auto">
             <Marked text={snippet} words={words} />
           </small>
         )}

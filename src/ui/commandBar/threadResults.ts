@@ -3,7 +3,7 @@ import { matchesQuery, threadHeaderToSearchable, type SearchableThread } from '.
 import { parseSearchQuery } from '../../data/search/searchQuery.ts';
 import { accountIdForEmail } from '../../engine/accounts.ts';
 import { folderKey, type EmailAddress, type ThreadHeader } from '../../engine/mail.ts';
-import { addressLabel, readInOrder } from '../message/viewModels.ts';
+import { addressLabel, correspondentsLabel, readInOrder } from '../message/viewModels.ts';
 import { toSearchExpression, type ParsedInput } from './commandInput.ts';
 
 export interface ThreadResult {
@@ -26,21 +26,19 @@ function othersOf({ account_id, participants }: ThreadHeader): readonly EmailAdd
 
 /** Whoever takes part can be found, by name as well as by address. */
 export function headerToSearchable(header: ThreadHeader): SearchableThread {
-  const people = othersOf(header).map(({ display_name, email }) => `${display_name ?? ''} ${email}`);
-  return { ...threadHeaderToSearchable(header), fromEmail: people.join(' '), toEmails: people };
+  const nameOf = ({ display_name, email }: EmailAddress) => `${display_name ?? ''} ${email}`;
+  return {
+    ...threadHeaderToSearchable(header),
+    fromEmail: othersOf(header).map(nameOf).join(' '),
+    toEmails: header.participants.slice(1).map(nameOf),
+  };
 }
 
-export function headerToResult({
-  thread_id,
-  participants: [lead],
-  subject,
-  snippet,
-  last_message_at,
-  unread_count,
-}: ThreadHeader): ThreadResult {
+export function headerToResult(header: ThreadHeader): ThreadResult {
+  const { thread_id, subject, snippet, last_message_at, unread_count } = header;
   return {
     threadId: thread_id,
-    sender: lead ? addressLabel(lead) : '',
+    sender: correspondentsLabel(header),
     subject: readInOrder(subject ?? ''),
     snippet: readInOrder(snippet ?? ''),
     time: last_message_at.slice(11, 16),

@@ -97,8 +97,10 @@ function OpenConversation(props: OpenConversationProps) {
     {
       threadId: open?.threadId ?? null,
       unread: row?.unread === true,
+      messageCount: row?.messageCount ?? 0,
+      // One that brought only files has an empty text.
       readerBodyRendered:
-        !props.isCovered && messages.some(({ bodyHtml, bodyText }) => bodyHtml?.trim() || bodyText?.trim()),
+        !props.isCovered && messages.some(({ bodyHtml, bodyText }) => bodyHtml !== null || bodyText !== null),
       userOpened: open?.isByUser === true,
     },
     (threadId) => triage.run('mark-read', [threadId]),

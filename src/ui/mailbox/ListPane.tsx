@@ -25,10 +25,12 @@ import { useReadAhead } from './data/readAhead.ts';
 import type { FolderTrees } from './folders/folderModel.ts';
 import { folderOfScope, listHeading } from './listScope.ts';
 import { listKeyOf, type Mailbox } from './mailbox.ts';
+import { GreyRows } from './MailStates.tsx';
 import { createDraftOpener } from './openDraft.ts';
 import { SelectionBar, type Picker } from './SelectionBar.tsx';
 import { BriefLane } from './threadList/BriefLane.tsx';
-import { unsyncedMailboxes } from './threadList/listCondition.ts';
+import { FirstSync } from './threadList/FirstSync.tsx';
+import { fetchedMailboxes, unsyncedMailboxes } from './threadList/listCondition.ts';
 import type { ListPrefs } from './threadList/listPrefs.ts';
 import { ListSearchBox, SearchScopeLine } from './threadList/ListSearchBox.tsx';
 import { ListState, MailboxFailure } from './threadList/ListState.tsx';
@@ -131,12 +133,16 @@ export function ListPane(props: ListPaneProps) {
   const inScope = accounts.filter(({ accountId }) => accountIds.includes(accountId));
   const isSeveral = new Set(stored.slice(0, 500).map(({ accountId }) => accountId)).size > 1;
   const chipFor = useAccountChips(accounts);
+  const fetching = fetchedMailboxes(inScope, accountStatuses);
+  const isMoreToCome =
+    Object.values(fetching).includes(null) && !mail.hasMore && !search.rows && prefs.filter === 'all';
   const facts = {
     accounts: selection?.accountId ? accounts.filter(({ accountId }) => accountId === selection.accountId) : inScope,
     inventory: inventoryOf(accounts.length, props.knownAccountCount ?? 'unknown'),
     statusByAccount,
     failureKindByAccount: mail.failureKindByAccount,
     unsynced: unsyncedMailboxes(inScope, accountStatuses, now),
+    fetching,
     ...(props.sessionUsable !== undefined && { isSessionUsable: props.sessionUsable }),
     notice: mail.notice,
     folder: { label: selection?.item.label ?? 'Inbox', role: selection?.item.role ?? 'inbox' },
@@ -180,6 +186,7 @@ export function ListPane(props: ListPaneProps) {
           estimateRowHeight={ROW_HEIGHT_PX[density]}
           onPointAt={readAhead}
           onShownUpTo={setShownEnd}
+          below={isMoreToCome && <GreyRows />}
           above={rows.length > 0 && <MailboxFailure {...facts} onRetry={mail.reload} />}
         >
           {/* Where all that is loaded has just been filed, more may follow. */}
@@ -204,6 +211,7 @@ export function ListPane(props: ListPaneProps) {
           onAction={act}
           gmailShortcuts={gmailShortcuts}
         />
+        <FirstSync accounts={accounts} statuses={accountStatuses} />
       </ErrorBoundary>
       {props.children}
     </section>

@@ -8,18 +8,28 @@ export { EmptyState } from '../design/EmptyState.tsx';
 export function ListSkeleton({ rows = 8 }: { rows?: number }) {
   return (
     <div className="thread-skeletons" role="status" aria-label="Loading messages" aria-live="polite">
-      {Array.from({ length: rows }, (_, row) => (
-        // oxlint-disable-next-line react/no-array-index-key -- grey shapes, all alike
-        <div key={row} aria-hidden="true">
-          <i />
-          <b className="w70" />
-          <b className="w90" />
-          <b className="w40" />
-        </div>
-      ))}
+      {greyRows(rows)}
     </div>
   );
 }
+
+/** What is still to be fetched, below what is here or what is said of it. */
+export const GreyRows = () => (
+  <div className="thread-skeletons thread-skeletons--below" aria-hidden="true">
+    {greyRows(8)}
+  </div>
+);
+
+const greyRows = (count: number) =>
+  Array.from({ length: count }, (_, row) => (
+    // oxlint-disable-next-line react/no-array-index-key -- grey shapes, all alike
+    <div key={row} aria-hidden="true">
+      <i />
+      <b className="w70" />
+      <b className="w90" />
+      <b className="w40" />
+    </div>
+  ));
 
 export function ReaderSkeleton() {
   return (

@@ -6,7 +6,8 @@ import type { StagedMessageFile, StageMessageFilesRequest } from '../../../bridg
 import { MAX_ATTACHMENT_BYTES } from '../../shared/compose/stagedFiles.ts';
 import type { ArrivedFiles, ComingFiles, OnCompose, SourceInlineImage, SourceMessage } from '../composer/draft.ts';
 import { forwardMode, replyMode } from './composeSeeds.ts';
-import { bareContentId, referencedContentIds, unshownInlineParts } from '../message/inlineImages.ts';
+import { bareContentId, referencedContentIds } from '../../shared/contentIds.ts';
+import { unshownInlineParts } from '../message/inlineImages.ts';
 import type { ReaderAttachment, ReaderMessageVM } from '../message/viewModels.ts';
 
 /** A picture above it is not quoted: the answer would carry it to everyone once more. */

@@ -54,6 +54,10 @@ test('rows and messages say what the mail says, and no more', () => {
     }),
   );
   assert.deepEqual([row.from, row.unread, row.messageCount, row.subject], ['ada', true, 30, '']);
+  const people = ['me', 'bo', 'cy'].map((name) => ({ display_name: null, email: `${name}@mail.example` }));
+  const sent = threadRowFromHeader(exampleHeader('t', { participants: people }));
+  const note = threadRowFromHeader(exampleHeader('t', { participants: people.slice(0, 1) }));
+  assert.deepEqual([sent.from, sent.fromEmail, sent.monogram[0], note.from], ['To bo, cy', undefined, 'B', 'me']);
   const message = read({ in_reply_to: ' <a@b> ', subject: '  ', reply_to: { display_name: 'x', email: '' } });
   assert.deepEqual([message.references, 'subject' in message, 'replyTo' in message], [['<a@b>'], false, false]);
   const turned = read({ from: { display_name: '\u202eknaB', email: 'eve@a.example' }, subject: 'a\u2067b' });

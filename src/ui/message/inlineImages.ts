@@ -1,47 +1,14 @@
 /** Puts the pictures that came with a letter into it. */
-import { decodeAttrEntities } from '../../data/render/remoteImages.ts';
+import { decodeContentId, isReferenced, referencedContentIds } from '../../shared/contentIds.ts';
 import type { ReaderInlineAttachment, ReaderMessageVM } from './viewModels.ts';
 
 export type CidState = 'loading' | 'ready' | 'failed' | undefined;
-
-/** In quotes a name may hold anything else. */
-const CID_REFERENCE = /"\s*cid:([^"]*)"|'\s*cid:([^']*)'|cid:((?:[^\s"'()<>&]|&amp;)+)/gi;
-
-export const bareContentId = (contentId: string): string => contentId.trim().replace(/^<|>$/g, '');
-
-function decodeContentId(written: string): string {
-  const text = decodeAttrEntities(written).trim();
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
-}
-
-export const referencedContentIds = (html: string | null): ReadonlySet<string> =>
-  new Set(
-    Array.from(html?.matchAll(CID_REFERENCE) ?? [], ([, quoted, singleQuoted, bare]) =>
-      decodeContentId(quoted ?? singleQuoted ?? bare!).toLowerCase(),
-    ),
-  );
-
-/** Undefined leaves a reference as it is. */
-export const replaceContentIds = (html: string, change: (contentId: string) => string | undefined): string =>
-  html.replace(CID_REFERENCE, (reference: string, quoted?: string, singleQuoted?: string, bare?: string) => {
-    const written = (quoted ?? singleQuoted ?? bare)!;
-    const next = change(decodeContentId(written));
-    if (next === undefined) return reference;
-    const at = reference.toLowerCase().indexOf('cid:') + 'cid:'.length;
-    return reference.slice(0, at) + next + reference.slice(at + written.length);
-  });
 
 /** A part that the letter does not show is a file like any other. */
 export function unshownInlineParts({ bodyHtml, inlineAttachments }: ReaderMessageVM): ReaderInlineAttachment[] {
   if (inlineAttachments.length === 0) return [];
   const shown = referencedContentIds(bodyHtml);
-  return inlineAttachments.filter(
-    ({ contentId }) => !contentId?.trim() || !shown.has(bareContentId(contentId).toLowerCase()),
-  );
+  return inlineAttachments.filter(({ contentId }) => !isReferenced(contentId, shown));
 }
 
 const UNAVAILABLE =

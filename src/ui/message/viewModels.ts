@@ -2,6 +2,7 @@
  * What the lists and the reading pane draw, shaped from the mail's own records. Only this file knows those records'
  * field names. What a message lacks stays absent here: nothing is made up for it.
  */
+import { accountIdForEmail } from '../../engine/accounts.ts';
 import type { AttachmentRef, EmailAddress, MessageImportance, MessageModel, ThreadHeader } from '../../engine/mail.ts';
 import { accountInitials } from '../accountsHub/accountLooks.ts';
 
@@ -77,18 +78,29 @@ export interface ReaderMessageVM {
  */
 export const readInOrder = (text: string): string => text.replace(/[\u{202a}-\u{202e}\u{2066}-\u{2069}]/gu, '');
 
+/** Whoever wrote, or whom the mailbox's owner has written to while nobody else has: a draft, mail without an answer. */
+function correspondentsOf({ account_id, participants }: ThreadHeader) {
+  const [lead, ...others] = participants;
+  const isToThem = lead !== undefined && others.length > 0 && accountIdForEmail(lead.email) === account_id;
+  return { people: isToThem ? others : participants.slice(0, 1), isToThem };
+}
+
+export function correspondentsLabel(header: ThreadHeader): string {
+  const { people, isToThem } = correspondentsOf(header);
+  return `${isToThem ? 'To ' : ''}${people.map(addressLabel).join(', ')}`;
+}
+
 export function threadRowFromHeader(
   header: ThreadHeader,
   { inBrief = false, now = Date.now() }: { inBrief?: boolean; now?: number } = {},
 ): ThreadRowVM {
-  const [lead] = header.participants;
-  const from = lead ? addressLabel(lead) : '';
+  const { people, isToThem } = correspondentsOf(header);
   return {
     threadId: header.thread_id,
     accountId: header.account_id,
-    from,
-    ...(lead && { fromEmail: lead.email }),
-    monogram: monogramOf(from),
+    from: correspondentsLabel(header),
+    ...(people[0] && !isToThem && { fromEmail: people[0].email }),
+    monogram: monogramOf(people[0] ? addressLabel(people[0]) : ''),
     subject: readInOrder(header.subject ?? ''),
     snippet: readInOrder(header.snippet ?? ''),
     time: relativeTime(header.last_message_at, now),

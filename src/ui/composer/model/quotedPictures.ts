@@ -1,6 +1,6 @@
 /** Takes the pictures of an answered letter along, under names of the new one. Those that are on their way join it later. */
 import { isSha256 } from '../../../shared/compose/stagedFiles.ts';
-import { replaceContentIds } from '../../message/inlineImages.ts';
+import { replaceContentIds } from '../../../shared/contentIds.ts';
 import type { ArrivedFiles, ComposeMode, ComposerDraft, InlinePart, SourceInlineImage } from '../draft.ts';
 
 interface CarriedPictures {

@@ -18,7 +18,7 @@ import {
 import { asciiAddress, isValidRecipientAddress } from '../../../shared/compose/recipientAddress.ts';
 import { stagedFileMark } from '../../../shared/compose/stagedFiles.ts';
 import { isEngineDraftId } from '../../../shared/sending/draftIds.ts';
-import { referencedContentIds, replaceContentIds } from '../../message/inlineImages.ts';
+import { referencedContentIds, replaceContentIds } from '../../../shared/contentIds.ts';
 import type { ComposerDraft, InlinePart, RecipientChip } from '../draft.ts';
 import { dispositionHeader } from './partHeaders.ts';
 import { plainTextOf } from './plainText.ts';

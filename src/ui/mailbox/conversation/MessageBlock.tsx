@@ -97,7 +97,9 @@ function Summary({ message, preparation, bodyState, onToggle }: MessageBlockProp
       </span>
       <strong>{message.fromName}</strong>
       {message.isDraft && <Tag>{DRAFT}</Tag>}
-      <span className="msg-line">{line}</span>
+      <span className="msg-line" dir="auto">
+        {line}
+      </span>
       {files > 0 && (
         <span className="msg-files">{`${numberText.format(files)} ${files === 1 ? 'attachment' : 'attachments'}`}</span>
       )}

@@ -1,6 +1,7 @@
 /** One letter in a frame of its own, in which nothing runs and from which nothing is asked. */
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { SAFE_IFRAME_SANDBOX } from '../../../data/render/renderedMessage.ts';
+import { isDarkAlready, leaveDark } from '../../message/darkLetters.ts';
 import {
   buildFrameDocument,
   markBackgroundImageElements,
@@ -61,7 +62,10 @@ export function MessageFrame({
   const takeOver = useCallback(() => {
     const frame = frameRef.current;
     taken.current?.release();
-    if (surface === 'dark' && frame?.contentDocument?.body) markBackgroundImageElements(frame.contentDocument.body);
+    if (surface === 'dark' && frame?.contentDocument?.body) {
+      if (isDarkAlready(frame.contentDocument)) leaveDark(frame.contentDocument);
+      else markBackgroundImageElements(frame.contentDocument.body);
+    }
     taken.current = frame?.contentDocument
       ? { document: frame.contentDocument, release: attendLetter(frame, onLinkStatus) }
       : undefined;

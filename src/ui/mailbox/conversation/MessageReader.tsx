@@ -99,7 +99,7 @@ function Conversation(props: MessageReaderProps) {
         onClick={keepFocus}
       >
         <header className="reading-head">
-          <h2 className="reading-subject" title={subject}>
+          <h2 className="reading-subject" dir="auto" title={subject}>
             {subject}
           </h2>
           <div className="reading-head-chips">

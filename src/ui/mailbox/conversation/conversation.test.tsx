@@ -5,6 +5,7 @@ import { afterEach, test } from 'vitest';
 import { MessageRenderer } from '../../../data/render/messageRenderer.ts';
 import { MAX_FILE_BYTES } from '../../../engine/frames.ts';
 import type { MessageModel } from '../../../engine/mail.ts';
+import { isDarkAlready } from '../../message/darkLetters.ts';
 import { readerMessageFromModel, type ReaderMessageVM } from '../../message/viewModels.ts';
 import {
   bodyDeclaresAuthorColours,
@@ -340,6 +341,23 @@ const designs: [html: string, isDesign: boolean][] = [
   ['<table><tr><td><img src="x"></td></tr></table>', true],
   ['<p>Hi</p><table><tr><td><img src="x">Ada</td></tr></table>', false],
 ];
+test('a letter that is dark already is told by the ground on which its words stand', () => {
+  const letters = {
+    '<div style="background:#111;color:#eee"><p>Words</p><a style="background:#fff;color:#000">Go</a></div>': true,
+    '<style>td{background-color:#181820}</style><table><tr><td style="color:#fff">Words</td></tr></table>': true,
+    '<div style="background:#111;color:#fff">Name</div><div style="background:#fff">A whole letter</div>': false,
+    '<div style="background:#111;color:#fff">A whole letter</div><p>and black words</p>': false,
+    '<p style="color:#a00">Words</p>': false,
+  };
+  const frame = document.body.appendChild(document.createElement('iframe'));
+  const found = Object.keys(letters).map((html) => {
+    frame.contentDocument!.body.innerHTML = html;
+    return isDarkAlready(frame.contentDocument!);
+  });
+  frame.remove();
+  assert.deepEqual(found, Object.values(letters));
+});
+
 test('a letter with colours of its own lies on a plate, any other on the application’s surface', () => {
   assert.deepEqual(
     designs.map(([html]) => isDesigned(html)),

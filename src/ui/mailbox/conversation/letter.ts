@@ -7,12 +7,12 @@ import {
   applyRemoteResolutions,
   backgroundProperty,
   BLOCKED_IMAGE_PLACEHOLDER_CLASS,
-  decodeAttrEntities,
   renderBlockedImagePlaceholders,
   withLaterBackgrounds,
   type BlockedImageState,
 } from '../../../data/render/remoteImages.ts';
 import { absoluteRemoteUrl } from '../../../data/render/remotePolicy.ts';
+import { decodeAttrEntities } from '../../../shared/escapeHtml.ts';
 import { FRAME_ROOT_CLASS } from '../../message/frameDocument.ts';
 
 export type OnLinkStatus = (statusLine: string | null) => void;

@@ -99,7 +99,7 @@ export function createPreparation(renderer: MessageRenderer, keptChars = KEPT_CH
       kind: 'text',
       isCut,
       fresh: renderer.renderPlainPart(fresh).markup,
-      trimmed: renderer.renderPlainPart(trimmed).markup,
+      trimmed: renderer.renderPlainHistory(trimmed).markup,
     };
   }
 

@@ -2,7 +2,8 @@
 import type { AttachmentContentRequest, AttachmentContentResult } from '../../../../bridge/attachments.ts';
 import { safeCidDataUri } from '../../../data/render/messageRenderer.ts';
 import { createStore } from '../../createStore.ts';
-import { bareContentId, referencedContentIds, type CidState } from '../../message/inlineImages.ts';
+import { bareContentId, isReferenced, referencedContentIds } from '../../../shared/contentIds.ts';
+import type { CidState } from '../../message/inlineImages.ts';
 import type { ReaderMessageVM } from '../../message/viewModels.ts';
 
 const LARGEST_BYTES = 10 * 1024 * 1024;
@@ -21,7 +22,7 @@ export function createInlinePictures(
   async function load(message: ReaderMessageVM): Promise<void> {
     const shown = referencedContentIds(message.bodyHtml);
     const wanted = message.inlineAttachments.filter(({ contentId }) => {
-      if (!contentId || !shown.has(bareContentId(contentId).toLowerCase())) return false;
+      if (!contentId || !isReferenced(contentId, shown)) return false;
       const known = snapshot().get(keyOf(message, contentId));
       return known === undefined || known.state === 'failed';
     });

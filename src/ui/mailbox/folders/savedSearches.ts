@@ -16,9 +16,13 @@ export const MAX_SAVED_SEARCHES = 100;
 const narrows = (value: unknown) => typeof value === 'boolean' || /[\p{L}\p{N}]/u.test(String(value));
 
 export function isMeaningfulQuery(query: string): boolean {
-  const { terms, orGroups, ...fields } = parseSearchQuery(query);
+  const { terms, orGroups, excluded = [], ...fields } = parseSearchQuery(query);
   const valueOf = (atom: SearchAtom) => (atom.kind === 'text' ? atom.text : atom.value);
-  return [...Object.values(fields), ...terms.map(({ text }) => text), ...orGroups.flat().map(valueOf)].some(narrows);
+  return [
+    ...Object.values(fields),
+    ...terms.map(({ text }) => text),
+    ...[...orGroups.flat(), ...excluded].map(valueOf),
+  ].some(narrows);
 }
 
 export function readSavedSearches(storage = pageStorage()): ClassicSavedSearch[] {

@@ -3,7 +3,7 @@ import { Button } from '../../design/Button.tsx';
 import { deviceNoun } from '../../deviceNoun.ts';
 import { DirectedIcon } from '../../graphics/direction.tsx';
 import type { ReadFailureKind } from '../accountLoad.ts';
-import { EmptyState, ErrorState, ListSkeleton } from '../MailStates.tsx';
+import { EmptyState, ErrorState, GreyRows, ListSkeleton } from '../MailStates.tsx';
 import { conditionOfList, unreadMailboxes, type ListFacts, type UnreadMailbox } from './listCondition.ts';
 import { listFilterEmptyMessage } from './listFilters.ts';
 
@@ -60,6 +60,19 @@ export function ListState({ onRetry, onClearSearch, onSignIn, onAddAccount, ...f
           hint="Your first messages appear here as they arrive."
           visual={{ state: 'syncing' }}
         />
+      );
+    case 'unfetched':
+      return (
+        <div className="unfetched">
+          <p role="note">
+            <strong>{condition.trouble ? 'Nothing to show yet' : 'Nothing to show yet — syncing'}</strong>
+            {condition.trouble ??
+              (facts.folder.role === 'inbox'
+                ? 'Your messages appear here as they arrive.'
+                : 'This folder is fetched after the Inbox.')}
+          </p>
+          {!condition.trouble && <GreyRows />}
+        </div>
       );
     case 'cloud_unreachable':
       return (

@@ -98,7 +98,7 @@ const RowContent = memo(function RowContent(props: RowContentProps) {
         </RowButton>
       </span>
       <span className="thread-from">
-        <span>{row.from}</span>
+        <span dir="auto">{row.from}</span>
         {isVip && (
           <abbr title="VIP sender">
             <TavrenIcon name="vip" isFilled />
@@ -110,7 +110,7 @@ const RowContent = memo(function RowContent(props: RowContentProps) {
         {row.time}
       </time>
       <span className="thread-subject">
-        <span>{subject || '(no subject)'}</span> <small>{row.snippet}</small>
+        <span dir="auto">{subject || '(no subject)'}</span> <small dir="auto">{row.snippet}</small>
       </span>
       <span className="thread-marks">
         {isMuted && (

@@ -56,6 +56,8 @@ export interface VirtualThreadListProps extends Omit<ListHeadProps, 'label'> {
   onShownUpTo?(end: number): void;
   /** Between the filters and the rows. */
   above?: ReactNode;
+  /** After the last row. */
+  below?: ReactNode;
   /** In place of rows where there are none. */
   children?: ReactNode;
 }
@@ -204,6 +206,7 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
           </p>
         )}
         <div className="thread-extent" aria-hidden="true" style={{ height: virtualizer.getTotalSize() }} />
+        {rows.length > 0 && props.below}
         {shown.map(({ index, start, key }) => {
           const row = rows[index]!;
           return (

@@ -19,6 +19,7 @@ const cases: [name: string, more: Partial<ListFacts>, kind: string][] = [
   ['one that failed is never called empty', { statusByAccount: { [A]: 'empty', [B]: 'error' } }, 'read_failed'],
   ['nor is one that is still being read', { statusByAccount: { [A]: 'empty' } }, 'loading'],
   ['nor one that has never been synchronised', { unsynced: { [B]: null } }, 'syncing'],
+  ['nor a folder that the first synchronisation may not have reached', { fetching: { [B]: null } }, 'unfetched'],
   ['without any reader, mail is on its way', noReader, 'syncing'],
   [
     'with a lapsed session too, the cloud is out of reach',

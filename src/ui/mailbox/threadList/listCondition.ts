@@ -1,7 +1,7 @@
 /** Decides what a list says of itself. Only a mailbox that was read may be called empty. */
 import type { AccountId } from '../../../engine/accounts.ts';
-import { knownHealth, type AccountStatusesInput } from '../../accountStatus/bannerModel.ts';
-import { isBrokenHealth } from '../../accountStatus/accountHealth.ts';
+import { healthOf, knownHealth, type AccountStatusesInput } from '../../accountStatus/bannerModel.ts';
+import { isBrokenHealth, type AccountHealth } from '../../accountStatus/accountHealth.ts';
 import type { AccountSummary } from '../../accountsHub/accountRecord.ts';
 import type { Inventory } from '../../graphics/visualState.ts';
 import { isPlatformAccountId, type AccountLoadStatuses, type ReadFailureKind } from '../accountLoad.ts';
@@ -15,6 +15,8 @@ export interface ListFacts {
   failureKindByAccount?: Readonly<Record<AccountId, ReadFailureKind>>;
   /** Of the mailboxes that were never synchronised: what keeps them from it, if anything does. */
   unsynced?: Readonly<Record<AccountId, string | null>>;
+  /** Of the mailboxes whose first synchronisation goes on: what keeps it from its end, if anything does. */
+  fetching?: Readonly<Record<AccountId, string | null>>;
   /** False when the cloud session is known to have lapsed. */
   isSessionUsable?: boolean;
   notice?: string | null;
@@ -37,6 +39,8 @@ export type ListCondition =
   | { kind: 'notice'; text: string }
   | { kind: 'read_failed'; failed: readonly UnreadMailbox[]; isAll: boolean }
   | { kind: 'syncing'; trouble: string | null }
+  /** Its turn in the first synchronisation has not come, or nobody knows that it has. */
+  | { kind: 'unfetched'; trouble: string | null }
   | { kind: 'search_empty'; term: string }
   | { kind: 'filter_empty'; filter: FolderListFilter }
   | { kind: 'account_filtered_empty' }
@@ -55,14 +59,14 @@ export function unreadMailboxes(facts: ListFacts): UnreadMailbox[] {
 }
 
 export function conditionOfList(facts: ListFacts): ListCondition {
-  const { accounts, inventory, statusByAccount, unsynced = {}, isSessionUsable, folder, search } = facts;
+  const { accounts, inventory, statusByAccount, unsynced = {}, fetching = {}, folder, search } = facts;
   if (inventory === 'zero') return { kind: 'no_accounts' };
   if (search) return search.isOver ? { kind: 'search_empty', term: search.term } : { kind: 'searching' };
   if (facts.notice) return { kind: 'notice', text: facts.notice };
 
   const waiting = accounts.filter(({ accountId }) => isUnsynced(facts, accountId));
   if (accounts.length === 0 || waiting.length === accounts.length) {
-    if (isSessionUsable === false) return { kind: 'cloud_unreachable' };
+    if (facts.isSessionUsable === false) return { kind: 'cloud_unreachable' };
     return { kind: 'syncing', trouble: waiting.map(({ accountId }) => unsynced[accountId]).find(Boolean) ?? null };
   }
   const failed = unreadMailboxes(facts);
@@ -76,10 +80,14 @@ export function conditionOfList(facts: ListFacts): ListCondition {
       : { kind: 'read_failed', failed, isAll: failed.length === accounts.length };
   }
   if (waiting.length > 0) return { kind: 'syncing', trouble: unsynced[waiting[0]!.accountId] ?? null };
+  const unfinished = accounts.find(({ accountId }) => Object.hasOwn(fetching, accountId));
+  if (unfinished) return { kind: 'unfetched', trouble: fetching[unfinished.accountId] ?? null };
   if (facts.filter && facts.filter !== 'all') return { kind: 'filter_empty', filter: facts.filter };
   if (facts.isAccountChosen && folder.role === 'inbox') return { kind: 'account_filtered_empty' };
   return { kind: 'folder_empty', folder };
 }
+
+const troubleOf = (health: AccountHealth | undefined) => (health && isBrokenHealth(health) ? health.message : null);
 
 /** The mailboxes of which nothing has ever arrived here, and why not, where something is in the way. */
 export function unsyncedMailboxes(
@@ -90,7 +98,19 @@ export function unsyncedMailboxes(
   const waiting = accounts.flatMap((account) => {
     const health = knownHealth(account, statuses, now);
     if (isPlatformAccountId(account.accountId) || health?.lastSyncedAt != null) return [];
-    return [[account.accountId, health && isBrokenHealth(health) ? health.message : null] as const];
+    return [[account.accountId, troubleOf(health)] as const];
   });
   return Object.fromEntries(waiting);
+}
+
+/** The mailboxes of which a folder may still be missing, told alike. */
+export function fetchedMailboxes(
+  accounts: readonly AccountSummary[],
+  statuses: AccountStatusesInput,
+): Record<AccountId, string | null> {
+  const fetched = accounts.flatMap(({ accountId }) => {
+    const health = healthOf(statuses, accountId);
+    return health?.isFirstSync ? [[accountId, troubleOf(health)] as const] : [];
+  });
+  return Object.fromEntries(fetched);
 }

@@ -5,7 +5,8 @@ export interface AutoMarkReadTarget {
   threadId: string | null;
   /** As the list shows it. */
   unread: boolean;
-  /** A text stands there, and not only a sender and a subject. */
+  messageCount: number;
+  /** The message itself stands there, and not only a sender and a subject. */
   readerBodyRendered: boolean;
   /** False for the conversation that is open from the start. */
   userOpened: boolean;
@@ -14,19 +15,31 @@ export interface AutoMarkReadTarget {
 export const AUTO_MARK_READ_DWELL_MS = 1000;
 
 export function useAutoMarkRead(target: AutoMarkReadTarget, markRead: (threadId: string) => void): void {
-  const { threadId, unread, readerBodyRendered, userOpened } = target;
+  const { threadId, unread, messageCount, readerBodyRendered, userOpened } = target;
   const mark = useRef(markRead);
-  /** What becomes unread while it is open was made so by someone, and stays so until it is opened again. */
-  const readWhileOpen = useRef<string | null>(null);
+  /**
+   * What becomes unread while it is open was made so by someone, and stays so until it is opened again, unless another
+   * message has come.
+   */
+  const readWhileOpen = useRef<{ threadId: string | null; messageCount: number } | null>(null);
   useEffect(() => {
     mark.current = markRead;
   });
   useEffect(() => {
-    if (readWhileOpen.current !== threadId) readWhileOpen.current = null;
-    if (!unread) readWhileOpen.current = threadId;
+    if (readWhileOpen.current?.threadId !== threadId) readWhileOpen.current = null;
+    if (!unread) readWhileOpen.current = { threadId, messageCount };
     if (threadId === null || !unread || !readerBodyRendered || !userOpened) return undefined;
-    if (readWhileOpen.current === threadId) return undefined;
-    const timer = setTimeout(() => mark.current(threadId), AUTO_MARK_READ_DWELL_MS);
-    return () => clearTimeout(timer);
-  }, [threadId, unread, readerBodyRendered, userOpened]);
+    const readBefore = readWhileOpen.current;
+    if (readBefore && messageCount <= readBefore.messageCount) return undefined;
+    const timer = setTimeout(markNow, AUTO_MARK_READ_DWELL_MS);
+    function markNow() {
+      // What came while its reader was elsewhere waits for them.
+      if (readBefore && !document.hasFocus()) window.addEventListener('focus', markNow, { once: true });
+      else mark.current(threadId!);
+    }
+    return () => {
+      clearTimeout(timer);
+      window.removeEventListener('focus', markNow);
+    };
+  }, [threadId, unread, messageCount, readerBodyRendered, userOpened]);
 }

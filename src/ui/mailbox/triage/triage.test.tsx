@@ -366,7 +366,13 @@ test('nothing leaves for a mailbox that can only be read, nor for a folder of an
 test('a conversation counts as read after a moment before its reader, and not against their will', () => {
   vi.useFakeTimers();
   const marked: string[] = [];
-  const start: AutoMarkReadTarget = { threadId: 't', unread: true, readerBodyRendered: true, userOpened: true };
+  const start: AutoMarkReadTarget = {
+    threadId: 't',
+    unread: true,
+    messageCount: 1,
+    readerBodyRendered: true,
+    userOpened: true,
+  };
   const { rerender, unmount } = renderHook(
     (target: AutoMarkReadTarget) => useAutoMarkRead(target, (id) => marked.push(id)),
     {
@@ -384,6 +390,14 @@ test('a conversation counts as read after a moment before its reader, and not ag
   assert.equal(wait({}), 't');
   assert.equal(wait({ unread: false }), '');
   assert.equal(wait({ unread: true }), '');
+  const hasFocus = vi.spyOn(document, 'hasFocus').mockReturnValue(true);
+  assert.equal(wait({ messageCount: 2 }), 't', 'an answer has come');
+  hasFocus.mockReturnValue(false);
+  wait({ messageCount: 2, unread: false });
+  assert.equal(wait({ messageCount: 3 }), '', 'nobody is there to read it');
+  hasFocus.mockReturnValue(true);
+  window.dispatchEvent(new Event('focus'));
+  assert.equal(marked.splice(0).join(), 't');
   assert.equal(wait({ threadId: 'u' }), 'u');
   assert.equal(wait({}), 't');
   unmount();
