@@ -81,19 +81,22 @@ test('each version reaches the other windows, and once a letter has ended nobody
   for (const { pushes } of [main, composer]) assert.deepEqual(pushes.at(-1), [IPC.composeDraftNews, ended]);
 });
 
-test('a letter that is written on after its send failed is offered again', async () => {
+test('a letter that may have been sent is offered again only once it was written on', async () => {
   const { drafts, create, letters } = await setUp();
   const offered = async () => {
     const answer = await create().kept.list();
     return answer.ok && answer.drafts.length;
   };
-  await drafts.keep(draftOf('d-1'));
+  const draft = draftOf('d-1');
+  await drafts.keep(draft);
   const stop = letters.begin('acc:a', 'd-1', 'leaving');
   await drafts.markSending('acc:a', 'd-1');
-  await drafts.keep(draftOf('d-1'));
+  await drafts.keep({ ...draft, savedAt: draft.savedAt + 1 });
   assert.equal(await offered(), 0);
   stop();
-  await drafts.keep(draftOf('d-1', { subject: 'again' }));
+  await drafts.keep({ ...draft, serverSavedAt: draft.savedAt });
+  assert.equal(await offered(), 0);
+  await drafts.keep({ ...draft, subject: 'again', savedAt: draft.savedAt + 2 });
   assert.equal(await offered(), 1);
 });
 

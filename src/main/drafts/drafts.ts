@@ -81,7 +81,9 @@ export function createDrafts(ports: DraftsPorts) {
     nextId,
     cache: { userData, seal: storeKey.sealFor('attachments') },
   };
-  const markedAsSending = new Set<string>();
+  /** The latest version of each letter, and the one with which it last began to leave. */
+  const versions = new Map<string, number>();
+  const markedAsSending = new Map<string, number | undefined>();
 
   async function keep(input: unknown, writer?: PageContents): Promise<KeepDraftResult> {
     const draft = parseComposerSnapshot(input);
@@ -91,10 +93,15 @@ export function createDrafts(ports: DraftsPorts) {
     letters.tell({ kind: 'changed', draft }, writer);
     outbox.noteVersion(accountId, draftId, draft.savedAt);
     const key = draftLockKey(accountId, draftId);
+    versions.set(key, draft.savedAt);
     try {
       await kept.keep(draft);
-      // Its send has failed, and it was written on.
-      if (!letters.isLeaving(accountId, draftId) && markedAsSending.delete(key)) await kept.unmarkSending(draftId);
+      // Its send has failed, and it was written on. The words that may have arrived are kept again after each save.
+      const isOther = markedAsSending.has(key) && markedAsSending.get(key) !== draft.savedAt;
+      if (isOther && !letters.isLeaving(accountId, draftId)) {
+        markedAsSending.delete(key);
+        await kept.unmarkSending(draftId);
+      }
     } catch (error) {
       console.warn(
         `[tavren-mail][drafts] a draft could not be kept: ${(error as NodeJS.ErrnoException).code ?? 'failed'}`,
@@ -152,7 +159,8 @@ export function createDrafts(ports: DraftsPorts) {
 
     /** Has to be done before a mail server may get the letter. Without the mark it would only be offered once more. */
     async markSending(accountId: AccountId, draftId: string): Promise<void> {
-      markedAsSending.add(draftLockKey(accountId, draftId));
+      const key = draftLockKey(accountId, draftId);
+      markedAsSending.set(key, versions.get(key));
       await kept.markSending(draftId).catch(failed('a send could not be marked'));
     },
 

@@ -10,6 +10,7 @@ import { createComposerHost } from './composerHost.ts';
 import type { ComposerFacts } from './composerSession.ts';
 import type { ComposeMode } from './draft.ts';
 import { createLetterDesk, type LetterDesk } from './letterDesk.ts';
+import { LetterStack } from './LetterStack.tsx';
 import { accountOf, createTestPost, factsOf, type TestPost } from './testPost.ts';
 
 const FACTS = factsOf(accountOf('ann', 'ann@home.example'));
@@ -26,11 +27,13 @@ document.elementFromPoint = () => null;
 
 let post: TestPost;
 let desk: LetterDesk;
+let undoMs: number;
 
 beforeEach(() => {
   vi.useFakeTimers({ now: Date.UTC(2030, 0, 7) });
   installTestBridge({ 'tavren:live:recipients': () => ({ ok: true, suggestions: [] }) });
   post = createTestPost();
+  undoMs = 0;
 });
 afterEach(() => {
   cleanup();
@@ -45,16 +48,26 @@ function Place() {
   return <Composer key={letter.key} letter={letter} accounts={accounts} statuses={new Map()} desk={desk} />;
 }
 
+const Stack = () => (
+  <LetterStack
+    desk={desk}
+    accounts={FACTS.accounts}
+    statuses={new Map()}
+    openPopout={async () => ({ ok: false, reason: '' })}
+    onLeave={() => {}}
+  />
+);
+
 const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
 
-async function open(mode: ComposeMode, facts: ComposerFacts = FACTS) {
+async function open(mode: ComposeMode, facts: ComposerFacts = FACTS, View = Place) {
   desk = createLetterDesk(
     {
       ...post.portsOf('window', (news) => desk.hear(news)),
       host: createComposerHost(() => true),
       bridge: post.bridge,
       marks: post.marks,
-      undoWindowMs: () => 0,
+      undoWindowMs: () => undoMs,
       writerId: 'window',
       sanitize: (html) => html,
       activeAccountId: () => 'ann',
@@ -64,7 +77,7 @@ async function open(mode: ComposeMode, facts: ComposerFacts = FACTS) {
     facts,
   );
   desk.open(mode);
-  render(<Place />);
+  render(<View />);
   await pass(10);
 }
 
@@ -184,4 +197,16 @@ test('dropped files join the letter; a dragged conversation does not', async () 
   assert.equal(screen.getByRole('alert').textContent, '"film.mov" is too large (max 18.8 MB).');
   await press('Remove plan.pdf (3 B)');
   assert.ok(document.activeElement === button('Attach a file'));
+});
+
+test('a letter that has left takes its bar along, also when its review opened under the pointer', async () => {
+  undoMs = 1000;
+  await open(mailto(['bo@x.example']), FACTS, Stack);
+  await press('Review & Send');
+  fireEvent.pointerOver(screen.getByRole('dialog'));
+  await press('Send…');
+  await pass(3500);
+  assert.match(screen.getByRole('list', { name: 'Folded letters' }).textContent, /on its way/);
+  await pass(4000);
+  assert.ok(!screen.queryByRole('list', { name: 'Folded letters' }));
 });

@@ -49,6 +49,15 @@ export function LetterStack({ desk, accounts, statuses, openPopout, onLeave }: L
   const { letters, unfolded, isAskedFor } = useSyncExternalStore(desk.subscribe, desk.snapshot);
   const folded = letters.filter((letter) => letter !== unfolded);
   const count = folded.length;
+  const place = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const listening = new AbortController();
+    const { signal } = listening;
+    // By the document's own events: the page's count the review as a part of its letter, and never tell that it went.
+    place.current?.addEventListener('pointerenter', () => desk.pointAt(true), { signal });
+    place.current?.addEventListener('pointerleave', () => desk.pointAt(false), { signal });
+    return () => listening.abort();
+  }, [desk]);
   useLayoutEffect(() => {
     // The mail and the notices end above the bars.
     document.documentElement.style.setProperty('--folded-letters', String(count));
@@ -56,13 +65,7 @@ export function LetterStack({ desk, accounts, statuses, openPopout, onLeave }: L
   }, [count]);
 
   return (
-    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- nothing may move under the pointer
-    <div
-      className="letters"
-      data-unfolded={unfolded !== null || undefined}
-      onPointerEnter={() => desk.pointAt(true)}
-      onPointerLeave={() => desk.pointAt(false)}
-    >
+    <div ref={place} className="letters" data-unfolded={unfolded !== null || undefined}>
       {letters.map((letter) => (
         <LetterSheet key={letter.key} isFolded={letter !== unfolded} isAskedFor={isAskedFor}>
           <ErrorBoundary label="Composer" shown={letter.key}>
