@@ -57,6 +57,7 @@ export async function benchComposer(): Promise<Figure[]> {
       await type(window, 'a letter typed in an answer to 300 KB, 95th percentile'),
       ...(await attachAndReview(window, paths)),
       await send(window, () => acceptedAt),
+      ...(await answerInARow(window)),
     ];
   } finally {
     await application.quit();
@@ -176,4 +177,31 @@ async function send(window: BenchedWindow, acceptedAt: () => number): Promise<Fi
     await application.until(`!document.querySelector('.composer')`);
   }
   return figure('from the yes until the mail server has it, median', percentile(times, 0.5) / 1000, 's', 0.5);
+}
+
+/** Each while the ones before it count down. */
+async function answerInARow(window: BenchedWindow): Promise<Figure[]> {
+  const { application } = window;
+  await application.evaluate(`localStorage.removeItem('tavren.compose.preferences')`);
+  await application.evaluate(`document.querySelector('[role=listbox]').focus()`);
+  await application.press('Home');
+  const openings: number[] = [];
+  const returns: number[] = [];
+  for (let round = 0; round < LETTERS; round++) {
+    await sleep(READING_MS);
+    const openedMs = await window.time('keydown', 'composer', () => application.press('r'));
+    if (round > 0) openings.push(openedMs);
+    await application.act({ do: 'type', text: 'Yes, at noon' });
+    await askToSend(application);
+    await application.evaluate('mailboxBench.watchMail()');
+    // The way of the click to its button counts as well.
+    const saidYes = performance.timeOrigin + performance.now();
+    await application.act({ do: 'answerDialog', button: 'Send' });
+    returns.push((await application.evaluate<number>('mailboxBench.mailIsBack()')) - saidYes);
+    await application.press('j');
+  }
+  return [
+    figure('from the yes until the next mail can be answered, median', percentile(returns, 0.5), 'ms', 50),
+    figure('an answer while another letter counts down, 95th percentile', percentile(openings, 0.95), 'ms', 100),
+  ];
 }

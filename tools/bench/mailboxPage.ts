@@ -48,7 +48,11 @@ const EFFECTS = {
   words: (text: string) => () => isBeforeCursor(text),
 };
 
+const LIST = '[aria-label="Message list"] [role="listbox"]';
+const REVIEW = '[aria-label="Review and send"]';
+
 let effect: Promise<number> | undefined;
+let mailIsBack: Promise<number> | undefined;
 let frames: number[] = [];
 let isRecording = false;
 
@@ -67,6 +71,23 @@ const mailboxBench = {
     });
   },
   effect: () => effect,
+
+  /** From the open review on. */
+  watchMail(): void {
+    mailIsBack = new Promise((done) => {
+      const look = () => {
+        if (document.querySelector(REVIEW) || !document.activeElement?.matches(LIST)) return;
+        observer.disconnect();
+        window.removeEventListener('focusin', look);
+        done(performance.timeOrigin + performance.mark('mail-is-back').startTime);
+      };
+      const observer = new MutationObserver(look);
+      observer.observe(document.body, { childList: true, subtree: true });
+      window.addEventListener('focusin', look);
+    });
+  },
+  /** When the list took keys again, on the clock that all processes share. */
+  mailIsBack: () => mailIsBack,
 
   recordFrames(): void {
     frames = [];

@@ -148,23 +148,31 @@ export function createLetterSending(ports: LetterSendingPorts) {
     if (!granted) return true;
     const { accountId, saveState } = session.snapshot();
     const savedToDrafts = saveState === 'saved';
-    const isHeld = await pending.arm({
+    const armed = pending.arm({
       id: draft.draftId,
       accountId,
       to: addressesOf(draft),
       subject: draft.subject,
       savedToDrafts,
     });
-    if (!isHeld && wasSendCompleted(draft.draftId)) return false;
-    if (isHeld) {
+    // It may leave from now on, and then nothing here must get in its way.
+    if (pending.snapshot().phase === 'pending') {
+      controller.cancel();
+      handOver.set(NOT_HANDED_OVER);
+    }
+    if (await armed) {
       // What waits from an earlier try would leave during the countdown, and after an undo.
       await controller.settleDuplicates(draft.draftId, draft.draftId);
-      handOver.set(NOT_HANDED_OVER);
-    } else {
-      await controller.withdraw();
-      session.say(ALREADY_SENDING);
+      return true;
     }
-    controller.cancel();
+    isByItself = false;
+    if (wasSendCompleted(draft.draftId)) {
+      showReview();
+      return false;
+    }
+    await controller.withdraw();
+    session.say(ALREADY_SENDING);
+    backToEditing();
     return true;
   }
 

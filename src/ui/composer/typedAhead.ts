@@ -17,13 +17,15 @@ export function createTypedAhead() {
   let words = '';
   /** Another letter that gets the cursor meanwhile was not meant. */
   let isThere = false;
+  /** The last key of a letter: whoever pressed it waits for the review. */
+  let review: KeyboardEvent | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   function turn(next: typeof state, forMs: number): void {
     state = next;
     isThere = false;
     clearTimeout(timer);
-    if (next !== 'awaited') words = '';
+    if (next !== 'awaited') [words, review] = ['', undefined];
     if (next === 'off') {
       window.removeEventListener('keydown', take, true);
       window.removeEventListener('pointerdown', goElsewhere, true);
@@ -41,6 +43,8 @@ export function createTypedAhead() {
 
   function take(event: KeyboardEvent): void {
     const { key, target } = event;
+    const isReview = key === 'Enter' && (event.ctrlKey || event.metaKey);
+    if (isReview && state === 'awaited') review = event;
     if (event.ctrlKey || event.metaKey || event.altKey) return;
     // They went on somewhere else.
     if (target instanceof Element && target.closest(FIELD)) return turn('off', 0);
@@ -68,11 +72,17 @@ export function createTypedAhead() {
     deliver(): void {
       if (!isThere) return;
       const typed = words;
+      const pressed = review;
       turn('off', 0);
       for (const [index, line] of typed.split('\n').entries()) {
         if (index > 0) document.execCommand('insertParagraph');
         if (line) document.execCommand('insertText', false, line);
       }
+      if (!pressed) return;
+      const { key, ctrlKey, metaKey } = pressed;
+      const again = new KeyboardEvent('keydown', { key, ctrlKey, metaKey, bubbles: true, cancelable: true });
+      // The letter learns of its words a moment after they were written.
+      setTimeout(() => document.activeElement?.dispatchEvent(again));
     },
   };
 }

@@ -41,7 +41,6 @@ export function createPendingSend({ send, windowMs, turn, marks, onSendError }: 
   /** By a clock that nobody can set back. */
   let dueMs = 0;
   let timer: ReturnType<typeof setInterval> | undefined;
-  let isArming = false;
 
   const forget = (id: string) => marks.forgetPendingSend(id).catch(() => {});
   const remainingMs = () =>
@@ -89,9 +88,8 @@ export function createPendingSend({ send, windowMs, turn, marks, onSendError }: 
 
     /** False when the letter can't be held: it is already, here or elsewhere, or it was sent. */
     async arm({ savedToDrafts, ...letter }: ArmInput): Promise<boolean> {
+      if (windowMs() <= 0 || snapshot().phase !== 'idle' || wasSendCompleted(letter.id)) return false;
       lengthMs = windowMs();
-      if (lengthMs <= 0 || isArming || snapshot().phase !== 'idle' || wasSendCompleted(letter.id)) return false;
-      isArming = true;
       const armedAt = Date.now();
       const record: PendingSendRecord = {
         ...letter,
@@ -100,14 +98,20 @@ export function createPendingSend({ send, windowMs, turn, marks, onSendError }: 
         status: 'pending',
         ...(savedToDrafts && { savedToDrafts }),
       };
-      const kept = await marks.keepPendingSend(record).catch(() => ({ ok: false, reason: 'not_written' }) as const);
-      isArming = false;
-      // A full disk costs only the notice after a crash.
-      if (!kept.ok && kept.reason !== 'not_written') return false;
+      const marked = marks.keepPendingSend(record).catch(() => ({ ok: false, reason: 'not_written' }) as const);
       dueMs = performance.now() + lengthMs;
       timer = setInterval(() => remainingMs() === 0 && void end(), STEP_MS);
+      // Whoever has said yes goes on at once, and does not wait for the disk.
       set({ phase: 'pending', record });
-      return true;
+      const kept = await marked;
+      // A full disk costs only the notice after a crash.
+      if (kept.ok || kept.reason === 'not_written') return true;
+      const state = snapshot();
+      if (state.phase === 'pending' && state.record === record) {
+        clearInterval(timer);
+        set(IDLE);
+      }
+      return false;
     },
 
     /** False when there is nothing to take back, or no longer. */

@@ -3,9 +3,14 @@ import { useCallback, useEffect, useMemo, useRef } from 'react';
 import type { MessageBodyPool } from '../../../data/live/messageBody.ts';
 import type { Preparation } from '../conversation/preparedMessage.ts';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
+import { quoteAhead } from '../quoteAhead.ts';
 import { readerVmFromModel } from './threadMessages.ts';
 
 type Candidate = Pick<ThreadRowVM, 'threadId' | 'subject'>;
+
+/** A draft that is being written has a new version every few seconds, and nobody reads them. */
+const newestOf = async (pool: MessageBodyPool, threadId: string) =>
+  (await pool.readAhead(threadId)).findLast(({ labels }) => !labels.includes('drafts'));
 
 interface ReadAheadPorts {
   pool: MessageBodyPool;
@@ -22,8 +27,7 @@ export function createReadAhead({ pool, preparation, idle }: ReadAheadPorts) {
   async function work(): Promise<void> {
     isBusy = true;
     for (let next = wanted.shift(); next; next = wanted.shift()) {
-      // A draft that is being written has a new version every few seconds, and nobody reads them.
-      const newest = (await pool.readAhead(next.threadId)).findLast(({ labels }) => !labels.includes('drafts'));
+      const newest = await newestOf(pool, next.threadId);
       await idle();
       if (newest) preparation.body(readerVmFromModel(newest, 0), next.subject);
     }
@@ -59,7 +63,14 @@ export function useReadAhead({ rows, openId, pool, preparation }: ReadAheadReque
     return () => clearTimeout(timer);
   }, [rows, openId, readAhead]);
   const pointing = useRef<ReturnType<typeof setTimeout>>(undefined);
-  useEffect(() => () => clearTimeout(pointing.current), []);
+  const stopQuoting = useRef(() => {});
+  useEffect(
+    () => () => {
+      clearTimeout(pointing.current);
+      stopQuoting.current();
+    },
+    [],
+  );
   return useCallback(
     (threadId) => {
       clearTimeout(pointing.current);
@@ -67,7 +78,13 @@ export function useReadAhead({ rows, openId, pool, preparation }: ReadAheadReque
         () => readAhead(rows.filter((row) => row.threadId === threadId)),
         POINTED_AT_AFTER_MS,
       );
+      // It can be answered from the list.
+      stopQuoting.current();
+      stopQuoting.current = quoteAhead(async () => {
+        const newest = await newestOf(pool, threadId);
+        return newest && readerVmFromModel(newest, 0);
+      });
     },
-    [rows, readAhead],
+    [rows, readAhead, pool],
   );
 }

@@ -1,0 +1,273 @@
+/** Many mails answered one after another, by keyboard alone and faster than letters leave. */
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import PostalMime from 'postal-mime';
+import { afterAll, beforeAll, beforeEach, test } from 'vitest';
+import { connectImap } from '../engine/server/imapClient.ts';
+import { Application } from '../tools/application.ts';
+import { buildApplication } from '../tools/build.ts';
+import { startMailServer, type MailServer, type SentMail } from '../tools/mailServer.ts';
+import { fillMaildir } from '../tools/sampleMail.ts';
+import { accountOn } from '../tools/sampleMailbox.ts';
+import { until } from '../tools/until.ts';
+
+const OWNER = { email: 'nora@feldt.example', name: 'Nora', password: 'lantern-4471-quay' };
+/** Who has written, the latest first, as the list has them. */
+const WRITERS = 'anna bela cleo dora emil finn greta hugo ida jonas kurt lena milo nele otto petra'.split(' ');
+
+const subjectFrom = (writer: string) => `Boats for ${writer}`;
+const wordsFor = (writer: string) => `yes ${writer} take a boat`;
+const idFrom = (writer: string) => `<boats.${writer}@two.example>`;
+
+let server: MailServer;
+let folder: string;
+let application: Application;
+/** Why the mail server refuses a letter, if it does. */
+let refusalOf: (mail: SentMail) => string | undefined;
+
+const setUndoSeconds = (seconds: number) =>
+  application.evaluate(
+    `localStorage.setItem('tavren.compose.preferences', ${JSON.stringify(JSON.stringify({ undoSendDelayMs: seconds * 1000 }))})`,
+  );
+
+async function open(): Promise<void> {
+  application = await Application.open({ userData: join(folder, 'profile') });
+  await application.ready();
+  await setUndoSeconds(30);
+}
+
+/** As fast as the window takes the keys. */
+const typeKeys = (text: string) =>
+  Promise.all(Array.from(text, (key) => application.press(key === ' ' ? 'Space' : key)));
+
+/** Whoever answers brings the conversation to the top of the list. */
+async function toMailFrom(writer: string): Promise<void> {
+  await application.press('g', 'i', '/', 'Escape');
+  await untilInList();
+  await application.press('Home');
+  const row = `document.getElementById(document.activeElement.getAttribute('aria-activedescendant'))?.ariaLabel`;
+  for (let presses = 0; !(await application.evaluate<string>(row))?.includes(subjectFrom(writer)); presses++) {
+    if (presses > WRITERS.length) throw new Error(`the list has no mail from ${writer}`);
+    await application.press('j');
+  }
+}
+
+const untilInList = () => application.until(`document.activeElement.matches('[role=listbox]')`);
+
+/** Somebody sees the review and reads the question, and waits for nothing else. */
+async function send(writer: string): Promise<void> {
+  await application.press('Ctrl+Enter');
+  await application.untilFocusOn('Back to editing');
+  await application.press('Tab', 'Enter');
+  await application.untilAsked(new RegExp(`To: ${writer}@two\\.example`));
+  await application.act({ do: 'answerDialog', button: 'Send' });
+  await untilInList();
+}
+
+/** The mail under the cursor, and on to the next one. */
+async function answer(writer: string): Promise<void> {
+  await typeKeys(`r${wordsFor(writer)}`);
+  await send(writer);
+  await application.press('j');
+}
+
+/** With `W`, from bar to bar. */
+async function toBarOf(writer: string): Promise<void> {
+  const isThere = `document.activeElement.matches('.folded-letters *') && document.activeElement.innerText.includes(${JSON.stringify(subjectFrom(writer))})`;
+  for (let presses = 0; !(await application.evaluate(isThere)); presses++) {
+    if (presses > WRITERS.length) throw new Error(`W never leads to the letter for ${writer}`);
+    await application.press('w');
+  }
+}
+
+async function takeBack(writer: string): Promise<void> {
+  await toBarOf(writer);
+  await application.press('Tab');
+  assert.equal(await application.evaluate(`document.activeElement.innerText`), 'Undo send');
+  await application.press('Enter');
+}
+
+async function foldLetter(): Promise<void> {
+  await application.goTo('Fold', 'Shift+Tab');
+  await application.press('Enter');
+  await untilInList();
+}
+
+/** What stands in the open letter above the quoted one. */
+const written = () =>
+  application.evaluate<string>(
+    `document.querySelector('.letter-sheet:not([hidden]) [aria-label="Message body"]')?.innerText.split('\\n')[0]`,
+  );
+/** What stands in the bars below the mail: how far each letter is, and its subject. */
+const bars = () =>
+  application.evaluate<string[]>(
+    `[...document.querySelectorAll('.folded-letters > li')].map(({ innerText }) => innerText.split('\\n').slice(0, 2).join(': '))`,
+  );
+const rows = () =>
+  application.evaluate<string[]>(`[...document.querySelectorAll('[role=option]')].map(({ ariaLabel }) => ariaLabel)`);
+
+/** By subject, as another program finds them. */
+async function drafts(): Promise<string[]> {
+  const client = await connectImap(accountOn(server, OWNER));
+  try {
+    const { exists } = await client.mailboxOpen('Drafts');
+    const found = exists > 0 ? await client.fetchAll('1:*', { envelope: true }) : [];
+    return found.map(({ envelope }) => envelope?.subject ?? '').toSorted();
+  } finally {
+    client.close();
+  }
+}
+
+/** Who got which words, in the order of the list. */
+async function arrived() {
+  const letters = await Promise.all(
+    server.sent.map(async ({ to, data }) => {
+      const { text, inReplyTo } = await PostalMime.parse(Buffer.from(data, 'latin1'));
+      return [to.join(), inReplyTo, text?.split(/\r?\n/)[0]];
+    }),
+  );
+  return letters.toSorted(([one], [other]) => one!.localeCompare(other!));
+}
+const answersTo = (...writers: string[]) =>
+  writers.map((writer) => [`${writer}@two.example`, idFrom(writer), wordsFor(writer)]);
+
+beforeAll(async () => {
+  await buildApplication({ isPackaged: false });
+  folder = mkdtempSync(join(tmpdir(), 'answering-journey-'));
+  server = await startMailServer({
+    folder: mkdtempSync(join(tmpdir(), 'answering-journey-server-')),
+    users: { [OWNER.email]: OWNER.password },
+    acceptOutgoing: (mail) => refusalOf(mail),
+  });
+  const now = Date.now();
+  fillMaildir(
+    server,
+    'nora',
+    WRITERS.map((writer, index) => {
+      const receivedMs = now - (index + 1) * 60_000;
+      const head = `From: ${writer}@two.example\r\nTo: ${OWNER.email}\r\nSubject: ${subjectFrom(writer)}\r\nMessage-ID: ${idFrom(writer)}`;
+      const source = `${head}\r\nDate: ${new Date(receivedMs).toUTCString()}\r\n\r\nMay I take a boat?\r\n`;
+      return { folder: 'INBOX', isRead: true, isStarred: false, isAnswered: false, receivedMs, source };
+    }),
+  );
+  await open();
+  const added = await application.evaluate(`tavren.accounts.add(${JSON.stringify(accountOn(server, OWNER))})`);
+  assert.ok((added as { ok: boolean }).ok, JSON.stringify(added));
+  await application.until(`document.querySelectorAll('[role=option]').length === ${WRITERS.length}`);
+  await application.settled();
+});
+afterAll(async () => {
+  await application?.quit();
+  await server?.remove();
+  rmSync(folder, { recursive: true, force: true });
+});
+beforeEach(() => {
+  refusalOf = () => undefined;
+  server.sent.length = 0;
+});
+
+/** The one question about all letters that count down. */
+async function closeWindow(button: string): Promise<string[]> {
+  await application.press('Ctrl+W');
+  const question = await application.untilAsked(/about to be sent/);
+  // The program may be gone before it can say that it was clicked.
+  await application.act({ do: 'answerDialog', button }).catch(() => {});
+  await until('the window has closed', () => application.process.exitCode !== null);
+  return question.match(/(?<=“Re: Boats for )\w+/g) ?? [];
+}
+
+test('ten mails are answered in a row, three answers taken back, and the others leave as the window closes', async () => {
+  const ten = WRITERS.slice(0, 10);
+  await toMailFrom(ten[0]!);
+  for (const writer of ten) await answer(writer);
+
+  await takeBack('hugo');
+  await application.untilFocusOn('Message body');
+  assert.equal(await written(), wordsFor('hugo'));
+  await foldLetter();
+  for (const writer of ['bela', 'emil']) {
+    await takeBack(writer);
+    // Another letter is being written.
+    await untilInList();
+  }
+
+  const left = ten.filter((writer) => !['bela', 'emil', 'hugo'].includes(writer));
+  assert.deepEqual(await closeWindow('Send now'), left);
+  assert.deepEqual(await arrived(), answersTo(...left));
+  await open();
+  const takenBack = ['Re: Boats for bela', 'Re: Boats for emil', 'Re: Boats for hugo'];
+  await until('only what was taken back is a draft', async () => (await drafts()).join() === takenBack.join());
+  await application.settled();
+  assert.doesNotMatch(await application.text(), /didn't complete|unsaved draft/);
+  assert.equal(server.sent.length, left.length);
+});
+
+test('a refused letter turns its bar red, and leaves whoever writes the next one alone', async () => {
+  refusalOf = ({ to }) => (to.includes('kurt@two.example') ? '5.7.1 No letters about boats' : undefined);
+  await setUndoSeconds(3);
+  await toMailFrom('kurt');
+  await answer('kurt');
+  await typeKeys('ryes lena ');
+  await application.until(`!!document.querySelector('.folded-letters [data-fault]')`);
+  assert.deepEqual(await bars(), ['Send not completed: Re: Boats for kurt']);
+  await typeKeys('take a boat');
+  assert.equal(await written(), wordsFor('lena'));
+  await send('lena');
+  await until('the other one arrives', () => server.sent.length > 0);
+  assert.deepEqual(await arrived(), answersTo('lena'));
+
+  await toBarOf('kurt');
+  await application.press('Enter');
+  await application.untilShown('5.7.1 No letters about boats');
+  assert.equal(await written(), wordsFor('kurt'));
+  await application.press('Escape');
+  await untilInList();
+});
+
+test('whoever looks up a mail in the middle of a letter goes on where they were, and no key meant for a letter acts on a mail', async () => {
+  await toMailFrom('milo');
+  const before = await rows();
+  await typeKeys('ryes milo ');
+  await application.untilFocusOn('Message body');
+  await foldLetter();
+  await application.press('Ctrl+K');
+  await application.until(`!!document.activeElement.closest('[aria-label="Command bar"]')`);
+  await application.act({ do: 'type', text: subjectFrom('nele') });
+  await application.untilShown(subjectFrom('nele'));
+  await application.press('Enter');
+  await application.until(`document.querySelector('article')?.ariaLabel === 'Conversation: ${subjectFrom('nele')}'`);
+
+  // The first letter is unfinished, so this one has to wait.
+  await typeKeys('rplease use # and e or s and l');
+  await application.untilShown('A draft is still open.');
+  // Only after a pause the keys are for the mail again.
+  await sleep(2000);
+  await application.press('w', 'Enter');
+  await application.untilFocusOn('Message body');
+  await typeKeys('take a boat');
+  assert.equal(await written(), wordsFor('milo'));
+  assert.deepEqual(await rows(), before);
+
+  // The one that had to wait opens in its place, without a word.
+  await application.press('Escape');
+  await application.until(`document.querySelector('.composer')?.innerText.includes('nele@two.example')`);
+  await application.untilFocusOn('Message body');
+  assert.equal(await written(), '');
+  await application.press('Escape');
+});
+
+test('letters that are stopped as the window closes all stay drafts', async () => {
+  const stopped = ['nele', 'otto', 'petra'];
+  await toMailFrom(stopped[0]!);
+  for (const writer of stopped) await answer(writer);
+  assert.deepEqual(await closeWindow('Don’t send'), stopped);
+  await open();
+  await until('each is a draft', async () => {
+    const found = await drafts();
+    return stopped.every((writer) => found.includes(`Re: ${subjectFrom(writer)}`));
+  });
+  assert.equal(server.sent.length, 0);
+});
