@@ -133,6 +133,9 @@ function OpenConversation(props: OpenConversationProps) {
   // Pressed before its letters are there, a key waits for them.
   const isAnswerable = onCompose && (answered !== undefined || messages.length === 0);
   const respond = (id: ResponseId) => (open && isAnswerable ? () => mailbox.answer(open.threadId, id) : undefined);
+  const { answeredUnread } = mailbox;
+  const isDrawnLater =
+    useSyncExternalStore(answeredUnread.subscribe, answeredUnread.snapshot) === (open?.threadId ?? undefined);
   useWantedAnswer(mailbox, open, messages, (id) => {
     if (answered) answers[ANSWERS[id]]?.(answered);
     else editDraft();
@@ -200,6 +203,7 @@ function OpenConversation(props: OpenConversationProps) {
         pool={mailbox.pool}
         renderer={mailbox.renderer}
         preparation={mailbox.preparation}
+        isDrawnLater={isDrawnLater}
         subscribeEvents={getBridge().live.onEngineEvent}
         now={now}
         onMessages={keepMessages}
@@ -273,9 +277,11 @@ function usePublishedSelection(
 
 const ANSWERS = { reply: 'onReply', 'reply-all': 'onReplyAll', forward: 'onForward' } as const;
 
+const LONGEST_UNDRAWN_MS = 1000;
+
 /** Carries out what was asked of a conversation before it could be read. */
 function useWantedAnswer(
-  { wantedAnswer }: Pick<Mailbox, 'wantedAnswer'>,
+  { wantedAnswer, answeredUnread }: Pick<Mailbox, 'answeredUnread' | 'wantedAnswer'>,
   open: OpenThread | null,
   messages: readonly ReaderMessageVM[],
   answer: (id: ResponseId) => void,
@@ -284,13 +290,19 @@ function useWantedAnswer(
   const carryOut = useEffectEvent((id: ResponseId) => {
     wantedAnswer.set(null);
     answer(id);
+    const draw = () => answeredUnread.set(null);
+    if ('requestIdleCallback' in window) requestIdleCallback(draw, { timeout: LONGEST_UNDRAWN_MS });
+    else draw();
   });
   const hasLeft = wanted !== null && wanted.threadId !== open?.threadId;
   const isReady = wanted !== null && !hasLeft && messages.length > 0;
   useEffect(() => {
     if (isReady) carryOut(wanted.id);
-    else if (hasLeft) wantedAnswer.set(null);
-  }, [isReady, hasLeft, wanted, wantedAnswer]);
+    else if (hasLeft) {
+      wantedAnswer.set(null);
+      answeredUnread.set(null);
+    }
+  }, [isReady, hasLeft, wanted, wantedAnswer, answeredUnread]);
 }
 
 interface Answers {

@@ -39,6 +39,8 @@ export interface ReadingPaneProps {
   pool: MessageBodyPool;
   renderer: MessageRenderer;
   preparation: Preparation;
+  /** Its letters are only read for now. */
+  isDrawnLater?: boolean;
   subscribeEvents?: SubscribeEngineEvents | undefined;
   now: number;
   onOpenAccountSettings?(accountId: string): void;
@@ -97,7 +99,7 @@ export function ReadingPane(props: ReadingPaneProps) {
   useEffect(() => onMessages?.(messages), [onMessages, messages]);
 
   if (!thread) return <EmptyState title="Select a message" visual={{ state: 'reader_empty' }} />;
-  if (isLoading && messages.length === 0) return <ReaderSkeleton />;
+  if (props.isDrawnLater || (isLoading && messages.length === 0)) return <ReaderSkeleton />;
   if (bodyFailed) {
     const retry = () => setReloadNonce(reloadNonce + 1);
     return (

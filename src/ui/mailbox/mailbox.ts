@@ -42,6 +42,8 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
   /** The open conversation where no list has it. */
   const visitor = createStore<ThreadRowVM | null>(null);
   const wantedAnswer = createStore<{ threadId: string; id: ResponseId } | null>(null);
+  /** Opened only to be answered: it is drawn when its answer is there, which covers it. */
+  const answeredUnread = createStore<string | null>(null);
   let accounts: readonly AccountSummary[] = [];
   let dataAccountId: AccountId | null = null;
   let rowsById: { of: readonly ThreadRowVM[]; byId: ReadonlyMap<string, ThreadRowVM> } = { of: [], byId: new Map() };
@@ -150,13 +152,17 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
     const row = rowOf(threadId);
     if (!row) return;
     typedAhead.await();
-    if (state.snapshot().open?.threadId !== threadId) openRow(row);
+    if (state.snapshot().open?.threadId !== threadId) {
+      answeredUnread.set(threadId);
+      openRow(row);
+    }
     wantedAnswer.set({ threadId, id });
   }
 
   return {
     state,
     wantedAnswer,
+    answeredUnread,
     answer,
     list,
     tasks,
