@@ -1,22 +1,20 @@
 /** Letters that a mail server was given and never answered for. Only the user can find out whether they arrived. */
-import { useState, useSyncExternalStore } from 'react';
+import { useState } from 'react';
 import type { ResendFailureRow } from '../../data/sendJournal.ts';
 import { uncertainSends, type UncertainSendItem } from '../../shared/sending/resolveSend.ts';
 import { getBridge } from '../bridge/bridge.ts';
-import { createPolled } from '../createPolled.ts';
 import { Button } from '../design/Button.tsx';
 import { TavrenPlate } from '../graphics/TavrenPlate.tsx';
 import { absoluteTimeTitle } from '../message/viewModels.ts';
 import { SendAgain } from './SendAgain.tsx';
 import { nextRequestId, resolveSend, sendAgain, type ResendBridge } from './settleSend.ts';
+import { keyOf } from './useOutboxCounts.ts';
 
-const READ_EVERY_MS = 15_000;
-
-type Load =
+export type SendRecords =
   | { kind: 'unreadable'; error: string }
   | { kind: 'ready'; items: readonly UncertainSendItem[]; failures: readonly ResendFailureRow[] };
 
-async function readJournal(): Promise<Load> {
+export async function readSendRecords(): Promise<SendRecords> {
   const journal = await getBridge()
     .live.listUnfiledSends()
     .catch((error: unknown) => ({ ok: false, reason: 'read_failed', error: String(error) }) as const);
@@ -24,9 +22,7 @@ async function readJournal(): Promise<Load> {
   return { kind: 'ready', items: uncertainSends(journal), failures: journal.ok ? journal.resendFailures : [] };
 }
 
-export function UncertainSendsSection() {
-  const [journal] = useState(() => createPolled(readJournal, READ_EVERY_MS));
-  const load = useSyncExternalStore(journal.subscribe, journal.snapshot);
+export function UncertainSendsSection({ load }: { load: SendRecords | undefined }) {
   return (
     <section className="outbox-section" aria-labelledby="outbox-uncertain">
       <h3 id="outbox-uncertain" tabIndex={-1}>
@@ -49,8 +45,6 @@ export interface UncertainSendsProps {
   failures: readonly ResendFailureRow[];
   bridge: ResendBridge;
 }
-
-const keyOf = ({ accountId, draftId }: Pick<UncertainSendItem, 'accountId' | 'draftId'>) => `${accountId}\0${draftId}`;
 
 export function UncertainSends({ items, failures, bridge }: UncertainSendsProps) {
   const [settled, setSettled] = useState<ReadonlySet<string>>(new Set());
