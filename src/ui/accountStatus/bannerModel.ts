@@ -1,4 +1,4 @@
-/** What one bar above the mailbox says of all accounts that are not well. */
+/** What one notice says of all accounts that are not well. */
 import type { AccountId } from '../../engine/accounts.ts';
 import { deviceNoun } from '../deviceNoun.ts';
 import type { ReconsentAccount } from '../accounts/reconsent.ts';
@@ -107,13 +107,14 @@ export function buildBannerModel(
     case 'folders_degraded':
       return { ...base, label: 'Some folders skipped', hint: `Some folders of ${names} could not be read.` };
     case 'offline': {
+      const shownNames = affected.map((entry) => entry.account.displayName || accountLabel(entry.account)).join(', ');
       const tryNow = { showTryNow: true, tryNowAccountIds: affected.map((entry) => entry.account.accountId) };
       if (affected.length === reported.length) {
         return {
           ...base,
           ...tryNow,
           label: 'Working offline',
-          hint: `${names} — showing mail already on ${deviceNoun()}.`,
+          hint: `Showing mail on ${deviceNoun()}: ${shownNames}`,
         };
       }
       // The others are well, so it is not the user's connection that is down.

@@ -57,6 +57,8 @@ export interface ListPaneProps {
   /** Beside the search box. */
   before: ReactNode;
   after: ReactNode;
+  /** At the foot. */
+  status?: ReactNode;
   children: ReactNode;
 }
 
@@ -205,6 +207,7 @@ export function ListPane(props: ListPaneProps) {
           gmailShortcuts={gmailShortcuts}
         />
       </ErrorBoundary>
+      {props.status}
       {props.children}
     </section>
   );
