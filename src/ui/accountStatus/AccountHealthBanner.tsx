@@ -1,8 +1,7 @@
 /** The one notice of all accounts that are not well, with the step that mends them. It stands at the foot of the list. */
 import { useEffect, useState } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
-import { plainWords } from '../../engine/failures.ts';
-import { failureText } from '../../shared/failureText.ts';
+import { shownFailure } from '../shownFailure.ts';
 import { beginAccountReconsent } from '../accounts/reconsent.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { ListStatus } from '../design/ListStatus.tsx';
@@ -107,8 +106,8 @@ async function requestSync(accountIds: readonly AccountId[]): Promise<string> {
   try {
     const answers = await Promise.all(accountIds.map((accountId) => syncNow(accountId)));
     const refusal = answers.find((answer) => !answer.ok);
-    return refusal ? plainWords(refusal.error) : 'Sync requested…';
+    return refusal ? shownFailure(refusal.error, 'The request to sync did not arrive.') : 'Sync requested…';
   } catch (error) {
-    return failureText(error, 'The request to sync did not arrive.');
+    return shownFailure(error, 'The request to sync did not arrive.');
   }
 }

@@ -1,6 +1,6 @@
 /** Brings mail from files on this computer into a mailbox. */
 import { useEffect, useReducer, useRef, useState, type ChangeEvent } from 'react';
-import { failureText } from '../../shared/failureText.ts';
+import { shownFailure } from '../shownFailure.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
@@ -69,7 +69,7 @@ export function ImportMail({ onStartImport, onSkip, onDone }: ImportMailProps) {
       const { label, path, isDirectory } = picked;
       select({ label, path, format: detectImportFormat(label, { isDirectory }) });
     } catch (error) {
-      setPickFault(failureText(error, 'The dialog to choose mail could not be opened.'));
+      setPickFault(shownFailure(error, 'The dialog to choose mail could not be opened.'));
     }
   };
   const takeFile = ({ target }: ChangeEvent<HTMLInputElement>) => {
@@ -103,7 +103,7 @@ export function ImportMail({ onStartImport, onSkip, onDone }: ImportMailProps) {
       const counts = await runner.done;
       if (isOpenRef.current) dispatch({ type: 'complete', ...counts });
     } catch (error) {
-      if (isOpenRef.current) dispatch({ type: 'error', message: failureText(error, 'Import failed') });
+      if (isOpenRef.current) dispatch({ type: 'error', message: shownFailure(error, 'Import failed') });
     } finally {
       unsubscribe();
       runner?.dispose?.();
@@ -116,7 +116,7 @@ export function ImportMail({ onStartImport, onSkip, onDone }: ImportMailProps) {
       const answer = await runnerRef.current?.cancel();
       setCancelFault(answer?.ok === false ? (answer.error ?? 'unknown error') : null);
     } catch (error) {
-      setCancelFault(failureText(error, 'unknown error'));
+      setCancelFault(shownFailure(error, 'unknown error'));
     }
   };
 

@@ -1,6 +1,6 @@
 /** One mailbox of the list, with its state, its progress and what can be done with it. */
 import { useEffect, useState } from 'react';
-import { failureText } from '../../shared/failureText.ts';
+import { shownFailure } from '../shownFailure.ts';
 import { AccountEditButton } from '../accounts/AccountEditButton.tsx';
 import { type AccountHealth, AccountStatusLine, classifyShellFreshness } from '../accountStatus/accountStatus.ts';
 import { getBridge } from '../bridge/bridge.ts';
@@ -116,9 +116,9 @@ async function syncNow({ accountId, displayName }: AccountSummary): Promise<void
   try {
     const answer = await getBridge().accounts.syncNow(accountId);
     if (answer.ok) toasts.info(`Sync requested for ${displayName}`);
-    else toasts.danger(`Couldn’t sync: ${answer.error}`);
+    else toasts.danger(`Couldn’t sync: ${shownFailure(answer.error, 'unknown error')}`);
   } catch (error) {
-    toasts.danger(`Couldn’t sync: ${failureText(error, 'unknown error')}`);
+    toasts.danger(`Couldn’t sync: ${shownFailure(error, 'unknown error')}`);
   }
 }
 

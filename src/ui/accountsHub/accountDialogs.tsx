@@ -1,7 +1,7 @@
 /** What the menu of a mailbox opens: a new name, mail from files, and the question before it is removed. */
 import { useEffect, useRef, useState, useSyncExternalStore, type FormEvent } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
-import { failureText } from '../../shared/failureText.ts';
+import { shownFailure } from '../shownFailure.ts';
 import { ImportMail } from '../accounts/ImportMail.tsx';
 import { makeImportRunner } from '../accounts/importRunner.ts';
 import { getBridge } from '../bridge/bridge.ts';
@@ -39,7 +39,7 @@ export function RenameAccount({
       await onRename(accountId, name);
       onClose();
     } catch (error) {
-      setFault(`Couldn’t rename: ${failureText(error, 'unknown error')}`);
+      setFault(`Couldn’t rename: ${shownFailure(error, 'unknown error')}`);
       setBusy(false);
     }
   };
@@ -156,6 +156,6 @@ async function askToRemove(accountId: AccountId): Promise<string | null> {
     const { ok, error } = await getBridge().accounts.remove(accountId);
     return ok ? null : error || COULD_NOT_REMOVE;
   } catch (error) {
-    return failureText(error, COULD_NOT_REMOVE);
+    return shownFailure(error, COULD_NOT_REMOVE);
   }
 }

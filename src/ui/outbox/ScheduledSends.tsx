@@ -11,6 +11,7 @@ import { TextField } from '../design/Field.tsx';
 import { TavrenPlate } from '../graphics/TavrenPlate.tsx';
 import type { PlateName } from '../graphics/names.ts';
 import { useMailboxName } from './useMailboxName.ts';
+import { shownFailure } from '../shownFailure.ts';
 
 export type Schedule = { kind: 'unreadable'; error: string } | { kind: 'ready'; jobs: readonly ScheduledSend[] };
 
@@ -27,9 +28,11 @@ const keyOf = ({ account_id, draft_id, op_id }: ScheduledSend) => [account_id, d
 export async function readSchedule(): Promise<Schedule> {
   const answer = await getBridge()
     .live.listScheduledSends()
-    .catch((error: unknown) => ({ ok: false, reason: 'read_failed', error: String(error) }) as const);
+    .catch((error: unknown) => ({ ok: false, reason: 'read_failed', error: shownFailure(error, '') }) as const);
   if (answer.ok) return { kind: 'ready', jobs: answer.sends };
-  return answer.reason === 'no_engine' ? { kind: 'ready', jobs: [] } : { kind: 'unreadable', error: answer.error };
+  return answer.reason === 'no_engine'
+    ? { kind: 'ready', jobs: [] }
+    : { kind: 'unreadable', error: shownFailure(answer.error, '') };
 }
 
 export function ScheduledSends({ load, onChanged }: { load: Schedule | undefined; onChanged(): Promise<void> }) {
@@ -69,14 +72,14 @@ function ScheduledLetter({ job, onChanged }: { job: ScheduledSend; onChanged(): 
   /** The answer is why it came to nothing; an empty one says nothing. */
   const act = async (work: () => Promise<string | null>) => {
     setBusy(true);
-    const refusal = await work().catch((failure: unknown) => String(failure));
+    const refusal = await work().catch((failure: unknown) => shownFailure(failure, 'no reason was given'));
     setNote(refusal || undefined);
     if (refusal === null) await onChanged();
     setBusy(false);
   };
   const cancel = async () => {
     const answer = await getBridge().live.cancelScheduledSend(accountId, draftId);
-    return answer.ok ? null : answer.error;
+    return answer.ok ? null : shownFailure(answer.error, '');
   };
   /** Its draft stays. If that was put on the schedule once more, what the user sees here is over, and the new time is not. */
   const dismiss = async () => {
@@ -118,7 +121,7 @@ function ScheduledLetter({ job, onChanged }: { job: ScheduledSend; onChanged(): 
             again — check your Sent folder.
           </span>
         ) : (
-          error && <span>{error}</span>
+          error && <span>{shownFailure(error, '')}</span>
         )}
         {note && time === null && <span role="alert">{note}</span>}
         {time !== null && (

@@ -9,6 +9,7 @@ import { absoluteTimeTitle } from '../message/viewModels.ts';
 import { SendAgain } from './SendAgain.tsx';
 import { nextRequestId, resolveSend, sendAgain, type ResendBridge } from './settleSend.ts';
 import { keyOf } from './useOutboxCounts.ts';
+import { shownFailure } from '../shownFailure.ts';
 
 export type SendRecords =
   | { kind: 'unreadable'; error: string }
@@ -18,7 +19,8 @@ export async function readSendRecords(): Promise<SendRecords> {
   const journal = await getBridge()
     .live.listUnfiledSends()
     .catch((error: unknown) => ({ ok: false, reason: 'read_failed', error: String(error) }) as const);
-  if (!journal.ok && journal.reason === 'read_failed') return { kind: 'unreadable', error: journal.error };
+  if (!journal.ok && journal.reason === 'read_failed')
+    return { kind: 'unreadable', error: shownFailure(journal.error, '') };
   return { kind: 'ready', items: uncertainSends(journal), failures: journal.ok ? journal.resendFailures : [] };
 }
 
@@ -69,7 +71,7 @@ export function UncertainSends({ items, failures, bridge }: UncertainSendsProps)
           <TavrenPlate name="status-danger" />
           <div className="outbox-letter">
             <strong>{failure.messageIdHeader}</strong>
-            <span>{failure.error}</span>
+            <span>{shownFailure(failure.error, '')}</span>
           </div>
         </li>
       ))}
@@ -93,7 +95,7 @@ function UncertainSend({ item, bridge, onSettled }: UncertainSendProps) {
     const outcome = await work();
     setBusy(false);
     if (outcome.ok) onSettled();
-    else setError(outcome.error);
+    else setError(outcome.error && shownFailure(outcome.error, ''));
   };
   const markDelivered = () =>
     resolveSend(bridge, { requestId: nextRequestId(), accountId, draftId, action: 'delivered' });
@@ -110,7 +112,7 @@ function UncertainSend({ item, bridge, onSettled }: UncertainSendProps) {
           This message was handed to the mail server and Tavren Mail never learned whether it was accepted. It has not
           been sent again.
         </span>
-        {resendFailure && <span>{resendFailure}</span>}
+        {resendFailure && <span>{shownFailure(resendFailure, '')}</span>}
         {error && <span role="alert">{error}</span>}
       </div>
       <div className="outbox-actions">
