@@ -10,6 +10,7 @@ import { createComposerHost } from './composerHost.ts';
 import type { ComposerFacts } from './composerSession.ts';
 import type { ComposeMode } from './draft.ts';
 import { createLetterDesk, type LetterDesk } from './letterDesk.ts';
+import { LetterStack } from './LetterStack.tsx';
 import { accountOf, createTestPost, factsOf, type TestPost } from './testPost.ts';
 
 const FACTS = factsOf(accountOf('ann', 'ann@home.example'));
@@ -184,4 +185,13 @@ test('dropped files join the letter; a dragged conversation does not', async () 
   assert.equal(screen.getByRole('alert').textContent, '"film.mov" is too large (max 18.8 MB).');
   await press('Remove plan.pdf (3 B)');
   assert.ok(document.activeElement === button('Attach a file'));
+});
+
+test('where a composer fails, the words of its letter stay in reach', async () => {
+  await open(mailto(['bo@x.example']));
+  cleanup();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const broken = { accounts: undefined as never, statuses: new Map() };
+  render(<LetterStack desk={desk} {...broken} openPopout={() => assert.fail()} onLeave={() => {}} />);
+  assert.match(screen.getByRole('alert').textContent, /Composer stopped unexpectedly.*Your unsent text\s*Hello/);
 });

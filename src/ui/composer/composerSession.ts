@@ -307,6 +307,8 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     subscribe,
     keep: saving.keep,
     letter,
+    /** The newest words, for where the editor has failed. */
+    text: (): string => plainTextOf(unread?.html() ?? snapshot().draft.bodyHtml),
     project,
     /** A letter bears the time at which its writer last looked it over, and not that of its last save. */
     renew: () => (projection = undefined),
