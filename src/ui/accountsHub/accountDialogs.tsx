@@ -4,6 +4,7 @@ import type { AccountId } from '../../engine/accounts.ts';
 import { shownFailure } from '../shownFailure.ts';
 import { ImportMail } from '../accounts/ImportMail.tsx';
 import { makeImportRunner } from '../accounts/importRunner.ts';
+import { keepingImports, runningImports } from '../accounts/runningImports.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { createPolled } from '../createPolled.ts';
 import { Banner } from '../design/Banner.tsx';
@@ -74,10 +75,12 @@ export function RenameAccount({
 }
 
 export function ImportIntoAccount({ account, onClose }: AccountDialogProps) {
-  const [startImport] = useState(() => makeImportRunner(account.accountId));
+  const { accountId, displayName } = account;
+  const [startImport] = useState(() => keepingImports(accountId, displayName, makeImportRunner(accountId)));
+  const [running] = useState(() => runningImports.snapshot().get(accountId));
   return (
-    <Dialog title={`Import into ${account.displayName}`} onClose={onClose}>
-      <ImportMail onStartImport={startImport} onDone={onClose} />
+    <Dialog title={`Import into ${displayName}`} onClose={onClose}>
+      <ImportMail onStartImport={startImport} running={running} onDone={onClose} />
     </Dialog>
   );
 }
