@@ -24,6 +24,8 @@ export interface AppInfo {
   platform: string;
   arch: string;
   isPackaged: boolean;
+  /** The source revision, where the package carries it. */
+  build?: string;
   host: { name: string; version: string };
   nodeVersion: string;
 }

@@ -72,6 +72,10 @@ test('theme and place outlive a restart, a second start hands its link over, and
   const next = await open();
   const look = '[document.documentElement.dataset.theme, outerWidth, outerHeight].join()';
   assert.equal(await next.evaluate(look), 'light,1100,700');
+  // Text from right to left changes neither the place of anything nor the order of English words.
+  const direction = `[document.documentElement, document.querySelector('main')].map((one) => getComputedStyle(one).direction).join()`;
+  await next.evaluate(`tavren.settings.appearance.setDirection('rtl')`);
+  assert.equal(await next.until(`document.documentElement.dir === 'rtl' && ${direction}`), 'rtl,ltr');
   await assert.rejects(open(['mailto:bob@example.org?subject=Tea']), /ended \(0\)/);
   assert.deepEqual(await next.until('drafts[0]'), { ...EMPTY_DRAFT, to: ['bob@example.org'], subject: 'Tea' });
 });
@@ -81,6 +85,8 @@ test('starts with damaged settings and keeps their file', async () => {
   writeFileSync(settings, '{"outbox.queue": [');
   const application = await open();
   assert.equal(await application.evaluate('document.documentElement.dataset.theme'), 'dark');
+  await application.untilAsked(/can’t read its settings[^]*tavren-mail-appearance\.json/);
+  await application.act({ do: 'answerDialog', button: 'OK' });
   await application.evaluate(`tavren.setThemePreference('light')`);
   await application.quit();
   assert.equal(readFileSync(settings, 'utf8'), '{"outbox.queue": [');

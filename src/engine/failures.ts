@@ -70,9 +70,21 @@ export function failureKind(words: string | null | undefined): FailureKind {
   return inner === 'unknown' ? (KINDS.find(([, pattern]) => pattern.test(words))?.[0] ?? inner) : inner;
 }
 
-/** A sentence without the codes before it, which mean nothing to a user. */
-export const plainWords = (words: string): string =>
-  words.replace(/^(?:(?:[a-z]+(?:_[a-z]+)+|offline|refused|refused for good): )+/, '');
+/** What only programs say, and what it means to a user. */
+const FOREIGN_STORE = /^DatabaseReader: schema version mismatch .*/;
+const FOREIGN_STORE_WORDS =
+  'This mailbox was created by another version of Tavren Mail. Update the app to read it here.';
+
+/** A sentence without the codes around it, which mean nothing to a user. */
+export function plainWords(words: string): string {
+  const sentence = words
+    // "[tavren-tofu state=…]", "[store-key-unavailable]"
+    .replaceAll(/\s*\[(?:tavren|store|engine|sidecar|send|notice)-[^\]]*\]/g, '')
+    .trim()
+    .replace(/^(?:(?:\w*Error|[a-z]+(?:_[a-z]+)+|offline|refused|refused for good): )+/, '')
+    .replace(FOREIGN_STORE, FOREIGN_STORE_WORDS);
+  return /^[a-z]+(?:_[a-z]+)+$/.test(sentence) ? sentence.replaceAll('_', ' ') : sentence;
+}
 
 // ------------------------------------------------------------------------------------------- refusals
 

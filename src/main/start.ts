@@ -7,7 +7,7 @@ import type { Desktop, PageContents } from '../runtime/desktop.ts';
 import { createMailAccounts } from './accounts/mailAccounts.ts';
 import { createMessageFiles } from './attachments/messageFiles.ts';
 import { createAppActivityTracker, reportAppActivity } from './activity/appActivity.ts';
-import { findClientPackageJson, readAppVersion } from './build/buildConfig.ts';
+import { findClientPackageJson, readAppVersion, readBuildSha } from './build/buildConfig.ts';
 import type { Channels } from './channels/channels.ts';
 import { decideRendererPermission } from './channels/permissions.ts';
 import { installIpcSenderGuard, isTrustedIpcSender } from './channels/senderGuard.ts';
@@ -119,6 +119,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
     // While the browser makes the window there is nothing else to do.
     { name: 'first mail', run: () => void app.reader.prepare() },
     { name: 'main window', run: () => app.mainWindow.open() },
+    { name: 'word of settings that cannot be read', run: app.tellOfUnreadableSettings },
     { name: 'return to the application', run: app.reopenOnReturn },
     { name: 'updates' },
     { name: 'control plane' },
@@ -336,12 +337,14 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       });
     },
   });
+  const build = desktop.isPackaged && desktop.platform === 'darwin' ? readBuildSha() : undefined;
   const appInfo = () => ({
     name: 'Tavren Mail',
     version,
     platform: desktop.platform,
     arch: process.arch,
     isPackaged: desktop.isPackaged,
+    ...(build && { build }),
     host: desktop.host,
     nodeVersion: process.versions.node,
   });
@@ -383,6 +386,23 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       desktop.on('window-all-closed', () => {
         if (desktop.platform !== 'darwin') void desktop.quit();
       });
+    },
+
+    /** Once: until the next start everything that is changed looks as if it had been kept. */
+    tellOfUnreadableSettings(): void {
+      if (settings.state().kind === 'ready') return;
+      const question = {
+        type: 'warning' as const,
+        title: 'Settings can’t be read',
+        message: 'Tavren Mail can’t read its settings. What you change now is gone when you quit.',
+        detail: `The file was left as it is, and may hold messages that wait to be sent. Restore it from a backup, or move it away to begin with new settings:\n${settings.path}`,
+        buttons: ['OK'],
+        defaultId: 0,
+        cancelId: 0,
+      };
+      desktop.dialogs
+        .showMessageBox(question, mainWindow.current() ?? undefined)
+        .catch((error: unknown) => console.warn('[tavren-mail][settings] nobody could be told', error));
     },
 
     /** macOS keeps the application running without a window. */

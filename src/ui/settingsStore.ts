@@ -4,6 +4,7 @@ import type { AppInfo, SettingsPatch, SettingsSetResult, SettingsState } from '.
 import { SETTINGS_DEFAULTS } from '../shared/settings/settingsFields.ts';
 import { getBridge } from './bridge/bridge.ts';
 import { createStore } from './createStore.ts';
+import { shownFailure } from './shownFailure.ts';
 
 export interface SettingsBridge {
   getAll(): Promise<SettingsState>;
@@ -22,7 +23,7 @@ export interface SettingsView {
 const FIRST: SettingsView = { settings: SETTINGS_DEFAULTS, loading: true, isStored: false, writeFailure: undefined };
 
 export function settingsWriteFailureMessage(error: unknown): string {
-  const reason = error instanceof Error ? error.message.trim() : '';
+  const reason = shownFailure(error, '');
   return `Couldn’t save that change${reason ? ` (${reason})` : ''}. The setting shows its last saved value — try again.`;
 }
 

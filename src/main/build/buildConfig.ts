@@ -78,6 +78,21 @@ export function readBuildConfig(files?: ManifestFiles, folder?: string): BuildCo
   return configOfThisBuild;
 }
 
+/** Of the running application. Only packages for macOS carry it. */
+export function readBuildSha(files: ManifestFiles = DISK, folder = import.meta.dirname): string | undefined {
+  let current = folder;
+  for (let looked = 0; looked < MAX_FOLDERS; looked += 1) {
+    const path = join(current, 'Info.plist');
+    try {
+      if (files.exists(path)) return readBuildShaFromPlist(files.read(path));
+    } catch {
+      return undefined;
+    }
+    current = dirname(current);
+  }
+  return undefined;
+}
+
 /** The source revision that signed packaging writes into the application's property list. */
 export function readBuildShaFromPlist(plist: string): string | undefined {
   const stamp = /<key>TavrenMailBuildSHA<\/key>\s*<string>([0-9a-f]{7,40})<\/string>/i.exec(plist);

@@ -135,7 +135,7 @@ test('a letter of plain text stays one, whoever wrote it', async () => {
   const foreign = `From: Ada <ada@x.example>\nTo: undisclosed-recipients:;\nMessage-ID: <tavren-draft-id.a b@x>\nContent-Type: text/plain; charset=iso-8859-1\n\nGr\u00fc\u00dfe <b>\n  und mehr\n`;
   const { draftId, bodyHtml, bodyFormat, to, subject, references } = await draftIn(foreign);
   assert.match(draftId, /^compose-[\da-f-]{36}$/);
-  assert.match(bodyHtml, /^<p>Grüße &lt;b&gt;<br>(&nbsp;| )+und mehr/);
+  assert.match(bodyHtml, /^<!----><p>Grüße &lt;b&gt;<br>(&nbsp;| )+und mehr/);
   assert.deepEqual([bodyFormat, to, subject, references], ['plain', [], '', undefined]);
 });
 

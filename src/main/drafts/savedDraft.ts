@@ -7,7 +7,7 @@ import PostalMime, { type Address, type Attachment, type Email } from 'postal-mi
 import type { AccountId } from '../../engine/accounts.ts';
 import type { ComposerDraftSnapshot, DraftFile, DraftInlinePart } from '../../shared/compose/draftSnapshot.ts';
 import { quotedName } from '../../pim/addresses.ts';
-import { plainTextToEditorHtml } from '../../shared/compose/plainText.ts';
+import { typedTextToHtml } from '../../shared/compose/plainText.ts';
 import { percentDecode } from '../../shared/mailto.ts';
 import { isEngineDraftId } from '../../shared/sending/draftIds.ts';
 import { sanitizeAttachmentFilename } from '../attachments/fileNames.ts';
@@ -80,7 +80,7 @@ export async function readDraft(
       cc: textsOf(email.cc),
       bcc: textsOf(email.bcc),
       subject: email.subject ?? '',
-      bodyHtml: html ?? plainTextToEditorHtml(restored(email.text ?? '')),
+      bodyHtml: html ?? typedTextToHtml(restored(email.text ?? '').replace(/\r?\n$/, '')),
       ...(html === undefined && { bodyFormat: 'plain' }),
       fromAddress: email.from?.address ?? '',
       attachments,

@@ -89,5 +89,5 @@ const REASONS: Partial<Record<FailureKind, EnsureThreadBodiesFailure>> = {
 
 function refusal(error: string): EnsureThreadBodiesResult {
   const reason = REASONS[failureKind(error)];
-  return reason ? failure(reason, plainWords(error)) : failure('error', error);
+  return failure(reason ?? 'error', plainWords(error));
 }

@@ -1,5 +1,6 @@
 /** Mail on its way out of the program, put together with the desktop and the engine. */
 import { dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { IPC, type ContractPushes } from '../../../bridge/channels.ts';
 import type { AppWindow, Desktop } from '../../runtime/desktop.ts';
 import { engineFetchRaw } from '../attachments/engineFetch.ts';
@@ -16,6 +17,18 @@ export interface MailExportPorts {
   engine: Pick<MailEngine, 'supervisor'>;
   mainWindow(): AppWindow | null;
   printing: MessagePrinting;
+}
+
+const RESTART_MS = 15_000;
+const LOOK_EVERY_MS = 200;
+
+async function engineReturns(supervisor: MailEngine['supervisor']): Promise<boolean> {
+  for (let waitedMs = 0; waitedMs < RESTART_MS; waitedMs += LOOK_EVERY_MS) {
+    const { phase } = supervisor.status();
+    if (phase !== 'starting' && phase !== 'backoff') return phase === 'running';
+    await sleep(LOOK_EVERY_MS);
+  }
+  return false;
 }
 
 export function createMailExport({ desktop, engine, mainWindow, printing }: MailExportPorts) {
@@ -46,6 +59,8 @@ export function createMailExport({ desktop, engine, mainWindow, printing }: Mail
       });
       registerExportIpc(channels, {
         enginePort: () => (supervisor.status().phase === 'running' ? supervisor : undefined),
+        engineEnded: () => supervisor.ended(),
+        engineReturns: () => engineReturns(supervisor),
         dialog,
         sendProgress(progress) {
           const page: ContractPushes | undefined = mainWindow()?.contents;

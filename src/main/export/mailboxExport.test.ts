@@ -150,6 +150,21 @@ test('a page of the index is asked for and handed on as it is', async () => {
   ]);
 });
 
+test('a list that was asked of an engine which dies comes from the next one, without the wait for its silence', async () => {
+  const { deps, sent } = setup({ event: 'attachment_index_page', ok: true, items: [], next_cursor: null });
+  const dead = { ...deps.enginePort()!, sendCommand: () => new Promise<never>(() => {}) };
+  const engines = [dead, undefined, deps.enginePort()];
+  const restarting = {
+    enginePort: () => engines.shift(),
+    // Only the first one dies.
+    engineEnded: () => (engines.length === 2 ? Promise.resolve() : new Promise<void>(() => {})),
+    engineReturns: async () => engines.length > 0,
+  };
+  assert.deepEqual(await listAttachments(restarting, {}), { ok: true, items: [], nextCursor: null });
+  assert.equal(sent.length, 1);
+  assert.deepEqual(await listAttachments(restarting, {}), { ok: false, reason: 'engine_unavailable' });
+});
+
 const pages: [request: object, answer: object, reason: string, commands: number][] = [
   [{ limit: 0 }, ACCEPTED, 'bad_limit', 0],
   [{ limit: 201 }, ACCEPTED, 'bad_limit', 0],

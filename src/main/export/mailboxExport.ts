@@ -30,6 +30,10 @@ interface ExportOptions {
 export interface ExportIpcDeps {
   /** Undefined while no engine runs. */
   enginePort(): ExportEnginePort | undefined;
+  /** Resolves when the engine's present process has ended: what it was asked is never answered. */
+  engineEnded?(): Promise<void>;
+  /** Whether an engine that is restarting is there again soon. */
+  engineReturns?(): Promise<boolean>;
   dialog: Pick<ExportDialogs, 'showSaveDialog'>;
   sendProgress?: ExportOptions['onProgress'];
   inactivityTimeoutMs?: number;
@@ -133,12 +137,18 @@ const INDEX_REQUEST = lenientObject({
 });
 
 export async function listAttachments(
-  { enginePort }: Pick<ExportIpcDeps, 'enginePort'>,
+  { enginePort, engineEnded, engineReturns }: Pick<ExportIpcDeps, 'enginePort' | 'engineEnded' | 'engineReturns'>,
   input: unknown,
 ): Promise<AttachmentIndexResult> {
-  const port = enginePort();
-  if (!port) return refuse('engine_unavailable');
-  return listAttachmentsViaEngine(port, INDEX_REQUEST.parse(input));
+  const request = INDEX_REQUEST.parse(input);
+  for (;;) {
+    const port = enginePort();
+    const reading = port && listAttachmentsViaEngine(port, request);
+    const answer = await (engineEnded ? Promise.race([reading, engineEnded()]) : reading);
+    if (answer) return answer;
+    // Reading changes nothing, so the next process can be asked the same.
+    if (!(await engineReturns?.())) return refuse('engine_unavailable');
+  }
 }
 
 export async function listAttachmentsViaEngine(

@@ -18,6 +18,7 @@ export interface PersistentStore {
 export type SettingsFileState = { kind: 'ready' } | { kind: 'unreadable'; reason: string };
 
 export interface SettingsFile extends PersistentStore {
+  readonly path: string;
   /** While 'unreadable', the file stays as it is and nothing that is set outlives the process. */
   state(): SettingsFileState;
 }
@@ -83,6 +84,7 @@ export function buildPersistentStore(folder: string): SettingsFile {
   const [store, state] = open();
   if (state.kind === 'ready') tightenMode(path, mode);
   return {
+    path,
     get: (key, fallback) => store.get(key, fallback),
     set: (key, value) => store.set(key, value),
     delete: (key) => store.delete(key),

@@ -1,12 +1,10 @@
-/** The one bar above the mailbox for all accounts that are not well, with the step that mends them. */
+/** The one notice of all accounts that are not well, with the step that mends them. It stands at the foot of the list. */
 import { useEffect, useState } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
-import { plainWords } from '../../engine/failures.ts';
-import { failureText } from '../../shared/failureText.ts';
+import { shownFailure } from '../shownFailure.ts';
 import { beginAccountReconsent } from '../accounts/reconsent.ts';
 import { getBridge } from '../bridge/bridge.ts';
-import { Banner } from '../design/Banner.tsx';
-import { Button } from '../design/Button.tsx';
+import { ListStatus } from '../design/ListStatus.tsx';
 import { accountLabel } from './accountHealth.ts';
 import {
   buildBannerModel,
@@ -73,45 +71,31 @@ function HealthBar({ model, onOpenAccounts, onEditAccount }: HealthBarProps) {
     return result.detail ?? 'Could not open sign-in. Try again.';
   };
 
-  const isCertificateFault = kind === 'tls_error';
+  const action = (name: string, onClick: () => void, label?: string) => (
+    <button type="button" className="text-button" aria-disabled={isBusy} aria-label={label} onClick={onClick}>
+      {name}
+    </button>
+  );
+  const begin = (work: () => Promise<string | null>) => () => {
+    if (!isBusy) void run(work);
+  };
+  const isMild = kind === 'throttled' || kind === 'folders_degraded' || kind === 'stalled';
   return (
-    <Banner
-      tone={isCertificateFault || kind === 'auth_expired' || kind === 'config_error' ? 'danger' : 'warning'}
-      role={role}
-      title={label}
-      data-kind={kind}
-      actions={
-        <>
-          {signInAccount && (
-            <Button
-              size="small"
-              isBusy={isBusy}
-              aria-label={`Sign in again for ${accountLabel(signInAccount)}`}
-              onClick={() => void run(() => signIn(signInAccount))}
-            >
-              Sign in again
-            </Button>
-          )}
-          {showTryNow && (
-            <Button size="small" isBusy={isBusy} onClick={() => void run(() => requestSync(tryNowAccountIds))}>
-              Try now
-            </Button>
-          )}
-          {showOpenAccounts && onOpenAccounts && (
-            <Button size="small" onClick={onOpenAccounts}>
-              Open account settings
-            </Button>
-          )}
-        </>
-      }
-    >
-      {hint}
-      {outcome && (
-        <span className="tavren-health-outcome" role="status">
-          {outcome}
-        </span>
-      )}
-    </Banner>
+    // What came of a button takes the place of the hint, so that nothing moves.
+    <ListStatus tone={isMild ? 'warning' : 'danger'} role={role} title={label} text={outcome ?? hint} data-kind={kind}>
+      {signInAccount &&
+        action(
+          'Sign in again',
+          begin(() => signIn(signInAccount)),
+          `Sign in again for ${accountLabel(signInAccount)}`,
+        )}
+      {showTryNow &&
+        action(
+          'Try now',
+          begin(() => requestSync(tryNowAccountIds)),
+        )}
+      {showOpenAccounts && onOpenAccounts && action('Open account settings', onOpenAccounts)}
+    </ListStatus>
   );
 }
 
@@ -122,8 +106,8 @@ async function requestSync(accountIds: readonly AccountId[]): Promise<string> {
   try {
     const answers = await Promise.all(accountIds.map((accountId) => syncNow(accountId)));
     const refusal = answers.find((answer) => !answer.ok);
-    return refusal ? plainWords(refusal.error) : 'Sync requested…';
+    return refusal ? shownFailure(refusal.error, 'The request to sync did not arrive.') : 'Sync requested…';
   } catch (error) {
-    return failureText(error, 'The request to sync did not arrive.');
+    return shownFailure(error, 'The request to sync did not arrive.');
   }
 }

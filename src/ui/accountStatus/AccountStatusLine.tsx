@@ -1,6 +1,7 @@
 /** How one account is doing, with the one thing that its user can do about a fault. */
 import { useState } from 'react';
-import { failureText } from '../../shared/failureText.ts';
+import { plainWords } from '../../engine/failures.ts';
+import { shownFailure } from '../shownFailure.ts';
 import { beginAccountReconsent, type ReconsentAccount, type ReconsentResult } from '../accounts/reconsent.ts';
 import { Button } from '../design/Button.tsx';
 import { type Feedback, FeedbackLine } from '../design/FeedbackLine.tsx';
@@ -30,7 +31,8 @@ const TONES: Record<AccountHealthKind, 'success' | 'active' | 'warning' | 'dange
 };
 
 export function AccountStatusLine({ account, health, onSignInAgain }: AccountStatusLineProps) {
-  const { kind, message, rawReason, push, retryHint } = health;
+  const { kind, message, push, retryHint } = health;
+  const rawReason = health.rawReason && plainWords(health.rawReason);
   const label = ACCOUNT_HEALTH_KIND_LABEL[kind];
   const lastSynced = formatLastSynced(health.lastSyncedAt, useClock());
   // What changes every few seconds must not move the page.
@@ -95,7 +97,7 @@ function SignInAgain({ account, onSignInAgain = beginAccountReconsent }: Omit<Ac
     try {
       setFeedback(feedbackOf(await onSignInAgain(account)));
     } catch (error) {
-      setFeedback({ isFault: true, text: `Could not open sign-in: ${failureText(error, 'unknown error')}` });
+      setFeedback({ isFault: true, text: `Could not open sign-in: ${shownFailure(error, 'unknown error')}` });
     }
     setBusy(false);
   };

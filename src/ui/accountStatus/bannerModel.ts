@@ -1,8 +1,8 @@
-/** What one bar above the mailbox says of all accounts that are not well. */
+/** What one notice says of all accounts that are not well. */
 import type { AccountId } from '../../engine/accounts.ts';
+import { plainWords } from '../../engine/failures.ts';
 import { deviceNoun } from '../deviceNoun.ts';
 import type { ReconsentAccount } from '../accounts/reconsent.ts';
-import { withoutMarker } from '../accounts/serverVerdict.ts';
 import { accountLabel, healthSeededFromStore, type AccountHealth, type AccountHealthKind } from './accountHealth.ts';
 
 export type AccountHealthBannerAccount = ReconsentAccount & {
@@ -90,7 +90,7 @@ export function buildBannerModel(
         ...base,
         role: 'alert',
         label: 'Connection not secure',
-        hint: `${names}: ${withoutMarker(health.rawReason ?? health.message)}`,
+        hint: `${names}: ${plainWords(health.rawReason ?? health.message)}`,
       };
     case 'auth_expired':
       return affected.length === 1
@@ -107,13 +107,14 @@ export function buildBannerModel(
     case 'folders_degraded':
       return { ...base, label: 'Some folders skipped', hint: `Some folders of ${names} could not be read.` };
     case 'offline': {
+      const shownNames = affected.map((entry) => entry.account.displayName || accountLabel(entry.account)).join(', ');
       const tryNow = { showTryNow: true, tryNowAccountIds: affected.map((entry) => entry.account.accountId) };
       if (affected.length === reported.length) {
         return {
           ...base,
           ...tryNow,
           label: 'Working offline',
-          hint: `${names} — showing mail already on ${deviceNoun()}.`,
+          hint: `Showing mail on ${deviceNoun()}: ${shownNames}`,
         };
       }
       // The others are well, so it is not the user's connection that is down.
@@ -126,6 +127,10 @@ export function buildBannerModel(
       };
     }
     default:
-      return { ...base, label: 'Mail needs attention', hint: `${names}: ${health.rawReason ?? health.message}` };
+      return {
+        ...base,
+        label: 'Mail needs attention',
+        hint: `${names}: ${plainWords(health.rawReason ?? health.message)}`,
+      };
   }
 }

@@ -4,6 +4,7 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, test } from 'vitest';
 import { IPC } from '../../../bridge/channels.ts';
 import { installTestBridge } from '../testBridge.ts';
+import { toasts } from '../toast/toasts.ts';
 import {
   importProgressPercent,
   INITIAL_IMPORT_PROGRESS,
@@ -13,6 +14,7 @@ import {
 import { ImportMail } from './ImportMail.tsx';
 import { makeImportRunner } from './importRunner.ts';
 import { detectImportFormat, pickedFolder } from './importSource.ts';
+import { keepingImports, runningImports } from './runningImports.ts';
 
 afterEach(cleanup);
 
@@ -39,7 +41,7 @@ const press = async (name: string) => {
   await settle();
 };
 
-async function begin(answers: Parameters<typeof installTestBridge>[0] = {}) {
+async function begin(answers: Parameters<typeof installTestBridge>[0] = {}, start = makeImportRunner) {
   const calls: unknown[][] = [];
   const { push } = installTestBridge({
     [IPC.accountsPickImportSource]: () => ({ path: PATH, label: 'old.mbox', isDirectory: false }),
@@ -49,7 +51,7 @@ async function begin(answers: Parameters<typeof installTestBridge>[0] = {}) {
     },
     ...answers,
   });
-  const view = render(<ImportMail onStartImport={makeImportRunner('acc:a')} />);
+  const view = render(<ImportMail onStartImport={start('acc:a')} />);
   await press('Choose mail…');
   await press('Import into Imported folder');
   const report = async (event: object) => {
@@ -104,6 +106,28 @@ test('closing the page stops following an import without cancelling it', async (
   view.unmount();
   await report(ended(true));
   assert.deepEqual(cancelled, []);
+});
+
+test('an import whose dialog was closed is found again, can be cancelled there, and its end is told', async () => {
+  const cancelled: unknown[] = [];
+  const cancel = { [IPC.accountsCancelImport]: (accountId: string) => (cancelled.push(accountId), { ok: true }) };
+  const { report, view } = await begin(cancel, (id) => keepingImports(id, 'Home', makeImportRunner(id)));
+  await report(progress({}));
+  view.unmount();
+  await report(progress({ messages_done: 5 }));
+  const again = render(<ImportMail running={runningImports.snapshot().get('acc:a')} />);
+  await settle();
+  assert.ok(screen.getByText('Importing 5 of 10 messages'));
+  await press('Cancel import');
+  assert.deepEqual(cancelled, ['acc:a']);
+  again.unmount();
+  await report(progress({ messages_done: 10, imported: 9, skipped: 1 }));
+  await report(ended(true));
+  assert.deepEqual(
+    toasts.snapshot().map(({ message }) => message),
+    ['Import into Home complete: 9 imported, 1 skipped, 0 failed.'],
+  );
+  assert.equal(runningImports.snapshot().size, 0);
 });
 
 test('nothing is sent for a choice without an absolute path, nor where there is nobody to import', async () => {

@@ -1,6 +1,6 @@
 /** Brings mail from files on this computer into a mailbox. */
-import { useEffect, useReducer, useRef, useState, type ChangeEvent } from 'react';
-import { failureText } from '../../shared/failureText.ts';
+import { useEffect, useEffectEvent, useReducer, useRef, useState, type ChangeEvent } from 'react';
+import { shownFailure } from '../shownFailure.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
@@ -20,16 +20,19 @@ import {
 } from './importProgress.ts';
 import type { ImportRunner, StartImport } from './importRunner.ts';
 import { detectImportFormat, pickedFile, pickedFolder, type PickedSource } from './importSource.ts';
+import type { RunningImport } from './runningImports.ts';
 
 export interface ImportMailProps {
   /** Absent where no mail can be imported. */
   onStartImport?: StartImport;
+  /** One that goes on since an earlier visit. */
+  running?: RunningImport | undefined;
   onSkip?(): void;
   /** Offered once an import is complete. */
   onDone?(): void;
 }
 
-export function ImportMail({ onStartImport, onSkip, onDone }: ImportMailProps) {
+export function ImportMail({ onStartImport, running, onSkip, onDone }: ImportMailProps) {
   const [state, dispatch] = useReducer(reduceImportProgress, INITIAL_IMPORT_PROGRESS);
   const [cancelFault, setCancelFault] = useState<string | null>(null);
   const [pickFault, setPickFault] = useState<string | null>(null);
@@ -43,8 +46,36 @@ export function ImportMail({ onStartImport, onSkip, onDone }: ImportMailProps) {
   const isDone = state.phase === 'done' && onDone !== undefined;
   const hasEnded = state.phase === 'done' || state.phase === 'failed';
 
+  const follow = async (begin: () => Promise<ImportRunner>) => {
+    let runner: ImportRunner | undefined;
+    let unsubscribe = () => {};
+    try {
+      runner = await begin();
+      if (!isOpenRef.current) return;
+      runnerRef.current = runner;
+      unsubscribe = runner.subscribe((tick) => dispatch({ type: 'tick', tick }));
+      const counts = await runner.done;
+      if (isOpenRef.current) dispatch({ type: 'complete', ...counts });
+    } catch (error) {
+      if (isOpenRef.current) dispatch({ type: 'error', message: shownFailure(error, 'Import failed') });
+    } finally {
+      unsubscribe();
+      runner?.dispose?.();
+      runnerRef.current = null;
+    }
+  };
+
+  const followRunning = useEffectEvent(() => {
+    if (!running) return;
+    const { source, lastTick, watch } = running;
+    dispatch({ type: 'select', label: source.path.split(/[\\/]/).at(-1)!, ...source });
+    dispatch({ type: 'start' });
+    if (lastTick) dispatch({ type: 'tick', tick: lastTick });
+    void follow(async () => watch());
+  });
   useEffect(() => {
     isOpenRef.current = true;
+    followRunning();
     return () => {
       isOpenRef.current = false;
       runnerRef.current?.dispose?.();
@@ -69,7 +100,7 @@ export function ImportMail({ onStartImport, onSkip, onDone }: ImportMailProps) {
       const { label, path, isDirectory } = picked;
       select({ label, path, format: detectImportFormat(label, { isDirectory }) });
     } catch (error) {
-      setPickFault(failureText(error, 'The dialog to choose mail could not be opened.'));
+      setPickFault(shownFailure(error, 'The dialog to choose mail could not be opened.'));
     }
   };
   const takeFile = ({ target }: ChangeEvent<HTMLInputElement>) => {
@@ -93,22 +124,7 @@ export function ImportMail({ onStartImport, onSkip, onDone }: ImportMailProps) {
     }
     dispatch({ type: 'start' });
     setCancelFault(null);
-    let runner: ImportRunner | undefined;
-    let unsubscribe = () => {};
-    try {
-      runner = await onStartImport({ path, format });
-      if (!isOpenRef.current) return;
-      runnerRef.current = runner;
-      unsubscribe = runner.subscribe((tick) => dispatch({ type: 'tick', tick }));
-      const counts = await runner.done;
-      if (isOpenRef.current) dispatch({ type: 'complete', ...counts });
-    } catch (error) {
-      if (isOpenRef.current) dispatch({ type: 'error', message: failureText(error, 'Import failed') });
-    } finally {
-      unsubscribe();
-      runner?.dispose?.();
-      runnerRef.current = null;
-    }
+    await follow(() => onStartImport({ path, format }));
   };
 
   const cancel = async () => {
@@ -116,7 +132,7 @@ export function ImportMail({ onStartImport, onSkip, onDone }: ImportMailProps) {
       const answer = await runnerRef.current?.cancel();
       setCancelFault(answer?.ok === false ? (answer.error ?? 'unknown error') : null);
     } catch (error) {
-      setCancelFault(failureText(error, 'unknown error'));
+      setCancelFault(shownFailure(error, 'unknown error'));
     }
   };
 

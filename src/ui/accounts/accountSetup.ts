@@ -4,7 +4,7 @@
  */
 import type { ConnectProviderOptions, ConnectProviderResult } from '../../../bridge/accounts.ts';
 import type { AccountId, AccountSource, AccountSummary, OAuthProvider } from '../../engine/accounts.ts';
-import { failureText } from '../../shared/failureText.ts';
+import { shownFailure } from '../shownFailure.ts';
 import type { TavrenBridge } from '../bridge/bridge.ts';
 import { createStore } from '../createStore.ts';
 import { switchPlatformAccountToOnDevice, switchPorts } from './accountEdits.ts';
@@ -131,7 +131,7 @@ export function createAccountSetup({ accounts, live }: SetupBridge, edited?: Edi
         fail(standaloneReasonCopy(answer.reason, answer.detail, email));
       }
     } catch (error) {
-      fail(failureText(error, 'Could not start the sign-in.'));
+      fail(shownFailure(error, 'Could not start the sign-in.'));
     } finally {
       endWatch();
     }
@@ -151,7 +151,7 @@ export function createAccountSetup({ accounts, live }: SetupBridge, edited?: Edi
       const answer = await (options ? accounts.connectProvider(provider, options) : accounts.connectProvider(provider));
       return answer.ok ? answer : failure(reasonCopy(answer.reason, answer.detail));
     } catch (error) {
-      return failure(failureText(error, 'Could not start the sign-in.'));
+      return failure(shownFailure(error, 'Could not start the sign-in.'));
     }
   }
   const failure = (message: string) => ({ ok: false as const, message });
@@ -214,7 +214,7 @@ export function createAccountSetup({ accounts, live }: SetupBridge, edited?: Edi
           });
         }
       } catch (error) {
-        advance({ phase: 'error', message: failureText(error, `${unable}.`) });
+        advance({ phase: 'error', message: shownFailure(error, `${unable}.`) });
       }
     },
 

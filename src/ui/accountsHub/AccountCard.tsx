@@ -1,10 +1,11 @@
 /** One mailbox of the list, with its state, its progress and what can be done with it. */
-import { useEffect, useState } from 'react';
-import { failureText } from '../../shared/failureText.ts';
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import { shownFailure } from '../shownFailure.ts';
 import { AccountEditButton } from '../accounts/AccountEditButton.tsx';
+import { runningImports } from '../accounts/runningImports.ts';
 import { type AccountHealth, AccountStatusLine, classifyShellFreshness } from '../accountStatus/accountStatus.ts';
 import { getBridge } from '../bridge/bridge.ts';
-import { IconButton } from '../design/Button.tsx';
+import { Button, IconButton } from '../design/Button.tsx';
 import { Card } from '../design/ListRow.tsx';
 import { Menu, type MenuEntry } from '../design/Menu.tsx';
 import { ProgressBar } from '../design/ProgressBar.tsx';
@@ -31,6 +32,7 @@ export function AccountCard({ account, health, onEditAccount, refreshAccounts, r
   const [isRemoving, setRemoving] = useState(false);
   const stored = useStoredConversations(accountId, health, dialog);
   const isLocal = source === 'local';
+  const isImporting = useSyncExternalStore(runningImports.subscribe, () => runningImports.snapshot().has(accountId));
   const close = () => setDialog(null);
 
   const entries: MenuEntry[] = [{ label: 'Rename…', icon: 'edit', onSelect: () => setDialog('rename') }];
@@ -89,6 +91,15 @@ export function AccountCard({ account, health, onEditAccount, refreshAccounts, r
             </p>
           )}
           {health?.kind === 'syncing' && !isRemoving && <SyncProgress health={health} />}
+          {isImporting && !isRemoving && (
+            <p className="tavren-status-line">
+              <Spinner />
+              Importing mail
+              <Button size="small" look="quiet" onClick={() => setDialog('import')}>
+                Show import
+              </Button>
+            </p>
+          )}
         </div>
       </div>
       {dialog === 'rename' && <RenameAccount account={account} onRename={renameAccount} onClose={close} />}
@@ -116,9 +127,9 @@ async function syncNow({ accountId, displayName }: AccountSummary): Promise<void
   try {
     const answer = await getBridge().accounts.syncNow(accountId);
     if (answer.ok) toasts.info(`Sync requested for ${displayName}`);
-    else toasts.danger(`Couldn’t sync: ${answer.error}`);
+    else toasts.danger(`Couldn’t sync: ${shownFailure(answer.error, 'unknown error')}`);
   } catch (error) {
-    toasts.danger(`Couldn’t sync: ${failureText(error, 'unknown error')}`);
+    toasts.danger(`Couldn’t sync: ${shownFailure(error, 'unknown error')}`);
   }
 }
 

@@ -1,9 +1,10 @@
 /** What the menu of a mailbox opens: a new name, mail from files, and the question before it is removed. */
 import { useEffect, useRef, useState, useSyncExternalStore, type FormEvent } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
-import { failureText } from '../../shared/failureText.ts';
+import { shownFailure } from '../shownFailure.ts';
 import { ImportMail } from '../accounts/ImportMail.tsx';
 import { makeImportRunner } from '../accounts/importRunner.ts';
+import { keepingImports, runningImports } from '../accounts/runningImports.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { createPolled } from '../createPolled.ts';
 import { Banner } from '../design/Banner.tsx';
@@ -39,7 +40,7 @@ export function RenameAccount({
       await onRename(accountId, name);
       onClose();
     } catch (error) {
-      setFault(`Couldn’t rename: ${failureText(error, 'unknown error')}`);
+      setFault(`Couldn’t rename: ${shownFailure(error, 'unknown error')}`);
       setBusy(false);
     }
   };
@@ -74,10 +75,12 @@ export function RenameAccount({
 }
 
 export function ImportIntoAccount({ account, onClose }: AccountDialogProps) {
-  const [startImport] = useState(() => makeImportRunner(account.accountId));
+  const { accountId, displayName } = account;
+  const [startImport] = useState(() => keepingImports(accountId, displayName, makeImportRunner(accountId)));
+  const [running] = useState(() => runningImports.snapshot().get(accountId));
   return (
-    <Dialog title={`Import into ${account.displayName}`} onClose={onClose}>
-      <ImportMail onStartImport={startImport} onDone={onClose} />
+    <Dialog title={`Import into ${displayName}`} onClose={onClose}>
+      <ImportMail onStartImport={startImport} running={running} onDone={onClose} />
     </Dialog>
   );
 }
@@ -156,6 +159,6 @@ async function askToRemove(accountId: AccountId): Promise<string | null> {
     const { ok, error } = await getBridge().accounts.remove(accountId);
     return ok ? null : error || COULD_NOT_REMOVE;
   } catch (error) {
-    return failureText(error, COULD_NOT_REMOVE);
+    return shownFailure(error, COULD_NOT_REMOVE);
   }
 }

@@ -5,7 +5,7 @@
 import type { AccountsListResult, DisplayNameOverrides } from '../../../bridge/accounts.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
-import { failureText } from '../../shared/failureText.ts';
+import { shownFailure } from '../shownFailure.ts';
 import { parseAccountsList } from '../accounts/accountsList.ts';
 import { createStore } from '../createStore.ts';
 import { wireSummaryToUi, type AccountSummary, type WireAccountSummary } from './accountRecord.ts';
@@ -101,7 +101,7 @@ export function createLiveAccountStore(
     try {
       answer = await bridge.list();
     } catch (error) {
-      return { message: failureText(error, 'the list of accounts did not arrive'), isPassing: true };
+      return { message: shownFailure(error, 'the list of accounts did not arrive'), isPassing: true };
     } finally {
       pending.delete(meanwhile);
     }
@@ -111,7 +111,7 @@ export function createLiveAccountStore(
     try {
       inventory = parseAccountsList(answer);
     } catch (error) {
-      return { message: failureText(error, 'the list of accounts cannot be read'), isPassing: false };
+      return { message: shownFailure(error, 'the list of accounts cannot be read'), isPassing: false };
     }
     const { accounts, ...statuses } = inventory;
     if (accounts.length === 0 && statuses.engineRead === 'failed') {

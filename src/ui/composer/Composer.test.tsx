@@ -210,3 +210,12 @@ test('a letter that has left takes its bar along, also when its review opened un
   await pass(4000);
   assert.ok(!screen.queryByRole('list', { name: 'Folded letters' }));
 });
+
+test('where a composer fails, the words of its letter stay in reach', async () => {
+  await open(mailto(['bo@x.example']));
+  cleanup();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const broken = { accounts: undefined as never, statuses: new Map() };
+  render(<LetterStack desk={desk} {...broken} openPopout={() => assert.fail()} onLeave={() => {}} />);
+  assert.match(screen.getByRole('alert').textContent, /Composer stopped unexpectedly.*Your unsent text\s*Hello/);
+});

@@ -4,7 +4,7 @@ import type { ComposerSession } from './composerSession.ts';
 import { ComposeBodyEditor } from './editor/ComposeBodyEditor.tsx';
 import { openPlainLetter } from './editor/ownWords.ts';
 import { PlainTextBody } from './editor/PlainTextBody.tsx';
-import { plainTextToEditorHtml } from './model/plainText.ts';
+import { typedTextToHtml } from './model/plainText.ts';
 
 export interface LetterBodyProps {
   session: ComposerSession;
@@ -43,9 +43,7 @@ export function LetterBody({ session, isPlain, isEditable, isFirst }: LetterBody
         initialCursor={plain.cursor}
         isEditable={isEditable}
         {...focus}
-        onChange={(text) =>
-          session.writeBody({ html: () => plainTextToEditorHtml(text()), isEmpty: text().trim() === '' })
-        }
+        onChange={(text) => session.writeBody({ html: () => typedTextToHtml(text()), isEmpty: text().trim() === '' })}
       />
     </>
   );

@@ -68,7 +68,7 @@ export function LetterStack({ desk, accounts, statuses, openPopout, onLeave }: L
     <div ref={place} className="letters" data-unfolded={unfolded !== null || undefined}>
       {letters.map((letter) => (
         <LetterSheet key={letter.key} isFolded={letter !== unfolded} isAskedFor={isAskedFor}>
-          <ErrorBoundary label="Composer" shown={letter.key}>
+          <ErrorBoundary label="Composer" shown={letter.key} draftText={letter.session.text}>
             <Composer letter={letter} accounts={accounts} statuses={statuses} openPopout={openPopout} desk={desk} />
           </ErrorBoundary>
         </LetterSheet>

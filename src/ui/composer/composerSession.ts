@@ -17,7 +17,7 @@ import { createLetterElsewhere } from './letterElsewhere.ts';
 import { createLetterFiles } from './letterFiles.ts';
 import { createLetterSaving, type SaveState } from './letterSaving.ts';
 import { createLetterSender, type ComposerFacts } from './letterSender.ts';
-import { plainTextOf } from './model/plainText.ts';
+import { plainTextOf, typedTextOf } from './model/plainText.ts';
 import { joinArrived } from './model/quotedPictures.ts';
 import { bodyIsEmpty, type SendOverrides } from './model/readiness.ts';
 import { recipientText } from './model/recipients.ts';
@@ -307,6 +307,8 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     subscribe,
     keep: saving.keep,
     letter,
+    /** The newest words, for where the editor has failed. */
+    text: (): string => typedTextOf(unread?.html() ?? snapshot().draft.bodyHtml),
     project,
     /** A letter bears the time at which its writer last looked it over, and not that of its last save. */
     renew: () => (projection = undefined),

@@ -22,6 +22,7 @@ import { composeAccountProblemMessage, resolveComposeAccount } from './model/sen
 import { composeModeFromSnapshot, pickRestorableJournal } from './model/snapshots.ts';
 import { isSendUnderWay } from './send/sendGate.ts';
 import type { TypedAhead } from './typedAhead.ts';
+import { shownFailure } from '../shownFailure.ts';
 
 export interface OpenLetter {
   /** Another one for each letter that this window opens. */
@@ -318,7 +319,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
         letter = begin({ mode, draftId, accountId: account.accountId, coming, ...(kept && { kept }) });
       } catch (error) {
         ports.typedAhead?.refuse();
-        const why = error instanceof Error ? error.message : String(error);
+        const why = shownFailure(error, 'no reason was given');
         return void toasts.danger(`The message was not opened: ${why}`);
       }
       // Its outcome has to be seen, whether or not a word was written.

@@ -2,6 +2,7 @@
 import type { TavrenComposeBridge } from '../../../bridge/bridge.ts';
 import { attachmentOf, filesToAttachments, formatDropNotices } from './attachments.ts';
 import type { AttachmentRef, ComingFiles, ComposerDraft, InlinePart } from './draft.ts';
+import { shownFailure } from '../shownFailure.ts';
 
 export interface LetterFilesPorts {
   desk: Pick<TavrenComposeBridge, 'pickAttachment' | 'stagedPicture' | 'stageFile'>;
@@ -33,7 +34,7 @@ export function createLetterFiles({ desk, coming, snapshot, attach, embed, say }
       try {
         result = await desk.pickAttachment();
       } catch (error) {
-        const why = error instanceof Error && error.message.trim() ? error.message.trim() : String(error);
+        const why = shownFailure(error, 'no reason was given');
         return say(`Tavren Mail couldn’t open the file picker (${why}). Nothing was attached — try again.`);
       }
       if (result) add(result.picked.map(attachmentOf), formatDropNotices(result.dropped, result.picked));

@@ -11,6 +11,7 @@ import type { TaskOutcome } from '../mailTasks.ts';
 import type { ComposeMode, ComposerDraft } from './draft.ts';
 import { DEFAULT_FROM_ADDRESS } from './model/sendingMailbox.ts';
 import { snapshotFromDraft } from './model/snapshots.ts';
+import { shownFailure } from '../shownFailure.ts';
 
 /** A pause in typing after which the letter is kept here, and how long that may be put off. */
 const AUTOSAVE_MS = 300;
@@ -170,7 +171,7 @@ export function createLetterSaving(ports: LetterSavingPorts, { mode, accountId: 
     if (isOver() || draftId !== snapshot().draft.draftId) return false;
     if (!outcome.ok) {
       const reason = ports.isMailboxGone(accountId) ? 'this mailbox is not connected any more' : outcome.error;
-      report({ saveState: 'failed', saveFailure: reason || NO_REASON });
+      report({ saveState: 'failed', saveFailure: shownFailure(reason, NO_REASON) });
       return false;
     }
     serverSavedAt = writing;
@@ -258,7 +259,7 @@ export function createLetterSaving(ports: LetterSavingPorts, { mode, accountId: 
       const own = isTouched || isReopened ? [discardOf(accountId, draft.draftId)] : [];
       for (const one of [...cleanUp, ...own]) {
         const outcome = await runTask(one.accountId, one.task);
-        if (!outcome.ok) return outcome.error || NO_REASON;
+        if (!outcome.ok) return shownFailure(outcome.error, NO_REASON);
       }
       await forget(draft.draftId);
       return null;

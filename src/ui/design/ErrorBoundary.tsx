@@ -20,7 +20,7 @@ export interface ErrorBoundaryProps {
   label: string;
   fullPage?: boolean;
   /** Unsent text that the surface holds, kept within reach when it fails. */
-  draftText?: string;
+  draftText?: string | (() => string);
   /** What the surface shows. A fault lasts as long as that. */
   shown?: string | undefined;
   children?: ReactNode;
@@ -59,16 +59,17 @@ interface RecoveryCardProps extends ErrorBoundaryProps {
 }
 
 function RecoveryCard({ label, fullPage = false, draftText, message, onRetry }: RecoveryCardProps) {
+  const unsent = typeof draftText === 'function' ? draftText() : draftText;
   return (
     <div className={`tavren-recovery${fullPage ? ' tavren-recovery--page' : ''}`}>
       <section className="tavren-recovery-card" role="alert">
         <TavrenIcon name="refresh" size={24} />
         <h2>{label} stopped unexpectedly</h2>
         <p>The mail stored on your computer is not affected. Try again; if it keeps happening, restart Tavren Mail.</p>
-        {draftText && (
+        {unsent && (
           <details open>
             <summary>Your unsent text</summary>
-            <pre>{draftText}</pre>
+            <pre>{unsent}</pre>
           </details>
         )}
         <code>{message}</code>

@@ -1,7 +1,7 @@
 /** A menu that opens from a button. It takes a plain list, so a menu can be put together without drawing anything. */
 import { DropdownMenu } from 'radix-ui';
 import type { ReactElement } from 'react';
-import { DirectedIcon, useDirection } from '../graphics/direction.tsx';
+import { DirectedIcon } from '../graphics/direction.tsx';
 import type { IconName } from '../graphics/names.ts';
 import { useAfterClosing } from './afterClosing.ts';
 import { VisuallyHidden } from './VisuallyHidden.tsx';
@@ -38,7 +38,7 @@ export interface MenuProps {
 export function Menu({ trigger, entries, align = 'start', isOpen, onOpenChange }: MenuProps) {
   const { choose, onCloseAutoFocus } = useAfterClosing();
   return (
-    <DropdownMenu.Root dir={useDirection()} open={isOpen} onOpenChange={onOpenChange}>
+    <DropdownMenu.Root open={isOpen} onOpenChange={onOpenChange}>
       <DropdownMenu.Trigger asChild>{trigger}</DropdownMenu.Trigger>
       <DropdownMenu.Portal>
         <DropdownMenu.Content

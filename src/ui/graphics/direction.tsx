@@ -1,4 +1,4 @@
-/** The direction of the document, for everything that is drawn differently where text runs from right to left. */
+/** The direction of the document, for icons that point along the text. The layout is the same in either. */
 import { createContext, useContext, type ReactNode } from 'react';
 import type { Direction } from './names.ts';
 import { TavrenIcon, type TavrenIconProps } from './TavrenIcon.tsx';
@@ -9,9 +9,7 @@ export function DirectionProvider({ dir, children }: { dir: Direction; children:
   return <DirectionContext value={dir}>{children}</DirectionContext>;
 }
 
-export const useDirection = (): Direction => useContext(DirectionContext);
-
 /** An icon in the document's direction. */
 export function DirectedIcon(props: TavrenIconProps) {
-  return <TavrenIcon {...props} direction={useDirection()} />;
+  return <TavrenIcon {...props} direction={useContext(DirectionContext)} />;
 }

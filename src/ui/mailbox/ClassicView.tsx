@@ -60,6 +60,8 @@ export interface ClassicViewProps {
   onOpenAttachments?: () => void;
   /** Over the reading pane lies the letter that is being written, and at its foot stand the others. */
   letters?: ReactNode;
+  /** How the mailboxes are, at the foot of the list. */
+  status?: ReactNode;
   /** A letter lies over the mail, which nobody reads meanwhile. */
   isCovered?: boolean;
   /** Messages whose answer stands in this window, written or on its way. */
@@ -203,6 +205,7 @@ export function ClassicView(props: ClassicViewProps) {
         onCompose={onCompose}
         onAddAccount={props.onAddAccount}
         onHeaders={props.onHeaders}
+        status={props.status}
         before={!isOverlay && toggle}
         after={
           !nav.isShown && composeNew && <IconButton icon="compose" look="plain" label="Compose" onClick={composeNew} />

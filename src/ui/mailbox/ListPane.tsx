@@ -59,6 +59,8 @@ export interface ListPaneProps {
   /** Beside the search box. */
   before: ReactNode;
   after: ReactNode;
+  /** At the foot. */
+  status?: ReactNode;
   children: ReactNode;
 }
 
@@ -213,6 +215,7 @@ export function ListPane(props: ListPaneProps) {
         />
         <FirstSync accounts={accounts} statuses={accountStatuses} />
       </ErrorBoundary>
+      {props.status}
       {props.children}
     </section>
   );

@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import { toServerFailure } from '../../../engine/server/failures.ts';
-import { failureKind, REFUSALS } from '../../engine/failures.ts';
+import { failureKind, plainWords, REFUSALS } from '../../engine/failures.ts';
 import { DRAFT_IS_SCHEDULED, NOT_SAVED_HERE, REFUSED_FOR_GOOD } from '../../engine/tasks.ts';
 import { fileFailureText } from '../../shared/fileFailure.ts';
 import { classifyErrorMessage } from '../accountStatus/errorClasses.ts';
@@ -87,4 +87,25 @@ test('a change that was not made blames only who refused it', () => {
   assert.equal(failureKind(`${NOT_SAVED_HERE}database or disk is full`), 'not_written');
   const busy = { leg: 'incoming', status: 'failed', kind: 'protocol', detail: 'rate limited: too many' } as const;
   assert.match(describeLeg(busy).text, /is busy/);
+});
+
+test('users read sentences, and none of the words that programs say to each other', () => {
+  const told: [words: string, shown: string][] = [
+    ['[store-key-unavailable] Tavren Mail can’t unlock your mailbox.', 'Tavren Mail can’t unlock your mailbox.'],
+    [
+      'mail.x presented another certificate [tavren-tofu state=mismatch host=mail.x sha256=ab pinned=cd]',
+      'mail.x presented another certificate',
+    ],
+    ['pre_transport: not_found: the folder is gone', 'the folder is gone'],
+    ['not_found', 'not found'],
+    ['550 [5.1.1] no such user', '550 [5.1.1] no such user'],
+    [
+      'Error: DatabaseReader: schema version mismatch (db=99, client=7) — refusing to read a foreign layout',
+      'This mailbox was created by another version of Tavren Mail. Update the app to read it here.',
+    ],
+  ];
+  assert.deepEqual(
+    told.map(([words]) => plainWords(words)),
+    told.map(([, shown]) => shown),
+  );
 });

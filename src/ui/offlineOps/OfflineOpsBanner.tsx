@@ -5,6 +5,7 @@ import { getBridge } from '../bridge/bridge.ts';
 import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
 import { createOfflineOpsStore, type OfflineOpRow, type OfflineOpsStore } from './offlineOpsStore.ts';
+import { shownFailure } from '../shownFailure.ts';
 
 const WANTED: Record<string, string> = {
   set_unread: 'Marking a message read or unread',
@@ -58,7 +59,7 @@ function UnappliedChanges({ store }: { store: OfflineOpsStore }) {
         )
       }
     >
-      {isUnavailable && <span>{rows.length > 0 ? 'This list may be incomplete' : error}</span>}
+      {isUnavailable && <span>{rows.length > 0 ? 'This list may be incomplete' : shownFailure(error, '')}</span>}
       {rows.length > 0 && (
         <ul className="offline-ops">
           {rows.map((row) => (
@@ -76,7 +77,7 @@ function UnappliedChange({ row, onDismiss }: { row: OfflineOpRow; onDismiss: Off
     <li>
       <p>
         <span>{describeOfflineOp(failure)}</span> <span>{describeOfflineOpOutcome(failure)}</span>{' '}
-        <small>{failure.error}</small>
+        <small>{shownFailure(failure.error, '')}</small>
         {dismissError && <small role="alert">{dismissError}</small>}
       </p>
       <Button size="small" look="quiet" disabled={dismissing} onClick={() => void onDismiss(failure.op_id)}>

@@ -5,7 +5,6 @@ import { IconButton } from '../design/Button.tsx';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { useFocusTrap } from '../useFocusTrap.ts';
 import { OutboxView } from './OutboxView.tsx';
-import { ScheduledSends } from './ScheduledSends.tsx';
 import { useLastingFocus } from './useLastingFocus.ts';
 import './outbox.css';
 
@@ -45,7 +44,6 @@ export function OutboxOverlay({ onClose }: { onClose(): void }) {
         </div>
         <ErrorBoundary label="Outbox">
           <OutboxView />
-          <ScheduledSends />
         </ErrorBoundary>
       </div>
     </div>,

@@ -1,6 +1,8 @@
-/** The letters that were confirmed and have not left, with what can be done about each. */
+/** The letters that were confirmed and have not left, with what can be done about each. Each stands in one place only. */
+import { useState, useSyncExternalStore } from 'react';
 import { DRAFT_CHANGED, type OutboxItem } from '../../../bridge/outbox.ts';
 import { Button } from '../design/Button.tsx';
+import { createPolled } from '../createPolled.ts';
 import { EmptyState } from '../design/EmptyState.tsx';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { TavrenPlate } from '../graphics/TavrenPlate.tsx';
@@ -8,21 +10,39 @@ import { relativeTime } from '../message/viewModels.ts';
 import { useClock } from '../useClock.ts';
 import { OUTBOX_STATUS_LABEL, OUTBOX_STATUS_PLATE, outboxHint } from './outboxCopy.ts';
 import { isAutoReplayEnabled } from './replayer.ts';
+import { readSchedule, ScheduledSends } from './ScheduledSends.tsx';
 import { SendAgain } from './SendAgain.tsx';
-import { UncertainSendsSection } from './UncertainSends.tsx';
+import { readSendRecords, UncertainSendsSection } from './UncertainSends.tsx';
 import { useMailboxName } from './useMailboxName.ts';
 import { useOutbox } from './useOutbox.ts';
+import { keyOf } from './useOutboxCounts.ts';
+
+const READ_EVERY_MS = 15_000;
 
 export function OutboxView() {
+  const [records] = useState(() => createPolled(readSendRecords, READ_EVERY_MS));
+  const [schedule] = useState(() => createPolled(readSchedule, READ_EVERY_MS));
+  const sends = useSyncExternalStore(records.subscribe, records.snapshot);
+  const later = useSyncExternalStore(schedule.subscribe, schedule.snapshot);
+  // The record of sends tells most of a letter, and settles it everywhere.
+  const recorded = new Set(sends?.kind === 'ready' ? sends.items.map(keyOf) : []);
+  const jobs =
+    later?.kind === 'ready'
+      ? later.jobs.filter((job) => !recorded.has(keyOf({ accountId: job.account_id, draftId: job.draft_id })))
+      : [];
+  const isNothingElse =
+    sends?.kind === 'ready' && later?.kind === 'ready' && recorded.size + sends.failures.length + jobs.length === 0;
   return (
     <>
-      <Queue />
-      <UncertainSendsSection />
+      <Queue recorded={recorded} isNothingElse={isNothingElse} />
+      <UncertainSendsSection load={sends} />
+      <ScheduledSends load={later?.kind === 'ready' ? { ...later, jobs } : later} onChanged={schedule.look} />
     </>
   );
 }
 
-function Queue() {
+/** `recorded` letters are shown below it. */
+function Queue({ recorded, isNothingElse }: { recorded: ReadonlySet<string>; isNothingElse: boolean }) {
   const { view, busy, notes, isSendingAll, outbox } = useOutbox();
   if (view.kind === 'loading') return <p className="outbox-quiet">Loading…</p>;
   if (view.kind === 'unreadable') {
@@ -39,7 +59,9 @@ function Queue() {
       </div>
     );
   }
-  if (view.items.length + view.unreadable === 0) {
+  const items = view.items.filter((item) => !recorded.has(keyOf(item)));
+  if (items.length + view.unreadable === 0) {
+    if (!isNothingElse) return null;
     return (
       <EmptyState
         title="Outbox is empty"
@@ -50,7 +72,7 @@ function Queue() {
   }
   return (
     <>
-      {view.items.some(({ status }) => status === 'queued') && (
+      {items.some(({ status }) => status === 'queued') && (
         <p className="outbox-all">
           <Button size="small" isBusy={isSendingAll} onClick={() => void outbox.sendAll()}>
             Send all now
@@ -59,7 +81,7 @@ function Queue() {
       )}
       {view.unreadable > 0 && <p role="status">{unreadableNote(view.unreadable)}</p>}
       <ul className="outbox-list">
-        {view.items.map((item) => (
+        {items.map((item) => (
           <QueuedLetter
             key={item.id}
             item={item}

@@ -1,9 +1,8 @@
 /** Letters that the mail engine holds for a later time. They leave without this window. */
-import { useState, useSyncExternalStore } from 'react';
+import { useState } from 'react';
 import type { ScheduledSend } from '../../../bridge/outbox.ts';
 import { scheduleTimeProblem } from '../../shared/sending/scheduleTime.ts';
 import { getBridge } from '../bridge/bridge.ts';
-import { createPolled } from '../createPolled.ts';
 import { formatSendAt } from '../composer/send/IntentPreviewSheet.tsx';
 import { fromLocalInputValue, toLocalInputValue } from '../composer/send/localTime.ts';
 import { scheduleRefusalMessage } from '../composer/send/platformCopy.ts';
@@ -12,10 +11,9 @@ import { TextField } from '../design/Field.tsx';
 import { TavrenPlate } from '../graphics/TavrenPlate.tsx';
 import type { PlateName } from '../graphics/names.ts';
 import { useMailboxName } from './useMailboxName.ts';
+import { shownFailure } from '../shownFailure.ts';
 
-const READ_EVERY_MS = 15_000;
-
-type Load = { kind: 'unreadable'; error: string } | { kind: 'ready'; jobs: readonly ScheduledSend[] };
+export type Schedule = { kind: 'unreadable'; error: string } | { kind: 'ready'; jobs: readonly ScheduledSend[] };
 
 const STATES: Record<string, { label: string; plate: PlateName }> = {
   scheduled: { label: 'Scheduled', plate: 'status-info' },
@@ -27,17 +25,17 @@ const stateOf = ({ state }: ScheduledSend) => (Object.hasOwn(STATES, state) ? st
 const isOver = (job: ScheduledSend) => ['not_sent', 'uncertain'].includes(stateOf(job));
 const keyOf = ({ account_id, draft_id, op_id }: ScheduledSend) => [account_id, draft_id, op_id].join('\0');
 
-async function readJobs(): Promise<Load> {
+export async function readSchedule(): Promise<Schedule> {
   const answer = await getBridge()
     .live.listScheduledSends()
-    .catch((error: unknown) => ({ ok: false, reason: 'read_failed', error: String(error) }) as const);
+    .catch((error: unknown) => ({ ok: false, reason: 'read_failed', error: shownFailure(error, '') }) as const);
   if (answer.ok) return { kind: 'ready', jobs: answer.sends };
-  return answer.reason === 'no_engine' ? { kind: 'ready', jobs: [] } : { kind: 'unreadable', error: answer.error };
+  return answer.reason === 'no_engine'
+    ? { kind: 'ready', jobs: [] }
+    : { kind: 'unreadable', error: shownFailure(answer.error, '') };
 }
 
-export function ScheduledSends() {
-  const [scheduled] = useState(() => createPolled(readJobs, READ_EVERY_MS));
-  const load = useSyncExternalStore(scheduled.subscribe, scheduled.snapshot);
+export function ScheduledSends({ load, onChanged }: { load: Schedule | undefined; onChanged(): Promise<void> }) {
   const jobs = load?.kind === 'ready' ? load.jobs : [];
   return (
     <section className="outbox-section" aria-labelledby="outbox-scheduled">
@@ -52,7 +50,7 @@ export function ScheduledSends() {
       {jobs.length > 0 && (
         <ul className="outbox-list">
           {jobs.map((job) => (
-            <ScheduledLetter key={keyOf(job)} job={job} onChanged={scheduled.look} />
+            <ScheduledLetter key={keyOf(job)} job={job} onChanged={onChanged} />
           ))}
         </ul>
       )}
@@ -74,18 +72,18 @@ function ScheduledLetter({ job, onChanged }: { job: ScheduledSend; onChanged(): 
   /** The answer is why it came to nothing; an empty one says nothing. */
   const act = async (work: () => Promise<string | null>) => {
     setBusy(true);
-    const refusal = await work().catch((failure: unknown) => String(failure));
+    const refusal = await work().catch((failure: unknown) => shownFailure(failure, 'no reason was given'));
     setNote(refusal || undefined);
     if (refusal === null) await onChanged();
     setBusy(false);
   };
   const cancel = async () => {
     const answer = await getBridge().live.cancelScheduledSend(accountId, draftId);
-    return answer.ok ? null : answer.error;
+    return answer.ok ? null : shownFailure(answer.error, '');
   };
   /** Its draft stays. If that was put on the schedule once more, what the user sees here is over, and the new time is not. */
   const dismiss = async () => {
-    const latest = await readJobs();
+    const latest = await readSchedule();
     if (latest.kind === 'unreadable') return latest.error;
     const current = latest.jobs.find((one) => one.account_id === accountId && one.draft_id === draftId);
     return current && isOver(current) ? cancel() : null;
@@ -123,7 +121,7 @@ function ScheduledLetter({ job, onChanged }: { job: ScheduledSend; onChanged(): 
             again — check your Sent folder.
           </span>
         ) : (
-          error && <span>{error}</span>
+          error && <span>{shownFailure(error, '')}</span>
         )}
         {note && time === null && <span role="alert">{note}</span>}
         {time !== null && (

@@ -1,32 +1,30 @@
 /** Letters that a mail server was given and never answered for. Only the user can find out whether they arrived. */
-import { useState, useSyncExternalStore } from 'react';
+import { useState } from 'react';
 import type { ResendFailureRow } from '../../data/sendJournal.ts';
 import { uncertainSends, type UncertainSendItem } from '../../shared/sending/resolveSend.ts';
 import { getBridge } from '../bridge/bridge.ts';
-import { createPolled } from '../createPolled.ts';
 import { Button } from '../design/Button.tsx';
 import { TavrenPlate } from '../graphics/TavrenPlate.tsx';
 import { absoluteTimeTitle } from '../message/viewModels.ts';
 import { SendAgain } from './SendAgain.tsx';
 import { nextRequestId, resolveSend, sendAgain, type ResendBridge } from './settleSend.ts';
+import { keyOf } from './useOutboxCounts.ts';
+import { shownFailure } from '../shownFailure.ts';
 
-const READ_EVERY_MS = 15_000;
-
-type Load =
+export type SendRecords =
   | { kind: 'unreadable'; error: string }
   | { kind: 'ready'; items: readonly UncertainSendItem[]; failures: readonly ResendFailureRow[] };
 
-async function readJournal(): Promise<Load> {
+export async function readSendRecords(): Promise<SendRecords> {
   const journal = await getBridge()
     .live.listUnfiledSends()
     .catch((error: unknown) => ({ ok: false, reason: 'read_failed', error: String(error) }) as const);
-  if (!journal.ok && journal.reason === 'read_failed') return { kind: 'unreadable', error: journal.error };
+  if (!journal.ok && journal.reason === 'read_failed')
+    return { kind: 'unreadable', error: shownFailure(journal.error, '') };
   return { kind: 'ready', items: uncertainSends(journal), failures: journal.ok ? journal.resendFailures : [] };
 }
 
-export function UncertainSendsSection() {
-  const [journal] = useState(() => createPolled(readJournal, READ_EVERY_MS));
-  const load = useSyncExternalStore(journal.subscribe, journal.snapshot);
+export function UncertainSendsSection({ load }: { load: SendRecords | undefined }) {
   return (
     <section className="outbox-section" aria-labelledby="outbox-uncertain">
       <h3 id="outbox-uncertain" tabIndex={-1}>
@@ -49,8 +47,6 @@ export interface UncertainSendsProps {
   failures: readonly ResendFailureRow[];
   bridge: ResendBridge;
 }
-
-const keyOf = ({ accountId, draftId }: Pick<UncertainSendItem, 'accountId' | 'draftId'>) => `${accountId}\0${draftId}`;
 
 export function UncertainSends({ items, failures, bridge }: UncertainSendsProps) {
   const [settled, setSettled] = useState<ReadonlySet<string>>(new Set());
@@ -75,7 +71,7 @@ export function UncertainSends({ items, failures, bridge }: UncertainSendsProps)
           <TavrenPlate name="status-danger" />
           <div className="outbox-letter">
             <strong>{failure.messageIdHeader}</strong>
-            <span>{failure.error}</span>
+            <span>{shownFailure(failure.error, '')}</span>
           </div>
         </li>
       ))}
@@ -99,7 +95,7 @@ function UncertainSend({ item, bridge, onSettled }: UncertainSendProps) {
     const outcome = await work();
     setBusy(false);
     if (outcome.ok) onSettled();
-    else setError(outcome.error);
+    else setError(outcome.error && shownFailure(outcome.error, ''));
   };
   const markDelivered = () =>
     resolveSend(bridge, { requestId: nextRequestId(), accountId, draftId, action: 'delivered' });
@@ -116,7 +112,7 @@ function UncertainSend({ item, bridge, onSettled }: UncertainSendProps) {
           This message was handed to the mail server and Tavren Mail never learned whether it was accepted. It has not
           been sent again.
         </span>
-        {resendFailure && <span>{resendFailure}</span>}
+        {resendFailure && <span>{shownFailure(resendFailure, '')}</span>}
         {error && <span role="alert">{error}</span>}
       </div>
       <div className="outbox-actions">

@@ -156,6 +156,17 @@ test('a lost answer is settled by its reader, and the engine’s refusal is show
   assert.doesNotMatch(text(), /fog@x/);
 });
 
+test('a letter stands in one place only, and an outbox with a letter for later is not empty', async () => {
+  const row = { accountId: 'a', draftId: 'one', messageIdHeader: '<fog@x>', submittedAt: '2030-01-07T00:00:00Z' };
+  items = [itemOf({ status: 'uncertain', error: 'unknown' })];
+  jobs = [jobOf({ draft_id: 'one', state: 'uncertain', subject: 'Boats' }), jobOf({ subject: 'Tide' })];
+  const rows = [{ ...row, subject: 'Boats', phase: 'unconfirmed' }];
+  await open({ [IPC.listUnfiledSends]: () => ({ ok: true, rows, retainedAfterFiling: [], resendFailures: [] }) });
+  const letters = [...screen.getByRole('dialog').querySelectorAll('li strong')].map(({ textContent }) => textContent);
+  assert.deepEqual(letters, ['Boats', 'Tide']);
+  assert.doesNotMatch(text(), /Outbox is empty/);
+});
+
 test('a scheduled letter takes only a time that can be, and says why it was not cancelled', async () => {
   const tide = jobOf({ draft_id: 'tide', op_id: 2, state: 'not_sent', error: 'the clock was set', subject: 'Tide' });
   jobs = [jobOf({}), tide];

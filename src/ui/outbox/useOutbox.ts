@@ -8,6 +8,7 @@ import { wasSendCompleted } from '../composer/model/sendCompletion.ts';
 import { toasts } from '../toast/toasts.ts';
 import { drainOutbox, replayItem, type ReplayerBridge } from './replayer.ts';
 import { sendAgain, type ResendBridge } from './settleSend.ts';
+import { shownFailure } from '../shownFailure.ts';
 
 const LOOK_MS = 5000;
 const ALREADY_SENT = 'This message had been sent already. Nothing could be discarded.';
@@ -27,8 +28,6 @@ export interface OutboxState {
   isSendingAll: boolean;
 }
 
-const wordsOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
-
 export type OutboxBridge = ReplayerBridge & { live: ResendBridge & Pick<TavrenBridge['live'], 'outboxUnreadable'> };
 
 export function createOutboxView(bridge: OutboxBridge) {
@@ -39,7 +38,7 @@ export function createOutboxView(bridge: OutboxBridge) {
     isSendingAll: false,
   });
   const change = (patch: Partial<OutboxState>) => set({ ...snapshot(), ...patch });
-  const fail = (error: unknown) => change({ view: { kind: 'unreadable', error: wordsOf(error) } });
+  const fail = (error: unknown) => change({ view: { kind: 'unreadable', error: shownFailure(error, '') } });
   let lastRead = 0;
 
   async function read(): Promise<void> {
@@ -78,7 +77,7 @@ export function createOutboxView(bridge: OutboxBridge) {
         return undefined;
       }
       // Without a record of that send nothing speaks against an ordinary one.
-      if (answer.reason !== 'not_unconfirmed') return answer.error;
+      if (answer.reason !== 'not_unconfirmed') return answer.error && shownFailure(answer.error, '');
     }
     await bridge.live.outboxUpdateStatus({ id, status: 'queued', resetAttempts: true, nextAttemptAt: 0 });
     return (await replayItem(bridge, { id })) === 'retry' ? 'Tried just now: it could not be sent yet.' : undefined;

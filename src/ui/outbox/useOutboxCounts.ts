@@ -23,7 +23,8 @@ export interface OutboxCountState {
 
 const UNREAD: OutboxCountState = { count: null, failed: null, uncertain: null, changed: null, stale: false };
 
-const keyOf = ({ accountId, draftId }: Pick<UncertainSendItem, 'accountId' | 'draftId'>) => `${accountId}\0${draftId}`;
+export const keyOf = ({ accountId, draftId }: Pick<UncertainSendItem, 'accountId' | 'draftId'>): string =>
+  `${accountId}\0${draftId}`;
 
 /** One that stands in the outbox and in the record of sends is one letter, and may have arrived. */
 export function countLetters(items: readonly OutboxItem[], unanswered: readonly UncertainSendItem[]) {

@@ -6,6 +6,7 @@ import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
 import { absoluteTimeTitle } from '../message/viewModels.ts';
 import { createSendWarningsStore, type SendWarningsRow, type SendWarningsStore } from './sendWarningsStore.ts';
+import { shownFailure } from '../shownFailure.ts';
 
 export function SendWarningsBanner({ store }: { store?: SendWarningsStore }) {
   return store ? <Warnings store={store} /> : <PageSendWarningsBanner />;
@@ -64,7 +65,7 @@ function Warnings({ store }: { store: SendWarningsStore }) {
         )
       }
     >
-      {isUnavailable && <span>The record of sends could not be read: {persistedError}</span>}
+      {isUnavailable && <span>The record of sends could not be read: {shownFailure(persistedError, '')}</span>}
       <ul className="told-sends">
         {rows.map(({ requestId, warnings }) => (
           <Told key={requestId} onDismiss={() => store.dismiss(requestId)}>

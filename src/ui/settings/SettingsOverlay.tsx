@@ -3,7 +3,6 @@ import { Tabs } from 'radix-ui';
 import { useEffect, useRef, useState, type ReactNode } from 'react';
 import { Dialog } from '../design/Dialog.tsx';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
-import { useDirection } from '../graphics/direction.tsx';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { SETTINGS_SECTIONS, type SettingsSectionId } from './settingsSections.tsx';
 import { settingsStore } from '../settingsStore.ts';
@@ -36,13 +35,7 @@ export function SettingsOverlay({
 
   return (
     <Dialog title="Settings" width="wide" initialFocus={openTabRef} onClose={close}>
-      <Tabs.Root
-        className="tavren-settings"
-        orientation="vertical"
-        dir={useDirection()}
-        value={open}
-        onValueChange={setOpen}
-      >
+      <Tabs.Root className="tavren-settings" orientation="vertical" value={open} onValueChange={setOpen}>
         <Tabs.List className="tavren-settings-sections" aria-label="Sections">
           {SETTINGS_SECTIONS.map(({ id, label, icon }) => (
             <Tabs.Trigger key={id} ref={id === open ? openTabRef : undefined} value={id}>

@@ -1,7 +1,7 @@
 /** The user's own Claude account as this page shows it: one status, asked for once and shared by all who show it. */
 import { useEffect, useSyncExternalStore } from 'react';
 import type { ClaudeAccountStatus, ClaudeSetTokenRequest, ClaudeSetTokenResult } from '../../../bridge/claude.ts';
-import { failureText } from '../../shared/failureText.ts';
+import { shownFailure } from '../shownFailure.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { createStore } from '../createStore.ts';
 
@@ -61,7 +61,11 @@ export function createClaudeAccountStore(bridge: () => ClaudeBridge) {
         if (result.ok) ask()(result.status);
         return result;
       } catch (error) {
-        return { ok: false, reason: 'transport', message: failureText(error, 'Could not connect the Claude account.') };
+        return {
+          ok: false,
+          reason: 'transport',
+          message: shownFailure(error, 'Could not connect the Claude account.'),
+        };
       }
     },
     /** Answers whether the credential is gone. */

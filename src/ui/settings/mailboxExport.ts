@@ -1,7 +1,7 @@
 /** Exports a mailbox into a file. The work outlives the view that began it, which finds it again here. */
 import type { MboxExportProgress, MboxExportResult } from '../../../bridge/export.ts';
 import type { AccountId } from '../../engine/accounts.ts';
-import { failureText } from '../../shared/failureText.ts';
+import { shownFailure } from '../shownFailure.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { exportFailureText } from '../bridge/exportWords.ts';
 import { createStore } from '../createStore.ts';
@@ -87,7 +87,7 @@ export function createMailboxExport(bridge: () => MailboxExportBridge) {
         const result = await bridge().startMbox({ accountId, ...(folder && { folder }) });
         end(describeExport(result));
       } catch (error) {
-        end(failed(failureText(error, 'the application did not answer')));
+        end(failed(shownFailure(error, 'the application did not answer')));
       } finally {
         stopListening();
         change({ isRunning: false, progress: null });

@@ -43,7 +43,7 @@ export function ComposerWindowRoot({ draftId }: ComposerWindowRootProps) {
   return (
     <main className="composer-window">
       {letter ? (
-        <ErrorBoundary label="Composer">
+        <ErrorBoundary label="Composer" draftText={letter.session.text}>
           <Composer letter={letter} accounts={accounts} statuses={accountStatuses} desk={desk} />
         </ErrorBoundary>
       ) : (

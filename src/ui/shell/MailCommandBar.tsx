@@ -16,6 +16,8 @@ import { usePlatformHeaders } from '../mailbox/data/inboxPager.ts';
 import { useFolderTree } from '../mailbox/folders/folderTrees.ts';
 import { mailboxOfPage } from '../mailbox/mailbox.ts';
 import type { ActionDetails, MailActionId } from '../mailbox/triage/mailActions.ts';
+import { settingsWriteFailureMessage } from '../settingsStore.ts';
+import { toasts } from '../toast/toasts.ts';
 
 /** What the mailbox has loaded, searched here without a wait. */
 export const loadedHeaders = createStore<readonly ThreadHeader[]>([]);
@@ -27,15 +29,19 @@ export interface MailCommandBarProps {
   onOutbox(): void;
 }
 
+const tellNotKept = (error: unknown) => toasts.danger(settingsWriteFailureMessage(error));
+
 function cycleTheme(): void {
   const { themePreference } = getBridge().getAppearanceSync();
   const next = THEME_MODES[(THEME_MODES.indexOf(themePreference) + 1) % THEME_MODES.length]!;
-  void getBridge().setThemePreference(next);
+  getBridge().setThemePreference(next).catch(tellNotKept);
 }
 
 function toggleDensity(): void {
   const { density } = getBridge().getAppearanceSync();
-  void getBridge().setDensity(density === 'compact' ? 'comfortable' : 'compact');
+  getBridge()
+    .setDensity(density === 'compact' ? 'comfortable' : 'compact')
+    .catch(tellNotKept);
 }
 
 function changeThread(threadId: string, action: MailActionId, details?: ActionDetails): void {

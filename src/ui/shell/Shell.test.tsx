@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
-import { act, cleanup, configure, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, configure, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { afterEach, test, vi } from 'vitest';
 import { IPC } from '../../../bridge/channels.ts';
 import type { EngineEvent, SyncState } from '../../engine/events.ts';
@@ -136,9 +136,12 @@ test('from the middle of a letter the keyboard finds to the list, and back', asy
 
 test('the notice of a fault leads to the mailbox that has it', async () => {
   const { report } = await openShell(['ada', 'bob']);
+  act(() => void fireEvent.keyDown(document.body, { key: '2', ctrlKey: true }));
+  const list = await screen.findByLabelText('Message list');
   report('ada', { state: 'idle' });
   report('bob', { state: 'error', message: 'provider rejected the request: mailbox not understood' });
-  fireEvent.click(screen.getByText('Open account settings'));
+  // It comes at the foot of the list, where nothing moves for it.
+  fireEvent.click(within(list).getByText('Open account settings'));
   assert.equal(focused(), 'Edit bob');
 });
 

@@ -230,14 +230,6 @@ export function Shell({ platform }: { platform: string }) {
           outboxChangedCount={outbox.changed ?? 0}
         />
       </ShellConnectionStatusProvider>
-      <ErrorBoundary label="The notice about your mailboxes">
-        <AccountHealthBanner
-          accounts={accounts}
-          statuses={accountStatuses}
-          onOpenAccounts={openAccounts}
-          onEditAccount={editAccount}
-        />
-      </ErrorBoundary>
       <ErrorBoundary label="The notice about the mail engine">
         <EngineHealthBanner />
       </ErrorBoundary>
@@ -267,6 +259,16 @@ export function Shell({ platform }: { platform: string }) {
                     openPopout={getBridge().compose.openPopout}
                     onLeave={focusList}
                   />
+                }
+                status={
+                  <ErrorBoundary label="The notice about your mailboxes">
+                    <AccountHealthBanner
+                      accounts={accounts}
+                      statuses={accountStatuses}
+                      onOpenAccounts={openAccounts}
+                      onEditAccount={editAccount}
+                    />
+                  </ErrorBoundary>
                 }
                 onAddAccount={addAccount}
                 onOpenAccountSettings={openAccounts}

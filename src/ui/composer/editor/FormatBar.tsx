@@ -1,7 +1,6 @@
 /** The formatting toolbar: one stop for the Tab key, arrow keys within it. The text keeps its selection and its cursor. */
 import { Fragment, useLayoutEffect, useRef, useState, type ChangeEvent, type KeyboardEvent } from 'react';
 import { IconButton } from '../../design/Button.tsx';
-import { useDirection } from '../../graphics/direction.tsx';
 import { modKeyHere } from '../../modifierKey.ts';
 import { PICTURE_TYPES } from './bodyRules.ts';
 import { TableMenu, TextColourMenu } from './FormatMenus.tsx';
@@ -23,7 +22,6 @@ export interface FormatBarProps {
 export function FormatBar({ letter, formats, groups, isDisabled, isLinking, onLink }: FormatBarProps) {
   const barRef = useRef<HTMLDivElement>(null);
   const fileRef = useRef<HTMLInputElement>(null);
-  const isRightToLeft = useDirection() === 'rtl';
   const controls = groups.flat();
   const isOff = (control: FormatControl) =>
     isDisabled ||
@@ -45,8 +43,8 @@ export function FormatBar({ letter, formats, groups, isDisabled, isLinking, onLi
     const buttons = [...barRef.current!.querySelectorAll<HTMLButtonElement>('button:enabled')];
     const at = buttons.indexOf(event.target as HTMLButtonElement);
     const steps: Record<string, number> = {
-      ArrowRight: at + (isRightToLeft ? -1 : 1),
-      ArrowLeft: at + (isRightToLeft ? 1 : -1),
+      ArrowRight: at + 1,
+      ArrowLeft: at - 1,
       Home: 0,
       End: -1,
     };

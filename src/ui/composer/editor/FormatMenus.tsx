@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { useAfterClosing } from '../../design/afterClosing.ts';
 import { IconButton, type IconButtonProps } from '../../design/Button.tsx';
 import { Menu } from '../../design/Menu.tsx';
-import { DirectedIcon, useDirection } from '../../graphics/direction.tsx';
+import { DirectedIcon } from '../../graphics/direction.tsx';
 import { COMPOSE_TEXT_COLOURS } from './bodyRules.ts';
 import { colourFormat, type FormatState } from './formats.ts';
 import type { LetterEditor, TableChange } from './letterEditor.ts';
@@ -27,7 +27,7 @@ export function TextColourMenu({ letter, formats, button }: FormatMenuProps) {
     });
   };
   return (
-    <DropdownMenu.Root dir={useDirection()}>
+    <DropdownMenu.Root>
       <DropdownMenu.Trigger asChild>
         <button
           {...button}

@@ -11,6 +11,7 @@ import {
   type MouseEvent,
   type RefCallback,
 } from 'react';
+import { DirectionProvider } from '../../graphics/direction.tsx';
 import { FormatBar, type FormatControl } from './FormatBar.tsx';
 import { NO_FORMATS } from './formats.ts';
 import { createLetterEditor, type LetterEditor, type TakenPicture } from './letterEditor.ts';
@@ -86,14 +87,17 @@ export function TextEditor(props: TextEditorProps) {
       {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- holds the text box */}
       <div ref={placeRef} className="letter-place" onKeyDown={press} onClick={followNoLink} onAuxClick={followNoLink} />
       {/* Drawn above the text. Whoever comes by the Tab key wants to write first. */}
-      <FormatBar
-        letter={letter}
-        formats={formats}
-        groups={controls}
-        isDisabled={!isEditable}
-        isLinking={linkPlace !== null}
-        onLink={openLink}
-      />
+      {/* The page of a letter begins at the left, and so do its buttons. */}
+      <DirectionProvider dir="ltr">
+        <FormatBar
+          letter={letter}
+          formats={formats}
+          groups={controls}
+          isDisabled={!isEditable}
+          isLinking={linkPlace !== null}
+          onLink={openLink}
+        />
+      </DirectionProvider>
     </div>
   );
 }

@@ -153,6 +153,17 @@ test('pasted markup loses what a letter can’t carry, and nothing else', async 
   );
 });
 
+test('what is pasted into an empty line keeps its alignment from the first paragraph on, in one step of undo', async () => {
+  const { told } = renderBody();
+  const editor = editorOf(textBox());
+  const before = editor.getJSON();
+  const markup = '<p style="text-align: center">a</p><p style="text-align: right">b</p>';
+  await act(async () => void editor.view.pasteHTML(markup, new Event('paste') as ClipboardEvent));
+  assert.equal(told.at(-1)?.html(), `<p style="text-align: center;">a</p><p style="text-align: right;">b</p>${QUOTE}`);
+  act(() => void editor.commands.undo());
+  assert.deepEqual(editor.getJSON(), before);
+});
+
 test('a signature keeps its logo and loses pictures that would be fetched', () => {
   let html = '';
   const initial = `<p><b>Nora</b><img src="${PIXEL}"><img src="https://a.example/p.gif"></p>`;

@@ -16,7 +16,7 @@ import { letterExtensions } from './letterSchema.ts';
 import { linkInIsland, linkInText, type LinkPlace } from './links.ts';
 import { inertBody } from './markup.ts';
 import { endOfOwnWords } from './ownWords.ts';
-import { cleanPasted, pastedFiles } from './pasted.ts';
+import { alignLikePasted, cleanPasted, pastedFiles } from './pasted.ts';
 import { fileOfDataAddress, type PictureSource } from './pictures.ts';
 
 /** `src` is how the letter names it. */
@@ -183,9 +183,10 @@ export function createLetterEditor(options: LetterEditorOptions) {
         // Ctrl+Enter sends, and never writes.
         return event.ctrlKey || event.metaKey || (!event.shiftKey && leaveOwnQuote(view, isAgain));
       },
-      handlePaste(_, { clipboardData }) {
+      handlePaste(view, { clipboardData }, slice) {
         const files = clipboardData ? pastedFiles(clipboardData) : [];
         if (files.length > 0) void insertPictures(files);
+        else alignLikePasted(view, slice);
         return files.length > 0;
       },
       transformPastedHTML: clean,

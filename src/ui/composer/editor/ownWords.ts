@@ -2,7 +2,7 @@
 import type { Node as DocumentNode } from '@tiptap/pm/model';
 import { Selection } from '@tiptap/pm/state';
 import { splitQuoted } from '../../../data/render/quotedText.ts';
-import { plainTextOf } from '../model/plainText.ts';
+import { typedTextOf } from '../model/plainText.ts';
 
 /** Whoever answers a forwarded message quotes it like any other. */
 const FORWARDED = /^(?!<blockquote)(?:\s|<[^<>]*>)*-{5,} ?Forwarded message/;
@@ -36,12 +36,13 @@ export function endOfOwnWords(letter: DocumentNode): Selection {
 
 /** The same for a letter of plain text, in which nothing but its words tells what is the signature. */
 export function openPlainLetter(html: string, signature: string): { text: string; cursor: number } {
-  const text = plainTextOf(html);
+  const text = typedTextOf(html);
   const [upToForwarded = ''] = text.split(FORWARDED_LINE, 1);
   const { fresh, hasQuote } = splitQuoted(upToForwarded, 'text');
   const written = hasQuote ? fresh : upToForwarded.trimEnd();
   const isSigned = signature !== '' && written.endsWith(signature);
   const own = isSigned ? written.slice(0, -signature.length).replace(/\n{1,2}$/, '') : written;
   // What is typed now must not run into what stands below.
-  return own === '' && text !== '' ? { text: `\n\n${text}`, cursor: 0 } : { text, cursor: own.length };
+  const isBare = own === '' && text !== '' && !text.startsWith('\n\n');
+  return isBare ? { text: `\n\n${text}`, cursor: 0 } : { text, cursor: own.length };
 }

@@ -1,4 +1,6 @@
 /** What comes in by paste or drop: markup without pictures that would have to be fetched, and files without a text. */
+import type { Slice } from '@tiptap/pm/model';
+import type { EditorView } from '@tiptap/pm/view';
 import { refuseInlineImage } from './bodyRules.ts';
 import { COPIED_ISLAND } from './copiedIslands.ts';
 import { KEPT } from './islandMarkup.ts';
@@ -28,4 +30,15 @@ export function cleanPasted(html: string, isKnown: (cid: string) => boolean): { 
     image.remove();
   }
   return { html: body.innerHTML, refusal };
+}
+
+/** The first pasted paragraph joins the one with the cursor. Where nothing else stands in that, it takes over its form. */
+export function alignLikePasted({ state, dispatch }: EditorView, { content, openStart }: Slice): void {
+  const { $from, to } = state.selection;
+  const first = content.firstChild;
+  const isWhole = $from.parentOffset === 0 && to >= $from.end();
+  if (!isWhole || openStart === 0 || first?.type !== $from.parent.type) return;
+  // Words without a form of their own take that of their new place.
+  if (Object.values(first.attrs).every((value) => value === null)) return;
+  dispatch(state.tr.setNodeMarkup($from.before(), undefined, first.attrs));
 }

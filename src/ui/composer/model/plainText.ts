@@ -1,2 +1,8 @@
 /** The main process reads letters of plain text in the same way. */
-export { plainTextOf, plainTextToEditorHtml } from '../../../shared/compose/plainText.ts';
+export {
+  isTypedText,
+  plainTextOf,
+  plainTextToEditorHtml,
+  typedTextOf,
+  typedTextToHtml,
+} from '../../../shared/compose/plainText.ts';

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import type { ComposerDraft } from '../draft.ts';
+import { typedTextToHtml } from './plainText.ts';
 import { bodyIsEmpty, buildIntentPreview, planDraftAttachmentBudget, validateForSend } from './readiness.ts';
 import { parseRecipients } from './recipients.ts';
 
@@ -44,6 +45,12 @@ for (const { name, draft, reasons, withBoth } of cases) {
     );
   });
 }
+
+test('the new words of a plain answer are those around its quotation', () => {
+  const written = '> 5 mm: reject\n\nOn Monday, Ada wrote:\n> How thick?\n\nSee above\n> And when?\nToday';
+  const { bodyExcerpt } = buildIntentPreview(letter({ bodyFormat: 'plain', bodyHtml: typedTextToHtml(written) }));
+  assert.equal(bodyExcerpt, '> 5 mm: reject\n\n\nSee above\nToday');
+});
 
 test('what is to be confirmed names the sender, the new words and what really leaves', () => {
   const quote = '<blockquote>old<blockquote>older</blockquote>old</blockquote>';

@@ -2,7 +2,7 @@
 import { planAttachmentBudget, type AttachmentBudgetPlan } from '../../../shared/compose/attachmentBudget.ts';
 import { base64Length, isSha256 } from '../../../shared/compose/stagedFiles.ts';
 import type { AttachmentRef, ComposerDraft, RecipientChip } from '../draft.ts';
-import { plainTextOf } from './plainText.ts';
+import { isTypedText, plainTextOf, typedTextOf } from './plainText.ts';
 
 export type SendProblem = 'no_recipients' | 'no_to' | 'invalid_recipient' | 'no_subject' | 'empty_body';
 
@@ -69,7 +69,7 @@ export function buildIntentPreview(draft: ComposerDraft): IntentPreviewSummary {
   const all = Object.values(recipients).flat();
   const subject = draft.subject.trim() ? draft.subject : '(no subject)';
   const { fromAddress } = draft;
-  const text = plainTextOf(withoutQuotes(draft.bodyHtml.replace(ATTRIBUTION, '')));
+  const text = ownWordsOf(draft.bodyHtml);
   return {
     humanSummary: `Send "${subject}" to ${all.length === 1 ? all[0] : `${all.length} recipients`} as ${fromAddress}`,
     fromAddress,
@@ -78,6 +78,21 @@ export function buildIntentPreview(draft: ComposerDraft): IntentPreviewSummary {
     bodyExcerpt: text.length > EXCERPT_CHARS ? `${text.slice(0, EXCERPT_CHARS).trimEnd()}…` : text,
     attachmentCount: countSendableAttachments(draft),
   };
+}
+
+const ownWordsOf = (html: string): string =>
+  isTypedText(html)
+    ? withoutQuotedLines(typedTextOf(html)).trim()
+    : plainTextOf(withoutQuotes(html.replace(ATTRIBUTION, '')));
+
+/** In front of it a line may begin with ">" and be no quotation. */
+const ATTRIBUTION_LINE = /^On\b.{1,300}\bwrote:\s*\n(?=>)/m;
+
+function withoutQuotedLines(text: string): string {
+  const attribution = ATTRIBUTION_LINE.exec(text);
+  if (!attribution) return text;
+  const answer = text.slice(attribution.index + attribution[0].length).replace(/^>.*\n?/gm, '');
+  return text.slice(0, attribution.index) + answer;
 }
 
 /** Quotations lie within each other. */

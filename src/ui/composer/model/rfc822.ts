@@ -21,7 +21,7 @@ import { isEngineDraftId } from '../../../shared/sending/draftIds.ts';
 import { referencedContentIds, replaceContentIds } from '../../../shared/contentIds.ts';
 import type { ComposerDraft, InlinePart, RecipientChip } from '../draft.ts';
 import { dispositionHeader } from './partHeaders.ts';
-import { plainTextOf } from './plainText.ts';
+import { plainTextOf, typedTextOf } from './plainText.ts';
 import { sendableAttachments } from './readiness.ts';
 import { recipientsFromTexts } from './recipients.ts';
 import type { Sanitize } from './seedDraft.ts';
@@ -34,7 +34,7 @@ interface MimePart {
 
 export function toRfc822(draft: ComposerDraft, sanitize: Sanitize = sanitizeKeepingPictures, now = new Date()): string {
   const text =
-    draft.bodyFormat === 'plain' ? textPart('plain', plainTextOf(draft.bodyHtml)) : richBody(draft, sanitize);
+    draft.bodyFormat === 'plain' ? textPart('plain', typedTextOf(draft.bodyHtml)) : richBody(draft, sanitize);
   const files = sendableAttachments(draft.attachments).map(({ mime, name, sha256 }) =>
     filePart(mime, dispositionHeader('attachment', name), stagedFileMark(sha256)),
   );

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import { isEngineDraftId } from '../../../shared/sending/draftIds.ts';
 import type { ComposeMode, SourceMessage } from '../draft.ts';
-import { plainTextOf, plainTextToEditorHtml } from './plainText.ts';
+import { plainTextOf, plainTextToEditorHtml, typedTextOf, typedTextToHtml } from './plainText.ts';
 import { joinArrived } from './quotedPictures.ts';
 import { buildQuotedReply, EmptyQuoteError } from './quoting.ts';
 import { newDraftId, seedDraft } from './seedDraft.ts';
@@ -208,4 +208,8 @@ test('subjects keep one prefix, and ids of a conversation are never made up or r
 test('plain text goes through the editor and comes out as it was typed', () => {
   const text = 'Dear Ann,\n\n  indented\n    more   and   more\n\n\n> quoted\n* a < b & c\n-- \nMe';
   assert.equal(plainTextOf(plainTextToEditorHtml(text.replaceAll('\n', '\r\n'))), text);
+  // Where it also leaves as plain text, nothing at all is lost.
+  for (const typed of [text, '\n\n\n\ta\tb \n\n\n', '&lt;p>"<br>', ' ', '']) {
+    assert.equal(typedTextOf(typedTextToHtml(typed)), typed);
+  }
 });

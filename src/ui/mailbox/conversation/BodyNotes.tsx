@@ -33,9 +33,12 @@ export function BodyNotes(props: BodyNotesProps) {
     <>
       {isOnlyTrackers && <Note kind="tracker-count">{trackers}</Note>}
       {!isOnlyTrackers && blockedCount > 0 && !props.isLoadingAllowed && <BlockedNote {...props} />}
-      {!isOnlyTrackers && blockedCount > 0 && props.isLoadingAllowed && loadableCount > 0 && (
+      {!isOnlyTrackers && props.isLoadingAllowed && trackerCount + loadableCount > 0 && (
         <Note kind="remote-loaded">
-          {[...(trackerCount > 0 ? [trackers] : []), count(loadedCount, 'image loaded', 'images loaded')].join(' · ')}
+          {[
+            ...(trackerCount > 0 ? [trackers] : []),
+            ...(loadableCount > 0 ? [count(loadedCount, 'image loaded', 'images loaded')] : []),
+          ].join(' · ')}
         </Note>
       )}
       {failedCount > 0 && (

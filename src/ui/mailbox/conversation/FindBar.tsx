@@ -1,8 +1,8 @@
 /** Searches the open conversation. */
-import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { IconButton } from '../../design/Button.tsx';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
-import { clearHighlights, findInConversation, highlightMatches } from './findInMessage.ts';
+import { bringIntoView, clearHighlights, findInConversation, highlightMatches } from './findInMessage.ts';
 
 export interface FindBarProps {
   conversation(): Element | null;
@@ -39,11 +39,36 @@ export function FindBar({ conversation, request, onClose }: FindBarProps) {
   function search(text: string): void {
     setQuery(text);
     const searched = conversation();
-    show(searched ? findInConversation(searched, text) : [], 0);
+    const found = searched ? findInConversation(searched, text) : [];
+    show(found, 0);
+    bringIntoView(found[0]);
   }
   const step = (by: number) => {
-    if (matches.length > 0) show(matches, (active + by + matches.length) % matches.length);
+    if (matches.length === 0) return;
+    const next = (active + by + matches.length) % matches.length;
+    show(matches, next);
+    bringIntoView(matches[next]);
   };
+
+  /** What is unfolded or arrives joins, and the reader stays at the same match. */
+  const searchAgain = useEffectEvent(() => {
+    const searched = conversation();
+    if (!searched || !query.trim()) return;
+    const found = findInConversation(searched, query);
+    const current = matches[active];
+    const at = found.findIndex(
+      ({ startContainer, startOffset }) =>
+        startContainer === current?.startContainer && startOffset === current.startOffset,
+    );
+    show(found, at < 0 ? Math.max(0, Math.min(active, found.length - 1)) : at);
+  });
+  useEffect(() => {
+    const searched = conversation();
+    if (!searched) return undefined;
+    const observer = new MutationObserver(searchAgain);
+    observer.observe(searched, { subtree: true, childList: true, attributeFilter: ['srcdoc'] });
+    return () => observer.disconnect();
+  }, [conversation]);
 
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- Escape closes it from each of its controls

@@ -168,6 +168,24 @@ test('pictures of a letter in Spam wait for a click, whatever is allowed to its 
   await screen.findByText('1 image loaded');
 });
 
+test('a tracker is told of also where pictures may load and there are none', () => {
+  const bodyHtml = '<img src="https://p.example/x" width="1"><video src="https://p.example/film"></video>';
+  show([message('a', { bodyHtml })], { proxyRemoteImage: () => assert.fail(), loadRemoteImagesByDefault: true });
+  assert.ok(screen.getByText('1 tracker blocked'));
+  assert.ok(screen.getByText('1 other remote part stays blocked'));
+});
+
+test('what is unfolded during a search is searched too', async () => {
+  Element.prototype.scrollIntoView = () => {};
+  show([message('a'), message('b')]);
+  fireEvent.keyDown(document, { key: 'f', ctrlKey: true });
+  fireEvent.change(screen.getByLabelText('Find in message'), { target: { value: 'words' } });
+  assert.ok(screen.getByText('1 of 1'));
+  fireEvent.click(screen.getByRole('button', { name: 'Expand all' }));
+  // The reader stays at the match of the second letter.
+  await screen.findByText('2 of 2');
+});
+
 test('a mailbox that cannot load pictures says why and asks for none', () => {
   const proxyRemoteImage = () => assert.fail();
   const reason = 'This mailbox shows no pictures.';

@@ -95,7 +95,7 @@ export function clearHighlights(conversation: Element): void {
   }
 }
 
-/** Marks what was found and brings the current one into view. */
+/** Marks what was found, and the current one of it. */
 export function highlightMatches(conversation: Element, ranges: readonly Range[], active: number): void {
   clearHighlights(conversation);
   const current = ranges[active];
@@ -112,5 +112,7 @@ export function highlightMatches(conversation: Element, ranges: readonly Range[]
       selection?.addRange(current);
     }
   }
-  current?.startContainer.parentElement?.scrollIntoView({ block: 'center' });
 }
+
+export const bringIntoView = (match: Range | undefined): void =>
+  match?.startContainer.parentElement?.scrollIntoView({ block: 'center' });

@@ -1,6 +1,6 @@
 /** Gives a mailbox a name of the user's own, in the place of its row. A name that was not kept stays to be tried again. */
 import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react';
-import { failureText } from '../../../shared/failureText.ts';
+import { shownFailure } from '../../shownFailure.ts';
 import { AccountAvatar } from '../../accountsHub/AccountAvatar.tsx';
 import { Button } from '../../design/Button.tsx';
 import type { AccountSwitcherProps } from './AccountSwitcher.tsx';
@@ -27,7 +27,7 @@ export function AccountLabelEditor({ account, onRename, onEnd }: AccountLabelEdi
       await onRename(accountId, label);
       onEnd();
     } catch (error) {
-      setFault(failureText(error, 'The name couldn’t be saved.'));
+      setFault(shownFailure(error, 'The name couldn’t be saved.'));
       setSaving(false);
       inputRef.current?.focus();
     }

@@ -44,16 +44,14 @@ export function handleRowKey(event: KeyboardEvent<HTMLElement>, toggle: (row: HT
   const rows = rowsIn(list);
   const at = rows.indexOf(row);
   const isOpen = row.getAttribute('aria-expanded');
-  const inward = getComputedStyle(list).direction === 'rtl' ? 'ArrowLeft' : 'ArrowRight';
-  const outward = inward === 'ArrowRight' ? 'ArrowLeft' : 'ArrowRight';
   const parent = () => row.closest('li')?.parentElement?.closest('li')?.querySelector<HTMLElement>(ROW);
   const actions: Record<string, () => void> = {
     ArrowDown: () => rows[at + 1]?.focus(),
     ArrowUp: () => rows[at - 1]?.focus(),
     Home: () => rows[0]?.focus(),
     End: () => rows.at(-1)?.focus(),
-    [inward]: () => (isOpen === 'false' ? toggle(row) : isOpen === 'true' && rows[at + 1]?.focus()),
-    [outward]: () => (isOpen === 'true' ? toggle(row) : parent()?.focus()),
+    ArrowRight: () => (isOpen === 'false' ? toggle(row) : isOpen === 'true' && rows[at + 1]?.focus()),
+    ArrowLeft: () => (isOpen === 'true' ? toggle(row) : parent()?.focus()),
   };
   const run = actions[event.key];
   if (!run) return;

@@ -136,7 +136,6 @@ export function useResizableColumns(
       const separator = event.currentTarget;
       const startWidth = widthNow(separator);
       const startX = event.clientX;
-      const outward = getComputedStyle(separator).direction === 'rtl' ? -1 : 1;
       const ending = new AbortController();
       const listen = (
         name: 'pointermove' | 'pointerup' | 'pointercancel',
@@ -148,7 +147,7 @@ export function useResizableColumns(
       };
       separator.focus();
       separator.setPointerCapture?.(event.pointerId);
-      listen('pointermove', ({ clientX }) => draw(startWidth + outward * (clientX - startX)));
+      listen('pointermove', ({ clientX }) => draw(startWidth + clientX - startX));
       listen('pointerup', end);
       listen('pointercancel', end);
     },

@@ -2,7 +2,6 @@
 import { useId, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { IconButton } from '../../design/Button.tsx';
 import { VisuallyHidden } from '../../design/VisuallyHidden.tsx';
-import { useDirection } from '../../graphics/direction.tsx';
 import { ActionMenu, type ActionItem } from './ActionMenu.tsx';
 import { countText, listFailedIds, type BulkProgressView, type ScopeChipLabel } from './bulkActions.ts';
 import { bulkBarActions, bulkKeyHandlers, shortcutHint, type BulkBarAction } from './bulkBarActions.ts';
@@ -148,15 +147,11 @@ function ScopeChips(props: BulkActionBarProps) {
   else if (folderTotal !== null && folderTotal > loadedCount) {
     chips[add]([`Select all ${countText(folderTotal)} in folder`, props.onSelectAllInFolder]);
   }
-  const towardsEnd = useDirection() === 'rtl' ? -1 : 1;
   const shown = chips.filter(([text, select]) => text && select);
   if (shown.length === 0) return null;
   return (
     // A wheel that turns only one way still reaches the last chip.
-    <div
-      className="bulk-scopes"
-      onWheel={({ currentTarget, deltaY }) => currentTarget.scrollBy(towardsEnd * deltaY, 0)}
-    >
+    <div className="bulk-scopes" onWheel={({ currentTarget, deltaY }) => currentTarget.scrollBy(deltaY, 0)}>
       {shown.map(([label = '', select, key]) => {
         const { text, title } = typeof label === 'string' ? { text: label, title: label } : label;
         return (

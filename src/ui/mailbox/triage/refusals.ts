@@ -1,5 +1,5 @@
 /** What is said when a change to mail was not made. The server's own words are there for whoever asks for them. */
-import { failureCause, type FailureKind, type RefusalCause } from '../../../engine/failures.ts';
+import { failureCause, plainWords, type FailureKind, type RefusalCause } from '../../../engine/failures.ts';
 import { toasts, type ToastInput } from '../../toast/toasts.ts';
 import { countText, partialThreadFailureMessage } from './bulkActions.ts';
 import { isUnanswered } from './messageTasks.ts';
@@ -53,7 +53,7 @@ export function sayOnce(message: string, more: Pick<ToastInput, 'variant' | 'act
 }
 
 export function sayRefusal(message: string, error: string): void {
-  const details = error.trim();
+  const details = plainWords(error);
   sayOnce(message, {
     variant: 'danger',
     ...(details && { action: { label: 'Details', run: () => void toasts.info(details, { durationMs: Infinity }) } }),

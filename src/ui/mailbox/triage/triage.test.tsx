@@ -97,7 +97,7 @@ test('an archived conversation is gone at once, and back with one sentence when 
   assert.equal(list.state.openId, 't');
   assert.deepEqual(said(), ['Only 1 of 2 messages were archived — the mail server refused 1.']);
   toasts.act(toasts.snapshot()[0]!.id);
-  assert.deepEqual(said(), ['refused: over quota']);
+  assert.deepEqual(said(), ['over quota']);
 });
 
 const FAILURES: [messages: ThreadMessageRef[] | null, error: string | null, sentence: string | undefined][] = [

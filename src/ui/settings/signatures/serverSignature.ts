@@ -1,6 +1,6 @@
 /** Copies a saved signature to the provider, and says only what the provider itself has confirmed. */
 import type { MailboxSettingsCommand, MailboxSettingsResult } from '../../../../bridge/gates.ts';
-import { failureText } from '../../../shared/failureText.ts';
+import { shownFailure } from '../../shownFailure.ts';
 import type { AccountSummary, SendAsIdentity } from '../../accountsHub/accountRecord.ts';
 import type { Feedback } from '../../design/FeedbackLine.tsx';
 import { bareAddress, type SigTarget } from './signatureTargets.ts';
@@ -50,7 +50,7 @@ export async function pushSignature(
     if (event.event !== 'task_result') return `unexpected answer: ${event.event}`;
     return event.ok ? null : (event.error ?? 'the provider gave no reason');
   } catch (error) {
-    return failureText(error, 'the application did not answer');
+    return shownFailure(error, 'the application did not answer');
   }
 }
 
