@@ -21,7 +21,7 @@ import { createFolderChanges } from './folderChanges.ts';
 import { createIntents } from './intents.ts';
 import { createJournal } from './journal.ts';
 import { createLane, type Lane } from './lane.ts';
-import { moveAccount } from './queueDatabase.ts';
+import { forgetPlaces, moveAccount } from './queueDatabase.ts';
 import { createResends } from './resends.ts';
 import { createSchedules } from './schedules.ts';
 import { createSending } from './sending.ts';
@@ -111,6 +111,10 @@ export function createOutbound(engine: Engine) {
     moveAccount(engine.queue, from, to);
     changes.moveAccount(from, to);
     attempts.forgetAccount(from);
+  });
+  const stopHearing = engine.accounts.onServerChanged((accountId) => {
+    forgetPlaces(engine.queue, accountId, engine.now());
+    changes.forgetPlaces(accountId);
   });
 
   async function change(accountId: string, task: Parameters<typeof changes.add>[1]): Promise<Verdict> {
@@ -224,6 +228,7 @@ export function createOutbound(engine: Engine) {
     async stop(): Promise<void> {
       stopAttending();
       stopFollowing();
+      stopHearing();
       snoozes.stop();
       schedules.stop();
       attempts.stop();

@@ -194,6 +194,9 @@ export const SCHEMA = `
     UNIQUE (account_id, path)
   );
 
+  -- Whose folders these are: of one server and one login.
+  CREATE TABLE served_by (account_id TEXT PRIMARY KEY, login TEXT NOT NULL) WITHOUT ROWID;
+
   -- Where each message lies, as its server has said. A uid below zero stands for one that it has not told us yet.
   CREATE TABLE known_copy (
     mailbox_id INTEGER NOT NULL,
@@ -312,5 +315,7 @@ export const STORE_LAYOUT: Layout = {
       CREATE TABLE unlisted_files (thread_row INTEGER PRIMARY KEY);
       INSERT INTO unlisted_files SELECT max(row_id) FROM thread HAVING count(*) > 0;
       CREATE TABLE unfinished_file (path TEXT PRIMARY KEY)`,
+    // Another server, or another login, has other folders.
+    8: 'CREATE TABLE served_by (account_id TEXT PRIMARY KEY, login TEXT NOT NULL) WITHOUT ROWID',
   },
 };
