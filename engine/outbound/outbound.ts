@@ -72,6 +72,9 @@ export function createOutbound(engine: Engine) {
   snoozes.start();
   schedules.start();
 
+  const isLetterNeeded = (accountId: string, draftId: string) =>
+    schedules.lists(accountId, draftId) || sending.isUnsettled(accountId, draftId);
+
   /** Two lanes, so that a large draft on its way to the server does not hold up a click. */
   function attend(session: AccountSession): void {
     const accountId = session.config.account_id;
@@ -99,6 +102,7 @@ export function createOutbound(engine: Engine) {
     lanes.set(accountId, { changes: changesLane, copies: copiesLane });
     // After a crash, or in a new store, what waits for the server has to be shown again.
     void copiesLane.start();
+    session.onLooked(() => drafts.forgetDeleted(accountId, isLetterNeeded));
     session.onOnline(async () => {
       schedules.retry(accountId);
       await changesLane.start();
