@@ -102,14 +102,12 @@ export function createSession(
       report({ state: 'connecting' });
       let waitMs = 0;
       try {
-        const connecting = connectImap(config, { watches: true });
+        const connecting = connect();
         attempt = connecting.then(
           () => {},
           () => {},
         );
         const client = await connecting;
-        forgetting = stopping.signal.aborted ? undefined : forgetFormerServer();
-        await forgetting;
         if (stopping.signal.aborted) return client.close();
         failure = undefined;
         watcher = client;
@@ -119,6 +117,18 @@ export function createSession(
       }
       watcher = undefined;
       if (!stopping.signal.aborted) await retry.wait(waitMs);
+    }
+  }
+
+  async function connect(): Promise<ImapFlow> {
+    const client = await connectImap(config, { watches: true });
+    try {
+      forgetting = stopping.signal.aborted ? undefined : forgetFormerServer();
+      await forgetting;
+      return client;
+    } catch (error) {
+      client.close();
+      throw error;
     }
   }
 
