@@ -142,6 +142,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
     { name: 'cloud tool stream and sign-in' },
   ];
   const stop: Step[] = [
+    { name: 'letters that are written, into their mailboxes', run: () => app.drafts.saveWritten() },
     { name: 'letters that can still be taken back', run: () => app.pendingSends.stop() },
     { name: 'network watch', run: () => app.networkWatch.stop() },
     { name: 'crash-dump pruning' },
@@ -248,6 +249,11 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     pendingSends,
     showBox: (question, page) => desktop.dialogs.showMessageBox(question, windowOf(page)),
   });
+  const mayClose = async (page: PageContents) => {
+    const isAllowed = await farewell.mayClose(page);
+    if (isAllowed) await drafts.saveWritten([page]);
+    return isAllowed;
+  };
   const mainWindow = createMainWindow({
     desktop,
     rendererEntry,
@@ -255,7 +261,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     settings,
     theme: () => appearance.resolve().theme,
     routeLink: links.route,
-    mayClose: farewell.mayClose,
+    mayClose,
     companions: [enginePushes.publishTo, reportAppActivity(appActivity, engine.supervisor)],
     onPageReady: mailto.windowReady,
     onPageGone: mailto.windowGone,
@@ -319,7 +325,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     isAppDocument,
     theme: () => appearance.resolve().theme,
     routeLink: links.route,
-    mayClose: farewell.mayClose,
+    mayClose,
     findDraft: drafts.kept.find,
     hasAccount: accounts.isWritable,
     publishTo: enginePushes.publishToComposer,

@@ -185,3 +185,13 @@ test('dropped files join the letter; a dragged conversation does not', async () 
   await press('Remove plan.pdf (3 B)');
   assert.ok(document.activeElement === button('Attach a file'));
 });
+
+test('an answer whose mailbox was removed can leave from another', async () => {
+  const source = { messageId: 'm', subject: 'Boards', from: 'Bo <bo@x.example>', date: 'Monday', bodyHtml: '' };
+  await open({ kind: 'reply', toAll: false, source, accountId: 'gone' });
+  // The mouse's own events are not all known to the test's document.
+  fireEvent.keyDown(button(/^Send as/), { key: 'Enter' });
+  fireEvent.click(screen.getByRole('menuitemcheckbox', { name: 'ann@home.example' }));
+  await pass(10);
+  assert.equal(desk.snapshot().unfolded?.session.snapshot().accountId, 'ann');
+});

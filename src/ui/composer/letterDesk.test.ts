@@ -318,3 +318,16 @@ test('whose yes has expired is asked again, but not in the middle of another let
     ],
   );
 });
+
+test('what was written in the last seconds is in Drafts before the window goes, and an untouched letter is not', async () => {
+  desk.open(NEW);
+  assert.equal(desk.hasUnsaved(), false);
+  open().session.writeSubject('Begun');
+  assert.equal(desk.hasUnsaved(), true);
+  void desk.saveRest();
+  await pass(200);
+  assert.deepEqual([post.draftsIn('ann'), desk.hasUnsaved()], [['Begun'], false]);
+  startWindow();
+  await desk.offerRest();
+  assert.deepEqual(told(), []);
+});
