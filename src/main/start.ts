@@ -142,8 +142,8 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
     { name: 'cloud tool stream and sign-in' },
   ];
   const stop: Step[] = [
-    { name: 'letters that are written, into their mailboxes', run: () => app.drafts.saveWritten() },
     { name: 'letters that can still be taken back', run: () => app.pendingSends.stop() },
+    { name: 'letters that are written, into their mailboxes', run: () => app.drafts.saveWritten() },
     { name: 'network watch', run: () => app.networkWatch.stop() },
     { name: 'crash-dump pruning' },
     { name: 'sweep of opened attachments', run: () => app.files.sweep('quit') },
