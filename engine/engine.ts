@@ -15,6 +15,7 @@ import { createImportFamily } from './import/import.ts';
 import type { Parsers } from './mime/parsers.ts';
 import { within } from './server/imapClient.ts';
 import type { Checkpoints } from './store/checkpoints.ts';
+import { restoreLostDrafts } from './outbound/lostDrafts.ts';
 import { createMailStore } from './store/mailStore.ts';
 import type { KeyedDatabase } from './store/open.ts';
 import { isDamage } from './store/storeFile.ts';
@@ -28,6 +29,8 @@ export interface EnginePorts {
   log(line: string): void;
   clock: Clock;
   checkpoints: Checkpoints;
+  /** The queue was damaged, and drafts may be missing from it. */
+  hasLostDrafts: boolean;
   /** The store cannot be relied on any more. */
   onDamage(): void;
 }
@@ -77,6 +80,7 @@ export function createEngine(ports: EnginePorts): RunningEngine {
     ...clock,
     log,
   };
+  if (ports.hasLostDrafts) restoreLostDrafts(parts);
   // Accounts need the engine and the engine its accounts: they meet here, before the first command.
   const engine = parts as Engine;
   const { accounts, family: accountFamily } = createAccountFamily(engine);

@@ -19,6 +19,7 @@ import { createEngine, type RunningEngine } from './engine.ts';
 import { createParsers } from './mime/parsers.ts';
 import { openQueueDatabase } from './outbound/queueDatabase.ts';
 import { startCheckpoints } from './store/checkpoints.ts';
+import { watchForDamage } from './store/damage.ts';
 import { isDamage, openStore, StoreRefused, suspectDamage } from './store/storeFile.ts';
 
 /** Shorter than the main process waits before it ends the engine by force. */
@@ -89,6 +90,7 @@ function start(path: string, keyHex: string, script: URL, clock: Clock): Running
   try {
     const queue = opened(() => openQueueDatabase(queuePath(path), keyHex));
     if (queue.isReplacement) send(engineNotice(offlineQueueDamagedMessage(queue.isSaved)));
+    for (const file of [db, queue.db]) watchForDamage(file, () => leaveDamaged(path));
     return createEngine({
       database: db,
       queue: queue.db,
@@ -97,6 +99,7 @@ function start(path: string, keyHex: string, script: URL, clock: Clock): Running
       send,
       log: (line) => console.error(line),
       clock,
+      hasLostDrafts: !queue.isSaved,
       onDamage: () => leaveDamaged(path),
     });
   } catch (error) {

@@ -105,6 +105,11 @@ export interface MailStore {
   saveProgress(mailbox: MailboxRef, progress: MailboxProgress): Delta;
   /** The server renumbered or deleted the mailbox: its copies are forgotten. */
   forgetMailbox(mailbox: MailboxRef): Delta;
+  /** Whose folders are known: of which server, and by which login. */
+  servedBy(accountId: string): string | undefined;
+  saveServedBy(accountId: string, login: string): void;
+  /** All that any server has said of the account's folders is forgotten, a little with each step. */
+  forgetServer(accountId: string): Generator<Delta>;
 
   /**
    * Adds messages, or completes ones whose header came first. A message that cannot be parsed is stored as far as it
@@ -176,6 +181,8 @@ export interface AccountSession {
   isOnline(): boolean;
   /** Calls back each time the account has come online, so that waiting work is done first. */
   onOnline(listener: () => Promise<void>): () => void;
+  /** Calls back each time all folders were looked at. */
+  onLooked(listener: () => void): () => void;
   /**
    * Runs work on a signed-in connection apart from the one that watches for new mail. Rejects with `ServerFailure`.
    * With a path, the mailbox is open and locked during the work. Long work has a connection to itself, where the server
@@ -198,6 +205,8 @@ export interface Accounts {
   onStarted(listener: (session: AccountSession) => void): () => void;
   /** Calls back after an account was removed, or got another id, so that what others keep under the old id follows. */
   onMoved(listener: (from: string, to: string | undefined) => Promise<void> | void): () => void;
+  /** Calls back when an account has another server or login, where the places that others have noted mean nothing. */
+  onServerChanged(listener: (accountId: string) => void): () => void;
 }
 
 // ---------------------------------------------------------------------------------------- commands

@@ -483,3 +483,16 @@ test('closing the main window loses nothing of a letter beside it, and a mail li
   await letterIn(JOERG, 'Später');
   await untilIn(WORK, 'Drafts', (drafts) => drafts.length === 0);
 });
+
+test('a letter that was begun a moment before the end is in Drafts, and nothing is left to restore', async () => {
+  const ends = { Eben: () => application.quit(), Gerade: () => application.press('Ctrl+W').catch(() => {}) };
+  for (const [subject, end] of Object.entries(ends)) {
+    await write({ subject, text: 'Halb' });
+    await end();
+    await until('the program has ended', () => application.process.exitCode !== null);
+    await open();
+    assert.equal((await letterIn(WORK, subject, 'Drafts')).text?.trim().startsWith('Halb'), true);
+    await application.until(`!!document.querySelector('[aria-label="Message list"]')`);
+    assert.doesNotMatch(await application.text(), /unsaved draft/);
+  }
+});

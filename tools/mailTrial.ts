@@ -54,7 +54,7 @@ export class MailTrial {
     await this.#limit(capabilities);
     this.folder = mkdtempSync(join(tmpdir(), 'mail-trial-'));
     this.server.sent.length = 0;
-    this.imap = await this.#signIn();
+    this.imap = await this.signIn();
     for (const path of await this.#folders()) await this.inMailbox(path, () => this.imap.messageDelete('1:*'));
     await this.start(ways);
   }
@@ -180,13 +180,13 @@ export class MailTrial {
     };
   }
 
-  async #signIn(): Promise<ImapFlow> {
+  async signIn(user = 'alice', pass = 'pw1'): Promise<ImapFlow> {
     const client = new ImapFlow({
       host: '127.0.0.1',
       port: this.server.imapPort,
       secure: false,
       tls: { rejectUnauthorized: false },
-      auth: { user: 'alice', pass: 'pw1' },
+      auth: { user, pass },
       logger: false,
     });
     client.on('error', () => {});

@@ -20,6 +20,7 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
   const sessions = new Map<string, RunningSession>();
   const startListeners = new Set<(session: AccountSession) => void>();
   const moveListeners = new Set<(from: string, to: string | undefined) => Promise<void> | void>();
+  const serverListeners = new Set<(accountId: string) => void>();
   const pace: Pace = { isActive: true, intervalMs: 0 };
 
   const changes = createAccountChanges(engine, async (from, to) => {
@@ -58,7 +59,9 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
   }
 
   function start(config: AccountConfig) {
-    const session = createSession(engine, config, pace);
+    const session = createSession(engine, config, pace, () => {
+      for (const listener of serverListeners) listener(config.account_id);
+    });
     sessions.set(config.account_id, session);
     for (const listener of startListeners) listener(session);
   }
@@ -201,6 +204,10 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
       onMoved(listener) {
         moveListeners.add(listener);
         return () => moveListeners.delete(listener);
+      },
+      onServerChanged(listener) {
+        serverListeners.add(listener);
+        return () => serverListeners.delete(listener);
       },
     },
     family,

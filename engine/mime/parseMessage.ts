@@ -31,6 +31,8 @@ export interface ParsedMessage {
   inReplyTo: string | null;
   /** Message-IDs that this one follows, oldest first. */
   follows: string[];
+  /** Of these nobody can tell from the message alone whether they are Message-IDs or the addresses of people. */
+  mayFollow: string[];
   subject: string | null;
   from: EmailAddress;
   to: EmailAddress[];
@@ -103,17 +105,21 @@ function describeHeader(
   const { from, to, cc, bcc, replyTo } = people;
   const addresses = new Set([from, ...to, ...cc, ...bcc, replyTo].map((person) => person?.email.toLowerCase()));
   // Old programs name the person whom they answer, and some name themselves. That would join all mail of that person.
-  const messageIds = (name: string) =>
-    readMessageIds(fieldOf(fields, name)).filter((id) => !addresses.has(id.slice(1, -1).toLowerCase()));
-  const inReplyTo = messageIds('in-reply-to');
-  const follows = [...new Set([...messageIds('references'), ...inReplyTo])];
+  const messageIds = (name: string) => {
+    const { ids, doubtful } = readMessageIds(fieldOf(fields, name));
+    const isId = (id: string) => !addresses.has(id.slice(1, -1).toLowerCase());
+    return { ids: ids.filter(isId), doubtful: doubtful.filter(isId) };
+  };
+  const { ids: inReplyTo, doubtful } = messageIds('in-reply-to');
+  const follows = [...new Set([...messageIds('references').ids, ...inReplyTo])];
   const subject = fieldOf(fields, 'subject', charset);
   return {
     headerDigest: createHash('sha256').update(header.toString('latin1').trimEnd()).digest('hex'),
-    messageId: messageIds('message-id')[0] ?? null,
+    messageId: messageIds('message-id').ids[0] ?? null,
     inReplyTo: inReplyTo[0] ?? null,
     // The first names the conversation, the last ones what was answered.
     follows: follows.length > MAX_REFERENCES ? [follows[0]!, ...follows.slice(1 - MAX_REFERENCES)] : follows,
+    mayFollow: doubtful.slice(0, MAX_REFERENCES),
     subject: subject === undefined ? null : oneLine(decodeWords(subject)).slice(0, MAX_FIELD_CHARS),
     ...people,
     dateMs: readDate(fieldOf(fields, 'date')),
@@ -211,14 +217,15 @@ const oneLine = (text: string) =>
     .replace(/[\s\u0000-\u001f\u007f]+/g, ' ')
     .trim();
 
-function readMessageIds(value = ''): string[] {
+function readMessageIds(value = ''): { ids: string[]; doubtful: string[] } {
   const bracketed = value.match(/<[^<>\s]{3,}>/g) ?? [];
   const words = value.trim().split(/[\s,]+/);
   const isListOfIds = bracketed.length === 0 && words.every((word) => /^[^<>@]+@[^<>@]+$/.test(word));
-  const ids = isListOfIds ? words.map((id) => `<${id}>`) : bracketed;
-  // Beside words, an address is rather that of a person ("Ann <ann@far.example> wrote"); ids have digits in them.
+  const found = (isListOfIds ? words.map((id) => `<${id}>`) : bracketed).map(clean).filter((id) => id.length <= 1000);
+  // Beside words, an address may be that of a person ("Ann <ann@far.example> wrote"); most ids have digits in them.
   const hasWords = /[a-z]/i.test(value.replace(/<[^<>]*>|\([^()]*\)/g, '')) && !isListOfIds;
-  return ids.map(clean).filter((id) => id.length <= 1000 && (!hasWords || /\d.*@/.test(id)));
+  const isCertain = (id: string) => !hasWords || /\d.*@/.test(id);
+  return { ids: found.filter(isCertain), doubtful: found.filter((id) => !isCertain(id)) };
 }
 
 function readPeople(fields: HeaderField[], charset?: string): People {

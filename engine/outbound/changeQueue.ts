@@ -272,6 +272,7 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
     moveAccount(from: string, to: string | undefined): void {
       for (const { asker } of waiting.moveAccount(from, to)) asker?.tell(refuse('not_found: this account was removed'));
     },
+    forgetPlaces: waiting.forgetPlaces,
     stop(): void {
       while (arriving.length > 0) takeArrived();
       isStopped = true;

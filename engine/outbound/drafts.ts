@@ -124,6 +124,20 @@ export function createDrafts({ engine, waitingCopies, attempts, announce }: Draf
     return [...foreign, ...known];
   }
 
+  /** Its latest version was in Drafts, and another program or the user has taken it out of there. */
+  function isDeleted(draft: DraftRow): boolean {
+    const { account_id: accountId, draft_id: draftId } = draft;
+    const [copy, ...others] = copiesOf(draft);
+    // Where the server has not told its number, nobody can say. Older versions go first.
+    if (draft.sha256 === null || isWaiting(draft) || others.length > 0 || !copy || copy.uid <= 0) return false;
+    const mailbox = { accountId, path: copy.path };
+    const progress = store.progress(mailbox);
+    // A folder that was made anew has other numbers.
+    const isRead = progress?.isComplete && (progress.uidValidity !== copy.uidValidity || progress.uidNext > copy.uid);
+    if (!isRead || seenCopies(accountId, draftId).some(({ isForeign }) => isForeign)) return false;
+    return progress.uidValidity !== copy.uidValidity || !store.knownUids(mailbox, [copy.uid]).has(copy.uid);
+  }
+
   const toWaitingCopy = (draft: DraftRow) => ({
     name: versionName(draft),
     source: () => stored.get(draft.account_id, draft.draft_id)?.rfc822,
@@ -236,6 +250,8 @@ export function createDrafts({ engine, waitingCopies, attempts, announce }: Draf
     ): Promise<void> {
       const before = one.get(accountId, draftId);
       const sha256 = sha256Hex(source);
+      // Whoever saves it again wants it back.
+      if (before && isDeleted(before)) forget.run(accountId, draftId);
       // The same words again replace nothing that was written elsewhere meanwhile.
       const copies = before?.sha256 === sha256 ? copiesOf(before) : seenCopies(accountId, draftId);
       db.transaction(() => {
@@ -245,6 +261,13 @@ export function createDrafts({ engine, waitingCopies, attempts, announce }: Draf
       await show(accountId);
       const restMs = REST_MS + source.length / RESTING_BYTES_PER_MS;
       attempts.rest(accountId, uploadName(draftId), restMs, restMs * MOST_RESTS);
+    },
+
+    /** What was deleted, also elsewhere, leaves no text here. */
+    forgetDeleted(accountId: string, isNeeded: (accountId: string, draftId: string) => boolean): void {
+      for (const draft of all.all(accountId)) {
+        if (!isNeeded(accountId, draft.draft_id) && isDeleted(draft)) forget.run(accountId, draft.draft_id);
+      }
     },
 
     /** It was sent: the record of the send keeps its bytes, and looks after its copies on the server. */

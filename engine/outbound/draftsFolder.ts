@@ -29,6 +29,11 @@ export const draftStamp = (draftId: string): string => `tavren-draft-id.${draftI
 /** How Message-IDs of a draft begin: those of the composer, and those of answers to invitations. */
 export const stampsOf = (draftId: string) => [`<${draftStamp(draftId)}`, `<${draftId}@tavren-`] as const;
 
+export const draftIdOf = (messageId: string): string | undefined => {
+  const [, stamped, answer] = /^<(?:tavren-draft-id\.([^@]+)@|([^@]+)@tavren-)/.exec(messageId) ?? [];
+  return [stamped, answer].find((id) => id !== undefined && DRAFT_ID.test(id));
+};
+
 export const generationOf = (client: ImapFlow): string => String(openMailbox(client).uidValidity);
 
 /** `onBegin` runs before the server gets the first byte. */

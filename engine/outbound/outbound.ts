@@ -21,7 +21,7 @@ import { createFolderChanges } from './folderChanges.ts';
 import { createIntents } from './intents.ts';
 import { createJournal } from './journal.ts';
 import { createLane, type Lane } from './lane.ts';
-import { moveAccount } from './queueDatabase.ts';
+import { forgetPlaces, moveAccount } from './queueDatabase.ts';
 import { createResends } from './resends.ts';
 import { createSchedules } from './schedules.ts';
 import { createSending } from './sending.ts';
@@ -72,6 +72,9 @@ export function createOutbound(engine: Engine) {
   snoozes.start();
   schedules.start();
 
+  const isLetterNeeded = (accountId: string, draftId: string) =>
+    schedules.lists(accountId, draftId) || sending.isUnsettled(accountId, draftId);
+
   /** Two lanes, so that a large draft on its way to the server does not hold up a click. */
   function attend(session: AccountSession): void {
     const accountId = session.config.account_id;
@@ -99,6 +102,7 @@ export function createOutbound(engine: Engine) {
     lanes.set(accountId, { changes: changesLane, copies: copiesLane });
     // After a crash, or in a new store, what waits for the server has to be shown again.
     void copiesLane.start();
+    session.onLooked(() => drafts.forgetDeleted(accountId, isLetterNeeded));
     session.onOnline(async () => {
       schedules.retry(accountId);
       await changesLane.start();
@@ -111,6 +115,10 @@ export function createOutbound(engine: Engine) {
     moveAccount(engine.queue, from, to);
     changes.moveAccount(from, to);
     attempts.forgetAccount(from);
+  });
+  const stopHearing = engine.accounts.onServerChanged((accountId) => {
+    forgetPlaces(engine.queue, accountId, engine.now());
+    changes.forgetPlaces(accountId);
   });
 
   async function change(accountId: string, task: Parameters<typeof changes.add>[1]): Promise<Verdict> {
@@ -224,6 +232,7 @@ export function createOutbound(engine: Engine) {
     async stop(): Promise<void> {
       stopAttending();
       stopFollowing();
+      stopHearing();
       snoozes.stop();
       schedules.stop();
       attempts.stop();

@@ -126,3 +126,22 @@ export function moveAccount(db: Database, from: string, to: string | undefined):
     }
   })();
 }
+
+/**
+ * An account has another server or login. Whether that one has the drafts too is to be found out, and what was to go from the
+ * former one stays there.
+ */
+export function forgetPlaces(db: Database, accountId: string, nowMs: number): void {
+  db.transaction(() => {
+    db.prepare(`UPDATE change SET target_json = '{}' WHERE account_id = ?`).run(accountId);
+    db.prepare(`UPDATE submission SET copies_json = '[]' WHERE account_id = ?`).run(accountId);
+    db.prepare('DELETE FROM upload WHERE account_id = ?').run(accountId);
+    db.prepare(
+      `INSERT INTO upload (account_id, draft_id, sha256, lost_ms)
+       SELECT account_id, draft_id, sha256, ? FROM draft WHERE account_id = ? AND sha256 = uploaded_sha256`,
+    ).run(nowMs, accountId);
+    db.prepare(
+      `UPDATE draft SET copies_json = '[]', uploaded_sha256 = NULL, refused_sha256 = NULL WHERE account_id = ?`,
+    ).run(accountId);
+  })();
+}

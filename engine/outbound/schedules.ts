@@ -327,6 +327,11 @@ export function createSchedules({ engine, drafts, journal, intents, sending }: S
       return DONE;
     },
 
+    /** Whether its letter is still to leave, or was to and did not. */
+    lists(accountId: string, draftId: string): boolean {
+      const job = one.get(accountId, draftId);
+      return job !== undefined && stateOf(job) !== 'over';
+    },
     /** Whether the draft has to stay as it is until its time. */
     holds(accountId: string, draftId: string): boolean {
       const job = one.get(accountId, draftId);

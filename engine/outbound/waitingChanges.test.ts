@@ -1,10 +1,14 @@
 /** What becomes of a change when something comes in between: a crash, a broken line, a busy server, another program. */
 import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, describe, test } from 'vitest';
 import { archive, move, setStarred, setUnread, snooze, type MailTaskWire } from '../../src/engine/tasks.ts';
 import { startCommandRelay, type CommandFate, type CommandRelay } from '../../tools/commandRelay.ts';
 import { MailTrial, OFFLINE } from '../../tools/mailTrial.ts';
 import { until } from '../../tools/until.ts';
+import { openMailbox } from '../server/imapClient.ts';
 
 const trial = new MailTrial();
 const done = { ok: true, error: null };
@@ -288,4 +292,31 @@ test('a draft whose deletion was cut off in the middle leaves nothing on the ser
   assert.deepEqual(await trial.run({ op: 'discard_draft', draft_id: 'cut' }), done);
   await trial.engine.afterRests('it is gone', async () => (await count()) === 0);
   assert.equal(cuts, 2);
+});
+
+test('another login has other mail under the same numbers, and nothing is done to it', async () => {
+  await trial.begin();
+  const old = await trial.receive('Old note');
+  const rfc822 = 'From: me@x.test\r\nSubject: Draft\r\nMessage-ID: <tavren-draft-id.d@x.test>\r\n\r\nHello\r\n';
+  assert.deepEqual(await trial.run({ op: 'save_draft', draft_id: 'd', rfc822 }), done);
+  await trial.engine.afterRests('the draft is there', async () => 'Drafts' in (await trial.onServer('Draft')));
+  await trial.look();
+  const { uidValidity, uidNext } = await trial.inMailbox('INBOX', async () => openMailbox(trial.imap));
+
+  const inbox = join(trial.server.folder, 'mail', 'bob');
+  mkdirSync(inbox);
+  writeFileSync(join(inbox, 'dovecot-uidlist'), `3 V${uidValidity} N${uidNext - 1} G${'0b'.repeat(16)}\n`);
+  if (process.getuid?.() === 0) spawnSync('chown', ['-R', `--reference=${trial.server.folder}`, inbox]);
+  await trial.server.deliver('bob', 'From: Eve <eve@x.test>\nSubject: New note\n\nHello\n');
+
+  await trial.start(OFFLINE);
+  assert.deepEqual(await trial.run(archive(old)), done);
+  await trial.setWays({ imap: { username: 'bob', password: 'pw2' } });
+  await trial.engine.afterRests('the change has failed', () => failures().length === 1);
+  await trial.engine.afterRests('the draft is there too', () => trial.inStore('Draft') === '["drafts"]');
+  assert.deepEqual(['Old note', 'New note'].map(trial.inStore, trial), ['', '["inbox"]']);
+  trial.imap.close();
+  trial.imap = await trial.signIn('bob', 'pw2');
+  await trial.engine.afterRests('the server has the draft', async () => 'Drafts' in (await trial.onServer('Draft')));
+  assert.deepEqual(await trial.onServer('New note'), { INBOX: '' });
 });

@@ -88,6 +88,11 @@ export function createWaitingChanges(db: Database) {
       return [];
     },
 
+    /** The account has another server; on the disk that is done. */
+    forgetPlaces(accountId: string): void {
+      for (const change of byAccount.get(accountId)?.values() ?? []) change.places = [];
+    },
+
     /** They are safe when this returns. */
     add(changes: NewChange[]): void {
       const added: WaitingChange[] = [];

@@ -2,6 +2,7 @@
  * One account that is kept in step with its server. One connection watches the Inbox and is told of new mail; a second
  * fetches the rest when there is much to fetch; a third carries out what the user changes, so that neither waits.
  */
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ImapFlow } from 'imapflow';
 import type { AccountConfig } from '../../src/engine/accounts.ts';
 import type { SyncState } from '../../src/engine/events.ts';
@@ -60,14 +61,21 @@ export interface RunningSession extends AccountSession {
   setInterval(intervalMs: number): void;
 }
 
-export function createSession(engine: Engine, config: AccountConfig, firstPace: Readonly<Pace>): RunningSession {
-  const { emit, now } = engine;
+/** `onServerChanged` runs after a first sign-in with another login or to another server, before anything is done there. */
+export function createSession(
+  engine: Engine,
+  config: AccountConfig,
+  firstPace: Readonly<Pace>,
+  onServerChanged: () => void,
+): RunningSession {
+  const { emit, now, store } = engine;
   const accountId = config.account_id;
   const { host } = config.imap;
   const bulk = createLine(engine, () => connectImap(config), CLOSE_UNUSED_MS);
   const changes = createLine(engine, () => connectImap(config), CLOSE_UNUSED_MS);
   const long = createLine(engine, () => connectImap(config), CLOSE_UNUSED_MS);
   const onlineListeners = new Set<() => Promise<void>>();
+  const lookListeners = new Set<() => void>();
   const retry = createSignal(engine);
   const look = createSignal(engine);
   const inbox = createSignal(engine);
@@ -76,6 +84,7 @@ export function createSession(engine: Engine, config: AccountConfig, firstPace: 
   const pace = { ...firstPace };
   /** Settles when it is known whether the latest try to connect went well. */
   let attempt: Promise<void> = Promise.resolve();
+  let forgetting: Promise<void> | undefined;
   let watcher: ImapFlow | undefined;
   let failure: ServerFailure | undefined;
   let failures = 0;
@@ -93,7 +102,7 @@ export function createSession(engine: Engine, config: AccountConfig, firstPace: 
       report({ state: 'connecting' });
       let waitMs = 0;
       try {
-        const connecting = connectImap(config, { watches: true });
+        const connecting = connect();
         attempt = connecting.then(
           () => {},
           () => {},
@@ -109,6 +118,34 @@ export function createSession(engine: Engine, config: AccountConfig, firstPace: 
       watcher = undefined;
       if (!stopping.signal.aborted) await retry.wait(waitMs);
     }
+  }
+
+  async function connect(): Promise<ImapFlow> {
+    const client = await connectImap(config, { watches: true });
+    try {
+      forgetting = stopping.signal.aborted ? undefined : forgetFormerServer();
+      await forgetting;
+      return client;
+    } catch (error) {
+      client.close();
+      throw error;
+    }
+  }
+
+  /** Under the same numbers, another server or login has other messages. */
+  async function forgetFormerServer(): Promise<void> {
+    const login = loginOf(config);
+    const known = store.servedBy(accountId);
+    if (known === login) return;
+    if (known !== undefined) {
+      for (const delta of store.forgetServer(accountId)) {
+        engine.publish(delta);
+        await nextTurn();
+        if (stopping.signal.aborted) return;
+      }
+      onServerChanged();
+    }
+    store.saveServedBy(accountId, login);
   }
 
   /** Says what is wrong, and answers how long to wait. */
@@ -201,6 +238,7 @@ export function createSession(engine: Engine, config: AccountConfig, firstPace: 
       }
       failures = 0;
       for (const { resolve } of waiting) resolve(seen.isWhole);
+      for (const listener of lookListeners) listener();
       // What comes but once says nothing about the looks that follow.
       await look.wait(pauseAfterLook(pace, now() - startedAt - seen.firstFetchMs));
     }
@@ -245,6 +283,10 @@ export function createSession(engine: Engine, config: AccountConfig, firstPace: 
     onOnline(listener) {
       onlineListeners.add(listener);
       return () => onlineListeners.delete(listener);
+    },
+    onLooked(listener) {
+      lookListeners.add(listener);
+      return () => lookListeners.delete(listener);
     },
     withImap,
 
@@ -300,6 +342,11 @@ export function createSession(engine: Engine, config: AccountConfig, firstPace: 
       retry.wake();
       // A try to connect may take its time to end: it touches nothing of ours.
       if (isBusy) await running;
+      await forgetting?.catch(() => {});
     },
   };
 }
+
+/** Several servers may be reached over this computer's own address; there the certificate tells them apart. */
+const loginOf = ({ imap: { host, username }, trust }: AccountConfig): string =>
+  JSON.stringify([host.toLowerCase(), username, trust?.imap_loopback_cert_sha256 ?? '']);

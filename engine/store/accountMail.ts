@@ -20,7 +20,7 @@ const MESSAGES_AT_ONCE = 20;
 const ROWS_AT_ONCE = 100;
 const PAGES_AT_ONCE = 16;
 
-const FOLDER_TABLES = ['account_folder', 'account_folder_meta'];
+const FOLDER_TABLES = ['account_folder', 'account_folder_meta', 'served_by'];
 const TABLES_BESIDE = ['send_submission', 'engine_resend_job', 'account_settings', 'contact', 'contact_address'];
 
 interface ThreadRow {

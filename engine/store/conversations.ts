@@ -11,6 +11,7 @@ import {
   type MessageImportance,
   type ThreadHeader,
 } from '../../src/engine/mail.ts';
+import type { ParsedMessage } from '../mime/parseMessage.ts';
 import { unspacedWords } from '../mime/unspacedWords.ts';
 import type { Sql } from './statements.ts';
 
@@ -92,12 +93,21 @@ export function createConversations(sql: Sql) {
 
   /**
    * The conversation that a message belongs to by its headers, or a new one. Conversations that it proves to be one
-   * are joined. A subject proves nothing.
+   * are joined. A subject proves nothing, and what may be a person's address only together with the message that has it as
+   * its id, whichever of the two comes first.
    */
-  function place(accountId: string, newThreadId: string, messageIds: string[], touched: Touched): string {
-    const digests = messageIds.map(digestOfHeader);
+  function place(
+    accountId: string,
+    newThreadId: string,
+    { messageId, follows, mayFollow }: Pick<ParsedMessage, 'messageId' | 'follows' | 'mayFollow'>,
+    touched: Touched,
+  ): string {
+    const own = messageId === null ? [] : [messageId];
+    const doubted = (id: string) => `?${id}`;
+    const sought = [...own, ...follows, ...own.map(doubted), ...mayFollow].map(digestOfHeader);
+    const kept = [...own, ...follows, ...mayFollow.map(doubted)].map(digestOfHeader);
     const known = new Set(
-      digests.flatMap((digest) => {
+      sought.flatMap((digest) => {
         const row = sql('SELECT thread_id FROM mentioned WHERE account_id = ? AND header_digest = ?').get(
           accountId,
           digest,
@@ -111,7 +121,7 @@ export function createConversations(sql: Sql) {
       sql('UPDATE mentioned SET thread_id = ? WHERE thread_id = ?').run(threadId, other);
       touched.texts.add(other);
     }
-    for (const digest of digests) {
+    for (const digest of kept) {
       sql('INSERT OR IGNORE INTO mentioned (account_id, header_digest, thread_id) VALUES (?, ?, ?)').run(
         accountId,
         digest,

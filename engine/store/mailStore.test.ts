@@ -58,6 +58,8 @@ function carryOut({ accountMail }: MailStore, accountId: string, newId: string |
 interface Letter {
   id?: string;
   after?: string;
+  /** In the words of an old program, without References. */
+  names?: string;
   subject?: string;
   from?: string;
   to?: string;
@@ -68,6 +70,7 @@ interface Letter {
 const letter = ({
   id,
   after,
+  names,
   subject = 'Plans',
   from = 'ann@far.example',
   to = 'me@home.example',
@@ -82,6 +85,7 @@ const letter = ({
     'Date: Mon, 7 Jan 2030 11:00:00 +0000',
     ...(id ? [`Message-ID: <${id}@far.example>`] : []),
     ...(after ? [`In-Reply-To: <${after}@far.example>`, `References: <${after}@far.example>`] : []),
+    ...(names ? [`In-Reply-To: Your message of Monday <${names}@far.example>`] : []),
     '',
     text,
   ].join('\r\n');
@@ -111,6 +115,20 @@ const conversations: { name: string; mail: Letter[]; sizes: number[] }[] = [
     name: 'a message between two conversations makes them one',
     mail: [{ id: '1' }, { id: '3', after: '2' }, { id: '2', after: '1' }],
     sizes: [3],
+  },
+  {
+    name: 'words before the id of what is answered do no harm',
+    mail: [{ id: 'x' }, { id: '2', names: 'x' }],
+    sizes: [2],
+  },
+  { name: 'nor when the answer comes first', mail: [{ id: '2', names: 'x' }, { id: 'x' }], sizes: [2] },
+  {
+    name: 'answers that name the same person there stay apart',
+    mail: [
+      { id: '1', names: 'cy' },
+      { id: '2', names: 'cy' },
+    ],
+    sizes: [1, 1],
   },
   { name: 'the same subject joins nobody', mail: [{ id: '1' }, { id: '2', subject: 'Re: Plans' }], sizes: [1, 1] },
   { name: 'messages without any id stay apart', mail: [{ text: 'one' }, { text: 'two' }], sizes: [1, 1] },

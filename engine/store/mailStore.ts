@@ -51,6 +51,9 @@ type KnownCopyRow = CopyRow & { message_row: number; has_body: number };
 /** Of one conversation at a time. A quarter of an answer to the main process, where some characters take more room. */
 const MAX_TEXT_BYTES = 16 * 1024 * 1024;
 
+/** Nobody is answered meanwhile. */
+const FORGOTTEN_AT_ONCE = 50;
+
 /** Mailboxes of our own stand between the Inbox with its like and the folders that the user has made. */
 const LOCAL_FOLDER_ORDER = 50;
 
@@ -164,7 +167,7 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
     for (const row of rows) settle(row, touched);
   }
 
-  return {
+  const store: MailStore = {
     saveFolders(accountId, folders, error) {
       return change(accountId, (touched) => {
         sql(
@@ -254,6 +257,25 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
         ).run(row.mailbox_id);
         forget(row.mailbox_id, touched);
       });
+    },
+
+    servedBy: (accountId) =>
+      sql('SELECT login FROM served_by WHERE account_id = ?').pluck().get(accountId) as string | undefined,
+
+    saveServedBy(accountId, login) {
+      sql('INSERT OR REPLACE INTO served_by (account_id, login) VALUES (?, ?)').run(accountId, login);
+    },
+
+    *forgetServer(accountId) {
+      const mailboxes = sql(`SELECT mailbox_id, path FROM mailbox WHERE account_id = ? AND ${IS_ON_SERVER('path')}`);
+      for (const { mailbox_id: id, path } of mailboxes.all(accountId) as { mailbox_id: number; path: string }[]) {
+        const next = () =>
+          sql(`SELECT uid FROM known_copy WHERE mailbox_id = ? AND uid > ${LAST_OWN_UID} LIMIT ${FORGOTTEN_AT_ONCE}`)
+            .pluck()
+            .all(id) as number[];
+        for (let uids = next(); uids.length > 0; uids = next()) yield store.removeCopies({ accountId, path }, uids);
+        yield store.forgetMailbox({ accountId, path });
+      }
     },
 
     async ingest(mailbox, uidValidity, messages) {
@@ -495,6 +517,7 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
       db.close();
     },
   };
+  return store;
 }
 
 const IS_ON_SERVER = (column: string) => `${column} NOT GLOB '${LOCAL_MAILBOX_PREFIX}*'`;

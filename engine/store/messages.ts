@@ -162,8 +162,7 @@ export function createMessages({ sql, place, folderKey, pathOf, mailboxOf, tasks
   ) {
     const { flags } = incoming;
     const dateMs = dateOf(incoming, parsed);
-    const ids = [...(parsed.messageId ? [parsed.messageId] : []), ...parsed.follows];
-    const threadId = place(accountId, freeId('thread', accountId, dateMs, parsed.headerDigest), ids, touched);
+    const threadId = place(accountId, freeId('thread', accountId, dateMs, parsed.headerDigest), parsed, touched);
     const messageId = freeId('message', accountId, dateMs, parsed.headerDigest);
     const { lastInsertRowid } = sql(
       `INSERT INTO message (message_id, thread_id, account_id, date_ms, is_read, is_starred, is_draft, importance,

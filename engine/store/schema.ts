@@ -194,6 +194,9 @@ export const SCHEMA = `
     UNIQUE (account_id, path)
   );
 
+  -- Whose folders these are: of one server and one login.
+  CREATE TABLE served_by (account_id TEXT PRIMARY KEY, login TEXT NOT NULL) WITHOUT ROWID;
+
   -- Where each message lies, as its server has said. A uid below zero stands for one that it has not told us yet.
   CREATE TABLE known_copy (
     mailbox_id INTEGER NOT NULL,
@@ -315,5 +318,7 @@ export const STORE_LAYOUT: Layout = {
     // Files that a letter does not show are listed with the others, whatever their sender called them.
     8: `INSERT OR IGNORE INTO unlisted_files SELECT max(row_id) FROM thread HAVING count(*) > 0;
       DELETE FROM unlisted_files WHERE thread_row < (SELECT max(thread_row) FROM unlisted_files)`,
+    // Another server, or another login, has other folders.
+    9: 'CREATE TABLE served_by (account_id TEXT PRIMARY KEY, login TEXT NOT NULL) WITHOUT ROWID',
   },
 };

@@ -145,6 +145,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
   ];
   const stop: Step[] = [
     { name: 'letters that can still be taken back', run: () => app.pendingSends.stop() },
+    { name: 'letters that are written, into their mailboxes', run: () => app.drafts.saveWritten() },
     { name: 'network watch', run: () => app.networkWatch.stop() },
     { name: 'crash-dump pruning' },
     { name: 'sweep of opened attachments', run: () => app.files.sweep('quit') },
@@ -252,6 +253,11 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     pendingSends,
     showBox: (question, page) => desktop.dialogs.showMessageBox(question, windowOf(page)),
   });
+  const mayClose = async (page: PageContents) => {
+    const isAllowed = await farewell.mayClose(page);
+    if (isAllowed) await drafts.saveWritten([page]);
+    return isAllowed;
+  };
   const mainWindow = createMainWindow({
     desktop,
     rendererEntry,
@@ -259,7 +265,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     settings,
     theme: () => appearance.resolve().theme,
     routeLink: links.route,
-    mayClose: farewell.mayClose,
+    mayClose,
     companions: [enginePushes.publishTo, reportAppActivity(appActivity, engine.supervisor)],
     onPageReady: mailto.windowReady,
     onPageGone: mailto.windowGone,
@@ -323,7 +329,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     isAppDocument,
     theme: () => appearance.resolve().theme,
     routeLink: links.route,
-    mayClose: farewell.mayClose,
+    mayClose,
     findDraft: drafts.kept.find,
     hasAccount: accounts.isWritable,
     publishTo: enginePushes.publishToComposer,

@@ -94,6 +94,19 @@ test('a mailbox is checked, kept, given to every new engine, and removed without
     assert.match(list, /"engineRead":"ok"/);
     assert.doesNotMatch(list, /quite-secret-pw|password/);
 
+    // Somebody unlocks the keychain only after the engine has started.
+    const { decryptString } = keychain;
+    keychain.decryptString = () => {
+      throw new Error('locked');
+    };
+    events.length = published.length = 0;
+    supervisor.killChild();
+    await until('the next engine runs', () => published.length === 2);
+    await assert.rejects(async () => call(IPC.accountsList), /cannot be read/);
+    keychain.decryptString = decryptString;
+    await call(IPC.accountsList);
+    await until('the mailbox that came back is synchronised', isIdle);
+
     // An import reaches the page's events under the number that its start was answered with.
     const source = join(userData, 'old.eml');
     writeFileSync(source, 'From: Bo <bo@x.example>\nSubject: Old letter\n\nHello\n');

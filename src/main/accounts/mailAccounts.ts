@@ -92,9 +92,12 @@ export function createMailAccounts(ports: MailAccountsPorts) {
       publish({ event: 'account_state', account_id: accountId, state: { state: 'removed' } }),
     reportIssue: (message) => warn(`[tavren-mail][accounts-remove] ${message}`),
   });
+  /** The mailboxes that the present engine was told of. */
+  const told = new Set<AccountId>();
   const engine: AccountsEnginePort = {
     ...enginePort,
     async addAccount(config) {
+      told.add(config.account_id);
       const verdict = await enginePort.addAccount(config);
       if (verdict.ok) removal.keep(config.account_id);
       return verdict;
@@ -109,6 +112,19 @@ export function createMailAccounts(ports: MailAccountsPorts) {
     publish,
     warn,
   });
+
+  /** The keychain may have been locked when the engine started, and nobody could read them. */
+  function tellOfReturned(): void {
+    if (!commands.available()) return;
+    for (const { account_id: accountId } of native.list()) {
+      const config = told.has(accountId) ? null : native.get(accountId);
+      if (!config) continue;
+      engine.addAccount(config).catch((error: unknown) => {
+        told.delete(accountId);
+        warn(`[tavren-mail] a mailbox that is back was not added: ${failureText(error, 'unknown error')}`);
+      });
+    }
+  }
 
   const routes = (): AccountRoutes =>
     buildAccountRoutes(
@@ -139,6 +155,8 @@ export function createMailAccounts(ports: MailAccountsPorts) {
     prefs,
     /** Runs after each start of the engine, which knows nothing then. */
     replay(): void {
+      told.clear();
+      for (const { account_id: accountId } of native.list()) told.add(accountId);
       void removal.finishPending();
       replayAccounts();
     },
@@ -146,7 +164,13 @@ export function createMailAccounts(ports: MailAccountsPorts) {
       registerAccountsIpc(channels, {
         accounts,
         removeAccount: removal.remove,
-        inventory,
+        inventory: {
+          async list() {
+            const answer = await inventory.list();
+            tellOfReturned();
+            return answer;
+          },
+        },
         prefs,
         routes,
         changeMailboxSettings: createMailboxSettingsHandler({ port: commands, hasAccount: isWritable }),

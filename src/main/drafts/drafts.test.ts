@@ -117,6 +117,17 @@ test('files of a letter that went over into another one stay; those of a removed
   assert.equal(String(await drafts.files.fill(mark)), `\r\n\r\n${btoa('taken')}\r\n`);
 });
 
+test('a letter that is written when its mailbox is removed stays with its files, and can be kept on', async () => {
+  const { drafts, main, filesLeft } = await setUp();
+  const staged = await drafts.files.stage('a.txt', 'text/plain', Buffer.from('A'));
+  const draft = draftOf('d-1', { accountId: 'gone', attachments: [fileOf(staged.ok ? staged.file.sha256 : '')] });
+  await drafts.keep(draft, main.window.contents);
+  await drafts.forgetAccount('gone');
+  const written = { ...draft, subject: 'Written on' };
+  assert.deepEqual(await drafts.keep(written, main.window.contents), { ok: true });
+  assert.deepEqual([await drafts.kept.find('d-1'), filesLeft()], [written, 1]);
+});
+
 test('a letter in the outbox is not offered as unsent, its files stay, and what was written since is offered', async () => {
   const { drafts, create, letters, outbox, main, filesLeft } = await setUp();
   const staged = await drafts.files.stage('a.txt', 'text/plain', Buffer.from('A'));

@@ -18,6 +18,7 @@ import {
   parseComposerSnapshot,
   type ComposerDraftSnapshot,
 } from '../../shared/compose/draftSnapshot.ts';
+import { ASK_FOR_LAST_SAVE } from '../../shared/compose/lastSave.ts';
 import { draftLockKey } from '../../shared/sending/draftIds.ts';
 import { fetchCached, type EngineAttachmentPorts } from '../attachments/engineAttachments.ts';
 import { engineFetchRaw, untilArrived } from '../attachments/engineFetch.ts';
@@ -38,6 +39,8 @@ const FETCHED_AT_ONCE = 4;
 /** What a page does before it goes: it hands over what was typed in the last moment. */
 const ASK_FOR_LAST_WORDS = `window.dispatchEvent(new Event('pagehide'))`;
 const LONGEST_FAREWELL_MS = 1000;
+/** A page or an engine that takes longer hangs. The letter is kept on this computer all the same. */
+const LONGEST_SAVE_MS = 3000;
 
 export interface DraftsPorts {
   desktop: Pick<Desktop, 'dialogs' | 'paths' | 'windows'>;
@@ -84,12 +87,16 @@ export function createDrafts(ports: DraftsPorts) {
   /** The latest version of each letter, and the one with which it last began to leave. */
   const versions = new Map<string, number>();
   const markedAsSending = new Map<string, number | undefined>();
+  /** The page that last wrote each letter. */
+  const writers = new Map<string, PageContents>();
 
   async function keep(input: unknown, writer?: PageContents): Promise<KeepDraftResult> {
     const draft = parseComposerSnapshot(input);
     if (!draft) return { ok: false, reason: 'invalid_draft' };
     const { accountId, draftId } = draft;
-    if (letters.refusalOf('keep', accountId, draftId) || !hasAccount(accountId)) return { ok: false, reason: 'ended' };
+    // Also one whose mailbox was removed meanwhile: its writer may send it from another.
+    if (letters.refusalOf('keep', accountId, draftId)) return { ok: false, reason: 'ended' };
+    if (writer) writers.set(draftId, writer);
     letters.tell({ kind: 'changed', draft }, writer);
     outbox.noteVersion(accountId, draftId, draft.savedAt);
     const key = draftLockKey(accountId, draftId);
@@ -111,11 +118,14 @@ export function createDrafts(ports: DraftsPorts) {
     return letters.refusalOf('keep', accountId, draftId) ? { ok: false, reason: 'ended' } : { ok: true };
   }
 
+  const isOpen = (draftId: string) => writers.get(draftId)?.isDestroyed() === false;
+
   /** Its files go too, unless another letter needs them. */
   async function removeEnded(accountId: AccountId, draftId: string): Promise<void> {
     const draft = await kept.find(draftId);
     // A letter that went over to another mailbox has ended in the first one only.
     if (draft && draft.accountId !== accountId) return;
+    writers.delete(draftId);
     await kept.remove(draftId);
     if (!draft) return;
     const { drafts, unreadable } = await kept.readAll();
@@ -129,6 +139,7 @@ export function createDrafts(ports: DraftsPorts) {
 
   /** Its files stay: another letter may have taken them over, or the engine sends them. */
   async function forget(draftId: string, writer?: PageContents): Promise<void> {
+    writers.delete(draftId);
     const draft = await kept.find(draftId);
     if (draft) files.release(filesOfDraft(draft));
     await kept.remove(draftId);
@@ -164,11 +175,11 @@ export function createDrafts(ports: DraftsPorts) {
       await kept.markSending(draftId).catch(failed('a send could not be marked'));
     },
 
-    /** The mailbox was removed from this device, and its letters with it. */
+    /** The mailbox was removed from this device, and its letters with it, but for those that somebody is writing. */
     async forgetAccount(accountId: AccountId): Promise<void> {
       const { drafts } = await kept.readAll();
-      for (const draft of drafts.filter((one) => one.accountId === accountId))
-        await removeEnded(accountId, draft.draftId);
+      const isLeft = (draft: ComposerDraftSnapshot) => draft.accountId === accountId && !isOpen(draft.draftId);
+      for (const { draftId } of drafts.filter(isLeft)) await removeEnded(accountId, draftId);
     },
 
     async readSavedDraft(accountId: AccountId, messageId: string): Promise<SavedDraftResult> {
@@ -229,6 +240,12 @@ export function createDrafts(ports: DraftsPorts) {
       } catch (error) {
         failed('nothing was swept')(error);
       }
+    },
+
+    /** Before windows go, while their pages and the engine can still be asked. */
+    async saveWritten(pages = desktop.windows().map(({ contents }) => contents)): Promise<void> {
+      const saved = pages.map((page) => page.runScript(ASK_FOR_LAST_SAVE).catch(() => {}));
+      await Promise.race([Promise.all(saved), delay(LONGEST_SAVE_MS, undefined, { ref: false })]);
     },
 
     /** Before the program ends, while its pages can still be heard. */

@@ -219,3 +219,13 @@ test('where a composer fails, the words of its letter stay in reach', async () =
   render(<LetterStack desk={desk} {...broken} openPopout={() => assert.fail()} onLeave={() => {}} />);
   assert.match(screen.getByRole('alert').textContent, /Composer stopped unexpectedly.*Your unsent text\s*Hello/);
 });
+
+test('an answer whose mailbox was removed can leave from another', async () => {
+  const source = { messageId: 'm', subject: 'Boards', from: 'Bo <bo@x.example>', date: 'Monday', bodyHtml: '' };
+  await open({ kind: 'reply', toAll: false, source, accountId: 'gone' });
+  // The mouse's own events are not all known to the test's document.
+  fireEvent.keyDown(button(/^Send as/), { key: 'Enter' });
+  fireEvent.click(screen.getByRole('menuitemcheckbox', { name: 'ann@home.example' }));
+  await pass(10);
+  assert.equal(desk.snapshot().unfolded?.session.snapshot().accountId, 'ann');
+});

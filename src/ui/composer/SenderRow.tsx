@@ -27,7 +27,7 @@ function labelOf(identity: SendAsIdentity, account: AccountSummary): string {
   return `${name ? `${name} <${address}>` : address}${sendOnBehalf ? ' (on behalf of)' : ''}`;
 }
 
-/** An answer belongs to the mailbox that its letter came to. */
+/** An answer belongs to the mailbox that its letter came to, as long as there is one. */
 const mayMove = ({ mode }: ComposerDraft) =>
   mode.kind === 'new' || mode.kind === 'mailto' || (mode.kind === 'draft' && !mode.seed.inReplyTo);
 
@@ -50,7 +50,7 @@ export function SenderRow({ draft, accountId, accounts, statuses, isDisabled, on
           ? `${draft.fromName} <${shown.address}>`
           : shown.address;
 
-  const sources = mayMove(draft) ? accounts.filter(({ source }) => source === 'local') : account ? [account] : [];
+  const sources = account && !mayMove(draft) ? [account] : accounts.filter(({ source }) => source === 'local');
   const entries = sources.flatMap((source): MenuEntry[] => [
     ...(sources.length > 1 ? [{ kind: 'heading' as const, label: source.displayName }] : []),
     ...source.sendAsIdentities.map((identity) => ({

@@ -388,6 +388,33 @@ test('files of the answered letter join it, and it neither leaves nor closes wit
   assert.notEqual(session.snapshot().draft.draftId, 'one');
 });
 
+test('an answer outlives its mailbox: it can go on in another, be thrown away, or be kept here', async () => {
+  const answer = () => open({ mode: { kind: 'reply', toAll: false, source: SOURCE, accountId: 'ann' } });
+  const session = answer();
+  write(session, 'One');
+  await pass(9000);
+  session.know(factsOf(WORK));
+  post.saved.clear();
+  // Nobody is there any more to take these.
+  post.refusals = { discard: 'unknown account' };
+  write(session, 'Two');
+  session.chooseSender('work', 'ann@work.example');
+  await pass(9000);
+  assert.deepEqual([post.draftsIn('work'), post.tasks.includes('discard_draft')], [['Re: Boards'], false]);
+  post.refusals = {};
+  void session.discard();
+  await pass(500);
+  assert.deepEqual([endingOf(session).kind, post.saved.size, post.kept.size], ['closed', 0, 0]);
+
+  const other = answer();
+  write(other, 'Three');
+  other.know(factsOf(WORK));
+  post.refusals = { discard: 'unknown account' };
+  void other.discard();
+  await pass(500);
+  assert.equal(endingOf(other).kind, 'closed');
+});
+
 const content = (...reasons: string[]) => ({ kind: 'content', reasons });
 const blockers: [
   name: string,

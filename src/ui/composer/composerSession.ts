@@ -302,9 +302,13 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     return fail(isKept ? failure : `${failure}. It could not be kept on this computer either`);
   }
 
+  /** Its mailbox lacks words that nobody is about to send. */
+  const hasUnsaved = () => saving.hasUnsaved() && !snapshot().isHeld && life.kind === 'written' && !isBlank();
+
   return {
     snapshot,
     subscribe,
+    hasUnsaved,
     keep: saving.keep,
     letter,
     /** The newest words, for where the editor has failed. */

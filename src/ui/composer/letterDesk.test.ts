@@ -346,3 +346,16 @@ test('a letter that the Outbox has just taken can be opened anew at once', async
   await pass(5000);
   assert.deepEqual(stack(), ['[First, corrected written]']);
 });
+
+test('what was written in the last seconds is in Drafts before the window goes, and an untouched letter is not', async () => {
+  desk.open(NEW);
+  assert.equal(desk.hasUnsaved(), false);
+  open().session.writeSubject('Begun');
+  assert.equal(desk.hasUnsaved(), true);
+  void desk.saveRest();
+  await pass(200);
+  assert.deepEqual([post.draftsIn('ann'), desk.hasUnsaved()], [['Begun'], false]);
+  startWindow();
+  await desk.offerRest();
+  assert.deepEqual(told(), []);
+});

@@ -379,6 +379,13 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
         ({ sending }) => sending.pending.snapshot().phase !== 'idle' || isSendUnderWay(sending.snapshot()),
       ),
 
+    hasUnsaved: (): boolean => snapshot().letters.some(({ session }) => session.hasUnsaved()),
+    /** The window is about to go: what is written belongs in Drafts, where somebody will look for it. */
+    async saveRest(): Promise<void> {
+      const unsaved = snapshot().letters.filter(({ session }) => session.hasUnsaved());
+      await Promise.all(unsaved.map(({ session }) => session.save()));
+    },
+
     /** The window goes: nothing can wait for a pause any more. */
     keepLastWords: (): void => snapshot().letters.forEach(({ session }) => session.keepLastWords()),
 

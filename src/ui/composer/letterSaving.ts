@@ -89,6 +89,8 @@ export function createLetterSaving(ports: LetterSavingPorts, { mode, accountId: 
     isReopened && mode.replaces ? [{ accountId: firstId, task: move(mode.replaces, 'trash') }] : [];
 
   const hasUnsaved = () => isTouched && !isOver() && serverSavedAt < changedAt;
+  /** A mailbox that was removed took its drafts along. */
+  const isPossible = ({ accountId }: MailboxTask) => !ports.isMailboxGone(accountId);
   const forget = (draftId: string) => desk.forgetDraft(draftId).catch(() => {});
 
   // ---------------------------------------------------------------------------------------- when
@@ -185,7 +187,7 @@ export function createLetterSaving(ports: LetterSavingPorts, { mode, accountId: 
   }
 
   function carryOutCleanUp(): void {
-    const tasks = cleanUp.splice(0);
+    const tasks = cleanUp.splice(0).filter(isPossible);
     // What could not be done is tried again with the next save.
     for (const one of tasks) void runTask(one.accountId, one.task).then(({ ok }) => !ok && cleanUp.push(one));
   }
@@ -197,6 +199,7 @@ export function createLetterSaving(ports: LetterSavingPorts, { mode, accountId: 
     resume,
     pause,
     isTouched: () => isTouched,
+    hasUnsaved,
 
     /** The letter is another one now, by its writer's hand or, with files that arrive, by itself. */
     noteChange(by: 'writer' | 'itself'): void {
@@ -257,7 +260,7 @@ export function createLetterSaving(ports: LetterSavingPorts, { mode, accountId: 
       pause();
       await saving;
       const own = isTouched || isReopened ? [discardOf(accountId, draft.draftId)] : [];
-      for (const one of [...cleanUp, ...own]) {
+      for (const one of [...cleanUp, ...own].filter(isPossible)) {
         const outcome = await runTask(one.accountId, one.task);
         if (!outcome.ok) return shownFailure(outcome.error, NO_REASON);
       }
@@ -271,7 +274,7 @@ export function createLetterSaving(ports: LetterSavingPorts, { mode, accountId: 
       pause();
       await saving;
       const own = serverSavedAt > 0 ? [discardOf(accountId, draft.draftId)] : [];
-      for (const one of [...cleanUp, ...own]) await runTask(one.accountId, one.task);
+      for (const one of [...cleanUp, ...own].filter(isPossible)) await runTask(one.accountId, one.task);
       await forget(draft.draftId);
     },
   };

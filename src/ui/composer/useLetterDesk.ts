@@ -2,6 +2,7 @@
 import { useEffect, useEffectEvent, useMemo, useState } from 'react';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { getBridge } from '../bridge/bridge.ts';
+import { LAST_SAVE_EVENT, type LastSave } from '../../shared/compose/lastSave.ts';
 import type { MailTasks } from '../mailTasks.ts';
 import { settingsStore, useSettings } from '../settingsStore.ts';
 import { readAccountComposeFormat, readUndoSendDelayMs } from './composePrefs.ts';
@@ -71,11 +72,14 @@ export function useLetterDesk(options: LetterDeskOptions): LetterDesk {
   useEffect(() => getBridge().compose.onDraftNews(desk.hear), [desk]);
   useEffect(() => {
     const keep = () => desk.keepLastWords();
-    const askToStay = (event: Event) => desk.isHolding() && event.preventDefault();
+    const askToStay = (event: Event) => (desk.isHolding() || desk.hasUnsaved()) && event.preventDefault();
+    const save = (event: Event) => (event as CustomEvent<LastSave>).detail(desk.saveRest());
     window.addEventListener('pagehide', keep);
+    window.addEventListener(LAST_SAVE_EVENT, save);
     window.addEventListener('beforeunload', askToStay);
     return () => {
       window.removeEventListener('pagehide', keep);
+      window.removeEventListener(LAST_SAVE_EVENT, save);
       window.removeEventListener('beforeunload', askToStay);
     };
   }, [desk]);

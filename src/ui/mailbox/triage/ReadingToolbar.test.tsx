@@ -222,3 +222,20 @@ test('the application’s menu reaches the open conversation; a failed export is
   dispatchMenuIntent('markAsRead');
   assert.equal(takeCalls(), '');
 });
+
+test.for([
+  ['settings over the mail, with the focus nowhere', '<div aria-modal="true"></div>'],
+  ['a place that covers the mail', '<div data-over-mail><button autofocus></button></div>'],
+  ['a letter that is written', '<div class="letter-sheet"><div data-over-mail><input autofocus></div></div>'],
+  ['a letter, with the focus nowhere', '<div class="letter-sheet"></div>'],
+])('the application’s menu leaves the conversation alone behind %s', ([, markup]) => {
+  const { takeCalls } = show();
+  const over = document.body.appendChild(document.createElement('div'));
+  over.innerHTML = markup!;
+  over.querySelector<HTMLElement>('[autofocus]')?.focus();
+  for (const intent of ['markAsRead', 'reply', 'print'] as const) dispatchMenuIntent(intent);
+  over.remove();
+  assert.equal(takeCalls(), '');
+  dispatchMenuIntent('reply');
+  assert.equal(takeCalls(), 'reply');
+});

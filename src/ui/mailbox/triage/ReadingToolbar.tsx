@@ -1,5 +1,13 @@
 /** The strip above the open conversation. It only draws and asks: whoever mounts it does what is asked. */
-import { useEffect, useEffectEvent, useRef, useState, type ComponentPropsWithRef, type ReactNode } from 'react';
+import {
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+  type ComponentPropsWithRef,
+  type ReactNode,
+  type RefObject,
+} from 'react';
 import type { FolderTreeItem } from '../../../data/live/folderNavigation.ts';
 import type { FolderRole } from '../../../engine/mail.ts';
 import { EXPORT_FAILED_REASON, formatExportOutcome } from '../../bridge/exportHandlers.ts';
@@ -9,8 +17,8 @@ import { MENU_INTENT_EVENT, type MenuIntent } from '../../menuIntents.ts';
 import { ActionMenu, type ActionMenuPage } from './ActionMenu.tsx';
 import {
   actionOfKey,
-  isInDialog,
   isKeyForMail,
+  isMeantForMail,
   MAIL_ACTION_IDS,
   responseOfKey,
   type MailActionHandlers,
@@ -97,7 +105,7 @@ export function ReadingToolbar(given: ReadingToolbarProps) {
     }
   };
   useToolbarKeys(props, () => setPage(null));
-  useMenuIntents({
+  useMenuIntents(stripRef, {
     markAsRead: handlerOf('mark-read', props) ?? handlerOf('mark-unread', props),
     print: props.onPrint && (() => void runExport(props.onPrint!)),
     reply: props.onReply,
@@ -238,9 +246,12 @@ function useToolbarKeys(props: ReadingToolbarProps, onRun: () => void): void {
   }, []);
 }
 
-function useMenuIntents(handlers: Record<MenuIntent, (() => void) | undefined>): void {
+function useMenuIntents(
+  strip: RefObject<Element | null>,
+  handlers: Record<MenuIntent, (() => void) | undefined>,
+): void {
   const handleIntent = useEffectEvent((event: Event) => {
-    if (isInDialog(document.activeElement)) return;
+    if (!isMeantForMail(strip.current)) return;
     handlers[(event as CustomEvent<MenuIntent>).detail]?.();
   });
   useEffect(() => {

@@ -210,16 +210,27 @@ const DIALOG = 'dialog, [role="dialog"], [role="alertdialog"], [aria-modal="true
 const LEAVING = '.reading-pane[aria-busy="true"]';
 const OVER_THE_MAIL = `${DIALOG}, [role="menu"], [data-over-mail], ${LEAVING}`;
 
-export const isInDialog = (element: Element | null): boolean => !!element?.closest(DIALOG);
-
 /** Neither a place where someone types, nor one that lies open over the mail. */
 export const isWithinMail = (target: EventTarget | null): boolean =>
   !(target instanceof Element && target.closest(`${TYPING}, ${OVER_THE_MAIL}`));
+
+const OPEN_LETTER = '.letter-sheet:not([hidden])';
+
+/**
+ * Whether a command of the application's menu, which comes from anywhere, is meant for the mail that a part of the page
+ * belongs to: nothing lies over it, and nobody is at work elsewhere.
+ */
+export function isMeantForMail(part: Element | null): boolean {
+  const { activeElement } = document;
+  if (document.querySelector('[aria-modal="true"]') || part?.closest(`[inert], ${LEAVING}`)) return false;
+  if (activeElement === document.body && document.querySelector(OPEN_LETTER)) return false;
+  return !activeElement?.closest(OVER_THE_MAIL);
+}
 
 /** Single keys are for the mail only. */
 export function isKeyForMail(event: KeyboardEvent): boolean {
   if (event.defaultPrevented || event.metaKey || event.ctrlKey || event.altKey) return false;
   // With a letter open and the focus nowhere, they are words that somebody thinks to be writing.
-  if (event.target === document.body && document.querySelector('.letter-sheet:not([hidden])')) return false;
+  if (event.target === document.body && document.querySelector(OPEN_LETTER)) return false;
   return isWithinMail(event.target);
 }
