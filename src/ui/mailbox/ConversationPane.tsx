@@ -23,7 +23,7 @@ import { chosenMessage, messageExports } from './messageExports.ts';
 import { createDraftOpener } from './openDraft.ts';
 import type { OpenThread } from './mailboxState.ts';
 import { useQuoteAhead } from './quoteAhead.ts';
-import { useMessageInFocus } from './readingFocus.ts';
+import { useMessageInFocus, usePageKeys } from './readingFocus.ts';
 import { ReadingPane } from './ReadingPane.tsx';
 import type { Picker } from './SelectionBar.tsx';
 import { toasts } from '../toast/toasts.ts';
@@ -55,6 +55,7 @@ export function ConversationPane(props: ConversationPaneProps) {
   const { mailbox } = props;
   const open = useSyncExternalStore(mailbox.state.subscribe, () => mailbox.state.snapshot().open);
   const inFocus = useMessageInFocus();
+  usePageKeys();
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- it only notes where the focus is
     <section
