@@ -34,7 +34,7 @@ import { goToReading } from './readingFocus.ts';
 import { useNavigationPane } from './panes/navigationPane.ts';
 import { NAV_COLUMN, PaneResizer, useResizableColumns } from './panes/PaneResizer.tsx';
 import { useListPrefs } from './threadList/listPrefs.ts';
-import { KeyboardShortcuts, shortcutsSheet } from './triage/KeyboardShortcuts.tsx';
+import { shortcutsSheet } from './triage/KeyboardShortcuts.tsx';
 import { useMailboxKeys } from './useMailboxKeys.ts';
 import { useMinuteClock } from './useMinuteClock.ts';
 
@@ -125,7 +125,6 @@ export function ClassicView(props: ClassicViewProps) {
   const searchRef = useRef<HTMLInputElement>(null);
   const listColumn = useResizableColumns(gridRef);
   const navColumn = useResizableColumns(gridRef, NAV_COLUMN);
-  const areKeysShown = useSyncExternalStore(shortcutsSheet.subscribe, shortcutsSheet.snapshot);
   const composeNew = onCompose && (() => onCompose({ kind: 'new' }));
 
   useMailboxKeys(
@@ -224,13 +223,6 @@ export function ClassicView(props: ClassicViewProps) {
         answeredIds={props.answeredIds}
       />
       {props.letters}
-      {areKeysShown && (
-        <KeyboardShortcuts
-          onClose={() => shortcutsSheet.set(false)}
-          gmailShortcuts={gmailShortcuts}
-          canCompose={onCompose !== undefined}
-        />
-      )}
     </div>
   );
 }
