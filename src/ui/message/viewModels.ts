@@ -3,6 +3,7 @@
  * field names. What a message lacks stays absent here: nothing is made up for it.
  */
 import type { AttachmentRef, EmailAddress, MessageImportance, MessageModel, ThreadHeader } from '../../engine/mail.ts';
+import { localTimeFormat } from '../../shared/localTime.ts';
 import { accountInitials } from '../accountsHub/accountLooks.ts';
 
 export interface ThreadRowVM {
@@ -168,7 +169,7 @@ export function relativeTime(iso: string, now = Date.now()): string {
   return `${date.getDate()} ${MONTHS[date.getMonth()]}`;
 }
 
-const fullTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'full', timeStyle: 'short', hourCycle: 'h23' });
+const fullTime = localTimeFormat({ dateStyle: 'full', timeStyle: 'short' });
 
 export function absoluteTimeTitle(iso: string): string {
   const date = new Date(iso);
