@@ -140,7 +140,7 @@ function OpenConversation(props: OpenConversationProps) {
     setPicker(null);
     if (!open) return;
     const { threadId } = open;
-    mailbox.putAway(threadId, () => triage.run(action, [threadId], details));
+    triage.run(action, [threadId], details);
     // The pressed button belongs to what has gone.
     if (mailbox.state.snapshot().open?.threadId !== threadId) focusList();
   };
@@ -161,7 +161,7 @@ function OpenConversation(props: OpenConversationProps) {
             label: labels ? () => setPicker('label') : undefined,
           }}
           onSnooze={(wakeAt) => act('snooze', { wakeAt })}
-          onMove={(to) => act('move', { to })}
+          onMove={(to, toName) => act('move', { to, toName })}
           labelUnavailableReason={unavailableReason}
           moveFolders={folders}
           onChooseFolder={() => setPicker('folder')}
@@ -169,7 +169,7 @@ function OpenConversation(props: OpenConversationProps) {
             picker === 'folder' ? (
               <FolderPicker
                 folders={folders}
-                onPick={(to) => act('move', { to })}
+                onPick={(to, toName) => act('move', { to, toName })}
                 onJunk={() => act('spam')}
                 onNotJunk={() => act('spam', { isJunk: false })}
                 onClose={() => setPicker(null)}
