@@ -132,7 +132,7 @@ export function ClassicView(props: ClassicViewProps) {
       onGoToInbox: () => state.select(null),
       onGoToStarred() {
         const view = { key: 'view::starred', view: 'starred', label: 'Starred' } as const;
-        state.selectView({ ...view, accountIds }, dataAccountId, accounts.length);
+        state.selectView({ ...view, accountIds }, dataAccountId);
       },
       onShowShortcuts: () => shortcutsSheet.set(true),
       onCompose: composeNew,

@@ -17,6 +17,8 @@ export interface ThreadRowVM {
   /** As the row shows it; `iso` is the same moment for machines. */
   time: string;
   iso: string;
+  /** When it comes back, in a list of what is snoozed. Its time is that one's then. */
+  wakesAt?: string;
   unread: boolean;
   starred: boolean;
   hasAttachment: boolean;
