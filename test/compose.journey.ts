@@ -445,6 +445,17 @@ test('closing the main window loses nothing of a letter beside it, and a mail li
   await turnTo(0);
   await application.act({ do: 'closeWindow' });
   await application.until(`!!document.querySelector('.composer-window')`);
+  await application.press('Ctrl+N');
+  await until('the main window is back', () =>
+    turnTo(1).then(
+      () => true,
+      () => false,
+    ),
+  );
+  await application.untilFocusOn('To');
+  await application.act({ do: 'closeWindow' });
+  await turnTo(0);
+  await application.until(`!!document.querySelector('.composer-window')`);
   await application.untilFocusOn('Message body');
   await application.press('End');
   await application.act({ do: 'type', text: ' nicht fertig' });

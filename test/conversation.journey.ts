@@ -147,3 +147,48 @@ test('an Arabic row begins with its subject, and a letter that is dark already i
     `getComputedStyle(${letters}[0].contentDocument.documentElement, '::before').content === 'none'`,
   );
 });
+
+test('styles that would hold up the window for minutes cost a moment, and the space bar reads on', async () => {
+  const rules = Array.from({ length: 3000 }, (_, index) => `p:has(+ p:nth-child(${index})) ~ p{top:${index}px}`);
+  const lines = Array.from({ length: 200 }, (_, index) => `<p>Line ${index}</p>`);
+  const letter = [
+    'From: Lou <lou@quay.example>',
+    'Subject: Three thousand rules',
+    `Date: ${new Date().toUTCString()}`,
+    'Content-Type: text/html',
+    '',
+    `<style>h1{color:rgb(1, 2, 3)}\n${rules.join('\n')}</style><h1>Rules</h1>\n${lines.join('\n')}`,
+  ];
+  await server.deliver(SAMPLE_OWNER.email, letter.join('\n'));
+  await application.untilShown('Three thousand rules');
+  const watchFrames = `globalThis.longestMs = 0; let last = performance.now();
+    (function look() {
+      const now = performance.now();
+      longestMs = Math.max(longestMs, now - last);
+      last = now;
+      requestAnimationFrame(look);
+    })(); 0`;
+  await application.evaluate(watchFrames);
+  await open('Three thousand rules');
+  await untilInLetter('Line 199');
+  // Its answer is made ready meanwhile.
+  await application.settled();
+  const longestMs = await application.evaluate<number>('longestMs');
+  assert.ok(longestMs < 4000, `the window stood still for ${longestMs} ms`);
+  const heading = `${letters}[0].contentDocument.querySelector('h1')`;
+  assert.equal(await application.evaluate(`getComputedStyle(${heading}).color`), 'rgb(1, 2, 3)');
+
+  const places = () =>
+    application.evaluate(`['[role=listbox]', 'article'].map((one) => document.querySelector(one).scrollTop > 0)`);
+  await application.press('Space');
+  assert.deepEqual(await places(), [false, true]);
+  await application.press('PageUp');
+  assert.deepEqual(await places(), [false, false]);
+
+  await application.press('F5');
+  await application.until(`!globalThis.longestMs && !!document.querySelector('[role=listbox]')`);
+  await application.evaluate(watchFrames);
+  await untilInLetter('Line 199');
+  await application.settled();
+  assert.ok((await application.evaluate<number>('longestMs')) < 4000);
+});

@@ -226,25 +226,43 @@ test('a conversation is dragged onto a folder of its mailbox, and onto no other'
   await put({ subject: 'Mooring' }, { subject: 'Buoy' });
   await untilListed('Mooring', 'Buoy');
   const row = '[role=option][aria-posinset="1"]';
+  await application.act({ do: 'click', selector: row });
   await application.act({ do: 'drag', from: row, to: await sidebarRow('Projects', 'Private') });
   await application.untilShown('Drag between mailboxes isn’t supported yet.');
   await application.act({ do: 'drag', from: row, to: await sidebarRow('Projects', FIRST) });
   await untilListed('Buoy');
+  await application.untilShown('Moved to Projects');
+  await application.until(`document.querySelector('article')?.ariaLabel === 'Conversation: Buoy'`);
   await untilOnServer({ Mooring: 'Projects', Buoy: 'INBOX' });
+});
+
+/** The first one in the Inbox. */
+async function snooze(until: string): Promise<void> {
+  await toInbox();
+  await application.press('Enter');
+  await application.goTo('Snooze');
+  await application.press('Enter');
+  await application.goTo(until, 'ArrowDown');
+  await application.press('Enter');
+  await untilListed('Tide');
+}
+
+test('what one mailbox has snoozed says when it comes back, and the others stay in sight', async () => {
+  await put({ subject: 'Dredger' }, { subject: 'Tide' });
+  await untilListed('Dredger', 'Tide');
+  await snooze('Tomorrow');
+  for (const view of ['More', 'Snoozed']) {
+    const row = `[...document.querySelectorAll('nav button')].find((one) => one.innerText.trim() === ${quoted(view)})`;
+    await application.until(`${row} && (${row}.click(), true)`);
+  }
+  await untilListed('Dredger');
+  await application.untilShown('Snoozed — All accounts');
+  assert.match(await application.evaluate(`${ROWS}[0].querySelector('time').innerText`), /^\w{3} 08:00$/);
 });
 
 test('a snoozed conversation comes back when its time has come, after a restart too', async () => {
   await put({ subject: 'Dredger' }, { subject: 'Tide' });
   await untilListed('Dredger', 'Tide');
-  const snooze = async (until: string) => {
-    await toInbox();
-    await application.press('Enter');
-    await application.goTo('Snooze');
-    await application.press('Enter');
-    await application.goTo(until, 'ArrowDown');
-    await application.press('Enter');
-    await untilListed('Tide');
-  };
   await snooze('Tomorrow');
   await application.press('z');
   await untilListed('Dredger', 'Tide');

@@ -42,6 +42,8 @@ export interface ThreadHeader {
   starred?: boolean;
   /** The newest draft, by which Drafts lists the conversation. Only the engine's events tell it. */
   draft?: { snippet: string | null; written_at: string };
+  /** When the first of its snoozed messages comes back, as an ISO time. Only the list of what is snoozed tells it. */
+  wakes_at?: string;
 }
 
 export interface MessageModel {

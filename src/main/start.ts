@@ -236,7 +236,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
 
   const mailto = createMailtoHandOff({
     page: () => mainWindow.current()?.contents ?? null,
-    focusWindow: () => mainWindow.show(),
+    focusWindow: () => void mainWindow.show(),
   });
   const links = createExternalLinks({
     openExternal: (url) => desktop.shell.openExternal(url),
@@ -385,7 +385,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       takeLinks(argv);
       desktop.on('open-url', mailto.handleMailtoUrl);
       desktop.on('second-instance', (otherArgv) => {
-        mainWindow.show();
+        void mainWindow.show();
         takeLinks(otherArgv);
       });
       desktop.setQuitPolicy(() => farewell.mayQuit(desktop.windows().map(({ contents }) => contents)));

@@ -1,5 +1,6 @@
 /** What a person needs to know of an invitation before answering it. */
 import ICAL from 'ical.js';
+import { localTimeFormat } from '../shared/localTime.ts';
 import { addressOf, extractIcsText, inviteEventOf, textOfProperty } from './rsvpIcs.ts';
 
 export interface Invite {
@@ -42,7 +43,7 @@ export function readInvite(text: string | null | undefined): ReadInviteResult {
 
 const DAY: Intl.DateTimeFormatOptions = { weekday: 'long', day: 'numeric', month: 'long', year: 'numeric' };
 const dayText = new Intl.DateTimeFormat(undefined, DAY);
-const momentText = new Intl.DateTimeFormat(undefined, { ...DAY, hour: '2-digit', minute: '2-digit' });
+const momentText = localTimeFormat({ ...DAY, hour: '2-digit', minute: '2-digit' });
 
 function timeText(event: ICAL.Event): string {
   const { startDate: start, endDate: end } = event;

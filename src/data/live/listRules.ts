@@ -5,6 +5,7 @@ import {
   GMAIL_ID_PREFIX,
   GMAIL_IMPORTANT_LABEL,
   INBOX_FOLDER_KEY,
+  type ThreadListScope,
   type ThreadListSort,
   type ThreadQueryOptions,
   type ThreadView,
@@ -112,4 +113,12 @@ const ORDERS: Record<ThreadListSort, ThreadOrder> = {
   'unread-first': (a, b) => Number(b.unread_count > 0) - Number(a.unread_count > 0) || compareNewestFirst(a, b),
 };
 
-export const orderOf = (sort: ThreadListSort = 'date'): ThreadOrder => ORDERS[sort];
+function compareSoonestFirst(a: ThreadHeader, b: ThreadHeader): number {
+  const [one = '', other = ''] = [a.wakes_at, b.wakes_at];
+  if (one === other) return compareNewestFirst(a, b);
+  return one < other ? -1 : 1;
+}
+
+/** What is snoozed is listed by the time at which it comes back. */
+export const orderOf = (sort: ThreadListSort = 'date', scope?: ThreadListScope): ThreadOrder =>
+  sort === 'date' && scope?.kind === 'view' && scope.view === 'snoozed' ? compareSoonestFirst : ORDERS[sort];

@@ -9,6 +9,7 @@ import { isInlineTarget, isRemoteTarget, neutralizeCss } from './neutralizeCss.t
 import { splitQuoted } from './quotedText.ts';
 import { SAFE_IFRAME_SANDBOX, type RenderedMessage, type RenderedText, type RenderOptions } from './renderedMessage.ts';
 import { classifyRemoteRef, isTrackerUrl, styleHides } from './remotePolicy.ts';
+import { createShapeCount, withoutCostlyStyles } from './styleCost.ts';
 
 export type DOMWindow = WindowLike;
 
@@ -46,6 +47,8 @@ class Pass {
   readonly #hidden = new Map<Element, boolean>();
   readonly #depths = new WeakMap<Node, number>();
   #elementCount = 0;
+  /** What stays of them. */
+  readonly elements = createShapeCount();
 
   constructor(options: RenderOptions) {
     this.options = {
@@ -78,10 +81,13 @@ class Pass {
   /** Of too many elements, or too deep ones, only the content stays: a browser would lay them out for minutes. */
   flatten(node: Node): void {
     const { parentNode: parent, nodeName: name } = node;
-    if (node.nodeType !== node.ELEMENT_NODE || !parent || KEPT_AT_ANY_DEPTH.test(name)) return;
+    if (node.nodeType !== node.ELEMENT_NODE || !parent) return;
     const depth = (this.#depths.get(parent) ?? 0) + 1;
-    this.#depths.set(node, depth);
-    if (depth <= MOST_DEPTH && ++this.#elementCount <= MOST_ELEMENTS) return;
+    const isKept = KEPT_AT_ANY_DEPTH.test(name);
+    if (!isKept) this.#depths.set(node, depth);
+    if (isKept || (depth <= MOST_DEPTH && ++this.#elementCount <= MOST_ELEMENTS)) {
+      return this.elements.add(node, parent);
+    }
     // Behind it: what comes to stand before it would count as cleaned.
     const next = node.nextSibling;
     while (node.firstChild) parent.insertBefore(node.firstChild, next);
@@ -168,7 +174,8 @@ export class MessageRenderer {
     );
     const removed = this.#purify.removed.map(describeRemoval).filter((entry) => entry !== 'element: remove');
     this.#lastPassRemovedCount = removed.length;
-    return { markup: pass.bodyStyle ? `<div style="${pass.bodyStyle}">${markup}</div>` : markup, removed };
+    const drawn = pass.options.allowStyleBlocks ? withoutCostlyStyles(markup, pass.elements.shape) : markup;
+    return { markup: pass.bodyStyle ? `<div style="${pass.bodyStyle}">${drawn}</div>` : drawn, removed };
   }
 
   #checkNode(node: Node): void {

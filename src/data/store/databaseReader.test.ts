@@ -14,13 +14,14 @@ import { DatabaseNotInitialisedError } from './storeConnection.ts';
 import { MAX_SORTED_THREADS } from './threadListSql.ts';
 
 const WORK = 'acc:ada@work.example';
+const SLEEPY = 'acc:ada@sleepy.example';
 const GMAIL = 'acc:ada@gmail.example';
 const folder = mkdtempSync(join(tmpdir(), 'tavren-reader-'));
 const path = (name: string) => join(folder, `${name}.sqlite`);
 let reader: DatabaseReader;
 
 beforeAll(() => {
-  writeExampleStore(path('mail'), [
+  const db = writeExampleStore(path('mail'), [
     { id: 'bob', minute: 9, subject: 'beta', from: { display_name: 'bob', email: 'zed@b.example' }, messages: 2 },
     {
       id: 'alice',
@@ -36,12 +37,18 @@ beforeAll(() => {
     { id: 'spam', folders: ['spam'], minute: 3, isStarred: true },
     { id: 'same-time-2', accountId: WORK, minute: 7 },
     { id: 'same-time-1', accountId: WORK, minute: 7, isUnread: true },
+    { id: 'later', accountId: SLEEPY, folders: [], minute: 9 },
+    { id: 'sooner', accountId: SLEEPY, folders: ['archive'], minute: 1, messages: 2 },
     { id: 'gml/plain', accountId: GMAIL, isUnread: true },
     { id: 'gml/primary', accountId: GMAIL, folders: ['inbox', 'CATEGORY_PERSONAL', 'IMPORTANT'], isUnread: true },
     { id: 'gml/offer', accountId: GMAIL, folders: ['inbox', 'CATEGORY_PROMOTIONS'], isUnread: true },
     { id: 'gml/two', accountId: GMAIL, folders: ['inbox', 'CATEGORY_PROMOTIONS', 'CATEGORY_PERSONAL'] },
     { id: 'gml/old-offer', accountId: GMAIL, folders: ['archive', 'CATEGORY_PROMOTIONS'] },
-  ]).close();
+  ]);
+  const hide = db.prepare('UPDATE message SET local_folder = ? WHERE message_id = ?');
+  hide.run('snoozed:2030-02-01T08:00:00.000Z', 'later-0');
+  hide.run('snoozed:2030-01-20T08:00:00.000Z', 'sooner-1');
+  db.close();
   reader = new DatabaseReader(path('mail'));
 });
 afterAll(() => {
@@ -78,6 +85,12 @@ const lists: { name: string; scope: ThreadListScope; options?: ThreadQueryOption
     scope: view('snoozed', ADA),
     options: { snoozedMessageIds: ['both-0', 'x'] },
     ids: 'both',
+  },
+  {
+    name: 'snoozed, what comes back next first',
+    scope: view('snoozed', SLEEPY),
+    options: { snoozedMessageIds: ['later-0', 'sooner-1'] },
+    ids: 'sooner later',
   },
   { name: 'by sender', scope: inbox(ADA), options: { sort: 'sender' }, ids: 'alice bob both carol' },
   { name: 'by subject', scope: inbox(ADA), options: { sort: 'subject' }, ids: 'alice bob both carol' },

@@ -99,6 +99,7 @@ export interface ThreadRow {
   last_message_at_ms: number;
   importance: string;
   starred?: number;
+  wakes_at?: string | null;
 }
 
 export interface MessageRow {
@@ -250,6 +251,7 @@ export function inflateThread(row: ThreadRow): ThreadHeader {
     last_message_at: isoTime(row.last_message_at_ms),
     importance,
     starred: row.starred === 1,
+    ...(row.wakes_at && { wakes_at: row.wakes_at }),
   };
 }
 

@@ -1,5 +1,6 @@
 /** Turns a list's scope, filter and order into SQL over the whole scope, never over the rows that a page has loaded. */
 import type { AccountId } from '../../engine/accounts.ts';
+import { SNOOZED_PREFIX } from '../../engine/tasks.ts';
 import {
   GMAIL_CATEGORY_IDS,
   GMAIL_IMPORTANT_LABEL,
@@ -24,6 +25,8 @@ export interface CompiledScope {
   plainFolder: string | null;
   /** Marks of their own gather the few conversations that it holds. */
   isNarrow?: boolean;
+  /** Its own order is that in which the conversations come back. */
+  isSnoozed?: boolean;
 }
 
 export interface CompiledQuery {
@@ -87,6 +90,12 @@ function boundedKeys(keys: readonly string[], what: string): readonly string[] {
   return keys;
 }
 
+/** When the first of a conversation's snoozed messages comes back: the engine hides each under the time of that. */
+const WAKE_TIME = `(
+  SELECT min(substr(wm.local_folder, ${SNOOZED_PREFIX.length + 1})) FROM message wm
+  WHERE wm.thread_id = t.thread_id AND +wm.account_id = t.account_id AND wm.local_folder LIKE '${SNOOZED_PREFIX}%')`;
+const WAKES_AT = `, ${WAKE_TIME} AS wakes_at`;
+
 function folderScope(accountIds: readonly AccountId[], folder: string): CompiledScope {
   if (typeof folder !== 'string' || folder === '') {
     throw new Error('DatabaseReader: a folder scope needs a non-empty folder key');
@@ -125,7 +134,8 @@ export function compileScope(scope: ThreadListScope, options: ThreadQueryOptions
       SELECT zm.thread_id, zm.account_id FROM message zm WHERE zm.message_id IN (SELECT value FROM json_each(?)))`);
     params.push(JSON.stringify(boundedKeys(options.snoozedMessageIds, 'snoozed message ids')));
   } else throw new Error(`DatabaseReader: unknown view ${JSON.stringify(view)}`);
-  return { alias: 't', where, params, plainFolder: null, isNarrow: view !== 'all' };
+  const isSnoozed = view === 'snoozed';
+  return { alias: 't', where, params, plainFolder: null, isNarrow: view !== 'all', isSnoozed };
 }
 
 export function filterPredicate(
@@ -214,14 +224,19 @@ export function compileList(
   const where = isLong ? scope.where.with(0, `+${scope.where[0]}`) : scope.where;
   const from = (isLong ? ORDERED_SOURCE : isByDate ? SOURCE : JOINED_SOURCE)[scope.alias];
   const { source, params } = compileSource({ ...scope, where }, options, from);
-  const inOrder = orderBy(options, `${alias}.last_message_at_ms`, `${alias}.thread_id`);
+  const orderOf = (source: string) => {
+    const order = orderBy(options, `${source}.last_message_at_ms`, `${source}.thread_id`);
+    return isByDate && scope.isSnoozed ? order.replace('ORDER BY ', `ORDER BY ${WAKE_TIME}, `) : order;
+  };
+  const select = scope.plainFolder === 'drafts' ? DRAFTS_SELECT : THREAD_SELECT + (scope.isSnoozed ? WAKES_AT : '');
+  const inOrder = orderOf(alias);
   const order = isLong || isByDate ? inOrder : inOrder.replace('ORDER BY ', 'ORDER BY +');
   return {
-    sql: `SELECT ${scope.plainFolder === 'drafts' ? DRAFTS_SELECT : THREAD_SELECT} FROM (
+    sql: `SELECT ${select} FROM (
         SELECT ${alias}.thread_id, ${alias}.account_id, ${alias}.last_message_at_ms FROM ${source}
         ${order} LIMIT ? OFFSET ?
       ) page CROSS JOIN thread t ON t.thread_id = page.thread_id AND t.account_id = page.account_id
-      ${orderBy(options, 'page.last_message_at_ms', 'page.thread_id')}`,
+      ${orderOf('page')}`,
     // SQLite takes a negative limit for "all".
     params: [...params, Math.max(0, Math.floor(limit)), Math.max(0, Math.floor(offset))],
   };

@@ -43,13 +43,13 @@ test('a list holds no secret, and unknown fields are not kept', () => {
   for (const account of [withSecrets, ada]) assert.deepEqual(store.add(account), { ok: true });
   assert.equal('oauth' in (store.get(withSecrets.account_id) ?? {}), false);
   assert.deepEqual(store.list(), [
-    { account_id: ada.account_id, email: ada.email, display_name: null },
     {
       account_id: withSecrets.account_id,
       email: withSecrets.email,
       display_name: null,
       trust: { proxy: proxy({ username: 'u' }) },
     },
+    { account_id: ada.account_id, email: ada.email, display_name: null },
   ]);
 });
 

@@ -71,10 +71,9 @@ export class AccountCredentialStore {
     return this.get(accountId) !== null;
   }
 
-  /** Without any secret, by id. */
+  /** Without any secret, in the order in which they were added. */
   list(): AccountSummary[] {
-    const byId = (a: AccountSummary, b: AccountSummary) => (a.account_id < b.account_id ? -1 : 1);
-    return Array.from(this.#vault.entries().values(), summaryOf).sort(byId);
+    return Array.from(this.#vault.entries().values(), summaryOf);
   }
 
   /** Why nothing can be read of the file; null when there is none, or some of it can. */

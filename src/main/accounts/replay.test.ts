@@ -43,9 +43,9 @@ test('every account is tried in order, each failure is told, and the notice alwa
   await ended.promise;
   assert.deepEqual(happened, [
     'key Restoring your mailboxes after the engine restarted.',
+    'add cy@mail.example',
     'add ada@mail.example',
     'add bo@mail.example',
-    'add cy@mail.example',
     '! persisted account acc:ada@mail.example was not re-added after the engine started',
     '! persisted account acc:bo@mail.example was not re-added after the engine started',
     'add gil@work.example',

@@ -70,14 +70,31 @@ test('a click becomes one message to the page, which waits for the end of loadin
       throw new Error('no window manager');
     },
   });
-  actions.newMessage();
+  void actions.newMessage();
   assert.deepEqual(sent, []);
   isLoading = false;
   loaded();
-  actions.openPreferences();
+  void actions.openPreferences();
   assert.deepEqual(sent, [
     ['tavren:compose:open', { to: [], cc: [], bcc: [], subject: '', body: '' }],
     ['tavren:menu:action', { action: 'preferences' }],
   ]);
-  buildAppMenuRendererActions({ getPage: () => null }).reply();
+});
+
+test('while the window is closed, a new letter and the settings open it first, and no mail is answered in it', async () => {
+  const sent: unknown[] = [];
+  const opened = { send: (_channel: string, payload: unknown) => void sent.push(payload), isDestroyed: () => false };
+  const clickWhileClosed = async (name: 'newMessage' | 'openPreferences' | 'reply') => {
+    let page: typeof opened | null = null;
+    const focusWindow = async () => {
+      await new Promise(setImmediate);
+      page = opened;
+    };
+    await buildAppMenuRendererActions({ getPage: () => page, focusWindow })[name]();
+  };
+  await clickWhileClosed('newMessage');
+  await clickWhileClosed('openPreferences');
+  await clickWhileClosed('reply');
+  await buildAppMenuRendererActions({ getPage: () => null }).newMessage();
+  assert.deepEqual(sent, [{ to: [], cc: [], bcc: [], subject: '', body: '' }, { action: 'preferences' }]);
 });

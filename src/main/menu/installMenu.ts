@@ -11,7 +11,7 @@ const APP_NAME = 'Tavren Mail';
 export interface AppMenuPorts {
   desktop: Pick<Desktop, 'dialogs' | 'isPackaged' | 'menus' | 'platform'>;
   version: string;
-  mainWindow: { current(): AppWindow | null; show(): void };
+  mainWindow: { current(): AppWindow | null; show(): Promise<void> };
   openPage(url: string): unknown;
   diagnostics: { offerDiagnosticsBundle(): Promise<void>; revealLogsFolder(): Promise<void> };
   /** Null while automatic updates are off. */

@@ -15,20 +15,29 @@ export interface AppMenuPageHandle {
 
 export interface AppMenuRendererPorts {
   getPage(): AppMenuPageHandle | null;
-  focusWindow?(): void;
+  /** Also brings back a window that was closed. Settles when its page listens. */
+  focusWindow?(): Promise<void> | void;
 }
+
+const ABOUT_OPEN_MAIL: ReadonlySet<MenuActionName> = new Set(['reply', 'replyAll', 'forward', 'markAsRead', 'print']);
 
 export type AppMenuRendererActions = ReturnType<typeof buildAppMenuRendererActions>;
 
 export function buildAppMenuRendererActions({ getPage, focusWindow }: AppMenuRendererPorts) {
-  function push(channel: string, payload: unknown): void {
+  const livePage = () => {
+    const page = getPage();
+    return page?.isDestroyed() ? null : page;
+  };
+
+  async function show(): Promise<void> {
     try {
-      focusWindow?.();
+      await focusWindow?.();
     } catch {
       // The command matters more than the focus.
     }
-    const page = getPage();
-    if (!page || page.isDestroyed()) return;
+  }
+
+  function deliver(page: AppMenuPageHandle, channel: string, payload: unknown): void {
     if (page.isLoading?.() && page.once) {
       // Before the end of loading no bridge listens, and the message would be lost.
       page.once('load-finished', () => {
@@ -38,8 +47,18 @@ export function buildAppMenuRendererActions({ getPage, focusWindow }: AppMenuRen
     }
     page.send(channel, payload);
   }
+
+  async function push(channel: string, payload: unknown, isAboutOpenMail = false): Promise<void> {
+    const page = livePage();
+    const shown = show();
+    if (page) return deliver(page, channel, payload);
+    await shown;
+    // Nobody has chosen the mail that a new window opens.
+    const opened = isAboutOpenMail ? null : livePage();
+    if (opened) deliver(opened, channel, payload);
+  }
   const action = (name: MenuActionName) => () =>
-    push(MENU_ACTION_CHANNEL, { action: name } satisfies MenuActionPayload);
+    push(MENU_ACTION_CHANNEL, { action: name } satisfies MenuActionPayload, ABOUT_OPEN_MAIL.has(name));
 
   return {
     newMessage: () => push(APP_MENU_COMPOSE_OPEN_CHANNEL, APP_MENU_NEW_MESSAGE_SEED),

@@ -29,6 +29,7 @@ export function createMainWindow(ports: MainWindowPorts) {
   let mainWindow: AppWindow | null = null;
   let opening: Promise<void> | undefined;
   let hasOpened = false;
+  let pageReady: Promise<void> | undefined;
 
   function windowOptions(): WindowOptions {
     const bounds = validateWindowBounds(settings.get(BOUNDS_KEY, null), desktop.displays());
@@ -60,6 +61,10 @@ export function createMainWindow(ports: MainWindowPorts) {
   async function createWindow(): Promise<void> {
     const window = await desktop.createWindow(windowOptions());
     mainWindow = window;
+    pageReady = new Promise((done) => {
+      window.contents.on('load-finished', () => done());
+      window.on('closed', () => done());
+    });
     guardAppPage(window, ports);
     followPage(window);
     const companions = ports.companions.map((accompany) => accompany(window));
@@ -86,11 +91,16 @@ export function createMainWindow(ports: MainWindowPorts) {
   return {
     current: () => mainWindow,
     open,
-    /** To the front, and back if it was closed. During the start it comes by itself. */
-    show(): void {
+    /**
+     * To the front, and back if it was closed. During the start it comes by itself. Settles when its page listens, and
+     * never rejects.
+     */
+    async show(): Promise<void> {
       mainWindow?.show();
       mainWindow?.focus();
-      if (hasOpened) open().catch((error: unknown) => console.error('[tavren-mail][window] it did not open', error));
+      if (!hasOpened) return;
+      await open().catch((error: unknown) => console.error('[tavren-mail][window] it did not open', error));
+      await pageReady;
     },
   };
 }

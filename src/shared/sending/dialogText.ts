@@ -3,6 +3,7 @@
  * so none may begin a line of its own or turn the reading direction round.
  */
 import { formatBytes } from '../formatBytes.ts';
+import { localTimeFormat } from '../localTime.ts';
 import type { CanonicalCalendarWrite } from './calendarWrite.ts';
 
 export interface SendConfirmPrompt {
@@ -56,6 +57,8 @@ const QUESTIONS: Record<SendSource, string> = {
   calendar: 'Send this message?',
 };
 
+const sendTime = localTimeFormat({ dateStyle: 'full', timeStyle: 'short' });
+
 /** No recipient is ever cut off: whoever cannot be shown gets no message. */
 function recipientLine(label: string, entries: string[]): string[] {
   if (entries.length === 0) return [];
@@ -68,7 +71,7 @@ export function describeSend(source: SendSource, fields: SendDialogFields): Send
   const isLater = sendAt !== undefined;
   const size = attachmentBytes === null ? '' : `, ${formatBytes(attachmentBytes)}`;
   const lines = [
-    ...(isLater ? [`Sends at: ${new Date(sendAt).toLocaleString()} (${new Date(sendAt).toISOString()})`] : []),
+    ...(isLater ? [`Sends at: ${sendTime.format(sendAt)} (${new Date(sendAt).toISOString()})`] : []),
     `From: ${clipped(from)}`,
     ...(sendAs ? [`Send as: ${clipped(sendAs)}`] : []),
     ...recipientLine('To', to),

@@ -1,4 +1,5 @@
 /** How old an account's mail is, in the few words that fit beside its name. */
+import { localTimeFormat } from '../../shared/localTime.ts';
 import { classifySyncFreshness, type SyncFreshness } from '../../shared/syncAge.ts';
 import { isBrokenHealth, type AccountHealth, type AccountHealthKind } from './accountHealth.ts';
 
@@ -47,14 +48,14 @@ export function formatLastSynced(lastSyncedAt: number | null | undefined, now: n
   return `${count} ${unit}${count === 1 ? '' : 's'} ago`;
 }
 
+const CLOCK = { hour: '2-digit', minute: '2-digit' } as const;
+const clockTime = localTimeFormat(CLOCK);
+const dayAndTime = localTimeFormat({ day: 'numeric', month: 'short', ...CLOCK });
+
 function formatSince(at: number, now: number): string {
   const time = new Date(at);
   const isToday = time.toDateString() === new Date(now).toDateString();
-  return time.toLocaleString(undefined, {
-    ...(!isToday && { day: 'numeric', month: 'short' }),
-    hour: 'numeric',
-    minute: '2-digit',
-  });
+  return (isToday ? clockTime : dayAndTime).format(time);
 }
 
 export function classifyShellFreshness(health: AccountHealth | null | undefined, now: number): ShellFreshness {

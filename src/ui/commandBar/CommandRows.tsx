@@ -2,7 +2,7 @@
 import { Command } from 'cmdk';
 import type { ReactNode } from 'react';
 import { VisuallyHidden } from '../design/VisuallyHidden.tsx';
-import { relativeTime } from '../message/viewModels.ts';
+import { absoluteTimeTitle, relativeTime } from '../message/viewModels.ts';
 import { CommandGlyph } from './CommandGlyph.tsx';
 import type { CommandDef } from './commands.ts';
 import { threadValue } from './paletteSearch.ts';
@@ -72,7 +72,7 @@ export function ThreadResultRow({ result, iso, words, onOpen }: ThreadResultRowP
           </small>
         )}
       </p>
-      <time dateTime={iso} title={iso}>
+      <time dateTime={iso} title={iso && absoluteTimeTitle(iso)}>
         {iso ? relativeTime(iso) : time}
       </time>
     </Command.Item>

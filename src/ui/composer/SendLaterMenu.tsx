@@ -1,5 +1,6 @@
 /** Offers times at which the letter may leave. A choice opens its review, and schedules nothing. */
 import { useState } from 'react';
+import { localTimeFormat } from '../../shared/localTime.ts';
 import { scheduleTimeProblem } from '../../shared/sending/scheduleTime.ts';
 import { Button } from '../design/Button.tsx';
 import { Dialog } from '../design/Dialog.tsx';
@@ -26,7 +27,7 @@ export function sendLaterTimes(now: Date): { label: string; time: Date }[] {
   ];
 }
 
-const clockTime = new Intl.DateTimeFormat(undefined, { weekday: 'short', hour: 'numeric', minute: '2-digit' });
+const clockTime = localTimeFormat({ weekday: 'short', hour: '2-digit', minute: '2-digit' });
 
 export interface SendLaterMenuProps {
   isDisabled: boolean;

@@ -3,6 +3,8 @@
  * dress the words of others too, and without them many a designed letter falls apart.
  */
 
+import { createShapeCount, leaveOutCostlyRules } from '../../data/render/styleCost.ts';
+
 interface Dressing {
   style: CSSStyleDeclaration;
   /** Of two that say the same, the weightier counts, then the later. */
@@ -16,7 +18,12 @@ const MOST_MATCHES = 100_000;
 export function withInlineStyles(html: string): string {
   if (!/<(?:style|body)\b/i.test(html)) return html;
   const page = new DOMParser().parseFromString(html, 'text/html');
-  const rules = [...page.querySelectorAll('style')].flatMap(({ textContent }) => rulesOf(textContent));
+  const sheets = [...page.querySelectorAll('style')].flatMap(({ textContent }) => sheetOf(textContent) ?? []);
+  const { shape, add } = createShapeCount();
+  for (const element of page.body.querySelectorAll('*')) add(element, element.parentNode!);
+  leaveOutCostlyRules(sheets, shape, html);
+  // Those for every screen; what only a narrow or a dark one gets has no place in an element.
+  const rules = sheets.flatMap(({ cssRules }) => [...cssRules].filter((rule) => rule instanceof CSSStyleRule));
   const dressings = new Map<HTMLElement, Dressing[]>();
   let matches = 0;
   for (const { selectorText, style } of rules.slice(0, MOST_RULES)) {
@@ -45,15 +52,14 @@ function withoutBody(body: HTMLElement): string {
   return holder.outerHTML;
 }
 
-/** Those for every screen; what only a narrow or a dark one gets has no place in an element. */
-function rulesOf(css: string): CSSStyleRule[] {
+function sheetOf(css: string): CSSStyleSheet | undefined {
   try {
     const sheet = new CSSStyleSheet();
     // Old programs wrap styles into a comment of the markup.
     sheet.replaceSync(css.replace(/<!--|-->/g, ''));
-    return [...sheet.cssRules].filter((rule) => rule instanceof CSSStyleRule);
+    return sheet;
   } catch {
-    return [];
+    return undefined;
   }
 }
 

@@ -34,7 +34,7 @@ import { goToReading } from './readingFocus.ts';
 import { useNavigationPane } from './panes/navigationPane.ts';
 import { NAV_COLUMN, PaneResizer, useResizableColumns } from './panes/PaneResizer.tsx';
 import { useListPrefs } from './threadList/listPrefs.ts';
-import { KeyboardShortcuts, shortcutsSheet } from './triage/KeyboardShortcuts.tsx';
+import { shortcutsSheet } from './triage/KeyboardShortcuts.tsx';
 import { useMailboxKeys } from './useMailboxKeys.ts';
 import { useMinuteClock } from './useMinuteClock.ts';
 
@@ -127,7 +127,6 @@ export function ClassicView(props: ClassicViewProps) {
   const searchRef = useRef<HTMLInputElement>(null);
   const listColumn = useResizableColumns(gridRef);
   const navColumn = useResizableColumns(gridRef, NAV_COLUMN);
-  const areKeysShown = useSyncExternalStore(shortcutsSheet.subscribe, shortcutsSheet.snapshot);
   const composeNew = onCompose && (() => onCompose({ kind: 'new' }));
 
   useMailboxKeys(
@@ -135,7 +134,7 @@ export function ClassicView(props: ClassicViewProps) {
       onGoToInbox: () => state.select(null),
       onGoToStarred() {
         const view = { key: 'view::starred', view: 'starred', label: 'Starred' } as const;
-        state.selectView({ ...view, accountIds }, dataAccountId, accounts.length);
+        state.selectView({ ...view, accountIds }, dataAccountId);
       },
       onShowShortcuts: () => shortcutsSheet.set(true),
       onCompose: composeNew,
@@ -227,13 +226,6 @@ export function ClassicView(props: ClassicViewProps) {
         answeredIds={props.answeredIds}
       />
       {props.letters}
-      {areKeysShown && (
-        <KeyboardShortcuts
-          onClose={() => shortcutsSheet.set(false)}
-          gmailShortcuts={gmailShortcuts}
-          canCompose={onCompose !== undefined}
-        />
-      )}
     </div>
   );
 }

@@ -23,7 +23,7 @@ import { chosenMessage, messageExports } from './messageExports.ts';
 import { createDraftOpener } from './openDraft.ts';
 import type { OpenThread } from './mailboxState.ts';
 import { useQuoteAhead } from './quoteAhead.ts';
-import { useMessageInFocus } from './readingFocus.ts';
+import { useMessageInFocus, usePageKeys } from './readingFocus.ts';
 import { ReadingPane } from './ReadingPane.tsx';
 import type { Picker } from './SelectionBar.tsx';
 import { toasts } from '../toast/toasts.ts';
@@ -55,6 +55,7 @@ export function ConversationPane(props: ConversationPaneProps) {
   const { mailbox } = props;
   const open = useSyncExternalStore(mailbox.state.subscribe, () => mailbox.state.snapshot().open);
   const inFocus = useMessageInFocus();
+  usePageKeys();
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- it only notes where the focus is
     <section
@@ -144,7 +145,7 @@ function OpenConversation(props: OpenConversationProps) {
     setPicker(null);
     if (!open) return;
     const { threadId } = open;
-    mailbox.putAway(threadId, () => triage.run(action, [threadId], details));
+    triage.run(action, [threadId], details);
     // The pressed button belongs to what has gone.
     if (mailbox.state.snapshot().open?.threadId !== threadId) focusList();
   };
@@ -165,7 +166,7 @@ function OpenConversation(props: OpenConversationProps) {
             label: labels ? () => setPicker('label') : undefined,
           }}
           onSnooze={(wakeAt) => act('snooze', { wakeAt })}
-          onMove={(to) => act('move', { to })}
+          onMove={(to, toName) => act('move', { to, toName })}
           labelUnavailableReason={unavailableReason}
           moveFolders={folders}
           onChooseFolder={() => setPicker('folder')}
@@ -173,7 +174,7 @@ function OpenConversation(props: OpenConversationProps) {
             picker === 'folder' ? (
               <FolderPicker
                 folders={folders}
-                onPick={(to) => act('move', { to })}
+                onPick={(to, toName) => act('move', { to, toName })}
                 onJunk={() => act('spam')}
                 onNotJunk={() => act('spam', { isJunk: false })}
                 onClose={() => setPicker(null)}

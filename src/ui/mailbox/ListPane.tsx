@@ -179,6 +179,7 @@ export function ListPane(props: ListPaneProps) {
           onToggleMute={prefs.toggleMute}
           onToggleVip={prefs.toggleVip}
           sortKey={prefs.sort}
+          dateSortLabel={selection?.view?.view === 'snoozed' ? 'Soonest first' : undefined}
           onSortChange={prefs.setSort}
           listFilter={prefs.filter}
           onListFilterChange={prefs.setFilter}

@@ -66,7 +66,7 @@ export function MailboxNav(props: MailboxNavProps) {
             onChosen();
           }}
           onSelectView={(row) => {
-            state.selectView(row, dataAccountId, accounts.length);
+            state.selectView(row, dataAccountId);
             onChosen();
           }}
           onSelectSavedSearch={(query) => {

@@ -180,7 +180,7 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
           picker === 'folder' ? (
             <FolderPicker
               folders={folders}
-              onPick={(to) => run('move', { to })}
+              onPick={(to, toName) => run('move', { to, toName })}
               onJunk={() => run('spam')}
               onNotJunk={() => run('spam', { isJunk: false })}
               onClose={() => onPicker(null)}

@@ -108,7 +108,7 @@ export function listHeading(
 ): string {
   const folder = selection?.item.label ?? 'Inbox';
   if (accounts.length < 2) return folder;
-  const named = selection?.accountId ?? accountFilter;
+  const named = selection?.view ? accountFilter : (selection?.accountId ?? accountFilter);
   const account = accounts.find(({ accountId }) => accountId === named);
   return `${folder} — ${account?.displayName ?? 'All accounts'}`;
 }

@@ -305,13 +305,16 @@ test('of a mailbox that was removed nothing stays open', () => {
   assert.deepEqual([accounts.slice(1), accounts, accounts.slice(1)].map(isOpenWith), [true, true, false]);
 });
 
-test('whoever puts away what is open reads on, and comes back to it by undo', () => {
+test('whoever puts away what is open reads on, however they did it, and comes back to it by undo', () => {
   installTestBridge();
-  const { list, triage, listed, state, openRow, putAway } = createMailbox(getBridge().live);
+  const { list, triage, listed, state, openRow } = createMailbox(getBridge().live);
   const rows = ['t', 'u', 'v'].map((threadId) => threadRowFromHeader(exampleHeader(threadId)));
   listed.set({ rows, shown: rows, statusByAccount: {} });
   openRow(rows[1]!);
-  putAway('u', () => triage.run('delete', ['u']));
+  triage.run('move', ['u', 'v'], { to: 'archive', toName: 'Archive' });
+  assert.equal(state.snapshot().open?.threadId, 't');
+  openRow(rows[1]!);
+  triage.run('delete', ['u']);
   assert.deepEqual([state.snapshot().open?.threadId, list.snapshot().cursorId], ['v', 'v']);
   triage.undoLast();
   assert.deepEqual([state.snapshot().open?.threadId, list.snapshot().returningId], ['u', 'u']);

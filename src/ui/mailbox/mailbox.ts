@@ -83,6 +83,16 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
     return true;
   }
 
+  /** Whoever reads goes on reading: what follows in the list takes the place of what is put away. */
+  function readOn(goneIds: readonly string[]): void {
+    const openId = state.snapshot().open?.threadId;
+    const { shown } = listed.snapshot();
+    const place = shown.findIndex(({ threadId }) => threadId === openId);
+    const next = place < 0 ? undefined : rowAfter(shown, place, goneIds, list);
+    if (next) openRow(next);
+    else state.close();
+  }
+
   const triage = createTriage({
     tasks,
     live,
@@ -103,7 +113,7 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
         if (row) openRow(row, false);
         else void visit(threadId, false);
       },
-      close: state.close,
+      leave: readOn,
     },
     onReturn: list.awaitReturn,
     activeAccountId: () => dataAccountId,
@@ -136,17 +146,6 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
     return () => endings.forEach((end) => end());
   }
 
-  /** Whoever reads goes on reading: what follows in the list takes the place of what is put away. */
-  function putAway(threadId: string, act: () => void): void {
-    const { shown } = listed.snapshot();
-    const place = shown.findIndex((row) => row.threadId === threadId);
-    const next = place < 0 ? undefined : rowAfter(shown, place, [threadId], list);
-    act();
-    if (!next || state.snapshot().open) return;
-    list.moveTo(next.threadId, list.snapshot().isByKeyboard);
-    openRow(next);
-  }
-
   /** Opens a conversation and has it answered, as soon as its letters are there. */
   function answer(threadId: string, id: ResponseId): void {
     const row = rowOf(threadId);
@@ -175,7 +174,6 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
     rowOf,
     openRow,
     visit,
-    putAway,
     know(all: readonly AccountSummary[], activeAccountId: AccountId | null): void {
       const openAccountId = state.snapshot().open?.accountId;
       const isOfOpen = ({ accountId }: AccountSummary) => accountId === openAccountId;

@@ -59,14 +59,10 @@ export function createMailboxState() {
       change({ accountFilter, selection: isElsewhere ? null : next });
     },
 
-    /** A view names the mailboxes that it spans, so the filter follows it. */
-    selectView(view: ViewScope, dataAccountId: AccountId | null, accountCount: number): void {
-      const accountIds = view.accountIds.filter((accountId) => accountId.trim() !== '');
-      const [only] = accountIds;
-      if (only === undefined) return;
-      const isAlone = accountCount === 1 && only === dataAccountId;
-      const accountFilter = accountIds.length > 1 || isAlone ? null : only;
-      change({ accountFilter, selection: viewListScope(view, dataAccountId), term: '' });
+    /** Whose mail is shown stays as it is, also where a single mailbox has something in the view. */
+    selectView(view: ViewScope, dataAccountId: AccountId | null): void {
+      if (view.accountIds.every((accountId) => accountId.trim() === '')) return;
+      change({ selection: viewListScope(view, dataAccountId), term: '' });
     },
 
     reconcile(sources: readonly AccountFolderSource[], statuses: AccountLoadStatuses): void {

@@ -1,7 +1,7 @@
 /** Where the keyboard is in the reading pane, and how it gets there from outside of the list. */
-import { useState, type FocusEvent } from 'react';
+import { useEffect, useState, type FocusEvent } from 'react';
 import { typedAhead } from '../composer/typedAhead.ts';
-import { responseOfKey, type ResponseId } from './triage/mailActions.ts';
+import { isKeyForMail, responseOfKey, type ResponseId } from './triage/mailActions.ts';
 
 const PANE = '.reading-pane';
 
@@ -34,6 +34,32 @@ export function goToReading(): () => ResponseId | undefined {
 export function takeAwaitedFocus(conversation: HTMLElement | null): void {
   const pane = conversation?.closest(PANE);
   if (pane && document.activeElement === pane) conversation!.focus({ preventScroll: true });
+}
+
+const PAGES: Partial<Record<string, number>> = { ' ': 1, PageDown: 1, PageUp: -1 };
+/** Some lines stay in view, as with any page that is turned. */
+const PAGE_SHARE = 0.875;
+
+/** Turns the pages of the open conversation, wherever in the mail its reader's focus is. */
+function turnPage(event: KeyboardEvent): void {
+  const { key, shiftKey, target } = event;
+  const pages = PAGES[key];
+  if (pages === undefined || !isKeyForMail(event) || (shiftKey && key !== ' ')) return;
+  // Folders have pages of their own, and a button is pressed by the space bar.
+  if ((target as Element).closest(key === ' ' ? 'nav, button' : 'nav')) return;
+  const conversation = paneOfPage()?.querySelector('article');
+  const messages = conversation?.querySelector('ul');
+  // A letter that is written may cover them.
+  if (!conversation || !messages || getComputedStyle(messages).visibility === 'hidden') return;
+  event.preventDefault();
+  conversation.scrollTop += (shiftKey ? -1 : pages) * conversation.clientHeight * PAGE_SHARE;
+}
+
+export function usePageKeys(): void {
+  useEffect(() => {
+    document.addEventListener('keydown', turnPage);
+    return () => document.removeEventListener('keydown', turnPage);
+  }, []);
 }
 
 /** The message that the user is in, also while an action for it is chosen above. */

@@ -4,6 +4,7 @@
  */
 import { accountIdForEmail } from '../../engine/accounts.ts';
 import type { AttachmentRef, EmailAddress, MessageImportance, MessageModel, ThreadHeader } from '../../engine/mail.ts';
+import { localTimeFormat } from '../../shared/localTime.ts';
 import { accountInitials } from '../accountsHub/accountLooks.ts';
 
 export interface ThreadRowVM {
@@ -17,6 +18,8 @@ export interface ThreadRowVM {
   /** As the row shows it; `iso` is the same moment for machines. */
   time: string;
   iso: string;
+  /** When it comes back, in a list of what is snoozed. Its time is that one's then. */
+  wakesAt?: string;
   unread: boolean;
   starred: boolean;
   hasAttachment: boolean;
@@ -183,7 +186,7 @@ export function relativeTime(iso: string, now = Date.now()): string {
   return `${date.getDate()} ${MONTHS[date.getMonth()]}`;
 }
 
-const fullTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'full', timeStyle: 'short', hourCycle: 'h23' });
+const fullTime = localTimeFormat({ dateStyle: 'full', timeStyle: 'short' });
 
 export function absoluteTimeTitle(iso: string): string {
   const date = new Date(iso);

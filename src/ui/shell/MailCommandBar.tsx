@@ -45,8 +45,7 @@ function toggleDensity(): void {
 }
 
 function changeThread(threadId: string, action: MailActionId, details?: ActionDetails): void {
-  const { triage, putAway } = mailboxOfPage();
-  putAway(threadId, () => triage.run(action, [threadId], details));
+  mailboxOfPage().triage.run(action, [threadId], details);
 }
 
 /** A list that shows one mailbox means that one, whichever was used last. */

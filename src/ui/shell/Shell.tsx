@@ -19,6 +19,7 @@ import { useShellKeys } from '../commandBar/shellKeys.ts';
 import { commandBar } from '../commandBar/commandBarStore.ts';
 import { ClassicView, openFound } from '../mailbox/ClassicView.tsx';
 import { mailboxOfPage, type Mailbox } from '../mailbox/mailbox.ts';
+import { KeyboardShortcuts, shortcutsSheet } from '../mailbox/triage/KeyboardShortcuts.tsx';
 import { useComposeRequests, requestCompose } from '../composer/composeBus.ts';
 import type { LetterDesk } from '../composer/letterDesk.ts';
 import { LetterStack } from '../composer/LetterStack.tsx';
@@ -90,6 +91,7 @@ export function Shell({ platform }: { platform: string }) {
   const [setup, setSetup] = useState<{ edited?: EditedAccount } | null>(null);
   const [place, setPlace] = useState<'mail' | 'accounts'>('mail');
   const settingsSection = useSyncExternalStore(settingsPlace.subscribe, settingsPlace.snapshot);
+  const areKeysShown = useSyncExternalStore(shortcutsSheet.subscribe, shortcutsSheet.snapshot);
   const [wanted, setWanted] = useState<{ threadId: string | null; searchTerm: string | null; count: number }>();
   const mainRef = useRef<HTMLElement>(null);
   const now = useClock();
@@ -317,6 +319,11 @@ export function Shell({ platform }: { platform: string }) {
             onClose={settingsPlace.close}
             accountsSection={<AccountsView {...hub} onAddAccount={addAccount} onEditAccount={editAccount} />}
           />
+        </ErrorBoundary>
+      )}
+      {areKeysShown && (
+        <ErrorBoundary label="The keyboard shortcuts">
+          <KeyboardShortcuts onClose={() => shortcutsSheet.set(false)} canCompose={active !== undefined} />
         </ErrorBoundary>
       )}
       {setup && (

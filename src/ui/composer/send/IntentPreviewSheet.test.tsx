@@ -2,10 +2,12 @@
 import assert from 'node:assert/strict';
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, test } from 'vitest';
+import { readInvite } from '../../../pim/readInvite.ts';
+import { describeSend } from '../../../shared/sending/dialogText.ts';
 import { chipOf } from '../model/recipients.ts';
 import { buildIntentPreview } from '../model/readiness.ts';
 import { seedDraft } from '../model/seedDraft.ts';
-import { IntentPreviewSheet, type IntentPreviewSheetProps } from './IntentPreviewSheet.tsx';
+import { formatSendAt, IntentPreviewSheet, type IntentPreviewSheetProps } from './IntentPreviewSheet.tsx';
 import type { SendGateState, SendRejection } from './sendGate.ts';
 
 afterEach(cleanup);
@@ -114,3 +116,14 @@ for (const [reason, outboxPersist, shown] of rejections) {
     assert.deepEqual(pressed, ['close', 'close']);
   });
 }
+
+test('review, last question and invitation tell the time by the clock of the lists', () => {
+  const sendAt = new Date(2030, 0, 7, 14, 5).getTime();
+  const nobody = { to: [], cc: [], bcc: [], attachments: [], attachmentBytes: null, isReply: false };
+  const { detail } = describeSend('composer', { ...nobody, from: '', sendAs: '', subject: '', sendAt });
+  const event = 'BEGIN:VEVENT\r\nUID:1\r\nDTSTART:20300107T140500\r\nDTEND:20300107T150500\r\nEND:VEVENT';
+  const read = readInvite(`BEGIN:VCALENDAR\r\nMETHOD:REQUEST\r\n${event}\r\nEND:VCALENDAR`);
+  for (const text of [formatSendAt(sendAt), detail.split('\n')[0]!, read.ok ? read.invite.when : read.reason]) {
+    assert.match(text, /\b14:05(?!.*[AP]M)/);
+  }
+});

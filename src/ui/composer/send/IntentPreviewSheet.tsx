@@ -1,6 +1,7 @@
 /** Shows what is about to leave, as whom and to whom; its "Send…" is the only button that starts a send. Then it says what came of it. */
 import { useRef, type MouseEvent, type ReactNode } from 'react';
 import { createPortal } from 'react-dom';
+import { localTimeFormat } from '../../../shared/localTime.ts';
 import { Button } from '../../design/Button.tsx';
 import type { PlateName } from '../../graphics/names.ts';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
@@ -34,7 +35,7 @@ export interface IntentPreviewSheetProps {
 export function formatSendAt(sendAt: number): string {
   const date = new Date(sendAt);
   try {
-    return new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' }).format(date);
+    return localTimeFormat({ dateStyle: 'medium', timeStyle: 'short' }).format(date);
   } catch {
     return String(date);
   }

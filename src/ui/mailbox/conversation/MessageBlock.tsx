@@ -1,9 +1,10 @@
 /** One message of a conversation: a line while it is closed, the whole letter while it is open. */
 import { memo, useEffect, useState } from 'react';
+import { localTimeFormat } from '../../../shared/localTime.ts';
 import { getBridge } from '../../bridge/bridge.ts';
 import { Tag } from '../../design/Tag.tsx';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
-import type { ReaderMessageVM } from '../../message/viewModels.ts';
+import { absoluteTimeTitle, type ReaderMessageVM } from '../../message/viewModels.ts';
 import { AttachmentList } from './AttachmentList.tsx';
 import { isBodyNotDownloaded, type ReaderBodyFetchState } from './bodyDownload.ts';
 import type { Theme } from '../../message/frameDocument.ts';
@@ -103,12 +104,14 @@ function Summary({ message, preparation, bodyState, onToggle }: MessageBlockProp
       {files > 0 && (
         <span className="msg-files">{`${numberText.format(files)} ${files === 1 ? 'attachment' : 'attachments'}`}</span>
       )}
-      <time dateTime={message.iso}>{message.time}</time>
+      <time dateTime={message.iso} title={absoluteTimeTitle(message.iso)}>
+        {message.time}
+      </time>
     </button>
   );
 }
 
-const longTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'full', timeStyle: 'long', hourCycle: 'h23' });
+const longTime = localTimeFormat({ dateStyle: 'full', timeStyle: 'long' });
 
 interface OpenMessageProps extends MessageBlockProps {
   choices: MessageChoices;
@@ -150,7 +153,7 @@ function OpenMessage(props: OpenMessageProps) {
         </button>
         <div className="msg-head-sub">
           <strong title={message.fromEmail}>{message.fromName}</strong>
-          <time className="msg-time" dateTime={message.iso}>
+          <time className="msg-time" dateTime={message.iso} title={absoluteTimeTitle(message.iso)}>
             {message.time}
           </time>
           {message.isDraft && <Tag>{DRAFT}</Tag>}

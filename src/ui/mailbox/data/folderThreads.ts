@@ -1,5 +1,5 @@
 /** The list of one folder or view. */
-import { useEffect, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import type { ThreadListScope, ThreadView } from '../../../data/threadLists.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import type { ThreadHeader } from '../../../engine/mail.ts';
@@ -7,6 +7,7 @@ import { getBridge } from '../../bridge/bridge.ts';
 import { isPlatformAccountId, type AccountLoadStatus } from '../accountLoad.ts';
 import { platformFoldersNotOnDevice } from '../folders/unifiedFolders.ts';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
+import { withWakeTimes } from './snoozedRows.ts';
 import { useStableRows } from './stableRows.ts';
 import { useThreadCount } from './threadCount.ts';
 import { useFeeds, type ListWindow } from './useFeeds.ts';
@@ -46,7 +47,11 @@ export function useFolderThreads(
       : { kind: 'folder', accountIds: spanned, folder };
   const scopes = isActive && scope && isElsewhere === false ? [scope] : [];
   const { headers, status, hasMore } = useFeeds({ scopes, query, visibleEnd, reloadNonce });
-  const rows = useStableRows(headers, now);
+  const stableRows = useStableRows(headers, now);
+  const rows = useMemo(
+    () => (view === 'snoozed' ? withWakeTimes(stableRows, headers, now) : stableRows),
+    [view, stableRows, headers, now],
+  );
   const total = useThreadCount(scopes[0] ?? null, query, [reloadNonce, headers.length].join());
 
   if (!isActive) return { ...NOTHING, status: 'idle' };

@@ -65,7 +65,10 @@ export function useFeeds({ scopes, query = {}, visibleEnd = 0, reloadNonce = 0 }
     const wanted = JSON.parse(key) as WantedList[];
     const open = ({ scope, options }: WantedList) => createThreadFeed(live, scope, options);
     const openEach = () =>
-      createMergedFeeds(new Map(wanted.map((list) => [list.scope.accountIds[0]!, open(list)])), orderOf(sort));
+      createMergedFeeds(
+        new Map(wanted.map((list) => [list.scope.accountIds[0]!, open(list)])),
+        orderOf(sort, wanted[0]?.scope),
+      );
     const joint = jointListOf(wanted);
     return joint ? createJointFeed(open(joint), joint.scope.accountIds, openEach) : openEach();
   };

@@ -10,7 +10,7 @@ import { fuzzyMatch } from './unifiedFolders.ts';
 export interface FolderPickerProps {
   id?: string;
   folders: readonly FolderTreeItem[];
-  onPick(role: FolderRole): void;
+  onPick(role: FolderRole, name: string): void;
   onJunk?(): void;
   onNotJunk?(): void;
   onClose(): void;
@@ -39,15 +39,21 @@ export function FolderPicker({ id, folders, onPick, onJunk, onNotJunk, onClose }
   const found = all.filter(({ label, path }) => fuzzyMatch(text, path + label)).sort(byNearness(text));
   const places = found
     .slice(0, MOST_SHOWN)
-    .map((place): Choice => ({ ...place, choose: () => onPick(roleOfFolderKey(place.role)) }));
+    .map((place): Choice => ({ ...place, choose: () => onPick(roleOfFolderKey(place.role), place.label) }));
   const verdicts: Choice[] = [
-    { key: '\njunk', label: 'Junk', path: '', icon: 'spam', choose: () => (onJunk ? onJunk() : onPick('spam')) },
+    {
+      key: '\njunk',
+      label: 'Junk',
+      path: '',
+      icon: 'spam',
+      choose: () => (onJunk ? onJunk() : onPick('spam', 'Spam')),
+    },
     {
       key: '\nnot junk',
       label: 'Not junk',
       path: '',
       icon: 'not-spam',
-      choose: () => (onNotJunk ? onNotJunk() : onPick('inbox')),
+      choose: () => (onNotJunk ? onNotJunk() : onPick('inbox', 'Inbox')),
     },
   ];
   const choices = [...places, ...verdicts];

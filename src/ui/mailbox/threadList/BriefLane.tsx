@@ -1,5 +1,5 @@
 /** The few conversations that stand out, above the list. */
-import type { ThreadRowVM } from '../../message/viewModels.ts';
+import { absoluteTimeTitle, type ThreadRowVM } from '../../message/viewModels.ts';
 
 export interface BriefLaneProps {
   rows: readonly ThreadRowVM[];
@@ -32,7 +32,9 @@ function BriefRow({ row, isOpen, onOpen }: { row: ThreadRowVM; isOpen: boolean; 
         {row.monogram}
       </span>
       <strong>{row.from}</strong>
-      <time dateTime={row.iso}>{row.time}</time>
+      <time dateTime={row.iso} title={absoluteTimeTitle(row.iso)}>
+        {row.time}
+      </time>
       <span>{row.subject}</span>
     </button>
   );

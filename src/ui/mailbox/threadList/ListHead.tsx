@@ -15,6 +15,8 @@ const SORTS: [sort: ThreadListSort, label: string][] = [
 export interface ListHeadProps {
   label: string;
   sortKey?: ThreadListSort | undefined;
+  /** How the order by date is called here. */
+  dateSortLabel?: string | undefined;
   onSortChange?: ((sort: ThreadListSort) => void) | undefined;
   listFilter?: FolderListFilter | undefined;
   onListFilterChange?: ((filter: FolderListFilter) => void) | undefined;
@@ -23,21 +25,23 @@ export interface ListHeadProps {
 export function ListHead({
   label,
   sortKey = 'date',
+  dateSortLabel,
   onSortChange,
   listFilter = 'all',
   onListFilterChange,
 }: ListHeadProps) {
-  const current = SORTS.find(([sort]) => sort === sortKey)![1];
+  const labelOf = ([sort, name]: (typeof SORTS)[number]) => (sort === 'date' && dateSortLabel) || name;
+  const current = labelOf(SORTS.find(([sort]) => sort === sortKey)!);
   const trigger = (
     <Button look="quiet" size="small" aria-label={`Sort: ${current}`}>
       {current}
       <DirectedIcon name="chevron-down" />
     </Button>
   );
-  const entries = SORTS.map(([sort, name]) => ({
-    label: name,
-    isChecked: sort === sortKey,
-    onSelect: () => onSortChange?.(sort),
+  const entries = SORTS.map((one) => ({
+    label: labelOf(one),
+    isChecked: one[0] === sortKey,
+    onSelect: () => onSortChange?.(one[0]),
   }));
   return (
     <>

@@ -106,7 +106,8 @@ const RowContent = memo(function RowContent(props: RowContentProps) {
         )}
         {isConversation && <small>{numberText.format(messageCount)}</small>}
       </span>
-      <time dateTime={row.iso} title={absoluteTimeTitle(row.iso)}>
+      <time dateTime={row.wakesAt ?? row.iso} title={absoluteTimeTitle(row.wakesAt ?? row.iso)}>
+        {row.wakesAt && <TavrenIcon name="snooze" />}
         {row.time}
       </time>
       <span className="thread-subject">
@@ -178,7 +179,7 @@ function spokenRow({ row, isPinned, isMuted, isVip, chip }: RowContentProps): st
     isVip && 'VIP sender',
     row.subject || '(no subject)',
     row.messageCount > 1 && `${numberText.format(row.messageCount)} messages`,
-    row.time,
+    row.wakesAt ? `Snoozed until ${row.time}` : row.time,
     row.starred && 'Starred',
     row.hasAttachment && 'Has attachments',
     isPinned && 'Pinned',

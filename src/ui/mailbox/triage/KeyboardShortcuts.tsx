@@ -2,6 +2,7 @@
 import { createStore } from '../../createStore.ts';
 import { Dialog } from '../../design/Dialog.tsx';
 import { modKeyHere } from '../../modifierKey.ts';
+import { useSettings } from '../../settingsStore.ts';
 import { BULK_ACTION_KEYSHORTCUTS } from './bulkKeys.ts';
 import { MAIL_ACTION_IDS, MAIL_ACTIONS, RESPONSES } from './mailActions.ts';
 
@@ -10,10 +11,8 @@ export const shortcutsSheet = createStore(false);
 
 export interface KeyboardShortcutsProps {
   onClose(): void;
-  /** As the setting has it. Keys that it turns off are not listed. */
-  gmailShortcuts?: boolean;
   /** False where nothing can be written yet. */
-  canCompose?: boolean;
+  canCompose: boolean;
 }
 
 interface Shortcut {
@@ -67,6 +66,7 @@ const shortcutGroups = (mod: string): [title: string, shortcuts: Shortcut[]][] =
     'Open conversation',
     [
       ...Object.values(RESPONSES).map(({ text, keys }) => ({ what: text, keys: [keys], needs: 'composer' }) as const),
+      { what: 'Next page, previous page', keys: ['Space', 'Shift+Space'] },
       { what: 'Next message, previous message', keys: ['J', 'K'] },
       { what: 'Find in the conversation', keys: [`${mod}F`] },
       { what: 'Back to the list', keys: ['U'], needs: 'extended keys' },
@@ -83,7 +83,8 @@ const shortcutGroups = (mod: string): [title: string, shortcuts: Shortcut[]][] =
   ],
 ];
 
-export function KeyboardShortcuts({ onClose, gmailShortcuts = true, canCompose = true }: KeyboardShortcutsProps) {
+export function KeyboardShortcuts({ onClose, canCompose }: KeyboardShortcutsProps) {
+  const { gmailShortcuts } = useSettings().settings;
   const works = ({ needs }: Shortcut) =>
     (gmailShortcuts || !needs || needs === 'composer') && (canCompose || !needs || needs === 'extended keys');
   return (

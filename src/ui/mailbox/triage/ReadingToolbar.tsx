@@ -43,7 +43,7 @@ export interface ReadingToolbarProps extends OpenConversationState {
   composeOnly?: boolean;
   /** What is done without a question, and whatever the caller asks about itself. */
   actions: MailActionHandlers;
-  onMove?: ((role: FolderRole) => void) | undefined;
+  onMove?: ((role: FolderRole, name: string) => void) | undefined;
   onEditDraft?: (() => void) | undefined;
   onReply?: (() => void) | undefined;
   onReplyAll?: (() => void) | undefined;

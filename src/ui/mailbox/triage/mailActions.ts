@@ -27,6 +27,8 @@ export interface ActionLook {
 /** What an action is told beside the conversations: the answer to what it asks, or which way round it is meant. */
 export interface ActionDetails {
   to?: FolderRole;
+  /** How the user knows that folder. */
+  toName?: string;
   label?: { role: FolderRole; name: string };
   wakeAt?: Date;
   isJunk?: boolean;
@@ -98,7 +100,7 @@ const ACTIONS = {
     asks: 'folder',
     bulkBar: 'always',
     menuItem: () => ({ label: 'Move to folder' }),
-    change: ({ to, listFolder }) => to && moving(to, listFolder),
+    change: ({ to, toName, listFolder }) => to && moving(to, listFolder, toName),
   },
   label: {
     text: 'Label',

@@ -18,7 +18,12 @@ export interface ThreadChangesPorts extends DispatchPorts {
   rowOf(threadId: string): ThreadRowVM | undefined;
   /** Tells one list from another. */
   listKey(): string;
-  openThread: { id(): string | null; open(threadId: string): void; close(): void };
+  openThread: {
+    id(): string | null;
+    open(threadId: string): void;
+    /** It has been put away, together with these. */
+    leave(goneIds: readonly string[]): void;
+  };
   /** The user has taken it back into the list, and goes on with it. */
   onReturn(threadId: string): void;
   activeAccountId(): AccountId | null;
@@ -64,8 +69,8 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
 
   function show(threads: readonly TriageThread[], action: TriageAction, listKey: string): void {
     pending.show(threads, action.shows, listKey);
-    const openId = openThread.id();
-    if (action.shows === 'gone' && threads.some(({ threadId }) => threadId === openId)) openThread.close();
+    const goneIds = action.shows === 'gone' ? idsOf(threads) : [];
+    if (goneIds.includes(openThread.id() ?? '')) openThread.leave(goneIds);
   }
 
   /** They are as they were: nothing has become of the action. */

@@ -81,7 +81,7 @@ export function movePage({ moveFolders, onMove, onChooseFolder }: ReadingToolbar
     if (target.kind === 'container') return { kind: 'heading', key, label, depth };
     const { name, role } = target;
     const icon = typeof role === 'string' ? iconOfFolder({ role, wellKnown: true }) : 'folder';
-    return { key, label, name, icon, depth, onSelect: () => onMove?.(role) };
+    return { key, label, name, icon, depth, onSelect: () => onMove?.(role, label) };
   });
   return { id: 'move', label: 'Move to', entries: [BACK, ...choose, ...destinations] };
 }

@@ -63,7 +63,7 @@ function listOf({ rows, messages, listFolder = 'inbox', openId }: Mail) {
     openThread: {
       id: () => state.openId,
       open: (threadId) => void (state.openId = threadId),
-      close: () => void (state.openId = null),
+      leave: () => void (state.openId = null),
     },
     onReturn() {},
     activeAccountId: () => 'a',

@@ -83,7 +83,7 @@ export function createTriage(ports: TriagePorts) {
         return decision.ok;
       });
       refusals.forEach((refusal) => sayOnce(refusal));
-      if (to !== undefined) run('move', legal, { to });
+      if (to !== undefined) run('move', legal, { to, toName: target.label });
     },
 
     /** Offers to take something back, by a notice and by the key that `undoLast` stands for. */

@@ -87,7 +87,8 @@ export const archiving = (listFolder: FolderRole | null): TriageAction => ({
   noticeOfMany: (count) => (count === '1' ? 'Archived' : `Archived ${count}`),
 });
 
-export function moving(to: FolderRole, listFolder: FolderRole | null): TriageAction {
+export function moving(to: FolderRole, listFolder: FolderRole | null, name?: string): TriageAction {
+  const where = to === 'trash' ? ' to Trash' : name ? ` to ${name}` : '';
   const kind = to === 'trash' || to === 'spam' ? to : 'move';
   return {
     kind,
@@ -99,20 +100,20 @@ export function moving(to: FolderRole, listFolder: FolderRole | null): TriageAct
     ...NO_CLOUD_FORM,
     shows: 'gone',
     nothingToDo: to === 'trash' ? 'This is in the Trash already.' : 'This is in that folder already.',
-    notice: to === 'trash' ? 'Moved to Trash' : 'Moved',
-    noticeOfMany: (count) => (to === 'trash' ? `Moved ${count} to Trash` : `Moved ${count}`),
+    notice: `Moved${where}`,
+    noticeOfMany: (count) => `Moved ${count}${where}`,
   };
 }
 
 export const reportingJunk = (listFolder: FolderRole | null): TriageAction => ({
-  ...moving(JUNK_ROLE, listFolder),
+  ...moving(JUNK_ROLE, listFolder, 'Spam'),
   verb: 'moved to Spam',
   tasksFor: (message) => (needsNoMove(message, JUNK_ROLE, listFolder) ? [] : [junkTask(message.messageId)]),
   undoTasksFor: (message) => reverseArchive(message, JUNK_ROLE, listFolder),
 });
 
 export const reportingNotJunk = (listFolder: FolderRole | null): TriageAction => ({
-  ...moving(NOT_JUNK_ROLE, listFolder),
+  ...moving(NOT_JUNK_ROLE, listFolder, 'Inbox'),
   kind: 'label',
   verb: 'moved to the Inbox',
   tasksFor: (message) =>

@@ -43,7 +43,7 @@ function triageOf(listFolder: FolderRole | null): Triage {
     rowOf: () => undefined,
     listFolder: () => listFolder,
     listKey: () => 'list',
-    openThread: { id: () => null, open() {}, close() {} },
+    openThread: { id: () => null, open() {}, leave() {} },
     onReturn() {},
     activeAccountId: () => trial.accountId,
     capabilitiesOf: () => undefined,

@@ -1,0 +1,193 @@
+/**
+ * Keeps a letter's style sheets from holding up its reader. A browser asks each element whether each rule means it, and
+ * some rules look through all elements beside, above or below it for the answer. Runs in a browser, whose own parser
+ * tells what the rules are.
+ */
+
+/** How a letter is built: what there is to look through. */
+export interface LetterShape {
+  elementCount: number;
+  /** For all elements together, how many each lies in and how many stand before it in the same place. */
+  ancestorCount: number;
+  elderSiblingCount: number;
+  mostAncestors: number;
+  mostElderSiblings: number;
+}
+
+/** Counts elements, each after those that it lies in and that stand before it. */
+export function createShapeCount() {
+  const depths = new WeakMap<Node, number>();
+  const childCounts = new WeakMap<Node, number>();
+  const shape = { elementCount: 0, ancestorCount: 0, elderSiblingCount: 0, mostAncestors: 0, mostElderSiblings: 0 };
+  return {
+    shape: shape as Readonly<LetterShape>,
+    add(element: Node, parent: Node): void {
+      const ancestors = (depths.get(parent) ?? 0) + 1;
+      const elderSiblings = childCounts.get(parent) ?? 0;
+      depths.set(element, ancestors);
+      childCounts.set(parent, elderSiblings + 1);
+      shape.elementCount++;
+      shape.ancestorCount += ancestors;
+      shape.elderSiblingCount += elderSiblings;
+      shape.mostAncestors = Math.max(shape.mostAncestors, ancestors);
+      shape.mostElderSiblings = Math.max(shape.mostElderSiblings, elderSiblings);
+    },
+  };
+}
+
+/** A step takes about 4 ns, so these are a third of a second. Honest letters need a tenth of them. */
+const MOST_STEPS = 80_000_000;
+const STEPS = { ask: 4, lookInside: 100, count: 10 };
+/** Rules within rules repeat those around them, so that few characters can mean millions. */
+const LONGEST_SELECTOR = 20_000;
+
+interface Reach {
+  ancestors: number;
+  elderSiblings: number;
+}
+
+interface SelectorCost {
+  /** For each element that is asked. */
+  steps: number;
+  /** Classes, names and tags without which an element is not asked at all. */
+  names: string[];
+}
+
+/** A selector as the browser writes it, in parts: an escaped sign, a text, an attribute, a function's name, a name, a sign. */
+const PART = /\\.|"(?:\\.|[^"\\])*"|\[(?:"(?:\\.|[^"\\])*"|\\.|[^\]"\\])*\]|::?[\w-]+\(?|[.#]?[\w-]+|[^]/g;
+
+/** The costs of each selector in a list. */
+function costsOfSelectors(list: string, usual: Reach, most: Reach): SelectorCost[] {
+  const parts = list.match(PART) ?? [];
+  const hasEscapes = list.includes('\\');
+  let at = 0;
+  /** Within brackets every element may be asked, also the deepest, so `most` holds there. */
+  const readList = (reach: Reach): SelectorCost[] => {
+    const costs: SelectorCost[] = [];
+    /** From left to right; `before` is the sign that leads from the next one back to this. */
+    let links: { steps: number; before: string }[] = [];
+    let steps = 0;
+    let names: string[] = [];
+    const finish = () => {
+      let total = STEPS.ask + steps;
+      const times = { ' ': 1, '~': 1 };
+      for (const link of links.toReversed()) {
+        // The browser gives up once all places of one kind were looked through.
+        if (link.before === ' ') times[' '] = Math.max(1, reach.ancestors);
+        if (link.before === '~') times['~'] = Math.max(1, reach.elderSiblings);
+        total += times[' '] * times['~'] * (1 + link.steps);
+      }
+      costs.push({ steps: total, names });
+      [links, steps, names] = [[], 0, []];
+    };
+    for (; at < parts.length && parts[at] !== ')'; at++) {
+      const part = parts[at]!;
+      if (part === ',') {
+        finish();
+        if (parts[at + 1] === ' ') at++;
+      } else if (/^[ >+~]$/.test(part)) {
+        const isSpaced = part === ' ' && /^[>+~]$/.test(parts[at + 1] ?? '');
+        links.push({ steps, before: isSpaced ? parts[++at]! : part });
+        if (parts[at + 1] === ' ') at++;
+        [steps, names] = [0, []];
+      } else if (/^:.*\($/.test(part)) {
+        at++;
+        steps += readList(most).reduce((sum, inner) => sum + inner.steps, 0);
+        if (part === ':has(') steps += STEPS.lookInside;
+        if (part.startsWith(':nth-')) steps += STEPS.count;
+      } else if (/^:(?:first|last|only)-/.test(part)) {
+        steps += STEPS.count;
+      } else if (/^[.#]?[\w-]+$/.test(part) && !hasEscapes) {
+        names.push(part.replace(/^[.#]/, '').toLowerCase());
+      }
+    }
+    finish();
+    return costs;
+  };
+  return readList(usual);
+}
+
+/** How often each word stands in the letter: no more elements can bear it as their name. */
+function countWords(html: string): Map<string, number> {
+  const counts = new Map<string, number>();
+  for (const [word] of html.toLowerCase().matchAll(/[\w-]+/g)) counts.set(word, (counts.get(word) ?? 0) + 1);
+  return counts;
+}
+
+type RuleOwner = CSSStyleSheet | CSSGroupingRule | CSSStyleRule;
+type StepsOf = (selector: string) => number;
+
+function costsIn(owner: RuleOwner, around: string, stepsOf: StepsOf): { rule: CSSRule; steps: number }[] {
+  return Array.from(owner.cssRules).flatMap((rule) => {
+    if (!(rule instanceof CSSStyleRule)) {
+      return 'cssRules' in rule ? costsIn(rule as CSSGroupingRule, around, stepsOf) : [];
+    }
+    const { selectorText } = rule;
+    const inner = !around || selectorText.includes('&') ? selectorText : `& ${selectorText}`;
+    const selector = around ? inner.replaceAll('&', () => `:is(${around})`) : inner;
+    if (selector.length > LONGEST_SELECTOR) return [{ rule, steps: Infinity }];
+    return [{ rule, steps: stepsOf(selector) }, ...costsIn(rule, selector, stepsOf)];
+  });
+}
+
+function leaveOut(dropped: ReadonlySet<CSSRule>, owner: RuleOwner): void {
+  for (let index = owner.cssRules.length - 1; index >= 0; index--) {
+    const rule = owner.cssRules[index]!;
+    if (dropped.has(rule)) owner.deleteRule(index);
+    else if ('cssRules' in rule) leaveOut(dropped, rule as CSSGroupingRule | CSSStyleRule);
+  }
+}
+
+/** As the browser writes it, what was escaped no longer is, and an address stands in quotes. */
+const textOfSheet = (sheet: CSSStyleSheet) =>
+  Array.from(sheet.cssRules, ({ cssText }) => cssText)
+    .join('\n')
+    .replace(/<(?=[!/a-z])/gi, '\\3c ')
+    .replace(/url\("(tavren-blocked:\d+)"\)/g, 'url($1)');
+
+const ENTITIES: Record<string, string> = { '&gt;': '>', '&lt;': '<', '&amp;': '&' };
+
+const STYLE_BLOCK = /(<style\b[^>]*>)([^]*?)(?=<\/style>)/gi;
+
+/** Leaves the costliest rules out of a letter's sheets until the rest takes no more than a moment. False if all can stay. */
+export function leaveOutCostlyRules(sheets: readonly CSSStyleSheet[], shape: LetterShape, html: string): boolean {
+  const { elementCount } = shape;
+  const usual = {
+    ancestors: shape.ancestorCount / elementCount,
+    elderSiblings: shape.elderSiblingCount / elementCount,
+  };
+  const most = { ancestors: shape.mostAncestors, elderSiblings: shape.mostElderSiblings };
+  const costsWith = (askedCount: (names: string[]) => number) => {
+    const stepsOf = (selector: string) =>
+      costsOfSelectors(selector, usual, most).reduce((sum, { steps, names }) => sum + steps * askedCount(names), 0);
+    return sheets.flatMap((sheet) => costsIn(sheet, '', stepsOf));
+  };
+  const atMost = costsWith(() => elementCount).reduce((sum, { steps }) => sum + steps, 0);
+  if (elementCount === 0 || atMost <= MOST_STEPS) return false;
+
+  const words = countWords(html.replace(STYLE_BLOCK, ''));
+  const costs = costsWith((names) => Math.min(elementCount, ...names.map((name) => words.get(name) ?? 0)));
+  let total = 0;
+  const dropped = new Set<CSSRule>();
+  for (const { rule, steps } of costs.toSorted((one, other) => one.steps - other.steps)) {
+    total += steps;
+    if (total > MOST_STEPS) dropped.add(rule);
+  }
+  for (const sheet of sheets) leaveOut(dropped, sheet);
+  return dropped.size > 0;
+}
+
+/** Markup whose styles take no more than a moment. Most letters stay as they are. */
+export function withoutCostlyStyles(html: string, shape: LetterShape): string {
+  const blocks = Array.from(html.matchAll(STYLE_BLOCK), ([, , css]) => css!);
+  if (blocks.length === 0 || typeof globalThis.CSSStyleSheet?.prototype.replaceSync !== 'function') return html;
+  const sheets = blocks.map((css) => {
+    const sheet = new CSSStyleSheet();
+    // The styles of a drawing are written like its words.
+    sheet.replaceSync(css.replace(/&(?:gt|lt|amp);/g, (entity) => ENTITIES[entity]!));
+    return sheet;
+  });
+  if (!leaveOutCostlyRules(sheets, shape, html)) return html;
+  let next = 0;
+  return html.replace(STYLE_BLOCK, (_, tag: string) => tag + textOfSheet(sheets[next++]!));
+}
