@@ -20,11 +20,19 @@ export type ViewPrefs = ReturnType<typeof createViewPrefs>;
 /** Kept for this start only: each page tells them anew. */
 export function createViewPrefs() {
   const latest = new Map<AccountId, MailViewPrefsSync>();
+  const listeners = new Set<(accountId: AccountId) => void>();
   return {
     /** What cannot be understood changes nothing. */
     take(message: unknown): void {
       const prefs = parseMailViewPrefsSync(message);
-      if (prefs) latest.set(prefs.accountId, prefs);
+      if (!prefs) return;
+      latest.set(prefs.accountId, prefs);
+      for (const listener of listeners) listener(prefs.accountId);
+    },
+    isKnown: (accountId: AccountId): boolean => latest.has(accountId),
+    onTaken(listener: (accountId: AccountId) => void): () => void {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
     },
     mutedThreadIds: (accountId: AccountId): readonly string[] => latest.get(accountId)?.mutedThreadIds ?? [],
     vipSenders: (accountId: AccountId): readonly string[] => latest.get(accountId)?.vipSenders ?? [],
