@@ -1,16 +1,19 @@
 /** What pages say of their muted conversations and important senders, for those who decide on notifications. */
 import { z } from 'zod';
 import { IPC, type MailViewPrefsSync } from '../../../bridge/channels.ts';
+import { isFilledText } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
-import { filledText } from '../schemas.ts';
 import type { Channels } from '../channels/channels.ts';
 
 const MOST_ENTRIES = 10_000;
 const LONGEST_ENTRY = 512;
 
-const entry = filledText.max(LONGEST_ENTRY);
-const entries = z.array(entry).max(MOST_ENTRIES).default([]);
-const VIEW_PREFS = z.object({ accountId: entry, mutedThreadIds: entries, vipSenders: entries });
+const isEntry = (value: unknown): value is string => isFilledText(value) && value.length <= LONGEST_ENTRY;
+/** Looked at in one go: a schema for each of thousands of entries would hold up everybody else. */
+const entries = z
+  .custom<string[]>((value) => Array.isArray(value) && value.length <= MOST_ENTRIES && value.every(isEntry))
+  .default([]);
+const VIEW_PREFS = z.object({ accountId: z.custom<string>(isEntry), mutedThreadIds: entries, vipSenders: entries });
 
 export const parseMailViewPrefsSync = (value: unknown): MailViewPrefsSync | undefined =>
   VIEW_PREFS.safeParse(value).data;
