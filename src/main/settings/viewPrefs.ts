@@ -12,6 +12,7 @@ const isEntry = (value: unknown): value is string => isFilledText(value) && valu
 /** Looked at in one go: a schema for each of thousands of entries would hold up everybody else. */
 const entries = z
   .custom<string[]>((value) => Array.isArray(value) && value.length <= MOST_ENTRIES && value.every(isEntry))
+  .transform((list) => [...list])
   .default([]);
 const VIEW_PREFS = z.object({ accountId: z.custom<string>(isEntry), mutedThreadIds: entries, vipSenders: entries });
 
