@@ -42,6 +42,8 @@ import {
   type MailboxSettingsResult,
 } from './gates.ts';
 import { MenuActionRelay, type MenuActionPayload } from './menu.ts';
+import { asMailNavigatePayload, type MailNavigatePayload } from './notifications.ts';
+import { Relay } from './relay.ts';
 import type { SendDraftRequest, SendDraftResult } from './sending.ts';
 import type { CrashReportingState } from './settings.ts';
 import { isNonEmptyText, textsOf } from './values.ts';
@@ -84,6 +86,8 @@ export function createBridge(transport: BridgeTransport) {
   const menuAction = new MenuActionRelay();
   transport.on(MAILTO_CHANNELS.openCompose, (payload) => composeOpen.push(payload));
   transport.on(MENU_ACTION_CHANNEL, (payload) => menuAction.push(payload));
+  const mailNavigate = new Relay(asMailNavigatePayload);
+  transport.on(IPC.mailNavigate, (payload) => mailNavigate.push(payload));
 
   const ask =
     <Channel extends RequestChannel>(channel: Channel) =>
@@ -351,7 +355,7 @@ export function createBridge(transport: BridgeTransport) {
       getAll: ask(IPC.notificationsGetAll),
       set: ask(IPC.notificationsSet),
       setAccountLevel: ask(IPC.notificationsSetAccountLevel),
-      onMailNavigate: listen(IPC.mailNavigate),
+      onMailNavigate: (callback: (payload: MailNavigatePayload) => void) => mailNavigate.subscribe(callback),
     }),
     mail: Object.freeze({
       /** Tells the main process which threads are muted and which senders matter, as this device's page keeps them. */

@@ -80,6 +80,7 @@ import type {
 } from './export.ts';
 import type { ExecuteTaskAck, ExecuteTaskCommand, MailboxSettingsCommand, MailboxSettingsResult } from './gates.ts';
 import type { MenuActionPayload } from './menu.ts';
+import type { MailNavigatePayload, NotificationLevel, NotificationPrefs } from './notifications.ts';
 import type {
   AccountFolderCounts,
   AccountRoutes,
@@ -204,9 +205,6 @@ export const UNANSWERED = {
     agentAccessEnable: 'tavren:settings:agent-access:enable',
     agentAccessDisable: 'tavren:settings:agent-access:disable',
     agentAccessRegenerate: 'tavren:settings:agent-access:regenerate',
-    notificationsGetAll: 'tavren:notifications:get-all',
-    notificationsSet: 'tavren:notifications:set',
-    notificationsSetAccountLevel: 'tavren:notifications:set-account-level',
   },
 } as const;
 
@@ -345,6 +343,9 @@ export const IPC = {
   setMotionPreference: 'tavren:settings:set-motion-preference',
   setDirection: 'tavren:settings:set-direction',
 
+  notificationsGetAll: 'tavren:notifications:get-all',
+  notificationsSet: 'tavren:notifications:set',
+  notificationsSetAccountLevel: 'tavren:notifications:set-account-level',
   mailNavigate: 'tavren:mail:navigate',
   mailViewPrefsSync: 'tavren:mail:viewPrefsSync',
   diagUiState: 'tavren:diag:ui-state',
@@ -586,9 +587,9 @@ export interface AddCalendarAccountRequest {
 }
 
 interface NotificationCalls {
-  [UNANSWERED.app.notificationsGetAll]: Call<[], unknown>;
-  [UNANSWERED.app.notificationsSet]: Call<[patch: unknown], unknown>;
-  [UNANSWERED.app.notificationsSetAccountLevel]: Call<[accountId: AccountId, level: string], unknown>;
+  [IPC.notificationsGetAll]: Call<[], NotificationPrefs>;
+  [IPC.notificationsSet]: Call<[patch: Partial<NotificationPrefs>], NotificationPrefs>;
+  [IPC.notificationsSetAccountLevel]: Call<[accountId: AccountId, level: NotificationLevel], NotificationPrefs>;
 }
 
 /** Requests: a page asks, the main process answers. */
@@ -626,7 +627,7 @@ export interface PushContract {
   [IPC.exportProgress]: MboxExportProgress;
   [IPC.engineEvent]: EngineEvent;
   [IPC.accountRoutesChanged]: undefined;
-  [IPC.mailNavigate]: unknown;
+  [IPC.mailNavigate]: MailNavigatePayload;
   [MAILTO_CHANNELS.openCompose]: MailtoComposeSeed;
   [IPC.composeDraftNews]: DraftNews;
   [MENU_ACTION_CHANNEL]: MenuActionPayload;

@@ -72,9 +72,9 @@ export function createEngine(ports: EnginePorts): RunningEngine {
     database,
     queue,
     emit: send,
-    publish({ accountId, added, updated, removed }: Delta) {
+    publish({ accountId, added, updated, removed, arrived = [] }: Delta) {
       if (added.length + updated.length + removed.length === 0) return;
-      send({ event: 'delta', account_id: accountId, added, updated, removed });
+      send({ event: 'delta', account_id: accountId, added, updated, removed, arrived });
     },
     checkpoints,
     ...clock,

@@ -86,6 +86,8 @@ export interface Delta {
   added: ThreadHeader[];
   updated: ThreadHeader[];
   removed: string[];
+  /** Those among them that new mail has just reached. */
+  arrived?: string[];
 }
 
 /**
@@ -113,9 +115,10 @@ export interface MailStore {
 
   /**
    * Adds messages, or completes ones whose header came first. A message that cannot be parsed is stored as far as it
-   * can. The engine answers nothing during the write, so hand over some two hundred at a time.
+   * can. The engine answers nothing during the write, so hand over some two hundred at a time. Messages numbered from
+   * `newsFrom` on have come since the last look at the mailbox; the others have been there for longer.
    */
-  ingest(mailbox: MailboxRef, uidValidity: string, messages: IncomingMessage[]): Promise<Delta>;
+  ingest(mailbox: MailboxRef, uidValidity: string, messages: IncomingMessage[], newsFrom?: number): Promise<Delta>;
   /** The known copies of a mailbox, all or those among `uids`, with what is still missing. */
   knownUids(mailbox: MailboxRef, uids?: number[]): Map<number, { flags: MessageFlags; hasBody: boolean }>;
   setFlags(mailbox: MailboxRef, flags: Map<number, MessageFlags>): Delta;

@@ -14,6 +14,7 @@ const desktop = createChromiumDesktop({
   appName: 'Tavren Mail',
   userDataDir: userData,
   logsDir: join(userData, 'logs'),
+  iconPath: join(programFolder, '..', 'renderer', 'icon.svg'),
   isPackaged: false,
   bridgeScript: readFileSync(join(programFolder, 'bridge.js'), 'utf8'),
   argv,

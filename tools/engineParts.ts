@@ -31,9 +31,9 @@ export function startEngineParts(db: KeyedDatabase) {
   const ports = {
     store: {
       ...store,
-      ingest(mailbox, uidValidity, messages) {
+      ingest(mailbox, uidValidity, messages, newsFrom) {
         for (const { uid, part } of messages) if (part === 'whole') fetched.push(`${uid} ${mailbox.path}`);
-        return store.ingest(mailbox, uidValidity, messages);
+        return store.ingest(mailbox, uidValidity, messages, newsFrom);
       },
     },
     emit: (event) => void events.push(event),
@@ -50,6 +50,7 @@ export function startEngineParts(db: KeyedDatabase) {
     store,
     accounts,
     parts: ports,
+    events,
     fetched,
     states,
     handlers: family.handlers as Required<typeof family.handlers>,

@@ -25,6 +25,8 @@ const MOST_ATTEMPTS = 2;
 /** Takes whole messages into the store while the next ones are fetched. */
 interface Intake {
   take(uidValidity: bigint, rows: FetchedMessage[]): Promise<void>;
+  /** Of messages that the server does not give whole. */
+  takeHeaders(uidValidity: bigint, rows: FetchedMessage[]): Promise<void>;
   allStored(): Promise<unknown>;
 }
 
@@ -124,8 +126,9 @@ export function createMailboxReader(
     if (gone.length > 0) publish(store.removeCopies(ref, gone));
     const absent = living.map(({ uid }) => uid).filter(isAbsent);
     const fresh = rows.map(({ uid }) => uid).filter(isFresh);
-    if (!filterOf(path)) await fetchWhole(client, path, absent);
-    if (progress.isComplete) await checkCount(client, path, fresh.length, tellsRemovals);
+    const { uidNext } = progress;
+    if (!filterOf(path)) await fetchWhole(client, path, absent, uidNext);
+    if (progress.isComplete) await checkCount(client, path, fresh.length, tellsRemovals, uidNext);
     publishProgress(ref, {
       ...(store.progress(ref) ?? progress),
       uidNext: fresh.reduce((next, uid) => Math.max(next, uid + 1), progress.uidNext),
@@ -135,14 +138,20 @@ export function createMailboxReader(
   }
 
   /** Compares a mailbox where its number of messages is not what the new ones led to expect, or says nothing. */
-  async function checkCount(client: ImapFlow, path: string, newCount: number, tellsRemovals: boolean): Promise<void> {
+  async function checkCount(
+    client: ImapFlow,
+    path: string,
+    newCount: number,
+    tellsRemovals: boolean,
+    newsFrom: number,
+  ): Promise<void> {
     // As it was before a comparison: what comes or goes meanwhile makes a difference at the next look.
     const { exists } = openMailbox(client);
     const counted = counts.get(path);
     const isAsExpected = () =>
       exists === (counted === undefined ? store.knownUids(refOf(path)).size : counted + newCount);
     const isSame = !filterOf(path) && ((tellsRemovals && counted !== undefined) || isAsExpected());
-    if (!isSame) await fetchWhole(client, path, await compare(client, path));
+    if (!isSame) await fetchWhole(client, path, await compare(client, path), newsFrom);
     counts.set(path, exists);
   }
 
@@ -200,7 +209,7 @@ export function createMailboxReader(
     const startedAt = store.progress(ref);
     const missing = await inMailbox(client, path, () => compare(client, path));
     onStored(openMailbox(client).exists - missing.length);
-    const intake = createIntake(path, onStored);
+    const intake = createIntake(path, Infinity, onStored);
     try {
       for (const uids of newestFirst(missing)) {
         await inMailbox(client, path, () => requestWhole(client, path, uids, intake));
@@ -219,13 +228,8 @@ export function createMailboxReader(
     await inMailbox(client, path, () => inTurn(path, finish));
   }
 
-  async function fetchHeaders(client: ImapFlow, path: string, uids: number[]): Promise<void> {
-    const rows = await client.fetchAll(toSequenceSet(uids), messageQuery('header'), { uid: true });
-    await ingest(path, openMailbox(client).uidValidity, rows, 'header');
-  }
-
-  async function fetchWhole(client: ImapFlow, path: string, uids: number[]): Promise<void> {
-    const intake = createIntake(path);
+  async function fetchWhole(client: ImapFlow, path: string, uids: number[], newsFrom: number): Promise<void> {
+    const intake = createIntake(path, newsFrom);
     try {
       await requestWhole(client, path, uids, intake);
     } finally {
@@ -234,16 +238,19 @@ export function createMailboxReader(
   }
 
   /** One for each fetch: it has to learn what became of its own messages, whatever other connections fetch meanwhile. */
-  function createIntake(path: string, onStored: (count: number) => void = () => {}): Intake {
+  function createIntake(path: string, newsFrom: number, onStored: (count: number) => void = () => {}): Intake {
     /** Pieces on their way, oldest first. */
     const storing: Promise<void>[] = [];
     return {
       async take(uidValidity: bigint, rows: FetchedMessage[]): Promise<void> {
-        const stored = ingest(path, uidValidity, rows, 'whole').then(() => onStored(rows.length));
+        const stored = ingest(path, uidValidity, rows, 'whole', newsFrom).then(() => onStored(rows.length));
         // Whoever awaits it later sees the failure.
         stored.catch(() => {});
         storing.push(stored);
         if (storing.length >= PIECES_AT_ONCE) await storing.shift();
+      },
+      async takeHeaders(uidValidity: bigint, rows: FetchedMessage[]): Promise<void> {
+        await ingest(path, uidValidity, rows, 'header', newsFrom);
       },
       allStored: () => Promise.all(storing.splice(0)),
     };
@@ -265,7 +272,7 @@ export function createMailboxReader(
       if (isSuspect && attemptsAt(request[0]!) > MOST_ATTEMPTS) continue;
       const arrived = new Set<number>();
       try {
-        if (isSuspect && attemptsAt(request[0]!) === MOST_ATTEMPTS) await fetchHeaders(client, path, request);
+        if (isSuspect && attemptsAt(request[0]!) === MOST_ATTEMPTS) await requestHeaders(client, request, intake);
         else if (queue === large) await requestLarge(client, request[0]!, intake);
         else await requestUsual(client, request, arrived, large, intake);
       } catch (error) {
@@ -314,14 +321,25 @@ export function createMailboxReader(
     });
   }
 
+  async function requestHeaders(client: ImapFlow, uids: number[], intake: Intake) {
+    const rows = await client.fetchAll(toSequenceSet(uids), messageQuery('header'), { uid: true });
+    await intake.takeHeaders(openMailbox(client).uidValidity, rows);
+  }
+
   async function requestLarge(client: ImapFlow, uid: number, intake: Intake) {
     const { uidValidity } = openMailbox(client);
     const row = await fetchLarge(client, uid);
     if (row) await intake.take(uidValidity, [row]);
   }
 
-  async function ingest(path: string, uidValidity: bigint, rows: FetchedMessage[], part: IncomingMessage['part']) {
-    const delta = await store.ingest(refOf(path), String(uidValidity), incomingMessages(rows, part, now()));
+  async function ingest(
+    path: string,
+    uidValidity: bigint,
+    rows: FetchedMessage[],
+    part: IncomingMessage['part'],
+    newsFrom = Infinity,
+  ) {
+    const delta = await store.ingest(refOf(path), String(uidValidity), incomingMessages(rows, part, now()), newsFrom);
     publish(delta);
     return delta;
   }

@@ -86,6 +86,34 @@ describe('an account', () => {
     await engine.stop();
   });
 
+  test('says of new mail alone that it has arrived', async () => {
+    const engine = startEngine();
+    const arrived = () =>
+      engine.events.flatMap((event) =>
+        event.event === 'delta' ? (event.arrived ?? []).map((id) => engine.store.threadHeader(id)?.subject) : [],
+      );
+    const isHere = (folder: string, subject: string) => () =>
+      engine.folder(folder).some((row) => row.startsWith(subject));
+    await engine.add(config);
+    await until('all is here', () => engine.states().at(-1)?.state === 'idle');
+    assert.deepEqual(arrived(), []);
+
+    await server.deliver('alice', mail('news'));
+    await until('new mail is here', isHere('inbox', 'news'), SOON_MS);
+    const other = await connectImap(config);
+    await other.append('Junk', mail('junk'));
+    await other.append('Sent', mail('sent elsewhere'), ['\\Seen']);
+    await other.append('Receipts', mail('sorted by a rule'));
+    const lock = await other.getMailboxLock('INBOX');
+    await other.messageMove('1:2', 'Archive');
+    lock.release();
+    other.close();
+    await engine.accounts.get(ACCOUNT)!.synchronise();
+    await until('the junk is here', isHere('spam', 'junk'));
+    assert.deepEqual(arrived(), ['news', 'sorted by a rule']);
+    await engine.stop();
+  });
+
   test('comes without the one message that its server cannot read', async () => {
     const folder = join(server.folder, 'mail/alice/.Receipts/cur');
     const broken = join(folder, readdirSync(folder).sort()[3]!);

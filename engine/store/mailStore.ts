@@ -57,12 +57,15 @@ const FORGOTTEN_AT_ONCE = 50;
 /** Mailboxes of our own stand between the Inbox with its like and the folders that the user has made. */
 const LOCAL_FOLDER_ORDER = 50;
 
+/** What comes to these the user has written, or does not want. */
+const NO_NEWS_IN = new Set(['sent', 'drafts', 'spam', 'trash']);
+
 export function createMailStore({ db, parse, now, onContactsLearned, onDamage }: MailStorePorts): MailStore {
   const sql = createSql(db);
   const { place, refileAll } = createConversations(sql);
   const folderKeys = new Map<number, string>();
   let tasksFor: (messageId: string) => readonly MessageTask[] = () => [];
-  const { take, settle, putCopy } = createMessages({
+  const { take, settle, putCopy, hasLeft } = createMessages({
     sql,
     place,
     folderKey,
@@ -278,11 +281,12 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
       }
     },
 
-    async ingest(mailbox, uidValidity, messages) {
+    async ingest(mailbox, uidValidity, messages, newsFrom = Infinity) {
       const parsed = await parse(
         messages.map(({ source, part, large }) => ({ source, part, ...(large && { large }) })),
       );
       const met: Encounter[] = [];
+      const arrived = new Set<string>();
       const delta = change(mailbox.accountId, (touched) => {
         const { mailbox_id: id, uid_validity: known } = ensureMailbox(mailbox);
         if (known !== uidValidity) {
@@ -292,16 +296,27 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
              WHERE mailbox_id = ?`,
           ).run(uidValidity, id);
         }
+        const key = folderKey(id);
+        const news: number[] = [];
         messages.forEach((message, index) => {
           const isNew = take(id, mailbox.accountId, message, parsed[index]!, touched);
           if (!isNew) return;
           const atMs = Math.min(parsed[index]!.dateMs ?? message.receivedMs, now());
-          met.push(...encounters(mailbox.accountId, folderKey(id), parsed[index]!, atMs));
+          met.push(...encounters(mailbox.accountId, key, parsed[index]!, atMs));
+          if (message.uid >= newsFrom && !NO_NEWS_IN.has(key)) news.push(message.uid);
         });
+        // Only now is it known which conversation each belongs to: a later one may have joined two.
+        for (const uid of news) {
+          const message = sql(
+            `SELECT message_id, thread_id FROM known_copy JOIN message ON row_id = message_row
+             WHERE mailbox_id = ? AND uid = ?`,
+          ).get(id, uid) as { message_id: string; thread_id: string };
+          if (!hasLeft(message.message_id)) arrived.add(message.thread_id);
+        }
         learnContacts(sql, mailbox.accountId, met);
       });
       if (met.length) onContactsLearned?.(mailbox.accountId);
-      return delta;
+      return arrived.size > 0 ? { ...delta, arrived: [...arrived] } : delta;
     },
 
     knownUids(mailbox, uids) {

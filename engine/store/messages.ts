@@ -37,8 +37,18 @@ export interface CopyRow {
 
 /** A message dated later than a day after its arrival has a wrong clock behind it, or a wrong intention. */
 const DAY_MS = 86_400_000;
+const MOST_LEFT = 10_000;
 
 export function createMessages({ sql, place, folderKey, pathOf, mailboxOf, tasksFor, now }: MessagePorts) {
+  /** The latest that went, the oldest first. */
+  const left = new Set<string>();
+
+  function noteLeaving(messageId: string) {
+    left.delete(messageId);
+    left.add(messageId);
+    if (left.size > MOST_LEFT) left.delete(left.values().next().value!);
+  }
+
   function putCopy(mailboxId: number, uid: number, messageRow: number, flags: MessageFlags, hasBody: boolean) {
     sql(
       `INSERT OR REPLACE INTO known_copy (mailbox_id, uid, message_row, is_read, is_starred, is_draft, has_body)
@@ -99,6 +109,7 @@ export function createMessages({ sql, place, folderKey, pathOf, mailboxOf, tasks
     if (!copies.length) {
       sql('DELETE FROM message WHERE row_id = ?').run(messageRow);
       touched.texts.add(message.thread_id);
+      noteLeaving(message.message_id);
       return;
     }
     const keys = message.local_folder === null ? copies.map((copy) => folderKey(copy.mailbox_id)) : [];
@@ -218,6 +229,9 @@ export function createMessages({ sql, place, folderKey, pathOf, mailboxOf, tasks
   return {
     settle,
     putCopy,
+
+    /** Another program moves a message, and it goes from one folder before it is met in the other: it is not new. */
+    hasLeft: (messageId: string) => left.has(messageId),
 
     /** Takes one message from the server. Answers whether it is new here, or a draft that has now been sent. */
     take(

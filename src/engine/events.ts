@@ -195,6 +195,8 @@ interface Pushes {
     added: ThreadHeader[];
     updated: ThreadHeader[];
     removed: string[];
+    /** Those that new mail has just reached. Without it nobody can tell, and any of them may be news. */
+    arrived?: string[];
     cursor?: unknown;
   };
   token_request: { account_id: AccountId; request_id: number };

@@ -141,6 +141,7 @@ export function createFakeDesktop({
     },
     protocolClients: { isDefaultFor: async () => false, setDefaultFor: async () => false },
     clipboard: { writeText: async (text) => void clipboard.push(text) },
+    notifications: { isSupported: () => false, show: () => {}, setBadgeCount: () => {} },
     dialogs: {
       async showMessageBox(options) {
         boxes.push(options);

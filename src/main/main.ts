@@ -45,6 +45,7 @@ const desktop = host.createChromiumDesktop({
   userDataDir: folders.userData,
   logsDir: folders.logs,
   resourcesDir: isPackaged ? join(programFolder, '..', '..', 'resources') : undefined,
+  iconPath: join(programFolder, '..', 'renderer', 'icon.svg'),
   isPackaged,
   bridgeScript: readFileSync(join(programFolder, 'bridge.js'), 'utf8'),
   argv: argv.slice(2),

@@ -29,6 +29,7 @@ import { registerMailtoChannels } from './mailto/channels.ts';
 import { createDefaultMailClient } from './mailto/defaultMailClient.ts';
 import { createMailtoHandOff, mailtoUrlsIn } from './mailto/mailtoHandOff.ts';
 import { installAppMenu } from './menu/installMenu.ts';
+import { createMailNotifications } from './notifications/mailNotifications.ts';
 import { createNetworkWatch, readNetworkFingerprint } from './network/networkWatch.ts';
 import { createOutbox } from './outbox/outbox.ts';
 import { registerPictureChannels, REMOTE_IMAGE_CACHE_FOLDER } from './pictures/channels.ts';
@@ -98,7 +99,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
     { name: 'sign-in' },
     { name: 'token bridges' },
     { name: 'push relay' },
-    { name: 'notifications' },
+    { name: 'notifications', run: () => app.notifications.start() },
     { name: 'background embedding' },
     { name: 'log of failed rules', run: app.logLocalRuleErrors },
     { name: 'agent access' },
@@ -131,7 +132,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
     { name: 'app activity', run: () => app.appActivity.stop() },
     { name: 'updates' },
     { name: 'embedding model and background embedding' },
-    { name: 'notifications and badge' },
+    { name: 'notifications and badge', run: () => app.notifications.stop() },
     { name: 'engine events for the window', run: () => app.enginePushes.stopPublishing() },
     { name: 'letters that are leaving', run: () => app.sending.settled() },
     { name: 'letters that are written', run: () => app.drafts.settled() },
@@ -266,9 +267,21 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     theme: () => appearance.resolve().theme,
     routeLink: links.route,
     mayClose,
-    companions: [enginePushes.publishTo, reportAppActivity(appActivity, engine.supervisor)],
+    companions: [
+      enginePushes.publishTo,
+      reportAppActivity(appActivity, engine.supervisor),
+      (window) => notifications.followWindow(window),
+    ],
     onPageReady: mailto.windowReady,
     onPageGone: mailto.windowGone,
+  });
+
+  const notifications = createMailNotifications({
+    desktop,
+    engine: engine.supervisor,
+    settings,
+    viewPrefs,
+    mainWindow,
   });
 
   // A letter may have a window of its own, and the main one may be closed.
@@ -366,6 +379,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     files,
     mainWindow,
     networkWatch,
+    notifications,
     pendingSends,
     reader,
     sending,
@@ -431,6 +445,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
         broadcastAccountRoutesChanged: createRoutesBroadcast(() => desktop.windows()),
       });
       registerViewPrefsChannel(channels, viewPrefs);
+      notifications.registerChannels(channels);
       registerExternalLinkChannels(channels, links);
       registerPictureChannels(channels, pictures);
       registerUnsubscribeIpc(channels);

@@ -8,6 +8,7 @@ import { clearAttachmentCacheAccount } from '../attachments/attachmentCache.ts';
 import type { Channels } from '../channels/channels.ts';
 import { type AccountsEnginePort, buildAccountsEnginePort } from '../engine/ports.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
+import { NotificationPrefsStore } from '../notifications/notificationPrefs.ts';
 import { activeViewKey } from '../settings/appearanceStore.ts';
 import type { PersistentStore } from '../settings/persistentStore.ts';
 import { SettingsStore } from '../settings/settingsStore.ts';
@@ -50,6 +51,7 @@ export function createMailAccounts(ports: MailAccountsPorts) {
   const warn = (line: string) => console.warn(line);
 
   const userSettings = new SettingsStore(settings);
+  const notificationPrefs = new NotificationPrefsStore(settings);
   const native = new AccountCredentialStore(userData, desktop.keychain);
   const standalone = new StandaloneAccountStore(settings);
   const railMap = new RailMapStore(userData);
@@ -77,7 +79,10 @@ export function createMailAccounts(ports: MailAccountsPorts) {
     },
     pending,
     letters,
-    forgetChoices: (accountId) => userSettings.forgetAccount(accountId),
+    forgetChoices(accountId) {
+      userSettings.forgetAccount(accountId);
+      notificationPrefs.forgetAccount(accountId);
+    },
     forgetSettings(accountId) {
       prefs.setDisplayName(accountId, '');
       settings.delete(activeViewKey(accountId));

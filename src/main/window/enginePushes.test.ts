@@ -41,3 +41,21 @@ test('what was said once while no page was there is told to the next one', () =>
   second.load();
   assert.deepEqual(told, [lost, lost]);
 });
+
+test('a new page is told how full the mailboxes are that are still there', () => {
+  const { supervisor, latest } = superviseFakes();
+  const { publishTo } = createEnginePushes({ engine: supervisor, mainWindow: () => null });
+  supervisor.start();
+  const quotaOf = (account_id: string, used_bytes: number): EngineEvent => ({
+    event: 'mailbox_quota',
+    account_id,
+    quota: { status: 'reported', used_bytes, resource: 'STORAGE' },
+  });
+  for (const event of [quotaOf('a', 1), quotaOf('b', 2), quotaOf('a', 3)]) latest().say(event);
+  latest().say({ event: 'account_state', account_id: 'b', state: { state: 'removed' } });
+  const told: EngineEvent[] = [];
+  const page = windowOf(told);
+  publishTo(page.window);
+  page.load();
+  assert.deepEqual(told, [quotaOf('a', 3)]);
+});

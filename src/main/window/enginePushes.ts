@@ -5,6 +5,7 @@ import { isSaidOnce } from '../../engine/notices.ts';
 import type { AppWindow, PageContents, Unsubscribe } from '../../runtime/desktop.ts';
 import { mayLeaveMainProcess, wireEnginePublisherWithReload } from '../engine/publisher.ts';
 import type { EngineEventSource } from '../engine/publisher.ts';
+import { createQuotaReports } from './quotaReports.ts';
 import { createSyncReports } from './syncReports.ts';
 
 /** Answers to the main process with many megabytes in them, which no page has asked for. */
@@ -20,6 +21,7 @@ export type EnginePushes = ReturnType<typeof createEnginePushes>;
 export function createEnginePushes({ engine, mainWindow }: EnginePushPorts) {
   let enginePublisherUnsub: Unsubscribe = () => {};
   const syncReports = createSyncReports(Date.now);
+  const quotaReports = createQuotaReports();
   let hasPage = false;
   /** What was said once while no page was there to hear it: mostly the engine starts before the window does. */
   let untold: EngineEvent[] = [];
@@ -27,6 +29,7 @@ export function createEnginePushes({ engine, mainWindow }: EnginePushPorts) {
   const composers = new Map<AppWindow, Unsubscribe>();
   const stopObserving = engine.onEvent((event) => {
     syncReports.observe(event);
+    quotaReports.observe(event);
     if (!hasPage && event.event === 'error' && isSaidOnce(event.message)) untold.push(event);
   });
 
@@ -41,7 +44,7 @@ export function createEnginePushes({ engine, mainWindow }: EnginePushPorts) {
       const stopEvents = wireEnginePublisherWithReload(engine, contents, (event) => send(contents, event));
       const stopReports = contents.on('load-finished', () => {
         hasPage = true;
-        for (const report of [...untold, ...syncReports.all()]) send(contents, report);
+        for (const report of [...untold, ...syncReports.all(), ...quotaReports.all()]) send(contents, report);
         untold = [];
       });
       return (enginePublisherUnsub = () => {

@@ -3,6 +3,8 @@ import { mkdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import type { AppWindow, Desktop, DesktopEvents, MenuRole, PermissionRequest, WindowOptions } from '../desktop.ts';
+import { createBusNotifications } from '../dbus/notifications.ts';
+import { createSessionBus } from '../dbus/sessionBus.ts';
 import { CannotShowWindowsError, findBrowser, hasDisplay, isProgram, startBrowser } from './browser.ts';
 import { createChannels } from './channels.ts';
 import { createDialogs, type ShownDialog } from './dialogs.ts';
@@ -34,6 +36,8 @@ export interface ChromiumOptions {
   userDataDir: string;
   logsDir: string;
   resourcesDir?: string | undefined;
+  /** Stands beside notifications. */
+  iconPath?: string | undefined;
   isPackaged: boolean;
   /** The bundled bridge layer: one classic script that takes its transport as `transport.ts` says. */
   bridgeScript: string;
@@ -334,7 +338,15 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     menus: menus.menus,
     printing,
     startFileDrag: canDragFiles ? async (page, drag) => (await open()).startFileDrag(page, drag) : undefined,
-    notifications: createNotifications({ senderName: slug, platform, isHeadless, open, run: runProgram }),
+    notifications:
+      platform === 'linux' && !isHeadless
+        ? createBusNotifications({
+            bus: createSessionBus(env),
+            appName,
+            desktopEntry: slug,
+            iconPath: options.iconPath,
+          })
+        : createNotifications({ senderName: slug, isHeadless, open }),
     clipboard: {
       async writeText(text) {
         const all = windows().filter((window) => !window.isDestroyed());

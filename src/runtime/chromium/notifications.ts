@@ -1,21 +1,18 @@
 /**
- * Notifications, shown by the browser for a page of its own that nobody sees: the same way on every system, and with
- * the user's click. The page has an address, because permissions belong to one, but no server: the host answers.
+ * Notifications on macOS and Windows, shown by the browser for a page of its own that nobody sees, and with the user's
+ * click. The page has an address, because permissions belong to one, but no server: the host answers.
  */
 import type { NotificationOptions, Notifications } from '../desktop.ts';
 import { evaluate, type Session } from './devtools.ts';
 import { navigate } from './navigate.ts';
-import type { RunProgram } from './programs.ts';
 import { callSource } from './source.ts';
 import type { Windows } from './windows.ts';
 
 export interface NotificationPorts {
   /** Stands beside each notification as its sender. */
   senderName: string;
-  platform: NodeJS.Platform;
   isHeadless: boolean;
   open(): Promise<Windows>;
-  run: RunProgram;
 }
 
 declare global {
@@ -53,7 +50,7 @@ async function openSender(windows: Windows, senderName: string, onClick: (id: st
   return session;
 }
 
-export function createNotifications({ senderName, platform, isHeadless, open, run }: NotificationPorts): Notifications {
+export function createNotifications({ senderName, isHeadless, open }: NotificationPorts): Notifications {
   const clicks = new Map<string, () => void>();
   let sender: Promise<Session> | undefined;
   let lastId = 0;
@@ -78,13 +75,7 @@ export function createNotifications({ senderName, platform, isHeadless, open, ru
         console.error('A notification could not be shown:', error);
       });
     },
-    setBadgeCount(count) {
-      // Only Linux docks take a count from a program that does not own the window's icon.
-      if (platform !== 'linux' || isHeadless) return;
-      const details = `{'count': <int64 ${Math.trunc(count)}>, 'count-visible': <${count > 0}>}`;
-      const signal = ['com.canonical.Unity.LauncherEntry.Update', `application://${senderName}.desktop`, details];
-      const path = ['--session', '--object-path', '/com/canonical/unity/launcherentry/1'];
-      void run('gdbus', ['emit', ...path, '--signal', ...signal], { timeoutMs: 5000 });
-    },
+    // There the icon belongs to the browser, and only its owner may put a count on it.
+    setBadgeCount: () => {},
   };
 }

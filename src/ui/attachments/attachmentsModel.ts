@@ -1,6 +1,6 @@
 /** The files of all mailboxes as rows: what kind each is, and how they are filtered, counted and ordered. */
 import type { AccountId } from '../../engine/accounts.ts';
-import { readInOrder } from '../message/viewModels.ts';
+import { readInOrder } from '../../shared/readInOrder.ts';
 
 export interface AttachmentRow {
   /** Of the account, the message and the file together. */

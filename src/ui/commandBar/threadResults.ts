@@ -1,9 +1,10 @@
 /** Finds conversations among those that the page has at hand, while one types. */
+import { readInOrder } from '../../shared/readInOrder.ts';
 import { matchesQuery, threadHeaderToSearchable, type SearchableThread } from '../../data/search/matchThreads.ts';
 import { parseSearchQuery } from '../../data/search/searchQuery.ts';
 import { accountIdForEmail } from '../../engine/accounts.ts';
 import { folderKey, type EmailAddress, type ThreadHeader } from '../../engine/mail.ts';
-import { addressLabel, correspondentsLabel, readInOrder } from '../message/viewModels.ts';
+import { addressLabel, correspondentsLabel } from '../message/viewModels.ts';
 import { toSearchExpression, type ParsedInput } from './commandInput.ts';
 
 export interface ThreadResult {

@@ -7,6 +7,8 @@ import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { AccountSwitcher } from './folders/AccountSwitcher.tsx';
 import type { AccountFolderSource, FolderTrees } from './folders/folderModel.ts';
 import { MailboxSidebar } from './folders/MailboxSidebar.tsx';
+import { QuotaMeter } from './folders/QuotaMeter.tsx';
+import { quotasOfPage } from './folders/quotaStore.ts';
 import type { Mailbox } from './mailbox.ts';
 
 export interface MailboxNavProps {
@@ -36,6 +38,7 @@ export function MailboxNav(props: MailboxNavProps) {
   const selection = useSyncExternalStore(state.subscribe, () => state.snapshot().selection);
   const { statusByAccount } = useSyncExternalStore(listed.subscribe, listed.snapshot);
   const isInScope = ({ accountId }: { accountId: AccountId }) => accountFilter === null || accountId === accountFilter;
+  const scope = accounts.filter(isInScope);
   return (
     <nav className="mail-nav" id={id} aria-label="Mailboxes" hidden={isHidden}>
       <ErrorBoundary label="The mailboxes">
@@ -55,7 +58,8 @@ export function MailboxNav(props: MailboxNavProps) {
           </Button>
         )}
         <MailboxSidebar
-          accounts={accounts.filter(isInScope)}
+          accounts={scope}
+          quotas={quotasOfPage()}
           accountFilter={accountFilter}
           selection={selection}
           sources={sources.filter(isInScope)}
@@ -83,6 +87,8 @@ export function MailboxNav(props: MailboxNavProps) {
             },
           })}
         />
+        {/* Of several, each has its own in the list above. */}
+        {scope.length === 1 && <QuotaMeter store={quotasOfPage()} accountId={scope[0]?.accountId} />}
       </ErrorBoundary>
       {children}
     </nav>

@@ -5,6 +5,7 @@
 import { createMessageBodyPool, type MessageBodyPool } from '../../data/live/messageBody.ts';
 import { MessageRenderer } from '../../data/render/messageRenderer.ts';
 import type { AccountId } from '../../engine/accounts.ts';
+import { readInOrder } from '../../shared/readInOrder.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { getBridge, type TavrenBridge } from '../bridge/bridge.ts';
 import { typedAhead } from '../composer/typedAhead.ts';
@@ -19,7 +20,7 @@ import { rowAfter } from './threadList/listKeys.ts';
 import { createThreadListState } from './threadList/listState.ts';
 import type { ResponseId } from './triage/mailActions.ts';
 import { createTriage } from './triage/triage.ts';
-import { readInOrder, threadRowFromHeader, type ThreadRowVM } from '../message/viewModels.ts';
+import { threadRowFromHeader, type ThreadRowVM } from '../message/viewModels.ts';
 
 /** One for the window: it serves any number of messages. */
 let sharedRenderer: MessageRenderer | undefined;

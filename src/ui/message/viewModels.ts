@@ -5,6 +5,7 @@
 import { accountIdForEmail } from '../../engine/accounts.ts';
 import type { AttachmentRef, EmailAddress, MessageImportance, MessageModel, ThreadHeader } from '../../engine/mail.ts';
 import { localTimeFormat } from '../../shared/localTime.ts';
+import { readInOrder } from '../../shared/readInOrder.ts';
 import { accountInitials } from '../accountsHub/accountLooks.ts';
 
 export interface ThreadRowVM {
@@ -74,12 +75,6 @@ export interface ReaderMessageVM {
   listUnsubscribe?: string;
   listUnsubscribePost?: string;
 }
-
-/**
- * Without the signs that turn the reading direction round: with them "invoice_fdp.exe" reads as a PDF, and one name
- * turns over all that stands behind it.
- */
-export const readInOrder = (text: string): string => text.replace(/[\u{202a}-\u{202e}\u{2066}-\u{2069}]/gu, '');
 
 /** Whoever wrote, or whom the mailbox's owner has written to while nobody else has: a draft, mail without an answer. */
 function correspondentsOf({ account_id, participants }: ThreadHeader) {

@@ -77,6 +77,8 @@ async function openShell(names: string[], removal: Promise<object> = Promise.res
   return {
     emit,
     report: (account_id: string, state: SyncState) => emit({ event: 'sync_status', account_id, state }),
+    clickBanner: (thread_id: string, account_id: string) =>
+      act(() => push(IPC.mailNavigate, { thread_id, account_id })),
   };
 }
 
@@ -192,4 +194,14 @@ test('the keyboard stays with the list when a mailbox is removed, and with what 
   await waitFor(() => assert.equal(focused(), 'Mailboxes'));
   await remove('bob');
   await waitFor(() => assert.equal(focused(), 'Add a mailbox'));
+});
+
+test('a click on a notification leads to its conversation, out of another place and another mailbox', async () => {
+  const { clickBanner } = await openShell(['ada', 'bob']);
+  const { state } = mailboxOfPage();
+  act(() => state.filterAccount('bob', []));
+  clickBanner('fresh', 'ada');
+  await waitFor(() => assert.equal(state.snapshot().open?.threadId, 'fresh'));
+  assert.equal(state.snapshot().accountFilter, 'ada');
+  assert.ok(document.querySelector('.mail'), 'the mail is not shown');
 });

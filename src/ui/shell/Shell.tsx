@@ -1,6 +1,7 @@
 /** The main window's frame: the title bar, the notices below it, and the mailboxes, with the dialog that adds one. */
 import { useEffect, useEffectEvent, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import { flushSync } from 'react-dom';
+import type { MailNavigatePayload } from '../../../bridge/notifications.ts';
 import { AccountSetupOverlay } from '../accounts/AccountSetupOverlay.tsx';
 import type { EditedAccount } from '../accounts/accountSetup.ts';
 import { AccountHealthBanner, buildBannerModel } from '../accountStatus/accountStatus.ts';
@@ -18,6 +19,7 @@ import { navBus } from '../commandBar/navBus.ts';
 import { useShellKeys } from '../commandBar/shellKeys.ts';
 import { commandBar } from '../commandBar/commandBarStore.ts';
 import { ClassicView, openFound } from '../mailbox/ClassicView.tsx';
+import { quotasOfPage } from '../mailbox/folders/quotaStore.ts';
 import { mailboxOfPage, type Mailbox } from '../mailbox/mailbox.ts';
 import { KeyboardShortcuts, shortcutsSheet } from '../mailbox/triage/KeyboardShortcuts.tsx';
 import { useComposeRequests, requestCompose } from '../composer/composeBus.ts';
@@ -96,6 +98,7 @@ export function Shell({ platform }: { platform: string }) {
   const mainRef = useRef<HTMLElement>(null);
   const now = useClock();
 
+  useState(quotasOfPage);
   // Also while another place covers the mail: what was begun there goes on.
   useEffect(() => mailboxOfPage().follow(), []);
   const attachments = useMailPeek();
@@ -172,12 +175,18 @@ export function Shell({ platform }: { platform: string }) {
     hub.setActiveAccount(accountId);
     mailboxOfPage().state.filterAccount(accounts.length > 1 ? accountId : null, []);
   };
-  const openSourceMessage = ({ accountId, threadId, messageId }: AttachmentSourceRef) => {
+  const openConversation = (accountId: string, threadId: string, messageId?: string) => {
     const { accountFilter } = mailboxOfPage().state.snapshot();
     if (accountFilter !== null && accountFilter !== accountId) selectAccount(accountId);
     goToMail();
     void openFound(mailboxOfPage(), threadId, messageId);
   };
+  const openNotified = useEffectEvent(({ thread_id: threadId, account_id: accountId }: MailNavigatePayload) => {
+    if (accountId !== activeAccountId) hub.setActiveAccount(accountId);
+    setOutboxOpen(false);
+    openConversation(accountId, threadId);
+  });
+  useEffect(() => getBridge().notifications.onMailNavigate(openNotified), []);
   const selectAdded = async (accountId: string) => {
     await hub.refreshAccounts();
     hub.setActiveAccount(accountId);
@@ -298,7 +307,12 @@ export function Shell({ platform }: { platform: string }) {
             onClose={attachments.close}
           >
             <ErrorBoundary label="Attachments">
-              <AttachmentsView onOpenInThread={openSourceMessage} onDragStartAttachment={dragFile} />
+              <AttachmentsView
+                onOpenInThread={({ accountId, threadId, messageId }: AttachmentSourceRef) =>
+                  openConversation(accountId, threadId, messageId)
+                }
+                onDragStartAttachment={dragFile}
+              />
             </ErrorBoundary>
           </SurfacePeek>
         )}

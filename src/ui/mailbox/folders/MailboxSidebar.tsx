@@ -18,6 +18,8 @@ import type { AccountFolderSource, FolderTrees, UnifiedFolderItem } from './fold
 import { FolderRows } from './FolderRows.tsx';
 import { keepEqual } from './keepEqual.ts';
 import { OwnFolders } from './OwnFolders.tsx';
+import { QuotaMeter } from './QuotaMeter.tsx';
+import type { QuotaStore } from './quotaStore.ts';
 import { createRowDrops } from './rowDrops.ts';
 import { handleRowKey, useRowTabStop } from './rowFocus.ts';
 import { useRowMenu } from './RowMenu.tsx';
@@ -38,6 +40,7 @@ export interface MailboxSidebarProps {
   selection: ListScopeSelection | null;
   sources: readonly AccountFolderSource[];
   trees: FolderTrees;
+  quotas?: QuotaStore;
   isReadOnly(accountId: AccountId): boolean;
   /** Null for the Inbox of the scope. */
   onSelect(selection: ListScopeSelection | null): void;
@@ -60,7 +63,7 @@ const keyOfLine = (element: Element): string => element.closest<HTMLElement>('.f
 const rowOf = (element: Element) => element.closest('.folder-line')?.querySelector<HTMLElement>('.folder') ?? null;
 
 export function MailboxSidebar(props: MailboxSidebarProps) {
-  const { accounts, selection, sources, trees, isReadOnly, onOpenAttachments } = props;
+  const { accounts, selection, sources, trees, quotas, isReadOnly, onOpenAttachments } = props;
   const listRef = useRef<HTMLDivElement>(null);
   const folders = useUnifiedFolders(sources);
   const accountIds = useMemo(() => accounts.map(({ accountId }) => accountId), [accounts]);
@@ -257,6 +260,7 @@ export function MailboxSidebar(props: MailboxSidebarProps) {
                       mark={isOpen ? null : mark}
                     />
                     {isOpen && <FolderRows {...rows} items={items} currentKey={currentKey} />}
+                    {isOpen && quotas && <QuotaMeter store={quotas} accountId={accountId} />}
                   </li>
                 );
               })}

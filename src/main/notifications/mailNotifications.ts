@@ -1,0 +1,61 @@
+/** Notifications as the running application has them: with its window, its settings and what its pages say of mutes and VIPs. */
+import { type ContractPushes, IPC } from '../../../bridge/channels.ts';
+import type { AccountId } from '../../engine/accounts.ts';
+import type { AppWindow, Desktop, Unsubscribe } from '../../runtime/desktop.ts';
+import type { Channels } from '../channels/channels.ts';
+import type { EngineCommandPort } from '../engine/ports.ts';
+import type { PersistentStore } from '../settings/persistentStore.ts';
+import type { ViewPrefs } from '../settings/viewPrefs.ts';
+import type { MainWindow } from '../window/mainWindow.ts';
+import { registerNotificationChannels } from './channels.ts';
+import { NotificationPrefsStore } from './notificationPrefs.ts';
+import { NotificationService } from './notificationService.ts';
+import { untilMutesAreKnown } from './untilMutesAreKnown.ts';
+import { createFileWatermarkStore } from './watermarkStore.ts';
+
+export interface MailNotificationPorts {
+  desktop: Pick<Desktop, 'notifications' | 'paths'>;
+  engine: Pick<EngineCommandPort, 'onEvent'>;
+  settings: PersistentStore;
+  viewPrefs: ViewPrefs;
+  mainWindow: Pick<MainWindow, 'current' | 'show'>;
+}
+
+export function createMailNotifications({ desktop, engine, settings, viewPrefs, mainWindow }: MailNotificationPorts) {
+  const prefs = new NotificationPrefsStore(settings);
+  const service = new NotificationService({
+    getPrefs: () => prefs.getAll(),
+    notification: desktop.notifications,
+    badge: desktop.notifications,
+    navigateFn,
+    openWindow: () => mainWindow.show(),
+    getMutedThreadIds: viewPrefs.mutedThreadIds,
+    getVipSenders: viewPrefs.vipSenders,
+    watermarkStore: createFileWatermarkStore(desktop.paths.userData),
+  });
+  let detach: Unsubscribe = () => {};
+
+  function navigateFn(threadId: string, accountId: AccountId): void {
+    const contents = mainWindow.current()?.contents;
+    if (!contents) return;
+    mainWindow.show();
+    const page: ContractPushes = contents;
+    const send = () => page.send(IPC.mailNavigate, { thread_id: threadId, account_id: accountId });
+    if (contents.isLoading()) contents.once('load-finished', send);
+    else send();
+  }
+
+  return {
+    registerChannels: (channels: Channels) => registerNotificationChannels(channels, prefs),
+    start: () => void (detach = service.attach(untilMutesAreKnown(engine, viewPrefs))),
+    /** Whoever looks at the window has seen what is new. */
+    followWindow(window: AppWindow): Unsubscribe {
+      service.resetBadge();
+      return window.on('focus', () => service.resetBadge());
+    },
+    stop(): void {
+      detach();
+      service.resetBadge();
+    },
+  };
+}
