@@ -63,6 +63,8 @@ export type DraftNews =
   | { kind: 'held'; draftId: string; isHeld: boolean }
   /** Its writer has closed it in the window that it was moved to: all of it lies in its mailbox. */
   | { kind: 'put_away'; draftId: string }
+  /** What was kept of the open letters may be gone: each is to be kept once more, as it is now. */
+  | { kind: 'keep_again' }
   /** The user was asked about a held letter as its window was to close. */
   | { kind: 'decided'; draftId: string; how: 'send' | 'undo' }
   /** Nobody may save or send it any more. */

@@ -37,7 +37,10 @@ const FETCHED_AT_ONCE = 4;
 
 /** What a page does before it goes: it hands over what was typed in the last moment. */
 const ASK_FOR_LAST_WORDS = `window.dispatchEvent(new Event('pagehide'))`;
+const NEXT_TURN = 'new Promise((done) => setTimeout(done))';
 const LONGEST_FAREWELL_MS = 1000;
+/** Time for a busy page. One that takes longer hangs. */
+const LONGEST_ROLL_CALL_MS = 5000;
 
 export interface DraftsPorts {
   desktop: Pick<Desktop, 'dialogs' | 'paths' | 'windows'>;
@@ -84,6 +87,8 @@ export function createDrafts(ports: DraftsPorts) {
   /** The latest version of each letter, and the one with which it last began to leave. */
   const versions = new Map<string, number>();
   const markedAsSending = new Map<string, number | undefined>();
+  /** While all open letters are asked for: those that have answered. */
+  let present: Map<string, ComposerDraftSnapshot> | undefined;
 
   async function keep(input: unknown, writer?: PageContents): Promise<KeepDraftResult> {
     const draft = parseComposerSnapshot(input);
@@ -94,6 +99,7 @@ export function createDrafts(ports: DraftsPorts) {
     outbox.noteVersion(accountId, draftId, draft.savedAt);
     const key = draftLockKey(accountId, draftId);
     versions.set(key, draft.savedAt);
+    present?.set(key, draft);
     try {
       await kept.keep(draft);
       // Its send has failed, and it was written on. The words that may have arrived are kept again after each save.
@@ -229,6 +235,27 @@ export function createDrafts(ports: DraftsPorts) {
       } catch (error) {
         failed('nothing was swept')(error);
       }
+    },
+
+    /** The letters that are open in any window, each kept anew. Rejects when a page does not answer. */
+    async callRoll(): Promise<ComposerDraftSnapshot[]> {
+      const answered = (present = new Map<string, ComposerDraftSnapshot>());
+      letters.tell({ kind: 'keep_again' });
+      // What a page says before this answer is heard before it.
+      const turns = desktop.windows().map(({ contents }) => contents.runScript(NEXT_TURN));
+      const hasAnswered = await Promise.race([
+        Promise.all(turns).then(() => true),
+        delay(LONGEST_ROLL_CALL_MS, false, { ref: false }),
+      ]);
+      present = undefined;
+      if (!hasAnswered) throw new Error('a window does not answer');
+      return [...answered.values()];
+    },
+
+    /** Deletes all letters that are kept here, and their files. Those that are open stay. */
+    async clear(open: readonly ComposerDraftSnapshot[]): Promise<void> {
+      await kept.clear(new Set(open.map(({ draftId }) => draftId)));
+      await files.clear(new Set(open.flatMap(filesOfDraft)));
     },
 
     /** Before the program ends, while its pages can still be heard. */

@@ -366,7 +366,8 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     },
 
     hear(news: DraftNews): void {
-      if (news.kind === 'decided') withDraft(news.draftId)?.sending.decide(news.how);
+      if (news.kind === 'keep_again') for (const { session } of snapshot().letters) session.keepAgain();
+      else if (news.kind === 'decided') withDraft(news.draftId)?.sending.decide(news.how);
       else if (news.kind === 'put_away') {
         const letter = withDraft(news.draftId);
         if (letter && snapshot().elsewhere.has(letter)) drop(letter);

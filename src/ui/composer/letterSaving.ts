@@ -236,6 +236,12 @@ export function createLetterSaving(ports: LetterSavingPorts, { mode, accountId: 
     noteLeaving: (from: 'here' | 'elsewhere') => void (leftAt = from === 'here' ? changedAt : keptAt),
     hasChangedSinceLeaving: () => changedAt > leftAt,
 
+    /** Of what was kept before, here or in the mail engine, nothing may be left. */
+    keepAgain(): void {
+      if (isTouched || isReopened) void keep();
+      resume();
+    },
+
     /** The window goes: nothing can wait for a pause any more. */
     keepLastWords(): void {
       if (unkept) void keep();
