@@ -14,6 +14,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   lists: async () => (await import('./bench/lists.ts')).benchLists(),
   print: async () => (await import('./bench/print.ts')).benchPrint(),
   attachments: async () => (await import('./bench/attachments.ts')).benchAttachments(),
+  erase: async () => (await import('./bench/erase.ts')).benchErase(),
 };
 
 const words = process.argv.slice(2);
