@@ -25,7 +25,9 @@ export async function benchErase(): Promise<Figure[]> {
     await application.ready();
     await application.until(`!!document.querySelector('[role=option]')`);
     await application.settled();
-    await application.evaluate(`tavren.settings.eraseLocalMailData().then((answer) => (globalThis.erased = answer)); 0`);
+    await application.evaluate(
+      `tavren.settings.eraseLocalMailData().then((answer) => (globalThis.erased = answer)); 0`,
+    );
     await application.untilAsked(/Erase all mail data/);
     await application.evaluate(ASK_ALL_THE_TIME);
     const started = performance.now();

@@ -77,7 +77,7 @@ export function createMailErase(ports: MailErasePorts) {
     }
     const found = await askEngine();
     const scheduled = found ? await listScheduledSends(runningEngine()) : undefined;
-    const sends = scheduled?.ok ? scheduled.sends.filter(({ state }) => state !== 'sending') : [];
+    const sends = scheduled?.ok ? scheduled.sends.filter(({ state }) => state === 'scheduled') : [];
     const open = await drafts.callRoll().catch(() => []);
     const others = new Set([...open.map(toName), ...sends].map((one) => draftLockKey(one.account_id, one.draft_id)));
     const losses = {
