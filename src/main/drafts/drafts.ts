@@ -4,11 +4,12 @@
  */
 import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
-import type {
-  KeepDraftResult,
-  KeptDraftsResult,
-  SavedDraftResult,
-  StagedMessageFile,
+import {
+  KEEP_AGAIN_EVENT,
+  type KeepDraftResult,
+  type KeptDraftsResult,
+  type SavedDraftResult,
+  type StagedMessageFile,
 } from '../../../bridge/compose.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { Desktop, PageContents } from '../../runtime/desktop.ts';
@@ -37,7 +38,12 @@ const FETCHED_AT_ONCE = 4;
 
 /** What a page does before it goes: it hands over what was typed in the last moment. */
 const ASK_FOR_LAST_WORDS = `window.dispatchEvent(new Event('pagehide'))`;
-const NEXT_TURN = 'new Promise((done) => setTimeout(done))';
+/** Settles when each open letter of the page was kept. */
+const CALL_ROLL = `(() => {
+  const event = new CustomEvent('${KEEP_AGAIN_EVENT}', { detail: [] });
+  window.dispatchEvent(event);
+  return Promise.all(event.detail).then(() => 0);
+})()`;
 const LONGEST_FAREWELL_MS = 1000;
 /** Time for a busy page. One that takes longer hangs. */
 const LONGEST_ROLL_CALL_MS = 5000;
@@ -240,14 +246,11 @@ export function createDrafts(ports: DraftsPorts) {
     /** The letters that are open in any window, each kept anew. Rejects when a page does not answer. */
     async callRoll(): Promise<ComposerDraftSnapshot[]> {
       const answered = (present = new Map<string, ComposerDraftSnapshot>());
-      letters.tell({ kind: 'keep_again' });
-      // What a page says before this answer is heard before it.
-      const turns = desktop.windows().map(({ contents }) => contents.runScript(NEXT_TURN));
+      const answers = desktop.windows().map(({ contents }) => contents.runScript(CALL_ROLL));
       const hasAnswered = await Promise.race([
-        Promise.all(turns).then(() => true),
+        Promise.all(answers).then(() => true),
         delay(LONGEST_ROLL_CALL_MS, false, { ref: false }),
-      ]);
-      present = undefined;
+      ]).finally(() => (present = undefined));
       if (!hasAnswered) throw new Error('a window does not answer');
       return [...answered.values()];
     },

@@ -366,8 +366,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     },
 
     hear(news: DraftNews): void {
-      if (news.kind === 'keep_again') for (const { session } of snapshot().letters) session.keepAgain();
-      else if (news.kind === 'decided') withDraft(news.draftId)?.sending.decide(news.how);
+      if (news.kind === 'decided') withDraft(news.draftId)?.sending.decide(news.how);
       else if (news.kind === 'put_away') {
         const letter = withDraft(news.draftId);
         if (letter && snapshot().elsewhere.has(letter)) drop(letter);
@@ -379,6 +378,9 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
       snapshot().letters.some(
         ({ sending }) => sending.pending.snapshot().phase !== 'idle' || isSendUnderWay(sending.snapshot()),
       ),
+
+    /** Settles when the main process has answered for each letter. */
+    keepAgain: (): Promise<unknown> => Promise.all(snapshot().letters.map(({ session }) => session.keepAgain())),
 
     /** The window goes: nothing can wait for a pause any more. */
     keepLastWords: (): void => snapshot().letters.forEach(({ session }) => session.keepLastWords()),

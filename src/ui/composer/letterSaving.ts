@@ -237,8 +237,8 @@ export function createLetterSaving(ports: LetterSavingPorts, { mode, accountId: 
     hasChangedSinceLeaving: () => changedAt > leftAt,
 
     /** Of what was kept before, here or in the mail engine, nothing may be left. */
-    keepAgain(): void {
-      if (isTouched || isReopened) void keep();
+    async keepAgain(): Promise<void> {
+      if (isTouched || isReopened) await keep();
       resume();
     },
 

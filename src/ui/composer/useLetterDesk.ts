@@ -1,5 +1,6 @@
 /** Ties this window's letters to what the page knows of mailboxes and settings, and to the main process. */
 import { useEffect, useEffectEvent, useMemo, useState } from 'react';
+import { KEEP_AGAIN_EVENT, type KeepAgainEvent } from '../../../bridge/compose.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import type { MailTasks } from '../mailTasks.ts';
@@ -72,10 +73,13 @@ export function useLetterDesk(options: LetterDeskOptions): LetterDesk {
   useEffect(() => {
     const keep = () => desk.keepLastWords();
     const askToStay = (event: Event) => desk.isHolding() && event.preventDefault();
+    const keepAgain = (event: Event) => void (event as KeepAgainEvent).detail.push(desk.keepAgain());
     window.addEventListener('pagehide', keep);
+    window.addEventListener(KEEP_AGAIN_EVENT, keepAgain);
     window.addEventListener('beforeunload', askToStay);
     return () => {
       window.removeEventListener('pagehide', keep);
+      window.removeEventListener(KEEP_AGAIN_EVENT, keepAgain);
       window.removeEventListener('beforeunload', askToStay);
     };
   }, [desk]);
