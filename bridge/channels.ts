@@ -135,6 +135,7 @@ import type {
   CrashReportingState,
   SemanticSearchState,
   SettingsPatch,
+  EraseAnswer,
   SettingsSetResult,
   SettingsState,
 } from './settings.ts';
@@ -190,7 +191,6 @@ export const UNANSWERED = {
     confirmConnectedAction: 'tavren:live:confirm-connected-action',
     commitConnectedAction: 'tavren:live:commit-connected-action',
     clearCrashReports: 'tavren:diagnostics:clear-crashes',
-    eraseLocalMailData: 'tavren:settings:erase-local-mail',
     semanticSearchStatus: 'tavren:settings:semantic-search:status',
     semanticSearchEnable: 'tavren:settings:semantic-search:enable',
     semanticSearchDisable: 'tavren:settings:semantic-search:disable',
@@ -340,6 +340,7 @@ export const IPC = {
   settingsSet: 'tavren:settings:set',
   settingsGetAppInfo: 'tavren:settings:get-app-info',
   settingsPruneIdentities: 'tavren:settings:prune-identities',
+  eraseLocalMailData: 'tavren:settings:erase-local-mail',
   setMotionPreference: 'tavren:settings:set-motion-preference',
   setDirection: 'tavren:settings:set-direction',
 
@@ -525,10 +526,7 @@ interface SettingsCalls {
   [IPC.settingsGetAppInfo]: Call<[], AppInfo>;
   [IPC.settingsPruneIdentities]: Call<[accountIds: AccountId[], identityAddresses: string[]], SettingsState>;
   [UNANSWERED.app.clearCrashReports]: Call<[], { removed: number; canceled: boolean }>;
-  [UNANSWERED.app.eraseLocalMailData]: Call<
-    [],
-    { ok: boolean; canceled: boolean; error?: string; removedCount?: number }
-  >;
+  [IPC.eraseLocalMailData]: Call<[], EraseAnswer>;
   [UNANSWERED.app.semanticSearchStatus]: Call<[], SemanticSearchState>;
   [UNANSWERED.app.semanticSearchEnable]: Call<[], SemanticSearchState>;
   [UNANSWERED.app.semanticSearchDisable]: Call<[], SemanticSearchState>;

@@ -56,6 +56,13 @@ export type KeepDraftResult = { ok: true } | { ok: false; reason: 'invalid_draft
 /** `unreadable` are those on the disk that nobody can open; they stay there. */
 export type KeptDraftsResult = { ok: true; drafts: ComposerDraftSnapshot[]; unreadable: number } | { ok: false };
 
+/**
+ * What was kept of the open letters may be gone: each is to be kept once more, as it is now. The main process raises it in
+ * the page, and waits for what a listener adds to its `detail`.
+ */
+export const KEEP_AGAIN_EVENT = 'tavren-keep-again';
+export type KeepAgainEvent = CustomEvent<Promise<unknown>[]>;
+
 /** What happens to a letter outside of the window that hears of it. */
 export type DraftNews =
   | { kind: 'changed'; draft: ComposerDraftSnapshot }

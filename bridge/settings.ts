@@ -12,6 +12,16 @@ export type AgentAccessOutcome =
   /** The runtime has yet to start and reads the settings then. */
   { state: 'deferred' } | { state: 'applied'; listeningPort: number | null } | { state: 'failed'; error: string };
 
+export interface EraseAnswer {
+  ok: boolean;
+  /** The user said no. */
+  canceled: boolean;
+  /** For the user, where it failed. */
+  error?: string;
+  /** Files and folders, also of an erase that failed later. */
+  removedCount: number;
+}
+
 export interface SettingsSetResult extends SettingsState {
   /** Only after a change of `agentAccess`: whether the interface is as the setting says. */
   agentAccessRuntime?: AgentAccessOutcome;

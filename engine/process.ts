@@ -12,6 +12,7 @@ import {
   STORE_TOO_NEW_STDERR_NEEDLE,
   STORE_UNAVAILABLE_STDERR_NEEDLE,
 } from '../src/engine/exits.ts';
+import type { LetterName } from '../src/engine/events.ts';
 import { encodeJsonFrame, FrameDecoder } from '../src/engine/frames.ts';
 import { engineNotice, MAIL_STORE_REBUILDING_NEEDLE, offlineQueueDamagedMessage } from '../src/engine/notices.ts';
 import { systemClock, type Clock } from './clock.ts';
@@ -21,6 +22,7 @@ import { openQueueDatabase } from './outbound/queueDatabase.ts';
 import { startCheckpoints } from './store/checkpoints.ts';
 import { watchForDamage } from './store/damage.ts';
 import { isDamage, openStore, StoreRefused, suspectDamage } from './store/storeFile.ts';
+import { writeAllSurvivors } from './survivors.ts';
 
 /** Shorter than the main process waits before it ends the engine by force. */
 const FAREWELL_MS = 1500;
@@ -30,9 +32,10 @@ const queuePath = (storePath: string) => join(dirname(storePath), QUEUE_FILE);
 
 /** `script` is the program itself, for the threads that it starts. */
 export function runEngine(script: URL, clock = systemClock): void {
-  const { values } = parseArgs({ options: { db: { type: 'string' } } });
+  const { values } = parseArgs({ options: { db: { type: 'string' }, survivors: { type: 'boolean' } } });
   const path = values.db;
-  if (!path) return leave(2, 'usage: tavren-mail-engined --db <path>');
+  if (!path) return leave(2, 'usage: tavren-mail-engined --db <path> [--survivors]');
+  if (values.survivors) return void prepareErase(path);
 
   const decoder = new FrameDecoder();
   let engine: RunningEngine | undefined;
@@ -65,6 +68,26 @@ export function runEngine(script: URL, clock = systemClock): void {
     else if (isDamage(error)) leaveDamaged(path);
     else leave(1, describe('uncaught error', error));
   });
+}
+
+/** Runs instead of the engine. After the key comes a list of the letters that are open. */
+async function prepareErase(path: string): Promise<void> {
+  try {
+    const decoder = new FrameDecoder();
+    const frames: Buffer[] = [];
+    for await (const chunk of process.stdin) {
+      decoder.push(chunk as Buffer);
+      frames.push(...decoder.drainFrames());
+      if (frames.length > 1) break;
+    }
+    const [key, letters] = frames as [Buffer, Buffer];
+    const keyHex = takeKey(key);
+    const open = JSON.parse(letters.toString('utf8')) as LetterName[];
+    opened(() => writeAllSurvivors(path, queuePath(path), keyHex, open));
+    process.exit(0);
+  } catch (error) {
+    leave(1, describe('what survives an erase could not be written', error));
+  }
 }
 
 /** The buffer that held the key is cleared. */

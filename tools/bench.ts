@@ -15,6 +15,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   notifications: async () => (await import('./bench/notifications.ts')).benchNotifications(),
   print: async () => (await import('./bench/print.ts')).benchPrint(),
   attachments: async () => (await import('./bench/attachments.ts')).benchAttachments(),
+  erase: async () => (await import('./bench/erase.ts')).benchErase(),
 };
 
 const words = process.argv.slice(2);

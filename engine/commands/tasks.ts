@@ -1,4 +1,5 @@
 /** Answers `execute_task` and the list of changes that failed while nobody was looking. */
+import { readOnlyHere } from '../outbound/onlyHere.ts';
 import { createOutbound } from '../outbound/outbound.ts';
 import type { CommandFamily, Engine } from '../types.ts';
 import { createSendHandlers } from './sends.ts';
@@ -18,6 +19,7 @@ export function createOutboundFamily(engine: Engine): CommandFamily {
         const isKnown = outbound.dismissFailure(account_id, op_id);
         return taskResult(request_id, isKnown ? null : `dismiss offline op: unknown op ${op_id}`);
       },
+      list_only_here: ({ request_id }) => ({ event: 'only_here', request_id, ...readOnlyHere(engine.queue) }),
     },
     stop: () => outbound.stop(),
   };

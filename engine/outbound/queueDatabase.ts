@@ -81,7 +81,7 @@ const TABLES = `
   CREATE TABLE imported_source (uid INTEGER PRIMARY KEY, rfc822 BLOB NOT NULL);
 `;
 
-const QUEUE: FileKind = {
+export const QUEUE: FileKind = {
   // `store/layout.ts` tells how a table is changed.
   layout: {
     tables: TABLES,

@@ -21,6 +21,7 @@ import {
 import { basename, dirname, join } from 'node:path';
 // oxlint-disable-next-line import/default -- its types hide the default export
 import Database from 'better-sqlite3-multiple-ciphers';
+import { SURVIVORS_SUFFIX } from '../../src/engine/survivors.ts';
 import { bringUpToDate, latestLayout, layoutOf, type Layout } from './layout.ts';
 import { applyKey, openKeyed, type KeyedDatabase } from './open.ts';
 import { isLostToEveryKey } from './pages.ts';
@@ -109,6 +110,7 @@ function shrinkEarlierFile(db: KeyedDatabase): void {
 
 export function openFile(path: string, keyHex: string, kind: FileKind): OpenedFile {
   try {
+    takeInSurvivors(path);
     // A crash came between the two.
     if (!existsSync(path) && existsSync(path + UNFINISHED_SUFFIX)) swapIn(path, kind);
     encryptPlainFile(path, keyHex);
@@ -184,8 +186,8 @@ function isWhole(db: KeyedDatabase): boolean {
   return true;
 }
 
-/** The damaged file stays where it is meanwhile. A replacement that was not finished is made anew. */
-function buildReplacement(path: string, keyHex: string, { layout, irreplaceable }: FileKind): void {
+/** The file itself stays as it is meanwhile. One that was not finished is made anew. */
+function writeBeside(path: string, keyHex: string, layout: Layout, fill: (db: KeyedDatabase) => void): void {
   const newPath = path + UNFINISHED_SUFFIX;
   rmSync(newPath, { force: true });
   const db = new Database(newPath);
@@ -193,13 +195,32 @@ function buildReplacement(path: string, keyHex: string, { layout, irreplaceable 
     applyKey(db, keyHex, 'key');
     db.pragma('journal_mode = OFF');
     bringUpToDate(db, layout);
-    db.transaction(() => {
-      const isSaved = salvage(db, irreplaceable, path, keyHex);
-      db.pragma(`application_id = ${isSaved ? SAVED : PARTLY_SAVED}`);
-    })();
+    db.transaction(() => fill(db))();
   } finally {
     db.close();
   }
+}
+
+const buildReplacement = (path: string, keyHex: string, { layout, irreplaceable }: FileKind): void =>
+  writeBeside(path, keyHex, layout, (db) => {
+    const isSaved = salvage(db, irreplaceable, path, keyHex);
+    db.pragma(`application_id = ${isSaved ? SAVED : PARTLY_SAVED}`);
+  });
+
+/** Writes a file that takes the place of this one as soon as somebody has deleted it, whatever happens in between. */
+export function writeSurvivors(path: string, keyHex: string, layout: Layout, fill: (db: KeyedDatabase) => void): void {
+  writeBeside(path, keyHex, layout, fill);
+  renameSync(path + UNFINISHED_SUFFIX, path + SURVIVORS_SUFFIX);
+}
+
+function takeInSurvivors(path: string): void {
+  const survivors = path + SURVIVORS_SUFFIX;
+  if (!existsSync(survivors)) return;
+  // The erase did not get this far, and the file still holds all of it.
+  if (existsSync(path)) return rmSync(survivors);
+  // The log of the deleted file would be read into this one.
+  for (const side of ['-wal', '-shm']) rmSync(path + side, { force: true });
+  renameSync(survivors, path);
 }
 
 /** The damaged file goes aside first: where it is missing, its replacement is finished and waits. */

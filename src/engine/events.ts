@@ -123,6 +123,12 @@ export interface FileAnswer {
   error?: string;
 }
 
+/** A letter is one draft of one mailbox. */
+export interface LetterName {
+  account_id: AccountId;
+  draft_id: string;
+}
+
 /** Answers. Only these settle a request that waits. */
 interface Replies {
   task_result: { ok: boolean; error: string | null };
@@ -159,6 +165,13 @@ interface Replies {
   label_catalog: { catalog: LabelCatalog; error?: string };
   snoozed: { items: { message_id: string; wake_ms: number }[]; error?: string };
   offline_ops: { ops: OfflineOpFailure[] };
+  only_here: {
+    imported_messages: number;
+    /** To messages, which no server has got yet. */
+    waiting_changes: number;
+    /** Those whose latest version, or whose end, no server has got yet. */
+    drafts: LetterName[];
+  };
   scheduled_send: { send: ScheduledSendInfo | null; error?: string };
   scheduled_sends: { sends: ScheduledSendInfo[] };
   resend_preview: { preview: ResendPreview };
@@ -172,6 +185,8 @@ interface Replies {
 /** Pushes. Some name the request that they belong to; they never settle it. */
 interface Pushes {
   error: { message: string };
+  /** By the main process: the store is empty, and the mail comes again from the servers. */
+  mail_erased: object;
   account_state: {
     account_id: AccountId;
     state: { state: 'added' | 'updated' | 'removed'; summary?: AccountSummary };

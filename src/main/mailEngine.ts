@@ -1,8 +1,14 @@
 /** The mail engine of this computer: where its program and its store lie, and how it is started and ended. */
-import { existsSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import type { LetterName } from '../engine/events.ts';
+import { encodeJsonFrame } from '../engine/frames.ts';
+import { SURVIVORS_SUFFIX } from '../engine/survivors.ts';
 import type { Desktop } from '../runtime/desktop.ts';
+import { KEPT_DRAFTS_FOLDER } from './drafts/keptDrafts.ts';
+import { PENDING_SENDS_FOLDER } from './drafts/pendingSends.ts';
+import { STAGED_FILES_FOLDER } from './drafts/stagedFiles.ts';
 import { spawnEngine } from './engine/childProcess.ts';
 import type { Channels } from './channels/channels.ts';
 import { registerEngineRestartChannel, registerOfflineOpsIpc } from './engine/channels.ts';
@@ -11,9 +17,13 @@ import { buildOfflineOpsEnginePort } from './engine/offlineOps.ts';
 import { StoreKeyCustodian } from './engine/storeKey.ts';
 import { EngineSupervisor } from './engine/supervisor.ts';
 import { EngineLog } from './engineLog.ts';
+import { QUEUE_FILE } from './erase/localMailPaths.ts';
+import { OUTBOX_LETTERS_FOLDER } from './outbox/outbox.ts';
 
 /** Longer than the supervisor waits before it ends a stubborn engine by force. A dead disk can hold one longer. */
 const LONGEST_END_MS = 6000;
+/** Mostly a moment. A damaged store is examined first. */
+const LONGEST_FAREWELL_MS = 60_000;
 
 export interface MailEnginePorts {
   desktop: Pick<Desktop, 'isPackaged' | 'keychain' | 'paths' | 'platform'>;
@@ -30,10 +40,14 @@ export type MailEngine = ReturnType<typeof createMailEngine>;
 export function createMailEngine({ desktop, developmentRoot, replayAccounts, onStoreReplaced }: MailEnginePorts) {
   const { isPackaged, keychain, paths, platform } = desktop;
   const storePath = join(paths.userData, 'tavren-mail-store.sqlite');
+  const databases = [storePath, join(paths.userData, QUEUE_FILE)];
+  const survivors = databases.map((path) => path + SURVIVORS_SUFFIX);
+  const letters = [KEPT_DRAFTS_FOLDER, STAGED_FILES_FOLDER, OUTBOX_LETTERS_FOLDER, PENDING_SENDS_FOLDER];
   const storeKey = new StoreKeyCustodian({
     dir: paths.userData,
     cipher: keychain,
-    protectedFiles: [storePath, join(paths.userData, 'tavren-mail-opqueue.sqlite')],
+    protectedFiles: [...databases, ...survivors],
+    sealedFolders: letters.map((name) => join(paths.userData, name)),
   });
   /** Looked for anew each time: a build or a repair may have brought it since. */
   const findProgram = () =>
@@ -76,6 +90,30 @@ export function createMailEngine({ desktop, developmentRoot, replayAccounts, onS
         available: isInstalled,
       });
       registerOfflineOpsIpc(channels, { port });
+    },
+    /**
+     * Between the end of the engine and the deletion of its files: has written down what survives that, which the next
+     * engine takes up. Answers whether it could.
+     */
+    async writeSurvivors(openLetters: readonly LetterName[]): Promise<boolean> {
+      const forget = () => survivors.forEach((path) => rmSync(path, { force: true }));
+      forget();
+      if (!storeKey.load().ok) return false;
+      const child = spawnEngine(findProgram(), ['--db', storePath, '--survivors']);
+      const ended = new Promise<boolean>((done) => {
+        child.once('exit', (code) => done(code === 0));
+        child.on('error', () => done(false));
+      });
+      child.stderr?.on('data', (chunk) => log.write(chunk));
+      const key = storeKey.bootstrapFrame();
+      child.stdin?.write(key, () => key.fill(0));
+      child.stdin?.write(encodeJsonFrame(openLetters));
+      const isWritten = await Promise.race([ended, wait(LONGEST_FAREWELL_MS, false, { ref: false })]);
+      if (isWritten) return true;
+      child.kill('SIGKILL');
+      await ended;
+      forget();
+      return false;
     },
     /** Resolves when the process is gone, so that quitting leaves none behind. */
     async stop(): Promise<void> {

@@ -20,6 +20,7 @@ import { createFarewell } from './drafts/farewell.ts';
 import { createPendingSends } from './drafts/pendingSends.ts';
 import { createStagedFiles } from './drafts/stagedFiles.ts';
 import { attachLocalRuleErrorLog } from './engine/ports.ts';
+import { createMailErase } from './erase/mailErase.ts';
 import { createMailExport } from './export/mailExport.ts';
 import { createLetters } from './letters/letters.ts';
 import { createMailEngine } from './mailEngine.ts';
@@ -134,6 +135,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
     { name: 'embedding model and background embedding' },
     { name: 'notifications and badge', run: () => app.notifications.stop() },
     { name: 'engine events for the window', run: () => app.enginePushes.stopPublishing() },
+    { name: 'erase of local mail', run: () => app.mailErase.settled() },
     { name: 'letters that are leaving', run: () => app.sending.settled() },
     { name: 'letters that are written', run: () => app.drafts.settled() },
     { name: 'token bridges' },
@@ -348,6 +350,20 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     publishTo: enginePushes.publishToComposer,
   });
 
+  const mailErase = createMailErase({
+    desktop,
+    engine,
+    reader,
+    letters,
+    pendingSends,
+    outbox,
+    drafts,
+    clearPictures: pictures.clear,
+    // Nothing collects them yet.
+    clearCrashReports: () => {},
+    publish: enginePushes.pushEngineEventToRenderer,
+  });
+
   const networkWatch = createNetworkWatch({
     fingerprint: readNetworkFingerprint,
     onChanged: () => {
@@ -377,6 +393,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     engine,
     enginePushes,
     files,
+    mailErase,
     mainWindow,
     networkWatch,
     notifications,
@@ -480,6 +497,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       sending.registerChannels(channels);
       outbox.registerChannels(channels);
       pendingSends.registerChannels(channels);
+      mailErase.registerChannels(channels);
     },
     logLocalRuleErrors: () => void attachLocalRuleErrorLog(engine.supervisor, warn),
 

@@ -126,7 +126,11 @@ function createSource({
 }
 
 /** All accounts' events come on one stream; another mailbox's conversations must never get into this list. */
-export function feedSource({ accountId, bridge }: RealDataSource, event: EngineEvent): void {
+export function feedSource({ accountId, bridge, collection }: RealDataSource, event: EngineEvent): void {
+  if (event.event === 'mail_erased') {
+    const removed = collection.list().map(({ thread_id }) => thread_id);
+    return bridge.ingest({ event: 'delta', account_id: accountId, added: [], updated: [], removed });
+  }
   if (event.event !== 'delta' || event.account_id === accountId) bridge.ingest(event);
 }
 

@@ -118,7 +118,7 @@ const isSame = (one: MessageBody, other: MessageBody) =>
 function touches(event: EngineEvent, threadId: string): boolean {
   const isOpen = (one: { thread_id: string }) => one.thread_id === threadId;
   if (event.event === 'delta') return event.added.some(isOpen) || event.updated.some(isOpen);
-  return event.event === 'messages' && event.messages.some(isOpen);
+  return event.event === 'mail_erased' || (event.event === 'messages' && event.messages.some(isOpen));
 }
 
 export interface MessageBodyOptions {

@@ -39,7 +39,7 @@ export interface MailAccountsPorts {
   /** Removes the letters that were being written in the mailbox. */
   forgetDrafts(accountId: AccountId): Promise<void>;
   /** Removes the pictures that senders' servers gave. Nobody knows whose mail showed which of them. */
-  forgetPictures(): Promise<void>;
+  forgetPictures(): Promise<unknown>;
   letters: RemovalPorts['letters'];
 }
 

@@ -4,11 +4,12 @@
  */
 import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
-import type {
-  KeepDraftResult,
-  KeptDraftsResult,
-  SavedDraftResult,
-  StagedMessageFile,
+import {
+  KEEP_AGAIN_EVENT,
+  type KeepDraftResult,
+  type KeptDraftsResult,
+  type SavedDraftResult,
+  type StagedMessageFile,
 } from '../../../bridge/compose.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { Desktop, PageContents } from '../../runtime/desktop.ts';
@@ -38,9 +39,17 @@ const FETCHED_AT_ONCE = 4;
 
 /** What a page does before it goes: it hands over what was typed in the last moment. */
 const ASK_FOR_LAST_WORDS = `window.dispatchEvent(new Event('pagehide'))`;
+/** Settles when each open letter of the page was kept. */
+const CALL_ROLL = `(() => {
+  const event = new CustomEvent('${KEEP_AGAIN_EVENT}', { detail: [] });
+  window.dispatchEvent(event);
+  return Promise.all(event.detail).then(() => 0);
+})()`;
 const LONGEST_FAREWELL_MS = 1000;
 /** A page or an engine that takes longer hangs. The letter is kept on this computer all the same. */
 const LONGEST_SAVE_MS = 3000;
+/** Time for a busy page. One that takes longer hangs. */
+const LONGEST_ROLL_CALL_MS = 5000;
 
 export interface DraftsPorts {
   desktop: Pick<Desktop, 'dialogs' | 'paths' | 'windows'>;
@@ -89,6 +98,8 @@ export function createDrafts(ports: DraftsPorts) {
   const markedAsSending = new Map<string, number | undefined>();
   /** The page that last wrote each letter. */
   const writers = new Map<string, PageContents>();
+  /** While all open letters are asked for: those that have answered. */
+  let present: Map<string, ComposerDraftSnapshot> | undefined;
 
   async function keep(input: unknown, writer?: PageContents): Promise<KeepDraftResult> {
     const draft = parseComposerSnapshot(input);
@@ -101,6 +112,7 @@ export function createDrafts(ports: DraftsPorts) {
     outbox.noteVersion(accountId, draftId, draft.savedAt);
     const key = draftLockKey(accountId, draftId);
     versions.set(key, draft.savedAt);
+    present?.set(key, draft);
     try {
       await kept.keep(draft);
       // Its send has failed, and it was written on. The words that may have arrived are kept again after each save.
@@ -246,6 +258,24 @@ export function createDrafts(ports: DraftsPorts) {
     async saveWritten(pages = desktop.windows().map(({ contents }) => contents)): Promise<void> {
       const saved = pages.map((page) => page.runScript(ASK_FOR_LAST_SAVE).catch(() => {}));
       await Promise.race([Promise.all(saved), delay(LONGEST_SAVE_MS, undefined, { ref: false })]);
+    },
+
+    /** The letters that are open in any window, each kept anew. Rejects when a page does not answer. */
+    async callRoll(): Promise<ComposerDraftSnapshot[]> {
+      const answered = (present = new Map<string, ComposerDraftSnapshot>());
+      const answers = desktop.windows().map(({ contents }) => contents.runScript(CALL_ROLL));
+      const hasAnswered = await Promise.race([
+        Promise.all(answers).then(() => true),
+        delay(LONGEST_ROLL_CALL_MS, false, { ref: false }),
+      ]).finally(() => (present = undefined));
+      if (!hasAnswered) throw new Error('a window does not answer');
+      return [...answered.values()];
+    },
+
+    /** Deletes all letters that are kept here, and their files. Those that are open stay. */
+    async clear(open: readonly ComposerDraftSnapshot[]): Promise<void> {
+      await kept.clear(new Set(open.map(({ draftId }) => draftId)));
+      await files.clear(new Set(open.flatMap(filesOfDraft)));
     },
 
     /** Before the program ends, while its pages can still be heard. */

@@ -115,6 +115,14 @@ export function createKeptDrafts({ userData, seal, now, wasHandedOver }: KeptDra
     /** The letter was written on after all. */
     unmarkSending: (draftId: string): Promise<void> => rm(pathOf(hashedName(draftId) + SENDING), { force: true }),
 
+    /** Deletes all but these letters, also what cannot be read. */
+    async clear(except: ReadonlySet<string>): Promise<void> {
+      await writes.settled();
+      const staying = new Set([...except].map(hashedName));
+      const names = existsSync(folder) ? await readdir(folder) : [];
+      for (const name of names) if (!staying.has(name.replace(SENDING, ''))) await rm(pathOf(name), { force: true });
+    },
+
     /** Once, at the start, before anybody writes. */
     async removeHalfWritten(): Promise<void> {
       const names = existsSync(folder) ? await readdir(folder) : [];

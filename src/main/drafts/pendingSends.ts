@@ -160,7 +160,10 @@ export function createPendingSends({ userData, seal, letters, now = Date.now }: 
 
     /** Whether a letter is leaving at this moment. */
     isAnyFiring: (): boolean => [...holders.values()].some(({ isFiring }) => isFiring),
-    clear: (): void => folder.names().forEach((name) => folder.remove(name)),
+    /** Letters that still count down in a page keep their marks. */
+    clear(): void {
+      for (const name of folder.names()) if (!holders.has(name)) folder.remove(name);
+    },
 
     registerChannels(channels: Channels): void {
       channels.handle(IPC.composeKeepPendingSend, ({ sender }, input) =>

@@ -5,7 +5,7 @@
  */
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, unlinkSync } from 'node:fs';
-import { constants, open, readdir, readFile, stat } from 'node:fs/promises';
+import { constants, open, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { AttachmentDrop, AttachmentPick } from '../../../bridge/compose.ts';
@@ -211,6 +211,15 @@ export function createStagedFiles({ userData, seal }: { userData: string; seal: 
         ready.delete(sha256);
         if (!named.has(sha256) && (takers.get(sha256) ?? 0) <= 1) removeFile(pathOf(sha256));
       }
+    },
+
+    /** Deletes all but these. */
+    async clear(except: ReadonlySet<string>): Promise<void> {
+      for (const known of [ready, sizes, takers]) {
+        for (const sha256 of known.keys()) if (!except.has(sha256)) known.delete(sha256);
+      }
+      const names = existsSync(folder) ? await readdir(folder) : [];
+      for (const name of names) if (!except.has(name)) await rm(pathOf(name), { force: true });
     },
 
     /** Once, at the start: removes what lies there since before `olderThanMs` and belongs to no kept letter. */

@@ -1,6 +1,7 @@
 /** What pages may ask of the mail engine itself. */
 import { IPC } from '../../../bridge/channels.ts';
 import type { Channels } from '../channels/channels.ts';
+import { eraseSendBarrierHeld } from '../erase/eraseSendBarrier.ts';
 import { dismissOfflineOp, listOfflineOps, type OfflineOpsEnginePort } from './offlineOps.ts';
 import type { EngineSupervisor } from './supervisor.ts';
 import type { createEnsureThreadBodiesHandler } from './threadBodies.ts';
@@ -19,6 +20,8 @@ export function registerEngineRestartChannel(
   supervisor: Pick<EngineSupervisor, 'stop' | 'reset' | 'start'>,
 ): void {
   channels.handle(IPC.engineRestart, () => {
+    // Its files are being deleted, and then it starts by itself.
+    if (eraseSendBarrierHeld()) return;
     supervisor.stop();
     supervisor.reset();
     supervisor.start();

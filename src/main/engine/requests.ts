@@ -41,6 +41,7 @@ const ANSWERS: Record<ReplyName, true> = {
   label_catalog: true,
   snoozed: true,
   offline_ops: true,
+  only_here: true,
   scheduled_send: true,
   scheduled_sends: true,
   resend_preview: true,

@@ -91,6 +91,17 @@ for (const { name, make, keepsKey } of stores) {
   });
 }
 
+test('a lost key is not replaced while letters are there that it has sealed', () => {
+  const letters = join(dir, 'letters');
+  const keeper = () =>
+    new StoreKeyCustodian({ dir, cipher: keychain('mine'), protectedFiles: [], sealedFolders: [letters] });
+  mkdirSync(letters);
+  writeFileSync(join(letters, 'letter'), 'sealed');
+  assert.equal(outcome(keeper()), 'key-missing');
+  rmSync(join(letters, 'letter'));
+  assert.equal(outcome(keeper()), 'loaded');
+});
+
 test('a key that cannot be read back or written is never used, nor found by the next start', () => {
   const forgetful = keychain('mine', { decryptString: () => 'ab'.repeat(32) });
   assert.equal(outcome(custodian(forgetful)), 'key-write-failed');

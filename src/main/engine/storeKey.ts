@@ -3,7 +3,7 @@
  * leaves this module only as the engine's first frame and as the key of a database connection.
  */
 import { createCipheriv, createDecipheriv, hkdfSync, randomBytes as systemRandomBytes } from 'node:crypto';
-import { closeSync, openSync, readFileSync, readSync, rmSync, statSync } from 'node:fs';
+import { closeSync, openSync, readdirSync, readFileSync, readSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { encodeJsonFrame } from '../../engine/frames.ts';
 import { type StoreKeyFailure, storeKeyUnavailableMessage } from '../../engine/notices.ts';
@@ -28,6 +28,8 @@ export interface StoreKeyFiles {
   remove(path: string): void;
   /** The first bytes of a file and its size, 0 for whatever is no regular file; undefined when nothing is there. */
   head(path: string): { bytes: Uint8Array; sizeBytes: number } | undefined;
+  /** Whether anything lies in the folder. */
+  holdsAny(folder: string): boolean;
 }
 
 export interface StoreKeyCustodianOptions {
@@ -36,6 +38,8 @@ export interface StoreKeyCustodianOptions {
   cipher: StoreKeyCipher;
   /** Every database that the key encrypts. While one of them is encrypted, no new key is made. */
   protectedFiles: string[];
+  /** Folders of files that are sealed with a key of `sealFor` and cannot be had again. The same goes for them. */
+  sealedFolders?: string[];
   randomBytes?: (count: number) => Buffer;
   fs?: StoreKeyFiles;
 }
@@ -85,15 +89,18 @@ export class StoreKeyUnavailableError extends Error {
 export class StoreKeyCustodian implements StoreKeySource, StoreKeyring {
   readonly #cipher: StoreKeyCipher;
   readonly #protectedFiles: string[];
+  readonly #sealedFolders: string[];
   readonly #envelopePath: string;
   readonly #randomBytes: (count: number) => Buffer;
   readonly #files: StoreKeyFiles;
   #key: Buffer | undefined;
   #failure: StoreKeyFailure = 'keychain-unavailable';
 
-  constructor({ dir, cipher, protectedFiles, randomBytes = systemRandomBytes, fs = disk }: StoreKeyCustodianOptions) {
+  constructor(options: StoreKeyCustodianOptions) {
+    const { dir, cipher, protectedFiles, sealedFolders = [], randomBytes = systemRandomBytes, fs = disk } = options;
     this.#cipher = cipher;
     this.#protectedFiles = protectedFiles;
+    this.#sealedFolders = sealedFolders;
     this.#envelopePath = join(dir, STORE_KEY_FILE);
     this.#randomBytes = randomBytes;
     this.#files = fs;
@@ -162,7 +169,9 @@ export class StoreKeyCustodian implements StoreKeySource, StoreKeyring {
       return undefined;
     }
     // A new key would lock the user out of the mail that the old one encrypted.
-    const isKeyInUse = this.#protectedFiles.some((path) => this.fileState(path) === 'encrypted');
+    const isKeyInUse =
+      this.#protectedFiles.some((path) => this.fileState(path) === 'encrypted') ||
+      this.#sealedFolders.some((folder) => this.#files.holdsAny(folder));
     return isKeyInUse ? stored : this.#mint();
   }
 
@@ -232,6 +241,7 @@ const disk: StoreKeyFiles = {
   read: (path) => unlessAbsent(() => readFileSync(path, 'utf8')),
   replace: (path, text, mode) => writeFileAtomicallySync(path, text, { mode }),
   remove: (path) => rmSync(path, { force: true }),
+  holdsAny: (folder) => (unlessAbsent(() => readdirSync(folder)) ?? []).length > 0,
   head: (path) =>
     unlessAbsent(() => {
       const stats = statSync(path);

@@ -94,6 +94,8 @@ export function createLetters({ windows, wasHandedOver }: LettersPorts) {
       return [...leaving, ...held.keys()].some((key) => key.startsWith(mailbox));
     },
 
+    isAnyLeaving: (): boolean => [...underWay.values()].some(({ doing }) => doing === 'leaving'),
+
     /** For those who keep letters across starts. */
     lookIn: (place: Place): void => void places.push(place),
     follow: (follower: Follower): void => void followers.push(follower),

@@ -27,22 +27,20 @@ export function createMailNotifications({ desktop, engine, settings, viewPrefs, 
     getPrefs: () => prefs.getAll(),
     notification: desktop.notifications,
     badge: desktop.notifications,
-    navigateFn,
-    openWindow: () => mainWindow.show(),
+    navigateFn: (threadId, accountId) => void navigateFn(threadId, accountId),
+    openWindow: () => void mainWindow.show(),
     getMutedThreadIds: viewPrefs.mutedThreadIds,
     getVipSenders: viewPrefs.vipSenders,
     watermarkStore: createFileWatermarkStore(desktop.paths.userData),
   });
   let detach: Unsubscribe = () => {};
 
-  function navigateFn(threadId: string, accountId: AccountId): void {
-    const contents = mainWindow.current()?.contents;
-    if (!contents) return;
-    mainWindow.show();
-    const page: ContractPushes = contents;
-    const send = () => page.send(IPC.mailNavigate, { thread_id: threadId, account_id: accountId });
-    if (contents.isLoading()) contents.once('load-finished', send);
-    else send();
+  async function navigateFn(threadId: string, accountId: AccountId): Promise<void> {
+    if (!mainWindow.current()) return;
+    // Until its page listens, as after a reload.
+    await mainWindow.show();
+    const page: ContractPushes | undefined = mainWindow.current()?.contents;
+    page?.send(IPC.mailNavigate, { thread_id: threadId, account_id: accountId });
   }
 
   return {

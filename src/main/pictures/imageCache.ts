@@ -10,7 +10,8 @@ import { fetchRemoteImageAsDataUri, type RemoteImageProxyDeps } from './imagePro
 export interface RemoteImageCache {
   get(url: string): Promise<string | null>;
   put(url: string, dataUri: string): Promise<void>;
-  clear(): Promise<void>;
+  /** Answers whether nothing is left. */
+  clear(): Promise<boolean>;
 }
 
 export interface DiskRemoteImageCacheOptions {
@@ -116,9 +117,13 @@ export function createDiskRemoteImageCache({
     },
     async clear() {
       entries = undefined;
-      await rm(dir, { recursive: true, force: true, maxRetries: 3 }).catch((error: unknown) => {
+      try {
+        await rm(dir, { recursive: true, force: true, maxRetries: 3 });
+        return true;
+      } catch (error) {
         console.warn('[tavren-mail][pictures] kept pictures stay on this device', error);
-      });
+        return false;
+      }
     },
   };
 }

@@ -332,6 +332,8 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
       if (saving.isTouched()) touch({ notice: snapshot().notice });
     },
 
+    keepAgain: saving.keepAgain,
+
     hear(news: DraftNews): void {
       if (!isOver()) elsewhere.hear(news);
     },

@@ -385,6 +385,8 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
       const unsaved = snapshot().letters.filter(({ session }) => session.hasUnsaved());
       await Promise.all(unsaved.map(({ session }) => session.save()));
     },
+    /** Settles when the main process has answered for each letter. */
+    keepAgain: (): Promise<unknown> => Promise.all(snapshot().letters.map(({ session }) => session.keepAgain())),
 
     /** The window goes: nothing can wait for a pause any more. */
     keepLastWords: (): void => snapshot().letters.forEach(({ session }) => session.keepLastWords()),

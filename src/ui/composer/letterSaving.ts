@@ -239,6 +239,12 @@ export function createLetterSaving(ports: LetterSavingPorts, { mode, accountId: 
     noteLeaving: (from: 'here' | 'elsewhere') => void (leftAt = from === 'here' ? changedAt : keptAt),
     hasChangedSinceLeaving: () => changedAt > leftAt,
 
+    /** Of what was kept before, here or in the mail engine, nothing may be left. */
+    async keepAgain(): Promise<void> {
+      if (isTouched || isReopened) await keep();
+      resume();
+    },
+
     /** The window goes: nothing can wait for a pause any more. */
     keepLastWords(): void {
       if (unkept) void keep();

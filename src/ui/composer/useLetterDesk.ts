@@ -1,5 +1,6 @@
 /** Ties this window's letters to what the page knows of mailboxes and settings, and to the main process. */
 import { useEffect, useEffectEvent, useMemo, useState } from 'react';
+import { KEEP_AGAIN_EVENT, type KeepAgainEvent } from '../../../bridge/compose.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { LAST_SAVE_EVENT, type LastSave } from '../../shared/compose/lastSave.ts';
@@ -74,12 +75,15 @@ export function useLetterDesk(options: LetterDeskOptions): LetterDesk {
     const keep = () => desk.keepLastWords();
     const askToStay = (event: Event) => (desk.isHolding() || desk.hasUnsaved()) && event.preventDefault();
     const save = (event: Event) => (event as CustomEvent<LastSave>).detail(desk.saveRest());
+    const keepAgain = (event: Event) => void (event as KeepAgainEvent).detail.push(desk.keepAgain());
     window.addEventListener('pagehide', keep);
     window.addEventListener(LAST_SAVE_EVENT, save);
+    window.addEventListener(KEEP_AGAIN_EVENT, keepAgain);
     window.addEventListener('beforeunload', askToStay);
     return () => {
       window.removeEventListener('pagehide', keep);
       window.removeEventListener(LAST_SAVE_EVENT, save);
+      window.removeEventListener(KEEP_AGAIN_EVENT, keepAgain);
       window.removeEventListener('beforeunload', askToStay);
     };
   }, [desk]);

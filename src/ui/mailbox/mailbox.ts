@@ -138,6 +138,10 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
       tasks.follow(),
       live.onEngineEvent(pool.forgetChanged),
       live.onEngineEvent((event) => {
+        if (event.event === 'mail_erased') {
+          visitor.set(null);
+          return state.close();
+        }
         const guest = visitor.snapshot();
         if (event.event !== 'delta' || !guest) return;
         const changed = event.updated.find(({ thread_id }) => thread_id === guest.threadId);

@@ -81,6 +81,7 @@ export function createOfflineOpsStore(bridge: OfflineOpsBridge) {
   }
 
   const unsubscribe = bridge.onEngineEvent((event) => {
+    if (event.event === 'mail_erased') return void refresh();
     const { status, rows } = snapshot();
     if (event.event === 'offline_op_failed' && !rowOf(event.op_id)) {
       const { event: _name, ...failure } = event;

@@ -162,6 +162,36 @@ test('a change of the appearance that is refused leaves the choice where it was 
   assert.equal(screen.getByLabelText<HTMLInputElement>('Comfortable').checked, true);
 });
 
+test('the erase of local mail claims nothing that the main process has not said', async () => {
+  const answers: [answer: unknown, message: string | null][] = [
+    [
+      { ok: true, canceled: false, removedCount: 9 },
+      'Local mail data erased. Tavren Mail is restarting; saved account credentials remain.',
+    ],
+    [{ ok: false, canceled: true, removedCount: 0 }, null],
+    [{ ok: false, canceled: false, error: 'permission denied', removedCount: 0 }, 'permission denied'],
+    [
+      { ok: false, canceled: false, error: 'Quit and reopen Tavren Mail.', removedCount: 4 },
+      'Quit and reopen Tavren Mail. 4 local item(s) were removed before the error.',
+    ],
+    [{ ok: false, canceled: false }, 'Local mail data could not be erased.'],
+    [new Error('No handler registered'), 'No handler registered'],
+  ];
+  let next = 0;
+  const eraseLocalMailData = async () => {
+    const [answer] = answers[next++]!;
+    if (answer instanceof Error) throw answer;
+    return answer;
+  };
+  await openSettings({ initialSection: 'data' }, { [IPC.eraseLocalMailData]: eraseLocalMailData });
+  assert.ok(screen.getByText(/send outbox, on-device composer drafts.*Saved account credentials remain/));
+  for (const [, message] of answers) {
+    fireEvent.click(screen.getByRole('button', { name: 'Erase all local mail data' }));
+    await settle();
+    assert.equal(screen.queryByRole('status')?.textContent ?? null, message);
+  }
+});
+
 test('an export is offered only where somebody can carry it out', async () => {
   await openSettings({ initialSection: 'export' });
   await screen.findByText(/^Export is not connected/);

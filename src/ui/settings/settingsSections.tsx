@@ -3,6 +3,7 @@ import type { ComponentType } from 'react';
 import type { IconName } from '../graphics/names.ts';
 import { AboutSection } from './AboutSection.tsx';
 import { AppearanceSection } from './AppearanceSection.tsx';
+import { DataSection } from './DataSection.tsx';
 import { EngineSection } from './EngineSection.tsx';
 import { ExportSection } from './ExportSection.tsx';
 import { GeneralSection } from './GeneralSection.tsx';
@@ -74,7 +75,7 @@ export const SETTINGS_SECTIONS = [
     icon: 'diagnostics',
     Body: later('This version has no settings for diagnostics yet.'),
   },
-  { id: 'data', label: 'Data', icon: 'data', Body: later('This version has no settings for stored data yet.') },
+  { id: 'data', label: 'Data', icon: 'data', Body: DataSection },
   { id: 'about', label: 'About', icon: 'about', Body: AboutSection },
 ] as const satisfies readonly SettingsSection[];
 

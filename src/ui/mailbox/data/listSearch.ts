@@ -84,6 +84,7 @@ export function createListSearch({ search, onEngineEvent }: ListSearchPorts) {
     follow: () =>
       onEngineEvent((event) => {
         const { answer, failedTerm } = snapshot();
+        if (event.event === 'mail_erased' && answer) set({ answer: { ...answer, headers: [] }, failedTerm });
         if (event.event !== 'delta' || !answer) return;
         const headers = followDelta(answer, event);
         if (headers !== answer.headers) set({ answer: { ...answer, headers }, failedTerm });

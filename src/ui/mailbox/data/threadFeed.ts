@@ -60,6 +60,7 @@ export function createThreadFeed(
     ...feed,
     follow() {
       const stopListening = onEngineEvent((event) => {
+        if (event.event === 'mail_erased') return void feed.reload();
         if (event.event !== 'delta' || !scope.accountIds.includes(event.account_id)) return;
         // Only the engine knows what is snoozed. And what could not be read may well be there now.
         const isSnoozed = scope.kind === 'view' && scope.view === 'snoozed';

@@ -9,6 +9,7 @@ export const accountIdsOf = (key: string): AccountId[] => (key === '' ? [] : key
 
 /** Whether the engine has worked on one of them. An event may leave out whose it is. */
 export function isAboutOneOf(accountIds: readonly AccountId[], event: EngineEvent): boolean {
+  if (event.event === 'mail_erased') return true;
   if (event.event !== 'delta' && event.event !== 'sync_status') return false;
   const accountId = (event as { account_id?: AccountId }).account_id;
   return !accountId || accountIds.includes(accountId);

@@ -1,0 +1,17 @@
+/** What lies on this computer alone, for whoever is about to erase it. */
+import type { Database } from 'better-sqlite3-multiple-ciphers';
+import type { EventOf, LetterName } from '../../src/engine/events.ts';
+
+export function readOnlyHere(queue: Database): Omit<EventOf<'only_here'>, 'event' | 'request_id'> {
+  const count = (rows: string) => queue.prepare<[], number>(`SELECT count(*) FROM ${rows}`).pluck().get()!;
+  return {
+    imported_messages: count('imported'),
+    waiting_changes: count(`change WHERE status = 'waiting'`),
+    drafts: queue
+      .prepare<[], LetterName>(
+        `SELECT account_id, draft_id FROM draft WHERE (sha256 IS NULL OR sha256 IS NOT uploaded_sha256)
+           AND (account_id, draft_id) NOT IN (SELECT account_id, draft_id FROM submission)`,
+      )
+      .all(),
+  };
+}
