@@ -35,6 +35,10 @@ export interface ChromiumOptions {
   logsDir: string;
   resourcesDir?: string | undefined;
   isPackaged: boolean;
+  /** What starts the application, where that is not Node.js with its main program. */
+  launcher?: string | undefined;
+  /** The program tries itself out on a profile that is nobody's: a packaged build then takes a key file and unseen windows. */
+  isTrial?: boolean;
   /** The bundled bridge layer: one classic script that takes its transport as `transport.ts` says. */
   bridgeScript: string;
   /** What a second start hands over to the first. */
@@ -69,7 +73,11 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   const platform = options.platform ?? process.platform;
   const env = options.env ?? process.env;
   const exitProcess = options.exitProcess ?? ((code) => process.exit(code));
-  if (isPackaged && (options.keyFile ?? options.onDialog ?? options.developmentOrigin ?? options.headless)) {
+  if (
+    isPackaged &&
+    !options.isTrial &&
+    (options.keyFile ?? options.onDialog ?? options.developmentOrigin ?? options.headless)
+  ) {
     throw new Error(
       'A packaged build takes no key file, no dialog driver, no development server and no unseen windows',
     );
@@ -378,8 +386,8 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       return end;
     },
     setQuitPolicy: (mayQuit) => void (quitPolicy = mayQuit),
-    async relaunch() {
-      await startAgain();
+    async relaunch(argv) {
+      await startAgain(options.launcher, argv);
       lock?.leave();
     },
     quit: () => quit(),
