@@ -2,7 +2,7 @@
  * A new version proves that it runs before it takes the place of the old one: started with this switch, it opens a window
  * that nobody sees, on a folder that was empty, and ends. It touches nothing of the user's.
  */
-import { mkdirSync, readdirSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Desktop } from '../../runtime/desktop.ts';
@@ -18,6 +18,8 @@ export function trialProfile(argv: readonly string[]): string | undefined {
   const folder = argv.find((argument) => argument.startsWith(TRIAL_SWITCH))?.slice(TRIAL_SWITCH.length);
   if (folder === undefined) return undefined;
   if (readdirSync(folder).length > 0) throw new Error(`${folder} is not empty`);
+  // Whoever wanted the trial may be gone by then.
+  process.on('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 10 }));
   // The start clears what an earlier one has left among the temporary files. Those of the running version are its own.
   const temporary = join(folder, 'temp');
   mkdirSync(temporary);
