@@ -232,6 +232,15 @@ test('a download that fails after its check goes on at the second origin, and wh
   assert.deepEqual([rig.asked, rig.boxes, rig.prompts], [[PRIMARY, SECONDARY], [], ['0.7.1']]);
 });
 
+test('who was told of a download is told when it fails', async () => {
+  const rig = createRig({ answers: [announce(), refuse] });
+  await rig.controller.checkNow();
+  rig.emit('error', new Error('the disk is full'));
+  while (rig.boxes.length < 2) await soon();
+  assert.match(rig.boxes[0]!, DOWNLOADING);
+  assert.match(rig.boxes[1]!, /^Update check failed: primary \(one\.example\): the disk is full; secondary/);
+});
+
 test('a second origin whose address can’t be written down is never asked', async () => {
   const rig = createRig({ answers: [refuse], userDataDir: undefined });
   await rig.controller.checkNow();

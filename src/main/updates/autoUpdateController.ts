@@ -63,9 +63,17 @@ interface Check {
   outcome?: LastUpdateCheck['outcome'];
   hasError: boolean;
   hasShownDialog: boolean;
+  /** Somebody was told that the download runs, and will be told if it fails. */
+  isAwaited: boolean;
 }
 
-const newCheck = (isManual: boolean): Check => ({ isManual, failures: [], hasError: false, hasShownDialog: false });
+const newCheck = (isManual: boolean): Check => ({
+  isManual,
+  failures: [],
+  hasError: false,
+  hasShownDialog: false,
+  isAwaited: false,
+});
 
 export function createAutoUpdateController(deps: AutoUpdateDeps): AutoUpdateController {
   const { updater, log, scheduler = SYSTEM_TIMERS, userDataDir, appVersion, now = Date.now } = deps;
@@ -223,7 +231,7 @@ export function createAutoUpdateController(deps: AutoUpdateDeps): AutoUpdateCont
   }
 
   function tellFailure(failure: string): void {
-    if (!check.isManual) {
+    if (!check.isManual && !check.isAwaited) {
       failedInARow += 1;
       if (failedInARow < CONSECUTIVE_AUTO_ERROR_DIALOG_THRESHOLD || hasShownAutomaticError) return;
       hasShownAutomaticError = true;
@@ -237,8 +245,10 @@ export function createAutoUpdateController(deps: AutoUpdateDeps): AutoUpdateCont
     check.hasShownDialog = true;
     if (check.outcome === 'error') tellFailure(failuresOfCheck());
     else if (downloaded) offerRestart(downloaded);
-    else if (availableVersion) show(downloadingBox(availableVersion));
-    else if (check.outcome) show(upToDateBox(appVersion));
+    else if (availableVersion) {
+      check.isAwaited = true;
+      show(downloadingBox(availableVersion));
+    } else if (check.outcome) show(upToDateBox(appVersion));
   }
 
   function show(box: MessageBoxOptions): void {
