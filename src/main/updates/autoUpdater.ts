@@ -5,7 +5,7 @@ import { readBuildConfig } from '../build/buildConfig.ts';
 import { createAutoUpdateController } from './autoUpdateController.ts';
 import { findInstallation } from './installation.ts';
 import { platformName } from './offer.ts';
-import { createUpdateClient } from './updateClient.ts';
+import { createUpdateClient, type UpdateClientPorts } from './updateClient.ts';
 import { isRestartWanted, restartBox } from './updateDialogs.ts';
 import { resolveUpdateFeedUrl } from './updateOrigins.ts';
 import { workOnThread } from './workThread.ts';
@@ -22,6 +22,9 @@ export interface AutoUpdaterPorts {
   env: NodeJS.ProcessEnv;
   /** Asks about letters that can still be taken back. */
   mayQuit(): Promise<boolean>;
+  /** Without one that of this build. */
+  publicKey?: string | undefined;
+  client?: Partial<Pick<UpdateClientPorts, 'tryOut' | 'work'>>;
 }
 
 export type AutoUpdater = NonNullable<ReturnType<typeof initAutoUpdater>>;
@@ -29,7 +32,8 @@ export type AutoUpdater = NonNullable<ReturnType<typeof initAutoUpdater>>;
 export const isAutoUpdateEnabled = (env: NodeJS.ProcessEnv, isPackaged: boolean): boolean =>
   isPackaged && env['TAVREN_MAIL_DISABLE_AUTO_UPDATE'] !== '1';
 
-export function initAutoUpdater({ desktop, programFolder, version, env, mayQuit }: AutoUpdaterPorts) {
+export function initAutoUpdater(ports: AutoUpdaterPorts) {
+  const { desktop, programFolder, version, env, mayQuit, publicKey = readBuildConfig().updateKey } = ports;
   if (!isAutoUpdateEnabled(env, desktop.isPackaged)) return null;
   const log = (line: string) => console.warn(`[tavren-mail]${line}`);
   const installation = findInstallation(programFolder);
@@ -42,7 +46,6 @@ export function initAutoUpdater({ desktop, programFolder, version, env, mayQuit 
   }
 
   function createClient() {
-    const publicKey = readBuildConfig().updateKey;
     if (!publicKey) throw new Error('tavrenBuild.updateKey is missing from package.json');
     if (!installation.isInstalled()) throw new Error('the program does not lie where updates could replace it');
     const client = createUpdateClient({
@@ -51,6 +54,7 @@ export function initAutoUpdater({ desktop, programFolder, version, env, mayQuit 
       publicKey,
       work: workOnThread(join(programFolder, 'updateThread.js')),
       quitAndInstall: () => void quitAndInstall(),
+      ...ports.client,
     });
     const feedUrl = resolveUpdateFeedUrl(env, (line) => console.warn(line));
     client.setFeed?.({ provider: 'generic', url: feedUrl });
