@@ -1,12 +1,14 @@
 /**
  * `npm run build`: bundles the three programs. `dist/` is what a checkout runs; with `--packaged`, `packaged/` is the
  * folder that an installer ships: the same programs with their own Node.js, and with the stricter rules of a release.
+ * Each version lies there in a folder of its own, so that an update can put another one beside it.
  */
 import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import { build, type BuildOptions } from 'esbuild';
 import { launchRefusal } from '../src/main/launch/launchPolicy.ts';
+import { CURRENT_FILE, LAUNCHER } from '../src/main/updates/installation.ts';
 import { root } from './steps.ts';
 
 const require = createRequire(import.meta.url);
@@ -29,12 +31,22 @@ export const NODE_PROGRAM: BuildOptions = {
   },
 };
 
+interface Manifest {
+  name: string;
+  productName: string;
+  version: string;
+  tavrenBuild: object;
+}
+
+const readManifest = () => JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as Manifest;
+
 const OS_SUFFIX: Partial<Record<NodeJS.Platform, string>> = { darwin: 'mac', win32: 'win' };
 
 export async function buildApplication({ isPackaged }: { isPackaged: boolean }): Promise<{ main: string }> {
-  const app = isPackaged ? join(root, 'packaged', 'app') : join(root, 'dist');
+  const packaged = join(root, 'packaged', readManifest().version);
+  const app = isPackaged ? join(packaged, 'app') : join(root, 'dist');
   // A running application reads its files from `dist/`, so they are replaced one by one.
-  if (isPackaged) rmSync(dirname(app), { recursive: true, force: true });
+  if (isPackaged) rmSync(join(root, 'packaged'), { recursive: true, force: true });
   const shared: BuildOptions = {
     absWorkingDir: root,
     bundle: true,
@@ -44,9 +56,15 @@ export async function buildApplication({ isPackaged }: { isPackaged: boolean }):
     define: { TAVREN_PACKAGED: String(isPackaged), 'process.env.NODE_ENV': '"production"' },
   };
   const program = { ...NODE_PROGRAM, ...shared };
-  const engine = isPackaged ? join(root, 'packaged', 'resources', 'engine') : join(root, 'engine', 'target', 'release');
+  const engine = isPackaged ? join(packaged, 'resources', 'engine') : join(root, 'engine', 'target', 'release');
   await Promise.all([
-    build({ ...program, entryPoints: ['src/main/main.ts'], outdir: join(app, 'main'), splitting: true }),
+    build({
+      ...program,
+      entryPoints: ['src/main/main.ts', ...(isPackaged ? ['src/main/updates/updateThread.ts'] : [])],
+      entryNames: '[name]',
+      outdir: join(app, 'main'),
+      splitting: true,
+    }),
     build({
       ...shared,
       // Both run beside a page.
@@ -100,16 +118,22 @@ function shipRuntime(app: string): void {
   const packaged = dirname(app);
   cpSync(join(root, 'node_modules', 'node', 'bin', 'node'), join(packaged, 'node'));
   for (const name of NATIVE_PACKAGES) copyPackage(name, join(packaged, 'node_modules'));
-  const manifest = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as Record<string, unknown>;
-  const { name, productName, version, tavrenBuild } = manifest;
+  const { name, productName, version, tavrenBuild } = readManifest();
   writeFileSync(
     join(app, 'package.json'),
     `${JSON.stringify({ name, productName, version, type: 'module', tavrenBuild }, null, 2)}\n`,
   );
-  const launcher = join(packaged, 'tavren-mail');
-  writeFileSync(launcher, packagedLauncher());
-  chmodSync(launcher, 0o755);
+  writeFileSync(join(packaged, LAUNCHER), packagedLauncher(), { mode: 0o755 });
+  writeFileSync(join(packaged, '..', CURRENT_FILE), `${version}\n`);
+  writeFileSync(join(packaged, '..', LAUNCHER), VERSION_LAUNCHER, { mode: 0o755 });
 }
+
+/** What users start. No update replaces it. */
+const VERSION_LAUNCHER = `#!/bin/sh
+here="\${0%/*}"
+read -r version < "$here/${CURRENT_FILE}" || exit 1
+exec "$here/$version/${LAUNCHER}" "$@"
+`;
 
 /** Decides what Node.js and the packages would obey before the program's own launch policy has judged it. */
 function packagedLauncher(): string {

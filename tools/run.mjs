@@ -17,6 +17,7 @@ const NEEDS = {
   bench: ['chromium', 'dovecot', 'indexers'],
   check: ['chromium', 'dovecot', 'keyring', 'screen', 'readers'],
   build: [],
+  feed: [],
 };
 
 const PROGRAMS = {

@@ -24,8 +24,9 @@ if (refusal) {
   process.exit(1);
 }
 
-const [{ appFolders }, { resolveRendererEntry }, host] = await Promise.all([
+const [{ appFolders }, { endTrial, trialProfile }, { resolveRendererEntry }, host] = await Promise.all([
   import('./launch/folders.ts'),
+  import('./launch/trial.ts'),
   import('./window/rendererEntry.ts'),
   import('../runtime/chromium/chromium.ts'),
 ]);
@@ -36,8 +37,10 @@ const entry = resolveRendererEntry(page);
 
 /** The try-out and the tests work in a folder of their own, unseen, with a file in place of the keychain. */
 const { TAVREN_USER_DATA, TAVREN_HEADLESS, TAVREN_KEY_FILE } = isPackaged ? {} : env;
-const folders = TAVREN_USER_DATA
-  ? { userData: TAVREN_USER_DATA, logs: join(TAVREN_USER_DATA, 'logs') }
+const trial = isPackaged ? trialProfile(argv) : undefined;
+const ownFolder = trial ?? TAVREN_USER_DATA;
+const folders = ownFolder
+  ? { userData: ownFolder, logs: join(ownFolder, 'logs') }
   : appFolders({ platform, env, home: homedir() });
 
 const desktop = host.createChromiumDesktop({
@@ -47,11 +50,13 @@ const desktop = host.createChromiumDesktop({
   resourcesDir: isPackaged ? join(programFolder, '..', '..', 'resources') : undefined,
   iconPath: join(programFolder, '..', 'renderer', 'icon.svg'),
   isPackaged,
+  launcher: isPackaged ? join(programFolder, '..', '..', '..', 'tavren-mail') : undefined,
+  isTrial: trial !== undefined,
   bridgeScript: readFileSync(join(programFolder, 'bridge.js'), 'utf8'),
   argv: argv.slice(2),
-  headless: TAVREN_HEADLESS === '1' ? true : undefined,
+  headless: trial !== undefined || TAVREN_HEADLESS === '1' ? true : undefined,
   developmentOrigin: entry.kind === 'url' ? entry.origin : undefined,
-  keyFile: TAVREN_KEY_FILE,
+  keyFile: trial === undefined ? TAVREN_KEY_FILE : join(trial, 'key'),
 });
 
 // Whoever read the output may be gone, and a line that nobody reads must not end the application.
@@ -65,6 +70,7 @@ try {
   await desktop.startEarly();
   const { bootstrap } = await import('./start.ts');
   await bootstrap(desktop, { programFolder, page, argv: argv.slice(2) });
+  if (trial !== undefined) await endTrial(desktop);
 } catch (error) {
   desktop.sayWhy(error);
   desktop.exit(1);

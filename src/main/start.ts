@@ -56,6 +56,9 @@ import { SettingsStore } from './settings/settingsStore.ts';
 import { createSyncFrequencyPush } from './settings/syncFrequency.ts';
 import { createViewPrefs, registerViewPrefsChannel } from './settings/viewPrefs.ts';
 import { registerUnsubscribeIpc } from './unsubscribe/oneClick.ts';
+import { initAutoUpdater, type AutoUpdater } from './updates/autoUpdater.ts';
+import { findInstallation } from './updates/installation.ts';
+import { formatLastUpdateCheckLine, getLastUpdateCheck } from './updates/lastUpdateCheck.ts';
 import { createAbortableBox } from './window/abortableBox.ts';
 import { appPageUrl } from './window/appPage.ts';
 import { createComposerWindows, registerComposerPopoutIpc } from './window/composerWindow.ts';
@@ -82,6 +85,11 @@ interface Step {
 export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void> {
   // A second start ends here and touches nothing that the first may have open.
   if (!(await desktop.requestSingleInstanceLock())) return desktop.quit();
+  // It may have waited for one that was quitting, and installed an update as it went.
+  if (desktop.isPackaged && findInstallation(launch.programFolder).isReplaced()) {
+    await desktop.relaunch(mailtoUrlsIn(launch.argv));
+    return desktop.quit();
+  }
 
   const app = assemble(desktop, launch);
   const quitting = new AbortController();
@@ -123,7 +131,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
     { name: 'main window', run: () => app.mainWindow.open() },
     { name: 'word of settings that cannot be read', run: app.tellOfUnreadableSettings },
     { name: 'return to the application', run: app.reopenOnReturn },
-    { name: 'updates' },
+    { name: 'updates', run: app.startUpdates },
     { name: 'control plane' },
     { name: 'menu', run: app.installMenu },
     { name: 'network watch', run: () => app.networkWatch.start() },
@@ -131,7 +139,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
 
   const stopLiveRuntime: Step[] = [
     { name: 'app activity', run: () => app.appActivity.stop() },
-    { name: 'updates' },
+    { name: 'updates', run: () => app.updates()?.stop() },
     { name: 'embedding model and background embedding' },
     { name: 'notifications and badge', run: () => app.notifications.stop() },
     { name: 'engine events for the window', run: () => app.enginePushes.stopPublishing() },
@@ -155,6 +163,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
     { name: 'copies of dragged files', run: () => app.attachmentDrag.stop() },
     { name: 'last pruning of crash dumps' },
     { name: 'live runtime', run: () => stopInOrder(stopLiveRuntime) },
+    { name: 'update that is ready', run: () => app.updates()?.install() },
     { name: 'main log', run: () => app.stopLogs() },
   ];
 
@@ -384,6 +393,8 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     nodeVersion: process.versions.node,
   });
   const uiState = createUiStateStore();
+  const mayQuit = () => farewell.mayQuit(desktop.windows().map(({ contents }) => contents));
+  let updates: AutoUpdater | null = null;
   let stopLogs = () => {};
 
   return {
@@ -419,7 +430,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
         void mainWindow.show();
         takeLinks(otherArgv);
       });
-      desktop.setQuitPolicy(() => farewell.mayQuit(desktop.windows().map(({ contents }) => contents)));
+      desktop.setQuitPolicy(mayQuit);
       desktop.on('window-all-closed', () => {
         if (desktop.platform !== 'darwin') void desktop.quit();
       });
@@ -501,15 +512,20 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     },
     logLocalRuleErrors: () => void attachLocalRuleErrorLog(engine.supervisor, warn),
 
+    updates: () => updates,
+    startUpdates(): void {
+      updates = initAutoUpdater({ desktop, programFolder, version, env: process.env, mayQuit });
+    },
+
     installMenu(): void {
       installAppMenu({
         desktop,
         version,
         mainWindow,
         openPage: links.open,
-        diagnostics: createDiagnosticsActions({ desktop, version, lastUpdateCheck: () => null }),
-        checkForUpdates: null,
-        lastUpdateCheckLine: () => 'Updates: not checked yet this install.',
+        diagnostics: createDiagnosticsActions({ desktop, version, lastUpdateCheck: getLastUpdateCheck }),
+        checkForUpdates: updates && updates.checkNow,
+        lastUpdateCheckLine: () => formatLastUpdateCheckLine(getLastUpdateCheck()),
       });
     },
   };

@@ -421,8 +421,11 @@ export interface Desktop {
   ): Unsubscribe;
   /** Decides whether the menu may end the application. A signal, and the end of the last window, ask nobody. */
   setQuitPolicy(mayQuit: () => Promise<boolean>): void;
-  /** Starts the application again as soon as this process has ended, for which the caller cares. Rejects if it cannot. */
-  relaunch(): Promise<void>;
+  /**
+   * Starts the application again as soon as this process has ended, for which the caller cares, and hands it `argv`.
+   * Rejects if it cannot.
+   */
+  relaunch(argv?: readonly string[]): Promise<void>;
   /** Runs the 'before-quit' listeners in order, awaits them, closes every window and ends the process. */
   quit(): Promise<void>;
   /** Ends the process at once. */

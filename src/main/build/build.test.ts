@@ -18,7 +18,11 @@ test('the manifest is found up to eight folders up, past damaged and foreign one
   assert.equal(findClientPackageJson('/a/b/c/d', files), '/a/package.json');
   assert.equal(findClientPackageJson('/a/2/3/4/5/6/7/8', files), '/a/package.json');
   assert.equal(findClientPackageJson('/a/2/3/4/5/6/7/8/9', files), undefined);
-  const absent = { updateOrigins: { primary: undefined, secondary: undefined }, pushRelayUrl: undefined };
+  const absent = {
+    updateOrigins: { primary: undefined, secondary: undefined },
+    updateKey: undefined,
+    pushRelayUrl: undefined,
+  };
   assert.deepEqual(readBuildConfig(files, '/a'), { ...absent, crashSubmitUrl: 'https://c.example' });
   assert.deepEqual(parseBuildConfig({ tavrenBuild: { updateOrigins: 'x' } }), { ...absent, crashSubmitUrl: undefined });
 });

@@ -10,6 +10,8 @@ const MAX_FOLDERS = 8;
 
 export interface BuildConfig {
   updateOrigins: { primary?: string; secondary?: string };
+  /** The public key of those who may offer updates: Ed25519, as Base64 of its DER form. Without one there are none. */
+  updateKey?: string;
   crashSubmitUrl?: string;
   pushRelayUrl?: string;
 }
@@ -27,15 +29,16 @@ const MANIFEST = lenientObject({
   version: text,
   tavrenBuild: lenientObject({
     updateOrigins: lenientObject({ primary: text, secondary: text }),
+    updateKey: text,
     crashSubmitUrl: text,
     pushRelayUrl: text,
   }),
 });
 
 export function parseBuildConfig(manifest: unknown): BuildConfig {
-  const { updateOrigins, crashSubmitUrl, pushRelayUrl } = MANIFEST.parse(manifest).tavrenBuild;
+  const { updateOrigins, updateKey, crashSubmitUrl, pushRelayUrl } = MANIFEST.parse(manifest).tavrenBuild;
   const { primary, secondary } = updateOrigins;
-  return { updateOrigins: { primary, secondary }, crashSubmitUrl, pushRelayUrl };
+  return { updateOrigins: { primary, secondary }, updateKey, crashSubmitUrl, pushRelayUrl };
 }
 
 function parseManifest(files: ManifestFiles, path: string): unknown {

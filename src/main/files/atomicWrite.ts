@@ -10,6 +10,8 @@ import { basename, dirname, join } from 'node:path';
 export interface AtomicWriteOptions {
   /** Set whatever the process mask says, also when the file replaces one with a wider mode. */
   mode: number;
+  /** A name of the caller's, for whoever must find again what a crash left half written. */
+  temporaryPath?: string;
 }
 
 /** In the target's own folder, because a rename cannot cross file systems. */
@@ -28,10 +30,11 @@ export async function writeFileAtomically(
   path: string,
   /** A large file can be made piece by piece while it is written. */
   data: string | Uint8Array | AsyncIterable<Uint8Array>,
-  { mode }: AtomicWriteOptions,
+  { mode, temporaryPath }: AtomicWriteOptions,
 ): Promise<void> {
-  const temporary = temporaryNameFor(path);
+  const temporary = temporaryPath ?? temporaryNameFor(path);
   try {
+    if (temporaryPath) await rm(temporaryPath, { force: true });
     const file = await open(temporary, 'wx', mode);
     try {
       await file.writeFile(data);
@@ -45,8 +48,13 @@ export async function writeFileAtomically(
     await rm(temporary, { force: true });
     throw error;
   }
+  await flushFolder(dirname(path));
+}
+
+/** After this a power cut undoes none of the names that were given or changed in the folder. */
+export async function flushFolder(path: string): Promise<void> {
   if (!canFlushFolders) return;
-  const folder = await open(dirname(path), 'r');
+  const folder = await open(path, 'r');
   try {
     await folder.sync().catch(ignoreUnsupportedFlush);
   } finally {
@@ -58,13 +66,7 @@ export async function writeFileAtomically(
 export function writeFileAtomicallySync(
   path: string,
   data: string | Uint8Array,
-  {
-    mode,
-    temporaryPath,
-  }: AtomicWriteOptions & {
-    /** A name of the caller's, for whoever must find again what a crash left half written. */
-    temporaryPath?: string;
-  },
+  { mode, temporaryPath }: AtomicWriteOptions,
 ): void {
   const temporary = temporaryPath ?? temporaryNameFor(path);
   try {

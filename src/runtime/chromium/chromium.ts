@@ -39,6 +39,10 @@ export interface ChromiumOptions {
   /** Stands beside notifications. */
   iconPath?: string | undefined;
   isPackaged: boolean;
+  /** What starts the application, where that is not Node.js with its main program. */
+  launcher?: string | undefined;
+  /** The program tries itself out on a profile that is nobody's: a packaged build then takes a key file and unseen windows. */
+  isTrial?: boolean;
   /** The bundled bridge layer: one classic script that takes its transport as `transport.ts` says. */
   bridgeScript: string;
   /** What a second start hands over to the first. */
@@ -73,7 +77,11 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   const platform = options.platform ?? process.platform;
   const env = options.env ?? process.env;
   const exitProcess = options.exitProcess ?? ((code) => process.exit(code));
-  if (isPackaged && (options.keyFile ?? options.onDialog ?? options.developmentOrigin ?? options.headless)) {
+  if (
+    isPackaged &&
+    !options.isTrial &&
+    (options.keyFile ?? options.onDialog ?? options.developmentOrigin ?? options.headless)
+  ) {
     throw new Error(
       'A packaged build takes no key file, no dialog driver, no development server and no unseen windows',
     );
@@ -390,8 +398,8 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       return end;
     },
     setQuitPolicy: (mayQuit) => void (quitPolicy = mayQuit),
-    async relaunch() {
-      await startAgain();
+    async relaunch(argv) {
+      await startAgain(options.launcher, argv);
       lock?.leave();
     },
     quit: () => quit(),

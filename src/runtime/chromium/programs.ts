@@ -62,10 +62,15 @@ export function startProgram(program: string, args: string[], env: NodeJS.Proces
   });
 }
 
-/** Starts this application anew, without the links and files that it was given. Rejects when the system refuses. */
-export async function startAgain(): Promise<void> {
-  const script = process.argv.slice(1, 2);
-  const next = spawn(process.execPath, [...process.execArgv, ...script], { stdio: 'ignore', detached: true });
+/**
+ * Starts this application anew, without the links and files that it was given. Rejects when the system refuses.
+ * `launcher` is the program that users start, where it is another one.
+ */
+export async function startAgain(launcher: string | undefined, argv: readonly string[] = []): Promise<void> {
+  const program = launcher ?? process.execPath;
+  const itself = launcher ? [] : [...process.execArgv, ...process.argv.slice(1, 2)];
+  const env = { ...process.env, PATH: process.env['TAVREN_USER_PATH'] ?? process.env['PATH'] };
+  const next = spawn(program, [...itself, ...argv], { stdio: 'ignore', detached: true, env });
   await once(next, 'spawn');
   next.unref();
 }
