@@ -43,6 +43,7 @@ import {
 } from './gates.ts';
 import { MenuActionRelay, type MenuActionPayload } from './menu.ts';
 import type { SendDraftRequest, SendDraftResult } from './sending.ts';
+import type { UiOverlayPost, UiStateSnapshot } from './diagnostics.ts';
 import type { CrashReportingState } from './settings.ts';
 import { isNonEmptyText, textsOf } from './values.ts';
 
@@ -365,7 +366,7 @@ export function createBridge(transport: BridgeTransport) {
       },
     }),
     diag: Object.freeze({
-      uiState: (post: unknown): void => tell(IPC.diagUiState, post),
+      uiState: (post: UiStateSnapshot | UiOverlayPost): void => tell(IPC.diagUiState, post),
     }),
   });
 }

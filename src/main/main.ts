@@ -24,8 +24,9 @@ if (refusal) {
   process.exit(1);
 }
 
-const [{ appFolders }, { resolveRendererEntry }, host] = await Promise.all([
+const [{ appFolders }, { resolveCrashDumpsDir }, { resolveRendererEntry }, host] = await Promise.all([
   import('./launch/folders.ts'),
+  import('./crashReporting/crashDumps.ts'),
   import('./window/rendererEntry.ts'),
   import('../runtime/chromium/chromium.ts'),
 ]);
@@ -44,6 +45,7 @@ const desktop = host.createChromiumDesktop({
   appName: 'Tavren Mail',
   userDataDir: folders.userData,
   logsDir: folders.logs,
+  crashDumpsDir: resolveCrashDumpsDir(folders.userData),
   resourcesDir: isPackaged ? join(programFolder, '..', '..', 'resources') : undefined,
   isPackaged,
   bridgeScript: readFileSync(join(programFolder, 'bridge.js'), 'utf8'),

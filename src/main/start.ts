@@ -11,6 +11,8 @@ import { findClientPackageJson, readAppVersion, readBuildSha } from './build/bui
 import type { Channels } from './channels/channels.ts';
 import { decideRendererPermission } from './channels/permissions.ts';
 import { installIpcSenderGuard, isTrustedIpcSender } from './channels/senderGuard.ts';
+import { registerCrashReportingChannels } from './crashReporting/channels.ts';
+import { createCrashReporting } from './crashReporting/crashReporting.ts';
 import { registerDiagnosticsChannels } from './diag/channels.ts';
 import { createDiagnosticsActions } from './diag/diagnosticsActions.ts';
 import { createUiStateStore } from './diag/uiStateSnapshot.ts';
@@ -108,7 +110,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
     { name: 'main log', run: app.startLogs },
     { name: 'sweep of opened attachments', run: () => app.files.sweep('start') },
     { name: 'sweep of dragged files', run: () => app.attachmentDrag.sweep() },
-    { name: 'crash reporter and pruning' },
+    { name: 'crash reporter and pruning', run: () => app.crashReporting.start() },
     { name: 'quit', run: () => desktop.on('before-quit', quit) },
     { name: 'second starts and mail links', run: app.listenToSystem },
     { name: 'desktop', run: () => desktop.whenReady() },
@@ -146,10 +148,10 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
   const stop: Step[] = [
     { name: 'letters that can still be taken back', run: () => app.pendingSends.stop() },
     { name: 'network watch', run: () => app.networkWatch.stop() },
-    { name: 'crash-dump pruning' },
+    { name: 'crash reporter and pruning', run: () => app.crashReporting.stop() },
     { name: 'sweep of opened attachments', run: () => app.files.sweep('quit') },
     { name: 'copies of dragged files', run: () => app.attachmentDrag.stop() },
-    { name: 'last pruning of crash dumps' },
+    { name: 'last pruning of crash dumps', run: () => app.crashReporting.pruneAtQuit() },
     { name: 'live runtime', run: () => stopInOrder(stopLiveRuntime) },
     { name: 'main log', run: () => app.stopLogs() },
   ];
@@ -349,11 +351,19 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     nodeVersion: process.versions.node,
   });
   const uiState = createUiStateStore();
+  const crashReporting = createCrashReporting({
+    userData: desktop.paths.userData,
+    version,
+    platform: desktop.platform,
+    env: process.env,
+    showBox,
+  });
   let stopLogs = () => {};
 
   return {
     appActivity,
     attachmentDrag,
+    crashReporting,
     drafts,
     engine,
     enginePushes,
@@ -430,6 +440,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       registerUnsubscribeIpc(channels);
       registerMailtoChannels(channels, createDefaultMailClient(settings, desktop.protocolClients));
       registerDiagnosticsChannels(channels, uiState);
+      registerCrashReportingChannels(channels, crashReporting);
     },
 
     registerEngineIpc(): void {

@@ -33,6 +33,8 @@ export interface ChromiumOptions {
   appName: string;
   userDataDir: string;
   logsDir: string;
+  /** Takes the memory dumps of processes that crash. Without one they are deleted at the next start. */
+  crashDumpsDir?: string | undefined;
   resourcesDir?: string | undefined;
   isPackaged: boolean;
   /** The bundled bridge layer: one classic script that takes its transport as `transport.ts` says. */
@@ -170,6 +172,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       const browser = await startBrowser({
         program: findBrowser({ platform, env, isPackaged, exists: isProgram }),
         profileFolder: join(userDataDir, isUnseen === isHeadless ? 'windows' : 'unseen-windows'),
+        crashDumpsFolder: options.crashDumpsDir,
         isHeadless: isUnseen,
         windowClass: slug,
         developmentOrigin: options.developmentOrigin,
