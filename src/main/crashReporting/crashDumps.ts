@@ -92,9 +92,19 @@ export async function clearCrashDumps(dir: string): Promise<number> {
 /** Those that nobody has sent yet or set aside. */
 export const listQueuedDumps = (dir: string): Promise<CrashDump[]> => listIn(dir, QUEUE_FOLDERS);
 
-/** Takes a dump out of the queue, for good: it is kept like the others and never sent. Answers its new path. */
-export async function setDumpAside(dir: string, { path }: CrashDump): Promise<string> {
+/** False when it has been sent or cleared meanwhile. */
+export async function moveIfThere(path: string, target: string): Promise<boolean> {
+  try {
+    await rename(path, target);
+    return true;
+  } catch (error) {
+    if (isAbsent(error)) return false;
+    throw error;
+  }
+}
+
+/** Takes a dump out of the queue: it is kept like the others, and not sent. Answers its new path, or null if it is gone. */
+export async function setDumpAside(dir: string, { path }: CrashDump): Promise<string | null> {
   const aside = join(dir, basename(path));
-  await rename(path, aside);
-  return aside;
+  return (await moveIfThere(path, aside)) ? aside : null;
 }

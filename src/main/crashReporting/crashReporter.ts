@@ -1,8 +1,15 @@
 /** Waits for the dumps that the browser leaves. Where the user lets it, each is sent once. */
 import { mkdirSync, watch } from 'node:fs';
-import { readFile, rename } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { FINISHED_DUMPS_FOLDER, listQueuedDumps, removeDumps, setDumpAside, type CrashDump } from './crashDumps.ts';
+import {
+  FINISHED_DUMPS_FOLDER,
+  listQueuedDumps,
+  moveIfThere,
+  removeDumps,
+  setDumpAside,
+  type CrashDump,
+} from './crashDumps.ts';
 import { uploadReport, type UploadReport } from './reportUpload.ts';
 
 export interface CrashReporterOptions {
@@ -38,16 +45,15 @@ async function watchQueue(dir: string, lookAfter: (dumps: CrashDump[]) => Promis
   let looking: Promise<void> | undefined;
   let hasChanged = false;
   async function lookWhileChanging(): Promise<void> {
-    try {
-      do {
-        hasChanged = false;
+    do {
+      hasChanged = false;
+      try {
         await lookAfter(await listQueuedDumps(dir));
-      } while (hasChanged);
-    } catch (error) {
-      console.warn('[tavren-mail][crashes] dumps not looked after', error);
-    } finally {
-      looking = undefined;
-    }
+      } catch (error) {
+        console.warn('[tavren-mail][crashes] dumps not looked after', error);
+      }
+    } while (hasChanged);
+    looking = undefined;
   }
   function look(): Promise<void> {
     hasChanged = true;
@@ -81,14 +87,14 @@ export async function startCrashReporter({ dir, options: first, fields, upload =
   async function send(dump: CrashDump, submitUrl: string): Promise<void> {
     const { productName, compress } = options;
     const { signal } = permission;
-    const bytes = await readFile(dump.path);
     // Before it leaves: whatever happens from here on, nobody sends it again.
     const aside = await setDumpAside(dir, dump);
-    const report = { name: basename(dump.path), dump: bytes, fields: { prod: productName, ...fields } };
+    if (aside === null) return;
+    const report = { name: basename(dump.path), dump: await readFile(aside), fields: { prod: productName, ...fields } };
     const outcome = await upload(submitUrl, report, { compress, signal });
     if (outcome === 'absent') {
       postponed.add(dump.path);
-      await rename(aside, dump.path);
+      await moveIfThere(aside, dump.path);
     }
     if (outcome !== 'accepted') console.warn(`[tavren-mail][crashes][upload-${outcome}] a report was not taken`);
   }

@@ -63,7 +63,7 @@ test('few dumps are kept, the newest ones, and clearing takes them all with what
     Array.from({ length: CRASH_MAX_COUNT }, (_, number) => number),
   );
   assert.deepEqual([await clearCrashDumps(dir), await clearCrashDumps(dir)], [CRASH_MAX_COUNT, 0]);
-  assert.deepEqual(readdirSync(dir, { recursive: true }).sort(), [
+  assert.deepEqual(readdirSync(dir, { recursive: true, encoding: 'utf8' }).sort(), [
     'completed',
     'new',
     'pending',
@@ -103,7 +103,11 @@ test('nothing behind a link is listed, deleted or sent', async () => {
   await assert.rejects(reporting.setOptIn(true), refusal);
   assert.equal((await reporting.getState()).optIn, false);
   assert.deepEqual(sent, []);
-  assert.deepEqual(readdirSync(elsewhere, { recursive: true }).sort(), ['pending', 'pending/theirs.dmp', 'theirs.dmp']);
+  assert.deepEqual(readdirSync(elsewhere, { recursive: true, encoding: 'utf8' }).sort(), [
+    'pending',
+    'pending/theirs.dmp',
+    'theirs.dmp',
+  ]);
   assert.ok(existsSync(join(linked, 'own.dmp')));
 });
 
@@ -134,7 +138,10 @@ test('only a plain yes counts as one, and only an address that nobody else can r
 });
 
 /** The upload switch of a reporter, which notes what the file said when it was told. */
-function controlled({ submitUrl = SUBMIT_URL as string | null, refuses = false } = {}) {
+function controlled({
+  submitUrl = SUBMIT_URL,
+  refuses = false,
+}: { submitUrl?: string | null; refuses?: boolean } = {}) {
   const userDataDir = newFolder();
   const file = () =>
     existsSync(crashUploadChoicePath(userDataDir)) ? readFileSync(crashUploadChoicePath(userDataDir), 'utf8') : 'none';
@@ -193,7 +200,7 @@ afterEach(async () => {
 /** A start of the program over the dumps in `userData`. `answer` is what the server does with a report. */
 function open(
   userData: string,
-  { answer = 'accepted' as UploadOutcome, ...ports }: Partial<CrashReportingPorts> & { answer?: UploadOutcome } = {},
+  { answer = 'accepted', ...ports }: Partial<CrashReportingPorts> & { answer?: UploadOutcome } = {},
 ) {
   const sent: string[] = [];
   const reporting = createCrashReporting({
