@@ -1,4 +1,5 @@
 /** Sends one crash report, in the form that receivers of minidumps know. */
+import { randomUUID } from 'node:crypto';
 import { Agent, request } from 'node:https';
 import { promisify } from 'node:util';
 import { gzip } from 'node:zlib';
@@ -9,7 +10,7 @@ export type UploadOutcome = 'accepted' | 'refused' | 'unknown' | 'absent';
 
 export interface CrashReport {
   name: string;
-  dump: Uint8Array<ArrayBuffer>;
+  dump: Uint8Array;
   fields: Record<string, string>;
 }
 
@@ -26,25 +27,33 @@ function outcomeOf(status: number): UploadOutcome {
   return status === 429 || status >= 500 ? 'absent' : 'refused';
 }
 
+/** Written by hand: the first use of Node's own forms would hold the main process for longer than a window may wait. */
+function formOf(boundary: string, { name, dump, fields }: CrashReport): Buffer {
+  const part = (field: string, more = '') =>
+    `--${boundary}\r\nContent-Disposition: form-data; name="${field}"${more}\r\n\r\n`;
+  const texts = Object.entries(fields).map(([field, value]) => `${part(field)}${value}\r\n`);
+  const type = '\r\nContent-Type: application/octet-stream';
+  const file = part('upload_file_minidump', `; filename="${encodeURIComponent(name)}"${type}`);
+  return Buffer.concat([Buffer.from(texts.join('') + file), dump, Buffer.from(`\r\n--${boundary}--\r\n`)]);
+}
+
 export const uploadReport: UploadReport = async (url, { name, dump, fields }, { compress, signal }) => {
-  const form = new FormData();
-  for (const [field, value] of Object.entries(fields)) form.set(field, value);
-  form.set('upload_file_minidump', new File([dump], name, { type: 'application/octet-stream' }));
-  const encoded = new Response(form);
-  const type = encoded.headers.get('content-type')!;
-  const plain = await encoded.bytes();
+  const boundary = `tavren-${randomUUID()}`;
+  const plain = formOf(boundary, { name, dump, fields });
   const body = compress ? await promisify(gzip)(plain) : plain;
+
+  const agent = new Agent({ secureContext: await systemAuthorities() });
 
   return new Promise((settle) => {
     let isHandedOver = false;
     const post = request(url, {
       method: 'POST',
       headers: {
-        'Content-Type': type,
+        'Content-Type': `multipart/form-data; boundary=${boundary}`,
         'Content-Length': body.length,
         ...(compress && { 'Content-Encoding': 'gzip' }),
       },
-      agent: new Agent({ secureContext: systemAuthorities() }),
+      agent,
       signal: AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)]),
     });
     post.on('finish', () => (isHandedOver = true));
