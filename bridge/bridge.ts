@@ -45,6 +45,7 @@ import { MenuActionRelay, type MenuActionPayload } from './menu.ts';
 import { asMailNavigatePayload, type MailNavigatePayload } from './notifications.ts';
 import { Relay } from './relay.ts';
 import type { SendDraftRequest, SendDraftResult } from './sending.ts';
+import type { UiOverlayPost, UiStateSnapshot } from './diagnostics.ts';
 import type { CrashReportingState } from './settings.ts';
 import { isNonEmptyText, textsOf } from './values.ts';
 
@@ -369,7 +370,7 @@ export function createBridge(transport: BridgeTransport) {
       },
     }),
     diag: Object.freeze({
-      uiState: (post: unknown): void => tell(IPC.diagUiState, post),
+      uiState: (post: UiStateSnapshot | UiOverlayPost): void => tell(IPC.diagUiState, post),
     }),
   });
 }

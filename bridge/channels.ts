@@ -79,6 +79,7 @@ import type {
   StartAttachmentDragResult,
 } from './export.ts';
 import type { ExecuteTaskAck, ExecuteTaskCommand, MailboxSettingsCommand, MailboxSettingsResult } from './gates.ts';
+import type { UiOverlayPost, UiStateSnapshot } from './diagnostics.ts';
 import type { MenuActionPayload } from './menu.ts';
 import type { MailNavigatePayload, NotificationLevel, NotificationPrefs } from './notifications.ts';
 import type {
@@ -190,12 +191,9 @@ export const UNANSWERED = {
     connectorFetch: 'tavren:live:connector-fetch',
     confirmConnectedAction: 'tavren:live:confirm-connected-action',
     commitConnectedAction: 'tavren:live:commit-connected-action',
-    clearCrashReports: 'tavren:diagnostics:clear-crashes',
     semanticSearchStatus: 'tavren:settings:semantic-search:status',
     semanticSearchEnable: 'tavren:settings:semantic-search:enable',
     semanticSearchDisable: 'tavren:settings:semantic-search:disable',
-    crashReportingGetState: 'crashReporting:getState',
-    crashReportingSetOptIn: 'crashReporting:setOptIn',
     domainSendStatus: 'tavren:settings:domain-send:status',
     domainSendSetKey: 'tavren:settings:domain-send:set-key',
     domainSendRemoveKey: 'tavren:settings:domain-send:remove-key',
@@ -341,6 +339,9 @@ export const IPC = {
   settingsGetAppInfo: 'tavren:settings:get-app-info',
   settingsPruneIdentities: 'tavren:settings:prune-identities',
   eraseLocalMailData: 'tavren:settings:erase-local-mail',
+  clearCrashReports: 'tavren:diagnostics:clear-crashes',
+  crashReportingGetState: 'crashReporting:getState',
+  crashReportingSetOptIn: 'crashReporting:setOptIn',
   setMotionPreference: 'tavren:settings:set-motion-preference',
   setDirection: 'tavren:settings:set-direction',
 
@@ -525,13 +526,13 @@ interface SettingsCalls {
   [IPC.settingsSet]: Call<[patch: SettingsPatch], SettingsSetResult>;
   [IPC.settingsGetAppInfo]: Call<[], AppInfo>;
   [IPC.settingsPruneIdentities]: Call<[accountIds: AccountId[], identityAddresses: string[]], SettingsState>;
-  [UNANSWERED.app.clearCrashReports]: Call<[], { removed: number; canceled: boolean }>;
+  [IPC.clearCrashReports]: Call<[], { removed: number; canceled: boolean }>;
   [IPC.eraseLocalMailData]: Call<[], EraseAnswer>;
   [UNANSWERED.app.semanticSearchStatus]: Call<[], SemanticSearchState>;
   [UNANSWERED.app.semanticSearchEnable]: Call<[], SemanticSearchState>;
   [UNANSWERED.app.semanticSearchDisable]: Call<[], SemanticSearchState>;
-  [UNANSWERED.app.crashReportingGetState]: Call<[], CrashReportingState>;
-  [UNANSWERED.app.crashReportingSetOptIn]: Call<[optIn: boolean], CrashReportingState>;
+  [IPC.crashReportingGetState]: Call<[], CrashReportingState>;
+  [IPC.crashReportingSetOptIn]: Call<[optIn: boolean], CrashReportingState>;
   [UNANSWERED.app.domainSendStatus]: Call<[], unknown>;
   [UNANSWERED.app.domainSendSetKey]: Call<[key: string], unknown>;
   [UNANSWERED.app.domainSendRemoveKey]: Call<[], unknown>;
@@ -610,7 +611,7 @@ export interface ChannelContract
 /** One-way messages from a page. */
 export interface MessageContract {
   [IPC.mailViewPrefsSync]: MailViewPrefsSync;
-  [IPC.diagUiState]: unknown;
+  [IPC.diagUiState]: UiStateSnapshot | UiOverlayPost;
 }
 
 export interface MailViewPrefsSync {

@@ -5,6 +5,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { resolveCrashDumpsDir } from '../src/main/crashReporting/crashDumps.ts';
 import { createChromiumDesktop, type ShownDialog } from '../src/runtime/chromium/chromium.ts';
 import type { ApplicationAction, ApplicationReply, ApplicationStart } from './application.ts';
 
@@ -15,6 +16,7 @@ const desktop = createChromiumDesktop({
   userDataDir: userData,
   logsDir: join(userData, 'logs'),
   iconPath: join(programFolder, '..', 'renderer', 'icon.svg'),
+  crashDumpsDir: resolveCrashDumpsDir(userData),
   isPackaged: false,
   bridgeScript: readFileSync(join(programFolder, 'bridge.js'), 'utf8'),
   argv,

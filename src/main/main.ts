@@ -24,12 +24,14 @@ if (refusal) {
   process.exit(1);
 }
 
-const [{ appFolders }, { endTrial, trialProfile }, { resolveRendererEntry }, host] = await Promise.all([
-  import('./launch/folders.ts'),
-  import('./launch/trial.ts'),
-  import('./window/rendererEntry.ts'),
-  import('../runtime/chromium/chromium.ts'),
-]);
+const [{ appFolders }, { resolveCrashDumpsDir }, { endTrial, trialProfile }, { resolveRendererEntry }, host] =
+  await Promise.all([
+    import('./launch/folders.ts'),
+    import('./crashReporting/crashDumps.ts'),
+    import('./launch/trial.ts'),
+    import('./window/rendererEntry.ts'),
+    import('../runtime/chromium/chromium.ts'),
+  ]);
 
 const programFolder = import.meta.dirname;
 const page = { env, isPackaged, indexHtmlPath: join(programFolder, '..', 'renderer', 'index.html') };
@@ -47,6 +49,7 @@ const desktop = host.createChromiumDesktop({
   appName: 'Tavren Mail',
   userDataDir: folders.userData,
   logsDir: folders.logs,
+  crashDumpsDir: resolveCrashDumpsDir(folders.userData),
   resourcesDir: isPackaged ? join(programFolder, '..', '..', 'resources') : undefined,
   iconPath: join(programFolder, '..', 'renderer', 'icon.svg'),
   isPackaged,

@@ -11,6 +11,9 @@ import { findClientPackageJson, readAppVersion, readBuildSha } from './build/bui
 import type { Channels } from './channels/channels.ts';
 import { decideRendererPermission } from './channels/permissions.ts';
 import { installIpcSenderGuard, isTrustedIpcSender } from './channels/senderGuard.ts';
+import { registerCrashReportingChannels } from './crashReporting/channels.ts';
+import { clearCrashDumps, resolveCrashDumpsDir } from './crashReporting/crashDumps.ts';
+import { createCrashReporting } from './crashReporting/crashReporting.ts';
 import { registerDiagnosticsChannels } from './diag/channels.ts';
 import { createDiagnosticsActions } from './diag/diagnosticsActions.ts';
 import { createUiStateStore } from './diag/uiStateSnapshot.ts';
@@ -118,7 +121,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
     { name: 'main log', run: app.startLogs },
     { name: 'sweep of opened attachments', run: () => app.files.sweep('start') },
     { name: 'sweep of dragged files', run: () => app.attachmentDrag.sweep() },
-    { name: 'crash reporter and pruning' },
+    { name: 'crash reporter and pruning', run: () => app.crashReporting.start() },
     { name: 'quit', run: () => desktop.on('before-quit', quit) },
     { name: 'second starts and mail links', run: app.listenToSystem },
     { name: 'desktop', run: () => desktop.whenReady() },
@@ -158,10 +161,10 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
     { name: 'letters that can still be taken back', run: () => app.pendingSends.stop() },
     { name: 'letters that are written, into their mailboxes', run: () => app.drafts.saveWritten() },
     { name: 'network watch', run: () => app.networkWatch.stop() },
-    { name: 'crash-dump pruning' },
+    { name: 'crash reporter and pruning', run: () => app.crashReporting.stop() },
     { name: 'sweep of opened attachments', run: () => app.files.sweep('quit') },
     { name: 'copies of dragged files', run: () => app.attachmentDrag.stop() },
-    { name: 'last pruning of crash dumps' },
+    { name: 'last pruning of crash dumps', run: () => app.crashReporting.pruneAtQuit() },
     { name: 'live runtime', run: () => stopInOrder(stopLiveRuntime) },
     { name: 'update that is ready', run: () => app.updates()?.install() },
     { name: 'main log', run: () => app.stopLogs() },
@@ -369,7 +372,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     drafts,
     clearPictures: pictures.clear,
     // Nothing collects them yet.
-    clearCrashReports: () => {},
+    clearCrashReports: () => clearCrashDumps(resolveCrashDumpsDir(desktop.paths.userData)),
     publish: enginePushes.pushEngineEventToRenderer,
   });
 
@@ -395,11 +398,19 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
   const uiState = createUiStateStore();
   const mayQuit = () => farewell.mayQuit(desktop.windows().map(({ contents }) => contents));
   let updates: AutoUpdater | null = null;
+  const crashReporting = createCrashReporting({
+    userData: desktop.paths.userData,
+    version,
+    platform: desktop.platform,
+    env: process.env,
+    showBox,
+  });
   let stopLogs = () => {};
 
   return {
     appActivity,
     attachmentDrag,
+    crashReporting,
     drafts,
     engine,
     enginePushes,
@@ -479,6 +490,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       registerUnsubscribeIpc(channels);
       registerMailtoChannels(channels, createDefaultMailClient(settings, desktop.protocolClients));
       registerDiagnosticsChannels(channels, uiState);
+      registerCrashReportingChannels(channels, crashReporting);
     },
 
     registerEngineIpc(): void {

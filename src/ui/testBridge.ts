@@ -24,7 +24,7 @@ export function installTestBridge(answers: Record<string, Answer> = {}) {
       if (!answer) throw new Error(`No handler registered for '${channel}'`);
       return answer(...(args as never[]));
     },
-    send() {},
+    send: (channel, ...args) => void answers[channel]?.(...(args as never[])),
     on(channel, listener) {
       const heard = listeners.get(channel) ?? new Set();
       listeners.set(channel, heard.add(listener));

@@ -1,15 +1,7 @@
 /** What the window shows right now, in ids and names only. Pages post it; diagnostics read it. */
+import type { UiStateSnapshot } from '../../../bridge/diagnostics.ts';
 
-export interface DiagUiStateSnapshot {
-  route: string;
-  selectedAccountId: string | null;
-  selectedFolder: string | null;
-  selectedThreadId: string | null;
-  accountCount: number;
-  theme: string;
-  /** The open layer above the view, such as the settings. */
-  overlay: string | null;
-}
+export type DiagUiStateSnapshot = Required<UiStateSnapshot>;
 
 const MAX_TEXT_LENGTH = 256;
 

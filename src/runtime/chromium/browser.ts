@@ -4,6 +4,7 @@ import {
   accessSync,
   chmodSync,
   constants,
+  lstatSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
@@ -171,9 +172,27 @@ function prepareProfile(folder: string) {
   writeFileSync(file, JSON.stringify(merged(old, PREFERENCES)), { mode: 0o600 });
 }
 
+/**
+ * Of each of its processes that crashes the browser writes down pieces of memory, and so of mail. Without a folder for that
+ * it keeps them for ever outside of the profile. What goes into the one that stands in for `wanted` goes with the next start.
+ */
+function dumpFolder(profileFolder: string, wanted: string | undefined): string {
+  const makeFolder = (path: string) => mkdirSync(path, { recursive: true, mode: 0o700 });
+  const found = wanted && lstatSync(wanted, { throwIfNoEntry: false });
+  if (wanted && !found) makeFolder(wanted);
+  // The browser would follow a link to wherever it leads.
+  if (wanted && (!found || found.isDirectory())) return wanted;
+  const standIn = join(profileFolder, 'unwanted-dumps');
+  rmSync(standIn, { recursive: true, force: true });
+  makeFolder(standIn);
+  return standIn;
+}
+
 export interface BrowserOptions {
   program: string;
   profileFolder: string;
+  /** Without one, nobody keeps them. */
+  crashDumpsFolder?: string | undefined;
   isHeadless: boolean;
   /** Groups the windows under one name in the task bar (Linux). */
   windowClass: string;
@@ -236,7 +255,10 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
     ...(isHeadless ? ['--headless=new'] : []),
   ];
-  const env = { ...browserEnvironment(process.env) };
+  const env: NodeJS.ProcessEnv = {
+    ...browserEnvironment(process.env),
+    BREAKPAD_DUMP_LOCATION: dumpFolder(profileFolder, options.crashDumpsFolder),
+  };
   const tempLink = join(profileFolder, 'temp');
   if (process.platform === 'linux') env['TMPDIR'] = makeTempFolder(tempLink);
   const hasFirstWindow = options.firstWindow.length > 0;

@@ -35,6 +35,8 @@ export interface ChromiumOptions {
   appName: string;
   userDataDir: string;
   logsDir: string;
+  /** Takes the memory dumps of processes that crash. Without one they are deleted at the next start. */
+  crashDumpsDir?: string | undefined;
   resourcesDir?: string | undefined;
   /** Stands beside notifications. */
   iconPath?: string | undefined;
@@ -182,6 +184,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       const browser = await startBrowser({
         program: findBrowser({ platform, env, isPackaged, exists: isProgram }),
         profileFolder: join(userDataDir, isUnseen === isHeadless ? 'windows' : 'unseen-windows'),
+        crashDumpsFolder: options.crashDumpsDir,
         isHeadless: isUnseen,
         windowClass: slug,
         developmentOrigin: options.developmentOrigin,

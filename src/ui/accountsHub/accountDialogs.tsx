@@ -2,9 +2,7 @@
 import { useEffect, useRef, useState, useSyncExternalStore, type FormEvent } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
 import { shownFailure } from '../shownFailure.ts';
-import { ImportMail } from '../accounts/ImportMail.tsx';
-import { makeImportRunner } from '../accounts/importRunner.ts';
-import { keepingImports, runningImports } from '../accounts/runningImports.ts';
+import { MailboxImport } from '../accounts/MailboxImport.tsx';
 import { getBridge } from '../bridge/bridge.ts';
 import { createPolled } from '../createPolled.ts';
 import { Banner } from '../design/Banner.tsx';
@@ -76,11 +74,9 @@ export function RenameAccount({
 
 export function ImportIntoAccount({ account, onClose }: AccountDialogProps) {
   const { accountId, displayName } = account;
-  const [startImport] = useState(() => keepingImports(accountId, displayName, makeImportRunner(accountId)));
-  const [running] = useState(() => runningImports.snapshot().get(accountId));
   return (
     <Dialog title={`Import into ${displayName}`} onClose={onClose}>
-      <ImportMail onStartImport={startImport} running={running} onDone={onClose} />
+      <MailboxImport accountId={accountId} displayName={displayName} onDone={onClose} />
     </Dialog>
   );
 }

@@ -9,6 +9,8 @@ import { SETTINGS_DEFAULTS } from '../../shared/settings/settingsFields.ts';
 import { installTestBridge } from '../testBridge.ts';
 import { toasts } from '../toast/toasts.ts';
 import { createClaudeAccountStore, useClaudeAccount } from './claudeAccount.ts';
+import { DiagnosticsSection } from './DiagnosticsSection.tsx';
+import { importSectionSurface } from './ImportSection.tsx';
 import { createMailboxExport, describeExport } from './mailboxExport.ts';
 import { SettingsOverlay } from './SettingsOverlay.tsx';
 import { createSettingsStore, settingsWriteFailureMessage, useSettings, useWriteFailure } from '../settingsStore.ts';
@@ -257,4 +259,85 @@ test('an export that ends while nobody looks is told all the same, and its outco
   await act(async () => end.resolve({ ok: true, path: '/a', messages: 2, bytesWritten: 1, bodiesMissing: 0 }));
   assert.ok(screen.getByText('Exported 2 messages.'));
   assert.deepEqual(told(), []);
+});
+
+test('crash reports are sent only as the main process confirms, and a failure is told', async () => {
+  const state = {
+    optIn: false,
+    uploadAvailable: true,
+    uploading: false,
+    disclosure: 'May include parts of your mail.',
+  };
+  let refusal: Error | undefined;
+  const answers = {
+    [IPC.crashReportingGetState]: () => state,
+    [IPC.crashReportingSetOptIn](optIn: boolean) {
+      if (refusal) throw refusal;
+      return { ...state, optIn };
+    },
+    [IPC.clearCrashReports]: () => ({ removed: 2, canceled: false }),
+  };
+  const toggle = () => screen.getByRole<HTMLInputElement>('switch', { name: 'Send crash reports' });
+  const flip = () => act(async () => void fireEvent.click(toggle()));
+  await openSettings({ initialSection: 'diagnostics' }, answers);
+  assert.ok(screen.getByText(/stay on this device unless you turn on sending/));
+  assert.ok(screen.getByText(state.disclosure));
+  await flip();
+  assert.equal(toggle().checked, true);
+  refusal = new Error('busy');
+  await flip();
+  assert.deepEqual([toggle().checked, screen.getByRole('alert').textContent], [true, 'busy']);
+  fireEvent.click(screen.getByText('Clear crash reports'));
+  await screen.findByText('2 crash reports deleted.');
+  cleanup();
+
+  await openSettings(
+    { initialSection: 'diagnostics' },
+    { ...answers, [IPC.crashReportingGetState]: () => ({ ...state, uploadAvailable: false }) },
+  );
+  assert.ok(screen.getByText('Sending is not available in this build.'));
+  assert.equal(toggle().disabled, true);
+  cleanup();
+
+  Object.assign(globalThis, { tavren: undefined });
+  render(<DiagnosticsSection />);
+  assert.match(screen.getByRole('alert').textContent ?? '', /not available/);
+  assert.equal(toggle().disabled, true);
+});
+
+test('an import from the settings goes on while they are closed, and is found and cancelled there', async () => {
+  const cancelled: string[] = [];
+  const account = (id: string) => ({ account_id: id, email: `${id}@x.example`, display_name: id });
+  const answers = {
+    [IPC.accountsList]: () => ({ accounts: [account('ada'), account('bob')] }),
+    [IPC.accountsPickImportSource]: () => ({ path: '/home/ada/old.mbox', label: 'old.mbox', isDirectory: false }),
+    [IPC.accountsStartImport]: () => ({ accepted: true, requestId: 4 }),
+    [IPC.accountsCancelImport]: (accountId: string) => (cancelled.push(accountId), { ok: true }),
+  };
+  const open = () => openSettings({ initialSection: 'import' }, answers);
+  const press = (name: string) => act(async () => void fireEvent.click(screen.getByRole('button', { name })));
+  const destination = () => screen.getByRole<HTMLSelectElement>('combobox', { name: 'Import destination mailbox' });
+  await open();
+  assert.deepEqual(
+    [...destination().options].map(({ text }) => text),
+    ['ada — ada@x.example', 'bob — bob@x.example'],
+  );
+  fireEvent.change(destination(), { target: { value: 'bob' } });
+  await press('Choose mail…');
+  await press('Import into Imported folder');
+  cleanup();
+
+  await open();
+  assert.equal(destination().value, 'ada');
+  assert.ok(screen.getByText('Mail is being imported into bob.'));
+  await press('Show');
+  await press('Cancel import');
+  assert.deepEqual(cancelled, ['bob']);
+});
+
+test('without a mailbox the import says where to add one', async () => {
+  await openSettings({ initialSection: 'import' }, { [IPC.accountsList]: () => ({ accounts: [] }) });
+  assert.match(screen.getByRole('note').textContent ?? '', /Settings › Accounts/);
+  assert.equal(screen.queryByText('Choose mail…'), null);
+  for (const count of [Number.NaN, -1, 0]) assert.equal(importSectionSurface(count).canImport, false);
 });

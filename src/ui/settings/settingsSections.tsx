@@ -4,9 +4,11 @@ import type { IconName } from '../graphics/names.ts';
 import { AboutSection } from './AboutSection.tsx';
 import { AppearanceSection } from './AppearanceSection.tsx';
 import { DataSection } from './DataSection.tsx';
+import { DiagnosticsSection } from './DiagnosticsSection.tsx';
 import { EngineSection } from './EngineSection.tsx';
 import { ExportSection } from './ExportSection.tsx';
 import { GeneralSection } from './GeneralSection.tsx';
+import { ImportSection } from './ImportSection.tsx';
 import { NothingToSet } from './SettingRow.tsx';
 import { TemplatesSection } from './templates/TemplatesSection.tsx';
 
@@ -61,20 +63,10 @@ export const SETTINGS_SECTIONS = [
     Body: later('This version has no settings for out-of-office replies yet.'),
   },
   { id: 'templates', label: 'Templates', icon: 'templates', Body: TemplatesSection },
-  {
-    id: 'import',
-    label: 'Import',
-    icon: 'import',
-    Body: later('To bring in mail from files, choose “Import mail…” in a mailbox’s menu under Accounts.'),
-  },
+  { id: 'import', label: 'Import', icon: 'import', Body: ImportSection },
   { id: 'export', label: 'Export', icon: 'export', Body: ExportSection },
   { id: 'engine', label: 'Sync engine', icon: 'sync-engine', Body: EngineSection },
-  {
-    id: 'diagnostics',
-    label: 'Diagnostics',
-    icon: 'diagnostics',
-    Body: later('This version has no settings for diagnostics yet.'),
-  },
+  { id: 'diagnostics', label: 'Diagnostics', icon: 'diagnostics', Body: DiagnosticsSection },
   { id: 'data', label: 'Data', icon: 'data', Body: DataSection },
   { id: 'about', label: 'About', icon: 'about', Body: AboutSection },
 ] as const satisfies readonly SettingsSection[];

@@ -43,6 +43,7 @@ import { modKey } from '../modifierKey.ts';
 import { ShellConnectionStatusProvider } from './ShellAccountMenu.tsx';
 import { SurfacePeek } from './SurfacePeek.tsx';
 import { TitleBar } from './TitleBar.tsx';
+import { UiStatePosts } from './UiStatePosts.tsx';
 
 const focusStartOf = (main: HTMLElement | null) =>
   ['h1', '[role="listbox"]', 'button'].some((start) => {
@@ -216,6 +217,13 @@ export function Shell({ platform }: { platform: string }) {
 
   return (
     <div className="tavren-app">
+      <UiStatePosts
+        route={!showsMail ? 'accounts' : attachments.isOpen ? 'attachments' : 'classic'}
+        activeAccountId={activeAccountId}
+        accountCount={accounts.length}
+        layers={{ 'account-setup': setup !== null, settings: settingsSection !== null, outbox: isOutboxOpen }}
+        mailbox={mailboxOfPage().state}
+      />
       <ShellConnectionStatusProvider status={status} actions={{ onAddMail: addAccount, onOpenAccounts: openAccounts }}>
         <TitleBar
           platform={platform}

@@ -1,0 +1,19 @@
+/** The import into one mailbox, wherever it is offered. It goes on when this view is left, and is found again here. */
+import { useState } from 'react';
+import type { AccountId } from '../../engine/accounts.ts';
+import { ImportMail } from './ImportMail.tsx';
+import { makeImportRunner } from './importRunner.ts';
+import { keepingImports, runningImports } from './runningImports.ts';
+
+export interface MailboxImportProps {
+  accountId: AccountId;
+  displayName: string;
+  onDone?(): void;
+}
+
+/** Another mailbox wants another key. */
+export function MailboxImport({ accountId, displayName, ...props }: MailboxImportProps) {
+  const [startImport] = useState(() => keepingImports(accountId, displayName, makeImportRunner(accountId)));
+  const [running] = useState(() => runningImports.snapshot().get(accountId));
+  return <ImportMail onStartImport={startImport} running={running} {...props} />;
+}
