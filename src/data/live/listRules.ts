@@ -112,4 +112,7 @@ const ORDERS: Record<ThreadListSort, ThreadOrder> = {
   'unread-first': (a, b) => Number(b.unread_count > 0) - Number(a.unread_count > 0) || compareNewestFirst(a, b),
 };
 
-export const orderOf = (sort: ThreadListSort = 'date'): ThreadOrder => ORDERS[sort];
+export const orderOf = (sort: ThreadListSort = 'date', fromEnd = false): ThreadOrder => {
+  const order = ORDERS[sort];
+  return fromEnd ? (a, b) => order(b, a) : order;
+};

@@ -101,9 +101,10 @@ export function ListPane(props: ListPaneProps) {
   useLayoutEffect(() => {
     listed.set({ rows: stored, shown: rows, statusByAccount });
   }, [listed, stored, rows, statusByAccount]);
+  const isPart = mail.ends?.isFromEnd === true && mail.hasMore;
   const isRead = mail.status === 'loaded' || mail.status === 'empty';
   // oxlint-disable-next-line react/exhaustive-effect-dependencies -- another list may have read the same rows
-  useEffect(() => (isRead ? triage.retire(stored) : undefined), [triage, stored, isRead, listKey]);
+  useEffect(() => (isRead ? triage.retire(stored, isPart) : undefined), [triage, stored, isRead, isPart, listKey]);
 
   const { pool, preparation } = mailbox;
   const readAhead = useReadAhead({ rows, openId: open.open?.threadId ?? null, pool, preparation });
@@ -180,6 +181,7 @@ export function ListPane(props: ListPaneProps) {
           estimateRowHeight={ROW_HEIGHT_PX[density]}
           onPointAt={readAhead}
           onShownUpTo={setShownEnd}
+          ends={search.rows ? undefined : mail.ends}
           above={rows.length > 0 && <MailboxFailure {...facts} onRetry={mail.reload} />}
         >
           {/* Where all that is loaded has just been filed, more may follow. */}

@@ -9,7 +9,7 @@ import { platformFoldersNotOnDevice } from '../folders/unifiedFolders.ts';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
 import { useStableRows } from './stableRows.ts';
 import { useThreadCount } from './threadCount.ts';
-import { useFeeds, type ListWindow } from './useFeeds.ts';
+import { useFeeds, type ListEnds, type ListWindow } from './useFeeds.ts';
 
 export interface ScopedListOptions extends Omit<ListWindow, 'reloadNonce'> {
   view?: ThreadView | undefined;
@@ -24,6 +24,7 @@ export interface FolderThreads {
   status: AccountLoadStatus;
   notice: string | null;
   hasMore: boolean;
+  ends?: ListEnds;
   /** Null when nobody could count. */
   total: number | null;
 }
@@ -45,13 +46,13 @@ export function useFolderThreads(
       ? null
       : { kind: 'folder', accountIds: spanned, folder };
   const scopes = isActive && scope && isElsewhere === false ? [scope] : [];
-  const { headers, status, hasMore } = useFeeds({ scopes, query, visibleEnd, reloadNonce });
+  const { headers, status, hasMore, ends } = useFeeds({ scopes, query, visibleEnd, reloadNonce });
   const rows = useStableRows(headers, now);
   const total = useThreadCount(scopes[0] ?? null, query, [reloadNonce, headers.length].join());
 
   if (!isActive) return { ...NOTHING, status: 'idle' };
   if (isElsewhere) return { ...NOTHING, status: 'error', notice: platformFoldersNotOnDevice() };
-  return { rows, headers, status: isElsewhere === null ? 'loading' : status, notice: null, hasMore, total };
+  return { rows, headers, status: isElsewhere === null ? 'loading' : status, notice: null, hasMore, ends, total };
 }
 
 /** Whether the mailbox lies in the cloud and was never synchronised here. Null until that is known. */
