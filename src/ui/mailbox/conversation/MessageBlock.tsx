@@ -27,8 +27,10 @@ export interface MessageBlockProps {
   isOwn: boolean;
   isExpanded: boolean;
   isFocused: boolean;
-  /** Its letter is drawn when it comes near what is in view. */
-  waitsForView: boolean;
+  /** Its letter may wait until it comes near what is in view. */
+  mayWait: boolean;
+  /** Words are looked for in the conversation, also where nobody has scrolled to. */
+  isSearched: boolean;
   preparation: Preparation;
   theme: Theme;
   services: MessageReaderProps;
@@ -121,7 +123,7 @@ function OpenMessage(props: OpenMessageProps) {
   const { choices, onChoose } = props;
   const { showsDetails, isPlain } = choices;
   const bodyRef = useRef<HTMLDivElement>(null);
-  const isDrawn = useNearView(bodyRef, !props.waitsForView);
+  const isDrawn = useNearView(bodyRef, props.mayWait, props.isSearched);
   const whole = preparation.body(message, threadSubject);
   const body = isPlain ? preparation.plainText(message, threadSubject) : whole;
   const invitation = useInvitation(message, services.fetchAttachmentContent);

@@ -124,8 +124,8 @@ function Conversation(props: MessageReaderProps) {
               isOwn={isOwnSender(message.fromEmail, selfAddresses)}
               isExpanded={expanded.has(message.messageId)}
               isFocused={message.messageId === focusedId}
-              // Whoever searches means the letters out of view too.
-              waitsForView={findRequest === 0 && openedWithAll.has(message.messageId)}
+              mayWait={openedWithAll.has(message.messageId)}
+              isSearched={findRequest > 0}
               preparation={preparation}
               theme={theme}
               services={props}
@@ -162,6 +162,9 @@ function useFindKey() {
   return { findRequest, closeFind: () => setRequest(0) };
 }
 
+/** Of a longer conversation the rest follows in turn. */
+const OPENED_AT_ONCE = 5;
+
 /** What arrives in an open conversation joins by the same rule, and changes nothing that the reader opened or closed. */
 function useExpansion(messages: readonly ReaderMessageVM[], startId: string | null) {
   const [state, setState] = useState(() => ({
@@ -190,15 +193,14 @@ function useExpansion(messages: readonly ReaderMessageVM[], startId: string | nu
   }, []);
   const [openedWithAll, setOpenedWithAll] = useState<ReadonlySet<string>>(new Set());
   const waiting = useRef<(() => void)[]>([]);
-  const stopOpening = () => waiting.current.forEach((takeBack) => takeBack());
-  useEffect(() => stopOpening, []);
+  const stopOpening = useCallback(() => waiting.current.forEach((takeBack) => takeBack()), []);
+  useEffect(() => stopOpening, [stopOpening]);
   const expandAll = () => {
     stopOpening();
     const closed = messages.map(({ messageId }) => messageId).filter((messageId) => !state.expanded.has(messageId));
     setOpenedWithAll(new Set([...openedWithAll, ...closed]));
-    const [first, ...others] = closed;
-    if (first !== undefined) toggle(first, true);
-    waiting.current = others.map((messageId) => drawInTurn(() => toggle(messageId, true)));
+    for (const messageId of closed.slice(0, OPENED_AT_ONCE)) toggle(messageId, true);
+    waiting.current = closed.slice(OPENED_AT_ONCE).map((messageId) => drawInTurn(() => toggle(messageId, true)));
   };
   return { expanded: state.expanded, openedWithAll, toggle, expandAll };
 }

@@ -5,22 +5,19 @@ import { drawInTurn } from './pacedWork.ts';
 /** So far below and above the pane a letter is there before anybody can scroll to it. */
 const MARGIN = '100%';
 
-/** Once it has been near, it stays drawn. */
-export function useNearView(ref: RefObject<Element | null>, isWanted: boolean): boolean {
-  const [wasNear, setWasNear] = useState(isWanted);
-  const isDrawn = wasNear || isWanted;
+/** Whether it is drawn; from then on it stays so. `isMissed` wants it wherever it is. */
+export function useNearView(ref: RefObject<Element | null>, mayWait: boolean, isMissed: boolean): boolean {
+  const [isDrawn, setDrawn] = useState(!mayWait);
   useEffect(() => {
     const place = ref.current;
     if (isDrawn || !place) return undefined;
-    if (typeof IntersectionObserver === 'undefined') {
-      setWasNear(true);
-      return undefined;
-    }
+    const draw = () => setDrawn(true);
+    if (isMissed || typeof IntersectionObserver === 'undefined') return drawInTurn(draw);
     let takeBack = () => {};
     const look = (seen: IntersectionObserverEntry[]) => {
       if (!seen.some(({ isIntersecting }) => isIntersecting)) return;
       observer.disconnect();
-      takeBack = drawInTurn(() => setWasNear(true));
+      takeBack = drawInTurn(draw);
     };
     const observer = new IntersectionObserver(look, {
       root: place.closest('.conversation'),
@@ -31,6 +28,6 @@ export function useNearView(ref: RefObject<Element | null>, isWanted: boolean): 
       observer.disconnect();
       takeBack();
     };
-  }, [ref, isDrawn]);
+  }, [ref, isDrawn, isMissed]);
   return isDrawn;
 }
