@@ -23,6 +23,7 @@ import { useListSearch } from './data/listSearch.ts';
 import { useMailList } from './data/mailList.ts';
 import { useReadAhead } from './data/readAhead.ts';
 import type { FolderTrees } from './folders/folderModel.ts';
+import { keepEqual } from './folders/keepEqual.ts';
 import { folderOfScope, listHeading } from './listScope.ts';
 import { listKeyOf, type Mailbox } from './mailbox.ts';
 import { createDraftOpener } from './openDraft.ts';
@@ -99,7 +100,11 @@ export function ListPane(props: ListPaneProps) {
   );
   const { statusByAccount } = mail;
   useLayoutEffect(() => {
-    listed.set({ rows: stored, shown: rows, statusByAccount });
+    const before = listed.snapshot();
+    const next = { rows: stored, shown: rows, statusByAccount: keepEqual(before.statusByAccount, statusByAccount) };
+    // Opening a conversation draws the list anew, and must not draw the sidebar too.
+    const isSame = (Object.keys(next) as (keyof typeof next)[]).every((part) => next[part] === before[part]);
+    if (!isSame) listed.set(next);
   }, [listed, stored, rows, statusByAccount]);
   const isPart = mail.ends?.isFromEnd === true && mail.hasMore;
   const isRead = mail.status === 'loaded' || mail.status === 'empty';
