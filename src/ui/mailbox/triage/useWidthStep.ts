@@ -7,7 +7,10 @@ const lastSteps = new WeakMap<readonly number[], number>();
 
 /** `steps` rise and stay the same. Undefined until such an element was measured. */
 export function useWidthStep(ref: RefObject<HTMLElement | null>, steps: readonly number[]): number | undefined {
-  const [step, setStep] = useState(() => lastSteps.get(steps));
+  const [step, setStep] = useState(() =>
+    // Only where a wrong one is corrected before it is painted
+    typeof ResizeObserver === 'undefined' ? undefined : lastSteps.get(steps),
+  );
   useEffect(() => {
     const element = ref.current;
     if (!element || typeof ResizeObserver === 'undefined') return undefined;
