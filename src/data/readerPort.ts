@@ -139,10 +139,11 @@ export function scopeOfRequest(request: CountThreadsRequest): ThreadListScope | 
 }
 
 export function queryOptionsOf(request: ThreadQueryOptions): ThreadQueryOptions {
-  const { filter, sort, vipEmails, snoozedMessageIds } = request;
+  const { filter, sort, fromEnd, vipEmails, snoozedMessageIds } = request;
   return {
     ...(filter !== undefined && { filter }),
     ...(sort !== undefined && { sort }),
+    ...(fromEnd && { fromEnd }),
     ...(vipEmails !== undefined && { vipEmails }),
     ...(snoozedMessageIds !== undefined && { snoozedMessageIds }),
   };

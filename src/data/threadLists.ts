@@ -46,6 +46,8 @@ export interface ThreadQueryOptions {
   filter?: ThreadListFilter;
   /** Newest first without one. */
   sort?: ThreadListSort;
+  /** The other way round: pages begin with the last row. */
+  fromEnd?: true;
   /** Whose mail the filter "vip" shows. */
   vipEmails?: string[];
   /** What the view "snoozed" shows: only the engine knows it. */

@@ -8,6 +8,8 @@ export interface ConversationPlan {
   /** Of the newest message. */
   letterBytes: number;
   pictures: number;
+  /** The others are HTML too, as most programs write them. */
+  hasHtmlAnswers?: boolean;
 }
 
 const WORDS =
@@ -63,7 +65,9 @@ export function* conversationMail(plans: readonly ConversationPlan[]): Generator
       const receivedMs = now - place * 60_000 - (plan.messages - nth) * 1000;
       const [type, body] = isNewest
         ? ['text/html', designedLetter(plan)]
-        : ['text/plain', `Answer ${nth} about the lanterns.\n\nThey come on Monday, and the quay is free by then.\n`];
+        : plan.hasHtmlAnswers
+          ? ['text/html', `<div><p>Answer ${nth} about the lanterns.</p><p>They come on <b>Monday</b>.</p></div>`]
+          : ['text/plain', `Answer ${nth} about the lanterns.\n\nThey come on Monday, and the quay is free by then.\n`];
       const source = [
         'From: The Tide Table <letters@tide.example>',
         'To: alice@harbourline.example',

@@ -10,6 +10,7 @@ import { startMailServer } from '../mailServer.ts';
 import { fillMaildir, SAMPLE_OWNER } from '../sampleMail.ts';
 import { accountOn } from '../sampleMailbox.ts';
 import { root } from '../steps.ts';
+import { BenchedWindow } from './benchedWindow.ts';
 import { conversationMail, designedLetter, lastLinkOf, type ConversationPlan } from './conversationMail.ts';
 import { figure, percentile, type Figure } from './figure.ts';
 import { showMailbox } from './showMailbox.ts';
@@ -35,7 +36,9 @@ const newsletters = plansOf(NEWSLETTERS * COLD_STEP, long.length, {
   messages: 1,
 });
 const others = plansOf(OPENED - ROUNDS * 2 - NEWSLETTERS, long.length + newsletters.length, { ...letter, messages: 1 });
-const plans = [...long, ...newsletters, ...others];
+/** The last in the list. */
+const [endless] = plansOf(1, OPENED * 2, { ...letter, messages: 300, hasHtmlAnswers: true });
+const plans = [...long, ...newsletters, ...others, endless!];
 
 export async function benchConversations(): Promise<Figure[]> {
   await buildApplication({ isPackaged: false });
@@ -64,6 +67,20 @@ async function prepare(application: Application): Promise<void> {
     format: 'iife',
   });
   await application.evaluate(`${outputFiles[0]!.text}; 0`);
+}
+
+/** Once whoever opened it has begun to read. Answers with the length of each frame until all are open. */
+async function expandAll(application: Application): Promise<number[]> {
+  await sleep(READING_MS * 3);
+  const window = new BenchedWindow(application);
+  await window.prepare();
+  return window.frames(async () => {
+    await application.evaluate(`[...document.querySelectorAll('.reading-head button')]
+      .find(({ innerText }) => innerText === 'Expand all').click()`);
+    const count = `document.querySelectorAll('.reading-messages > [data-expanded=true]').length`;
+    await application.until(`${count} === ${endless!.messages}`);
+    await sleep(READING_MS);
+  });
 }
 
 async function measure(application: Application): Promise<Figure[]> {
@@ -99,6 +116,8 @@ async function measure(application: Application): Promise<Figure[]> {
   }
   for (const _ of others) await open(1);
   const keptBytes = (await heap()) - firstHeapBytes;
+  await open(plans.length - 1 - at);
+  const expandingMs = await expandAll(application);
 
   const times = (values: number[], bareValues: number[], share: number) =>
     percentile(values, share) / percentile(bareValues, share);
@@ -107,5 +126,6 @@ async function measure(application: Application): Promise<Figure[]> {
     figure('the next conversation in the list', percentile(nextMs!, 0.5), 'ms', 50),
     figure('newsletter of 500 KB, times bare', times(newsletterMs!, bareNewsletterMs!, 0.5), 'x', 1.5),
     figure('memory of 500 opened conversations, above the first 50', keptBytes / MB, 'MB', 50),
+    figure('"Expand all" in a conversation of 300, longest frame', Math.max(...expandingMs), 'ms', 50),
   ];
 }

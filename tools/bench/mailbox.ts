@@ -59,6 +59,7 @@ async function measure(application: Application, profile: MailboxProfile): Promi
   return [
     await openFolders(window),
     await holdKeyDown(window),
+    await goToEnd(window, profile),
     ...(await useCommandBar(window)),
     await search(window, profile),
     await archiveOne(window, profile),
@@ -122,6 +123,23 @@ async function holdKeyDown(window: MailboxWindow): Promise<Figure> {
   });
   const aboveIdle = percentile(busy, 0.99) - percentile(idle, 0.99);
   return figure('j held down through 500 rows, frames above idle, 99th percentile', aboveIdle, 'ms', 16);
+}
+
+/** Each time from the top, as after a start. */
+async function goToEnd(window: MailboxWindow, { store }: MailboxProfile): Promise<Figure> {
+  const { application } = window;
+  await window.openInboxOf('Harbour Line');
+  const request = { accountId: store.accountId, folder: 'inbox', limit: 1, offset: store.inboxTotal - 1 };
+  const oldestId = await application.evaluate<string>(
+    `tavren.live.listThreads(${JSON.stringify(request)}).then(([{ thread_id }]) => thread_id)`,
+  );
+  const times: number[] = [];
+  for (let round = 0; round < TIMES; round++) {
+    times.push(await window.time('keydown', 'conversation', () => application.press('End'), oldestId));
+    await application.press('Home');
+    await application.settled();
+  }
+  return figure('End in an inbox of 45,000 until the oldest one shows, median', percentile(times, 0.5) / 1000, 's', 1);
 }
 
 async function useCommandBar(window: MailboxWindow): Promise<Figure[]> {

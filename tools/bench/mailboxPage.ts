@@ -41,6 +41,7 @@ const EFFECTS = {
     const id = document.querySelector('[aria-activedescendant]')!.getAttribute('aria-activedescendant')!;
     return () => document.getElementById(id) === null;
   },
+  conversation: (threadId: string) => () => rows().some(({ id }) => id.endsWith(threadId)),
   commandBar: () => () => results().length > 0,
   letter: (text: string) => () => isTyped(text) && results().length > 0,
   composer: () => isCursorInLetter,

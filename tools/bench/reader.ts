@@ -10,6 +10,8 @@ const ROUNDS = 1000;
 const WARM_UP_ROUNDS = 100;
 const OPENINGS = 9;
 const PAGE = 200;
+const READINGS = 10;
+const COMPARED_PAGES = 30;
 
 type Row = Record<string, unknown>;
 
@@ -46,6 +48,7 @@ export async function benchReader(): Promise<Figure[]> {
     () => reader.getThreadMessages(longThreadId),
     () => parsed(bareMessages.all(longThreadId)),
   );
+  const furtherPage = readToTheEnd(reader, accountId);
   const viewCountsMs = await timed(() => reader.viewCountsForAccount(accountId));
   const subject = reader.listThreads(accountId, 'inbox', 1, 0)[0]!.subject!;
   reader.close();
@@ -62,12 +65,29 @@ export async function benchReader(): Promise<Figure[]> {
   return [
     figure('first page of an inbox of 50,000, 95th percentile', list.p95Ms, 'ms', 10),
     figure('first page, times the bare statement', list.times, 'x', 1.5),
+    figure('a further page of that inbox, at its end times at its beginning', furtherPage, 'x', 1.2),
     figure('conversation of 20 messages, times the bare statement', conversation.times, 'x', 1.5),
     figure('six view counts of an account', viewCountsMs, 'ms', 50),
     figure('first page of the same inbox by sender, first read', bySenderMs, 'ms', 50),
     figure('all conversations of that inbox with one subject, first read', alikeMs, 'ms', 50),
     figure('opening the store until the first page', percentile(openedMs, 0.5), 'ms', 100),
   ];
+}
+
+/** Page by page, several times; the beginning and the end of each time meet the same machine. */
+function readToTheEnd(reader: DatabaseReader, accountId: string): number {
+  const [beginning, end]: number[][] = [[], []];
+  for (let round = 0; round < READINGS; round++) {
+    const pagesMs: number[] = [];
+    for (let offset = 0, count = PAGE; count === PAGE; offset += PAGE) {
+      const started = performance.now();
+      count = reader.listThreads(accountId, 'inbox', PAGE, offset).length;
+      pagesMs.push(performance.now() - started);
+    }
+    beginning!.push(...pagesMs.slice(1, 1 + COMPARED_PAGES));
+    end!.push(...pagesMs.slice(-1 - COMPARED_PAGES, -1));
+  }
+  return percentile(end!, 0.5) / percentile(beginning!, 0.5);
 }
 
 /** In turns and each first as often, so that whatever else the machine does meets both. */

@@ -120,5 +120,8 @@ function compareSoonestFirst(a: ThreadHeader, b: ThreadHeader): number {
 }
 
 /** What is snoozed is listed by the time at which it comes back. */
-export const orderOf = (sort: ThreadListSort = 'date', scope?: ThreadListScope): ThreadOrder =>
-  sort === 'date' && scope?.kind === 'view' && scope.view === 'snoozed' ? compareSoonestFirst : ORDERS[sort];
+export const orderOf = (sort: ThreadListSort = 'date', scope?: ThreadListScope, fromEnd = false): ThreadOrder => {
+  const isSnoozed = scope?.kind === 'view' && scope.view === 'snoozed';
+  const order = sort === 'date' && isSnoozed ? compareSoonestFirst : ORDERS[sort];
+  return fromEnd ? (a, b) => order(b, a) : order;
+};

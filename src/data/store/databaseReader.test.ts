@@ -169,6 +169,39 @@ test('sorts a list that is too long to gather as it sorts a short one', () => {
   long.close();
 });
 
+test('who reads on page by page, from either end, gets what one read of the whole gives, also while mail comes', () => {
+  const writer = writeExampleStore(
+    path('pages'),
+    Array.from({ length: MAX_SORTED_THREADS + 500 }, (_, index) => ({
+      id: `t${(index * 7919) % 6007}`,
+      ...(index % 3 === 0 && { accountId: WORK }),
+      minute: Math.floor(index / 3) % 500,
+      subject: `subject ${index % 40}`,
+      isUnread: index % 11 === 0,
+    })),
+  );
+  // Nobody is named in these.
+  writer.exec(`UPDATE thread SET participants_json = '[]' WHERE thread_id LIKE '%7'`);
+  const paged = new DatabaseReader(path('pages'));
+  const scope = inbox(ADA, WORK);
+  const idsFrom = (limit: number, offset: number, options: ThreadQueryOptions) =>
+    paged.listThreadsScoped(scope, limit, offset, options).map((header) => header.thread_id);
+  for (const sort of ['date', 'sender', 'subject', 'unread-first'] as const) {
+    const whole = idsFrom(9999, 0, { sort });
+    for (const options of [{ sort }, { sort, fromEnd: true as const }]) {
+      const wanted = options.fromEnd ? whole.toReversed() : whole;
+      // As a list does, each page begins with the last row of the one before.
+      const pages = Array.from({ length: 18 }, (_, nth) => idsFrom(200, nth * 199, options).slice(nth && 1));
+      assert.deepEqual(pages.flat(), wanted, JSON.stringify(options));
+    }
+  }
+  const [, next] = [idsFrom(200, 0, {}), idsFrom(1, 200, {})];
+  writer.exec(`DELETE FROM thread_label WHERE thread_id = '${idsFrom(1, 0, {})[0]}'`);
+  assert.deepEqual(idsFrom(1, 199, {}), next);
+  writer.close();
+  paged.close();
+});
+
 test('refuses a list that nobody can mean, before it reads', () => {
   const refusals: [ThreadListScope, ThreadQueryOptions, RegExp][] = [
     [inbox(' '), {}, /^Error: DatabaseReader: a list scope needs at least one account id$/],

@@ -22,6 +22,7 @@ import {
   type ThreadQueryOptions,
   type ViewCounts,
 } from '../threadLists.ts';
+import { PageEnds } from './pageEnds.ts';
 import {
   inflateMessage,
   inflateMessageRef,
@@ -44,6 +45,7 @@ import {
   MAX_SORTED_THREADS,
   type CompiledQuery,
   type CompiledScope,
+  type PlaceRow,
 } from './threadListSql.ts';
 
 /** The most conversations of a folder that one "select all like this" looks at. */
@@ -59,6 +61,8 @@ const ALL_MAIL_KEY = 'view/all';
 const isBlank = (text: string) => text.trim() === '';
 
 export class DatabaseReader extends SendJournalReader {
+  readonly #pageEnds = new PageEnds();
+
   /** Every folder without one. */
   listThreads(
     accountId: AccountId,
@@ -263,8 +267,16 @@ export class DatabaseReader extends SendJournalReader {
   }
 
   #list(scope: CompiledScope, limit: number, offset: number, options: ThreadQueryOptions): ThreadHeader[] {
-    const { sql, params } = compileList(scope, options, limit, offset, this.#isLong(scope, options));
-    return this.all<ThreadRow>(sql, ...params).map(inflateThread);
+    const isLong = this.#isLong(scope, options);
+    const skipped = Math.max(0, Math.floor(offset));
+    const list = JSON.stringify([scope, options]);
+    const version = this.dataVersion();
+    const from = this.#pageEnds.before(list, skipped, version);
+    const page = { limit, offset: skipped - (from?.index ?? 0), from };
+    const { sql, params } = compileList(scope, options, page, isLong);
+    const rows = this.all<ThreadRow & PlaceRow>(sql, ...params);
+    if (hasPlaces(options, isLong, rows.at(-1))) this.#pageEnds.keep(list, skipped, rows, version);
+    return rows.map(inflateThread);
   }
 
   /** Whether sorting it all for each page would take too long. What a filter lets through is taken for few. */
@@ -297,6 +309,14 @@ const GMAIL_MEMBERSHIP_ONLY_COUNT_ROW = `(
     SELECT 1 FROM thread_label gl WHERE gl.account_id = c.account_id AND gl.thread_id GLOB '${GMAIL_ID_PREFIX}*'))`;
 const IS_FOLDER_COUNT = `c.folder <> '${ALL_MAIL_KEY}' AND c.folder NOT GLOB '${INBOX_CATEGORY_PREFIX}*'
   AND NOT ${GMAIL_MEMBERSHIP_ONLY_COUNT_ROW}`;
+
+/**
+ * Whether a later page can begin where this one ended. A short list is gathered and sorted for each page anyway, and SQLite
+ * compares nothing with a sender that has no name.
+ */
+function hasPlaces({ sort = 'date', fromEnd }: ThreadQueryOptions, isLong: boolean, last: PlaceRow | undefined) {
+  return sort === 'date' || (isLong && last?.place_key !== null && !(sort === 'sender' && fromEnd));
+}
 
 /** Without a folder: everything of the account, in Trash and Spam too. */
 function scopeOf(accountId: AccountId, folder: string | null, options: ThreadQueryOptions): CompiledScope {

@@ -79,6 +79,11 @@ export class StoreConnection {
     return this.#prepared(sql).all(...params) as Row[];
   }
 
+  /** Another one once the engine has written something. */
+  protected dataVersion(): number {
+    return this.all<{ data_version: number }>('PRAGMA data_version')[0]!.data_version;
+  }
+
   protected hasTable(name: string): boolean {
     return this.all(`SELECT 1 FROM sqlite_master WHERE type='table' AND name=?`, name).length > 0;
   }

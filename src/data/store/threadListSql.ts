@@ -10,6 +10,7 @@ import {
   SnoozedViewUnavailableError,
   type GmailCategoryId,
   type ThreadListScope,
+  type ThreadListSort,
   type ThreadQueryOptions,
 } from '../threadLists.ts';
 import { THREAD_SELECT } from './rows.ts';
@@ -162,21 +163,69 @@ export function filterPredicate(
   }
 }
 
+interface OrderTerm {
+  sql: string;
+  isDescending: boolean;
+}
+
+/** What an order goes by before the time. */
+const LEADING_TERMS: Record<ThreadListSort, OrderTerm | undefined> = {
+  date: undefined,
+  sender: { sql: `${SENDER_SORT_KEY} COLLATE NOCASE`, isDescending: false },
+  subject: { sql: `coalesce(t.subject, '') COLLATE NOCASE`, isDescending: false },
+  'unread-first': { sql: '(t.unread_count > 0)', isDescending: true },
+};
+
+const leadingTerm = (
+  { sort = 'date' }: ThreadQueryOptions,
+  { isSnoozed }: Pick<CompiledScope, 'isSnoozed'>,
+): OrderTerm | undefined => {
+  if (!(sort in LEADING_TERMS)) throw new Error(`DatabaseReader: unknown list sort ${JSON.stringify(sort)}`);
+  // By its own order, what is snoozed is listed by when it comes back.
+  return sort === 'date' && isSnoozed ? { sql: WAKE_TIME, isDescending: false } : LEADING_TERMS[sort];
+};
+
 /** Every order ends with the thread id, so that pages neither repeat nor skip a row. */
-export function orderBy({ sort = 'date' }: ThreadQueryOptions, timeColumn: string, idColumn = 't.thread_id'): string {
-  const newestFirst = `${timeColumn} DESC, ${idColumn}`;
-  switch (sort) {
-    case 'date':
-      return `ORDER BY ${newestFirst}`;
-    case 'sender':
-      return `ORDER BY ${SENDER_SORT_KEY} COLLATE NOCASE, ${newestFirst}`;
-    case 'subject':
-      return `ORDER BY coalesce(t.subject, '') COLLATE NOCASE, ${newestFirst}`;
-    case 'unread-first':
-      return `ORDER BY (t.unread_count > 0) DESC, ${newestFirst}`;
-    default:
-      throw new Error(`DatabaseReader: unknown list sort ${JSON.stringify(sort)}`);
-  }
+function orderBy(
+  options: ThreadQueryOptions,
+  leading: OrderTerm | undefined,
+  timeColumn: string,
+  idColumn: string,
+): string {
+  const terms = [leading, { sql: timeColumn, isDescending: true }, { sql: idColumn, isDescending: false }];
+  const inOrder = terms.flatMap((term) =>
+    term ? [term.isDescending === !options.fromEnd ? `${term.sql} DESC` : term.sql] : [],
+  );
+  return `ORDER BY ${inOrder.join(', ')}`;
+}
+
+/** Where a row stands in its list. */
+export interface ListPlace {
+  /** What the order goes by before the time; null where there is nothing. */
+  key: string | number | null;
+  timeMs: number;
+  threadId: string;
+}
+
+/** Lets through the row at the place and those behind it. Its first part leads an index there. */
+function fromPlaceOn(
+  { key, timeMs, threadId }: ListPlace,
+  options: ThreadQueryOptions,
+  leading: OrderTerm | undefined,
+  timeColumn: string,
+  idColumn: string,
+): CompiledQuery {
+  const behind = ({ sql, isDescending }: OrderTerm) => `${sql} ${isDescending === !options.fromEnd ? '<' : '>'}`;
+  const time = { sql: timeColumn, isDescending: true };
+  const byTime = {
+    sql: `${behind(time)}= ? AND (${behind(time)} ? OR ${behind({ sql: idColumn, isDescending: false })}= ?)`,
+    params: [timeMs, timeMs, threadId],
+  };
+  if (!leading) return byTime;
+  return {
+    sql: `${behind(leading)}= ? AND (${behind(leading)} ? OR (${byTime.sql}))`,
+    params: [key, key, ...byTime.params],
+  };
 }
 
 function compileSource({ alias, where, params }: CompiledScope, options: ThreadQueryOptions, source = SOURCE[alias]) {
@@ -208,6 +257,19 @@ export function compileSize({ alias, where, params }: CompiledScope): CompiledQu
   };
 }
 
+export interface ListPage {
+  limit: number;
+  /** Counted from `from` where that is given, and else from the beginning. */
+  offset: number;
+  from?: ListPlace | undefined;
+}
+
+/** What a list's query answers beside the conversation. */
+export interface PlaceRow {
+  place_key: string | number | null;
+  place_ms: number;
+}
+
 /**
  * Finds the page first and reads its conversations afterwards: what is skipped or sorted away costs no more than its
  * entry in an index. `isLong` is for lists with an order of their own; the plus signs keep SQLite from the wrong index.
@@ -215,30 +277,29 @@ export function compileSize({ alias, where, params }: CompiledScope): CompiledQu
 export function compileList(
   scope: CompiledScope,
   options: ThreadQueryOptions,
-  limit: number,
-  offset: number,
+  { limit, offset, from }: ListPage,
   isLong = false,
 ): CompiledQuery {
-  const isByDate = (options.sort ?? 'date') === 'date';
+  const leading = leadingTerm(options, scope);
   const alias = isLong ? 't' : scope.alias;
   const where = isLong ? scope.where.with(0, `+${scope.where[0]}`) : scope.where;
-  const from = (isLong ? ORDERED_SOURCE : isByDate ? SOURCE : JOINED_SOURCE)[scope.alias];
-  const { source, params } = compileSource({ ...scope, where }, options, from);
-  const orderOf = (source: string) => {
-    const order = orderBy(options, `${source}.last_message_at_ms`, `${source}.thread_id`);
-    return isByDate && scope.isSnoozed ? order.replace('ORDER BY ', `ORDER BY ${WAKE_TIME}, `) : order;
-  };
+  const tables = (isLong ? ORDERED_SOURCE : leading ? JOINED_SOURCE : SOURCE)[scope.alias];
+  const { source, params } = compileSource({ ...scope, where }, options, tables);
+  const columns = [`${alias}.last_message_at_ms`, `${alias}.thread_id`] as const;
+  const rest = from && fromPlaceOn(from, options, leading, ...columns);
+  const inOrder = orderBy(options, leading, ...columns);
+  const order = isLong || !leading ? inOrder : inOrder.replace('ORDER BY ', 'ORDER BY +');
   const select = scope.plainFolder === 'drafts' ? DRAFTS_SELECT : THREAD_SELECT + (scope.isSnoozed ? WAKES_AT : '');
-  const inOrder = orderOf(alias);
-  const order = isLong || isByDate ? inOrder : inOrder.replace('ORDER BY ', 'ORDER BY +');
   return {
-    sql: `SELECT ${select} FROM (
-        SELECT ${alias}.thread_id, ${alias}.account_id, ${alias}.last_message_at_ms FROM ${source}
+    sql: `SELECT ${select}, page.place_key, page.last_message_at_ms AS place_ms
+      FROM (
+        SELECT ${alias}.thread_id, ${alias}.account_id, ${alias}.last_message_at_ms, ${leading?.sql ?? 'NULL'} AS place_key
+        FROM ${source} ${rest ? `AND ${rest.sql}` : ''}
         ${order} LIMIT ? OFFSET ?
       ) page CROSS JOIN thread t ON t.thread_id = page.thread_id AND t.account_id = page.account_id
-      ${orderOf('page')}`,
+      ${orderBy(options, leading, 'page.last_message_at_ms', 'page.thread_id')}`,
     // SQLite takes a negative limit for "all".
-    params: [...params, Math.max(0, Math.floor(limit)), Math.max(0, Math.floor(offset))],
+    params: [...params, ...(rest?.params ?? []), Math.max(0, Math.floor(limit)), Math.max(0, Math.floor(offset))],
   };
 }
 

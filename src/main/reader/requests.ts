@@ -52,6 +52,7 @@ const SCOPE = z.object(
     view: z.custom<ThreadView>(isThreadView, 'unknown view').optional(),
     filter: z.custom<ThreadListFilter>(isThreadListFilter, 'unknown filter').optional(),
     sort: z.custom<ThreadListSort>(isThreadListSort, 'unknown sort').optional(),
+    fromEnd: z.literal(true, 'fromEnd must be true where it is given').optional(),
     vipEmails: textList('vipEmails', MAX_LISTED_KEYS).optional(),
     snoozedMessageIds: textList('snoozedMessageIds', MAX_LISTED_KEYS).optional(),
   },

@@ -23,6 +23,7 @@ import { useListSearch } from './data/listSearch.ts';
 import { useMailList } from './data/mailList.ts';
 import { useReadAhead } from './data/readAhead.ts';
 import type { FolderTrees } from './folders/folderModel.ts';
+import { keepEqual } from './folders/keepEqual.ts';
 import { folderOfScope, listHeading } from './listScope.ts';
 import { listKeyOf, type Mailbox } from './mailbox.ts';
 import { GreyRows } from './MailStates.tsx';
@@ -103,11 +104,16 @@ export function ListPane(props: ListPaneProps) {
   );
   const { statusByAccount } = mail;
   useLayoutEffect(() => {
-    listed.set({ rows: stored, shown: rows, statusByAccount });
+    const before = listed.snapshot();
+    const next = { rows: stored, shown: rows, statusByAccount: keepEqual(before.statusByAccount, statusByAccount) };
+    // Opening a conversation draws the list anew, and must not draw the sidebar too.
+    const isSame = (Object.keys(next) as (keyof typeof next)[]).every((part) => next[part] === before[part]);
+    if (!isSame) listed.set(next);
   }, [listed, stored, rows, statusByAccount]);
+  const isPart = mail.ends?.isFromEnd === true && mail.hasMore;
   const isRead = mail.status === 'loaded' || mail.status === 'empty';
   // oxlint-disable-next-line react/exhaustive-effect-dependencies -- another list may have read the same rows
-  useEffect(() => (isRead ? triage.retire(stored) : undefined), [triage, stored, isRead, listKey]);
+  useEffect(() => (isRead ? triage.retire(stored, isPart) : undefined), [triage, stored, isRead, isPart, listKey]);
 
   const { pool, preparation } = mailbox;
   const readAhead = useReadAhead({ rows, openId: open.open?.threadId ?? null, pool, preparation });
@@ -190,6 +196,7 @@ export function ListPane(props: ListPaneProps) {
           onPointAt={readAhead}
           onShownUpTo={setShownEnd}
           below={isMoreToCome && <GreyRows />}
+          ends={search.rows ? undefined : mail.ends}
           above={rows.length > 0 && <MailboxFailure {...facts} onRetry={mail.reload} />}
         >
           {/* Where all that is loaded has just been filed, more may follow. */}

@@ -36,7 +36,7 @@ export function MailboxNav(props: MailboxNavProps) {
   const { state, triage, tasks, listed } = mailbox;
   const accountFilter = useSyncExternalStore(state.subscribe, () => state.snapshot().accountFilter);
   const selection = useSyncExternalStore(state.subscribe, () => state.snapshot().selection);
-  const { statusByAccount } = useSyncExternalStore(listed.subscribe, listed.snapshot);
+  const statusByAccount = useSyncExternalStore(listed.subscribe, () => listed.snapshot().statusByAccount);
   const isInScope = ({ accountId }: { accountId: AccountId }) => accountFilter === null || accountId === accountFilter;
   const scope = accounts.filter(isInScope);
   return (

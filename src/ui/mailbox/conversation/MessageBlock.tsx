@@ -1,5 +1,5 @@
 /** One message of a conversation: a line while it is closed, the whole letter while it is open. */
-import { memo, useEffect, useState } from 'react';
+import { memo, useEffect, useRef, useState } from 'react';
 import { localTimeFormat } from '../../../shared/localTime.ts';
 import { getBridge } from '../../bridge/bridge.ts';
 import { Tag } from '../../design/Tag.tsx';
@@ -14,6 +14,7 @@ import { useInvitation } from './invitePart.ts';
 import type { OnLinkStatus } from './letter.ts';
 import { MessageBody, type BodyChoices } from './MessageBody.tsx';
 import { MessageBodyState } from './MessageBodyState.tsx';
+import { useNearView } from './nearView.ts';
 import type { Preparation } from './preparedMessage.ts';
 import type { MessageReaderProps } from './readerProps.ts';
 import { EDIT_DRAFT } from '../triage/mailActions.ts';
@@ -27,6 +28,10 @@ export interface MessageBlockProps {
   isOwn: boolean;
   isExpanded: boolean;
   isFocused: boolean;
+  /** Its letter may wait until it comes near what is in view. */
+  mayWait: boolean;
+  /** Words are looked for in the conversation, also where nobody has scrolled to. */
+  isSearched: boolean;
   preparation: Preparation;
   theme: Theme;
   services: MessageReaderProps;
@@ -122,6 +127,8 @@ function OpenMessage(props: OpenMessageProps) {
   const { message, threadSubject, parentName, preparation, theme, services, onToggle, onLinkStatus } = props;
   const { choices, onChoose } = props;
   const { showsDetails, isPlain } = choices;
+  const bodyRef = useRef<HTMLDivElement>(null);
+  const isDrawn = useNearView(bodyRef, props.mayWait, props.isSearched);
   const whole = preparation.body(message, threadSubject);
   const body = isPlain ? preparation.plainText(message, threadSubject) : whole;
   const invitation = useInvitation(message, services.fetchAttachmentContent);
@@ -217,7 +224,7 @@ function OpenMessage(props: OpenMessageProps) {
         onSave={services.saveAttachment}
         unavailableReason={services.unavailableReasons?.attachmentOpen}
       />
-      <div className="msg-body-wrap">
+      <div ref={bodyRef} className={isDrawn ? 'msg-body-wrap' : 'msg-body-wrap msg-body-wrap--later'}>
         {body.kind === 'missing' ? (
           <MessageBodyState
             state={props.bodyState}
@@ -227,15 +234,17 @@ function OpenMessage(props: OpenMessageProps) {
             }
           />
         ) : (
-          <MessageBody
-            message={message}
-            body={body}
-            theme={theme}
-            services={services}
-            choices={choices}
-            onChoose={onChoose}
-            onLinkStatus={onLinkStatus}
-          />
+          isDrawn && (
+            <MessageBody
+              message={message}
+              body={body}
+              theme={theme}
+              services={services}
+              choices={choices}
+              onChoose={onChoose}
+              onLinkStatus={onLinkStatus}
+            />
+          )
         )}
       </div>
     </>

@@ -22,6 +22,7 @@ import type { ReaderMessageVM } from '../../message/viewModels.ts';
 import { useThreadBodyDownload } from './bodyDownload.ts';
 import { FindBar } from './FindBar.tsx';
 import { MessageBlock } from './MessageBlock.tsx';
+import { drawInTurn } from './pacedWork.ts';
 import { createPreparation } from './preparedMessage.ts';
 import type { MessageReaderProps } from './readerProps.ts';
 
@@ -38,7 +39,8 @@ function Conversation(props: MessageReaderProps) {
   const preparation = useMemo(() => props.preparation ?? createPreparation(renderer), [props.preparation, renderer]);
   const startId =
     messages.find(({ messageId }) => messageId === props.startsAt)?.messageId ?? landingMessageId(messages);
-  const { expanded, toggle, expandAll } = useExpansion(messages, startId);
+  const { expanded, openedWithAll, toggle, expandAll } = useExpansion(messages, startId);
+  const parentNames = useMemo(() => messages.map((_, index) => replyParentLabel(messages, index)), [messages]);
   const [focusedId, setFocusedId] = useState(startId);
   const { findRequest, closeFind } = useFindKey();
   const [linkStatus, setLinkStatus] = useState<string | null>(null);
@@ -118,10 +120,12 @@ function Conversation(props: MessageReaderProps) {
               key={`${message.accountId} ${message.messageId}`}
               message={message}
               threadSubject={subject}
-              parentName={replyParentLabel(messages, index)}
+              parentName={parentNames[index]!}
               isOwn={isOwnSender(message.fromEmail, selfAddresses)}
               isExpanded={expanded.has(message.messageId)}
               isFocused={message.messageId === focusedId}
+              mayWait={openedWithAll.has(message.messageId)}
+              isSearched={findRequest > 0}
               preparation={preparation}
               theme={theme}
               services={props}
@@ -158,6 +162,9 @@ function useFindKey() {
   return { findRequest, closeFind: () => setRequest(0) };
 }
 
+/** Of a longer conversation the rest follows in turn. */
+const OPENED_AT_ONCE = 5;
+
 /** What arrives in an open conversation joins by the same rule, and changes nothing that the reader opened or closed. */
 function useExpansion(messages: readonly ReaderMessageVM[], startId: string | null) {
   const [state, setState] = useState(() => ({
@@ -184,9 +191,18 @@ function useExpansion(messages: readonly ReaderMessageVM[], startId: string | nu
       return { known, expanded: next };
     });
   }, []);
-  const expandAll = () =>
-    setState(({ known }) => ({ known, expanded: new Set(messages.map(({ messageId }) => messageId)) }));
-  return { expanded: state.expanded, toggle, expandAll };
+  const [openedWithAll, setOpenedWithAll] = useState<ReadonlySet<string>>(new Set());
+  const waiting = useRef<(() => void)[]>([]);
+  const stopOpening = useCallback(() => waiting.current.forEach((takeBack) => takeBack()), []);
+  useEffect(() => stopOpening, [stopOpening]);
+  const expandAll = () => {
+    stopOpening();
+    const closed = messages.map(({ messageId }) => messageId).filter((messageId) => !state.expanded.has(messageId));
+    setOpenedWithAll(new Set([...openedWithAll, ...closed]));
+    for (const messageId of closed.slice(0, OPENED_AT_ONCE)) toggle(messageId, true);
+    waiting.current = closed.slice(OPENED_AT_ONCE).map((messageId) => drawInTurn(() => toggle(messageId, true)));
+  };
+  return { expanded: state.expanded, openedWithAll, toggle, expandAll };
 }
 
 /** Some controls are gone once they are pressed. Their message then keeps the focus. */

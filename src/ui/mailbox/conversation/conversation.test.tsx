@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
 import { act, cleanup, configure, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
-import { afterEach, test } from 'vitest';
+import { afterEach, test, vi } from 'vitest';
 import { MessageRenderer } from '../../../data/render/messageRenderer.ts';
 import { MAX_FILE_BYTES } from '../../../engine/frames.ts';
 import type { MessageModel } from '../../../engine/mail.ts';
@@ -22,6 +22,7 @@ configure({ asyncUtilTimeout: 10_000 });
 
 afterEach(() => {
   cleanup();
+  vi.unstubAllGlobals();
   delete (globalThis as { __tavrenFake?: unknown }).__tavrenFake;
 });
 
@@ -101,6 +102,35 @@ test('a conversation is read in order, from the oldest unread message on, and by
   assert.equal(states(), 'a+ b- c- d+ e+');
   update(thread, { threadId: 'imap/other' });
   assert.equal(states(), 'a- b+ c- d+');
+});
+
+test('a long conversation opens as a whole, but draws only the letters near what is in view, until they are searched', async () => {
+  const watched = new Map<Element, () => void>();
+  vi.stubGlobal(
+    'IntersectionObserver',
+    class {
+      readonly #tell: (seen: { isIntersecting: boolean }[]) => void;
+      constructor(tell: (seen: { isIntersecting: boolean }[]) => void) {
+        this.#tell = tell;
+      }
+      observe = (place: Element) => watched.set(place, () => this.#tell([{ isIntersecting: true }]));
+      disconnect = () => {};
+    },
+  );
+  const thread = Array.from({ length: 40 }, (_, nth) =>
+    message(`a${nth}`, { iso: new Date(nth * 1000).toISOString(), bodyHtml: `<p>Words of ${nth}</p>` }),
+  );
+  show(thread);
+  fireEvent.click(screen.getByText('Expand all'));
+  assert.ok(document.querySelectorAll('[data-expanded="true"]').length < 40, 'not all in one frame');
+  await waitFor(() => assert.equal(document.querySelectorAll('[data-expanded="true"]').length, 40));
+  assert.equal(letters().length, 1, 'the one that was open before');
+  const place = items()[7]!.querySelector('.msg-body-wrap')!;
+  watched.get(place)!();
+  await waitFor(() => assert.match(letters()[0]!, /Words of 7/));
+  assert.equal(letters().length, 2);
+  fireEvent.keyDown(document.body, { key: 'f', ctrlKey: true });
+  await waitFor(() => assert.equal(letters().length, 40));
 });
 
 test('a quoted history waits behind its button, and a letter in its own frame', () => {

@@ -18,7 +18,7 @@ import { publishPlatformInbox } from './inboxPager.ts';
 import { useUnifiedLocalInbox } from './localInbox.ts';
 import { mergeHeadersByRecency } from './mergedFeeds.ts';
 import { useStableRows } from './stableRows.ts';
-import { passesQuery, useReload, type ListQuery, type ListWindow } from './useFeeds.ts';
+import { passesQuery, useReload, type ListEnds, type ListQuery, type ListWindow } from './useFeeds.ts';
 import { usePlatformInbox } from './usePlatformInbox.ts';
 
 export interface ClassicRows {
@@ -30,6 +30,8 @@ export interface ClassicRows {
   statusByAccount: AccountLoadStatuses;
   failureKindByAccount: Readonly<Record<AccountId, ReadFailureKind>>;
   hasMore: boolean;
+  /** Absent while some of it comes from the cloud, which tells its newest mail alone. */
+  ends: ListEnds | undefined;
   loadMore(): Promise<void>;
 }
 
@@ -94,6 +96,7 @@ export function useClassicRows(
     statusByAccount,
     failureKindByAccount: cloud.failureKindByAccount,
     hasMore: local.hasMore || cloud.hasMore,
+    ends: cloud.active ? undefined : local.ends,
     loadMore: cloud.loadMore,
   };
 }

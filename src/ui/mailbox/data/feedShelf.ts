@@ -1,10 +1,10 @@
 /** Keeps the lists that were just left, and keeps them current: whoever comes back sees them with the click. */
-import type { MergedFeeds } from './mergedFeeds.ts';
+import type { TwoEndedFeeds } from './twoEndedFeeds.ts';
 
 const MOST_LEFT = 8;
 
 interface Kept {
-  feeds: MergedFeeds;
+  feeds: TwoEndedFeeds;
   /** Present once it follows the engine. */
   stop?: () => void;
   /** How many views show it now. */
@@ -24,13 +24,13 @@ export function createFeedShelf() {
   }
 
   return {
-    get(key: string, open: () => MergedFeeds): MergedFeeds {
+    get(key: string, open: () => TwoEndedFeeds): TwoEndedFeeds {
       const known = kept.get(key) ?? { feeds: open(), users: 0 };
       kept.set(key, known);
       return known.feeds;
     },
     /** Until the function that it returns is called, the list is open. */
-    open(key: string, feeds: MergedFeeds): () => void {
+    open(key: string, feeds: TwoEndedFeeds): () => void {
       const entry = kept.get(key) ?? { feeds, users: 0 };
       kept.delete(key);
       kept.set(key, entry);
@@ -40,6 +40,8 @@ export function createFeedShelf() {
       else entry.stop = feeds.follow();
       return () => {
         entry.users -= 1;
+        // Each list begins at its top.
+        if (entry.users === 0) entry.feeds.goTo('first');
         dropOldest();
       };
     },

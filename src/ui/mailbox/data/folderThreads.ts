@@ -10,7 +10,7 @@ import type { ThreadRowVM } from '../../message/viewModels.ts';
 import { withWakeTimes } from './snoozedRows.ts';
 import { useStableRows } from './stableRows.ts';
 import { useThreadCount } from './threadCount.ts';
-import { useFeeds, type ListWindow } from './useFeeds.ts';
+import { useFeeds, type ListEnds, type ListWindow } from './useFeeds.ts';
 
 export interface ScopedListOptions extends Omit<ListWindow, 'reloadNonce'> {
   view?: ThreadView | undefined;
@@ -25,6 +25,7 @@ export interface FolderThreads {
   status: AccountLoadStatus;
   notice: string | null;
   hasMore: boolean;
+  ends?: ListEnds;
   /** Null when nobody could count. */
   total: number | null;
 }
@@ -46,7 +47,7 @@ export function useFolderThreads(
       ? null
       : { kind: 'folder', accountIds: spanned, folder };
   const scopes = isActive && scope && isElsewhere === false ? [scope] : [];
-  const { headers, status, hasMore } = useFeeds({ scopes, query, visibleEnd, reloadNonce });
+  const { headers, status, hasMore, ends } = useFeeds({ scopes, query, visibleEnd, reloadNonce });
   const stableRows = useStableRows(headers, now);
   const rows = useMemo(
     () => (view === 'snoozed' ? withWakeTimes(stableRows, headers, now) : stableRows),
@@ -56,7 +57,7 @@ export function useFolderThreads(
 
   if (!isActive) return { ...NOTHING, status: 'idle' };
   if (isElsewhere) return { ...NOTHING, status: 'error', notice: platformFoldersNotOnDevice() };
-  return { rows, headers, status: isElsewhere === null ? 'loading' : status, notice: null, hasMore, total };
+  return { rows, headers, status: isElsewhere === null ? 'loading' : status, notice: null, hasMore, ends, total };
 }
 
 /** Whether the mailbox lies in the cloud and was never synchronised here. Null until that is known. */

@@ -45,7 +45,9 @@ beforeEach(() => {
       const failure = held.find((answer) => answer instanceof Error);
       if (failure) throw failure;
       const headers = (held as ThreadHeader[][]).flat().filter((header) => passesFilter(request, header));
-      return headers.sort(orderOf(request.sort)).slice(request.offset, request.offset + request.limit);
+      return headers
+        .sort(orderOf(request.sort, undefined, request.fromEnd))
+        .slice(request.offset, request.offset + request.limit);
     },
     [IPC.countThreads]: async ({ accountId }: { accountId: string }) => {
       if (accountId === B) throw new Error('busy');
@@ -116,6 +118,48 @@ test('several mailboxes page together without a gap between their rows', async (
     assert.ok(all.length >= Math.min(visibleEnd + 200, 1000), `${all.length} rows for ${visibleEnd}`);
   }
   assert.equal(result.current.hasMore, false);
+});
+
+test('a long list goes to its end at once, reads on backwards from there, and back to its beginning', async () => {
+  store = { [A]: many(A, 3000, 10_000), [B]: many(B, 3000, 9_000) };
+  const whole = Object.values(store)
+    .flat()
+    .toSorted(orderOf() as never) as ThreadHeader[];
+  const { result, rerender } = renderHook(({ visibleEnd }) => useClassicRows(A, [A, B], '', { visibleEnd }), {
+    initialProps: { visibleEnd: 0 },
+  });
+  await pass();
+  const isPart = (from: number, to?: number) =>
+    assert.equal(
+      idsOf(result.current.all),
+      whole
+        .slice(from, to)
+        .map(({ thread_id }) => thread_id)
+        .join(' '),
+    );
+  const goTo = (end: 'first' | 'last', isElsewhere: boolean) =>
+    act(() => assert.equal(result.current.ends!.goTo(end), isElsewhere));
+  const reads = asked.length;
+  goTo('last', true);
+  isPart(0, result.current.all.length);
+  await pass();
+  assert.ok(asked.length - reads < 4);
+  assert.deepEqual([result.current.ends!.isFromEnd, result.current.hasMore], [true, true]);
+  isPart(-result.current.all.length);
+
+  const before = result.current.all.length;
+  rerender({ visibleEnd: before });
+  await pass();
+  assert.ok(result.current.all.length > before);
+  const old = whole.at(-1)!;
+  await tell(old.account_id, { removed: [old.thread_id], added: [mail('new', A, 20_000)] });
+  whole.pop();
+  isPart(-result.current.all.length);
+
+  goTo('first', true);
+  whole.unshift(mail('new', A, 20_000));
+  isPart(0, result.current.all.length);
+  goTo('first', false);
 });
 
 test('during a first synchronisation a list keeps what someone can see, and reads on when they scroll', async () => {

@@ -16,7 +16,7 @@ import { useClassicRows } from './classicRows.ts';
 import { useFolderThreads } from './folderThreads.ts';
 import { useMergedRoleThreads } from './mergedRoleThreads.ts';
 import { useThreadCount } from './threadCount.ts';
-import type { ListQuery } from './useFeeds.ts';
+import type { ListEnds, ListQuery } from './useFeeds.ts';
 
 export interface MailListRequest {
   /** The mailboxes in scope. */
@@ -27,7 +27,7 @@ export interface MailListRequest {
   query: ListQuery;
   /** What is looked for, where someone else keeps the mail: the cloud's mailboxes are searched there. */
   searchText?: string;
-  /** The row after the last one in view. */
+  /** The row after the last one in view; of a list from its end, counted from there. */
   visibleEnd: number;
   now: number;
 }
@@ -46,6 +46,8 @@ export interface MailList {
   /** Null when nobody could count. */
   total: number | null;
   hasMore: boolean;
+  /** Absent where the list is known from its beginning alone. */
+  ends?: ListEnds | undefined;
   reload(): void;
 }
 
@@ -94,6 +96,7 @@ export function useMailList(request: MailListRequest): MailList {
     notice: null,
     total: counted,
     hasMore: several.hasMore,
+    ends: several.ends,
     reload,
   };
 }

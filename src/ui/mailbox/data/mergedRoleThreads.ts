@@ -6,7 +6,7 @@ import type { MergedFolderRead } from '../folders/folderModel.ts';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
 import type { ScopedListOptions } from './folderThreads.ts';
 import { useStableRows } from './stableRows.ts';
-import { useFeeds } from './useFeeds.ts';
+import { useFeeds, type ListEnds } from './useFeeds.ts';
 
 export interface MergedRoleThreads {
   rows: readonly ThreadRowVM[];
@@ -17,6 +17,7 @@ export interface MergedRoleThreads {
   /** Whose mail is missing from the rows. */
   failedAccountIds: readonly AccountId[];
   hasMore: boolean;
+  ends: ListEnds;
 }
 
 export function useMergedRoleThreads(
@@ -30,7 +31,7 @@ export function useMergedRoleThreads(
     accountIds: [accountId],
     folder,
   }));
-  const { headers, status, statusByAccount, hasMore } = useFeeds({ scopes, query, visibleEnd, reloadNonce });
+  const { headers, status, statusByAccount, hasMore, ends } = useFeeds({ scopes, query, visibleEnd, reloadNonce });
   const failedAccountIds = Object.keys(statusByAccount).filter((accountId) => statusByAccount[accountId] === 'error');
   return {
     rows: useStableRows(headers, now),
@@ -40,5 +41,6 @@ export function useMergedRoleThreads(
     notice: null,
     failedAccountIds,
     hasMore,
+    ends,
   };
 }

@@ -43,7 +43,7 @@ export function createThreadFeed(
   scope: ThreadListScope,
   options: ThreadQueryOptions = {},
 ): ThreadFeed {
-  const collection = new ThreadCollection(orderOf(options.sort, scope));
+  const collection = new ThreadCollection(orderOf(options.sort, scope, options.fromEnd));
   const feed = createFeed(collection, (offset, limit) => listThreads(requestForScope(scope, options, offset, limit)));
   const isInScope = filteredPredicate(
     scope.kind === 'folder' ? folderPredicate(scope.folder) : viewPredicate(scope.view),

@@ -1,5 +1,5 @@
 /** Ties the lists of one or more mailboxes to a view's life. */
-import { useEffect, useRef, useSyncExternalStore } from 'react';
+import { useEffect, useMemo, useRef, useSyncExternalStore } from 'react';
 import { orderOf, passesFilter } from '../../../data/live/listRules.ts';
 import type { ThreadListScope, ThreadQueryOptions } from '../../../data/threadLists.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
@@ -10,6 +10,7 @@ import { createFeedShelf, type FeedShelf } from './feedShelf.ts';
 import { createJointFeed } from './jointFeed.ts';
 import { createMergedFeeds } from './mergedFeeds.ts';
 import { createThreadFeed } from './threadFeed.ts';
+import { createTwoEndedFeeds, type TwoEndedFeeds } from './twoEndedFeeds.ts';
 
 export interface ListQuery extends Pick<ThreadQueryOptions, 'filter' | 'sort'> {
   /** Of each mailbox. */
@@ -17,7 +18,7 @@ export interface ListQuery extends Pick<ThreadQueryOptions, 'filter' | 'sort'> {
 }
 
 export interface ListWindow {
-  /** The row after the last one in view. */
+  /** The row after the last one in view; of a list from its end, counted from there. */
   visibleEnd?: number;
   /** Another number reads the list again. */
   reloadNonce?: number;
@@ -28,12 +29,18 @@ export interface FeedsRequest extends ListWindow {
   scopes: readonly ThreadListScope[];
 }
 
+/** Which end of a long list the rows reach that are here. */
+export interface ListEnds extends Pick<TwoEndedFeeds, 'goTo'> {
+  isFromEnd: boolean;
+}
+
 export interface Feeds {
   headers: readonly ThreadHeader[];
   status: AccountLoadStatus;
   /** By the first account of each scope. */
   statusByAccount: AccountLoadStatuses;
   hasMore: boolean;
+  ends: ListEnds;
   refresh(): void;
 }
 
@@ -61,24 +68,26 @@ export function useFeeds({ scopes, query = {}, visibleEnd = 0, reloadNonce = 0 }
   const { sort } = query;
   const { live } = getBridge();
   const shelf = shelfOf(live);
-  const openFeeds = () => {
+  const openFrom = (fromEnd: boolean) => {
     const wanted = JSON.parse(key) as WantedList[];
+    if (fromEnd) for (const { options } of wanted) options.fromEnd = true;
     const open = ({ scope, options }: WantedList) => createThreadFeed(live, scope, options);
     const openEach = () =>
       createMergedFeeds(
         new Map(wanted.map((list) => [list.scope.accountIds[0]!, open(list)])),
-        orderOf(sort, wanted[0]?.scope),
+        orderOf(sort, wanted[0]?.scope, fromEnd),
       );
     const joint = jointListOf(wanted);
     return joint ? createJointFeed(open(joint), joint.scope.accountIds, openEach) : openEach();
   };
-  const feeds = shelf.get(key, openFeeds);
-  const { headers, statusByAccount, hasMore } = useSyncExternalStore(feeds.subscribe, feeds.snapshot);
+  const feeds = shelf.get(key, () => createTwoEndedFeeds(openFrom));
+  const { headers, statusByAccount, hasMore, isFromEnd } = useSyncExternalStore(feeds.subscribe, feeds.snapshot);
 
   useEffect(() => shelf.open(key, feeds), [shelf, key, feeds]);
   // What was in view of the list before says nothing of this one.
   const end = Math.min(visibleEnd, headers.length);
-  useEffect(() => feeds.showUpTo(end), [feeds, end]);
+  // oxlint-disable-next-line react/exhaustive-effect-dependencies -- from its other end it is another list
+  useEffect(() => feeds.showUpTo(end), [feeds, end, isFromEnd]);
   useReload(feeds.reload, reloadNonce);
 
   const accountIds: AccountId[] = Object.keys(statusByAccount);
@@ -87,6 +96,7 @@ export function useFeeds({ scopes, query = {}, visibleEnd = 0, reloadNonce = 0 }
     status: aggregateLoadStatus(accountIds, statusByAccount),
     statusByAccount,
     hasMore,
+    ends: useMemo(() => ({ isFromEnd, goTo: feeds.goTo }), [isFromEnd, feeds]),
     refresh: feeds.reload,
   };
 }

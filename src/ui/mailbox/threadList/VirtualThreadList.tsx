@@ -23,6 +23,7 @@ import { ListHead, type ListHeadProps } from './ListHead.tsx';
 import { followerOfMoved, idsToActOn, listKeyAction, rowAfter } from './listKeys.ts';
 import type { RowMarks } from './listPrefs.ts';
 import type { ThreadListStore } from './listState.ts';
+import type { ListEnds } from '../data/useFeeds.ts';
 import { bringIntoView, useSteadyRows } from './steadyRows.ts';
 import { ThreadRow, type AccountChip, type RowActions } from './ThreadRow.tsx';
 
@@ -52,7 +53,9 @@ export interface VirtualThreadListProps extends Omit<ListHeadProps, 'label'> {
   estimateRowHeight?: number;
   /** The keyboard stands on it: it may be opened next. */
   onPointAt?(threadId: string): void;
-  /** The row after the last one in view, or a few more. */
+  /** Where more rows follow than are here. */
+  ends?: ListEnds | undefined;
+  /** The row after the last one in view, or a few more; of a list from its end, counted from there. */
   onShownUpTo?(end: number): void;
   /** Between the filters and the rows. */
   above?: ReactNode;
@@ -70,7 +73,8 @@ const UNMARKED: RowMarks = { isPinned: () => false, isMuted: () => false, isVip:
 
 export function VirtualThreadList(props: VirtualThreadListProps) {
   const { list, rows, activeId, label = 'All mail', listKey = label, marks = UNMARKED, listFilter = 'all' } = props;
-  const { estimateRowHeight = 56, onShownUpTo, accountChipFor, isReadOnly } = props;
+  const { estimateRowHeight = 56, onShownUpTo, accountChipFor, isReadOnly, ends } = props;
+  const isFromEnd = ends?.isFromEnd === true;
   const cursorId = useSyncExternalStore(list.subscribe, () => list.snapshot().cursorId);
   const isSelecting = useSyncExternalStore(list.subscribe, () => list.snapshot().selected.size > 0);
   const scrollerRef = useRef<HTMLDivElement>(null);
@@ -87,9 +91,10 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     getItemKey: (index) => rows[index]!.threadId,
   });
   useEffect(() => virtualizer.measure(), [virtualizer, estimateRowHeight]);
-  useSteadyRows(virtualizer, rows, estimateRowHeight, listKey);
+  useSteadyRows(virtualizer, rows, estimateRowHeight, listKey, isFromEnd);
   const shown = virtualizer.getVirtualItems();
-  const end = Math.ceil(((shown.at(-1)?.index ?? -1) + 1) / TOLD_EVERY) * TOLD_EVERY;
+  const shownCount = isFromEnd ? rows.length - (shown[0]?.index ?? 0) : (shown.at(-1)?.index ?? -1) + 1;
+  const end = Math.ceil(shownCount / TOLD_EVERY) * TOLD_EVERY;
   useEffect(() => onShownUpTo?.(end), [onShownUpTo, end]);
 
   const { cursorAt, isMarked } = useCursorPlace(list, rows, cursorId ?? activeId, listKey);
@@ -100,6 +105,16 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     bringIntoView(virtualizer, place, estimateRowHeight);
     list.moveTo(rows[place]!.threadId, list.snapshot().isByKeyboard);
   }, [list, rows, returningId, virtualizer, estimateRowHeight]);
+  const shownEnd = useRef({ isFromEnd, listKey });
+  useLayoutEffect(() => {
+    const before = shownEnd.current;
+    shownEnd.current = { isFromEnd, listKey };
+    if (before.isFromEnd === isFromEnd || before.listKey !== listKey || rows.length === 0) return;
+    // Other rows have come for whoever asked for that end.
+    const place = isFromEnd ? rows.length - 1 : 0;
+    bringIntoView(virtualizer, place, estimateRowHeight);
+    list.moveTo(rows[place]!.threadId, list.snapshot().isByKeyboard);
+  }, [list, rows, listKey, isFromEnd, virtualizer, estimateRowHeight]);
   const latest = useRef({ props, cursorAt });
   useEffect(() => {
     latest.current = { props, cursorAt };
@@ -138,7 +153,7 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     if (event.key === 'Enter' && target.closest('button')) return;
     const { onOpen, onEnter = onOpen, gmailShortcuts: hasExtendedKeys = false } = props;
     const answer = props.onAnswer;
-    const context = { rows, cursorAt, isMarked, list, hasExtendedKeys, moveTo, onEnter, act, answer };
+    const context = { rows, cursorAt, isMarked, list, hasExtendedKeys, moveTo, goTo: ends?.goTo, onEnter, act, answer };
     const run = listKeyAction(event, context);
     if (!run) return;
     event.preventDefault();

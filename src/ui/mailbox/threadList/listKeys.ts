@@ -13,6 +13,8 @@ export interface ListKeysContext {
   list: ThreadListStore;
   hasExtendedKeys: boolean;
   moveTo(index: number): void;
+  /** False where the rows that are here reach that end of the list. */
+  goTo?: ((end: 'first' | 'last') => boolean) | undefined;
   onEnter(threadId: string): void;
   act(action: MailActionId, threadIds: string[]): void;
   answer?: ((threadId: string, response: ResponseId) => void) | undefined;
@@ -26,6 +28,7 @@ const MOVES: Partial<Record<string, (cursorAt: number, rows: readonly ThreadRowV
   Home: () => 0,
   End: (_at, rows) => rows.length - 1,
 };
+const ENDS: Partial<Record<string, 'first' | 'last'>> = { Home: 'first', End: 'last' };
 const ARROWS: Partial<Record<string, string>> = { ArrowDown: 'j', ArrowUp: 'k', J: 'j', K: 'k' };
 
 /** The selected ones in the order of the list, then those that it has not loaded. */
@@ -105,6 +108,8 @@ export function listKeyAction(event: KeyboardEvent, context: ListKeysContext): (
   if (wanted !== undefined) {
     const target = wanted === null ? cursorAt : Math.max(0, Math.min(wanted, rows.length - 1));
     return () => {
+      const end = ENDS[move];
+      if (end && !shiftKey && context.goTo?.(end)) return;
       if (!rows[target]) return;
       if (shiftKey) list.selectRange(idsOfRows(), rows[target].threadId);
       moveTo(target);

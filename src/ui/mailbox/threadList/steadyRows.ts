@@ -11,9 +11,10 @@ export function steadyScrollTop(
   after: readonly ThreadRowVM[],
   scrollTop: number,
   rowHeight: number,
+  isFromEnd = false,
 ): number {
   // Whoever stands at the top wants to see what is new.
-  if (scrollTop <= 0 || before === after) return scrollTop;
+  if ((scrollTop <= 0 && !isFromEnd) || before === after) return scrollTop;
   const places = new Map(after.map(({ threadId }, index) => [threadId, index]));
   const first = Math.floor(scrollTop / rowHeight);
   for (let index = first; index < before.length; index++) {
@@ -37,6 +38,7 @@ export function useSteadyRows(
   rows: readonly ThreadRowVM[],
   rowHeight: number,
   listKey: string,
+  isFromEnd: boolean,
 ): void {
   const shown = useRef({ rows, listKey });
   useLayoutEffect(() => {
@@ -44,7 +46,7 @@ export function useSteadyRows(
     shown.current = { rows, listKey };
     const scrollTop = virtualizer.scrollOffset ?? 0;
     const isSameList = before.listKey === listKey;
-    const next = isSameList ? steadyScrollTop(before.rows, rows, scrollTop, rowHeight) : 0;
+    const next = isSameList ? steadyScrollTop(before.rows, rows, scrollTop, rowHeight, isFromEnd) : 0;
     if (next !== scrollTop) virtualizer.scrollToOffset(next);
-  }, [virtualizer, rows, rowHeight, listKey]);
+  }, [virtualizer, rows, rowHeight, listKey, isFromEnd]);
 }

@@ -88,6 +88,27 @@ test('keys walk the list, skip to what is unread, and act on the row that they s
   assert.equal(calls.length, 3, 'neither a shortcut of the system nor a key that is held down archives');
 });
 
+test('End and Home lead to the ends of the list, also where other rows have to come for it', () => {
+  const named = (...ids: string[]) => ids.map((id) => row(id));
+  const asked: string[] = [];
+  const ends = (isFromEnd: boolean) => ({
+    ends: { isFromEnd, goTo: (end: string) => asked.push(end) > 0 && isFromEnd === (end === 'first') },
+  });
+  const { press, cursor, rerender } = show(named('a', 'b', 'c'), ends(false));
+  press('j', 'End');
+  assert.equal(cursor(), 'About a', 'until they are there, nothing moves');
+  rerender(named('x', 'y', 'z'), ends(true));
+  assert.equal(cursor(), 'About z');
+  press('k');
+  rerender(named('v', 'w', 'x', 'y', 'z'), ends(true));
+  assert.equal(cursor(), 'About y', 'and earlier ones come above');
+  press('End');
+  assert.equal(cursor(), 'About z');
+  press('Home');
+  rerender(named('a', 'b', 'c'), ends(false));
+  assert.deepEqual([cursor(), asked], ['About a', ['last', 'last', 'first']]);
+});
+
 test('where a row is for writing on, a click still reads it, and Enter or a second click does more', () => {
   const { press, calls } = show([row('a'), row('b')], { onEnter: (threadId) => calls.push(`write ${threadId}`) });
   const second = screen.getAllByRole('option')[1]!;

@@ -130,8 +130,11 @@ export function createPendingChanges(now: () => number = Date.now) {
       }
     },
 
-    /** Leaves out what the list itself says by now. `rows` are those of a list that has been read. */
-    retire(rows: readonly ThreadRowVM[], listKey: string): void {
+    /**
+     * Leaves out what the list itself says by now. `rows` are those of a list that has been read, or `isPart` of it: what
+     * is missing may then be in the rest.
+     */
+    retire(rows: readonly ThreadRowVM[], listKey: string, isPart = false): void {
       const changes = snapshot();
       if (LAYERS.every((layer) => changes[layer].size === 0)) return;
       const listed = new Map(rows.map((row) => [row.threadId, row]));
@@ -140,8 +143,8 @@ export function createPendingChanges(now: () => number = Date.now) {
         return row ? !isNewer(row, entry) && row[flag] !== entry.value : !taken.has(entry);
       };
       const hidden = keep(changes.hidden, (threadId, entry) => {
-        if (entry.listKey !== listKey) return !taken.has(entry);
         const row = listed.get(threadId);
+        if (entry.listKey !== listKey || (isPart && !row)) return !taken.has(entry);
         return row !== undefined && !isNewer(row, entry);
       });
       const starred = keep(changes.starred, isFlagPending('starred'));

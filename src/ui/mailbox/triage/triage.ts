@@ -53,7 +53,7 @@ export function createTriage(ports: TriagePorts) {
     snapshot: pending.snapshot,
     subscribe: pending.subscribe,
     /** `rows` are those of the shown list as the store has them, once it has been read. */
-    retire: (rows: readonly ThreadRowVM[]) => pending.retire(rows, ports.listKey()),
+    retire: (rows: readonly ThreadRowVM[], isPart = false) => pending.retire(rows, ports.listKey(), isPart),
     isReadOnly,
 
     /** Does what the action's record says: to one conversation as itself, to several as one run. */

@@ -1,0 +1,24 @@
+/** Draws much without holding up the window: in each frame as many parts as it bears, one after another. */
+import { flushSync } from 'react-dom';
+
+/** The browser needs the rest of a frame to lay out and paint. */
+const MS_PER_FRAME = 6;
+
+const parts = new Set<() => void>();
+
+function drawSome(): void {
+  const started = performance.now();
+  for (const part of parts) {
+    parts.delete(part);
+    flushSync(part);
+    if (performance.now() - started > MS_PER_FRAME) break;
+  }
+  if (parts.size > 0) requestAnimationFrame(drawSome);
+}
+
+/** Each part changes some component's state. Until its turn the returned function takes it back. */
+export function drawInTurn(part: () => void): () => void {
+  if (parts.size === 0) requestAnimationFrame(drawSome);
+  parts.add(part);
+  return () => void parts.delete(part);
+}
