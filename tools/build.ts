@@ -5,7 +5,7 @@
 import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
-import { build, type BuildOptions } from 'esbuild';
+import { build, type BuildOptions, type Plugin } from 'esbuild';
 import { launchRefusal } from '../src/main/launch/launchPolicy.ts';
 import { root } from './steps.ts';
 
@@ -26,6 +26,17 @@ export const NODE_PROGRAM: BuildOptions = {
   // Bundled CommonJS packages ask for Node.js modules through `require`, which an ES module lacks.
   banner: {
     js: "import { createRequire as __createRequire } from 'node:module'; const require = __createRequire(import.meta.url);",
+  },
+};
+
+/** The letters that nearly every line is made of come with the styles, so that no text is laid out twice. */
+const ownFont: Plugin = {
+  name: 'own font',
+  setup({ onLoad }) {
+    onLoad({ filter: /inter-latin-wght-normal\.woff2$/ }, ({ path }) => ({
+      contents: readFileSync(path),
+      loader: 'dataurl',
+    }));
   },
 };
 
@@ -56,7 +67,7 @@ export async function buildApplication({ isPackaged }: { isPackaged: boolean }):
     }),
     build({
       ...shared,
-      entryPoints: { page: 'src/ui/main.tsx' },
+      entryPoints: { page: 'src/ui/main.tsx', early: 'src/ui/early.ts' },
       outdir: join(app, 'renderer'),
       // One function around it all, in the form that a browser compiles whole and beside the page's own thread.
       format: 'esm',
@@ -65,6 +76,7 @@ export async function buildApplication({ isPackaged }: { isPackaged: boolean }):
       jsx: 'automatic',
       target: 'chrome120',
       loader: { '.woff2': 'file', '.svg': 'file' },
+      plugins: [ownFont],
     }),
     buildEngine(program, engine, isPackaged),
   ]);

@@ -25,9 +25,10 @@ export function createEnginePushes({ engine, mainWindow }: EnginePushPorts) {
   let untold: EngineEvent[] = [];
   /** Windows that a letter has to itself. */
   const composers = new Map<AppWindow, Unsubscribe>();
+  const isForLater = (event: EngineEvent) => !hasPage && event.event === 'error' && isSaidOnce(event.message);
   const stopObserving = engine.onEvent((event) => {
     syncReports.observe(event);
-    if (!hasPage && event.event === 'error' && isSaidOnce(event.message)) untold.push(event);
+    if (isForLater(event)) untold.push(event);
   });
 
   function send(page: ContractPushes & Pick<PageContents, 'isDestroyed'>, event: EngineEvent): void {
@@ -38,7 +39,9 @@ export function createEnginePushes({ engine, mainWindow }: EnginePushPorts) {
   return {
     /** From now on the main window gets every event of the engine. */
     publishTo({ contents }: AppWindow): Unsubscribe {
-      const stopEvents = wireEnginePublisherWithReload(engine, contents, (event) => send(contents, event));
+      const stopEvents = wireEnginePublisherWithReload(engine, contents, (event) => {
+        if (!isForLater(event)) send(contents, event);
+      });
       const stopReports = contents.on('load-finished', () => {
         hasPage = true;
         for (const report of [...untold, ...syncReports.all()]) send(contents, report);
