@@ -120,10 +120,10 @@ export function installTransport(makeCodec: typeof createCodec, show: typeof sho
     // From now on an answer may be older than what the page hears.
     answeredAhead.clear();
     const message = postponed.shift();
-    if (message) receive(message);
-    // What comes meanwhile joins the end.
+    // What comes meanwhile joins the end. First, for a listener that fails must not keep back the rest.
     if (postponed.length > 0) painted.postMessage(0);
     else isWaitingForPicture = false;
+    if (message) receive(message);
   }
   picture.addEventListener('message', takePostponed);
   picture.start();
