@@ -41,3 +41,20 @@ test('what was said once while no page was there is told to the next one', () =>
   second.load();
   assert.deepEqual(told, [lost, lost]);
 });
+
+test('a page that still loads hears nothing twice, and not that the engine gets its mailboxes', () => {
+  const { supervisor, latest } = superviseFakes();
+  const told: EngineEvent[] = [];
+  const { window, load } = windowOf(told);
+  const { publishTo, pushEngineEventToRenderer } = createEnginePushes({ engine: supervisor, mainWindow: () => window });
+  publishTo(window);
+  supervisor.start();
+  const lost = engineNotice(offlineQueueDamagedMessage(false));
+  const restoring = engineNotice('Restoring your mailboxes after the engine restarted.');
+  latest().say(lost);
+  pushEngineEventToRenderer(restoring);
+  load();
+  assert.deepEqual(told, [lost]);
+  pushEngineEventToRenderer(restoring);
+  assert.deepEqual(told, [lost, restoring]);
+});

@@ -70,9 +70,9 @@ export function createEnginePushes({ engine, mainWindow }: EnginePushPorts) {
       for (const end of composers.values()) end();
       stopObserving();
     },
-    /** For an event that the main process made itself. Without a window it is dropped: a new page asks for everything. */
+    /** For an event that the main process made itself. Without a page it is dropped: a new one asks for everything. */
     pushEngineEventToRenderer(event: EngineEvent): void {
-      for (const window of [mainWindow(), ...composers.keys()]) if (window) send(window.contents, event);
+      for (const window of [hasPage && mainWindow(), ...composers.keys()]) if (window) send(window.contents, event);
     },
   };
 }
