@@ -662,7 +662,14 @@ export interface ContractChannels<Event> {
     read: () => SnapshotContract[Channel],
   ): void;
   refreshSnapshot(channel: keyof SnapshotContract): void;
+  askAhead(questions: (ask: ContractQuestions) => Promise<unknown>): void;
 }
+
+/** Asks for a page that still loads. */
+export type ContractQuestions = <Channel extends RequestChannel>(
+  channel: Channel,
+  ...args: ArgumentsOf<Channel>
+) => Promise<AnswerOf<Channel>>;
 
 /** A page's contents as the contract sees them: a push of the wrong shape does not compile. */
 export interface ContractPushes {

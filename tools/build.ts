@@ -6,7 +6,7 @@
 import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
-import { build, type BuildOptions } from 'esbuild';
+import { build, type BuildOptions, type Plugin } from 'esbuild';
 import { launchRefusal } from '../src/main/launch/launchPolicy.ts';
 import { CURRENT_FILE, LAUNCHER } from '../src/main/updates/installation.ts';
 import { root } from './steps.ts';
@@ -39,6 +39,16 @@ interface Manifest {
 }
 
 const readManifest = () => JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as Manifest;
+/** The letters that nearly every line is made of come with the styles, so that no text is laid out twice. */
+const ownFont: Plugin = {
+  name: 'own font',
+  setup({ onLoad }) {
+    onLoad({ filter: /inter-latin-wght-normal\.woff2$/ }, ({ path }) => ({
+      contents: readFileSync(path),
+      loader: 'dataurl',
+    }));
+  },
+};
 
 const OS_SUFFIX: Partial<Record<NodeJS.Platform, string>> = { darwin: 'mac', win32: 'win' };
 
@@ -74,7 +84,7 @@ export async function buildApplication({ isPackaged }: { isPackaged: boolean }):
     }),
     build({
       ...shared,
-      entryPoints: { page: 'src/ui/main.tsx' },
+      entryPoints: { page: 'src/ui/main.tsx', early: 'src/ui/early.ts' },
       outdir: join(app, 'renderer'),
       // One function around it all, in the form that a browser compiles whole and beside the page's own thread.
       format: 'esm',
@@ -83,6 +93,7 @@ export async function buildApplication({ isPackaged }: { isPackaged: boolean }):
       jsx: 'automatic',
       target: 'chrome120',
       loader: { '.woff2': 'file', '.svg': 'file' },
+      plugins: [ownFont],
     }),
     buildEngine(program, engine, isPackaged),
   ]);

@@ -137,6 +137,8 @@ export function forbiddenImports(root: string): string[] {
         if (fault) faults.push(fault);
       }
     }
+    if (!isTest && /^import \{[^}]*\bz\b[^}]*\} from 'zod'/m.test(text))
+      faults.push(`${path}: write "import * as z", since "{ z }" brings the whole library to the start`);
     if (!path.startsWith('src/runtime/') && SPAWNS_CHROMIUM.test(text))
       faults.push(`${path}: only src/runtime drives Chromium`);
     return faults;

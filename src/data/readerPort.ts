@@ -4,20 +4,23 @@
  */
 import type { AccountId } from '../engine/accounts.ts';
 import type { FolderRole, MessageModel, ThreadHeader } from '../engine/mail.ts';
-import type {
-  AccountFolderCounts,
-  FolderCounts,
-  FolderDiscoveryMeta,
-  FolderTreeNode,
-  ThreadListScope,
-  ThreadQueryOptions,
-  ThreadView,
-  ViewCounts,
+import {
+  type AccountFolderCounts,
+  type FolderCounts,
+  type FolderDiscoveryMeta,
+  type FolderTreeNode,
+  INBOX_FOLDER_KEY,
+  type ThreadListScope,
+  type ThreadQueryOptions,
+  type ThreadView,
+  type ViewCounts,
 } from './threadLists.ts';
 
 export const MAX_PAGE = 500;
 export const DEFAULT_INITIAL_PAGE = 200;
 export const DEFAULT_SEARCH_LIMIT = 200;
+/** They fill a large window, and come before the rest of a list's first page. */
+export const FIRST_ROWS = 30;
 
 /** SQLite takes a negative limit for "all", so none gets through. What is no number at all asks for a usual page. */
 export function clampPage(size: number): number {
@@ -166,6 +169,10 @@ export function requestForScope(
     offset,
   };
 }
+
+/** What the mail window asks first: the inbox of all its mailboxes. */
+export const firstRowsOf = (accountIds: AccountId[]): ListThreadsRequest =>
+  requestForScope({ kind: 'folder', folder: INBOX_FOLDER_KEY, accountIds }, {}, 0, FIRST_ROWS);
 
 /** What the port needs of a page's bridge. An older bridge may lack the optional members. */
 export interface ReaderBridge {

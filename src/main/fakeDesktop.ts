@@ -125,6 +125,7 @@ export function createFakeDesktop({
       removeHandler: (channel) => void handlers.delete(channel),
       provideSnapshot: (channel) => void snapshots.push(channel),
       refreshSnapshot: () => {},
+      askAhead: (questions) => void questions(async () => {}).catch(() => {}),
     },
     session: {
       setPermissionPolicy(decide) {
@@ -163,6 +164,9 @@ export function createFakeDesktop({
     async requestSingleInstanceLock() {
       log.push('lock');
       return isFirstInstance;
+    },
+    async whenUnlocked() {
+      log.push('unlocked');
     },
     async whenReady() {
       log.push('ready');

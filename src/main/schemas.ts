@@ -3,7 +3,7 @@
  * A plain one refuses the whole for one wrong value; one with a stand-in refuses nothing and takes that instead. Code that
  * also runs in windows looks with `bridge/values.ts`: their start would pay for the library.
  */
-import { z } from 'zod';
+import * as z from 'zod';
 import { isFilledText } from '../../bridge/values.ts';
 
 /** With more in it than white space, as it came. */

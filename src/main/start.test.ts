@@ -13,12 +13,12 @@ const newFolder = () => mkdtempSync(join(tmpdir(), 'start-'));
 const page = { env: {}, isPackaged: true, indexHtmlPath: '/opt/tavren/app/renderer/index.html' };
 const launch = (...argv: string[]) => ({ programFolder: '/opt/tavren/app/main', page, argv });
 
-test('starts in order: lock, desktop, guard, channels, window, menu; and quits with everything ended', async () => {
+test('starts in order: lock, keychain, guard, channels, menu, desktop, window; and quits with everything ended', async () => {
   const userData = newFolder();
   const fake = createFakeDesktop({ userData });
   await bootstrap(fake.desktop, launch());
   const order = fake.log.filter((entry, index) => entry !== fake.log[index - 1]);
-  assert.deepEqual(order, ['lock', 'ready', 'permissions', 'channel', 'window', 'menu']);
+  assert.deepEqual(order, ['lock', 'unlocked', 'permissions', 'channel', 'menu', 'ready', 'window']);
 
   await fake.windows[0]?.close();
   await fake.emit('window-all-closed');
@@ -39,7 +39,7 @@ test('quitting during the start opens no window any more', async () => {
   const fake = createFakeDesktop({ userData: newFolder() });
   fake.desktop.whenReady = () => fake.desktop.quit();
   await bootstrap(fake.desktop, launch());
-  assert.deepEqual(fake.log, ['lock', 'quit']);
+  assert.deepEqual([fake.log.at(-1), fake.windows], ['quit', []]);
 });
 
 test('only the application document reaches a handler or gets a permission', async () => {

@@ -3,6 +3,7 @@
  * hands the services to each other. A step without work keeps the place of a service that is still to come.
  */
 import { dirname, join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { Desktop, PageContents } from '../runtime/desktop.ts';
 import { createMailAccounts } from './accounts/mailAccounts.ts';
 import { createMessageFiles } from './attachments/messageFiles.ts';
@@ -80,6 +81,11 @@ export interface Launch {
   argv: readonly string[];
 }
 
+/** Until a page that begins has its files: less than it needs to read them, so the engine is there when it is asked. */
+const PAGE_FILES_MS = 25;
+/** A page that does not begin keeps no mail waiting. */
+const LONGEST_BEGIN_MS = 1000;
+
 interface Step {
   name: string;
   run?: () => unknown;
@@ -99,7 +105,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
 
   const startLiveRuntime: Step[] = [
     { name: 'secrets that the environment still carries' },
-    { name: 'mail engine', run: () => app.engine.start() },
+    { name: "the store's key", run: () => void app.engine.storeKey.load() },
     { name: 'engine channels', run: app.registerEngineIpc },
     { name: 'account channels', run: app.registerAccountsIpc },
     { name: 'reader channels', run: app.registerReaderIpc },
@@ -124,20 +130,27 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
     { name: 'crash reporter and pruning', run: () => app.crashReporting.start() },
     { name: 'quit', run: () => desktop.on('before-quit', quit) },
     { name: 'second starts and mail links', run: app.listenToSystem },
-    { name: 'desktop', run: () => desktop.whenReady() },
+    { name: 'keychain', run: () => desktop.whenUnlocked() },
     // Nothing may be registered before the guard: it protects only what comes after it.
     { name: 'sender guard and permissions', run: app.guardPages },
     { name: 'page channels', run: app.registerIpc },
     { name: 'live runtime', run: () => startInOrder(startLiveRuntime, quitting.signal) },
-    // While the browser makes the window there is nothing else to do.
-    { name: 'first mail', run: () => void app.reader.prepare() },
+    { name: 'menu', run: app.installMenu },
+    { name: 'first mail', run: () => app.reader.prepare() },
+    // The browser takes longest, so all that needs no window comes before this.
+    { name: 'desktop', run: () => desktop.whenReady() },
     { name: 'main window', run: () => app.mainWindow.open() },
     { name: 'word of settings that cannot be read', run: app.tellOfUnreadableSettings },
     { name: 'return to the application', run: app.reopenOnReturn },
     { name: 'updates', run: app.startUpdates },
     { name: 'control plane' },
-    { name: 'menu', run: app.installMenu },
     { name: 'network watch', run: () => app.networkWatch.start() },
+    // A page that begins needs this process for its files, and the processor for itself.
+    {
+      name: 'files of the page',
+      run: () => Promise.race([app.pageBegins.then(() => wait(PAGE_FILES_MS)), wait(LONGEST_BEGIN_MS)]),
+    },
+    { name: 'mail engine', run: () => app.engine.start() },
   ];
 
   const stopLiveRuntime: Step[] = [
@@ -406,8 +419,10 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     showBox,
   });
   let stopLogs = () => {};
+  const pageBegins = new Promise<void>((begins) => channels.askAhead(async () => begins()));
 
   return {
+    pageBegins,
     appActivity,
     attachmentDrag,
     crashReporting,

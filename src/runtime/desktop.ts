@@ -50,7 +50,15 @@ export interface ChannelRegistrar {
    */
   provideSnapshot(channel: string, read: () => unknown): void;
   refreshSnapshot(channel: string): void;
+  /**
+   * Asks, for each page that begins, what that page is going to ask first. While it loads it gets the answers, which it
+   * then takes without waiting, so that they are in its first picture.
+   */
+  askAhead(questions: (ask: AskAhead) => Promise<unknown>): void;
 }
+
+/** The handlers meet the question as if the page had asked. */
+export type AskAhead = (channel: string, ...args: unknown[]) => Promise<unknown>;
 
 // ----------------------------------------------------------------------------------------- windows
 
@@ -411,6 +419,9 @@ export interface Desktop {
   readonly protocolClients: ProtocolClients;
   /** False when another instance holds it; that instance then gets 'second-instance'. Waits for one that is quitting. */
   requestSingleInstanceLock(): Promise<boolean>;
+  /** Settles once the keychain is there, or has kept everybody waiting for long enough. */
+  whenUnlocked(): Promise<void>;
+  /** Settles once windows can open. What needs none had better not wait for it. */
   whenReady(): Promise<void>;
   displays(): Display[];
   createWindow(options: WindowOptions): Promise<AppWindow>;

@@ -1,9 +1,10 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { StrictMode, useState } from 'react';
 import { afterEach, test } from 'vitest';
 import { IPC, MENU_ACTION_CHANNEL } from '../../bridge/channels.ts';
+import { firstRowsOf } from '../data/readerPort.ts';
 import { App } from './App.tsx';
 import { SETTINGS_DEFAULTS } from '../shared/settings/settingsFields.ts';
 import { Dialog } from './design/Dialog.tsx';
@@ -30,6 +31,20 @@ test('carries out menu clicks, also those made before it listened', async () => 
   });
   assert.deepEqual(intents, ['print', 'markAsRead']);
   assert.ok(screen.getByRole('dialog', { name: 'Settings' }));
+});
+
+test('the first rows that the window asks for are those that the main process has ready', async () => {
+  const ids = ['acc:ada@mail.example', 'acc:bo@mail.example'];
+  const asked: unknown[] = [];
+  installTestBridge({
+    [IPC.accountsList]: () => ({
+      accounts: ids.map((id) => ({ account_id: id, email: id.slice(4), display_name: null })),
+    }),
+    [IPC.listThreads]: (request: unknown) => (asked.push(request), []),
+  });
+  render(<App />);
+  await waitFor(() => assert.notEqual(asked.length, 0));
+  assert.deepEqual(asked[0], firstRowsOf(ids));
 });
 
 test('what the window remembers of a mailbox goes with it', async () => {

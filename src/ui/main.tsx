@@ -24,6 +24,7 @@ import './composer/recipients/recipients.css';
 import { StrictMode } from 'react';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
+import { readAccountsAhead } from './accountsHub/accountsHub.ts';
 import { App } from './App.tsx';
 import { applyAppearance } from './appearance.ts';
 import { getBridge } from './bridge/bridge.ts';
@@ -47,5 +48,14 @@ const page = (
     </ErrorBoundary>
   </StrictMode>
 );
-// At once, so that the first thing painted is the page and not an empty window.
-flushSync(() => createRoot(root).render(page));
+
+let isDrawn = false;
+function draw() {
+  if (isDrawn) return;
+  isDrawn = true;
+  // At once, so that the first thing painted is the page and not an empty window.
+  flushSync(() => createRoot(root!).render(page));
+}
+// The mailboxes are mostly there before this script is, and the page need not be drawn without them first.
+void readAccountsAhead().finally(draw);
+setTimeout(draw);

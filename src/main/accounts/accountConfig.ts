@@ -1,6 +1,6 @@
 /** Judges the configuration of a mailbox with a password, as it comes from a page or from disk. */
 import { X509Certificate } from 'node:crypto';
-import { z } from 'zod';
+import * as z from 'zod';
 import { isFilledText } from '../../../bridge/values.ts';
 import type { AccountConfig, AccountTrustWire, ServerConfig } from '../../engine/accounts.ts';
 import { parseAccountTrust, type TrustParse, validateCustomCa } from '../../shared/accountTrust.ts';

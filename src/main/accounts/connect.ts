@@ -1,5 +1,5 @@
 /** Connects mailboxes by signing in with their provider: through the cloud service, or directly on this device. */
-import { z } from 'zod';
+import * as z from 'zod';
 import type {
   ConnectableProvider,
   ConnectProviderResult,

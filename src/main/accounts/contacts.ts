@@ -1,5 +1,5 @@
 /** Reads and changes the engine's address book for pages. One that cannot be read is never an empty one. */
-import { z } from 'zod';
+import * as z from 'zod';
 import { IPC } from '../../../bridge/channels.ts';
 import { CONTACT_SOURCES, type ContactRow, type ContactsListResult } from '../../../bridge/contacts.ts';
 import { isOneOf } from '../../../bridge/values.ts';

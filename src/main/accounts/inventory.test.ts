@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import type { AccountRow } from '../../../bridge/accounts.ts';
-import type { SyncState } from '../../engine/events.ts';
+import type { EngineEvent, SyncState } from '../../engine/events.ts';
 import type { EngineEventListener } from '../engine/eventFeed.ts';
+import type { SupervisorStatus } from '../engine/supervisor.ts';
 import { MemoryStore } from '../settings/persistentStore.ts';
 import { accountOf, createFakeStore } from './fakeAccounts.ts';
-import { createAccountInventory, type PlatformListResult } from './inventory.ts';
+import { buildEngineInventoryPort, createAccountInventory, type PlatformListResult } from './inventory.ts';
 import { unionInventoryRows } from './inventoryUnion.ts';
 import { FIRST_SYNC_STORE_KEY, LastSyncedStore } from './lastSynced.ts';
 import { StandaloneAccountStore } from './standaloneStore.ts';
@@ -239,4 +240,20 @@ test('a settings file that cannot be read for a moment costs no account its time
     ['a', 'b', 'c', 'toString'].map((id) => store.get(id)),
     [null, null, null, null],
   );
+});
+
+test('an engine that has not said a word yet is not waited for', () => {
+  let speak = (_event: EngineEvent) => {};
+  const port = buildEngineInventoryPort({
+    nextRequestId: () => 1,
+    onEvent: (listener) => {
+      speak = listener;
+      return () => {};
+    },
+    sendCommand: () => new Promise(() => {}),
+    status: () => ({ phase: 'running' }) as SupervisorStatus,
+  });
+  const before = port.available();
+  speak({ event: 'task_result', request_id: 1, ok: true, error: null });
+  assert.deepEqual([before, port.available()], [false, true]);
 });

@@ -44,12 +44,18 @@ export interface AccountInventory {
 }
 
 export interface EngineInventoryPort extends EngineCommandPort {
+  /** Whether the engine may know of mailboxes that this process does not. */
   available(): boolean;
 }
 
-export function buildEngineInventoryPort(supervisor: EngineSupervisor): EngineInventoryPort {
+export function buildEngineInventoryPort(
+  supervisor: Pick<EngineSupervisor, 'nextRequestId' | 'onEvent' | 'sendCommand' | 'status'>,
+): EngineInventoryPort {
+  // One that has just begun knows only what this process is telling it, and no page should wait for its first word.
+  let hasSpoken = false;
+  supervisor.onEvent(() => void (hasSpoken = true));
   return {
-    available: () => supervisor.status().phase === 'running',
+    available: () => hasSpoken && supervisor.status().phase === 'running',
     nextRequestId: () => supervisor.nextRequestId(),
     onEvent: (listener) => supervisor.onEvent(listener),
     async sendCommand(command) {

@@ -1,5 +1,5 @@
 /** Remembers removed accounts whose mail the engine has yet to delete, across restarts. */
-import { z } from 'zod';
+import * as z from 'zod';
 import type { AccountId } from '../../engine/accounts.ts';
 import { listOf } from '../schemas.ts';
 import type { PersistentStore } from '../settings/persistentStore.ts';

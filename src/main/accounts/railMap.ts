@@ -1,7 +1,7 @@
 /** Remembers by whom each cloud-linked mailbox is served, so that routing works offline. Read afresh at each call. */
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { z } from 'zod';
+import * as z from 'zod';
 import type { AccountId } from '../../engine/accounts.ts';
 import { table } from '../schemas.ts';
 import { writeFileAtomicallySync } from '../files/atomicWrite.ts';

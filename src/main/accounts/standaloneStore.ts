@@ -2,7 +2,7 @@
  * Remembers the mailboxes that the user connected by signing in with their provider: who they are, never a token. It is
  * kept in the plain settings, so that they are listed also where no keychain is available.
  */
-import { z } from 'zod';
+import * as z from 'zod';
 import type { AccountRow } from '../../../bridge/accounts.ts';
 import type { AccountId, OAuthProvider } from '../../engine/accounts.ts';
 import { perhaps, present, table } from '../schemas.ts';

@@ -1,5 +1,5 @@
 /** Opens a file of a message behind the safety gate, or hands its bytes to a page that shows them. */
-import { z } from 'zod';
+import * as z from 'zod';
 import type { AttachmentContentResult, OpenAttachmentResult } from '../../../bridge/attachments.ts';
 import { lenientObject, perhaps, present, trimmedName, trimmedText } from '../schemas.ts';
 import {

@@ -1,7 +1,7 @@
 /** Values that are fixed when the application is built. They travel in its package manifest. */
 import { existsSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { z } from 'zod';
+import * as z from 'zod';
 import { lenientObject, perhaps } from '../schemas.ts';
 
 const MANIFEST_FILE = 'package.json';

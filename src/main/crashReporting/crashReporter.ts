@@ -10,7 +10,7 @@ import {
   setDumpAside,
   type CrashDump,
 } from './crashDumps.ts';
-import { uploadReport, type UploadReport } from './reportUpload.ts';
+import type { UploadReport } from './reportUpload.ts';
 
 export interface CrashReporterOptions {
   productName: string;
@@ -75,6 +75,9 @@ export interface CrashReporterPorts {
   fields: Record<string, string>;
   upload?: UploadReport;
 }
+
+/** What speaks to the receiver is loaded for the first report alone. */
+const uploadReport: UploadReport = async (...report) => (await import('./reportUpload.ts')).uploadReport(...report);
 
 export type CrashReporter = Awaited<ReturnType<typeof startCrashReporter>>;
 

@@ -1,5 +1,5 @@
 /** What a composer may ask of the letters that the main process holds. */
-import { z } from 'zod';
+import * as z from 'zod';
 import { IPC } from '../../../bridge/channels.ts';
 import type { PickAttachmentResult, SavedDraftResult } from '../../../bridge/compose.ts';
 import { isNonEmptyText } from '../../../bridge/values.ts';

@@ -3,7 +3,7 @@
  * what became of them. A mark never leads to a send.
  */
 import { join } from 'node:path';
-import { z } from 'zod';
+import * as z from 'zod';
 import { IPC } from '../../../bridge/channels.ts';
 import type { DraftNews } from '../../../bridge/compose.ts';
 import type { KeepPendingSendResult, PendingSendRecord, PendingSendsResult } from '../../../bridge/outbox.ts';

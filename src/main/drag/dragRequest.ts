@@ -1,5 +1,5 @@
 /** What a page asks when files are dragged out of its window, and what it is told. */
-import { z } from 'zod';
+import * as z from 'zod';
 import type {
   StartAttachmentDragItem,
   StartAttachmentDragRequest,

@@ -1,5 +1,5 @@
 /** Has the mail engine write a mailbox into a file, and read its index of all files that came with mail. */
-import { z } from 'zod';
+import * as z from 'zod';
 import type {
   AttachmentIndexResult,
   ListAttachmentsRequest,

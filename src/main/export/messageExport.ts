@@ -1,5 +1,5 @@
 /** Saves a message as a file that other programs read: as it travelled, else put together again, or as a PDF. */
-import { z } from 'zod';
+import * as z from 'zod';
 import type { FetchRawResult, PrintMessageResult, SaveAsEmlResult } from '../../../bridge/export.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { parseExportMessage, type ExportMessage } from '../../shared/export/exportMessage.ts';

@@ -1,5 +1,5 @@
 /** Saves the files of a message where the user wants them. */
-import { z } from 'zod';
+import * as z from 'zod';
 import type {
   SaveAllAttachmentsResult,
   SaveAllMessageAttachmentsRequest,

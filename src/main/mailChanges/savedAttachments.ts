@@ -4,7 +4,7 @@
  * main process puts in the file of that digest itself, so nothing is left to check.
  */
 import { createHash } from 'node:crypto';
-import { z } from 'zod';
+import * as z from 'zod';
 import type { ExecuteTaskCommand, Rejection } from '../../../bridge/gates.ts';
 import type { StagedAttachmentClaim } from '../../engine/tasks.ts';
 import { STAGED_FILE_MARKS } from '../../shared/compose/stagedFiles.ts';

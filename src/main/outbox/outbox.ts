@@ -3,7 +3,7 @@
  * time through the same question and the same way as the first; here lies what they then send.
  */
 import { join } from 'node:path';
-import { z } from 'zod';
+import * as z from 'zod';
 import { IPC } from '../../../bridge/channels.ts';
 import {
   DRAFT_CHANGED,

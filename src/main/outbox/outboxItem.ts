@@ -2,7 +2,7 @@
  * Reads the outbox's records, from the disk and from pages. A letter is taken whole or not at all: what was confirmed is
  * never cut to fit.
  */
-import { z } from 'zod';
+import * as z from 'zod';
 import {
   OUTBOX_STATUSES,
   type OutboxItem,

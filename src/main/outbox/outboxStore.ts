@@ -3,7 +3,7 @@
  * beside it. A queue that cannot be read is never taken for an empty one, and never written over.
  */
 import { randomUUID } from 'node:crypto';
-import { z } from 'zod';
+import * as z from 'zod';
 import {
   DRAFT_CHANGED,
   OUTBOX_STATUSES,

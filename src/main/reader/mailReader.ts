@@ -1,9 +1,8 @@
 /** Reading the mail on this computer, put together: the store's reader, the search at the provider, and their channels. */
 import { existsSync } from 'node:fs';
-import { setImmediate as nextTurn } from 'node:timers/promises';
-import { DEFAULT_INITIAL_PAGE } from '../../data/readerPort.ts';
+import { IPC } from '../../../bridge/channels.ts';
+import { firstRowsOf } from '../../data/readerPort.ts';
 import type { ListUnfiledSendsResult } from '../../data/sendJournal.ts';
-import { INBOX_FOLDER_KEY } from '../../data/threadLists.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { MailAccounts } from '../accounts/mailAccounts.ts';
 import type { Channels } from '../channels/channels.ts';
@@ -72,14 +71,10 @@ export function createMailReader({ env, engine, accounts, isSendInFlight }: Mail
       host?.listUnfiledSends() ?? { ok: false, reason: 'read_failed', error: 'the mail store is not open yet' },
     /** Reads what the window is going to ask for first. What fails here is told to the window when it asks. */
     async prepare(): Promise<void> {
-      for (const accountId of accountIds()) {
-        await nextTurn();
-        await host
-          ?.listThreads({ accountId, folder: INBOX_FOLDER_KEY, limit: DEFAULT_INITIAL_PAGE, offset: 0 })
-          .catch(() => {});
-      }
+      const ids = accountIds();
+      if (ids.length > 0) await host?.listThreads(firstRowsOf(ids)).catch(() => {});
     },
-    /** Comes after the engine's start, which fetches the store's key. */
+    /** Comes after the store's key. */
     registerChannels(channels: Channels): void {
       const reader = (host = createHost());
       registerReaderChannels(channels, reader);
@@ -91,6 +86,15 @@ export function createMailReader({ env, engine, accounts, isSendInFlight }: Mail
         nextId: () => supervisor.nextRequestId(),
       });
       registerThreadBodiesChannel(channels, ensureThreadBodies);
+      // As the mail window does.
+      channels.askAhead(async (ask) => {
+        const [{ accounts: listed }] = await Promise.all([
+          ask(IPC.accountsList),
+          ask(IPC.accountsGetDisplayNameOverrides),
+        ]);
+        const ids = listed.map(({ account_id }) => account_id);
+        if (ids.length > 0) await ask(IPC.listThreads, firstRowsOf(ids));
+      });
     },
   };
 }

@@ -1,5 +1,5 @@
 /** Checks what pages ask of the reader. Nothing is mended: a request of the wrong shape is refused with the reason. */
-import { z } from 'zod';
+import * as z from 'zod';
 import { isFilledText } from '../../../bridge/values.ts';
 import {
   clampPage,

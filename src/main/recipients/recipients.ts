@@ -2,7 +2,7 @@
  * Suggests recipients while an address is typed: from the engine's address book, which needs neither a connection nor a
  * sign-in. A cloud service may add to them and never takes the place of what the book says.
  */
-import { z } from 'zod';
+import * as z from 'zod';
 import { IPC } from '../../../bridge/channels.ts';
 import type { RecipientSuggestion, RecipientSuggestResult } from '../../../bridge/contacts.ts';
 import { isValidRecipientAddress } from '../../shared/compose/recipientAddress.ts';

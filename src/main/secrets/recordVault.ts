@@ -4,7 +4,7 @@
  */
 import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { z } from 'zod';
+import * as z from 'zod';
 import type { Keychain } from '../../runtime/desktop.ts';
 import { table } from '../schemas.ts';
 import { writeFileAtomicallySync } from '../files/atomicWrite.ts';

@@ -2,7 +2,7 @@
  * Asks the user before anything is sent. What the dialog shows is read here from the very payload that will leave; a yes
  * becomes a token for exactly that payload, and everything else becomes a refusal.
  */
-import { z } from 'zod';
+import * as z from 'zod';
 import type { ConfirmIntentResponse } from '../../../bridge/sending.ts';
 import { isOneOf } from '../../../bridge/values.ts';
 import type { LongText } from '../../engine/longText.ts';

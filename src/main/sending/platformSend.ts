@@ -2,7 +2,7 @@
  * Reads what is to be sent through the cloud service. The user confirms exactly what comes out here, and that is what is
  * sent: a file that cannot travel refuses the whole message and is never left out in silence.
  */
-import { z } from 'zod';
+import * as z from 'zod';
 import {
   type AttachmentExclusionReason,
   attachmentsRejectedReason,

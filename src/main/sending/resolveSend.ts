@@ -2,7 +2,7 @@
  * Lets the user settle a send of which no answer ever came: "it arrived", or send it once more. What is sent again is the
  * copy that the engine has kept, and the question about it shows that copy.
  */
-import { z } from 'zod';
+import * as z from 'zod';
 import { IPC } from '../../../bridge/channels.ts';
 import type { ResendConfirmRefusal, ResendConfirmResult, ResolveSendResult } from '../../../bridge/outbox.ts';
 import type { ListUnfiledSendsResult, UnfiledSendRow } from '../../data/sendJournal.ts';

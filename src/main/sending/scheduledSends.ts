@@ -2,7 +2,7 @@
  * "Send later": the mail engine keeps the letter and sends it at its time. It gets one only after the user has agreed to
  * exactly this letter at exactly this time; another time is another question.
  */
-import { z } from 'zod';
+import * as z from 'zod';
 import { IPC } from '../../../bridge/channels.ts';
 import type {
   CancelScheduledSendResult,

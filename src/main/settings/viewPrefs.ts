@@ -1,5 +1,5 @@
 /** What pages say of their muted conversations and important senders, for those who decide on notifications. */
-import { z } from 'zod';
+import * as z from 'zod';
 import { IPC, type MailViewPrefsSync } from '../../../bridge/channels.ts';
 import { isFilledText } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';

@@ -1,6 +1,5 @@
 /** Tells a mailing list, after a click, that the user leaves it. Says yes only when the list's server did. */
 import { lookup } from 'node:dns/promises';
-import { request as httpsRequest } from 'node:https';
 import { isIP, type LookupFunction } from 'node:net';
 import { IPC } from '../../../bridge/channels.ts';
 import type { UnsubscribeOneClickResult } from '../../../bridge/remote.ts';
@@ -95,9 +94,11 @@ export function guardedSocketLookup(resolve: UnsubscribeLookup): LookupFunction 
 }
 
 export function pinnedHttpsPost(resolve: UnsubscribeLookup): UnsubscribeFetch {
-  return (url, { method, headers, body, signal }) =>
-    new Promise((answer, reject) => {
-      const request = httpsRequest(url, {
+  return async (url, { method, headers, body, signal }) => {
+    // Not before somebody clicks: every start would wait for it.
+    const https = await import('node:https');
+    return new Promise((answer, reject) => {
+      const request = https.request(url, {
         method,
         headers: { ...headers, 'Content-Length': String(Buffer.byteLength(body)) },
         signal,
@@ -114,6 +115,7 @@ export function pinnedHttpsPost(resolve: UnsubscribeLookup): UnsubscribeFetch {
       });
       request.end(body);
     });
+  };
 }
 
 const systemLookup: UnsubscribeLookup = async (host) =>

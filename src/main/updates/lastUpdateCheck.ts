@@ -2,7 +2,7 @@
 import { readFileSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { z } from 'zod';
+import * as z from 'zod';
 import { failureText } from '../../shared/failureText.ts';
 import { writeFileAtomically } from '../files/atomicWrite.ts';
 

@@ -3,7 +3,7 @@
  * signature over the version, its channel, its platform, and the size and digest of its package.
  */
 import { createPublicKey, sign, verify, type KeyObject } from 'node:crypto';
-import { z } from 'zod';
+import * as z from 'zod';
 import { perhaps } from '../schemas.ts';
 import { UpdateFailure } from './updateFailure.ts';
 import { isVersion } from './versions.ts';

@@ -59,3 +59,20 @@ test('a new page is told how full the mailboxes are that are still there', () =>
   page.load();
   assert.deepEqual(told, [quotaOf('a', 3)]);
 });
+
+test('a page that still loads hears nothing twice, and not that the engine gets its mailboxes', () => {
+  const { supervisor, latest } = superviseFakes();
+  const told: EngineEvent[] = [];
+  const { window, load } = windowOf(told);
+  const { publishTo, pushEngineEventToRenderer } = createEnginePushes({ engine: supervisor, mainWindow: () => window });
+  publishTo(window);
+  supervisor.start();
+  const lost = engineNotice(offlineQueueDamagedMessage(false));
+  const restoring = engineNotice('Restoring your mailboxes after the engine restarted.');
+  latest().say(lost);
+  pushEngineEventToRenderer(restoring);
+  load();
+  assert.deepEqual(told, [lost]);
+  pushEngineEventToRenderer(restoring);
+  assert.deepEqual(told, [lost, restoring]);
+});

@@ -27,10 +27,11 @@ export function createEnginePushes({ engine, mainWindow }: EnginePushPorts) {
   let untold: EngineEvent[] = [];
   /** Windows that a letter has to itself. */
   const composers = new Map<AppWindow, Unsubscribe>();
+  const isForLater = (event: EngineEvent) => !hasPage && event.event === 'error' && isSaidOnce(event.message);
   const stopObserving = engine.onEvent((event) => {
     syncReports.observe(event);
     quotaReports.observe(event);
-    if (!hasPage && event.event === 'error' && isSaidOnce(event.message)) untold.push(event);
+    if (isForLater(event)) untold.push(event);
   });
 
   function send(page: ContractPushes & Pick<PageContents, 'isDestroyed'>, event: EngineEvent): void {
@@ -41,7 +42,9 @@ export function createEnginePushes({ engine, mainWindow }: EnginePushPorts) {
   return {
     /** From now on the main window gets every event of the engine. */
     publishTo({ contents }: AppWindow): Unsubscribe {
-      const stopEvents = wireEnginePublisherWithReload(engine, contents, (event) => send(contents, event));
+      const stopEvents = wireEnginePublisherWithReload(engine, contents, (event) => {
+        if (!isForLater(event)) send(contents, event);
+      });
       const stopReports = contents.on('load-finished', () => {
         hasPage = true;
         for (const report of [...untold, ...syncReports.all(), ...quotaReports.all()]) send(contents, report);
@@ -70,9 +73,9 @@ export function createEnginePushes({ engine, mainWindow }: EnginePushPorts) {
       for (const end of composers.values()) end();
       stopObserving();
     },
-    /** For an event that the main process made itself. Without a window it is dropped: a new page asks for everything. */
+    /** For an event that the main process made itself. Without a page it is dropped: a new one asks for everything. */
     pushEngineEventToRenderer(event: EngineEvent): void {
-      for (const window of [mainWindow(), ...composers.keys()]) if (window) send(window.contents, event);
+      for (const window of [hasPage && mainWindow(), ...composers.keys()]) if (window) send(window.contents, event);
     },
   };
 }

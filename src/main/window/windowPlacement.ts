@@ -1,5 +1,5 @@
 /** Decides whether a window may come back where it stood last time. */
-import { z } from 'zod';
+import * as z from 'zod';
 import type { Display, Rectangle } from '../../runtime/desktop.ts';
 
 export type WindowBounds = Rectangle;

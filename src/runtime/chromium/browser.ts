@@ -17,6 +17,7 @@ import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { createConnection, type Connection } from './devtools.ts';
+import { refusePermissions } from './permissions.ts';
 
 /** What the user must do before any window can open; the message is one sentence for them. */
 export class CannotShowWindowsError extends Error {}
@@ -100,7 +101,8 @@ const QUIET_SWITCHES = [
   '--password-store=basic',
   '--use-mock-keychain',
   // Otherwise the first error that a page makes, thrown or not, has its whole script compiled again: 80 ms at the start.
-  '--js-flags=--no-enable-lazy-source-positions',
+  // And a page that begins makes 8 MB at once: with less room it would stop several times to clear up, for 20 ms.
+  '--js-flags=--no-enable-lazy-source-positions --min-semi-space-size=8',
   `--disable-features=${UNWANTED_FEATURES.join(',')}`,
 ];
 
@@ -206,7 +208,10 @@ export interface Browser {
   profileFolder: string;
   /** Whether a window opens with it. */
   hasFirstWindow: boolean;
-  version: string;
+  /** Settles when it answers. What it is told before waits for it, in order. */
+  started: Promise<void>;
+  /** Empty until it has started. */
+  readonly version: string;
   /** Opens a window that is no browser window: without tabs and address bar. */
   openAppWindow(switches: string[]): void;
   readonly hasExited: boolean;
@@ -246,6 +251,12 @@ function makeTempFolder(link: string): string {
 }
 
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
+  const browser = launchBrowser(options);
+  await browser.started;
+  return browser;
+}
+
+export function launchBrowser(options: BrowserOptions): Browser {
   const { program, profileFolder, isHeadless } = options;
   prepareProfile(profileFolder);
   const shared = [
@@ -287,22 +298,28 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   });
   void exited.then(() => removeTempFolder(tempLink));
   const connection = createConnection(child.stdio[3] as Writable, child.stdio[4] as Readable);
-  let version: { product: string };
-  try {
-    version = (await connection.browser.send('Browser.getVersion')) as { product: string };
-  } catch {
-    child.kill();
-    throw new CannotShowWindowsError(
-      `The browser ${program}, which draws the windows, did not start: please check that it opens by itself, then start again.`,
-    );
-  }
+  let version = '';
+  const started = (connection.browser.send('Browser.getVersion') as Promise<{ product: string }>).then(
+    ({ product }) => void (version = product.replace(/^\D*/, '')),
+    () => {
+      child.kill();
+      throw new CannotShowWindowsError(
+        `The browser ${program}, which draws the windows, did not start: please check that it opens by itself, then start again.`,
+      );
+    },
+  );
+  // Before any page begins, for the browser keeps to the order. One that does not obey may show none.
+  refusePermissions(connection.browser).catch(() => child.kill());
   // Files are saved by the main process, where the user says.
   connection.browser.tell('Browser.setDownloadBehavior', { behavior: 'deny' });
   return {
     connection,
     profileFolder,
     hasFirstWindow,
-    version: version.product.replace(/^\D*/, ''),
+    started,
+    get version() {
+      return version;
+    },
     openAppWindow(switches) {
       // The second start hands its switches to the running browser and ends.
       spawn(program, [...shared, ...switches], { stdio: 'ignore', env }).on('error', () => {});

@@ -1,17 +1,20 @@
 /** The main process's end of the channels: who answers what a page asks. */
-import type { ChannelEvent, ChannelHandler, ChannelRegistrar } from '../desktop.ts';
+import type { AskAhead, ChannelEvent, ChannelHandler, ChannelRegistrar } from '../desktop.ts';
 import { createEmitter } from './emitter.ts';
 
 export interface Channels extends ChannelRegistrar {
   invoke(channel: string, event: ChannelEvent, args: unknown[]): Promise<unknown>;
   receive(channel: string, event: ChannelEvent, args: unknown[]): void;
   snapshots(): Map<string, unknown>;
+  /** For a page that begins. */
+  begin(ask: AskAhead): void;
 }
 
 export function createChannels(onSnapshot: (channel: string, value: unknown) => void): Channels {
   const handlers = new Map<string, ChannelHandler>();
   const messages = createEmitter<Record<string, Parameters<ChannelHandler>>>();
   const readers = new Map<string, () => unknown>();
+  const firstQuestions: ((ask: AskAhead) => Promise<unknown>)[] = [];
 
   function handle(channel: string, handler: ChannelHandler) {
     // Two owners of one channel are a mistake in the program: the second would silently take over.
@@ -34,6 +37,12 @@ export function createChannels(onSnapshot: (channel: string, value: unknown) => 
     refreshSnapshot(channel) {
       const read = readers.get(channel);
       if (read) onSnapshot(channel, read());
+    },
+
+    askAhead: (questions) => void firstQuestions.push(questions),
+    begin(ask) {
+      // What fails is told to the page when it asks by itself.
+      for (const questions of firstQuestions) questions(ask).catch(() => {});
     },
 
     async invoke(channel, event, args) {

@@ -127,6 +127,32 @@ test('answers and pushes arrive in the order sent, also behind a large one', asy
   assert.deepEqual(heard, ['answer', 51, true]);
 });
 
+test('what a page asks first is answered while it loads, and all else waits for its first picture', async () => {
+  const first = join(folder, 'page', 'first.html');
+  writeFileSync(first, '<!doctype html><body>first<script src="first.js"></script></body>');
+  writeFileSync(
+    join(folder, 'page', 'first.js'),
+    `globalThis.seen = [];
+    bridge.on('push', (news) => seen.push(news));
+    bridge.invoke('first', { rows: 30 }).then((answer) => seen.push(answer));
+    requestAnimationFrame(() => seen.push('picture'));`,
+  );
+  let asked = 0;
+  desktop.channels.handle('first', ({ sender, senderFrame }) => {
+    if (!senderFrame?.url.endsWith('/first.html')) return 'nothing';
+    sender.send('push', 'news');
+    return `answer ${++asked}`;
+  });
+  desktop.channels.askAhead((ask) => ask('first', { rows: 30 }));
+  const opened = await desktop.createWindow({ title: 'First', backgroundColor: '#fff', bridge: true });
+  await opened.loadFile(first);
+  await until('all of it came', async () => (await opened.contents.runScript('seen.length')) === 3);
+  assert.deepEqual(await opened.contents.runScript('seen'), ['answer 1', 'picture', 'news']);
+  // Only the first time: by now the answer may be another one.
+  assert.equal(await opened.contents.runScript(`bridge.invoke('first', { rows: 30 })`), 'answer 2');
+  opened.close();
+});
+
 test('a snapshot is there before the first script, and renewed for open and for later pages', async () => {
   assert.deepEqual(await window.contents.runScript('early'), { theme: 'dark' });
   await window.contents.runScript(`bridge.send('set-theme', 'light')`);

@@ -5,19 +5,19 @@ import { delimiter, join } from 'node:path';
 import type { AppWindow, Desktop, DesktopEvents, MenuRole, PermissionRequest, WindowOptions } from '../desktop.ts';
 import { createBusNotifications } from '../dbus/notifications.ts';
 import { createSessionBus } from '../dbus/sessionBus.ts';
-import { CannotShowWindowsError, findBrowser, hasDisplay, isProgram, startBrowser } from './browser.ts';
+import { CannotShowWindowsError, findBrowser, hasDisplay, isProgram, launchBrowser } from './browser.ts';
 import { createChannels } from './channels.ts';
 import { createDialogs, type ShownDialog } from './dialogs.ts';
 import { evaluate, ignoreGone, type Session } from './devtools.ts';
 import { createDriver, type WindowDriver } from './driver.ts';
 import { createEmitter } from './emitter.ts';
-import { createFirstPlace } from './firstPlace.ts';
+import { createFirstPlace, type SystemLook } from './firstPlace.ts';
 import { createHosts } from './hosts.ts';
 import { createKeychain, openKeychain, takeKeychain } from './keychain.ts';
 import { lastWords } from './lastWords.ts';
 import { createMenus } from './menus.ts';
 import { createNotifications } from './notifications.ts';
-import { grantPermissions, refusePermissions } from './permissions.ts';
+import { grantPermissions } from './permissions.ts';
 import { watchPower } from './power.ts';
 import { createPrinting } from './printing.ts';
 import { runProgram, startAgain, startProgram } from './programs.ts';
@@ -95,7 +95,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
 
   const events = createEmitter<DesktopEvents>();
   const appearance = createEmitter<{ changed: [] }>();
-  let system = { isDark: false, isReducedMotion: false };
+  let system: SystemLook = { isDark: false, isReducedMotion: false };
   let keychain = createKeychain('unavailable');
   let permissionPolicy: ((request: PermissionRequest) => boolean) | undefined;
   let quitPolicy = () => Promise.resolve(true);
@@ -109,7 +109,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   const windows = () => hosts.all().flatMap((one) => one.windows.all());
   const hostOf = (window: AppWindow) => hosts.all().find((one) => one.windows.pageOf(window))?.windows;
   const pageOf = (window: AppWindow) => hostOf(window)?.pageOf(window);
-  const firstPlace = createFirstPlace(join(userDataDir, 'windows'), appName);
+  const firstPlace = createFirstPlace(join(userDataDir, 'windows'), appName, () => system);
 
   const menus = createMenus({
     platform,
@@ -156,9 +156,10 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     else if (message.kind === 'bar' && message.menu !== menus.bar().menu) drawBar(window);
   }
 
-  function setAppearance({ isDark, isReducedMotion }: typeof system) {
+  function setAppearance({ isDark, isReducedMotion }: SystemLook) {
     if (isDark === system.isDark && isReducedMotion === system.isReducedMotion) return;
     system = { isDark, isReducedMotion };
+    firstPlace.systemLookChanged();
     appearance.emit('changed');
   }
 
@@ -181,7 +182,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
           `${appName} needs a display: please start it from a graphical desktop session.`,
         );
       }
-      const browser = await startBrowser({
+      return launchBrowser({
         program: findBrowser({ platform, env, isPackaged, exists: isProgram }),
         profileFolder: join(userDataDir, isUnseen === isHeadless ? 'windows' : 'unseen-windows'),
         crashDumpsFolder: options.crashDumpsDir,
@@ -190,8 +191,6 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
         developmentOrigin: options.developmentOrigin,
         firstWindow: isUnseen === isHeadless ? firstPlace.switches() : [],
       });
-      await refusePermissions(browser.connection.browser);
-      return browser;
     },
     async createWindows(browser, isUnseen) {
       const created = await createWindows(browser, {
@@ -214,7 +213,8 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
         },
       });
       const spare = created.spare();
-      if (spare) setAppearance(await readAppearance(spare.session));
+      // A browser that has just begun takes its time to answer.
+      if (spare) setAppearance(firstPlace.lastSystemLook() ?? (await readAppearance(spare.session)));
       return created;
     },
     onQuit: () => void quit(),
@@ -251,8 +251,9 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   });
 
   async function createWindow(windowOptions: WindowOptions) {
-    const window = await (await open()).createWindow(windowOptions);
-    if (windowOptions.isMain) firstPlace.follow(window, windowOptions);
+    const host = await open();
+    const window = await host.createWindow(windowOptions);
+    if (windowOptions.isMain) firstPlace.follow(window, windowOptions, host.placed(window));
     return window;
   }
 
@@ -315,13 +316,17 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       return held !== undefined;
     }));
 
-  let readying: Promise<void> | undefined;
-  const getReady = () =>
-    (readying ??= (async () => {
+  let unlocking: Promise<void> | undefined;
+  const unlock = () =>
+    (unlocking ??= (async () => {
       mkdirSync(userDataDir, { recursive: true, mode: 0o700 });
       const opening = openKeychain({ platform, env, service: appName, keyFile: options.keyFile });
-      await Promise.all([takeKeychain(opening, (opened) => (keychain = opened)), open()]);
+      await takeKeychain(opening, (opened) => (keychain = opened));
     })());
+  let readying: Promise<unknown> | undefined;
+  const getReady = async () => {
+    await (readying ??= Promise.all([unlock(), open()]));
+  };
 
   const systemPorts = { platform, env, run: runProgram };
 
@@ -386,6 +391,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     },
     sayWhy,
     requestSingleInstanceLock: requestLock,
+    whenUnlocked: unlock,
     whenReady: getReady,
     drive(window) {
       const session = pageOf(window)?.session();
@@ -416,7 +422,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
 
 const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const;
 
-async function readAppearance(session: Session) {
+async function readAppearance(session: Session): Promise<SystemLook> {
   const query = (text: string) => `matchMedia('(${text})').matches`;
   const expression = `[${query('prefers-color-scheme: dark')}, ${query('prefers-reduced-motion: reduce')}]`;
   const [isDark, isReducedMotion] = (await evaluate(session, expression)) as [boolean, boolean];

@@ -144,7 +144,8 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
     const isDark = ports.isDark(parent);
     const backgroundColor = isDark ? '#18181b' : '#ffffff';
     const target = await windows.openTarget({ title, size, position, backgroundColor });
-    const { session, targetId, windowId } = target;
+    const { session, targetId } = target;
+    const windowId = await windows.windowOf(target);
     const browser = windows.browser;
     const closed = Promise.withResolvers<Answer>();
     const stopClosed = browser.on('Target.targetDestroyed', (event) => {

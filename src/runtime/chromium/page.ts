@@ -71,6 +71,8 @@ export function createPage(id: string, ports: PagePorts) {
   let ownUrl = '';
   /** Until the application asks for a page, there is only the start page. */
   let isStartPage = true;
+  /** The start page has been replaced. */
+  let hasShownPage = false;
 
   const liveness = createLiveness({
     onHung: () => void events.emit('unresponsive'),
@@ -135,8 +137,12 @@ export function createPage(id: string, ports: PagePorts) {
       ? mayReplacePage(url)
       : mayLoad(url, { pageUrl: ownUrl, developmentOrigin: ports.developmentOrigin });
     if (isAllowed) {
-      if (isPageLoad && !isStartPage) startLoading();
-      own.tell('Fetch.continueRequest', { requestId });
+      const proceed = () => own.tell('Fetch.continueRequest', { requestId });
+      if (!isPageLoad) return proceed();
+      if (!isStartPage) startLoading();
+      // No document may begin without the scripts that belong to it. A page that has crashed takes none before this.
+      const scripts = hasCrashed ? [] : [...startScripts.values()];
+      Promise.all(scripts).then(proceed, ignoreGone);
       return;
     }
     // An aborted document leaves the old one in place; any other reason would show the browser's error page.
@@ -149,7 +155,9 @@ export function createPage(id: string, ports: PagePorts) {
   function mayReplacePage(url: string): boolean {
     // In the place of a crashed page the browser offers a reload, by which nothing more is lost.
     if (isReload && !hasCrashed) return false;
-    const isAllowed = isStartPage || url === withoutHash(ownUrl) || (policy?.mayNavigate(url) ?? false);
+    // The start page may still be on its way when the application asks for its own.
+    const isStarting = isStartPage || (startTokenOf(url) !== undefined && !hasShownPage);
+    const isAllowed = isStarting || url === withoutHash(ownUrl) || (policy?.mayNavigate(url) ?? false);
     if (!isAllowed) policy?.refused(url);
     return isAllowed;
   }
@@ -238,9 +246,11 @@ export function createPage(id: string, ports: PagePorts) {
 
   // --------------------------------------------------------------------------------------- contents
 
-  async function attach(own: Session, targetId: string) {
+  /** What the page is asked from now on waits in the browser until all this is in place. */
+  function attach(own: Session, targetId: string) {
     session = own;
     isStartPage = true;
+    hasShownPage = false;
     hasCrashed = false;
     messages.disconnect();
     startScripts.clear();
@@ -275,6 +285,9 @@ export function createPage(id: string, ports: PagePorts) {
     });
     own.on('Page.frameNavigated', ({ frame }: Json) => {
       if (frame.id !== targetId) return;
+      // Not the one that the application has asked for meanwhile.
+      if (!isStartPage && !hasShownPage && startTokenOf(frame.url)) return;
+      hasShownPage = !isStartPage;
       hasCommitted = true;
       hasCrashed = false;
       messages.disconnect();
@@ -294,7 +307,7 @@ export function createPage(id: string, ports: PagePorts) {
       events.emit('load-finished');
     });
 
-    await Promise.all([
+    const enabled = [
       own.send('Page.enable'),
       own.send('Runtime.enable'),
       own.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
@@ -305,8 +318,9 @@ export function createPage(id: string, ports: PagePorts) {
             own.send('Runtime.addBinding', { name: '__tavrenPost', executionContextName: RUNTIME_WORLD }),
             addStartScript(own, callSource(receiveObject, createCodec)),
           ]),
-    ]);
+    ];
     own.tell('Runtime.runIfWaitingForDebugger');
+    return Promise.all(enabled);
   }
 
   function live(): Session {
@@ -377,8 +391,6 @@ export function createPage(id: string, ports: PagePorts) {
     const own = live();
     if (liveness.isHung()) await endHungProcess(own);
     if (hasCrashed) await revive(own);
-    await renewBridge(own);
-    await renewShell(own);
     isStartPage = false;
     const { promise, resolve, reject } = Promise.withResolvers<void>();
     const ends = [
@@ -386,9 +398,11 @@ export function createPage(id: string, ports: PagePorts) {
       events.once('load-failed', ({ description }) => reject(new Error(`The page did not load: ${description}`))),
       events.once('destroyed', () => reject(new Error('The page closed while it loaded'))),
     ];
+    // It may fail while the browser still takes the scripts.
+    promise.catch(() => {});
     try {
       startLoading();
-      await navigate(own);
+      await Promise.all([renewBridge(own), renewShell(own), navigate(own)]);
       await promise;
     } finally {
       for (const end of ends) end();

@@ -5,6 +5,7 @@ import { codec } from './codec.ts';
 import type { Session } from './devtools.ts';
 import type { Frames } from './frames.ts';
 import type { HostMessage, PageMessage } from './pageTransport.ts';
+import { startTokenOf } from './startPage.ts';
 
 /** The page's end of the channels, one for each document. */
 interface Receiver {
@@ -97,6 +98,18 @@ export function createPageMessages({ channels, contents, session, frames, watch 
     post(to, ['paths', messageId, paths]);
   }
 
+  /** What the page is going to ask is answered while it still loads. */
+  function begin(to: Receiver) {
+    receiver = to;
+    const senderFrame = frames()?.sender(to.contextId) ?? null;
+    if (startTokenOf(senderFrame?.url ?? '')) return;
+    channels.begin(async (channel, ...args) => {
+      const value = await channels.invoke(channel, { sender: contents(), senderFrame }, args);
+      post(to, ['ahead', channel, args, value]);
+      return value;
+    });
+  }
+
   return {
     /** The document is gone, and with it whatever was on its way there or from there. */
     disconnect(): void {
@@ -113,10 +126,7 @@ export function createPageMessages({ channels, contents, session, frames, watch 
       if (payload[0] === '+') return;
       incoming.delete(contextId);
       const message = codec.decode(pieces.join('')) as PageMessage;
-      if (message[0] === 'begin') {
-        receiver = { contextId, waiting: [], isBusy: false };
-        return;
-      }
+      if (message[0] === 'begin') return begin({ contextId, waiting: [], isBusy: false });
       // A document that is on its way out may still say something, and hears nothing any more.
       const sender = receiver?.contextId === contextId ? receiver : undefined;
       if (message[0] === 'paths') {

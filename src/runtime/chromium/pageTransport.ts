@@ -20,6 +20,8 @@ export type PageMessage =
 export type HostMessage =
   | ['answer', id: number, value: unknown]
   | ['failure', id: number, message: string]
+  /** To a question that the page has not asked yet. */
+  | ['ahead', channel: string, args: unknown[], value: unknown]
   | ['push', channel: string, args: unknown[]]
   | ['snapshot', channel: string, value: unknown]
   | ['paths', id: number, paths: string[]];
@@ -108,6 +110,38 @@ export function installTransport(makeCodec: typeof createCodec, show: typeof sho
     );
   }
 
+  // --- the first picture: what the page asks for it has been answered ahead, and all else waits until it is painted.
+  const answeredAhead = new Map<string, unknown>();
+  const { port1: picture, port2: painted } = new MessageChannel();
+  const postponed: HostMessage[] = [];
+  let isWaitingForPicture = true;
+
+  function takePostponed() {
+    // From now on an answer may be older than what the page hears.
+    answeredAhead.clear();
+    const message = postponed.shift();
+    // What comes meanwhile joins the end. First, for a listener that fails must not keep back the rest.
+    if (postponed.length > 0) painted.postMessage(0);
+    else isWaitingForPicture = false;
+    if (message) receive(message);
+  }
+  picture.addEventListener('message', takePostponed);
+  picture.start();
+  window.addEventListener(
+    'DOMContentLoaded',
+    () => {
+      let isPainted = false;
+      const go = () => {
+        if (!isPainted) painted.postMessage(0);
+        isPainted = true;
+      };
+      requestAnimationFrame(go);
+      // A window that nobody sees is not painted.
+      setTimeout(go, document.hidden ? 0 : 250);
+    },
+    { once: true },
+  );
+
   function receive(message: HostMessage) {
     switch (message[0]) {
       case 'answer':
@@ -147,7 +181,10 @@ export function installTransport(makeCodec: typeof createCodec, show: typeof sho
     if (piece[0] === '+') return;
     const text = begun;
     begun = '';
-    receive(decode(text) as HostMessage);
+    const message = decode(text) as HostMessage;
+    if (message[0] === 'ahead') answeredAhead.set(encode([message[1], message[2]]), message[3]);
+    else if (isWaitingForPicture && message[0] !== 'snapshot') postponed.push(message);
+    else receive(message);
   }
   turn.addEventListener('message', takeNext);
   turn.start();
@@ -166,6 +203,12 @@ export function installTransport(makeCodec: typeof createCodec, show: typeof sho
   globalThis.__tavrenTransport = {
     platform: seed.platform,
     invoke(channel, ...args) {
+      const question = answeredAhead.size > 0 ? encode([channel, args]) : '';
+      if (answeredAhead.has(question)) {
+        const answer = answeredAhead.get(question);
+        answeredAhead.delete(question);
+        return Promise.resolve(answer);
+      }
       return new Promise((done, fail) => {
         const id = ++lastId;
         // A value that cannot cross throws here and rejects the call.

@@ -11,11 +11,6 @@ export interface Target {
   targetId: string;
 }
 
-export interface WindowTarget extends Target {
-  /** The browser's window around it. */
-  windowId: number;
-}
-
 export interface Place extends StartLook {
   size: { width: number; height: number };
   position?: { x: number; y: number } | undefined;
@@ -79,13 +74,19 @@ export async function createTargets(browser: Browser, ports: TargetPorts) {
   connection.browser.on('Target.targetDestroyed', ({ targetId }) => ports.onClosed(targetId));
 
   const pagesOnly = [{ type: 'page' }];
-  await connection.browser.send('Target.setDiscoverTargets', { discover: true, filter: pagesOnly });
-  await connection.browser.send('Target.setAutoAttach', {
-    autoAttach: true,
-    waitForDebuggerOnStart: true,
-    flatten: true,
-    filter: pagesOnly,
-  });
+  const watching = Promise.all([
+    connection.browser.send('Target.setDiscoverTargets', { discover: true, filter: pagesOnly }),
+    connection.browser.send('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: pagesOnly,
+    }),
+  ]);
+  // Of a browser that never starts, it tells the reason.
+  watching.catch(() => {});
+  await browser.started;
+  await watching;
 
   async function readDisplays(session: Session) {
     const { screenInfos } = await session.send('Emulation.getScreenInfos');
@@ -113,18 +114,21 @@ export async function createTargets(browser: Browser, ports: TargetPorts) {
   }
 
   /** Opens a visible window that shows nothing yet. */
-  async function openTarget(place: Place): Promise<WindowTarget> {
+  async function openTarget(place: Place): Promise<Target> {
     const ready = spare?.session.isClosed ? undefined : spare;
     spare = undefined;
-    const target =
-      ready ??
-      (await nextTarget(place, async (url) => {
-        if (!ports.isHeadless) return browser.openAppWindow([`--app=${url}`, ...placeSwitches(place)]);
-        const { x: left, y: top } = place.position ?? {};
-        return connection.browser.send('Target.createTarget', { url, newWindow: true, ...place.size, left, top });
-      }));
-    const { windowId } = await connection.browser.send('Browser.getWindowForTarget', { targetId: target.targetId });
-    return { ...target, windowId };
+    if (ready) return ready;
+    return nextTarget(place, async (url) => {
+      if (!ports.isHeadless) return browser.openAppWindow([`--app=${url}`, ...placeSwitches(place)]);
+      const { x: left, y: top } = place.position ?? {};
+      return connection.browser.send('Target.createTarget', { url, newWindow: true, ...place.size, left, top });
+    });
+  }
+
+  /** The browser's window around a page. */
+  async function windowOf({ targetId }: Target): Promise<number> {
+    const { windowId } = await connection.browser.send('Browser.getWindowForTarget', { targetId });
+    return windowId as number;
   }
 
   /** A page without a window; the browser can make one as soon as it has shown any window. */
@@ -191,6 +195,7 @@ export async function createTargets(browser: Browser, ports: TargetPorts) {
     profileFolder: browser.profileFolder,
     ended: browser.exited,
     openTarget,
+    windowOf,
     openHiddenTarget,
     openPrivateTarget,
     sendOnce,

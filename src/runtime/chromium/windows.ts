@@ -8,7 +8,7 @@ import { createEmitter } from './emitter.ts';
 import { startFileDrag } from './fileDrag.ts';
 import { createPage, type Page, type PagePorts } from './page.ts';
 import type { ShellMessage } from './shellWorld.ts';
-import { createTargets, type Place, type WindowTarget } from './targets.ts';
+import { createTargets, type Place, type Target } from './targets.ts';
 
 export interface WindowPorts extends Omit<PagePorts, 'bridgeScript' | 'onShell' | 'onStay'> {
   isHeadless: boolean;
@@ -25,7 +25,9 @@ export interface WindowPorts extends Omit<PagePorts, 'bridgeScript' | 'onShell' 
 interface OpenWindow {
   window: AppWindow;
   page: Page;
-  target(): WindowTarget | undefined;
+  target(): Target | undefined;
+  /** Settles when it stands where it belongs. */
+  placed(): Promise<void>;
   /** Shows it in the present browser, as it stood in the one before. */
   reopen(): Promise<void>;
   /** The browser that showed it has ended. */
@@ -68,7 +70,9 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
     const events = createEmitter<WindowEvents>();
     const { bounds: wanted, title, backgroundColor } = options;
     const size = wanted ?? options.size ?? DEFAULT_SIZE;
-    let target: WindowTarget | undefined;
+    let target: Target | undefined;
+    let windowId: number | undefined;
+    let placing = Promise.resolve();
     let bounds: Rectangle = { x: wanted?.x ?? 0, y: wanted?.y ?? 0, width: size.width, height: size.height };
     let reported = bounds;
     let isFocused = false;
@@ -76,12 +80,10 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
     let isDestroyed = false;
 
     async function setBounds(change: object) {
-      const windowId = target?.windowId;
       if (windowId !== undefined) await targets.browser.send('Browser.setWindowBounds', { windowId, bounds: change });
     }
 
     async function readBounds() {
-      const windowId = target?.windowId;
       if (windowId === undefined) return;
       const { bounds: now } = await targets.browser.send('Browser.getWindowBounds', { windowId });
       isMinimized = now.windowState === 'minimized';
@@ -89,6 +91,7 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
     }
 
     async function afterMove() {
+      await placing;
       await readBounds();
       const { width: minWidth = 0, height: minHeight = 0 } = options.minimumSize ?? {};
       if (!isMinimized && (bounds.width < minWidth || bounds.height < minHeight)) {
@@ -157,13 +160,20 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
       on: events.on,
     };
 
-    /** Puts the window where it belongs and gives it its page. */
+    /** Gives the window its page, which may load while the window still finds its place. */
     async function appear(position: { x: number; y: number } | undefined) {
       const { width, height } = bounds;
       const place = { size: { width, height }, position, title, backgroundColor };
       const startFolder = targets.profileFolder;
+      windowId = undefined;
       target = await targets.openTarget({ ...place, startFolder });
-      await page.attach(target.session, target.targetId);
+      placing = settle(target, position).catch(ignoreGone);
+      page.attach(target.session, target.targetId).catch(ignoreGone);
+    }
+
+    async function settle(own: Target, position: { x: number; y: number } | undefined) {
+      const { width, height } = bounds;
+      windowId = await targets.windowOf(own);
       await setBounds({ width, height, ...(position ? { left: position.x, top: position.y } : {}) });
       await readBounds();
       const displays = targets.displays();
@@ -188,6 +198,7 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
       window,
       page,
       target: () => target,
+      placed: () => placing,
       async reopen() {
         await appear(bounds);
         page.resume();
@@ -230,11 +241,13 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
     ended: () => targets.ended,
     createWindow,
     openTarget: (place: Place) => targets.openTarget(place),
+    windowOf: (target: Target) => targets.windowOf(target),
     openHiddenTarget: (place: Place) => targets.openHiddenTarget(place),
     openPrivateTarget: (size: Place['size'], over?: Rectangle) => targets.openPrivateTarget(size, over),
     all: () => [...open].map(({ window }) => window),
     hasVisible,
     pageOf: (window: AppWindow) => entryOf(window)?.page,
+    placed: async (window: AppWindow) => entryOf(window)?.placed(),
     displays: () => targets.displays(),
     minimize: (window: AppWindow) => entryOf(window)?.minimize(),
     openDevTools(window: AppWindow) {

@@ -2,7 +2,7 @@
  * A letter that is being written, as it is kept on the disk against a crash and handed from one window to another. Files
  * are named by their digest, so that each new version carries only words.
  */
-import { z } from 'zod';
+import * as z from 'zod';
 import type { AccountId } from '../../engine/accounts.ts';
 import { isEngineDraftId } from '../sending/draftIds.ts';
 import { isSha256 } from './stagedFiles.ts';

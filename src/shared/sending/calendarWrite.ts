@@ -1,5 +1,5 @@
 /** A change to a calendar in the one form that is confirmed and that is checked again before it is carried out. */
-import { z } from 'zod';
+import * as z from 'zod';
 import { fieldsOf, isObject } from '../../../bridge/values.ts';
 
 export type CanonicalCalendarWrite =

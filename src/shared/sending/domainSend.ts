@@ -2,7 +2,7 @@
  * Reads what is to be sent from a domain of the user's own. Each value keeps to one header line and each entry to one
  * mailbox, so that none can bring a header or a second recipient along.
  */
-import { z } from 'zod';
+import * as z from 'zod';
 import { isFilledText } from '../../../bridge/values.ts';
 
 export interface ResendSendFields {

@@ -114,11 +114,12 @@ function createAccountsHub(options: UseAccountsOptions) {
     }),
   ];
   republishAccounts();
-  prefsBridge?.getDisplayNameOverrides().then(label, () => {
+  const labelled = prefsBridge?.getDisplayNameOverrides().then(label, () => {
     // The imported names stay.
   });
 
   return {
+    firstAttempt: Promise.all([live?.firstAttempt, labelled]),
     snapshot,
     subscribe,
     dispose: () => endings.forEach((end) => end?.()),
@@ -176,6 +177,11 @@ function holdHub(hub: AccountsHub): () => void {
       hub.dispose();
     });
   };
+}
+
+/** Reads the mailboxes for the views to come. Settles when they are there, or when the first attempt has failed. */
+export async function readAccountsAhead(): Promise<void> {
+  await hubFor({}).firstAttempt;
 }
 
 /** For code outside of views. Without an open hub there is nothing to act on. */

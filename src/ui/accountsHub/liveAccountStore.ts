@@ -159,9 +159,11 @@ export function createLiveAccountStore(
       else if (pending.size === 0) publish({ kind: 'ready' });
     }
   });
-  void loadFirst(0);
+  const firstAttempt = loadFirst(0);
 
   return {
+    /** Settles with the first list, or when the first attempt to read it has failed. */
+    firstAttempt,
     getAccounts: () => snapshot().accounts,
     loadState: () => snapshot().loadState,
     subscribe,

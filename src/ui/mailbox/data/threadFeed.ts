@@ -7,7 +7,12 @@ import { DeltaBridge } from '../../../data/live/deltaBridge.ts';
 import { filteredPredicate, folderPredicate, headerIn, orderOf, viewPredicate } from '../../../data/live/listRules.ts';
 import { ThreadCollection } from '../../../data/live/threadCollection.ts';
 import { createWindowPager } from '../../../data/live/windowPaging.ts';
-import { requestForScope, type ListThreadsRequest, type ThreadPageFetcher } from '../../../data/readerPort.ts';
+import {
+  FIRST_ROWS,
+  requestForScope,
+  type ListThreadsRequest,
+  type ThreadPageFetcher,
+} from '../../../data/readerPort.ts';
 import type { ThreadListScope, ThreadQueryOptions } from '../../../data/threadLists.ts';
 import type { ThreadHeader } from '../../../engine/mail.ts';
 import { createStore } from '../../createStore.ts';
@@ -78,9 +83,6 @@ export function createThreadFeed(
 
 /** During a first synchronisation a list grows by itself. So many more than were looked at are kept. */
 const MOST_UNSEEN = 5 * CLASSIC_PAGE_SIZE;
-
-/** They fill a large window. */
-const FIRST_ROWS = 30;
 
 function createFeed(collection: ThreadCollection, fetchPage: ThreadPageFetcher): ThreadFeed {
   const pager = createWindowPager(collection, fetchPage, CLASSIC_PAGE_SIZE, FIRST_ROWS);
