@@ -92,7 +92,7 @@ function NoticeBar({ notice, onDismiss, restartEngine }: NoticeBarProps) {
         </>
       }
     >
-      {message !== label && message} {actionHint && !message.endsWith(actionHint) && actionHint}
+      {message.replace(label, '').trim()} {actionHint && !message.endsWith(actionHint) && actionHint}
       {restart === 'failed' && <p>Restart failed — quit and reopen Tavren Mail.</p>}
       {isDetailShown && <code>{detail}</code>}
     </Banner>
