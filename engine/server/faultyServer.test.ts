@@ -99,7 +99,9 @@ describe.concurrent('an account whose server', () => {
   });
 
   test('hangs up at its newest message gives all the others', async () => {
-    const liar = await startLiar((line, socket) => (/^Message-ID: <1\.157\./.test(line) ? hangUp(line, socket) : line));
+    const liar = await startLiar((line, socket) =>
+      line.startsWith('Message-ID: <1.157.') ? hangUp(line, socket) : line,
+    );
     const engine = startEngineParts(openNewStore(server.folder));
     await engine.add({ ...config, imap: { ...config.imap, port: liar.port } });
     await until('the others are here', () => lastState(engine)?.state === 'idle');
