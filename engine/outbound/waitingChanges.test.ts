@@ -315,6 +315,7 @@ test('another login has other mail under the same numbers, and nothing is done t
   await trial.engine.afterRests('the change has failed', () => failures().length === 1);
   await trial.engine.afterRests('the draft is there too', () => trial.inStore('Draft') === '["drafts"]');
   assert.deepEqual(['Old note', 'New note'].map(trial.inStore, trial), ['', '["inbox"]']);
+  assert.ok(trial.engine.events.some((event) => event.event === 'sync_status' && event.state.starts_over));
   trial.imap.close();
   trial.imap = await trial.signIn('bob', 'pw2');
   await trial.engine.afterRests('the server has the draft', async () => 'Drafts' in (await trial.onServer('Draft')));

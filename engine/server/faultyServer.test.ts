@@ -98,6 +98,18 @@ describe.concurrent('an account whose server', () => {
     await liar.close();
   });
 
+  test('hangs up at its newest message gives all the others', async () => {
+    const liar = await startLiar((line, socket) =>
+      line.startsWith('Message-ID: <1.157.') ? hangUp(line, socket) : line,
+    );
+    const engine = startEngineParts(openNewStore(server.folder));
+    await engine.add({ ...config, imap: { ...config.imap, port: liar.port } });
+    await until('the others are here', () => lastState(engine)?.state === 'idle');
+    assert.equal(engine.countMessages(), COUNT - 1);
+    await engine.stop();
+    await liar.close();
+  });
+
   test('never ends a list takes neither the engine nor the other accounts along', async () => {
     const endless = '* LIST () "/" "again and again"\r\n'.repeat(2_000_000);
     const liar = await startLiar((line) => (/OK List completed/.test(line) ? endless : line));

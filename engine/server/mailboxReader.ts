@@ -49,6 +49,8 @@ export function createMailboxReader(
   const attempts = new Map<string, number>();
   /** The one at which the last connection ended. */
   let lastStuck: string | undefined;
+  /** How often in a row the newest headers did not come. */
+  let brokenLists = 0;
 
   const refOf = (path: string): MailboxRef => ({ accountId, path });
   const attemptKey = (path: string, uid: number) => `${uid}:${path}`;
@@ -191,6 +193,9 @@ export function createMailboxReader(
 
   /** Makes a first list of conversations readable before anything else is fetched. */
   async function fetchNewestHeaders(client: ImapFlow, path: string): Promise<void> {
+    // One message may cost the connection each time. Who fetches them whole finds out which, and leaves it out.
+    if (brokenLists >= MOST_ATTEMPTS) return;
+    brokenLists++;
     const conversations = new Set<string>();
     let last = openMailbox(client).exists;
     const oldest = Math.max(1, last - READABLE_MESSAGES + 1);
@@ -201,6 +206,7 @@ export function createMailboxReader(
       for (const { thread_id } of [...delta.added, ...delta.updated]) conversations.add(thread_id);
       last = first - 1;
     }
+    brokenLists = 0;
   }
 
   /** Fetches every message that is not here yet, newest first, and lets others at the connection in between. */

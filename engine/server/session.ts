@@ -138,6 +138,7 @@ export function createSession(
     const known = store.servedBy(accountId);
     if (known === login) return;
     if (known !== undefined) {
+      report({ state: 'connecting', starts_over: true });
       for (const delta of store.forgetServer(accountId)) {
         engine.publish(delta);
         await nextTurn();

@@ -25,6 +25,8 @@ export interface SyncState {
   message?: string;
   /** With "syncing": null before the server has done any work. */
   progress?: number | null;
+  /** The account has another server or login: what was known of the former is forgotten, and all is fetched anew. */
+  starts_over?: true;
 }
 
 export type MailboxQuota =

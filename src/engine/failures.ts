@@ -74,6 +74,7 @@ export function failureKind(words: string | null | undefined): FailureKind {
 const FOREIGN_STORE = /^DatabaseReader: schema version mismatch .*/;
 const FOREIGN_STORE_WORDS =
   'This mailbox was created by another version of Tavren Mail. Update the app to read it here.';
+const STOPPED_ENGINE = /^engine not running \(phase=\w+\)$/;
 
 /** A sentence without the codes around it, which mean nothing to a user. */
 export function plainWords(words: string): string {
@@ -82,7 +83,8 @@ export function plainWords(words: string): string {
     .replaceAll(/\s*\[(?:tavren|store|engine|sidecar|send|notice)-[^\]]*\]/g, '')
     .trim()
     .replace(/^(?:(?:\w*Error|[a-z]+(?:_[a-z]+)+|offline|refused|refused for good): )+/, '')
-    .replace(FOREIGN_STORE, FOREIGN_STORE_WORDS);
+    .replace(FOREIGN_STORE, FOREIGN_STORE_WORDS)
+    .replace(STOPPED_ENGINE, 'The mail engine is not running.');
   return /^[a-z]+(?:_[a-z]+)+$/.test(sentence) ? sentence.replaceAll('_', ' ') : sentence;
 }
 

@@ -215,6 +215,8 @@ test('a first synchronisation that was broken off is still one after a restart, 
   assert.equal(await isFirst(next), true);
   for (const state of ['syncing', 'idle', 'connecting'] as const) next.sync({ state });
   assert.equal(await isFirst(next), undefined);
+  next.sync({ state: 'connecting', starts_over: true });
+  assert.deepEqual([await isFirst(next), await next.age()], [true, undefined]);
 });
 
 test('a settings file that cannot be read for a moment costs no account its time', () => {

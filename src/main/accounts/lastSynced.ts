@@ -104,7 +104,8 @@ export function createSyncTimes({ stored, firstSyncs, now }: SyncTimesPorts) {
     /** An attempt is no synchronisation: only one that ended well, or is moving, counts. */
     observe(event: EngineEvent): void {
       if (event.event !== 'sync_status') return;
-      const { state, progress } = event.state;
+      const { state, progress, starts_over: startsOver } = event.state;
+      if (startsOver) forget(event.account_id);
       const isUnderWay = read(firstSyncs, event.account_id) !== null;
       if (state === 'idle' && isUnderWay) firstSyncs?.delete(event.account_id);
       else if (state !== 'idle' && !isUnderWay && newest(event.account_id) === undefined) {

@@ -16,6 +16,11 @@ const cases: { name: string; said: SyncState[]; told: SyncState[] }[] = [
     told: [{ state: 'idle' }],
   },
   {
+    name: 'nothing of a former server',
+    said: [{ state: 'idle' }, { state: 'connecting', starts_over: true }, { state: 'syncing', progress: 0.1 }],
+    told: [{ state: 'syncing', progress: 0.1 }],
+  },
+  {
     name: 'a first attempt',
     said: [{ state: 'connecting' }, { state: 'syncing', progress: null }],
     told: [{ state: 'syncing', progress: null }],

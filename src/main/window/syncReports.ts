@@ -15,7 +15,8 @@ export function createSyncReports(now: () => number) {
       if (event.event === 'account_state' && event.state.state === 'removed') reports.delete(event.account_id);
       if (event.event !== 'sync_status') return;
       const report = { ...event, said_ms: now() };
-      const verdict = (reports.get(event.account_id) ?? []).findLast(isVerdict);
+      const earlier = event.state.starts_over ? undefined : reports.get(event.account_id);
+      const verdict = earlier?.findLast(isVerdict);
       reports.set(event.account_id, isVerdict(report) || !verdict ? [report] : [verdict, report]);
     },
     all: (): SyncReport[] => [...reports.values()].flat(),

@@ -29,6 +29,16 @@ test('a first synchronisation lasts until one has come to its end, and an older 
     false,
   ]);
   assert.deepEqual(told({ lastSyncedAtMs: 5 }, connecting, 'list', syncing), [true, false, false]);
+  // Another server: the list still tells of the former one.
+  const anew = { state: 'connecting', starts_over: true } as const;
+  assert.deepEqual(told({ lastSyncedAtMs: 5 }, 'list', idle, anew, 'list', syncing, idle), [
+    false,
+    false,
+    true,
+    true,
+    true,
+    false,
+  ]);
   // Broken off in an earlier run; a list that was read before the end came is not believed.
   const begun = { lastSyncedAtMs: 5, isFirstSync: true } as const;
   assert.deepEqual(told(begun, 'list', error, idle, 'list'), [true, true, false, false]);

@@ -24,6 +24,8 @@ export function createHealthLedger() {
   let connected = new Set<AccountId>();
   /** Whether the first synchronisation goes on, as far as that is known. */
   const firstSyncs = new Map<AccountId, boolean>();
+  /** When an account got another server: what lists say of the time before means the former one. */
+  const startedOverMs = new Map<AccountId, number>();
 
   function record(health: AccountHealth): void {
     const push = pushes.get(health.accountId);
@@ -55,6 +57,10 @@ export function createHealthLedger() {
         if (known) record(known);
       } else if (event.event === 'sync_status') {
         const { account_id: accountId, state } = event;
+        if (state.starts_over) {
+          forget(accountId);
+          startedOverMs.set(accountId, now);
+        }
         const known = statuses.get(accountId);
         if (state.state === 'idle') firstSyncs.set(accountId, false);
         else if (!firstSyncs.has(accountId) && held.get(accountId)?.lastSyncedAt == null)
@@ -88,6 +94,7 @@ export function createHealthLedger() {
       connected = listed;
 
       for (const { accountId, lastSyncedAtMs, isFirstSync } of accounts) {
+        if (lastSyncedAtMs !== undefined && lastSyncedAtMs <= (startedOverMs.get(accountId) ?? -1)) continue;
         // Until the list came, an account without a known time was taken for a new one.
         if (firstSyncs.get(accountId) !== false && (isFirstSync || lastSyncedAtMs !== undefined)) {
           firstSyncs.set(accountId, isFirstSync === true);

@@ -166,7 +166,7 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
     if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || blocker === null) return;
     event.preventDefault();
     event.stopPropagation();
-    if (hint) session.say(`${hint}.`);
+    if (hint) session.say(hint.replace(/\.?$/, '.'));
   };
 
   const goOnToText = (event: KeyboardEvent) => {

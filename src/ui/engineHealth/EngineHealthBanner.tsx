@@ -5,6 +5,9 @@ import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
 import { createEngineHealthStore, type EngineHealthNotice, type EngineHealthStore } from './engineHealthStore.ts';
 
+/** After a restart of the engine the mailboxes are back in less: that notice would only move the window down and up. */
+export const PASSES_WITHIN_MS = 3000;
+
 export interface EngineHealthBannerProps {
   store?: EngineHealthStore;
   /** Settles when the engine runs again. */
@@ -28,7 +31,14 @@ function PageEngineHealthBanner() {
 
 function CurrentNotice({ store, restartEngine }: { store: EngineHealthStore } & EngineHealthBannerProps) {
   const notice = useSyncExternalStore(store.subscribe, store.getNotice);
-  if (!notice) return null;
+  const [lastingId, setLastingId] = useState<number | null>(null);
+  const passingId = notice?.kind === 'replaying' ? notice.id : null;
+  useEffect(() => {
+    if (passingId === null) return undefined;
+    const timer = setTimeout(setLastingId, PASSES_WITHIN_MS, passingId);
+    return () => clearTimeout(timer);
+  }, [passingId]);
+  if (!notice || (passingId !== null && passingId !== lastingId)) return null;
   return <NoticeBar key={notice.id} notice={notice} onDismiss={store.dismiss} restartEngine={restartEngine} />;
 }
 
@@ -82,7 +92,7 @@ function NoticeBar({ notice, onDismiss, restartEngine }: NoticeBarProps) {
         </>
       }
     >
-      {message !== label && message} {actionHint && !message.endsWith(actionHint) && actionHint}
+      {message.replace(label, '').trim()} {actionHint && !message.endsWith(actionHint) && actionHint}
       {restart === 'failed' && <p>Restart failed — quit and reopen Tavren Mail.</p>}
       {isDetailShown && <code>{detail}</code>}
     </Banner>

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
-import { afterEach, test } from 'vitest';
+import { afterEach, test, vi } from 'vitest';
 import type { EngineEvent } from '../../engine/events.ts';
 import {
   ACCOUNTS_REPLAYING_NOTICE_KEY,
@@ -15,7 +15,7 @@ import {
   storeTooNewMessage,
   storeUnavailableMessage,
 } from '../../engine/notices.ts';
-import { EngineHealthBanner } from './EngineHealthBanner.tsx';
+import { EngineHealthBanner, PASSES_WITHIN_MS } from './EngineHealthBanner.tsx';
 import { createEngineHealthStore } from './engineHealthStore.ts';
 
 afterEach(cleanup);
@@ -87,6 +87,26 @@ test('a notice stays until its own cause is gone', () => {
   assert.equal(shown(), 'stopped');
   say(engineRecoveredMessage());
   assert.equal(shown(), undefined);
+});
+
+test('mailboxes that are back in a moment move nothing, and those that take longer are told', () => {
+  vi.useFakeTimers();
+  try {
+    const { store, say } = openStore();
+    render(<EngineHealthBanner store={store} />);
+    const wait = (ms: number) => act(() => void vi.advanceTimersByTime(ms));
+    say(replaying);
+    wait(PASSES_WITHIN_MS - 1);
+    assert.ok(!screen.queryByRole('alert'));
+    say(keyedRetractionMessage(ACCOUNTS_REPLAYING_NOTICE_KEY));
+    say(replaying);
+    wait(PASSES_WITHIN_MS - 1);
+    assert.ok(!screen.queryByRole('alert'));
+    wait(1);
+    assert.match(screen.getByRole('alert').textContent, /Restoring your mailboxes/);
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 test('a stopped engine can be started again, and only its return ends the notice', async () => {

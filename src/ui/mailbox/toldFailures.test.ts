@@ -103,6 +103,7 @@ test('users read sentences, and none of the words that programs say to each othe
       'Error: DatabaseReader: schema version mismatch (db=99, client=7) — refusing to read a foreign layout',
       'This mailbox was created by another version of Tavren Mail. Update the app to read it here.',
     ],
+    ['engine not running (phase=failed)', 'The mail engine is not running.'],
   ];
   assert.deepEqual(
     told.map(([words]) => plainWords(words)),

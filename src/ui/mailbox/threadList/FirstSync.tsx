@@ -16,7 +16,9 @@ export function FirstSync({ accounts, statuses }: FirstSyncProps) {
   });
   if (fetched.length === 0) return null;
   const done = fetched.reduce((sum, { progress = 0 }) => sum + progress, 0) / fetched.length;
-  const whose = accounts.length > 1 ? ` of ${fetched.map(({ displayName }) => displayName).join(', ')}` : '';
+  // The line is short: names only where they tell a mailbox from the others.
+  const isAll = fetched.length === accounts.length;
+  const whose = isAll ? '' : ` of ${fetched.map(({ displayName }) => displayName).join(', ')}`;
   return (
     <ListStatus
       tone="progress"

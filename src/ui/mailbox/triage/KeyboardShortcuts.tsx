@@ -32,6 +32,12 @@ const shortcutGroups = (mod: string): [title: string, shortcuts: Shortcut[]][] =
       { what: 'Mail', keys: [`${mod}2`] },
       { what: 'Attachments', keys: [`${mod}5`] },
       { what: 'Settings', keys: [`${mod},`] },
+      { what: 'New message', keys: [`${mod}N`], needs: 'composer' },
+    ],
+  ],
+  [
+    'In the mail',
+    [
       { what: 'New message', keys: ['C'], needs: 'both' },
       { what: 'Search this list', keys: ['/'], needs: 'extended keys' },
       { what: 'Go to the Inbox', keys: ['G I'], needs: 'extended keys' },
