@@ -128,6 +128,13 @@ const cases: Case[] = [
     lacks: ['column', 'blur', 'text-shadow', 'pattern', 'marquee', 'rowspan'],
   },
   {
+    name: 'styles that lie in each other so deeply that a browser dies are left out',
+    html: `<style>${'a{(}/*}*/"}"'.repeat(60)}</style><style>${'.b{color:rgb(1,2,3)}'.repeat(200)}</style><p style="width:${'calc('.repeat(200)}">x</p>`,
+    options: STYLED,
+    holds: ['.b{color', '<p>x</p>'],
+    lacks: ['a{(', 'calc'],
+  },
+  {
     name: "the user's own mail keeps its pictures",
     html: '<table background="https://a.example/a"><tr><td style="background:url(https://a.example/b)"><img src="https://a.example/c"></td></tr></table>',
     options: { allowRemoteImages: true },

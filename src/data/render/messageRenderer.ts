@@ -9,7 +9,7 @@ import { isInlineTarget, isRemoteTarget, neutralizeCss } from './neutralizeCss.t
 import { splitQuoted } from './quotedText.ts';
 import { SAFE_IFRAME_SANDBOX, type RenderedMessage, type RenderedText, type RenderOptions } from './renderedMessage.ts';
 import { classifyRemoteRef, isTrackerUrl, styleHides } from './remotePolicy.ts';
-import { calmStyle, createShapeCount, withoutCostlyStyles } from './styleCost.ts';
+import { calmStyle, createShapeCount, nestsTooDeeply, withoutCostlyStyles } from './styleCost.ts';
 
 export type DOMWindow = WindowLike;
 
@@ -207,7 +207,8 @@ export class MessageRenderer {
     }
     if (node.nodeName.toUpperCase() !== 'STYLE' || !this.#pass.options.allowStyleBlocks) return;
     // Old programs wrap styles into a comment, for which the sanitiser would drop them whole.
-    const css = (node.textContent ?? '').replace(/<!--|-->/g, '').replace(/<(?=[/\w!])/g, '');
+    const written = (node.textContent ?? '').replace(/<!--|-->/g, '').replace(/<(?=[/\w!])/g, '');
+    const css = nestsTooDeeply(written) ? '' : written;
     node.textContent = this.#pass.options.allowRemoteImages ? css : (this.#pass.neutralize(css) ?? '');
   }
 

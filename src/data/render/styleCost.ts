@@ -43,6 +43,8 @@ const CONTAINER_STEPS = 150;
 /** Rules within rules repeat those around them, so that few characters can mean millions. */
 const LONGEST_SELECTOR = 20_000;
 const MOST_REPEATED = 1_000_000;
+/** Of rules within rules. */
+const MOST_DEPTH = 20;
 
 interface Reach {
   ancestors: number;
@@ -122,25 +124,42 @@ type StepsOf = (selector: string) => number;
 
 function costsIn(sheet: CSSStyleSheet, stepsOf: StepsOf): { rule: CSSRule; steps: number }[] {
   let repeated = 0;
-  const costsOf = (owner: RuleOwner, around: string): { rule: CSSRule; steps: number }[] =>
+  const costsOf = (owner: RuleOwner, around: string, depth: number): { rule: CSSRule; steps: number }[] =>
     Array.from(owner.cssRules).flatMap((rule) => {
-      // What lies between two elements no mail program but a browser asks, and it may look through all of them.
-      if (rule.cssText.startsWith('@scope')) return [{ rule, steps: Infinity }];
+      // To find out what lies between two elements, all others may be looked through. No mail program but a browser can.
+      if (depth > MOST_DEPTH || rule.constructor.name === 'CSSScopeRule') return [{ rule, steps: Infinity }];
       if (!(rule instanceof CSSStyleRule)) {
         if (!('cssRules' in rule)) return [];
-        const inner = costsOf(rule as CSSGroupingRule, around);
+        const inner = costsOf(rule as CSSGroupingRule, around, depth + 1);
         if (!(rule instanceof CSSContainerRule)) return inner;
         return inner.map((one) => ({ ...one, steps: one.steps + stepsOf('*') * CONTAINER_STEPS }));
       }
       const { selectorText } = rule;
       const inner = !around || selectorText.includes('&') ? selectorText : `& ${selectorText}`;
-      const isTooLong = around.length * inner.split('&').length > LONGEST_SELECTOR || repeated > MOST_REPEATED;
+      const length = inner.length + around.length * (inner.split('&').length - 1);
+      const isTooLong = length > LONGEST_SELECTOR || repeated > MOST_REPEATED;
       if (isTooLong) return [{ rule, steps: Infinity }];
       const selector = around ? inner.replaceAll('&', () => `:is(${around})`) : inner;
       if (around) repeated += selector.length;
-      return [{ rule, steps: stepsOf(selector) }, ...costsOf(rule, selector)];
+      return [{ rule, steps: stepsOf(selector) }, ...costsOf(rule, selector, depth + 1)];
     });
-  return costsOf(sheet, '');
+  return costsOf(sheet, '', 0);
+}
+
+/** What hides brackets, and brackets. */
+const BRACKET =
+  /\\[^]|\/\*[^]*?(?:\*\/|$)|"(?:\\[^]|[^"\\\n])*"?|'(?:\\[^]|[^'\\\n])*'?|url\(\s*(?![\s"'])(?:\\[^]|[^)\\])*\)?|[()[\]{}]/gi;
+const CLOSING: Record<string, string> = { '(': ')', '[': ']', '{': '}' };
+const MOST_BRACKETS = 100;
+
+/** Of styles that lie in each other thousands of times a browser dies. */
+export function nestsTooDeeply(css: string): boolean {
+  const open: string[] = [];
+  for (const [bracket] of css.matchAll(BRACKET)) {
+    if (bracket === open.at(-1)) open.pop();
+    else if (CLOSING[bracket] && open.push(CLOSING[bracket]) > MOST_BRACKETS) return true;
+  }
+  return false;
 }
 
 /** Words without which none of these is in a style. */
@@ -172,7 +191,9 @@ export function leaveOutCostlyLooks(style: CSSStyleDeclaration): boolean {
 /** The same for an element's own style. It is read beside the element: a form answers with its fields instead. */
 export function calmStyle(element: Element): void {
   const own = element.getAttribute('style');
-  if (!own || !MAY_BE_COSTLY.test(own)) return;
+  if (!own) return;
+  if (own.length > MOST_BRACKETS && nestsTooDeeply(own)) return element.removeAttribute('style');
+  if (!MAY_BE_COSTLY.test(own)) return;
   const { style } = element.ownerDocument.createElement('p');
   style.cssText = own;
   if (leaveOutCostlyLooks(style)) element.setAttribute('style', style.cssText);
