@@ -131,7 +131,7 @@ const cases: Case[] = [
     name: 'styles that lie in each other so deeply that a browser dies are left out',
     html: `<style>${'a{(}/*}*/"}"'.repeat(60)}</style><style>${'.b{color:rgb(1,2,3)}'.repeat(200)}</style><p style="width:${'calc('.repeat(200)}">x</p>`,
     options: STYLED,
-    holds: ['.b{color', '<p>x</p>'],
+    holds: ['.b{color', 'x</p>'],
     lacks: ['a{(', 'calc'],
   },
   {

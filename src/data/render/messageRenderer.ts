@@ -9,7 +9,7 @@ import { isInlineTarget, isRemoteTarget, neutralizeCss } from './neutralizeCss.t
 import { splitQuoted } from './quotedText.ts';
 import { SAFE_IFRAME_SANDBOX, type RenderedMessage, type RenderedText, type RenderOptions } from './renderedMessage.ts';
 import { classifyRemoteRef, isTrackerUrl, styleHides } from './remotePolicy.ts';
-import { calmStyle, createShapeCount, nestsTooDeeply, withoutCostlyStyles } from './styleCost.ts';
+import { calmStyle, createShapeCount, withoutCostlyStyles, withoutDeepStyles } from './styleCost.ts';
 
 export type DOMWindow = WindowLike;
 
@@ -188,7 +188,7 @@ export class MessageRenderer {
   #sanitizeOnce(dirty: string, pass: Pass): { markup: string; removed: string[] } {
     this.#pass = pass;
     const markup = this.#purify.sanitize(
-      withoutEndlessNesting(dirty),
+      withoutEndlessNesting(withoutDeepStyles(dirty)),
       pass.options.allowStyleBlocks ? PROFILE : WITHOUT_STYLE_BLOCKS,
     );
     const removed = this.#purify.removed.map(describeRemoval).filter((entry) => entry !== 'element: remove');
@@ -207,8 +207,7 @@ export class MessageRenderer {
     }
     if (node.nodeName.toUpperCase() !== 'STYLE' || !this.#pass.options.allowStyleBlocks) return;
     // Old programs wrap styles into a comment, for which the sanitiser would drop them whole.
-    const written = (node.textContent ?? '').replace(/<!--|-->/g, '').replace(/<(?=[/\w!])/g, '');
-    const css = nestsTooDeeply(written) ? '' : written;
+    const css = (node.textContent ?? '').replace(/<!--|-->/g, '').replace(/<(?=[/\w!])/g, '');
     node.textContent = this.#pass.options.allowRemoteImages ? css : (this.#pass.neutralize(css) ?? '');
   }
 

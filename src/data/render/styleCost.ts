@@ -153,13 +153,33 @@ const CLOSING: Record<string, string> = { '(': ')', '[': ']', '{': '}' };
 const MOST_BRACKETS = 100;
 
 /** Of styles that lie in each other thousands of times a browser dies. */
-export function nestsTooDeeply(css: string): boolean {
+function nestsTooDeeply(css: string): boolean {
   const open: string[] = [];
   for (const [bracket] of css.matchAll(BRACKET)) {
     if (bracket === open.at(-1)) open.pop();
     else if (CLOSING[bracket] && open.push(CLOSING[bracket]) > MOST_BRACKETS) return true;
   }
   return false;
+}
+
+const STYLES = /(<style\b[^>]*(?:>|$))([^]*?)(?=<\/style|$)|(\sstyle\s*=\s*)("[^"]*"|'[^']*'|[^\s>]+)/gi;
+const BRACKET_REFERENCES = /&(?:#0*(\d+)|#x0*([\da-f]+)|lpar|lbrace|lcub|lbrack|lsqb);?/gi;
+
+/** Markup without such styles. A browser reads styles as soon as it reads the markup, so that comes first. */
+export function withoutDeepStyles(html: string): string {
+  const isDeep = (css: string) => {
+    if (css.length <= MOST_BRACKETS) return false;
+    const plain = css.replace(BRACKET_REFERENCES, (name, decimal?: string, hex?: string) => {
+      const point = decimal ? Number(decimal) : hex ? Number.parseInt(hex, 16) : undefined;
+      if (point === undefined) return /par/i.test(name) ? '(' : /lbrace|lcub/i.test(name) ? '{' : '[';
+      return point < 128 ? String.fromCharCode(point) : ' ';
+    });
+    return nestsTooDeeply(plain);
+  };
+  return html.replace(STYLES, (whole, tag?: string, css?: string, name?: string, value?: string) => {
+    if (tag !== undefined) return isDeep(css!) || isDeep(css!.replace(/<[^>]*>/g, '')) ? tag : whole;
+    return isDeep(value!.replace(/^["']|["']$/g, '')) ? `${name}""` : whole;
+  });
 }
 
 /** Words without which none of these is in a style. */
@@ -191,9 +211,7 @@ export function leaveOutCostlyLooks(style: CSSStyleDeclaration): boolean {
 /** The same for an element's own style. It is read beside the element: a form answers with its fields instead. */
 export function calmStyle(element: Element): void {
   const own = element.getAttribute('style');
-  if (!own) return;
-  if (own.length > MOST_BRACKETS && nestsTooDeeply(own)) return element.removeAttribute('style');
-  if (!MAY_BE_COSTLY.test(own)) return;
+  if (!own || !MAY_BE_COSTLY.test(own)) return;
   const { style } = element.ownerDocument.createElement('p');
   style.cssText = own;
   if (leaveOutCostlyLooks(style)) element.setAttribute('style', style.cssText);

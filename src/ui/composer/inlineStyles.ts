@@ -3,7 +3,7 @@
  * dress the words of others too, and without them many a designed letter falls apart.
  */
 
-import { createShapeCount, leaveOutCostlyRules } from '../../data/render/styleCost.ts';
+import { createShapeCount, leaveOutCostlyRules, withoutDeepStyles } from '../../data/render/styleCost.ts';
 
 interface Dressing {
   style: CSSStyleDeclaration;
@@ -19,7 +19,7 @@ const CHARS_OF_A_MATCH = 50;
 
 export function withInlineStyles(html: string): string {
   if (!/<(?:style|body)\b/i.test(html)) return html;
-  const page = new DOMParser().parseFromString(html, 'text/html');
+  const page = new DOMParser().parseFromString(withoutDeepStyles(html), 'text/html');
   const sheets = [...page.querySelectorAll('style')].flatMap(({ textContent }) => sheetOf(textContent) ?? []);
   const { shape, add } = createShapeCount();
   for (const element of page.body.querySelectorAll('*')) add(element, element.parentNode!);

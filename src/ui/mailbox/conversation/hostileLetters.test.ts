@@ -22,6 +22,8 @@ const slow: [name: string, html: string][] = [
   ['an address that never ends', `<p style="background:url(${many(' ')}x(">Hi</p>`],
   ['a style sheet without a rule', `<style>${many('a')}</style>Hi`],
   ['backgrounds in one rule', `<style>p{${many('background:url(https://a.example/);')}}</style>Hi`],
+  ['styles that never begin', `Hi${many('<style ')}`],
+  ['backgrounds without a colour', `<p style="${many('background :')}">Hi</p>`],
   ['blank lines', `Hi --${many('\n')}Sent:`],
   ['short signatures', `Hi${many('<i class="gmail_signature">x</i>')}`],
   ['a size without an end', `<img src="https://a.example/" style="width:a${many(' ')}b">Hi`],
