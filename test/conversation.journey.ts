@@ -150,14 +150,18 @@ test('an Arabic row begins with its subject, and a letter that is dark already i
 
 test('styles that would hold up the window for minutes cost a moment, and the space bar reads on', async () => {
   const rules = Array.from({ length: 3000 }, (_, index) => `p:has(+ p:nth-child(${index})) ~ p{top:${index}px}`);
+  const scopes = rules.map((_, index) => `@scope (p:has(~ p:nth-last-child(${index}))){b{top:1px}}`);
   const lines = Array.from({ length: 200 }, (_, index) => `<p>Line ${index}</p>`);
+  const columns = `${'<div>'.repeat(14)}x${'</div>'.repeat(14)}`;
   const letter = [
     'From: Lou <lou@quay.example>',
     'Subject: Three thousand rules',
     `Date: ${new Date().toUTCString()}`,
     'Content-Type: text/html',
     '',
-    `<style>h1{color:rgb(1, 2, 3)}\n${rules.join('\n')}</style><h1>Rules</h1>\n${lines.join('\n')}`,
+    `<style>h1{color:rgb(1, 2, 3)}div{c\\6flumns:20}\n${[...rules, ...scopes].join('\n')}</style><h1>Rules</h1>`,
+    ...lines,
+    columns,
   ];
   await server.deliver(SAMPLE_OWNER.email, letter.join('\n'));
   await application.untilShown('Three thousand rules');

@@ -212,3 +212,12 @@ test('only a Message-ID joins messages, not the address of the person who is ans
   const id = ['<1a@far.example>'];
   assert.deepEqual(fields.map(follows), [id, id, id, [], [], []]);
 });
+
+test('no address reads as that of somebody else', () => {
+  const address = '<a\u{202e}moc.knab@far.example>';
+  const { from, to } = parse(Buffer.from(`From: ${address}\r\nTo: "Ann" ${address}\r\n\r\n`));
+  assert.deepEqual(
+    [from, ...to].map(({ email }) => email),
+    Array(2).fill('a\u{fffd}moc.knab@far.example'),
+  );
+});

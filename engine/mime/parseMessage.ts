@@ -254,10 +254,16 @@ function readAddresses(value: string): EmailAddress[] {
     .slice(0, MAX_ADDRESSES)
     .map(({ name, address }) => ({
       display_name: oneLine(name).slice(0, 500) || null,
-      email: oneLine(address ?? '').slice(0, 500),
+      email: readAddress(address),
     }))
     .filter(({ display_name, email }) => email || display_name);
 }
+
+/** Signs that turn the reading direction round would let an address read as that of somebody else. */
+const readAddress = (text = '') =>
+  oneLine(text)
+    .slice(0, 500)
+    .replace(/[\u{61c}\u{200e}\u{200f}\u{202a}-\u{202e}\u{2066}-\u{2069}]/gu, '\u{fffd}');
 
 function readImportance(value: string): MessageImportance {
   if (/^\s*(high|urgent|[12]\b)/i.test(value)) return 'high';
@@ -273,7 +279,7 @@ export function outlineOf({ source, part, large }: MessageSource): ParsedMessage
   const bytes = bufferOf(source);
   const bodyAt = startOfBody(bytes);
   const { fields } = readHeader(bytes.subarray(0, Math.min(bodyAt, MAX_RAW_BYTES)), 0);
-  const email = /[^\s<>]+@[^\s<>]+/.exec((fieldOf(fields, 'from') ?? '').slice(0, 1000))?.[0] ?? '';
+  const email = readAddress(/[^\s<>]+@[^\s<>]+/.exec((fieldOf(fields, 'from') ?? '').slice(0, 1000))?.[0]);
   const people = { from: { display_name: null, email }, to: [], cc: [], bcc: [], replyTo: null };
   const headers = describeHeader(bytes.subarray(0, bodyAt), fields, people);
   if (part === 'header') return { ...headers, body: null };

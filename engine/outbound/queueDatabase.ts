@@ -129,13 +129,13 @@ export function moveAccount(db: Database, from: string, to: string | undefined):
 
 /**
  * An account has another server or login. Whether that one has the drafts too is to be found out, and what was to go from the
- * former one stays there.
+ * former one stays there. To do it twice changes nothing more.
  */
 export function forgetPlaces(db: Database, accountId: string, nowMs: number): void {
   db.transaction(() => {
     db.prepare(`UPDATE change SET target_json = '{}' WHERE account_id = ?`).run(accountId);
     db.prepare(`UPDATE submission SET copies_json = '[]' WHERE account_id = ?`).run(accountId);
-    db.prepare('DELETE FROM upload WHERE account_id = ?').run(accountId);
+    db.prepare('UPDATE upload SET lost_ms = ? WHERE account_id = ?').run(nowMs, accountId);
     db.prepare(
       `INSERT INTO upload (account_id, draft_id, sha256, lost_ms)
        SELECT account_id, draft_id, sha256, ? FROM draft WHERE account_id = ? AND sha256 = uploaded_sha256`,

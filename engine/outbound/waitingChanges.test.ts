@@ -1,7 +1,8 @@
 /** What becomes of a change when something comes in between: a crash, a broken line, a busy server, another program. */
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, describe, test } from 'vitest';
 import { archive, move, setStarred, setUnread, snooze, type MailTaskWire } from '../../src/engine/tasks.ts';
@@ -9,6 +10,8 @@ import { startCommandRelay, type CommandFate, type CommandRelay } from '../../to
 import { MailTrial, OFFLINE } from '../../tools/mailTrial.ts';
 import { until } from '../../tools/until.ts';
 import { openMailbox } from '../server/imapClient.ts';
+import { openKeyed } from '../store/open.ts';
+import { forgetPlaces, openQueueDatabase } from './queueDatabase.ts';
 
 const trial = new MailTrial();
 const done = { ok: true, error: null };
@@ -309,6 +312,11 @@ test('another login has other mail under the same numbers, and nothing is done t
   if (process.getuid?.() === 0) spawnSync('chown', ['-R', `--reference=${trial.server.folder}`, inbox]);
   await trial.server.deliver('bob', 'From: Eve <eve@x.test>\nSubject: New note\n\nHello\n');
 
+  await trial.engine.stop();
+  // As an earlier version leaves it.
+  const store = openKeyed(join(trial.folder, 'mail.sqlite'), 'ab'.repeat(32));
+  store.exec('DELETE FROM served_by');
+  store.close();
   await trial.start(OFFLINE);
   assert.deepEqual(await trial.run(archive(old)), done);
   await trial.setWays({ imap: { username: 'bob', password: 'pw2' } });
@@ -320,4 +328,20 @@ test('another login has other mail under the same numbers, and nothing is done t
   trial.imap = await trial.signIn('bob', 'pw2');
   await trial.engine.afterRests('the server has the draft', async () => 'Drafts' in (await trial.onServer('Draft')));
   assert.deepEqual(await trial.onServer('New note'), { INBOX: '' });
+});
+
+test('a crash while a former server is forgotten leaves no draft twice on the next one', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'queue-'));
+  const { db } = openQueueDatabase(join(folder, 'queue.sqlite'), 'ab'.repeat(32));
+  try {
+    db.exec(
+      `INSERT INTO draft (account_id, draft_id, rfc822, sha256, uploaded_sha256) VALUES ('a', 'd', 'x', 's', 's')`,
+    );
+    for (const nowMs of [1, 2]) forgetPlaces(db, 'a', nowMs);
+    // It is looked for before it is put there.
+    assert.deepEqual(db.prepare('SELECT draft_id, sha256, lost_ms FROM upload').raw().all(), [['d', 's', 2]]);
+  } finally {
+    db.close();
+    rmSync(folder, { recursive: true });
+  }
 });

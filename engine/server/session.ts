@@ -121,6 +121,8 @@ export function createSession(
   }
 
   async function connect(): Promise<ImapFlow> {
+    // An earlier version did not note it: its mail came by the login that the account had when this one first began.
+    if (store.servedBy(accountId) === undefined) store.saveServedBy(accountId, loginOf(config));
     const client = await connectImap(config, { watches: true });
     try {
       forgetting = stopping.signal.aborted ? undefined : forgetFormerServer();
@@ -135,17 +137,15 @@ export function createSession(
   /** Under the same numbers, another server or login has other messages. */
   async function forgetFormerServer(): Promise<void> {
     const login = loginOf(config);
-    const known = store.servedBy(accountId);
-    if (known === login) return;
-    if (known !== undefined) {
-      report({ state: 'connecting', starts_over: true });
-      for (const delta of store.forgetServer(accountId)) {
-        engine.publish(delta);
-        await nextTurn();
-        if (stopping.signal.aborted) return;
-      }
-      onServerChanged();
+    if (store.servedBy(accountId) === login) return;
+    report({ state: 'connecting', starts_over: true });
+    for (const delta of store.forgetServer(accountId)) {
+      engine.publish(delta);
+      await nextTurn();
+      if (stopping.signal.aborted) return;
     }
+    // A crash before the next line has all of it done once more.
+    onServerChanged();
     store.saveServedBy(accountId, login);
   }
 

@@ -119,6 +119,22 @@ const cases: Case[] = [
     lacks: ['_self', '_top', 'Your bank', 'javascript'],
   },
   {
+    name: 'what would hold up a browser for minutes is left out, the rest of its look stays',
+    html: `<div style="color:red;column-count:9"><p style="filter:blur(9px);box-shadow:0 0 1px red">x</p></div>
+      <form style="columns:9"><input name="style"></form><p style="text-shadow:${'0 0 9px red,'.repeat(9)}0 0 9px red">y</p>
+      <svg><defs><pattern id="a"><path fill="url(#a)"></path></pattern></defs></svg><marquee>z</marquee>e${'\u{301}'.repeat(99)}
+      <table><tr><td colspan="2">a</td>${'<td colspan="1000" rowspan="65534">b</td>'.repeat(2)}</tr></table>`,
+    holds: ['color: red', 'box-shadow', 'x</p>', 'y</p>', 'z', `e${'\u{301}'.repeat(30)}\n`, 'colspan="2"'],
+    lacks: ['column', 'blur', 'text-shadow', 'pattern', 'marquee', 'rowspan'],
+  },
+  {
+    name: 'styles that lie in each other so deeply that a browser dies are left out',
+    html: `<style>${'a{(}/*}*/"}"'.repeat(60)}</style><style>${'.b{color:rgb(1,2,3)}'.repeat(200)}</style><p style="width:${'calc('.repeat(200)}">x</p>`,
+    options: STYLED,
+    holds: ['.b{color', 'x</p>'],
+    lacks: ['a{(', 'calc'],
+  },
+  {
     name: "the user's own mail keeps its pictures",
     html: '<table background="https://a.example/a"><tr><td style="background:url(https://a.example/b)"><img src="https://a.example/c"></td></tr></table>',
     options: { allowRemoteImages: true },

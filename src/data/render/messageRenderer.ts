@@ -9,7 +9,7 @@ import { isInlineTarget, isRemoteTarget, neutralizeCss } from './neutralizeCss.t
 import { splitQuoted } from './quotedText.ts';
 import { SAFE_IFRAME_SANDBOX, type RenderedMessage, type RenderedText, type RenderOptions } from './renderedMessage.ts';
 import { classifyRemoteRef, isTrackerUrl, styleHides } from './remotePolicy.ts';
-import { createShapeCount, withoutCostlyStyles } from './styleCost.ts';
+import { calmStyle, createShapeCount, withoutCostlyStyles, withoutDeepStyles } from './styleCost.ts';
 
 export type DOMWindow = WindowLike;
 
@@ -21,8 +21,14 @@ const OWN_CLASS = /(?:^|\s)tavren-\S*/g;
 
 const MOST_DEPTH = 200;
 const MOST_ELEMENTS = 50_000;
+const MOST_SPANNED_CELLS = 500_000;
+/** No writing puts so many marks on one letter, and a browser needs long for thousands. */
+const MARKS_IN_HEAPS = /(\p{M}{30})\p{M}+/u;
 /** What holds no markup, and what answers with its fields instead of its own name. */
 const KEPT_AT_ANY_DEPTH = /^(?:form|img|style|script|title|textarea|xmp|iframe|no\w+|\[object.*)$/i;
+
+/** At each place that uses them, also in each other: ten lines can keep a browser busy for hours. */
+const DRAWN_ANEW = ['marquee', 'clippath', 'filter', 'marker', 'mask', 'pattern'];
 
 const PROFILE: Config = {
   // The styles of a whole document lie in its head.
@@ -30,7 +36,7 @@ const PROFILE: Config = {
   ALLOW_DATA_ATTR: false,
   // Of the page itself: the colour of its words
   ADD_ATTR: ['text'],
-  FORBID_TAGS: ['script', 'iframe', 'object', 'embed', 'meta', 'base', 'link', 'dialog'],
+  FORBID_TAGS: ['script', 'iframe', 'object', 'embed', 'meta', 'base', 'link', 'dialog', ...DRAWN_ANEW],
   FORBID_ATTR: ['action', 'formaction', 'srcset', 'ping', 'autofocus', 'popover', 'popovertarget', 'contenteditable'],
 };
 const WITHOUT_STYLE_BLOCKS: Config = { ...PROFILE, FORBID_TAGS: [...PROFILE.FORBID_TAGS!, 'style'] };
@@ -47,6 +53,7 @@ class Pass {
   readonly #hidden = new Map<Element, boolean>();
   readonly #depths = new WeakMap<Node, number>();
   #elementCount = 0;
+  #spannedCells = 0;
   /** What stays of them. */
   readonly elements = createShapeCount();
 
@@ -94,6 +101,16 @@ class Pass {
     parent.removeChild(node);
   }
 
+  /** A cell may claim the room of millions, and a browser looks at each of them. */
+  limitSpans(element: Element): void {
+    const [columns, rows] = ['colspan', 'rowspan'].map((name) => Number(element.getAttribute(name) ?? 1));
+    if (columns === 1 && rows === 1) return;
+    this.#spannedCells += Math.abs(columns! * rows!) || 1;
+    if (this.#spannedCells <= MOST_SPANNED_CELLS) return;
+    element.removeAttribute('colspan');
+    element.removeAttribute('rowspan');
+  }
+
   /** Remembers each element on the way up: mail nests deeply. */
   isInsideHidden(element: Element): boolean {
     const path: Element[] = [];
@@ -124,6 +141,8 @@ export class MessageRenderer {
     this.#purify.addHook('uponSanitizeElement', (node) => this.#checkNode(node));
     this.#purify.addHook('uponSanitizeAttribute', (element, attribute) => this.#checkAttribute(element, attribute));
     this.#purify.addHook('afterSanitizeAttributes', (element) => {
+      calmStyle(element);
+      this.#pass.limitSpans(element);
       if (!this.#pass.options.allowRemoteImages) this.#blockRemoteRefs(element);
       linkTitleHook(element);
     });
@@ -169,7 +188,7 @@ export class MessageRenderer {
   #sanitizeOnce(dirty: string, pass: Pass): { markup: string; removed: string[] } {
     this.#pass = pass;
     const markup = this.#purify.sanitize(
-      withoutEndlessNesting(dirty),
+      withoutEndlessNesting(withoutDeepStyles(dirty)),
       pass.options.allowStyleBlocks ? PROFILE : WITHOUT_STYLE_BLOCKS,
     );
     const removed = this.#purify.removed.map(describeRemoval).filter((entry) => entry !== 'element: remove');
@@ -183,6 +202,7 @@ export class MessageRenderer {
       const text = node as Text;
       const isStyle = text.parentNode?.nodeName.toUpperCase() === 'STYLE';
       if (!isStyle && text.data.includes(TOKEN)) text.data = withoutToken(text.data);
+      if (MARKS_IN_HEAPS.test(text.data)) text.data = text.data.replace(new RegExp(MARKS_IN_HEAPS, 'gu'), '$1');
       return;
     }
     if (node.nodeName.toUpperCase() !== 'STYLE' || !this.#pass.options.allowStyleBlocks) return;

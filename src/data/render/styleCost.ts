@@ -38,8 +38,13 @@ export function createShapeCount() {
 /** A step takes about 4 ns, so these are a third of a second. Honest letters need a tenth of them. */
 const MOST_STEPS = 80_000_000;
 const STEPS = { ask: 4, lookInside: 100, count: 10 };
+/** To find out for an element whether what holds it has the size or the style that a rule asks for. */
+const CONTAINER_STEPS = 150;
 /** Rules within rules repeat those around them, so that few characters can mean millions. */
 const LONGEST_SELECTOR = 20_000;
+const MOST_REPEATED = 1_000_000;
+/** Of rules within rules. */
+const MOST_DEPTH = 20;
 
 interface Reach {
   ancestors: number;
@@ -117,18 +122,106 @@ function countWords(html: string): Map<string, number> {
 type RuleOwner = CSSStyleSheet | CSSGroupingRule | CSSStyleRule;
 type StepsOf = (selector: string) => number;
 
-function costsIn(owner: RuleOwner, around: string, stepsOf: StepsOf): { rule: CSSRule; steps: number }[] {
-  return Array.from(owner.cssRules).flatMap((rule) => {
-    if (!(rule instanceof CSSStyleRule)) {
-      return 'cssRules' in rule ? costsIn(rule as CSSGroupingRule, around, stepsOf) : [];
-    }
-    const { selectorText } = rule;
-    const inner = !around || selectorText.includes('&') ? selectorText : `& ${selectorText}`;
-    const selector = around ? inner.replaceAll('&', () => `:is(${around})`) : inner;
-    if (selector.length > LONGEST_SELECTOR) return [{ rule, steps: Infinity }];
-    return [{ rule, steps: stepsOf(selector) }, ...costsIn(rule, selector, stepsOf)];
+function costsIn(sheet: CSSStyleSheet, stepsOf: StepsOf): { rule: CSSRule; steps: number }[] {
+  let repeated = 0;
+  const costsOf = (owner: RuleOwner, around: string, depth: number): { rule: CSSRule; steps: number }[] =>
+    Array.from(owner.cssRules).flatMap((rule) => {
+      // To find out what lies between two elements, all others may be looked through. No mail program but a browser can.
+      if (depth > MOST_DEPTH || rule.constructor.name === 'CSSScopeRule') return [{ rule, steps: Infinity }];
+      if (!(rule instanceof CSSStyleRule)) {
+        if (!('cssRules' in rule)) return [];
+        const inner = costsOf(rule as CSSGroupingRule, around, depth + 1);
+        if (!(rule instanceof CSSContainerRule)) return inner;
+        return inner.map((one) => ({ ...one, steps: one.steps + stepsOf('*') * CONTAINER_STEPS }));
+      }
+      const { selectorText } = rule;
+      const inner = !around || selectorText.includes('&') ? selectorText : `& ${selectorText}`;
+      const length = inner.length + around.length * (inner.split('&').length - 1);
+      const isTooLong = length > LONGEST_SELECTOR || repeated > MOST_REPEATED;
+      if (isTooLong) return [{ rule, steps: Infinity }];
+      const selector = around ? inner.replaceAll('&', () => `:is(${around})`) : inner;
+      if (around) repeated += selector.length;
+      return [{ rule, steps: stepsOf(selector) }, ...costsOf(rule, selector, depth + 1)];
+    });
+  return costsOf(sheet, '', 0);
+}
+
+/** What hides brackets, and brackets. */
+const BRACKET =
+  /\\[^]|\/\*[^]*?(?:\*\/|$)|"(?:\\[^]|[^"\\\n])*"?|'(?:\\[^]|[^'\\\n])*'?|url\(\s*(?![\s"'])(?:\\[^]|[^)\\])*\)?|[()[\]{}]/gi;
+const CLOSING: Record<string, string> = { '(': ')', '[': ']', '{': '}' };
+const MOST_BRACKETS = 100;
+
+/** Of styles that lie in each other thousands of times a browser dies. */
+function nestsTooDeeply(css: string): boolean {
+  const open: string[] = [];
+  for (const [bracket] of css.matchAll(BRACKET)) {
+    if (bracket === open.at(-1)) open.pop();
+    else if (CLOSING[bracket] && open.push(CLOSING[bracket]) > MOST_BRACKETS) return true;
+  }
+  return false;
+}
+
+const STYLES = /(<style\b[^>]*(?:>|$))([^]*?)(?=<\/style|$)|(\sstyle\s*=\s*)("[^"]*"|'[^']*'|[^\s>]+)/gi;
+const BRACKET_REFERENCES = /&(?:#0*(\d+)|#x0*([\da-f]+)|lpar|lbrace|lcub|lbrack|lsqb);?/gi;
+
+/** Markup without such styles. A browser reads styles as soon as it reads the markup, so that comes first. */
+export function withoutDeepStyles(html: string): string {
+  const isDeep = (css: string) => {
+    if (css.length <= MOST_BRACKETS) return false;
+    const plain = css.replace(BRACKET_REFERENCES, (name, decimal?: string, hex?: string) => {
+      const point = decimal ? Number(decimal) : hex ? Number.parseInt(hex, 16) : undefined;
+      if (point === undefined) return /par/i.test(name) ? '(' : /lbrace|lcub/i.test(name) ? '{' : '[';
+      return point < 128 ? String.fromCharCode(point) : ' ';
+    });
+    return nestsTooDeeply(plain);
+  };
+  return html.replace(STYLES, (whole, tag?: string, css?: string, name?: string, value?: string) => {
+    if (tag !== undefined) return isDeep(css!) || isDeep(css!.replace(/<[^>]*>/g, '')) ? tag : whole;
+    return isDeep(value!.replace(/^["']|["']$/g, '')) ? `${name}""` : whole;
   });
 }
+
+/** Words without which none of these is in a style. */
+const MAY_BE_COSTLY = /column|filter|shadow|\\/i;
+const MOST_SHADOWS = 8;
+
+/**
+ * Takes out what looks harmless and holds a browser up for minutes once it lies in itself or covers itself: columns, blurs
+ * and heaps of shadows. Answers whether there was any.
+ */
+export function leaveOutCostlyLooks(style: CSSStyleDeclaration): boolean {
+  const isCostly = {
+    columns: () => true,
+    'column-count': () => true,
+    'column-width': () => true,
+    filter: (value: string) => /blur|shadow|url|var/i.test(value),
+    'backdrop-filter': () => true,
+    'box-shadow': (value: string) => /var\(/i.test(value) || value.split(/,(?![^(]*\))/).length > MOST_SHADOWS,
+    'text-shadow': (value: string) => /var\(/i.test(value) || value.split(/,(?![^(]*\))/).length > MOST_SHADOWS,
+  };
+  const costly = Object.entries(isCostly).filter(([name, judge]) => {
+    const value = style.getPropertyValue(name);
+    return value !== '' && !/^(?:auto(?: auto)?|none)$/.test(value) && judge(value);
+  });
+  for (const [name] of costly) style.removeProperty(name);
+  return costly.length > 0;
+}
+
+/** The same for an element's own style. It is read beside the element: a form answers with its fields instead. */
+export function calmStyle(element: Element): void {
+  const own = element.getAttribute('style');
+  if (!own || !MAY_BE_COSTLY.test(own)) return;
+  const { style } = element.ownerDocument.createElement('p');
+  style.cssText = own;
+  if (leaveOutCostlyLooks(style)) element.setAttribute('style', style.cssText);
+}
+
+const calmRules = (owner: RuleOwner): boolean =>
+  Array.from(owner.cssRules, (rule) => {
+    const isChanged = 'style' in rule && leaveOutCostlyLooks(rule.style as CSSStyleDeclaration);
+    return ('cssRules' in rule && calmRules(rule as CSSGroupingRule)) || isChanged;
+  }).includes(true);
 
 function leaveOut(dropped: ReadonlySet<CSSRule>, owner: RuleOwner): void {
   for (let index = owner.cssRules.length - 1; index >= 0; index--) {
@@ -151,6 +244,7 @@ const STYLE_BLOCK = /(<style\b[^>]*>)([^]*?)(?=<\/style>)/gi;
 
 /** Leaves the costliest rules out of a letter's sheets until the rest takes no more than a moment. False if all can stay. */
 export function leaveOutCostlyRules(sheets: readonly CSSStyleSheet[], shape: LetterShape, html: string): boolean {
+  const isCalmed = MAY_BE_COSTLY.test(html) && sheets.map(calmRules).includes(true);
   const { elementCount } = shape;
   const usual = {
     ancestors: shape.ancestorCount / elementCount,
@@ -160,10 +254,10 @@ export function leaveOutCostlyRules(sheets: readonly CSSStyleSheet[], shape: Let
   const costsWith = (askedCount: (names: string[]) => number) => {
     const stepsOf = (selector: string) =>
       costsOfSelectors(selector, usual, most).reduce((sum, { steps, names }) => sum + steps * askedCount(names), 0);
-    return sheets.flatMap((sheet) => costsIn(sheet, '', stepsOf));
+    return sheets.flatMap((sheet) => costsIn(sheet, stepsOf));
   };
   const atMost = costsWith(() => elementCount).reduce((sum, { steps }) => sum + steps, 0);
-  if (elementCount === 0 || atMost <= MOST_STEPS) return false;
+  if (elementCount === 0 || atMost <= MOST_STEPS) return isCalmed;
 
   const words = countWords(html.replace(STYLE_BLOCK, ''));
   const costs = costsWith((names) => Math.min(elementCount, ...names.map((name) => words.get(name) ?? 0)));
@@ -174,7 +268,7 @@ export function leaveOutCostlyRules(sheets: readonly CSSStyleSheet[], shape: Let
     if (total > MOST_STEPS) dropped.add(rule);
   }
   for (const sheet of sheets) leaveOut(dropped, sheet);
-  return dropped.size > 0;
+  return isCalmed || dropped.size > 0;
 }
 
 /** Markup whose styles take no more than a moment. Most letters stay as they are. */

@@ -74,6 +74,7 @@ const plans: [name: string, content: keyof typeof bytes, action: string, label: 
   ['macro.docm', 'zip', 'confirm', 'Office document with macros'],
   ['booking.com', 'words', 'save-only', 'Windows executable'],
   ['Invoice Booking.com.pdf', 'pdf', 'open', 'PDF'],
+  ['job.application.pdf', 'pdf', 'open', 'PDF'],
   ['Report.pages', 'zip', 'confirm', 'document'],
   ['novel.epub', 'zip', 'confirm', 'document'],
   ['sums.xlsb', 'zip', 'confirm', 'Office document with macros'],
@@ -102,7 +103,7 @@ test('what starts something is only saved, whatever it is called', () => {
   });
   assert.deepEqual(open, []);
   const rarer =
-    'py pyw jnlp appx appinstaller msixbundle mobileconfig library-ms search-ms appimage diagcab ksh rb applescript';
+    'py pyw jnlp appx appinstaller msixbundle mobileconfig library-ms search-ms appimage diagcab ksh rb applescript application ws shs inf pl prefpane tool oxt';
   for (const extension of rarer.split(' ')) {
     assert.equal(planAttachmentOpen(`run.${extension}`, Buffer.from('x')).action, 'save-only', extension);
   }

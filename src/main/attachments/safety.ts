@@ -60,14 +60,15 @@ const EXECUTABLE_KINDS: ReadonlySet<SniffedKind | null> = new Set(['pe', 'elf', 
 const words = (text: string): ReadonlySet<string> => new Set(text.split(/\s+/));
 
 const DANGEROUS_EXTS = words(
-  'accde apk app appimage appinstaller applescript appref-ms appx appxbundle bash bat chm cjs cmd command configprofile ' +
-    'cpl csh deb desktop diagcab dll dmg exe fileloc fish flatpakref gadget hlp hta img inetloc iso jar jnlp js jse ksh ' +
-    'library-ms lnk mde mjs mobileconfig mpkg msc msi msix msixbundle msp msu pif pkg ps1 ps1xml psm1 py pyc pyw pyz ' +
-    'pyzw rb reg rpm run scf scpt scptd scr sct search-ms searchconnector-ms settingcontent-ms sh sparseimage sys ' +
-    'terminal url vb vbe vbs vhd vhdx webloc workflow wsc wsf wsh xbap xll zsh',
+  'accde apk app appimage appinstaller applescript appref-ms appx appxbundle bash bat cdxml chm cjs cmd ' +
+    'command configprofile cpl csh deb desktop diagcab dll dmg exe fileloc fish flatpak flatpakref gadget hlp ' +
+    'hta img inetloc iso isp jar jnlp js jse kdelnk ksh library-ms lnk mde mjs mobileconfig mpkg msc msi msix ' +
+    'msixbundle msp msu oxt pif pkg prefpane ps1 ps1xml ps2 psc1 psc2 psm1 py pyc pyo pyw pyz pyzw rb reg rpm ' +
+    'run scf scpt scptd scr sct search-ms searchconnector-ms settingcontent-ms sh shb shs sparseimage sys ' +
+    'terminal url vb vbe vbs vhd vhdx vsto webloc workflow wsc wsf wsh xbap xll xpi zsh',
 );
-/** Elsewhere in a name it belongs to an address, as in "Invoice Booking.com.pdf". */
-const DANGEROUS_LAST_EXT = 'com';
+/** Elsewhere in a name they are words or belong to an address, as in "Invoice Booking.com.pdf". */
+const DANGEROUS_LAST_EXTS = words('action application com inf ins osx pl saver snap tool website ws');
 const ARCHIVE_EXTS = words('zip rar 7z tar gz tgz bz2 xz cab');
 const MACRO_OFFICE_EXTS = words('docm dotm xlsm xltm xlam xlsb pptm potm ppam ppsm doc xls ppt');
 const OFFICE_ZIP_EXTS = words('docx dotx xlsx xltx pptx potx ppsx odt ott ods ots odp otp odg otg odf');
@@ -100,7 +101,8 @@ export const familyForSniffed = (kind: SniffedKind): ReadonlySet<string> => FAMI
 
 /** One bad token is enough, wherever it stands: "invoice.exe.txt" hides what it is. */
 export function extClass(tokens: readonly string[]): SafetyClass | undefined {
-  if (tokens.some((token) => DANGEROUS_EXTS.has(token)) || tokens.at(-1) === DANGEROUS_LAST_EXT) return 'dangerous';
+  if (tokens.some((token) => DANGEROUS_EXTS.has(token)) || DANGEROUS_LAST_EXTS.has(tokens.at(-1) ?? ''))
+    return 'dangerous';
   const needsConfirm = [ARCHIVE_EXTS, MACRO_OFFICE_EXTS, OFFICE_ZIP_EXTS];
   if (tokens.some((token) => needsConfirm.some((extensions) => extensions.has(token)))) return 'needs-confirm';
   return SAFE_EXTS.has(tokens.at(-1) ?? '') ? 'safe' : undefined;

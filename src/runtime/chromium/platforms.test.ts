@@ -107,6 +107,8 @@ test('downloads go where the desktop has them, whatever that folder is called', 
       [`XDG_DOWNLOAD_DIR="${home}/.config"`, '.config'],
       ['XDG_DOWNLOAD_DIR="$HOME/"', ''],
       ['XDG_DOWNLOAD_DIR="$HOME/gone"', 'Downloads'],
+      ['XDG_DOWNLOAD_DIR="$HOME/.config/user-dirs.dirs"', 'Downloads'],
+      ['XDG_DOWNLOAD_DIR="$HOME/\0"', 'Downloads'],
       ['XDG_DOWNLOAD_DIR="relative"', 'Downloads'],
     ];
     assert.deepEqual(

@@ -1,5 +1,5 @@
 /** Where the user's downloads, pictures and so on lie. On Linux the desktop says so: by language, or as the user likes. */
-import { existsSync, readFileSync } from 'node:fs';
+import { readFileSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 
@@ -22,7 +22,15 @@ const here = (): UserFolderPlace => ({ platform: process.platform, env: process.
 /** The home folder where there is none of its own. */
 export function userFolder(folder: UserFolder, place = here()): string {
   const usual = join(place.home, folder);
-  return [namedFolder(NAMES[folder], place), usual].find((path) => path && existsSync(path)) ?? place.home;
+  return [namedFolder(NAMES[folder], place), usual].find((path) => path && isFolder(path)) ?? place.home;
+}
+
+function isFolder(path: string): boolean {
+  try {
+    return statSync(path).isDirectory();
+  } catch {
+    return false;
+  }
 }
 
 /** The file is written as a shell would read it: `XDG_DOWNLOAD_DIR="$HOME/Hämtningar"`. */

@@ -3,7 +3,7 @@
  * dress the words of others too, and without them many a designed letter falls apart.
  */
 
-import { createShapeCount, leaveOutCostlyRules } from '../../data/render/styleCost.ts';
+import { createShapeCount, leaveOutCostlyRules, withoutDeepStyles } from '../../data/render/styleCost.ts';
 
 interface Dressing {
   style: CSSStyleDeclaration;
@@ -13,30 +13,42 @@ interface Dressing {
 
 /** More would hold up the window for longer than a look is worth. */
 const MOST_RULES = 2000;
-const MOST_MATCHES = 100_000;
+const MOST_COPIED_CHARS = 5_000_000;
+/** What it takes to find out who is meant, also by a rule that says nothing. */
+const CHARS_OF_A_MATCH = 50;
 
 export function withInlineStyles(html: string): string {
   if (!/<(?:style|body)\b/i.test(html)) return html;
-  const page = new DOMParser().parseFromString(html, 'text/html');
+  const page = new DOMParser().parseFromString(withoutDeepStyles(html), 'text/html');
   const sheets = [...page.querySelectorAll('style')].flatMap(({ textContent }) => sheetOf(textContent) ?? []);
   const { shape, add } = createShapeCount();
   for (const element of page.body.querySelectorAll('*')) add(element, element.parentNode!);
   leaveOutCostlyRules(sheets, shape, html);
   // Those for every screen; what only a narrow or a dark one gets has no place in an element.
   const rules = sheets.flatMap(({ cssRules }) => [...cssRules].filter((rule) => rule instanceof CSSStyleRule));
-  const dressings = new Map<HTMLElement, Dressing[]>();
-  let matches = 0;
-  for (const { selectorText, style } of rules.slice(0, MOST_RULES)) {
-    for (const selector of selectorText.split(/,(?![^(]*\))/)) {
-      for (const element of findAll(page, selector)) {
-        if (++matches > MOST_MATCHES) break;
-        dressings.set(element, [...(dressings.get(element) ?? []), { style, weight: weightOf(selector) }]);
-      }
-    }
-  }
+  const dressings = dressingsOf(page, rules.slice(0, MOST_RULES));
   for (const [element, own] of dressings) dress(element, own);
   for (const sheet of page.querySelectorAll('style')) sheet.remove();
   return withoutBody(page.body);
+}
+
+function dressingsOf(page: Document, rules: readonly CSSStyleRule[]): Map<HTMLElement, Dressing[]> {
+  const dressings = new Map<HTMLElement, Dressing[]>();
+  let copied = 0;
+  for (const { selectorText, style } of rules) {
+    const { length } = style.cssText;
+    for (const selector of selectorText.split(/,(?![^(]*\))/)) {
+      const weight = weightOf(selector);
+      for (const element of findAll(page, selector)) {
+        copied += length + CHARS_OF_A_MATCH;
+        if (copied > MOST_COPIED_CHARS) return dressings;
+        const own = dressings.get(element);
+        if (own) own.push({ style, weight });
+        else dressings.set(element, [{ style, weight }]);
+      }
+    }
+  }
+  return dressings;
 }
 
 /** The look of the whole page goes to an element that may stand within another letter. */

@@ -121,7 +121,7 @@ export function markBackgroundImageElements(letter: Pick<HTMLElement, 'querySele
   const styles = Array.from(letter.querySelectorAll('style'), ({ textContent }) => textContent);
   const selectors = styles
     .flatMap(rulesIn)
-    .filter(({ declarations }) => /background(?:-image)?\s*:[^;}]*(?:url\(|var\(--tavren)/i.test(declarations))
+    .filter(({ declarations }) => /background(?:-image)?\s*:[^:;}]*(?:url\(|var\(--tavren)/i.test(declarations))
     .map(({ selector }) => selector.trim());
   for (const selector of selectors) {
     try {

@@ -1,5 +1,6 @@
 /** What someone wrote: in a frame where it has a form of its own, on the application's surface where it is plain text. */
-import { useMemo, useState } from 'react';
+import { useInsertionEffect, useMemo, useState } from 'react';
+import { textOfMarkup } from '../../../data/render/markup.ts';
 import type { ReaderMessageVM } from '../../message/viewModels.ts';
 import { BodyNotes } from './BodyNotes.tsx';
 import type { FrameSurface, Theme } from '../../message/frameDocument.ts';
@@ -10,6 +11,7 @@ import { MessageFrame, type PictureSource } from './MessageFrame.tsx';
 import type { PreparedBody, PreparedHtml, PreparedText } from './preparedMessage.ts';
 import type { MessageReaderProps } from './readerProps.ts';
 import { useRemotePictures } from './remotePictures.ts';
+import { survivedLetters } from './survivedLetters.ts';
 
 export type BodyServices = Pick<
   MessageReaderProps,
@@ -43,12 +45,50 @@ export interface MessageBodyProps {
 
 export function MessageBody(props: MessageBodyProps) {
   const { body } = props;
+  const { messageId } = props.message;
+  const [letters] = useState(survivedLetters);
+  const [allowedId, allow] = useState<string>();
+  const isWordsAlone = allowedId !== messageId && letters.hasStopped(messageId);
+  // Each time, whatever has changed, and before any layout.
+  useInsertionEffect(() => (isWordsAlone ? undefined : letters.draw(messageId)));
   if (body.kind === 'empty') return <p className="msg-empty">This message has no text</p>;
   if (body.kind === 'missing') return null;
+  if (isWordsAlone) {
+    const showWhole = () => {
+      letters.allow(messageId);
+      allow(messageId);
+    };
+    return <WordsAlone markup={body.kind === 'html' ? body.html : body.fresh + body.trimmed} onShowWhole={showWhole} />;
+  }
   return (
     <>
       {body.isCut && <p className="msg-note">This message is very long. Only its beginning is shown.</p>}
       {body.kind === 'html' ? <HtmlBody {...props} body={body} /> : <TextBody {...props} body={body} />}
+    </>
+  );
+}
+
+/** Nobody reads more where the letter's form is missing. */
+const MOST_WORDS_CHARS = 100_000;
+
+function WordsAlone({ markup, onShowWhole }: { markup: string; onShowWhole(): void }) {
+  const parts = useMemo(() => partsOf(textOfMarkup(markup).trim().slice(0, MOST_WORDS_CHARS)), [markup]);
+  return (
+    <>
+      <div className="msg-note">
+        <span>The window stopped when it showed this message, so only its words are shown.</span>
+        <button type="button" className="text-button" onClick={onShowWhole}>
+          Show it whole
+        </button>
+      </div>
+      <div className="msg-body-text">
+        {parts.map((part, index) => (
+          // oxlint-disable-next-line react/no-array-index-key -- they never change their order
+          <div key={index} className="text-part" dir="auto">
+            {part}
+          </div>
+        ))}
+      </div>
     </>
   );
 }

@@ -6,7 +6,9 @@ import { MessageRenderer } from '../../../data/render/messageRenderer.ts';
 import type { ReaderMessageVM } from '../../message/viewModels.ts';
 import { markBackgroundImageElements } from '../../message/frameDocument.ts';
 import { bindLinkStatusListeners } from './letter.ts';
+import { partsOf } from './longText.ts';
 import { createPreparation } from './preparedMessage.ts';
+import { createSurvivedLetters } from './survivedLetters.ts';
 
 const renderer = new MessageRenderer(window);
 const prepare = (bodyHtml: string) =>
@@ -20,6 +22,8 @@ const slow: [name: string, html: string][] = [
   ['an address that never ends', `<p style="background:url(${many(' ')}x(">Hi</p>`],
   ['a style sheet without a rule', `<style>${many('a')}</style>Hi`],
   ['backgrounds in one rule', `<style>p{${many('background:url(https://a.example/);')}}</style>Hi`],
+  ['styles that never begin', `Hi${many('<style ')}`],
+  ['backgrounds without a colour', `<p style="${many('background :')}">Hi</p>`],
   ['blank lines', `Hi --${many('\n')}Sent:`],
   ['short signatures', `Hi${many('<i class="gmail_signature">x</i>')}`],
   ['a size without an end', `<img src="https://a.example/" style="width:a${many(' ')}b">Hi`],
@@ -41,6 +45,23 @@ test('of a letter that nobody can read the beginning is shown, written-in pictur
   const [whole, cut] = [prepare(`${picture}<p>end</p>`), prepare(`<p>begin</p>${'x'.repeat(1_000_000)}<p>end</p>`)];
   assert.ok(whole.kind === 'html' && !whole.isCut && whole.html.endsWith('<p>end</p>'));
   assert.ok(cut.kind === 'html' && cut.isCut && cut.html.startsWith('<p>begin</p>') && !cut.html.includes('end'));
+});
+
+test('an endless line is drawn in parts, each with its links whole', () => {
+  const line = `${'a '.repeat(30_000)}<a title="b c">d</a> `.repeat(3);
+  const parts = partsOf(line);
+  assert.ok(parts.length > 3 && parts.every((part) => part.length < 70_000 && !/<[^>]*$/.test(part)));
+  assert.equal(parts.join(' '), line);
+});
+
+test('a letter that stopped the window is remembered by the next page, until somebody wants it whole', () => {
+  const page = createSurvivedLetters();
+  page.draw('painted')();
+  page.draw('heavy');
+  for (let start = 0; start < 2; start++) assert.ok(createSurvivedLetters().hasStopped('heavy'));
+  assert.ok(!createSurvivedLetters().hasStopped('painted'));
+  createSurvivedLetters().allow('heavy');
+  assert.ok(!createSurvivedLetters().hasStopped('heavy'));
 });
 
 test('every kind of link says where it leads', () => {

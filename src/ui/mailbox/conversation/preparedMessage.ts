@@ -37,7 +37,7 @@ export interface PreparedText {
 export type PreparedBody = PreparedHtml | PreparedText | { kind: 'missing' } | { kind: 'empty' };
 
 const showsSomething = (html: string) =>
-  /<(?:img|svg|hr|input)\b|background(?:-image)?\s*:[^;"]*(?:url\(|var\()|data-tavren-blocked-bg/i.test(html) ||
+  /<(?:img|svg|hr|input)\b|background(?:-image)?\s*:[^:;"]*(?:url\(|var\()|data-tavren-blocked-bg/i.test(html) ||
   textOfMarkup(html).trim() !== '';
 
 export interface Preparation {
