@@ -50,6 +50,7 @@ function setUp({ outbox = () => [], scheduled = [], roll = () => [], answer = 1,
     drafts: { callRoll: async () => roll() as never, async clear() {} },
     clearPictures: async () => true,
     clearCrashReports() {},
+    forgetSyncTimes() {},
     publish() {},
   }).registerChannels(fake.desktop.channels);
   return { ...fake, deeds, erase: () => fake.call(IPC.eraseLocalMailData) };

@@ -35,6 +35,8 @@ export interface MailErasePorts {
   /** The senders' pictures. Answers whether all of them are gone. */
   clearPictures(): Promise<boolean>;
   clearCrashReports(): unknown;
+  /** When each mailbox was last in step with its server. */
+  forgetSyncTimes(): void;
   publish(event: EngineEvent): void;
 }
 
@@ -120,6 +122,7 @@ export function createMailErase(ports: MailErasePorts) {
   }
 
   async function eraseResiduals(): Promise<void> {
+    ports.forgetSyncTimes();
     const notes: string[] = [];
     const attempt = async (what: string, clear: () => unknown) => {
       try {
