@@ -174,6 +174,7 @@ export function createMailErase(ports: MailErasePorts) {
       },
       async stopAndWait() {
         wasStopped = true;
+        publish({ event: 'mail_erasing' });
         await stopEngine();
         if (!(await engine.writeSurvivors(open.map(toName))) && !isLocked) {
           throw new Error('What you entered yourself could not be saved first, so no mail files were deleted.');
