@@ -187,6 +187,8 @@ interface Replies {
 /** Pushes. Some name the request that they belong to; they never settle it. */
 interface Pushes {
   error: { message: string };
+  /** By the main process: the engine stops now for an erase, and with it all that it was doing. */
+  mail_erasing: object;
   /** By the main process: the store is empty, and the mail comes again from the servers. */
   mail_erased: object;
   account_state: {

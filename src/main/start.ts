@@ -384,8 +384,8 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     outbox,
     drafts,
     clearPictures: pictures.clear,
-    // Nothing collects them yet.
     clearCrashReports: () => clearCrashDumps(resolveCrashDumpsDir(desktop.paths.userData)),
+    forgetSyncTimes: accounts.forgetSyncTimes,
     publish: enginePushes.pushEngineEventToRenderer,
   });
 

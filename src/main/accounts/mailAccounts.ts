@@ -158,6 +158,10 @@ export function createMailAccounts(ports: MailAccountsPorts) {
       return native.get(accountId)?.email ?? record?.mailboxAddress ?? record?.email ?? accountId;
     },
     prefs,
+    /** Once their mail is erased here: each is then read from its beginning again. */
+    forgetSyncTimes(): void {
+      [...inventory.knownIds()].filter(isWritable).forEach(inventory.forgetLastSynced);
+    },
     /** Runs after each start of the engine, which knows nothing then. */
     replay(): void {
       told.clear();

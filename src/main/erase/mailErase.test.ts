@@ -16,7 +16,7 @@ afterEach(() => rmSync(folder, { recursive: true }));
 const letter = (draft_id: string, state = 'scheduled') => ({ account_id: 'acc:me', draft_id, state });
 
 interface World {
-  outbox?: () => { status: string }[];
+  outbox?: () => { status: string; accountId?: string; draftId?: string }[];
   isLeaving?: boolean;
   isFiring?: boolean;
   scheduled?: ReturnType<typeof letter>[];
@@ -35,7 +35,7 @@ function setUp({ outbox = () => [], scheduled = [], roll = () => [], answer = 1,
       if (command === 'list_scheduled_sends') {
         return { event: 'scheduled_sends', request_id: 1, sends: scheduled as never };
       }
-      const drafts = ['open', 'later', 'closed'].map((id) => letter(id));
+      const drafts = ['open', 'later', 'waiting', 'closed'].map((id) => letter(id));
       return { event: 'only_here', request_id: 1, imported_messages: 1200, waiting_changes: 1, drafts };
     },
     stop: () => void deeds.push('stop'),
@@ -50,6 +50,7 @@ function setUp({ outbox = () => [], scheduled = [], roll = () => [], answer = 1,
     drafts: { callRoll: async () => roll() as never, async clear() {} },
     clearPictures: async () => true,
     clearCrashReports() {},
+    forgetSyncTimes() {},
     publish() {},
   }).registerChannels(fake.desktop.channels);
   return { ...fake, deeds, erase: () => fake.call(IPC.eraseLocalMailData) };
@@ -91,7 +92,7 @@ for (const { name, world, error } of refusals) {
 
 test('the question names what exists nowhere else, a no changes nothing, and there is one erase at a time', async () => {
   const { erase, deeds, boxes } = setUp({
-    outbox: () => [{ status: 'queued' }, { status: 'held' }],
+    outbox: () => [{ status: 'queued', accountId: 'acc:me', draftId: 'waiting' }, { status: 'held' }],
     scheduled: [letter('later'), letter('left', 'uncertain')],
     roll: () => [{ accountId: 'acc:me', draftId: 'open' }],
     answer: 0,

@@ -4,6 +4,7 @@
  */
 import { setTimeout as delay } from 'node:timers/promises';
 import { IPC } from '../../../bridge/channels.ts';
+import type { OutboxItem } from '../../../bridge/outbox.ts';
 import type { EraseAnswer } from '../../../bridge/settings.ts';
 import type { EngineEvent, EventOf } from '../../engine/events.ts';
 import type { Desktop, PageContents } from '../../runtime/desktop.ts';
@@ -35,6 +36,8 @@ export interface MailErasePorts {
   /** The senders' pictures. Answers whether all of them are gone. */
   clearPictures(): Promise<boolean>;
   clearCrashReports(): unknown;
+  /** When each mailbox was last in step with its server. */
+  forgetSyncTimes(): void;
   publish(event: EngineEvent): void;
 }
 
@@ -46,7 +49,10 @@ const LONGEST_COUNT_MS = 3000;
 const SEND_IN_PROGRESS = 'A send is in progress. Local mail was not erased. Wait until it finishes, then try again.';
 
 const reasonOf = (error: unknown) => failureText(error, 'no reason was given');
-const toName = ({ accountId, draftId }: ComposerDraftSnapshot) => ({ account_id: accountId, draft_id: draftId });
+const toName = ({ accountId, draftId }: Pick<ComposerDraftSnapshot, 'accountId' | 'draftId'>) => ({
+  account_id: accountId,
+  draft_id: draftId,
+});
 
 export type MailErase = ReturnType<typeof createMailErase>;
 
@@ -68,10 +74,10 @@ export function createMailErase(ports: MailErasePorts) {
   }
 
   async function weigh(): Promise<{ losses: Losses; isLocked: boolean }> {
-    let waiting = 0;
+    let waiting: OutboxItem[] = [];
     try {
       // This also settles what a crash left as "being sent", which would refuse the erase.
-      waiting = outbox.list().length;
+      waiting = outbox.list();
     } catch {
       // Then the erase itself refuses, and says why.
     }
@@ -79,9 +85,11 @@ export function createMailErase(ports: MailErasePorts) {
     const scheduled = found ? await listScheduledSends(runningEngine()) : undefined;
     const sends = scheduled?.ok ? scheduled.sends.filter(({ state }) => state === 'scheduled') : [];
     const open = await drafts.callRoll().catch(() => []);
-    const others = new Set([...open.map(toName), ...sends].map((one) => draftLockKey(one.account_id, one.draft_id)));
+    const others = new Set(
+      [...[...open, ...waiting].map(toName), ...sends].map((one) => draftLockKey(one.account_id, one.draft_id)),
+    );
     const losses = {
-      outbox: waiting,
+      outbox: waiting.length,
       scheduled: sends.length,
       imported: found?.imported_messages ?? 0,
       changes: found?.waiting_changes ?? 0,
@@ -120,6 +128,7 @@ export function createMailErase(ports: MailErasePorts) {
   }
 
   async function eraseResiduals(): Promise<void> {
+    ports.forgetSyncTimes();
     const notes: string[] = [];
     const attempt = async (what: string, clear: () => unknown) => {
       try {
@@ -171,6 +180,7 @@ export function createMailErase(ports: MailErasePorts) {
       },
       async stopAndWait() {
         wasStopped = true;
+        publish({ event: 'mail_erasing' });
         await stopEngine();
         if (!(await engine.writeSurvivors(open.map(toName))) && !isLocked) {
           throw new Error('What you entered yourself could not be saved first, so no mail files were deleted.');

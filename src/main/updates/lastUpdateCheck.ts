@@ -61,7 +61,12 @@ export async function persistLastUpdateCheck(dir: string, record: LastUpdateChec
 
 export function formatLastUpdateCheckLine(record: LastUpdateCheck | undefined): string {
   if (!record) return 'Updates: not checked yet this install.';
-  const when = new Date(record.at).toLocaleString();
+  // By the clock of the lists. A formatter would throw at a damaged record, whose number may be no time.
+  const when = new Date(record.at).toLocaleString(undefined, {
+    dateStyle: 'medium',
+    timeStyle: 'short',
+    hourCycle: 'h23',
+  });
   switch (record.outcome) {
     case 'up-to-date':
       return `Updates: last checked ${when} — up to date.`;

@@ -94,6 +94,13 @@ test('a cancelled or failed import never looks complete', async () => {
   await report(ended(false, 'disk full'));
   assert.ok(screen.getByText('disk full'));
   assert.equal(screen.queryByText(/Import complete/), null);
+
+  // What it had reached is gone with the mail, so it can't go on there.
+  await press('Import into Imported folder');
+  await report({ event: 'mail_erasing' });
+  await report(progress({ phase: 'cancelled' }));
+  await report(ended(false, 'cancelled'));
+  assert.ok(screen.getByText(/^The import ended, because local mail was being erased/));
   cleanup();
 
   await begin({ [IPC.accountsStartImport]: () => ({ accepted: false, error: 'missing source' }) });

@@ -9,13 +9,13 @@ import { VisuallyHidden } from '../design/VisuallyHidden.tsx';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import {
   countOfTotal,
-  IMPORT_CANCELLED_MESSAGE,
   IMPORT_PATH_UNRESOLVED_MESSAGE,
   IMPORT_UNAVAILABLE_MESSAGE,
   importMailSurface,
   importProgressPercent,
   type ImportProgressState,
   INITIAL_IMPORT_PROGRESS,
+  isWantedEnd,
   reduceImportProgress,
 } from './importProgress.ts';
 import type { ImportRunner, StartImport } from './importRunner.ts';
@@ -236,7 +236,7 @@ function ImportStatus({ state }: { state: ImportProgressState }) {
       {sourceLabel && format === 'unknown' && (
         <Banner tone="warning">This file isn’t mail that can be imported. Choose an mbox or .eml file.</Banner>
       )}
-      {phase === 'failed' && <Banner tone={error === IMPORT_CANCELLED_MESSAGE ? 'info' : 'danger'}>{error}</Banner>}
+      {phase === 'failed' && <Banner tone={isWantedEnd(error) ? 'info' : 'danger'}>{error}</Banner>}
     </>
   );
 }

@@ -48,7 +48,13 @@ export const IMPORT_PATH_UNRESOLVED_MESSAGE =
   'An absolute path is needed, and this choice gave none. Use “Choose mail…” instead.';
 export const IMPORT_CANCELLED_MESSAGE =
   'The import was cancelled. Import the same mail again to go on where it stopped.';
+export const IMPORT_ERASED_MESSAGE =
+  'The import ended, because local mail was being erased. Import the same mail again to have it here.';
 export const IMPORT_ABANDONED_MESSAGE = 'This page no longer follows the import, which may still be going on.';
+
+/** The user's own doing is no fault. */
+export const isWantedEnd = (reason: string | undefined): boolean =>
+  reason === IMPORT_CANCELLED_MESSAGE || reason === IMPORT_ERASED_MESSAGE;
 
 export function reduceImportProgress(state: ImportProgressState, action: ImportProgressAction): ImportProgressState {
   switch (action.type) {

@@ -6,6 +6,7 @@ import { getBridge } from '../bridge/bridge.ts';
 import {
   IMPORT_ABANDONED_MESSAGE,
   IMPORT_CANCELLED_MESSAGE,
+  IMPORT_ERASED_MESSAGE,
   type ImportCounts,
   type ImportProgressTick,
 } from './importProgress.ts';
@@ -56,6 +57,9 @@ export function makeImportRunner(accountId: AccountId, bridge: ImportBridge = ge
         unsubscribe();
         if (event.ok) outcome.resolve(counts);
         else outcome.reject(new Error(isCancelled ? IMPORT_CANCELLED_MESSAGE : event.error || 'Import failed'));
+      } else if (event.event === 'mail_erasing') {
+        unsubscribe();
+        outcome.reject(new Error(IMPORT_ERASED_MESSAGE));
       }
     });
 

@@ -111,6 +111,7 @@ function createAccountsHub(options: UseAccountsOptions) {
       ledger.observe(event, Date.now());
       const accountStatuses = ledger.statuses();
       if (accountStatuses !== snapshot().accountStatuses) set({ ...snapshot(), accountStatuses });
+      if (event.event === 'mail_erased') void live?.refresh().then(republishAccounts);
     }),
   ];
   republishAccounts();

@@ -5,10 +5,11 @@ import type { AccountSummary } from './accountRecord.ts';
 import { createHealthLedger } from './healthLedger.ts';
 
 test('a first synchronisation lasts until one has come to its end, and an older account has none', () => {
-  const told = (row: Partial<AccountSummary>, ...steps: (SyncState | 'list')[]) => {
+  const told = (row: Partial<AccountSummary>, ...steps: (SyncState | 'list' | 'erased')[]) => {
     const ledger = createHealthLedger();
     return steps.map((step) => {
       if (step === 'list') ledger.follow([{ accountId: 'a', ...row } as AccountSummary], 9);
+      else if (step === 'erased') ledger.observe({ event: 'mail_erased' }, 9);
       else ledger.observe({ event: 'sync_status', account_id: 'a', state: step }, 9);
       return ledger.statuses().get('a')?.isFirstSync === true;
     });
@@ -39,6 +40,8 @@ test('a first synchronisation lasts until one has come to its end, and an older 
     true,
     false,
   ]);
+  // After an erase each begins again.
+  assert.deepEqual(told({}, idle, 'list', 'erased', 'list', syncing, idle), [false, false, false, false, true, false]);
   // Broken off in an earlier run; a list that was read before the end came is not believed.
   const begun = { lastSyncedAtMs: 5, isFirstSync: true } as const;
   assert.deepEqual(told(begun, 'list', error, idle, 'list'), [true, true, false, false]);

@@ -73,6 +73,11 @@ export function createHealthLedger() {
         const classified = classifySyncState(state, held.get(accountId) ?? EMPTY_STICKY, now);
         held.set(accountId, classified.sticky);
         record(toAccountHealth(accountId, classified, now));
+      } else if (event.event === 'mail_erased') {
+        // Each is read from its beginning again. What the list of accounts says next tells how far that is.
+        firstSyncs.clear();
+        for (const [accountId, sticky] of held) held.set(accountId, { ...sticky, lastSyncedAt: null });
+        for (const health of statuses.values()) record({ ...health, lastSyncedAt: null });
       } else if (event.event === 'account_state' && event.state.state === 'removed') {
         forget(event.account_id);
       } else if (event.event === 'error' && isEngineGoneMessage(event.message)) {

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
-import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, renderHook, screen, within } from '@testing-library/react';
 import { afterEach, beforeEach, test } from 'vitest';
 import { IPC } from '../../../bridge/channels.ts';
 import {
@@ -14,7 +14,7 @@ import { toLocalInputValue } from '../composer/send/localTime.ts';
 import { installTestBridge } from '../testBridge.ts';
 import { outboxHint, reasonHint } from './outboxCopy.ts';
 import { OutboxOverlay } from './OutboxOverlay.tsx';
-import { countLetters } from './useOutboxCounts.ts';
+import { countLetters, useOutboxCount } from './useOutboxCounts.ts';
 
 const HOUR_MS = 3_600_000;
 const itemOf = (change: Partial<OutboxItem>): OutboxItem =>
@@ -59,7 +59,7 @@ async function open(answers: Record<string, (...args: never[]) => unknown> = {})
       calls.push([name, ...args]);
       return answer;
     };
-  installTestBridge({
+  const { push } = installTestBridge({
     [IPC.outboxUnreadable]: () => 0,
     [IPC.outboxList]() {
       if (items instanceof Error) throw items;
@@ -88,6 +88,7 @@ async function open(answers: Record<string, (...args: never[]) => unknown> = {})
   });
   render(<OutboxOverlay onClose={() => calls.push(['close'])} />);
   await settle();
+  return push;
 }
 const settle = () => act(() => new Promise((done) => setTimeout(done, 10)));
 const text = () => screen.getByRole('dialog').textContent;
@@ -266,4 +267,16 @@ test('a letter says what held it up and what happens next, and promises nothing'
     ],
   ];
   for (const [actual, expected] of hints) assert.equal(actual, expected);
+});
+
+test('the number of waiting letters is gone with them when all mail is erased', async () => {
+  items = [itemOf({ status: 'queued' })];
+  const push = await open();
+  const { result } = renderHook(() => useOutboxCount());
+  await settle();
+  const before = result.current;
+  items = [];
+  act(() => push(IPC.engineEvent, { event: 'mail_erased' }));
+  await settle();
+  assert.deepEqual([before, result.current], [1, 0]);
 });

@@ -57,6 +57,13 @@ export function useOutboxCountState(refreshKey = 0): OutboxCountState {
     if (refreshKey > 0) void counts.look();
   }, [counts, refreshKey]);
   useEffect(() => onOutboxChanged(() => void counts.look()), [counts]);
+  useEffect(
+    () =>
+      getBridge().live.onEngineEvent(({ event }) => {
+        if (event === 'mail_erased') void counts.look();
+      }),
+    [counts],
+  );
   return useSyncExternalStore(counts.subscribe, counts.snapshot) ?? UNREAD;
 }
 
