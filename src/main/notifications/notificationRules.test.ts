@@ -99,7 +99,11 @@ for (const [name, change, title, body] of contents) {
 
 test('stored levels: what is no map has none, and what is no level is the usual one', () => {
   assert.deepEqual(
-    [['none'], null, 'none', { a: 'none', ' ': 'none', b: 7 }].map((raw) => sanitizeLevels(raw)),
+    [['none'], null, 'none', { a: 'none', ' ': 'none', b: 7, ['x'.repeat(1000)]: 'none' }].map((raw) =>
+      sanitizeLevels(raw),
+    ),
     [{}, {}, {}, { a: 'none', b: 'all' }],
   );
+  const flood = Object.fromEntries(Array.from({ length: 5000 }, (_, index) => [`acc:${index}`, 'none']));
+  assert.equal(Object.keys(sanitizeLevels(flood)).length, 1000);
 });

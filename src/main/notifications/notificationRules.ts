@@ -7,6 +7,9 @@ import type { ThreadHeader } from '../../engine/mail.ts';
 import { readInOrder } from '../../shared/readInOrder.ts';
 
 const LONGEST_TEXT = 256;
+/** They are looked at with every new mail, and a page can ask for any number. */
+const MOST_LEVELS = 1000;
+const LONGEST_ACCOUNT_ID = 512;
 
 /** What the user has said of conversations and people in the mail view. */
 export interface NotificationGates {
@@ -23,7 +26,8 @@ export const sanitizeLevels = (raw: unknown): AccountLevels =>
   Object.freeze(
     Object.fromEntries(
       Object.entries(fieldsOf(raw))
-        .filter(([accountId]) => isFilledText(accountId))
+        .filter(([accountId]) => isFilledText(accountId) && accountId.length <= LONGEST_ACCOUNT_ID)
+        .slice(0, MOST_LEVELS)
         .map(([accountId, level]) => [accountId, sanitizeLevel(level)]),
     ),
   );
