@@ -153,6 +153,7 @@ test('a new version is tried out beside the old one, takes its place at the quit
   await old.sweep();
   assert.ok(existsSync(join(root, '0.7.1')));
   writeFileSync(join(root, 'notes.txt'), 'the user’s own');
+  writeFileSync(join(root, 'current.next'), 'cut off');
   const next = findInstallation(join(root, '0.7.1', 'app', 'main'));
   await next.sweep();
   assert.deepEqual([next.isReplaced(), readdirSync(root).sort()], [false, ['0.7.1', 'current', 'notes.txt']]);
