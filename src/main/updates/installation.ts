@@ -14,7 +14,7 @@ export const LAUNCHER = 'tavren-mail';
 const NEXT_FOLDER = 'next';
 const NEXT_CURRENT_FILE = 'current.next';
 
-const LEFT_BY_CRASH = [NEXT_FOLDER, NEXT_CURRENT_FILE];
+const LEFT_BY_CRASH = new Set([NEXT_FOLDER, NEXT_CURRENT_FILE]);
 
 export type Installation = ReturnType<typeof findInstallation>;
 
@@ -72,7 +72,7 @@ export function findInstallation(programFolder: string) {
     /** Removes earlier versions and what a crash left of later ones. Only the version that starts may do so. */
     async sweep(): Promise<void> {
       if (current() !== own) return;
-      const isLeft = (name: string) => (isVersion(name) && name !== own) || LEFT_BY_CRASH.includes(name);
+      const isLeft = (name: string) => (isVersion(name) && name !== own) || LEFT_BY_CRASH.has(name);
       const left = (await readdir(root)).filter(isLeft);
       for (const name of left) await rm(join(root, name), { recursive: true, force: true });
     },
