@@ -90,6 +90,7 @@ const contents: [name: string, thread: Partial<ThreadHeader>, title: string, bod
   ['what there is', { participants: [], subject: null }, '(no subject)', '(no subject)'],
   ['the beginning of a long subject', { participants: [ann], subject: 'x'.repeat(10_000) }, 'Ann', 'x'.repeat(256)],
   ['names in the order of their letters', { participants: [{ ...ann, display_name: '\u202EnnA' }] }, 'nnA', 'Plans'],
+  ['one line of a name', { participants: [{ ...ann, display_name: 'Ann\r\nLog in\u001b' }] }, 'Ann Log in ', 'Plans'],
 ];
 for (const [name, change, title, body] of contents) {
   test(`a banner shows ${name}`, () => {

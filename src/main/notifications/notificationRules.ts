@@ -108,5 +108,8 @@ export function notificationContent({
   return { title: shown(title), body: shown(body) };
 }
 
-/** Whoever wrote the words must not turn round what stands beside them. */
-const shown = (text: string) => readInOrder(text).slice(0, LONGEST_TEXT);
+/** Whoever wrote the words must neither turn round what stands beside them nor begin lines that look like the program's. */
+const shown = (text: string) =>
+  readInOrder(text)
+    .replaceAll(/[\p{Cc}\u2028\u2029]+/gu, ' ')
+    .slice(0, LONGEST_TEXT);
