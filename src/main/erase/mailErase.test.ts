@@ -18,7 +18,7 @@ afterEach(() => rmSync(folder, { recursive: true }));
 const letter = (draft_id: string, state = 'scheduled') => ({ account_id: 'acc:me', draft_id, state });
 
 interface World {
-  outbox?: () => { status: string }[];
+  outbox?: () => { status: string; accountId?: string; draftId?: string }[];
   isLeaving?: boolean;
   isFiring?: boolean;
   scheduled?: ReturnType<typeof letter>[];
@@ -99,12 +99,13 @@ for (const { name, world, error } of refusals) {
 
 test('the question names what exists nowhere else, a no changes nothing, and there is one erase at a time', async () => {
   const { erase, deeds, boxes } = setUp({
-    outbox: () => [{ status: 'queued' }, { status: 'held' }],
+    outbox: () => [{ status: 'queued', accountId: 'acc:me', draftId: 'waiting' }, { status: 'held' }],
     scheduled: [letter('later'), letter('left', 'uncertain')],
     roll: () => [{ accountId: 'acc:me', draftId: 'open' }],
     kept: [
       draftOf('open', { accountId: 'acc:me' }),
       draftOf('left by a crash', { accountId: 'acc:me' }),
+      draftOf('waiting', { accountId: 'acc:me' }),
       draftOf('saved', { accountId: 'acc:me', savedAt: 1, serverSavedAt: 1 }),
     ],
     answer: 0,

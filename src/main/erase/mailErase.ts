@@ -46,7 +46,10 @@ const LONGEST_COUNT_MS = 3000;
 const SEND_IN_PROGRESS = 'A send is in progress. Local mail was not erased. Wait until it finishes, then try again.';
 
 const reasonOf = (error: unknown) => failureText(error, 'no reason was given');
-const toName = ({ accountId, draftId }: ComposerDraftSnapshot) => ({ account_id: accountId, draft_id: draftId });
+const toName = ({ accountId, draftId }: Pick<ComposerDraftSnapshot, 'accountId' | 'draftId'>) => ({
+  account_id: accountId,
+  draft_id: draftId,
+});
 
 export type MailErase = ReturnType<typeof createMailErase>;
 
@@ -68,10 +71,10 @@ export function createMailErase(ports: MailErasePorts) {
   }
 
   async function weigh(): Promise<{ losses: Losses; isLocked: boolean }> {
-    let waiting = 0;
+    let waiting: LetterName[] = [];
     try {
       // This also settles what a crash left as "being sent", which would refuse the erase.
-      waiting = outbox.list().length;
+      waiting = outbox.list().map(toName);
     } catch {
       // Then the erase itself refuses, and says why.
     }
@@ -83,10 +86,10 @@ export function createMailErase(ports: MailErasePorts) {
     // A crash has left these, and no window shows them.
     const unsaved = kept.ok ? kept.drafts.filter(({ savedAt, serverSavedAt }) => serverSavedAt < savedAt) : [];
     const toKeys = (names: readonly LetterName[]) => names.map((one) => draftLockKey(one.account_id, one.draft_id));
-    const others = new Set(toKeys([...open.map(toName), ...sends]));
+    const others = new Set(toKeys([...open.map(toName), ...sends, ...waiting]));
     const onlyHere = new Set(toKeys([...unsaved.map(toName), ...(found?.drafts ?? [])]));
     const losses = {
-      outbox: waiting,
+      outbox: waiting.length,
       scheduled: sends.length,
       imported: found?.imported_messages ?? 0,
       changes: found?.waiting_changes ?? 0,
