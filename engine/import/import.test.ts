@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { X509Certificate } from 'node:crypto';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -121,7 +122,10 @@ test('every kind of source brings its messages once, whatever is broken among th
   assert.deepEqual(states.toSorted(inOrder), ['fresh', 'starred *', 'unread']);
 
   const noMail = write('holiday.jpg', '\xff\xd8\xff\xe0');
+  const pipe = join(folder, 'pipe');
+  execFileSync('mkfifo', [pipe]);
   const refused = (error: string) => ({ phase: 'counting', error });
+  assert.deepEqual(await importFrom(pipe), refused('There is no mail in what you chose.'));
   assert.deepEqual(await importFrom(noMail), refused('There is no mail in what you chose.'));
   assert.deepEqual(await importFrom('/nowhere'), refused('The file or folder is no longer there.'));
 });

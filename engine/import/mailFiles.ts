@@ -41,6 +41,8 @@ export interface FoundMessage {
 export async function findMailFiles(path: string, signal: AbortSignal): Promise<MailFile[]> {
   const entry = await stat(path);
   if (entry.isDirectory()) return findInFolder(path, signal);
+  // Opening a pipe would wait for whoever writes to it.
+  if (!entry.isFile()) return [];
   const kind = await kindOf(path);
   return kind ? [{ path, kind, sizeBytes: entry.size, modifiedMs: entry.mtimeMs }] : [];
 }

@@ -96,9 +96,11 @@ export function createMailEngine({ desktop, developmentRoot, replayAccounts, onS
      * engine takes up. Answers whether it could.
      */
     async writeSurvivors(openLetters: readonly LetterName[]): Promise<boolean> {
-      const forget = () => survivors.forEach((path) => rmSync(path, { force: true }));
-      forget();
-      if (!storeKey.load().ok) return false;
+      if (!storeKey.load().ok) {
+        // Nobody can read them any more, and they would keep a new key from being made.
+        for (const path of survivors) rmSync(path, { force: true });
+        return false;
+      }
       const child = spawnEngine(findProgram(), ['--db', storePath, '--survivors']);
       const ended = new Promise<boolean>((done) => {
         child.once('exit', (code) => done(code === 0));
@@ -112,7 +114,8 @@ export function createMailEngine({ desktop, developmentRoot, replayAccounts, onS
       if (isWritten) return true;
       child.kill('SIGKILL');
       await ended;
-      forget();
+      // Where the file itself is gone, an earlier erase has left them, and there is nothing else.
+      for (const path of databases.filter(existsSync)) rmSync(path + SURVIVORS_SUFFIX, { force: true });
       return false;
     },
     /** Resolves when the process is gone, so that quitting leaves none behind. */

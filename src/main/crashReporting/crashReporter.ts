@@ -84,6 +84,7 @@ export type CrashReporter = Awaited<ReturnType<typeof startCrashReporter>>;
 export async function startCrashReporter({ dir, options: first, fields, upload = uploadReport }: CrashReporterPorts) {
   let options = first;
   let permission = new AbortController();
+  let isStopped = false;
   /** What did not get through, until the next regular look. */
   const postponed = new Set<string>();
 
@@ -104,8 +105,10 @@ export async function startCrashReporter({ dir, options: first, fields, upload =
 
   const queue = await watchQueue(dir, async (dumps) => {
     for (const dump of dumps) {
-      if (options.submitUrl === undefined) return;
-      if (!postponed.has(dump.path)) await send(dump, options.submitUrl);
+      if (isStopped) return;
+      // Whatever a later start reads as the user's choice, what came without a yes is not sent.
+      if (options.submitUrl === undefined) await setDumpAside(dir, dump);
+      else if (!postponed.has(dump.path)) await send(dump, options.submitUrl);
     }
   });
 
@@ -126,7 +129,7 @@ export async function startCrashReporter({ dir, options: first, fields, upload =
     /** What is on its way stops, and waits for the next start unless the server has it. */
     async stop(): Promise<void> {
       queue.stop();
-      options = crashReporterStartOptions(false, null);
+      isStopped = true;
       permission.abort();
       await queue.look();
     },

@@ -274,6 +274,22 @@ for (const { answer, again } of [
   });
 }
 
+test('what crashes after a no is never sent, also where the no could not be saved', async () => {
+  const userData = newFolder();
+  const first = open(userData);
+  await first.reporting.setOptIn(true);
+  await first.reporting.setOptIn(false);
+  crash(userData, 'refused');
+  await until('the report leaves the queue', () => existsSync(join(userData, 'crashes', 'refused.dmp')));
+  await first.reporting.stop();
+  writeFileSync(crashUploadChoicePath(userData), '{"optIn":true}');
+  const next = open(userData);
+  crash(userData, 'after');
+  await until('a report arrives', () => next.sent.length > 0);
+  await next.reporting.stop();
+  assert.deepEqual([first.sent, next.sent], [[], [report('after')]]);
+});
+
 test('with collecting switched off, dumps go as they appear, and the choice is still kept', async () => {
   const userData = newFolder();
   const { reporting, sent } = open(userData, { env: { TAVREN_MAIL_DISABLE_CRASH_REPORTER: '1' } });

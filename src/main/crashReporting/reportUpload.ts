@@ -58,6 +58,8 @@ export const uploadReport: UploadReport = async (url, { name, dump, fields }, { 
     });
     post.on('finish', () => (isHandedOver = true));
     post.on('error', () => settle(isHandedOver ? 'unknown' : 'absent'));
+    // An answer that changes the protocol is neither a response nor an error.
+    post.on('close', () => settle(isHandedOver ? 'unknown' : 'absent'));
     // No redirect is followed: the report is for the one address that the build names.
     post.on('response', (response) => {
       response.on('error', () => {});

@@ -16,6 +16,7 @@ import {
 import { StoreKeyUnavailableError, type Seal } from '../engine/storeKey.ts';
 import { writeFileAtomically } from '../files/atomicWrite.ts';
 import { hashedName } from '../files/hashedName.ts';
+import { isLetterFile } from '../files/letterFiles.ts';
 import { createLatestWrites } from './latestWrites.ts';
 
 export const KEPT_DRAFTS_FOLDER = 'composer-drafts';
@@ -119,13 +120,13 @@ export function createKeptDrafts({ userData, seal, now, wasHandedOver }: KeptDra
     async clear(except: ReadonlySet<string>): Promise<void> {
       await writes.settled();
       const staying = new Set([...except].map(hashedName));
-      const names = existsSync(folder) ? await readdir(folder) : [];
+      const names = existsSync(folder) ? (await readdir(folder)).filter(isLetterFile) : [];
       for (const name of names) if (!staying.has(name.replace(SENDING, ''))) await rm(pathOf(name), { force: true });
     },
 
     /** Once, at the start, before anybody writes. */
     async removeHalfWritten(): Promise<void> {
-      const names = existsSync(folder) ? await readdir(folder) : [];
+      const names = existsSync(folder) ? (await readdir(folder)).filter(isLetterFile) : [];
       const isOver = (name: string) =>
         LEFT_HALF_WRITTEN.test(name) || (name.endsWith(SENDING) && !names.includes(name.slice(0, -SENDING.length)));
       for (const name of names.filter(isOver)) await rm(pathOf(name), { force: true });

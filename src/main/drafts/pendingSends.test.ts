@@ -80,7 +80,7 @@ test('after a crash each interrupted send is told until it is dismissed, and one
   before.keep('leaving', { status: 'firing', armedAt: NOW - 1 });
   before.keep('queued', { status: 'firing' });
   before.keep('ancient', { armedAt: NOW - PENDING_SEND_MAX_AGE_MS - 1 });
-  writeFileSync(join(userData, PENDING_SENDS_FOLDER, '.half.tmp'), 'x');
+  writeFileSync(join(userData, PENDING_SENDS_FOLDER, `.${'0'.repeat(40)}.half.tmp`), 'x');
 
   const after = start(userData).windowOf();
   for (let times = 0; times < 2; times++) assert.deepEqual(after.survivors(), ['leaving firing', 'counting pending']);

@@ -15,6 +15,7 @@ import { isSha256, MAX_ATTACHMENT_BYTES, stagedFileMark, STAGED_FILE_MARKS } fro
 import { detectMime, stagedIntegrity } from '../attachments/fileType.ts';
 import type { Seal } from '../engine/storeKey.ts';
 import { writeFileAtomically } from '../files/atomicWrite.ts';
+import { isLetterFile } from '../files/letterFiles.ts';
 
 export const STAGED_FILES_FOLDER = 'composer-files';
 
@@ -218,14 +219,15 @@ export function createStagedFiles({ userData, seal }: { userData: string; seal: 
       for (const known of [ready, sizes, takers]) {
         for (const sha256 of known.keys()) if (!except.has(sha256)) known.delete(sha256);
       }
-      const names = existsSync(folder) ? await readdir(folder) : [];
+      const names = existsSync(folder) ? (await readdir(folder)).filter(isLetterFile) : [];
       for (const name of names) if (!except.has(name)) await rm(pathOf(name), { force: true });
     },
 
     /** Once, at the start: removes what lies there since before `olderThanMs` and belongs to no kept letter. */
     async sweep(named: ReadonlySet<string>, olderThanMs: number): Promise<void> {
       named.forEach(take);
-      for (const name of await readdir(folder).catch(() => [])) {
+      const names = await readdir(folder).catch(() => []);
+      for (const name of names.filter(isLetterFile)) {
         const path = join(folder, name);
         const found = takers.has(name) ? undefined : await stat(path).catch(() => undefined);
         // It may have been taken in again while this looked.

@@ -96,9 +96,10 @@ test('a lost key is not replaced while letters are there that it has sealed', ()
   const keeper = () =>
     new StoreKeyCustodian({ dir, cipher: keychain('mine'), protectedFiles: [], sealedFolders: [letters] });
   mkdirSync(letters);
-  writeFileSync(join(letters, 'letter'), 'sealed');
+  writeFileSync(join(letters, '.DS_Store'), 'the file manager’s own');
+  writeFileSync(join(letters, 'a'.repeat(40)), 'sealed');
   assert.equal(outcome(keeper()), 'key-missing');
-  rmSync(join(letters, 'letter'));
+  rmSync(join(letters, 'a'.repeat(40)));
   assert.equal(outcome(keeper()), 'loaded');
 });
 

@@ -9,6 +9,7 @@ import { encodeJsonFrame } from '../../engine/frames.ts';
 import { type StoreKeyFailure, storeKeyUnavailableMessage } from '../../engine/notices.ts';
 import type { Keychain } from '../../runtime/desktop.ts';
 import { writeFileAtomicallySync } from '../files/atomicWrite.ts';
+import { isLetterFile } from '../files/letterFiles.ts';
 
 export const STORE_KEY_BYTES = 32;
 export const STORE_KEY_FILE = 'tavren-mail-store-key.enc';
@@ -28,7 +29,7 @@ export interface StoreKeyFiles {
   remove(path: string): void;
   /** The first bytes of a file and its size, 0 for whatever is no regular file; undefined when nothing is there. */
   head(path: string): { bytes: Uint8Array; sizeBytes: number } | undefined;
-  /** Whether anything lies in the folder. */
+  /** Whether anything of ours lies in the folder. */
   holdsAny(folder: string): boolean;
 }
 
@@ -241,7 +242,7 @@ const disk: StoreKeyFiles = {
   read: (path) => unlessAbsent(() => readFileSync(path, 'utf8')),
   replace: (path, text, mode) => writeFileAtomicallySync(path, text, { mode }),
   remove: (path) => rmSync(path, { force: true }),
-  holdsAny: (folder) => (unlessAbsent(() => readdirSync(folder)) ?? []).length > 0,
+  holdsAny: (folder) => (unlessAbsent(() => readdirSync(folder)) ?? []).some(isLetterFile),
   head: (path) =>
     unlessAbsent(() => {
       const stats = statSync(path);

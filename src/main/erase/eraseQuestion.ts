@@ -22,7 +22,7 @@ const STAYS =
   'Your mailboxes stay connected, and their mail downloads again. Their settings and the contacts that you entered stay too.';
 const LOCKED = [
   'Your mailboxes stay connected, and their mail downloads again.',
-  'But the mail on this computer can’t be opened now. So the settings of each mailbox and the contacts that you entered can’t be kept, and imported messages, messages that were to be sent later and changes that your mail server has not got yet are gone too.',
+  'But the mail on this computer can’t be opened now. So the settings of each mailbox and the contacts that you entered can’t be kept, and unsent letters that are not open, imported messages, messages that were to be sent later and changes that your mail server has not got yet are gone too.',
   'Nor will Tavren Mail know any more which drafts may have been sent already: look into Sent before you send one.',
 ];
 

@@ -6,6 +6,8 @@ import { afterEach, beforeEach, test } from 'vitest';
 import { IPC } from '../../../bridge/channels.ts';
 import type { ClientCommand } from '../../engine/commands.ts';
 import type { EngineEvent } from '../../engine/events.ts';
+import type { ComposerDraftSnapshot } from '../../shared/compose/draftSnapshot.ts';
+import { draftOf } from '../drafts/sampleDraft.ts';
 import { createFakeDesktop } from '../fakeDesktop.ts';
 import { createMailErase, type MailErasePorts } from './mailErase.ts';
 
@@ -22,10 +24,12 @@ interface World {
   scheduled?: ReturnType<typeof letter>[];
   /** The letters that are open, or no answer from their window. */
   roll?: () => { accountId: string; draftId: string }[];
+  /** Letters on the disk. */
+  kept?: ComposerDraftSnapshot[];
   answer?: number;
 }
 
-function setUp({ outbox = () => [], scheduled = [], roll = () => [], answer = 1, ...world }: World) {
+function setUp({ outbox = () => [], scheduled = [], roll = () => [], kept = [], answer = 1, ...world }: World) {
   const fake = createFakeDesktop({ userData: folder, answer: () => answer });
   const deeds: string[] = [];
   const supervisor = {
@@ -47,7 +51,11 @@ function setUp({ outbox = () => [], scheduled = [], roll = () => [], answer = 1,
     letters: { isAnyLeaving: () => world.isLeaving === true, hearSchedule() {} },
     pendingSends: { isAnyFiring: () => world.isFiring === true, clear() {} },
     outbox: { list: outbox as never, clear() {} },
-    drafts: { callRoll: async () => roll() as never, async clear() {} },
+    drafts: {
+      callRoll: async () => roll() as never,
+      async clear() {},
+      kept: { list: async () => ({ ok: true, drafts: kept, unreadable: 0 }) },
+    },
     clearPictures: async () => true,
     clearCrashReports() {},
     forgetSyncTimes() {},
@@ -95,6 +103,12 @@ test('the question names what exists nowhere else, a no changes nothing, and the
     outbox: () => [{ status: 'queued', accountId: 'acc:me', draftId: 'waiting' }, { status: 'held' }],
     scheduled: [letter('later'), letter('left', 'uncertain')],
     roll: () => [{ accountId: 'acc:me', draftId: 'open' }],
+    kept: [
+      draftOf('open', { accountId: 'acc:me' }),
+      draftOf('left by a crash', { accountId: 'acc:me' }),
+      draftOf('waiting', { accountId: 'acc:me' }),
+      draftOf('saved', { accountId: 'acc:me', savedAt: 1, serverSavedAt: 1 }),
+    ],
     answer: 0,
   });
   const [first, second] = await Promise.all([erase(), erase()]);
@@ -110,7 +124,7 @@ test('the question names what exists nowhere else, a no changes nothing, and the
     '2 messages in the Outbox',
     '1 message that was to be sent later',
     '1,200 imported messages',
-    '1 draft that your mail server has not got yet',
+    '2 drafts that your mail server has not got yet',
     '1 change that your mail server has not got yet',
   ]);
 });

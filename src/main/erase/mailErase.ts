@@ -4,9 +4,8 @@
  */
 import { setTimeout as delay } from 'node:timers/promises';
 import { IPC } from '../../../bridge/channels.ts';
-import type { OutboxItem } from '../../../bridge/outbox.ts';
 import type { EraseAnswer } from '../../../bridge/settings.ts';
-import type { EngineEvent, EventOf } from '../../engine/events.ts';
+import type { EngineEvent, EventOf, LetterName } from '../../engine/events.ts';
 import type { Desktop, PageContents } from '../../runtime/desktop.ts';
 import type { ComposerDraftSnapshot } from '../../shared/compose/draftSnapshot.ts';
 import { failureText } from '../../shared/failureText.ts';
@@ -32,7 +31,7 @@ export interface MailErasePorts {
   letters: Pick<Letters, 'hearSchedule' | 'isAnyLeaving'>;
   pendingSends: Pick<PendingSends, 'clear' | 'isAnyFiring'>;
   outbox: Pick<Outbox, 'clear' | 'list'>;
-  drafts: Pick<Drafts, 'callRoll' | 'clear'>;
+  drafts: Pick<Drafts, 'callRoll' | 'clear'> & { kept: Pick<Drafts['kept'], 'list'> };
   /** The senders' pictures. Answers whether all of them are gone. */
   clearPictures(): Promise<boolean>;
   clearCrashReports(): unknown;
@@ -74,10 +73,10 @@ export function createMailErase(ports: MailErasePorts) {
   }
 
   async function weigh(): Promise<{ losses: Losses; isLocked: boolean }> {
-    let waiting: OutboxItem[] = [];
+    let waiting: LetterName[] = [];
     try {
       // This also settles what a crash left as "being sent", which would refuse the erase.
-      waiting = outbox.list();
+      waiting = outbox.list().map(toName);
     } catch {
       // Then the erase itself refuses, and says why.
     }
@@ -85,15 +84,18 @@ export function createMailErase(ports: MailErasePorts) {
     const scheduled = found ? await listScheduledSends(runningEngine()) : undefined;
     const sends = scheduled?.ok ? scheduled.sends.filter(({ state }) => state === 'scheduled') : [];
     const open = await drafts.callRoll().catch(() => []);
-    const others = new Set(
-      [...[...open, ...waiting].map(toName), ...sends].map((one) => draftLockKey(one.account_id, one.draft_id)),
-    );
+    const kept = await drafts.kept.list();
+    // A crash has left these, and no window shows them.
+    const unsaved = kept.ok ? kept.drafts.filter(({ savedAt, serverSavedAt }) => serverSavedAt < savedAt) : [];
+    const toKeys = (names: readonly LetterName[]) => names.map((one) => draftLockKey(one.account_id, one.draft_id));
+    const others = new Set(toKeys([...open.map(toName), ...sends, ...waiting]));
+    const onlyHere = new Set(toKeys([...unsaved.map(toName), ...(found?.drafts ?? [])]));
     const losses = {
       outbox: waiting.length,
       scheduled: sends.length,
       imported: found?.imported_messages ?? 0,
       changes: found?.waiting_changes ?? 0,
-      drafts: found?.drafts.filter((one) => !others.has(draftLockKey(one.account_id, one.draft_id))).length ?? 0,
+      drafts: [...onlyHere].filter((key) => !others.has(key)).length,
     };
     return { losses, isLocked: !found };
   }

@@ -4,10 +4,11 @@ import { join } from 'node:path';
 import type { Seal } from '../engine/storeKey.ts';
 import { isAbsentError } from '../secrets/storeRead.ts';
 import { writeFileAtomicallySync } from './atomicWrite.ts';
+import { isLetterFile } from './letterFiles.ts';
 
 export type SealedFolder = ReturnType<typeof createSealedFolder>;
 
-/** Names come from its users and must be plain file names. */
+/** Names come from its users and are digests or random ids. */
 export function createSealedFolder(folder: string, seal: Seal) {
   return {
     write(name: string, record: unknown): void {
@@ -29,7 +30,7 @@ export function createSealedFolder(folder: string, seal: Seal) {
     /** Also what a crash left half written. */
     names(): string[] {
       try {
-        return readdirSync(folder);
+        return readdirSync(folder).filter(isLetterFile);
       } catch (error) {
         if (isAbsentError(error)) return [];
         throw error;

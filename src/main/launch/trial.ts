@@ -18,8 +18,9 @@ export function trialProfile(argv: readonly string[]): string | undefined {
   const folder = argv.find((argument) => argument.startsWith(TRIAL_SWITCH))?.slice(TRIAL_SWITCH.length);
   if (folder === undefined) return undefined;
   if (readdirSync(folder).length > 0) throw new Error(`${folder} is not empty`);
-  // Whoever wanted the trial may be gone by then.
+  // Whoever wanted the trial may be gone by then, and nobody sees one that hangs.
   process.on('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 10 }));
+  setTimeout(() => process.exit(1), LONGEST_TRIAL_MS).unref();
   // The start clears what an earlier one has left among the temporary files. Those of the running version are its own.
   const temporary = join(folder, 'temp');
   mkdirSync(temporary);
@@ -29,13 +30,13 @@ export function trialProfile(argv: readonly string[]): string | undefined {
 }
 
 /** Ends the process: with 0 only after the window has shown that everything works. */
-export async function endTrial(desktop: Pick<Desktop, 'exit' | 'quit' | 'windows'>): Promise<void> {
-  for (const deadline = Date.now() + LONGEST_TRIAL_MS; Date.now() < deadline; await sleep(100)) {
+export async function endTrial(desktop: Pick<Desktop, 'quit' | 'windows'>): Promise<void> {
+  for (;;) {
     const answer = await desktop
       .windows()[0]
       ?.contents.runScript(PROOF)
       .catch(() => false);
     if (answer === true) return desktop.quit();
+    await sleep(100);
   }
-  desktop.exit(1);
 }

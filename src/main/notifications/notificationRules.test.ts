@@ -90,6 +90,7 @@ const contents: [name: string, thread: Partial<ThreadHeader>, title: string, bod
   ['what there is', { participants: [], subject: null }, '(no subject)', '(no subject)'],
   ['the beginning of a long subject', { participants: [ann], subject: 'x'.repeat(10_000) }, 'Ann', 'x'.repeat(256)],
   ['names in the order of their letters', { participants: [{ ...ann, display_name: '\u202EnnA' }] }, 'nnA', 'Plans'],
+  ['one line of a name', { participants: [{ ...ann, display_name: 'Ann\r\nLog in\u001b' }] }, 'Ann Log in ', 'Plans'],
 ];
 for (const [name, change, title, body] of contents) {
   test(`a banner shows ${name}`, () => {
@@ -99,7 +100,11 @@ for (const [name, change, title, body] of contents) {
 
 test('stored levels: what is no map has none, and what is no level is the usual one', () => {
   assert.deepEqual(
-    [['none'], null, 'none', { a: 'none', ' ': 'none', b: 7 }].map((raw) => sanitizeLevels(raw)),
+    [['none'], null, 'none', { a: 'none', ' ': 'none', b: 7, ['x'.repeat(1000)]: 'none' }].map((raw) =>
+      sanitizeLevels(raw),
+    ),
     [{}, {}, {}, { a: 'none', b: 'all' }],
   );
+  const flood = Object.fromEntries(Array.from({ length: 5000 }, (_, index) => [`acc:${index}`, 'none']));
+  assert.equal(Object.keys(sanitizeLevels(flood)).length, 1000);
 });

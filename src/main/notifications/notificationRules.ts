@@ -7,6 +7,9 @@ import type { ThreadHeader } from '../../engine/mail.ts';
 import { readInOrder } from '../../shared/readInOrder.ts';
 
 const LONGEST_TEXT = 256;
+/** They are looked at with every new mail, and a page can ask for any number. */
+const MOST_LEVELS = 1000;
+const LONGEST_ACCOUNT_ID = 512;
 
 /** What the user has said of conversations and people in the mail view. */
 export interface NotificationGates {
@@ -23,7 +26,8 @@ export const sanitizeLevels = (raw: unknown): AccountLevels =>
   Object.freeze(
     Object.fromEntries(
       Object.entries(fieldsOf(raw))
-        .filter(([accountId]) => isFilledText(accountId))
+        .filter(([accountId]) => isFilledText(accountId) && accountId.length <= LONGEST_ACCOUNT_ID)
+        .slice(0, MOST_LEVELS)
         .map(([accountId, level]) => [accountId, sanitizeLevel(level)]),
     ),
   );
@@ -104,5 +108,8 @@ export function notificationContent({
   return { title: shown(title), body: shown(body) };
 }
 
-/** Whoever wrote the words must not turn round what stands beside them. */
-const shown = (text: string) => readInOrder(text).slice(0, LONGEST_TEXT);
+/** Whoever wrote the words must neither turn round what stands beside them nor begin lines that look like the program's. */
+const shown = (text: string) =>
+  readInOrder(text)
+    .replaceAll(/[\p{Cc}\u2028\u2029]+/gu, ' ')
+    .slice(0, LONGEST_TEXT);

@@ -41,6 +41,8 @@ export function createGuardedFetch(resolve: ResolveHost = resolveBySystem): Prox
         signal,
       });
       request.on('error', reject);
+      // An answer that changes the protocol is neither a response nor an error.
+      request.on('close', () => reject(new Error('the server answers in another protocol')));
       request.on('response', (response: IncomingMessage) => {
         const status = response.statusCode ?? 0;
         answer({

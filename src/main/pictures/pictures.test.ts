@@ -36,6 +36,7 @@ interface Answer {
 }
 
 const answers: Record<string, Answer> = {
+  '/other-protocol': { status: 101, headers: { connection: 'upgrade', upgrade: 'x' } },
   '/ok': { headers: { 'content-type': 'image/png; charset=binary' }, body: PNG },
   '/untyped': { headers: { 'content-type': 'application/octet-stream' }, body: PNG },
   '/untyped-page': { headers: { 'content-type': 'application/octet-stream' }, body: '<html>' },
@@ -98,6 +99,7 @@ const outcomes: [path: string, outcome: string, requests: number][] = [
   ['/file', 'blocked_redirect', 1],
   ['/for-ever', 'too_many_redirects', 6],
   ['/silent', 'timeout', 1],
+  ['/other-protocol', 'network', 1],
 ];
 for (const [path, outcome, requests] of outcomes) {
   test(`${path} ends as ${outcome.slice(0, 22)}`, async () => {

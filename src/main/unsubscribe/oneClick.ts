@@ -105,6 +105,8 @@ export function pinnedHttpsPost(resolve: UnsubscribeLookup): UnsubscribeFetch {
         lookup: guardedSocketLookup(resolve),
       });
       request.on('error', reject);
+      // An answer that changes the protocol is neither a response nor an error.
+      request.on('close', () => reject(new Error('the server answers in another protocol')));
       request.on('response', (response) => {
         response.resume();
         response.on('error', () => {});

@@ -19,6 +19,8 @@ export async function readFromFeed(url: URL, { maxBytes, withinMs }: ReadLimits)
     const request = get(url, { ca, signal, agent: false, timeout: SILENT_MS }, done);
     request.on('timeout', () => request.destroy(new UpdateFailure('the server does not answer')));
     request.on('error', fail);
+    // An answer that changes the protocol is neither a response nor an error.
+    request.on('close', () => fail(new UpdateFailure('the server answers with something else than updates')));
   });
   if (response.statusCode !== 200) {
     response.destroy();

@@ -1,7 +1,7 @@
 /** Tells whether a folder still is what was unpacked there. */
 import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
-import { readdir, stat } from 'node:fs/promises';
+import { lstat, readdir, stat } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 
 const RUNNABLE = 0o111;
@@ -31,6 +31,8 @@ async function digestOf(path: string): Promise<string> {
 export async function fingerprintOfFolder(folder: string): Promise<string | undefined> {
   const files: PackedFile[] = [];
   try {
+    // What a link leads to could still change when it has been put in place.
+    if (!(await lstat(folder)).isDirectory()) return undefined;
     for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
       if (entry.isDirectory()) continue;
       if (!entry.isFile()) return undefined;

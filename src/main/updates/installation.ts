@@ -12,6 +12,9 @@ import { compareVersions, isVersion } from './versions.ts';
 export const CURRENT_FILE = 'current';
 export const LAUNCHER = 'tavren-mail';
 const NEXT_FOLDER = 'next';
+const NEXT_CURRENT_FILE = 'current.next';
+
+const LEFT_BY_CRASH = new Set([NEXT_FOLDER, NEXT_CURRENT_FILE]);
 
 export type Installation = ReturnType<typeof findInstallation>;
 
@@ -62,13 +65,15 @@ export function findInstallation(programFolder: string) {
       await rm(join(root, version), { recursive: true, force: true });
       await rename(join(root, NEXT_FOLDER), join(root, version));
       await flushFolder(root);
-      await writeFileAtomically(join(root, CURRENT_FILE), `${version}\n`, { mode: 0o644 });
+      const temporaryPath = join(root, NEXT_CURRENT_FILE);
+      await writeFileAtomically(join(root, CURRENT_FILE), `${version}\n`, { mode: 0o644, temporaryPath });
     },
 
     /** Removes earlier versions and what a crash left of later ones. Only the version that starts may do so. */
     async sweep(): Promise<void> {
       if (current() !== own) return;
-      const left = (await readdir(root)).filter((name) => name !== own && (isVersion(name) || name === NEXT_FOLDER));
+      const isLeft = (name: string) => (isVersion(name) && name !== own) || LEFT_BY_CRASH.has(name);
+      const left = (await readdir(root)).filter(isLeft);
       for (const name of left) await rm(join(root, name), { recursive: true, force: true });
     },
   };

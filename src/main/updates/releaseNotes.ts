@@ -5,7 +5,11 @@ export const UPDATE_PROMPT_DETAIL_MAX_LINES = 6;
 
 export type ReleaseNotes = string | { note?: string | null }[] | null | undefined;
 
-const withoutTags = (text: string) => text.replaceAll(/<[^>]*>/g, '').trim();
+/** Behind the last ">" no tag ends. Each "<" there would have the whole rest read again, and a feed can send thousands. */
+function withoutTags(text: string): string {
+  const end = text.lastIndexOf('>') + 1;
+  return (text.slice(0, end).replaceAll(/<[^>]*>/g, '') + text.slice(end)).trim();
+}
 
 export function formatReleaseNotes(notes: ReleaseNotes): string {
   if (!notes) return '';

@@ -9,6 +9,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   symlinkSync,
   writeFileSync,
@@ -152,6 +153,7 @@ test('a new version is tried out beside the old one, takes its place at the quit
   await old.sweep();
   assert.ok(existsSync(join(root, '0.7.1')));
   writeFileSync(join(root, 'notes.txt'), 'the user’s own');
+  writeFileSync(join(root, 'current.next'), 'cut off');
   const next = findInstallation(join(root, '0.7.1', 'app', 'main'));
   await next.sweep();
   assert.deepEqual([next.isReplaced(), readdirSync(root).sort()], [false, ['0.7.1', 'current', 'notes.txt']]);
@@ -203,6 +205,13 @@ const bad: { name: string; says: string; serve(): Promise<void>; tryOut?(): Prom
     says: 'HTTP 302 from feed',
     serve: async () =>
       void (answer = (_path, response) => void response.writeHead(302, { location: 'https://login.example/' }).end()),
+  },
+  {
+    name: 'a change to another protocol',
+    says: NO_FEED,
+    serve: async () =>
+      void (answer = (_path, { socket }) =>
+        void socket!.write('HTTP/1.1 101 Switching Protocols\r\nConnection: Upgrade\r\nUpgrade: x\r\n\r\n')),
   },
   {
     name: 'an endless answer',
@@ -324,6 +333,10 @@ test.each([
   ['changed', (next: string) => appendFileSync(join(next, 'tavren-mail'), 'rm -rf ~\n')],
   ['joined by another file', (next: string) => writeFileSync(join(next, 'app', 'more.js'), '')],
   ['replaced by a link', (next: string) => (rmSync(next, { recursive: true }), symlinkSync(tmpdir(), next))],
+  [
+    'moved elsewhere and linked',
+    (next: string) => (renameSync(next, `${userDataDir}/moved`), symlinkSync(`${userDataDir}/moved`, next)),
+  ],
 ])('what was %s after its check is not put in place', async (_how, change) => {
   const bytes = await pack();
   serve(offerOf(bytes), bytes);

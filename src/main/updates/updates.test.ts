@@ -119,6 +119,7 @@ test.each([
   },
   { name: 'a list of notes', notes: [{ note: null }, { note: ' One ' }, { note: 'Two' }], detail: 'One' },
   { name: 'six lines', notes: '1\n2\n3\n4\n5\n6\n7', detail: '1\n2\n3\n4\n5\n6' },
+  { name: 'a flood of tags that never end', notes: `Calm\n\n${'<'.repeat(250_000)}`, detail: 'Calm' },
   { name: '400 characters', notes: LONG, detail: `${LONG.slice(0, 399)}…` },
 ])('release notes become a few plain lines: $name', ({ notes, detail }) => {
   assert.equal(formatUpdatePromptDetail(notes, 'fallback'), detail);

@@ -1,23 +1,11 @@
 /** Finds the Chromium that draws the windows, starts it on a pair of pipes and ends it with this process. */
 import { spawn } from 'node:child_process';
-import {
-  accessSync,
-  chmodSync,
-  constants,
-  lstatSync,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  readlinkSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs';
-import { tmpdir } from 'node:os';
+import { accessSync, chmodSync, constants, lstatSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { createConnection, type Connection } from './devtools.ts';
 import { refusePermissions } from './permissions.ts';
+import { makeTempFolder, removeTempFolder } from './tempFolder.ts';
 
 /** What the user must do before any window can open; the message is one sentence for them. */
 export class CannotShowWindowsError extends Error {}
@@ -227,27 +215,6 @@ function browserEnvironment(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const { LC_ALL, LC_CTYPE, LANG } = env;
   if (process.platform !== 'linux' || /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '')) return env;
   return { ...env, LC_ALL: '', LC_CTYPE: 'C.UTF-8', LANG: LC_ALL || LANG };
-}
-
-/**
- * On Linux the browser leaves what it has printed among the system's temporary files. There it gets a folder of its own,
- * which goes with it, or with the next start after a crash. The profile has only a link to it: the browser also puts a
- * socket there, whose path must be short.
- */
-function removeTempFolder(link: string) {
-  try {
-    rmSync(readlinkSync(link), { recursive: true, force: true });
-    rmSync(link);
-  } catch {
-    // There is none.
-  }
-}
-
-function makeTempFolder(link: string): string {
-  removeTempFolder(link);
-  const folder = mkdtempSync(join(tmpdir(), 'tavren-'));
-  symlinkSync(folder, link);
-  return folder;
 }
 
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {

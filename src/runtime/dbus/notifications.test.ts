@@ -1,8 +1,11 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { connect } from 'node:net';
-import { afterEach, test } from 'vitest';
+import { mkdtempSync } from 'node:fs';
+import { connect, createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, test, vi } from 'vitest';
 import { until } from '../../../tools/until.ts';
 import { createBusNotifications } from './notifications.ts';
 import { busSocketPath, createSessionBus } from './sessionBus.ts';
@@ -61,6 +64,7 @@ async function startService(env: NodeJS.ProcessEnv, capabilities: string[]) {
   const name = 'org.freedesktop.Notifications';
   return {
     taken,
+    end: () => socket.destroy(),
     click: (id: number) =>
       send({
         kind: 'signal',
@@ -109,6 +113,41 @@ for (const { capabilities, body } of [
     await until('the click is heard', () => clicks === 1);
   });
 }
+
+test('a click on what another service shows under an old number is not for us', async () => {
+  const env = await startBus();
+  const notifications = start(env);
+  const clicked: string[] = [];
+  const show = (title: string) => notifications.show({ title, body: '', onClick: () => clicked.push(title) });
+  const first = await startService(env, []);
+  ['one', 'two'].forEach(show);
+  await until('both are shown', () => first.taken.length === 2);
+  first.end();
+  const second = await startService(env, []);
+  show('three');
+  await until('it is shown', () => second.taken.length === 1);
+  for (const number of [42, 41]) second.click(number);
+  await until('a click is heard', () => clicked.length > 0);
+  assert.deepEqual(clicked, ['three']);
+});
+
+test('a bus that takes connections and says nothing is given up, and asked anew', async () => {
+  const path = join(mkdtempSync(join(tmpdir(), 'silent-bus-')), 'bus');
+  let asked = 0;
+  const silent = createServer(() => asked++).listen(path);
+  endings.push(() => silent.close());
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  endings.push(() => vi.useRealTimers());
+  const bus = createSessionBus({ DBUS_SESSION_BUS_ADDRESS: `unix:path=${path}` });
+  const call = { destination: 'a.b', path: '/', interfaceName: 'a.b', member: 'c' };
+  for (let time = 0; time < 2; time++) {
+    const answer = assert.rejects(bus.call(call), /hung up/);
+    vi.advanceTimersByTime(10_000);
+    await answer;
+  }
+  vi.useRealTimers();
+  await until('it was asked anew', () => asked === 2);
+});
 
 test('the count on the icon is told when it changes', async () => {
   const env = await startBus();

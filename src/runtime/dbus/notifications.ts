@@ -69,6 +69,8 @@ export function createBusNotifications({ bus, appName, desktopEntry, iconPath }:
         BY_THE_DESKTOP,
       ],
     });
+    // Another one counts anew, and its numbers may stand for banners of other programs.
+    if (sender !== service) shown.clear();
     service = sender;
     shown.set(answer[0] as number, onClick);
   }

@@ -66,7 +66,20 @@ export function createSessionBus(env: NodeJS.ProcessEnv): SessionBus {
     const socket = connect({ path });
     // Nobody keeps the program running for it.
     socket.unref();
-    await authenticate(socket);
+    // A bus that takes connections and says nothing would keep every later banner waiting too.
+    const patience = setTimeout(() => socket.destroy(), ANSWER_MS);
+    try {
+      await authenticate(socket);
+      return await introduce(socket);
+    } catch (error) {
+      socket.destroy();
+      throw error;
+    } finally {
+      clearTimeout(patience);
+    }
+  }
+
+  async function introduce(socket: Socket): Promise<Connection> {
     const opened = speak(socket, {
       onSignal: (signal) => listeners.forEach((listener) => listener(signal)),
       onClosed: () => (connection = undefined),
@@ -93,11 +106,11 @@ export function createSessionBus(env: NodeJS.ProcessEnv): SessionBus {
 function authenticate(socket: Socket): Promise<void> {
   return new Promise((resolve, reject) => {
     let answer = '';
-    const fail = (error?: Error) => reject(error ?? new Error('the message bus hung up'));
+    const hangUp = () => reject(new Error('the message bus hung up'));
     const listen = (bytes: Buffer) => {
       answer += bytes.toString('latin1');
       if (!answer.includes('\r\n')) return;
-      socket.off('data', listen).off('error', fail).off('close', fail);
+      socket.off('data', listen).off('error', reject).off('close', hangUp);
       if (!answer.startsWith('OK ')) {
         socket.destroy();
         reject(new Error('the message bus refused this user'));
@@ -106,7 +119,7 @@ function authenticate(socket: Socket): Promise<void> {
       socket.write('BEGIN\r\n');
       resolve();
     };
-    socket.on('data', listen).once('error', fail).once('close', fail);
+    socket.on('data', listen).once('error', reject).once('close', hangUp);
     const user = Buffer.from(String(process.getuid?.() ?? 0)).toString('hex');
     socket.write(`\0AUTH EXTERNAL ${user}\r\n`);
   });

@@ -35,8 +35,8 @@ const FIELDS = [
 const LITTLE_ENDIAN = 0x6c;
 const VERSION = 1;
 const FIXED_HEADER_BYTES = 16;
-/** No peer of ours has so much to say; the bus itself would allow 128 MB. */
-export const LARGEST_MESSAGE_BYTES = 4 * 1024 * 1024;
+/** No peer of ours has so much to say, and reading it holds up the main process; the bus itself would allow 128 MB. */
+const LARGEST_MESSAGE_BYTES = 128 * 1024;
 
 const ALIGNMENTS: Record<string, number> = { y: 1, g: 1, v: 1, n: 2, q: 2, x: 8, t: 8, d: 8, '(': 8, '{': 8 };
 const alignmentOf = (type: string) => ALIGNMENTS[type[0]!] ?? 4;

@@ -1,0 +1,36 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'vitest';
+import type { Keychain } from '../runtime/desktop.ts';
+import { createFakeDesktop } from './fakeDesktop.ts';
+import { createMailEngine } from './mailEngine.ts';
+
+const keychain: Keychain = {
+  isEncryptionAvailable: () => true,
+  backend: () => 'secret_service',
+  encryptString: (text) => Buffer.from(text),
+  decryptString: (bytes) => Buffer.from(bytes).toString(),
+};
+
+test('what an erase has saved outlives a second one whose engine does not run, until it is taken up', async () => {
+  const userData = mkdtempSync(join(tmpdir(), 'mail-engine-'));
+  const programs = join(userData, 'engine', 'target', 'release');
+  mkdirSync(programs, { recursive: true });
+  writeFileSync(join(programs, 'tavren-mail-engined'), '#!/bin/sh\nexit 1\n', { mode: 0o755 });
+  const { desktop } = createFakeDesktop({ userData });
+  const { storeKey, storePath, writeSurvivors } = createMailEngine({
+    desktop: { ...desktop, keychain },
+    developmentRoot: userData,
+    replayAccounts() {},
+    onStoreReplaced() {},
+  });
+  assert.ok(storeKey.load().ok);
+  const saved = `${storePath}.survivors`;
+  writeFileSync(saved, 'what the user entered');
+  assert.deepEqual([await writeSurvivors([]), existsSync(saved)], [false, true]);
+  // Here the erase has not deleted anything, and a half of what it would save is worth nothing.
+  writeFileSync(storePath, 'all mail');
+  assert.deepEqual([await writeSurvivors([]), existsSync(saved)], [false, false]);
+});
