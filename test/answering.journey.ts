@@ -104,7 +104,7 @@ const written = () =>
 /** What stands in the bars below the mail: how far each letter is, and its subject. */
 const bars = () =>
   application.evaluate<string[]>(
-    `[...document.querySelectorAll('.folded-letters > li')].map(({ innerText }) => innerText.split('\\n').slice(0, 2).join(': '))`,
+    `[...document.querySelectorAll('.folded-letters li')].map(({ innerText }) => innerText.split('\\n').slice(0, 2).join(': '))`,
   );
 const rows = () =>
   application.evaluate<string[]>(`[...document.querySelectorAll('[role=option]')].map(({ ariaLabel }) => ariaLabel)`);

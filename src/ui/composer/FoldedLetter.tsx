@@ -85,7 +85,11 @@ export function FoldedLetter({ letter, desk, onDone, onFocusLost }: FoldedLetter
         <li {...focusNotes}>
           {bar('sent', <Title progress={progress} letter={letter} />)}
           <HeldActions
-            onUndo={() => desk.takeBack(letter)}
+            onUndo={() => {
+              // Into the letter, if it unfolds.
+              onDone();
+              desk.takeBack(letter);
+            }}
             onSendNow={() => {
               onDone();
               void sending.pending.fire();

@@ -74,17 +74,22 @@ export function createTypedAhead() {
       const typed = words;
       const pressed = review;
       turn('off', 0);
-      for (const [index, line] of typed.split('\n').entries()) {
-        if (index > 0) document.execCommand('insertParagraph');
-        if (line) document.execCommand('insertText', false, line);
-      }
-      if (!pressed) return;
-      const { key, ctrlKey, metaKey } = pressed;
-      const again = new KeyboardEvent('keydown', { key, ctrlKey, metaKey, bubbles: true, cancelable: true });
-      // The letter learns of its words a moment after they were written.
-      setTimeout(() => document.activeElement?.dispatchEvent(again));
+      // An editor that takes the focus at this moment looks at its text only afterwards, and would never learn of these words.
+      queueMicrotask(() => write(typed, pressed));
     },
   };
+}
+
+function write(typed: string, review: KeyboardEvent | undefined): void {
+  for (const [index, line] of typed.split('\n').entries()) {
+    if (index > 0) document.execCommand('insertParagraph');
+    if (line) document.execCommand('insertText', false, line);
+  }
+  if (!review) return;
+  const { key, ctrlKey, metaKey } = review;
+  const again = new KeyboardEvent('keydown', { key, ctrlKey, metaKey, bubbles: true, cancelable: true });
+  // The letter learns of its words a moment after they were written.
+  setTimeout(() => document.activeElement?.dispatchEvent(again));
 }
 
 export const typedAhead = createTypedAhead();
