@@ -104,7 +104,11 @@ describe.concurrent('an account whose server', () => {
     );
     const engine = startEngineParts(openNewStore(server.folder));
     await engine.add({ ...config, imap: { ...config.imap, port: liar.port } });
-    await until('the others are here', () => lastState(engine)?.state === 'idle');
+    // A neighbour that was on its way as the line broke comes a look later.
+    await until(
+      'the others are here',
+      () => lastState(engine)?.state === 'idle' && engine.countMessages() >= COUNT - 1,
+    );
     assert.equal(engine.countMessages(), COUNT - 1);
     await engine.stop();
     await liar.close();
