@@ -47,10 +47,12 @@ test.for<[name: string, act: () => void, letter: string, mail: string]>([
     '',
     'j',
   ],
-])('what is typed ahead %s', ([, act, letter, mail]) => {
+])('what is typed ahead %s', async ([, act, letter, mail]) => {
   ahead.await();
   type('yes');
   act();
+  // The editor has to have taken the focus.
+  await Promise.resolve();
   assert.deepEqual([reachedLetter, reachedMail], [letter, mail]);
 });
 
