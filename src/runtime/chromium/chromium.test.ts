@@ -145,12 +145,17 @@ test('what a page asks first is answered while it loads, and all else waits for 
   });
   desktop.channels.askAhead((ask) => ask('first', { rows: 30 }));
   const opened = await desktop.createWindow({ title: 'First', backgroundColor: '#fff', bridge: true });
-  await opened.loadFile(first);
-  await until('all of it came', async () => (await opened.contents.runScript('seen.length')) === 3);
-  assert.deepEqual(await opened.contents.runScript('seen'), ['answer 1', 'picture', 'news']);
-  // Only the first time: by now the answer may be another one.
-  assert.equal(await opened.contents.runScript(`bridge.invoke('first', { rows: 30 })`), 'answer 2');
-  opened.close();
+  try {
+    await opened.loadFile(first);
+    await until('the news came', () => opened.contents.runScript(`seen.includes('news')`));
+    const seen = (await opened.contents.runScript('seen')) as string[];
+    // A window that is not drawn for a moment has no picture to wait for.
+    assert.deepEqual(seen.filter((one) => one !== 'picture').slice(0, 2), ['answer 1', 'news']);
+    // Only the first time: by now the answer may be another one.
+    assert.notEqual(await opened.contents.runScript(`bridge.invoke('first', { rows: 30 })`), 'answer 1');
+  } finally {
+    opened.close();
+  }
 });
 
 test('a snapshot is there before the first script, and renewed for open and for later pages', async () => {

@@ -315,7 +315,7 @@ test('of many conversations each goes under its own account, and only what was d
 });
 
 test('thousands are sent part by part, and what has not left yet never does once it is taken back', async () => {
-  const ids = Array.from({ length: 3000 }, (_, index) => `t${index}`);
+  const ids = Array.from({ length: 12_000 }, (_, index) => `t${index}`);
   const list = listOf({
     rows: ids.map((id) => rowOf(id)),
     messages: Object.fromEntries(ids.map((id) => [id, [message(id, ['inbox'])]])),
@@ -326,7 +326,7 @@ test('thousands are sent part by part, and what has not left yet never does once
   const left = list.sent.length;
   assert.ok(left < ids.length);
   list.triage.undoLast();
-  assert.deepEqual([list.ids().length, list.triage.snapshot().bulk], [3000, null]);
+  assert.deepEqual([list.ids().length, list.triage.snapshot().bulk], [ids.length, null]);
   const sentAs = (op: string) => list.sent.filter(({ task }) => task.op === op).length;
   await until('all of them are asked back', () => sentAs('archive') === sentAs('move'));
   assert.ok(sentAs('archive') < ids.length);
