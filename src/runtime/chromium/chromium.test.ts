@@ -147,12 +147,10 @@ test('what a page asks first is answered while it loads, and all else waits for 
   const opened = await desktop.createWindow({ title: 'First', backgroundColor: '#fff', bridge: true });
   try {
     await opened.loadFile(first);
-    await until('the news came', () => opened.contents.runScript(`seen.includes('news')`));
-    const seen = (await opened.contents.runScript('seen')) as string[];
-    // A window that is not drawn for a moment has no picture to wait for.
-    assert.deepEqual(seen.filter((one) => one !== 'picture').slice(0, 2), ['answer 1', 'news']);
+    await until('all of it came', async () => (await opened.contents.runScript('seen.length')) === 3);
+    assert.deepEqual(await opened.contents.runScript('seen'), ['answer 1', 'picture', 'news']);
     // Only the first time: by now the answer may be another one.
-    assert.notEqual(await opened.contents.runScript(`bridge.invoke('first', { rows: 30 })`), 'answer 1');
+    assert.equal(await opened.contents.runScript(`bridge.invoke('first', { rows: 30 })`), 'answer 2');
   } finally {
     opened.close();
   }
