@@ -4,8 +4,6 @@ import { UNIT_TESTS } from './tools/unitTests.ts';
 export default defineConfig({
   test: {
     globalSetup: 'tools/testFolder.ts',
-    // On a machine that nobody watches, what fails once is tried again; the report names it all the same.
-    retry: process.env['CI'] ? 2 : 0,
     projects: [
       {
         test: {

@@ -49,7 +49,13 @@ export function installTransport(makeCodec: typeof createCodec, show: typeof sho
   if (!post || window.top !== window) return;
 
   const { encode, decode, split } = makeCodec();
-  const waiting = new Map<number, { done: (value: unknown) => void; fail: (error: Error) => void }>();
+  interface Question {
+    done: (value: unknown) => void;
+    fail: (error: Error) => void;
+    /** Only before the first picture: what was asked, encoded. */
+    asked: string;
+  }
+  const waiting = new Map<number, Question>();
   const listeners = new Map<string, Set<{ listener: (...args: unknown[]) => void }>>();
   const snapshots = new Map<string, unknown>();
   for (const channel in seed.snapshots) snapshots.set(channel, decode(seed.snapshots[channel]!));
@@ -136,11 +142,19 @@ export function installTransport(makeCodec: typeof createCodec, show: typeof sho
         isPainted = true;
       };
       requestAnimationFrame(go);
-      // A window that nobody sees is not painted.
-      setTimeout(go, document.hidden ? 0 : 250);
+      // A window that nobody sees is not painted. One that is seen can take long over it, on a busy machine.
+      setTimeout(go, document.hidden ? 0 : 1000);
     },
     { once: true },
   );
+
+  function takeAhead(question: string, value: unknown) {
+    // The page may have been quicker. Its own question is answered a second time, and nobody waits for that.
+    const early = Array.from(waiting).find(([, { asked }]) => asked === question);
+    if (!early) return void answeredAhead.set(question, value);
+    waiting.delete(early[0]);
+    early[1].done(value);
+  }
 
   function receive(message: HostMessage) {
     switch (message[0]) {
@@ -182,7 +196,7 @@ export function installTransport(makeCodec: typeof createCodec, show: typeof sho
     const text = begun;
     begun = '';
     const message = decode(text) as HostMessage;
-    if (message[0] === 'ahead') answeredAhead.set(encode([message[1], message[2]]), message[3]);
+    if (message[0] === 'ahead') takeAhead(encode([message[1], message[2]]), message[3]);
     else if (isWaitingForPicture && message[0] !== 'snapshot') postponed.push(message);
     else receive(message);
   }
@@ -203,17 +217,17 @@ export function installTransport(makeCodec: typeof createCodec, show: typeof sho
   globalThis.__tavrenTransport = {
     platform: seed.platform,
     invoke(channel, ...args) {
-      const question = answeredAhead.size > 0 ? encode([channel, args]) : '';
-      if (answeredAhead.has(question)) {
-        const answer = answeredAhead.get(question);
-        answeredAhead.delete(question);
+      const asked = isWaitingForPicture ? encode([channel, args]) : '';
+      if (answeredAhead.has(asked)) {
+        const answer = answeredAhead.get(asked);
+        answeredAhead.delete(asked);
         return Promise.resolve(answer);
       }
       return new Promise((done, fail) => {
         const id = ++lastId;
         // A value that cannot cross throws here and rejects the call.
         const message: PageMessage = ['invoke', id, channel, args];
-        waiting.set(id, { done, fail });
+        waiting.set(id, { done, fail, asked });
         try {
           tell(message);
         } catch (error) {
