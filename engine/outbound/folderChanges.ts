@@ -15,8 +15,11 @@ const NO_FOLDER = { ok: false, error: 'not_found: there is no such folder' } as 
 const NAME_REFUSED = /\b(character|name)\b.*\b(not allowed|invalid|illegal)\b|\b(invalid|illegal)\b.*\bname\b/i;
 
 export function createFolderChanges({ store, publish }: Pick<Engine, 'store' | 'publish'>) {
-  const readTree = async (client: ImapFlow, accountId: string) =>
-    publish(store.saveFolders(accountId, describeFolders(await client.list(), archivesByLabel(client))));
+  async function readTree(client: ImapFlow, accountId: string) {
+    const listed = await client.list();
+    publish(store.saveFolders(accountId, describeFolders(listed, archivesByLabel(client))));
+    return listed;
+  }
 
   /** A custom folder, or why it may not be touched. */
   function customFolder(accountId: string, path: string): DiscoveredFolder | string {
@@ -46,10 +49,18 @@ export function createFolderChanges({ store, publish }: Pick<Engine, 'store' | '
       return session.withImap(async (client) => {
         const path = childPath(client, parent, name);
         if (path === undefined) return refuse(REFUSALS.folder_name);
+        const isThere = async () => (await readTree(client, accountId)).some((one) => one.path === path);
+        // Another device may have made one.
+        if (await isThere()) return refuse(REFUSALS.folder_exists);
         const { created } = await named(ask(client, () => client.mailboxCreate(path)));
-        // Another device may have made the one that exists.
-        await readTree(client, accountId);
-        return created ? DONE : refuse(REFUSALS.folder_exists);
+        if (created) {
+          await readTree(client, accountId);
+          return DONE;
+        }
+        // A busy server says so now and then of the very one that it has just made. To others "archive" is "Archive".
+        if (!(await isThere())) return refuse(REFUSALS.folder_exists);
+        await client.mailboxSubscribe(path);
+        return DONE;
       });
     },
 
