@@ -53,13 +53,10 @@ export function createFolderChanges({ store, publish }: Pick<Engine, 'store' | '
         // Another device may have made one.
         if (await isThere()) return refuse(REFUSALS.folder_exists);
         const { created } = await named(ask(client, () => client.mailboxCreate(path)));
-        if (created) {
-          await readTree(client, accountId);
-          return DONE;
-        }
         // A busy server says so now and then of the very one that it has just made. To others "archive" is "Archive".
-        if (!(await isThere())) return refuse(REFUSALS.folder_exists);
-        await client.mailboxSubscribe(path);
+        if (!created && !(await isThere())) return refuse(REFUSALS.folder_exists);
+        if (!created) await client.mailboxSubscribe(path);
+        await readTree(client, accountId);
         return DONE;
       });
     },

@@ -129,7 +129,15 @@ test('answers and pushes arrive in the order sent, also behind a large one', asy
 
 test('what a page asks first is answered while it loads, and all else waits for its first picture', async () => {
   const first = join(folder, 'page', 'first.html');
-  writeFileSync(first, '<!doctype html><body>first<script src="first.js"></script></body>');
+  writeFileSync(first, '<!doctype html><body>first<script src="part1.js"></script></body>');
+  // Each part is asked of this process after the one before, so the page still loads when the answer comes.
+  for (const [part, next] of [
+    ['part1', 'part2'],
+    ['part2', 'part3'],
+    ['part3', 'first'],
+  ]) {
+    writeFileSync(join(folder, 'page', `${part}.js`), `document.write('<script src="${next}.js"></script>')`);
+  }
   writeFileSync(
     join(folder, 'page', 'first.js'),
     `globalThis.seen = [];
@@ -147,11 +155,10 @@ test('what a page asks first is answered while it loads, and all else waits for 
   const opened = await desktop.createWindow({ title: 'First', backgroundColor: '#fff', bridge: true });
   try {
     await opened.loadFile(first);
-    await until('all of it came', async () => Number(await opened.contents.runScript('seen.length')) >= 3);
-    // A page that loads faster than the answer comes asks all the same, and then hears the news twice.
-    assert.deepEqual(await opened.contents.runScript('seen.slice(0, 3)'), ['answer 1', 'picture', 'news']);
+    await until('all of it came', async () => (await opened.contents.runScript('seen.length')) === 3);
+    assert.deepEqual(await opened.contents.runScript('seen'), ['answer 1', 'picture', 'news']);
     // Only the first time: by now the answer may be another one.
-    assert.notEqual(await opened.contents.runScript(`bridge.invoke('first', { rows: 30 })`), 'answer 1');
+    assert.equal(await opened.contents.runScript(`bridge.invoke('first', { rows: 30 })`), 'answer 2');
   } finally {
     opened.close();
   }
