@@ -14,6 +14,7 @@ import { publicKeyText } from '../src/main/updates/offer.ts';
 import { buildApplication } from '../tools/build.ts';
 import { makeFeed } from '../tools/feed.ts';
 import { makeCertificate } from '../tools/mailServer.ts';
+import { startScreen, type Screen } from '../tools/screen.ts';
 
 const NEXT = '999.0.0';
 const { privateKey } = generateKeyPairSync('ed25519');
@@ -26,7 +27,7 @@ const servers: Server[] = [];
 const asked: string[] = [];
 const started: ChildProcess[] = [];
 const env: NodeJS.ProcessEnv = { PATH: process.env['PATH'], HOME: folder, XDG_DATA_HOME: join(folder, 'data') };
-let screen: ChildProcess;
+let screen: Screen;
 let version: string;
 
 async function serve(name: string, answer: (file: string) => Buffer | undefined): Promise<string> {
@@ -65,15 +66,14 @@ beforeAll(async () => {
   makeVersion(join(folder, 'next'), NEXT);
   await makeFeed({ version: join(folder, 'next'), feed, privateKey });
 
-  screen = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', '1280x900x24'], { stdio: ['ignore', 'pipe', 'ignore'] });
-  const [number] = (await once(screen.stdout!, 'data')) as [Buffer];
-  env['DISPLAY'] = `:${String(number).trim()}`;
+  screen = await startScreen();
+  env['DISPLAY'] = screen.display;
 });
 
 afterAll(async () => {
   const running = started.filter(({ exitCode, signalCode }) => exitCode === null && signalCode === null);
   await Promise.all(running.map((one) => (one.kill(), once(one, 'exit'))));
-  screen?.kill();
+  screen?.stop();
   for (const server of servers) server.close();
   rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
 });

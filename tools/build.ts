@@ -9,6 +9,7 @@ import { dirname, join } from 'node:path';
 import { build, type BuildOptions, type Plugin } from 'esbuild';
 import { launchRefusal } from '../src/main/launch/launchPolicy.ts';
 import { CURRENT_FILE, LAUNCHER } from '../src/main/updates/installation.ts';
+import { buildPage } from './pageBuild.ts';
 import { root } from './steps.ts';
 
 const require = createRequire(import.meta.url);
@@ -82,19 +83,16 @@ export async function buildApplication({ isPackaged }: { isPackaged: boolean }):
       outdir: join(app, 'main'),
       format: 'iife',
     }),
-    build({
-      ...shared,
-      entryPoints: { page: 'src/ui/main.tsx', early: 'src/ui/early.ts' },
-      outdir: join(app, 'renderer'),
-      // One function around it all, in the form that a browser compiles whole and beside the page's own thread.
-      format: 'esm',
-      banner: { js: '(function(){"use strict";' },
-      footer: { js: '})();' },
-      jsx: 'automatic',
-      target: 'chrome120',
-      loader: { '.woff2': 'file', '.svg': 'file' },
-      plugins: [ownFont],
-    }),
+    buildPage(
+      {
+        ...shared,
+        jsx: 'automatic',
+        target: 'chrome120',
+        loader: { '.woff2': 'file', '.svg': 'file' },
+        plugins: [ownFont],
+      },
+      join(app, 'renderer'),
+    ),
     buildEngine(program, engine, isPackaged),
   ]);
   for (const file of ['index.html', 'icon.svg']) cpSync(join(root, 'src', 'ui', file), join(app, 'renderer', file));

@@ -14,7 +14,7 @@ const NEEDS = {
   start: ['chromium'],
   try: ['chromium', 'dovecot'],
   test: ['chromium', 'dovecot', 'keyring', 'screen', 'readers'],
-  bench: ['chromium', 'dovecot', 'indexers'],
+  bench: ['chromium', 'dovecot', 'screen', 'indexers'],
   check: ['chromium', 'dovecot', 'keyring', 'screen', 'readers'],
   build: [],
   feed: [],
@@ -47,7 +47,7 @@ const PROGRAMS = {
     names: ['Xvfb', 'xdotool'],
     all: true,
     packages: ['xvfb', 'xdotool'],
-    what: "Xvfb and xdotool, with which the tests work the system's own dialogs",
+    what: "Xvfb and xdotool, with which the tests work windows and the system's own dialogs",
   },
   readers: {
     names: ['pdftotext', 'pdfimages', 'python3'],

@@ -1,7 +1,8 @@
 /** What a person needs to know of an invitation before answering it. */
 import ICAL from 'ical.js';
 import { localTimeFormat } from '../shared/localTime.ts';
-import { addressOf, extractIcsText, inviteEventOf, textOfProperty } from './rsvpIcs.ts';
+import { extractIcsText } from './inviteText.ts';
+import { addressOf, inviteEventOf, textOfProperty } from './rsvpIcs.ts';
 
 export interface Invite {
   summary: string;

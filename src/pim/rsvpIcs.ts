@@ -13,20 +13,11 @@ export interface RsvpReply {
   summary: string;
 }
 
-/** An invitation is a short text; whatever is larger is none. */
-export const INVITE_PART_MAX_BYTES = 1_000_000;
-
 const PARTSTATS: Record<RsvpResponse, ParticipationStatus> = {
   accept: 'ACCEPTED',
   tentative: 'TENTATIVE',
   decline: 'DECLINED',
 };
-
-/** The calendar object inside a text, with the line ends that it needs on its way. */
-export function extractIcsText(text: string | null | undefined): string | null {
-  const [found] = /BEGIN:VCALENDAR[^]*?END:VCALENDAR/i.exec(text ?? '') ?? [];
-  return found?.replace(/\r\n?|\n/g, '\r\n') ?? null;
-}
 
 /** The invitation's event; throws a sentence for whoever asked. */
 export function inviteEventOf(ics: string): { calendar: ICAL.Component; event: ICAL.Component } {

@@ -2,15 +2,18 @@
 import assert from 'node:assert/strict';
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { StrictMode, useState } from 'react';
-import { afterEach, test } from 'vitest';
+import { afterEach, beforeAll, test } from 'vitest';
 import { IPC, MENU_ACTION_CHANNEL } from '../../bridge/channels.ts';
 import { firstRowsOf } from '../data/readerPort.ts';
 import { App } from './App.tsx';
 import { SETTINGS_DEFAULTS } from '../shared/settings/settingsFields.ts';
 import { Dialog } from './design/Dialog.tsx';
+import { readLaterParts } from './later.tsx';
 import { MENU_INTENT_EVENT } from './menuIntents.ts';
 import { SurfacePeek } from './shell/SurfacePeek.tsx';
 import { installTestBridge } from './testBridge.ts';
+
+beforeAll(readLaterParts);
 
 afterEach(cleanup);
 

@@ -6,14 +6,15 @@ import { getBridge } from './bridge/bridge.ts';
 import { TooltipHost } from './design/TooltipHost.tsx';
 import { DirectionProvider } from './graphics/direction.tsx';
 import { draftIdFromPopoutUrl } from '../shared/compose/popout.ts';
-import { requestCompose } from './composer/composeBus.ts';
+import { mailtoMode, requestCompose } from './composer/composeBus.ts';
+import { later } from './later.tsx';
 import { forgetRemovedMailboxes } from './mailbox/removedMailboxes.ts';
-import { ComposerWindowRoot } from './shell/ComposerWindowRoot.tsx';
-import { mailtoMode } from './composer/model/seedDraft.ts';
 import { carryOutMenuAction } from './shell/menuActions.ts';
 import { Shell } from './shell/Shell.tsx';
 import { LocalRuleToastListener } from './toast/LocalRuleToastListener.tsx';
 import { ToastHost } from './toast/ToastHost.tsx';
+
+const ComposerWindowRoot = later(async () => (await import('./shell/ComposerWindowRoot.tsx')).ComposerWindowRoot);
 
 /** From a mail link, or from the menu without a word in it. */
 function openSeed(seed: MailtoComposeSeed): void {

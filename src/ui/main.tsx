@@ -30,6 +30,7 @@ import { applyAppearance } from './appearance.ts';
 import { getBridge } from './bridge/bridge.ts';
 import { installDropNavigationGuard } from './dropGuard.ts';
 import { ErrorBoundary } from './design/ErrorBoundary.tsx';
+import { readLaterParts } from './later.tsx';
 
 try {
   applyAppearance(getBridge().getAppearanceSync(), document.documentElement);
@@ -55,6 +56,11 @@ function draw() {
   isDrawn = true;
   // At once, so that the first thing painted is the page and not an empty window.
   flushSync(() => createRoot(root!).render(page));
+  // Once that is painted. In a window that nobody sees nothing is, and a part that could not be read is read when it is
+  // needed.
+  const readRest = () => void readLaterParts().catch(() => {});
+  requestAnimationFrame(() => setTimeout(readRest));
+  setTimeout(readRest, 1000);
 }
 // The mailboxes are mostly there before this script is, and the page need not be drawn without them first.
 void readAccountsAhead().finally(draw);

@@ -1,4 +1,4 @@
-/** How long the built application takes to show something, beside the browser's bare window. */
+/** How long the built application takes to show something in a window that is really drawn, beside the browser's bare one. */
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -8,6 +8,7 @@ import { build } from 'esbuild';
 import { findBrowser, isProgram, startBrowser } from '../../src/runtime/chromium/browser.ts';
 import { Application } from '../application.ts';
 import { NODE_PROGRAM } from '../build.ts';
+import { startScreen } from '../screen.ts';
 import { root } from '../steps.ts';
 import { percentile } from './figure.ts';
 
@@ -39,6 +40,8 @@ export async function buildHost(): Promise<string> {
  */
 export async function startTimes(userData: string, host: string, shownAt: string): Promise<number> {
   const folder = mkdtempSync(join(tmpdir(), 'tavren-mail-bare-'));
+  const screen = await startScreen();
+  process.env['DISPLAY'] = screen.display;
   const bare: number[] = [];
   const starts: number[] = [];
   // The first of each is the cold one.
@@ -46,6 +49,8 @@ export async function startTimes(userData: string, host: string, shownAt: string
     bare.push(await paintBareWindow(folder));
     starts.push(await paintApplication(userData, host, shownAt));
   }
+  delete process.env['DISPLAY'];
+  screen.stop();
   rmSync(folder, { recursive: true, force: true });
   const median = (values: number[]) => percentile(values.slice(1), 0.5);
   return median(starts) / median(bare);
@@ -54,24 +59,26 @@ export async function startTimes(userData: string, host: string, shownAt: string
 async function paintBareWindow(folder: string): Promise<number> {
   const page = join(folder, 'bare.html');
   writeFileSync(page, '<!doctype html><title>Bare</title><p>Bare window</p>');
+  const { href } = pathToFileURL(page);
   const started = now();
   const place = { platform: process.platform, env: process.env, isPackaged: false, exists: isProgram };
   const browser = await startBrowser({
     program: findBrowser(place),
     profileFolder: join(folder, 'bare'),
-    isHeadless: true,
+    isHeadless: false,
     windowClass: 'bare',
     developmentOrigin: undefined,
-    firstWindow: [],
+    firstWindow: [`--app=${href}`, '--window-size=1280,800'],
   });
   const { connection } = browser;
-  const { targetId } = await connection.browser.send('Target.createTarget', { url: pathToFileURL(page).href });
-  const { sessionId } = await connection.browser.send('Target.attachToTarget', { targetId, flatten: true });
   try {
-    for (;;) {
+    for (; ; await sleep(5)) {
+      const { targetInfos } = await connection.browser.send('Target.getTargets');
+      const targetId = (targetInfos as { targetId: string; url: string }[]).find(({ url }) => url === href)?.targetId;
+      if (!targetId) continue;
+      const { sessionId } = await connection.browser.send('Target.attachToTarget', { targetId, flatten: true });
       const { result } = await connection.session(sessionId).send('Runtime.evaluate', { expression: PAINTED });
       if (result.value) return result.value - started;
-      await sleep(5);
     }
   } finally {
     await browser.end();
@@ -80,7 +87,7 @@ async function paintBareWindow(folder: string): Promise<number> {
 
 async function paintApplication(userData: string, host: string, shownAt: string): Promise<number> {
   const started = now();
-  const application = await Application.open({ userData }, host);
+  const application = await Application.open({ userData, isVisible: true }, host);
   try {
     return (await application.until<number>(shownAt)) - started;
   } finally {

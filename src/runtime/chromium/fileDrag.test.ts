@@ -1,6 +1,4 @@
 import assert from 'node:assert/strict';
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -11,6 +9,7 @@ import { until } from '../../../tools/until.ts';
 import type { AppWindow } from '../desktop.ts';
 import { createChromiumDesktop, type ChromiumDesktop } from './chromium.ts';
 import { runProgram } from './programs.ts';
+import { startScreen, type Screen } from '../../../tools/screen.ts';
 
 const PAGE = `<!doctype html><body style="margin: 0">
   <button draggable="true" style="position: fixed; inset: 50px 0 50%; width: 100%">report.pdf</button>
@@ -30,10 +29,7 @@ const ASK_AS_FILE_MANAGER = `import tkinter
 print(tkinter.Tk().selection_get(selection='XdndSelection', type='text/uri-list'))`;
 
 const folder = mkdtempSync(join(tmpdir(), 'file-drag-'));
-// It ends with the browser, also when the test is ended from outside.
-const screen = spawn('Xvfb', ['-terminate', '-displayfd', '1', '-screen', '0', '1280x900x24'], {
-  stdio: ['ignore', 'pipe', 'ignore'],
-});
+let screen: Screen;
 const files = ['one.txt', 'zwei ü.txt'].map((name) => join(folder, name));
 let desktop: ChromiumDesktop;
 let window: AppWindow;
@@ -45,8 +41,8 @@ const moveTo = async (...places: number[]) => {
 };
 
 beforeAll(async () => {
-  const [number] = (await once(screen.stdout, 'data')) as [Buffer];
-  process.env['DISPLAY'] = `:${String(number).trim()}`;
+  screen = await startScreen({ isShort: true });
+  process.env['DISPLAY'] = screen.display;
   for (const path of files) writeFileSync(path, `content of ${path.slice(folder.length + 1)}`);
   writeFileSync(join(folder, 'page.html'), PAGE);
   desktop = createChromiumDesktop({
@@ -67,7 +63,7 @@ beforeAll(async () => {
 
 afterAll(async () => {
   await desktop.quit();
-  screen.kill();
+  screen.stop();
   rmSync(folder, { recursive: true, force: true });
 });
 

@@ -1,6 +1,4 @@
 import assert from 'node:assert/strict';
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -9,18 +7,16 @@ import { afterAll, beforeAll, test } from 'vitest';
 import { until } from '../../../tools/until.ts';
 import { createChromiumDesktop, type ChromiumDesktop, type ShownDialog } from './chromium.ts';
 import { runProgram } from './programs.ts';
+import { startScreen, type Screen } from '../../../tools/screen.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'printing-'));
-// It ends with the browser, also when the test is ended from outside.
-const screen = spawn('Xvfb', ['-terminate', '-displayfd', '1', '-screen', '0', '1280x900x24'], {
-  stdio: ['ignore', 'pipe', 'ignore'],
-});
+let screen: Screen;
 let desktop: ChromiumDesktop;
 const asked = Promise.withResolvers<ShownDialog>();
 
 beforeAll(async () => {
-  const [number] = (await once(screen.stdout, 'data')) as [Buffer];
-  process.env['DISPLAY'] = `:${String(number).trim()}`;
+  screen = await startScreen({ isShort: true });
+  process.env['DISPLAY'] = screen.display;
   process.env['TMPDIR'] = folder;
   // The dialog offers to print into a file in the current folder.
   process.chdir(folder);
@@ -40,7 +36,7 @@ beforeAll(async () => {
 
 afterAll(async () => {
   await desktop.quit();
-  screen.kill();
+  screen.stop();
   process.chdir(tmpdir());
   rmSync(folder, { recursive: true, force: true });
 });

@@ -2,7 +2,8 @@
 import assert from 'node:assert/strict';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { useSyncExternalStore } from 'react';
-import { afterEach, beforeEach, test, vi } from 'vitest';
+import { afterEach, beforeAll, beforeEach, test, vi } from 'vitest';
+import { readLaterParts } from '../later.tsx';
 import { installTestBridge } from '../testBridge.ts';
 import { toasts } from '../toast/toasts.ts';
 import { Composer } from './Composer.tsx';
@@ -12,6 +13,8 @@ import type { ComposeMode } from './draft.ts';
 import { createLetterDesk, type LetterDesk } from './letterDesk.ts';
 import { LetterStack } from './LetterStack.tsx';
 import { accountOf, createTestPost, factsOf, type TestPost } from './testPost.ts';
+
+beforeAll(readLaterParts);
 
 const FACTS = factsOf(accountOf('ann', 'ann@home.example'));
 const mailto = (to: string[], subject = 'Boats'): ComposeMode => ({

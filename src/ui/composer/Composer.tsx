@@ -17,6 +17,7 @@ import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import type { AccountStatuses } from '../accountsHub/healthLedger.ts';
 import { Button, IconButton } from '../design/Button.tsx';
 import { registerDropZone } from '../dropGuard.ts';
+import { later } from '../later.tsx';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { readTemplates } from './templatesModel.ts';
 import { ComposerFooter } from './ComposerFooter.tsx';
@@ -24,7 +25,6 @@ import { readUndoSendDelayMs, writeAccountComposeFormat } from './composePrefs.t
 import type { ComposerState, SendBlocker } from './composerSession.ts';
 import type { ComposeMode, ComposerDraft, RecipientKind } from './draft.ts';
 import { FileShelf } from './FileShelf.tsx';
-import { LetterBody } from './LetterBody.tsx';
 import { restText, type LetterDesk, type OpenLetter } from './letterDesk.ts';
 import { sendableAttachments, type SendProblem } from './model/readiness.ts';
 import { FORWARD_ATTACHMENTS_OMITTED_BANNER, QUOTED_IMAGES_OMITTED_BANNER } from './model/seedDraft.ts';
@@ -34,6 +34,8 @@ import { SendProgress } from './SendProgress.tsx';
 import { SenderRow } from './SenderRow.tsx';
 import { IntentPreviewSheet } from './send/IntentPreviewSheet.tsx';
 import type { SendGateState } from './send/sendGate.ts';
+
+const LetterBody = later(async () => (await import('./LetterBody.tsx')).LetterBody);
 
 type Desk = Pick<LetterDesk, 'canFold' | 'declineRest' | 'fold' | 'moveOut' | 'restoreRest' | 'snapshot' | 'subscribe'>;
 

@@ -15,6 +15,7 @@ import type { AccountStatuses } from '../accountsHub/healthLedger.ts';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { Composer } from './Composer.tsx';
 import { FoldedLetter } from './FoldedLetter.tsx';
+import { goToOpenText, TEXT } from './letterBars.ts';
 import type { LetterDesk, OpenLetter } from './letterDesk.ts';
 import { typedAhead } from './typedAhead.ts';
 
@@ -25,24 +26,6 @@ export interface LetterStackProps {
   openPopout(draftId: string): Promise<ComposerPopoutOpenResult>;
   /** From the bars back to the mail. */
   onLeave(): void;
-}
-
-const TEXT = '[aria-label="Message body"]';
-const BAR = '.folded-letters [aria-expanded]';
-
-/** From bar to bar, and round again. Without a bar there may still be the letter that was left for the list. */
-export function goToNextBar(): void {
-  const bars = [...document.querySelectorAll<HTMLElement>(BAR)];
-  const at = bars.findIndex((bar) => bar === document.activeElement);
-  if (bars.length > 0) bars[(at + 1) % bars.length]!.focus();
-  else goToOpenText();
-}
-
-/** Into the letter that is unfolded, if there is one. */
-function goToOpenText(): boolean {
-  const text = document.querySelector<HTMLElement>(`.letter-sheet:not([hidden]) ${TEXT}`);
-  text?.focus();
-  return text !== null;
 }
 
 export function LetterStack({ desk, accounts, statuses, openPopout, onLeave }: LetterStackProps) {

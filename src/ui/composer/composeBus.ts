@@ -1,6 +1,8 @@
 /** The one way to a composer: whoever wants a letter written says how it begins, and the window's host opens it. */
 import { useEffect, useEffectEvent } from 'react';
-import type { ComingFiles, ComposeMode } from './draft.ts';
+import type { ComingFiles, ComposeMode, MailtoSeed } from './draft.ts';
+
+export const mailtoMode = (seed: MailtoSeed): ComposeMode => ({ kind: 'mailto', seed });
 
 export type ComposeListener = (mode: ComposeMode, coming?: ComingFiles) => void;
 

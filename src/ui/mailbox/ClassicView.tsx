@@ -16,7 +16,7 @@ import { accountAccentColor } from '../accountsHub/accountLooks.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
 import type { OnCompose } from '../composer/draft.ts';
-import { goToNextBar } from '../composer/LetterStack.tsx';
+import { goToNextBar } from '../composer/letterBars.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { mailboxListScope } from './mailboxListScope.ts';
 import { IconButton } from '../design/Button.tsx';

@@ -9,7 +9,6 @@ import {
   retainedSendGuard,
   type DraftReopenProblem,
 } from '../composer/model/draftReopen.ts';
-import { composeModeFromSnapshot } from '../composer/model/snapshots.ts';
 import { toasts } from '../toast/toasts.ts';
 import type { ReaderMessageVM, ThreadRowVM } from '../message/viewModels.ts';
 
@@ -33,6 +32,7 @@ export async function readDraftMode(
   if (!verdict.ok) return verdict;
   const saved = await readSavedDraft({ accountId, messageId }).catch(() => undefined);
   if (saved?.ok) {
+    const { composeModeFromSnapshot } = await import('../composer/model/snapshots.ts');
     const mode = composeModeFromSnapshot(saved.draft);
     // Drafts of this program bear their id there, and are found by it.
     const isOwn = messageIdHeader?.includes(mode.draftId);

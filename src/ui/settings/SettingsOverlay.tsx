@@ -8,7 +8,6 @@ import { SETTINGS_SECTIONS, type SettingsSectionId } from './settingsSections.ts
 import { settingsStore } from '../settingsStore.ts';
 
 export type { SettingsSectionId } from './settingsSections.tsx';
-export { settingsPlace } from './settingsPlace.ts';
 
 export interface SettingsOverlayProps {
   initialSection?: SettingsSectionId;

@@ -3,7 +3,6 @@ import { useMemo, useSyncExternalStore } from 'react';
 import { THEME_MODES } from '../../../bridge/appearance.ts';
 import { disconnectedConnector } from '../../connector/connector.ts';
 import type { AccountId } from '../../engine/accounts.ts';
-import type { ThreadHeader } from '../../engine/mail.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { CommandBar } from '../commandBar/CommandBar.tsx';
@@ -11,16 +10,13 @@ import { useCommandBarState } from '../commandBar/commandBarStore.ts';
 import type { CommandHost } from '../commandBar/commands.ts';
 import { rootCommandSink, rootSearchPort } from '../commandBar/rootPorts.ts';
 import { requestCompose } from '../composer/composeBus.ts';
-import { createStore } from '../createStore.ts';
 import { usePlatformHeaders } from '../mailbox/data/inboxPager.ts';
 import { useFolderTree } from '../mailbox/folders/folderTrees.ts';
 import { mailboxOfPage } from '../mailbox/mailbox.ts';
 import type { ActionDetails, MailActionId } from '../mailbox/triage/mailActions.ts';
 import { settingsWriteFailureMessage } from '../settingsStore.ts';
 import { toasts } from '../toast/toasts.ts';
-
-/** What the mailbox has loaded, searched here without a wait. */
-export const loadedHeaders = createStore<readonly ThreadHeader[]>([]);
+import { loadedHeaders } from './loadedHeaders.ts';
 
 export interface MailCommandBarProps {
   account: AccountSummary | undefined;

@@ -2,14 +2,12 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import { flushSync } from 'react-dom';
 import type { MailNavigatePayload } from '../../../bridge/notifications.ts';
-import { AccountSetupOverlay } from '../accounts/AccountSetupOverlay.tsx';
 import type { EditedAccount } from '../accounts/accountSetup.ts';
 import { AccountHealthBanner, buildBannerModel } from '../accountStatus/accountStatus.ts';
 import { accountInitials } from '../accountsHub/accountLooks.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { AccountsView, pointOutAccount } from '../accountsHub/AccountsView.tsx';
 import { attachmentDragStart } from '../message/attachmentDragSource.ts';
-import { AttachmentsView } from '../attachments/AttachmentsView.tsx';
 import type { AttachmentSourceRef } from '../attachments/attachmentsModel.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { EngineHealthBanner } from '../engineHealth/EngineHealthBanner.tsx';
@@ -22,28 +20,36 @@ import { ClassicView, openFound } from '../mailbox/ClassicView.tsx';
 import { quotasOfPage } from '../mailbox/folders/quotaStore.ts';
 import { mailboxOfPage, type Mailbox } from '../mailbox/mailbox.ts';
 import { KeyboardShortcuts, shortcutsSheet } from '../mailbox/triage/KeyboardShortcuts.tsx';
-import { useComposeRequests, requestCompose } from '../composer/composeBus.ts';
+import { type ComposeListener, useComposeRequests, requestCompose } from '../composer/composeBus.ts';
 import type { LetterDesk } from '../composer/letterDesk.ts';
-import { LetterStack } from '../composer/LetterStack.tsx';
 import { useComposerHostHotkeys } from '../composer/composerHost.ts';
 import { typedAhead } from '../composer/typedAhead.ts';
-import { useLetterDesk } from '../composer/useLetterDesk.ts';
 import { focusList } from '../mailbox/ListPane.tsx';
 import { OfflineOpsBanner } from '../offlineOps/OfflineOpsBanner.tsx';
-import { OutboxOverlay } from '../outbox/OutboxOverlay.tsx';
 import { PendingSendRecoveryBanner } from '../outbox/PendingSendRecoveryBanner.tsx';
 import { mountOneReplayer } from '../outbox/replayer.ts';
 import { useOutboxCountState } from '../outbox/useOutboxCounts.ts';
 import { SendWarningsBanner } from '../sendWarnings/SendWarningsBanner.tsx';
-import { settingsPlace, SettingsOverlay } from '../settings/SettingsOverlay.tsx';
+import { settingsPlace } from '../settings/settingsPlace.ts';
 import { deriveConnectionStatus } from './connectionStatus.ts';
-import { loadedHeaders, MailCommandBar } from './MailCommandBar.tsx';
+import { later } from '../later.tsx';
+import { loadedHeaders } from './loadedHeaders.ts';
 import { useMailPeek } from './mailPeek.ts';
 import { modKey } from '../modifierKey.ts';
 import { ShellConnectionStatusProvider } from './ShellAccountMenu.tsx';
 import { SurfacePeek } from './SurfacePeek.tsx';
 import { TitleBar } from './TitleBar.tsx';
 import { UiStatePosts } from './UiStatePosts.tsx';
+
+const AccountSetupOverlay = later(
+  async () => (await import('../accounts/AccountSetupOverlay.tsx')).AccountSetupOverlay,
+);
+const AttachmentsView = later(async () => (await import('../attachments/AttachmentsView.tsx')).AttachmentsView);
+const LetterDeskOfWindow = later(async () => (await import('../composer/LetterDeskOfWindow.tsx')).LetterDeskOfWindow);
+const LetterStack = later(async () => (await import('../composer/LetterStack.tsx')).LetterStack);
+const MailCommandBar = later(async () => (await import('./MailCommandBar.tsx')).MailCommandBar);
+const OutboxOverlay = later(async () => (await import('../outbox/OutboxOverlay.tsx')).OutboxOverlay);
+const SettingsOverlay = later(async () => (await import('../settings/SettingsOverlay.tsx')).SettingsOverlay);
 
 const focusStartOf = (main: HTMLElement | null) =>
   ['h1', '[role="listbox"]', 'button'].some((start) => {
@@ -57,6 +63,11 @@ function catchFocus(main: HTMLElement | null): void {
   if (document.activeElement === document.body) focusStartOf(main);
 }
 
+function mailboxInView(): string | null {
+  const { accountFilter, selection } = mailboxOfPage().state.snapshot();
+  return accountFilter ?? selection?.accountId ?? null;
+}
+
 /** The keyboard goes on in the list, unless it is somewhere else by now. */
 function returnToMail(isByItself: boolean): void {
   const { activeElement } = document;
@@ -67,11 +78,32 @@ function returnToMail(isByItself: boolean): void {
   focusList();
 }
 
+/** The desk once it is there. What was asked for before is opened then. */
+function useDesk() {
+  const [letters, setLetters] = useState<LetterDesk | null>(null);
+  const [asked] = useState<Parameters<ComposeListener>[]>([]);
+  useEffect(() => {
+    for (const request of asked.splice(0)) letters?.open(...request);
+    void letters?.offerRest();
+  }, [letters, asked]);
+  const open: ComposeListener = (...request) => {
+    if (letters) letters.open(...request);
+    else asked.push(request);
+  };
+  return { letters, setLetters, open };
+}
+
+const NO_LETTERS: Pick<LetterDesk, 'snapshot' | 'subscribe'> = {
+  snapshot: () => NOTHING_WRITTEN,
+  subscribe: () => () => {},
+};
+const NOTHING_WRITTEN = { letters: [], unfolded: null, isAskedFor: false, elsewhere: new Set<never>() };
+
 /** What the letters of this window answer or forward. The same array for as long as it holds the same. */
-function useAnsweredIds(letters: LetterDesk): readonly string[] {
-  const ids = useSyncExternalStore(letters.subscribe, () =>
+function useAnsweredIds({ subscribe, snapshot }: typeof NO_LETTERS): readonly string[] {
+  const ids = useSyncExternalStore(subscribe, () =>
     JSON.stringify(
-      letters.snapshot().letters.flatMap(({ opening: { mode } }) => ('source' in mode ? mode.source.messageId : [])),
+      snapshot().letters.flatMap(({ opening: { mode } }) => ('source' in mode ? mode.source.messageId : [])),
     ),
   );
   return useMemo(() => JSON.parse(ids) as string[], [ids]);
@@ -124,21 +156,14 @@ export function Shell({ platform }: { platform: string }) {
       }),
     [],
   );
-  const letters = useLetterDesk({
-    tasks: mailboxOfPage().tasks,
-    mailboxInView() {
-      const { accountFilter, selection } = mailboxOfPage().state.snapshot();
-      return accountFilter ?? selection?.accountId ?? null;
-    },
-    onCleared: returnToMail,
-  });
-  useEffect(() => void letters.offerRest(), [letters]);
-  const isLetterUnfolded = useSyncExternalStore(letters.subscribe, () => letters.snapshot().unfolded !== null);
-  const answeredIds = useAnsweredIds(letters);
-  useEffect(() => foldForReading(mailboxOfPage(), letters), [letters]);
+  const { letters, setLetters, open: openLetter } = useDesk();
+  const written = letters ?? NO_LETTERS;
+  const isLetterUnfolded = useSyncExternalStore(written.subscribe, () => written.snapshot().unfolded !== null);
+  const answeredIds = useAnsweredIds(written);
+  useEffect(() => (letters ? foldForReading(mailboxOfPage(), letters) : undefined), [letters]);
   useComposeRequests((mode, coming) => {
     goToMail();
-    letters.open(mode, coming);
+    openLetter(mode, coming);
   });
   useComposerHostHotkeys();
   const openSettings = () => settingsPlace.open();
@@ -217,6 +242,12 @@ export function Shell({ platform }: { platform: string }) {
 
   return (
     <div className="tavren-app">
+      <LetterDeskOfWindow
+        tasks={mailboxOfPage().tasks}
+        mailboxInView={mailboxInView}
+        onCleared={returnToMail}
+        onReady={setLetters}
+      />
       <UiStatePosts
         route={!showsMail ? 'accounts' : attachments.isOpen ? 'attachments' : 'classic'}
         activeAccountId={activeAccountId}
@@ -271,13 +302,15 @@ export function Shell({ platform }: { platform: string }) {
                 isCovered={isLetterUnfolded}
                 answeredIds={answeredIds}
                 letters={
-                  <LetterStack
-                    desk={letters}
-                    accounts={accounts}
-                    statuses={accountStatuses}
-                    openPopout={getBridge().compose.openPopout}
-                    onLeave={focusList}
-                  />
+                  letters && (
+                    <LetterStack
+                      desk={letters}
+                      accounts={accounts}
+                      statuses={accountStatuses}
+                      openPopout={getBridge().compose.openPopout}
+                      onLeave={focusList}
+                    />
+                  )
                 }
                 status={
                   <ErrorBoundary label="The notice about your mailboxes">

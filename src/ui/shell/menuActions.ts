@@ -2,7 +2,7 @@
 import type { MenuActionPayload } from '../../../bridge/menu.ts';
 import { dispatchMenuIntent } from '../menuIntents.ts';
 import { shortcutsSheet } from '../mailbox/triage/KeyboardShortcuts.tsx';
-import { settingsPlace } from '../settings/SettingsOverlay.tsx';
+import { settingsPlace } from '../settings/settingsPlace.ts';
 
 export function carryOutMenuAction({ action }: MenuActionPayload): void {
   switch (action) {

@@ -2,7 +2,7 @@
 import { sanitizeSignatureHtml } from '../../../data/render/signatures.ts';
 import { escapeHtml } from '../../../shared/escapeHtml.ts';
 import type { AccountSignature } from '../../../shared/settings/settingsState.ts';
-import type { ComposeMode, ComposerDraft, MailtoSeed, RecipientChip, SourceMessage } from '../draft.ts';
+import type { ComposeMode, ComposerDraft, RecipientChip, SourceMessage } from '../draft.ts';
 import { plainTextToEditorHtml } from './plainText.ts';
 import { carryPictures, withOmission } from './quotedPictures.ts';
 import { buildForwardBody, buildQuotedReply } from './quoting.ts';
@@ -24,8 +24,6 @@ export const QUOTED_IMAGES_OMITTED_BANNER =
 
 /** Never the same twice, also not after a restart: drafts are saved, found and sent by it. */
 export const newDraftId = (): string => `compose-${crypto.randomUUID()}`;
-
-export const mailtoMode = (seed: MailtoSeed): ComposeMode => ({ kind: 'mailto', seed });
 
 /** Makes markup of strangers safe to edit and to send. */
 export type Sanitize = (html: string) => string;

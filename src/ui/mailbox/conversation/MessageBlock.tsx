@@ -9,7 +9,6 @@ import { AttachmentList } from './AttachmentList.tsx';
 import { isBodyNotDownloaded, type ReaderBodyFetchState } from './bodyDownload.ts';
 import type { Theme } from '../../message/frameDocument.ts';
 import { unshownInlineParts } from '../../message/inlineImages.ts';
-import { InviteCard } from './InviteCard.tsx';
 import { useInvitation } from './invitePart.ts';
 import type { OnLinkStatus } from './letter.ts';
 import { MessageBody, type BodyChoices } from './MessageBody.tsx';
@@ -17,8 +16,11 @@ import { MessageBodyState } from './MessageBodyState.tsx';
 import { useNearView } from './nearView.ts';
 import type { Preparation } from './preparedMessage.ts';
 import type { MessageReaderProps } from './readerProps.ts';
+import { later } from '../../later.tsx';
 import { EDIT_DRAFT } from '../triage/mailActions.ts';
 import { UnsubscribeChip } from './UnsubscribeChip.tsx';
+
+const InviteCard = later(async () => (await import('./InviteCard.tsx')).InviteCard);
 
 export interface MessageBlockProps {
   message: ReaderMessageVM;

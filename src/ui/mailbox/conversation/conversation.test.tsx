@@ -1,10 +1,11 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
 import { act, cleanup, configure, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
-import { afterEach, test, vi } from 'vitest';
+import { afterEach, beforeAll, test, vi } from 'vitest';
 import { MessageRenderer } from '../../../data/render/messageRenderer.ts';
 import { MAX_FILE_BYTES } from '../../../engine/frames.ts';
 import type { MessageModel } from '../../../engine/mail.ts';
+import { readLaterParts } from '../../later.tsx';
 import { isDarkAlready } from '../../message/darkLetters.ts';
 import { readerMessageFromModel, type ReaderMessageVM } from '../../message/viewModels.ts';
 import {
@@ -16,6 +17,8 @@ import {
 import { findTextRanges } from './findInMessage.ts';
 import { MessageReader } from './MessageReader.tsx';
 import type { MessageReaderProps } from './readerProps.ts';
+
+beforeAll(readLaterParts);
 
 // A busy computer draws late.
 configure({ asyncUtilTimeout: 10_000 });

@@ -1,6 +1,6 @@
 /** Finds the invitation that a message carries, in its text or as a file. */
 import { useEffect, useEffectEvent, useState } from 'react';
-import { extractIcsText, INVITE_PART_MAX_BYTES } from '../../../pim/rsvpIcs.ts';
+import { extractIcsText, INVITE_PART_MAX_BYTES } from '../../../pim/inviteText.ts';
 import type { ReaderAttachment, ReaderMessageVM } from '../../message/viewModels.ts';
 import type { MessageReaderProps } from './readerProps.ts';
 

@@ -1,7 +1,6 @@
 /** The user's templates: one begins a letter, which is then written and sent like any other. */
 import { useEffect, useRef, useSyncExternalStore } from 'react';
-import { requestCompose } from '../../composer/composeBus.ts';
-import { mailtoMode } from '../../composer/model/seedDraft.ts';
+import { mailtoMode, requestCompose } from '../../composer/composeBus.ts';
 import { Button } from '../../design/Button.tsx';
 import { FeedbackLine } from '../../design/FeedbackLine.tsx';
 import { Card, ListRow } from '../../design/ListRow.tsx';

@@ -1,0 +1,19 @@
+/** Leads the keyboard to the letters of the window. */
+
+export const TEXT = '[aria-label="Message body"]';
+const BAR = '.folded-letters [aria-expanded]';
+
+/** From bar to bar, and round again. Without a bar there may still be the letter that was left for the list. */
+export function goToNextBar(): void {
+  const bars = [...document.querySelectorAll<HTMLElement>(BAR)];
+  const at = bars.findIndex((bar) => bar === document.activeElement);
+  if (bars.length > 0) bars[(at + 1) % bars.length]!.focus();
+  else goToOpenText();
+}
+
+/** Into the letter that is unfolded, if there is one. */
+export function goToOpenText(): boolean {
+  const text = document.querySelector<HTMLElement>(`.letter-sheet:not([hidden]) ${TEXT}`);
+  text?.focus();
+  return text !== null;
+}
