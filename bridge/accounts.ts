@@ -40,7 +40,9 @@ export type ConnectStandaloneResult =
         | 'bad_authorize_url'
         | 'auth_failed'
         | 'invalid_request'
-        | 'consent_timeout';
+        | 'consent_timeout'
+        /** Another sign-in took its place. */
+        | 'cancelled';
       detail?: string;
     };
 

@@ -118,6 +118,7 @@ export function createBridge(transport: BridgeTransport) {
       return mailboxAddress?.trim() ? connect(provider, { mailboxAddress }) : connect(provider);
     },
     connectStandalone: ask(IPC.accountsConnectStandalone),
+    standaloneConfigured: ask(IPC.accountsStandaloneConfigured),
     migrationList: ask(IPC.accountsMigrationList),
     migrationRun: ask(IPC.accountsMigrationRun),
     migrationDecline: ask(IPC.accountsMigrationDecline),

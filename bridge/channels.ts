@@ -24,6 +24,7 @@ import type {
   StartImportResult,
   SyncNowResult,
   TestAccountResult,
+  OAuthProvider,
 } from './accounts.ts';
 import type {
   Density,
@@ -39,6 +40,14 @@ import type {
   OpenAttachmentRequest,
   OpenAttachmentResult,
 } from './attachments.ts';
+import type {
+  AuthState,
+  LinkAwaitResult,
+  LinkBeginResult,
+  RememberState,
+  TavrenLoginResult,
+  TavrenSessionLapse,
+} from './auth.ts';
 import type { ClaudeAccountStatus, ClaudeSetTokenRequest, ClaudeSetTokenResult } from './claude.ts';
 import type { ComposerDraftSnapshot } from '../src/shared/compose/draftSnapshot.ts';
 import type {
@@ -311,6 +320,7 @@ export const IPC = {
   accountsRemove: 'tavren:accounts:remove',
   accountsConnectProvider: 'tavren:accounts:connect-provider',
   accountsConnectStandalone: 'tavren:accounts:connect-standalone',
+  accountsStandaloneConfigured: 'tavren:accounts:standalone-configured',
   accountsMigrationList: 'tavren:accounts:migration-list',
   accountsMigrationRun: 'tavren:accounts:migration-run',
   accountsMigrationDecline: 'tavren:accounts:migration-decline',
@@ -468,6 +478,8 @@ interface AccountsCalls {
     [provider: ConnectableProvider, options?: ConnectProviderOptions],
     ConnectProviderResult
   >;
+  /** For which providers this build can sign in on this device. */
+  [IPC.accountsStandaloneConfigured]: Call<[], Record<OAuthProvider, boolean>>;
   [IPC.accountsConnectStandalone]: Call<
     [input: StandaloneConnectInput | StandaloneReconsentInput],
     ConnectStandaloneResult
@@ -509,16 +521,16 @@ interface ComposeCalls {
 }
 
 interface AuthCalls {
-  [UNANSWERED.auth.tavrenAuthState]: Call<[], unknown>;
-  [UNANSWERED.auth.tavrenLogin]: Call<[email: string, password: string, remember: boolean], unknown>;
-  [UNANSWERED.auth.tavrenLogout]: Call<[forget: boolean], unknown>;
+  [UNANSWERED.auth.tavrenAuthState]: Call<[], AuthState>;
+  [UNANSWERED.auth.tavrenLogin]: Call<[email: string, password: string, remember: boolean], TavrenLoginResult>;
+  [UNANSWERED.auth.tavrenLogout]: Call<[forget: boolean], { ok: true }>;
   [UNANSWERED.auth.tavrenChat]: Call<[conversationId: string, text: string, mailContext: unknown], unknown>;
-  [UNANSWERED.auth.tavrenLinkBegin]: Call<[], unknown>;
-  [UNANSWERED.auth.tavrenLinkAwait]: Call<[], unknown>;
-  [UNANSWERED.auth.tavrenLinkCancel]: Call<[], unknown>;
-  [UNANSWERED.auth.tavrenRememberState]: Call<[], unknown>;
-  [UNANSWERED.auth.tavrenRememberForget]: Call<[], unknown>;
-  [UNANSWERED.auth.tavrenSessionLapse]: Call<[], unknown>;
+  [UNANSWERED.auth.tavrenLinkBegin]: Call<[], LinkBeginResult>;
+  [UNANSWERED.auth.tavrenLinkAwait]: Call<[], LinkAwaitResult>;
+  [UNANSWERED.auth.tavrenLinkCancel]: Call<[], { ok: true }>;
+  [UNANSWERED.auth.tavrenRememberState]: Call<[], RememberState>;
+  [UNANSWERED.auth.tavrenRememberForget]: Call<[], { ok: true }>;
+  [UNANSWERED.auth.tavrenSessionLapse]: Call<[], TavrenSessionLapse | null>;
 }
 
 interface SettingsCalls {
@@ -630,7 +642,8 @@ export interface PushContract {
   [MAILTO_CHANNELS.openCompose]: MailtoComposeSeed;
   [IPC.composeDraftNews]: DraftNews;
   [MENU_ACTION_CHANNEL]: MenuActionPayload;
-  [AUTH_IPC.tavrenSessionLapseEvent]: unknown;
+  /** Null when it is over. */
+  [AUTH_IPC.tavrenSessionLapseEvent]: TavrenSessionLapse | null;
 }
 
 /** Values that a page reads without waiting. */

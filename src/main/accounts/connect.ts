@@ -7,6 +7,7 @@ import type {
   StandaloneConnectInput,
 } from '../../../bridge/accounts.ts';
 import { IPC } from '../../../bridge/channels.ts';
+import type { OAuthProvider } from '../../engine/accounts.ts';
 import { isOneOf } from '../../../bridge/values.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { filledText, perhaps, present, table } from '../schemas.ts';
@@ -38,11 +39,12 @@ export interface ConnectPorts {
   providerConnector?: ProviderConnector;
   /** Absent while no client for sign-ins on this device exists. */
   connectStandalone?: (input: unknown) => Promise<ConnectStandaloneResult>;
+  isStandaloneConfigured?: (provider: OAuthProvider) => Promise<boolean>;
 }
 
 export function registerMailboxAwareConnectHandlers(
   channels: Channels,
-  { providerConnector, connectStandalone = notConfigured }: ConnectPorts,
+  { providerConnector, connectStandalone = notConfigured, isStandaloneConfigured = async () => false }: ConnectPorts,
 ): void {
   channels.handle(IPC.accountsConnectProvider, async (_event, provider, options): Promise<ConnectProviderResult> => {
     if (!isOneOf(CONNECTABLE_PROVIDERS, provider)) return { ok: false, provider: 'm365', reason: 'unknown_provider' };
@@ -57,6 +59,10 @@ export function registerMailboxAwareConnectHandlers(
     }
   });
   channels.handle(IPC.accountsConnectStandalone, (_event, input) => connectStandalone(input));
+  channels.handle(IPC.accountsStandaloneConfigured, async () => {
+    const [google, m365] = await Promise.all([isStandaloneConfigured('google'), isStandaloneConfigured('m365')]);
+    return { google, m365 };
+  });
 }
 
 const STANDALONE_INPUT = z
