@@ -15,7 +15,7 @@ export interface Network {
   close(): Promise<void>;
 }
 
-/** Waits for the end of its opener, then ends all that still runs in the network, and removes the folder. */
+/** Waits for the end of its opener, then ends all that still runs in the network or for the folder, and removes that. */
 const KEEPER = `
 trap '' INT TERM HUP
 ip link set lo up && mount --bind "$1/hosts" /etc/hosts && echo 0 >/proc/sys/net/ipv4/ip_unprivileged_port_start || exit 1
@@ -23,7 +23,9 @@ echo open
 read -r _
 own=$(readlink /proc/$$/ns/net)
 for process in /proc/[0-9]*; do
-  [ "$process" != "/proc/$$" ] && [ "$(readlink "$process/ns/net")" = "$own" ] && kill -KILL "\${process#/proc/}"
+  [ "$process" = "/proc/$$" ] && continue
+  [ "$(readlink "$process/ns/net")" = "$own" ] && kill -KILL "\${process#/proc/}"
+  grep -q "$1/" "$process/cmdline" && kill -TERM "\${process#/proc/}"
 done 2>/dev/null
 rm -rf "$1"`;
 
