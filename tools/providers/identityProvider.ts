@@ -43,6 +43,20 @@ interface Kind {
   resourceOf(scope: string): string;
 }
 
+/** The Tavren cloud has a client of its own, with which it signs in for its users. */
+export const CLOUD_ORIGIN = 'https://cloud.tavren.test';
+const CLOUD_CLIENT = { id: 'tavren-cloud', redirectUri: `${CLOUD_ORIGIN}/providers/callback` };
+
+/** Where the cloud sends its users to sign in. */
+export function authorizeUrlOfCloud({ issuer, routes }: Kind): string {
+  const url = new URL(routes!.authorization!, issuer);
+  const asked = { client_id: CLOUD_CLIENT.id, redirect_uri: CLOUD_CLIENT.redirectUri, response_type: 'code' };
+  const code_challenge = createHash('sha256').update(randomUUID()).digest('base64url');
+  const proof = { code_challenge, code_challenge_method: 'S256', login_hint: 'ann@tavren.example' };
+  url.search = new URLSearchParams({ ...asked, ...proof, scope: 'openid email' }).toString();
+  return url.href;
+}
+
 const OPENID_SCOPES = ['openid', 'email', 'profile', 'offline_access'];
 const idOf = (address: string) => createHash('sha256').update(address).digest('hex');
 
@@ -118,8 +132,9 @@ export function createIdentityProvider(kind: Kind): IdentityProvider {
         grant_types: ['authorization_code', 'refresh_token'],
         response_types: ['code'],
       },
+      { client_id: CLOUD_CLIENT.id, client_secret: 'cloud', redirect_uris: [CLOUD_CLIENT.redirectUri] },
     ],
-    jwks: { keys: [{ ...signingKey, kid: randomUUID(), use: 'sig', alg: 'RS256' }] } as Configuration['jwks'],
+    jwks: { keys: [{ ...signingKey, kid: randomUUID(), use: 'sig', alg: 'RS256' }] },
     cookies: { keys: [randomUUID()] },
     routes: kind.routes,
     scopes: [...OPENID_SCOPES, ...kind.scopes],
@@ -153,7 +168,7 @@ export function createIdentityProvider(kind: Kind): IdentityProvider {
   });
   // Both take any port and path of the loopback address.
   provider.Client.prototype.redirectUriAllowed = (address: string) =>
-    /^http:\/\/(?:127\.0\.0\.1|localhost):\d+(?:\/|$)/.test(address);
+    address === CLOUD_CLIENT.redirectUri || /^http:\/\/(?:127\.0\.0\.1|localhost):\d+(?:\/|$)/.test(address);
   if (process.env.DEBUG_PROVIDERS) {
     for (const event of ['server_error', 'grant.error', 'authorization.error', 'revocation.error'])
       provider.on(event as 'server_error', (_, error) => console.error(kind.issuer, event, error));
@@ -188,7 +203,7 @@ export function createIdentityProvider(kind: Kind): IdentityProvider {
   async function consent(context: Parameters<Parameters<typeof provider.use>[0]>[0]) {
     const { params } = await provider.interactionDetails(context.req, context.res);
     const accountId = behaviour.whoSignsIn ?? (params.login_hint as string);
-    const grant = new provider.Grant({ accountId, clientId: client_id });
+    const grant = new provider.Grant({ accountId, clientId: params.client_id as string });
     grant.addOIDCScope(params.scope as string);
     const outcome = behaviour.isDeclined
       ? { error: 'access_denied', error_description: 'The user declined.' }

@@ -29,16 +29,19 @@ export function openMailDoor(server: Server, { port, tls, onTokenEnd, endOf }: M
     open.add(client);
     client.pipe(target).pipe(client);
 
-    client.on('data', async function watch(data: Buffer) {
-      const login = TOKEN_LOGIN.exec(data.toString('latin1'))?.[0];
-      const token = login && /Bearer ([^\x01]+)/.exec(Buffer.from(login, 'base64').toString())?.[1];
-      const endsAtMs = token && (await endOf(token));
-      if (!endsAtMs) return;
+    const watch = async (token: string) => {
+      const endsAtMs = await endOf(token);
+      if (endsAtMs === undefined) return;
       clearTimeout(timer);
       timer = setTimeout(() => {
         const last = onTokenEnd();
         if (last) client.end(last.farewell, end);
       }, endsAtMs - Date.now());
+    };
+    client.on('data', (data: Buffer) => {
+      const login = TOKEN_LOGIN.exec(data.toString('latin1'))?.[0] ?? '';
+      const token = /Bearer ([\w.~+/=-]+)/.exec(Buffer.from(login, 'base64').toString())?.[1];
+      if (token) void watch(token);
     });
   });
   return () => {
