@@ -1,5 +1,5 @@
 /** The whole application in a process of its own, worked from outside: for journeys, the try-out and the benchmark. */
-import { fork, type ChildProcess } from 'node:child_process';
+import { fork, type ChildProcess, type ForkOptions } from 'node:child_process';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { root } from './steps.ts';
@@ -50,8 +50,9 @@ export class Application {
   #waiting = new Map<number, { done: (value: unknown) => void; fail: (error: Error) => void }>();
   #lastId = 0;
 
-  private constructor(host: string, start: ApplicationStart) {
+  private constructor(host: string, start: ApplicationStart, among: ForkOptions) {
     this.process = fork(host, [JSON.stringify(start)], {
+      ...among,
       serialization: 'advanced',
       stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
     });
@@ -70,13 +71,16 @@ export class Application {
     });
   }
 
-  /** `host` runs the program from its sources, unless a bundle of `applicationHost.ts` is named. */
+  /**
+   * `host` runs the program from its sources, unless a bundle of `applicationHost.ts` is named. `among` are the
+   * `forkOptions` of the providers that it is to meet.
+   */
   static async open(
-    start: Partial<ApplicationStart> & { userData: string },
+    { among = {}, ...start }: Partial<ApplicationStart> & { userData: string; among?: ForkOptions },
     host = join(root, 'tools', 'applicationHost.ts'),
   ): Promise<Application> {
     const programFolder = join(root, 'dist', 'main');
-    const application = new Application(host, { programFolder, isVisible: false, argv: [], ...start });
+    const application = new Application(host, { programFolder, isVisible: false, argv: [], ...start }, among);
     await new Promise((done, fail) => application.#waiting.set(0, { done, fail }));
     return application;
   }
