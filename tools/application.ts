@@ -11,6 +11,8 @@ export interface ApplicationStart {
   /** Opens real windows instead of unseen ones. */
   isVisible: boolean;
   argv: string[];
+  /** Everything that pages are told is written there. */
+  toldFile?: string;
 }
 
 export type ApplicationAction =
@@ -37,6 +39,8 @@ export type ApplicationAction =
   | { do: 'longestBlock' }
   /** From now on the channel answers with a text of that length. */
   | { do: 'answerAlike'; channel: string; characters: number }
+  /** As if the user had locked the keychain, or unlocked it again. */
+  | { do: 'lockKeychain'; isLocked: boolean }
   | { do: 'quit' };
 
 export type ApplicationReply = { id: number; ok: true; value: unknown } | { id: number; ok: false; message: string };

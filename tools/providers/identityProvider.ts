@@ -8,6 +8,8 @@ import { createIdentityStore, type Grant } from './identityStore.ts';
 export interface Behaviour {
   /** How long a new access token lives. */
   tokenSeconds: number;
+  /** How long the program has to fetch the first ones, once the user said yes. */
+  codeSeconds: number;
   /** Who signs in, whatever address the program suggests. */
   whoSignsIn: string | undefined;
   isDeclined: boolean;
@@ -109,6 +111,7 @@ export function createIdentityProvider(kind: Kind): IdentityProvider {
   const scopesOf = new Map<string, string[]>();
   const behaviour: Behaviour = {
     tokenSeconds: 3600,
+    codeSeconds: 60,
     whoSignsIn: undefined,
     isDeclined: false,
     delayMs: 0,
@@ -147,6 +150,7 @@ export function createIdentityProvider(kind: Kind): IdentityProvider {
     pkce: { required: () => true },
     ttl: {
       AccessToken: () => behaviour.tokenSeconds,
+      AuthorizationCode: () => behaviour.codeSeconds,
       IdToken: 3600,
       RefreshToken: 86_400,
       Session: 3600,

@@ -9,12 +9,14 @@ export interface MailDoorOptions {
   /** What the server says before it ends a connection whose token has ended; without it, it stays open. */
   onTokenEnd(): { farewell: string } | undefined;
   endOf(token: string): Promise<number | undefined>;
+  /** What the mail server says. */
+  onSaid(bytes: number): void;
 }
 
 /** "user=" in Base64: the beginning of what a client sends for XOAUTH2. */
 const TOKEN_LOGIN = /dXNlcj[0-9A-Za-z+/=]+/;
 
-export function openMailDoor(server: Server, { port, tls, onTokenEnd, endOf }: MailDoorOptions): () => void {
+export function openMailDoor(server: Server, { port, tls, onTokenEnd, endOf, onSaid }: MailDoorOptions): () => void {
   const open = new Set<Socket>();
   server.on('connection', (raw) => {
     const client = tls ? new TLSSocket(raw, { isServer: true, ...tls }) : raw;
@@ -28,6 +30,7 @@ export function openMailDoor(server: Server, { port, tls, onTokenEnd, endOf }: M
     for (const socket of [raw, client, target]) socket.on('error', end).on('close', end);
     open.add(client);
     client.pipe(target).pipe(client);
+    target.on('data', (said) => onSaid(said.length));
 
     const watch = async (token: string) => {
       const endsAtMs = await endOf(token);

@@ -43,6 +43,8 @@ export interface MailProvider {
   cutsEndedTokens: boolean;
   /** Shared mailboxes, each with the addresses of those who may open it. */
   shared: Record<string, string[]>;
+  /** How many bytes the mail server has said so far. */
+  saidBytes: number;
 }
 
 export interface Providers {
@@ -171,7 +173,7 @@ async function startMail({ identity, scopes, folder, certificates, doors, cutsEn
     return { active: true, mailboxes: `,${[holder.address, ...opened].join(',')},` };
   });
   const mail = await startMailServer({ folder, tokenCheckUrl: check.url });
-  const provider: MailProvider = { identity, mail, cutsEndedTokens, shared };
+  const provider: MailProvider = { identity, mail, cutsEndedTokens, shared, saidBytes: 0 };
   const { key, cert } = certificates;
   const farewell = '* BYE Session expired, please login again.\r\n';
   const ways = [
@@ -184,6 +186,7 @@ async function startMail({ identity, scopes, folder, certificates, doors, cutsEn
       ...way,
       onTokenEnd: () => (provider.cutsEndedTokens && way.port === mail.imapPort ? { farewell } : undefined),
       endOf: async (token) => (await identity.holder(token))?.endsAtMs,
+      onSaid: (bytes) => void (provider.saidBytes += bytes),
     }),
   );
   return {
