@@ -27,6 +27,8 @@ export interface IdentityProvider {
   /** The sign-ins that can still renew their tokens. */
   grants(): Grant[];
   revokeAccess(address: string): void;
+  /** When somebody last said yes in the browser, on the clock that all processes share. */
+  saidYesAtMs: number;
   /** Each token that it gave out, for a search in places where none may be. */
   secrets: Set<string>;
   /** Who holds a living token, and what for; `undefined` once it has ended. */
@@ -212,6 +214,7 @@ export function createIdentityProvider(kind: Kind): IdentityProvider {
     const outcome = behaviour.isDeclined
       ? { error: 'access_denied', error_description: 'The user declined.' }
       : { login: { accountId }, consent: { grantId: await grant.save() }, select_account: {} };
+    identity.saidYesAtMs = performance.timeOrigin + performance.now();
     context.redirect(await provider.interactionResult(context.req, context.res, outcome));
   }
 
@@ -234,7 +237,8 @@ export function createIdentityProvider(kind: Kind): IdentityProvider {
     for (const secret of [answer.access_token, answer.refresh_token, answer.id_token]) if (secret) secrets.add(secret);
   }
 
-  return {
+  const identity: IdentityProvider = {
+    saidYesAtMs: 0,
     behaviour,
     client: kind.client,
     grants: store.grants,
@@ -247,6 +251,7 @@ export function createIdentityProvider(kind: Kind): IdentityProvider {
     },
     callback: provider.callback(),
   };
+  return identity;
 }
 
 function forged(idToken: string): string {
