@@ -104,7 +104,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
   const quitting = new AbortController();
 
   const startLiveRuntime: Step[] = [
-    { name: 'secrets that the environment still carries' },
+    { name: 'secrets that the environment still carries', run: app.signIns.keepClientSecrets },
     { name: "the store's key", run: () => void app.engine.storeKey.load() },
     { name: 'engine channels', run: app.registerEngineIpc },
     { name: 'account channels', run: app.registerAccountsIpc },
@@ -115,7 +115,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
     { name: 'embedding store and model' },
     { name: 'assistant and calendar channels' },
     { name: 'sign-in' },
-    { name: 'token bridges' },
+    { name: 'token bridges', run: app.signIns.start },
     { name: 'push relay' },
     { name: 'notifications', run: () => app.notifications.start() },
     { name: 'background embedding' },
@@ -167,6 +167,8 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
     { name: 'agent access' },
     { name: 'push relay' },
     { name: 'mail engine', run: () => app.engine.stop() },
+    // Until its end the engine may renew a sign-in, and the one before is worth nothing then.
+    { name: 'tokens of sign-ins with providers', run: app.signIns.stop },
     { name: 'reader', run: () => app.reader.close() },
     { name: 'cloud tool stream and sign-in' },
   ];
@@ -437,6 +439,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     pendingSends,
     reader,
     sending,
+    signIns: accounts.signIns,
     stopLogs: () => stopLogs(),
 
     startLogs(): void {
