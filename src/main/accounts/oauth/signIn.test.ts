@@ -340,3 +340,19 @@ test('tokens that a crash left without their mailbox go at the next start, unles
   const answer = await broken.connect({ ...MICROSOFT, email: 'bo@mail.example' });
   assert.match(JSON.stringify(answer), /can’t read its settings/);
 });
+
+test('each new engine gets a mailbox once: by its password where it has one, and not without a client', async () => {
+  const app = open();
+  await signIn(app);
+  app.accounts.native.add(accountOf('ada'));
+  const gil = 'gil@mail.example';
+  app.accounts.standalone.put({ accountId: `acc:${gil}`, email: gil, displayName: null, provider: 'google' });
+  app.accounts.replay();
+  await settle();
+  app.accounts.replay();
+  await settle();
+  assert.deepEqual(app.sent, [`add_account ${ID} by password`, `add_account ${ID} by password`]);
+  assert.deepEqual(vi.mocked(console.warn).mock.calls, [
+    [`[tavren-mail] standalone account ${gil} was not re-added: provider is not configured`],
+  ]);
+});
