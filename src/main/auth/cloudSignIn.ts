@@ -1,6 +1,5 @@
 /** The sign-in to the Tavren cloud, and the client with which the rest of the program uses it. */
 import { release } from 'node:os';
-import { setTimeout as wait } from 'node:timers/promises';
 import { AUTH_IPC, type ContractPushes } from '../../../bridge/channels.ts';
 import type { Desktop } from '../../runtime/desktop.ts';
 import { LINK_APPROVAL_ORIGINS } from '../../shared/productLinks.ts';
@@ -8,6 +7,7 @@ import { resolveTavrenApiUrl } from '../build/serviceUrl.ts';
 import type { Channels } from '../channels/channels.ts';
 import { deviceLabelForLink } from '../network/deviceLabel.ts';
 import { registerAuthIpc, registerClaudeIpc } from './channels.ts';
+import { type Clock, systemClock } from './clock.ts';
 import { createCloudRequests, type Fetch } from './cloudRequests.ts';
 import { createDeviceLinkClient } from './deviceLinkClient.ts';
 import { createTavrenDeviceSession } from './deviceSession.ts';
@@ -30,11 +30,12 @@ export interface CloudSignInOptions {
   version: string;
   env: Record<string, unknown>;
   fetch: Fetch;
+  clock?: Clock;
 }
 
 export type CloudSignIn = ReturnType<typeof createCloudSignIn>;
 
-export function createCloudSignIn({ desktop, version, env, fetch }: CloudSignInOptions) {
+export function createCloudSignIn({ desktop, version, env, fetch, clock = systemClock }: CloudSignInOptions) {
   const { keychain, paths } = desktop;
   let url: string | undefined;
   // At the first question, when the log is open for a warning.
@@ -60,8 +61,7 @@ export function createCloudSignIn({ desktop, version, env, fetch }: CloudSignInO
         osVersion: `${desktop.platform} ${release()}`,
       }),
       store,
-      sleep: (ms, signal) => wait(ms, undefined, { signal }).catch(() => {}),
-      now: Date.now,
+      clock,
     }),
     rememberedCredentials: new RememberedCredentialStore(paths.userData, keychain),
     mintSurface: createSurfaceSessionClient(ask).mint,
@@ -70,11 +70,7 @@ export function createCloudSignIn({ desktop, version, env, fetch }: CloudSignInO
         (contents as ContractPushes).send(AUTH_IPC.tavrenSessionLapseEvent, lapse);
       }
     },
-    scheduler: {
-      setTimer: (run, ms) => setTimeout(run, ms),
-      clearTimer: (timer) => clearTimeout(timer as NodeJS.Timeout),
-    },
-    now: Date.now,
+    clock,
   });
   const api = createPlatformApiClient({
     ask: createCloudRequests({
@@ -88,6 +84,8 @@ export function createCloudSignIn({ desktop, version, env, fetch }: CloudSignInO
   });
   const unfollow = (['focus', 'resume'] as const).map((event) => desktop.on(event, runtime.wake));
 
+  let resumption: unknown;
+
   return {
     api,
     runtime,
@@ -97,14 +95,11 @@ export function createCloudSignIn({ desktop, version, env, fetch }: CloudSignInO
     },
     /** Takes up the sign-in of the last run, a little later and beside everything else. */
     resumeSoon(): void {
-      wait(RESUME_AFTER_MS, undefined, { signal: ended.signal })
-        .then(runtime.bootstrapSession)
-        .catch((error: unknown) => {
-          if (!ended.signal.aborted) throw error;
-        });
+      resumption = clock.setTimer(() => void runtime.bootstrapSession(), RESUME_AFTER_MS);
     },
     /** Also what is under way. */
     dispose(): void {
+      clock.clearTimer(resumption);
       unfollow.forEach((end) => end());
       runtime.dispose();
       ended.abort();

@@ -3,6 +3,7 @@
  * comes of it. The cloud takes each refresh token once, and a used one ends the whole sign-in.
  */
 import type { LinkBeginResult, RenderableLink } from '../../../bridge/auth.ts';
+import { type Clock, sleep } from './clock.ts';
 import { resolveDeviceIdHash } from './deviceIdentity.ts';
 import type { DeviceLinkClient, StartedLink } from './deviceLinkClient.ts';
 import { renewalRetryDelaySeconds } from './renewalTimes.ts';
@@ -11,9 +12,7 @@ import type { TavrenSessionStore } from './tokenSessionStore.ts';
 export interface DeviceSessionPorts {
   client: DeviceLinkClient;
   store: TavrenSessionStore;
-  /** Also ends when the signal fires. */
-  sleep(ms: number, signal: AbortSignal): Promise<void>;
-  now(): number;
+  clock: Clock;
 }
 
 export type ApprovalResult = { ok: true; accessToken: string } | { ok: false; reason: string };
@@ -32,7 +31,7 @@ const renderable = (link: StartedLink): RenderableLink => ({
 
 export type TavrenDeviceSession = ReturnType<typeof createTavrenDeviceSession>;
 
-export function createTavrenDeviceSession({ client, store, sleep, now }: DeviceSessionPorts) {
+export function createTavrenDeviceSession({ client, store, clock }: DeviceSessionPorts) {
   const ended = new AbortController();
   /** Outlives a sign-out, which deletes the file: the cloud then still knows this device. */
   let seed: string | null = null;
@@ -57,9 +56,9 @@ export function createTavrenDeviceSession({ client, store, sleep, now }: DeviceS
     const stopped = (reason: string) => ({ ok: false as const, reason });
     let intervalSeconds = link.intervalSeconds;
     let networkErrors = 0;
-    const deadline = now() + (link.expiresIn + intervalSeconds) * 1000;
-    while (now() <= deadline) {
-      await sleep(intervalSeconds * 1000, canceled);
+    const deadline = clock.now() + (link.expiresIn + intervalSeconds) * 1000;
+    while (clock.now() <= deadline) {
+      await sleep(clock, intervalSeconds * 1000, canceled);
       if (canceled.aborted) return stopped('canceled');
       const answer = await client.poll(link.deviceCode, link.codeVerifier);
       if (canceled.aborted) return stopped('canceled');
@@ -100,7 +99,7 @@ export function createTavrenDeviceSession({ client, store, sleep, now }: DeviceS
     isSavingAgain = true;
     console.warn('[tavren-mail][sign-in] the renewed sign-in lies in memory until it can be saved');
     for (let tries = 1; !ended.signal.aborted; tries += 1) {
-      await sleep(renewalRetryDelaySeconds(tries) * 1000, ended.signal);
+      await sleep(clock, renewalRetryDelaySeconds(tries) * 1000, ended.signal);
       if (store.saveUnsaved()) break;
     }
     isSavingAgain = false;

@@ -10,17 +10,13 @@ import type {
   TavrenLoginResult,
   TavrenSessionLapse,
 } from '../../../bridge/auth.ts';
+import type { Clock } from './clock.ts';
 import type { TavrenDeviceSession } from './deviceSession.ts';
 import type { TavrenAuthService } from './passwordSignIn.ts';
 import type { RememberedCredentialStore } from './rememberedCredentials.ts';
 import { expiryDelayMs, renewalDelayMs, renewalRetryDelaySeconds } from './renewalTimes.ts';
 import { DEFAULT_ACCESS_TOKEN_TTL_SECONDS, expiryOf, ttlSecondsFromJwt } from './sessionFromJwt.ts';
 import { isAuthFailureReason, type MintResult } from './surfaceSession.ts';
-
-export interface RefreshScheduler {
-  setTimer(run: () => void, ms: number): unknown;
-  clearTimer(timer: unknown): void;
-}
 
 export interface SignInPorts {
   auth: TavrenAuthService;
@@ -33,8 +29,7 @@ export interface SignInPorts {
   /** Tells others of a sign-out with the token that ends. Nobody waits for it. */
   beforeLogout?(jwt: string | null): Promise<void>;
   pushLapse(lapse: TavrenSessionLapse | null): void;
-  scheduler: RefreshScheduler;
-  now(): number;
+  clock: Clock;
 }
 
 type Rail = TavrenSessionLapse['rail'];
@@ -48,7 +43,8 @@ const DROPPED_BEFORE_EXPIRY_MS = 5000;
 export type SignInRuntime = ReturnType<typeof createSignInRuntime>;
 
 export function createSignInRuntime(ports: SignInPorts) {
-  const { auth, deviceSession, rememberedCredentials: remembered, scheduler, now } = ports;
+  const { auth, deviceSession, rememberedCredentials: remembered, clock } = ports;
+  const { now } = clock;
   const jwtListeners = new Set<(jwt: string | null) => void>();
   let jwt: string | null = null;
   let lapse: TavrenSessionLapse | null = null;
@@ -83,7 +79,7 @@ export function createSignInRuntime(ports: SignInPorts) {
   }
 
   function clearNext(): void {
-    if (next) scheduler.clearTimer(next.timer);
+    if (next) clock.clearTimer(next.timer);
     next = null;
   }
   function schedule(delayMs: number, act: () => unknown, { isRetry = false } = {}): void {
@@ -93,7 +89,7 @@ export function createSignInRuntime(ports: SignInPorts) {
       clearNext();
       void act();
     };
-    next = { timer: scheduler.setTimer(run, delayMs), dueMs: now() + delayMs, isRetry, run };
+    next = { timer: clock.setTimer(run, delayMs), dueMs: now() + delayMs, isRetry, run };
   }
 
   async function arm(token: string, mine: number): Promise<Arming> {
