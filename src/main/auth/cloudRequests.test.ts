@@ -36,25 +36,24 @@ const answers: Record<string, (response: ServerResponse) => unknown> = {
   },
 };
 
-const server = createServer(async (request: IncomingMessage, response) => {
+const server = createServer((request, response) => void answer(request, response));
+async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
   let body = '';
   for await (const chunk of request) body += String(chunk);
   const { authorization, 'content-type': type = '' } = request.headers;
   reached.push([request.method, request.url, authorization, type, body].filter(Boolean).join(' '));
   await answers[request.url?.split('?')[0] ?? '']?.(response);
-});
+}
 const port = () => (server.address() as AddressInfo).port;
-beforeAll(async () => void (await once(server.listen(0), 'listening')));
+beforeAll(async () => {
+  await once(server.listen(0), 'listening');
+});
 afterAll(() => {
   server.closeAllConnections();
   server.close();
 });
 
-function openApi({
-  jwt = 'jwt-1' as string | null,
-  ended = new AbortController().signal,
-  lines = [] as string[],
-} = {}) {
+function openApi({ jwt = 'jwt-1', ended = new AbortController().signal, lines = [] as string[] } = {}) {
   const ask = createCloudRequests({
     baseUrl: () => `http://127.0.0.1:${port()}/`,
     fetch,

@@ -88,7 +88,8 @@ test('a cancelled link, or one that a new one replaced, ends at once and signs n
   const second = runtime.linkAwait();
   await trial.settle();
   runtime.linkCancel();
-  assert.deepEqual(await Promise.all([first, second]), Array(2).fill({ ok: false, reason: 'canceled' }));
+  const canceled = { ok: false, reason: 'canceled' };
+  assert.deepEqual(await Promise.all([first, second]), [canceled, canceled]);
   assert.deepEqual([trial.asked, trial.waiting()], [['start', 'start'], []]);
 });
 

@@ -60,7 +60,7 @@ test('a remembered one is renewed a minute before each end, and is nowhere in th
   assert.deepEqual(await login(true), { ok: true, email: 'Ann@x.example', remembered: true });
   await pass(14 * MINUTE);
   await pass(14 * MINUTE);
-  assert.deepEqual([asked, waiting(), pushes()], [Array(3).fill(['login', 'session']).flat(), [14 * MINUTE], []]);
+  assert.deepEqual([asked.join(' '), waiting(), pushes()], ['login session '.repeat(3).trim(), [14 * MINUTE], []]);
   for (const name of [SESSION_FILE, CREDENTIAL_FILE]) {
     const path = join(userData, name);
     assert.doesNotMatch(readFileSync(path, 'latin1'), /right|ann@|h\./);

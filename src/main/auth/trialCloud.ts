@@ -102,7 +102,7 @@ export function createTrialSignIn(userData = mkdtempSync(join(tmpdir(), 'sign-in
       clock: time.clock,
       async fetch(url, { body, headers }) {
         const route = url.slice(url.lastIndexOf('/') + 1) as keyof typeof cloud;
-        const sent = JSON.parse(String(body)) as Record<string, string>;
+        const sent = JSON.parse(body as string) as Record<string, string>;
         asked.push(sent['refresh_token'] ? `${route} ${sent['refresh_token']}` : route);
         const bearer = new Headers(headers).get('authorization') ?? '';
         const [status, answer] = await cloud[route](sent, bearer);
