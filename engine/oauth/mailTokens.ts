@@ -18,10 +18,6 @@ const USUAL_LIFE_S = 3600;
 
 type Clock = Pick<Engine, 'now' | 'steadyNow'>;
 
-function accessToken(text: string, lifeMs: number, { steadyNow }: Pick<Clock, 'steadyNow'>): AccessToken {
-  return { text, endsAtMs: steadyNow() + lifeMs, leadMs: Math.min(LEAD_MS, lifeMs / LEAD_SHARE) };
-}
-
 /** The bundle after an answer of the provider, which says only what is new. */
 export function bundleAfter(answer: TokenAnswer, before: Partial<OAuthTokensWire>, { now }: Pick<Clock, 'now'>) {
   const life = answer.expires_in ?? USUAL_LIFE_S;
@@ -53,7 +49,9 @@ export function createMailTokens(ports: MailTokensPorts): MailTokens {
     const known = (bundle ??= (await stored.read(accountId)) ?? undefined);
     if (!known) throw new ServerFailure('auth_required', `auth_required: ${provider.name} asks to sign in again`);
     if (provider.hasOneToken && !latest) {
-      const kept = accessToken(known.access_token, Date.parse(known.expires_at) - now(), { steadyNow });
+      // Nobody knows how long it was good for in all.
+      const endsAtMs = steadyNow() + Date.parse(known.expires_at) - now();
+      const kept: AccessToken = { text: known.access_token, endsAtMs, leadMs: LEAD_MS };
       if (kept.text !== refused?.text && !isEnding(kept, steadyNow())) return (latest = kept);
     }
     if (!known.refresh_token) {
@@ -67,7 +65,9 @@ export function createMailTokens(ports: MailTokensPorts): MailTokens {
         ? bundleAfter(answer, known, { now })
         : { ...known, refresh_token: answer.refresh_token ?? known.refresh_token };
       if (provider.hasOneToken || answer.refresh_token) stored.save(accountId, bundle);
-      return (latest = accessToken(answer.access_token, (answer.expires_in ?? USUAL_LIFE_S) * 1000, { steadyNow }));
+      const lifeMs = (answer.expires_in ?? USUAL_LIFE_S) * 1000;
+      const leadMs = Math.min(LEAD_MS, lifeMs / LEAD_SHARE);
+      return (latest = { text: answer.access_token, endsAtMs: steadyNow() + lifeMs, leadMs });
     } catch (error) {
       throw toProviderFailure(error, provider);
     }

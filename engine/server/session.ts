@@ -106,7 +106,8 @@ export function createSession(
 
   async function run(): Promise<void> {
     while (!stopping.signal.aborted) {
-      report({ state: 'connecting' });
+      // A sign-in that ended before another had taken over is no news.
+      if (!isSignInOver()) report({ state: 'connecting' });
       let waitMs = 0;
       try {
         const connecting = connect();
@@ -114,6 +115,8 @@ export function createSession(
           () => {},
           () => {},
         );
+        // Whatever fails from now on is news.
+        watcher = undefined;
         const client = await connecting;
         if (stopping.signal.aborted) return client.close();
         failure = undefined;
@@ -121,7 +124,7 @@ export function createSession(
       } catch (error) {
         waitMs = fail(error);
       }
-      watcher = undefined;
+      if (!isSignInOver()) watcher = undefined;
       if (!stopping.signal.aborted) await retry.wait(waitMs);
     }
   }
@@ -155,9 +158,15 @@ export function createSession(
     store.saveServedBy(accountId, login);
   }
 
+  /** The connection that watched has gone because its token had ended. */
+  const isSignInOver = () => {
+    const token = watcher && tokenOf(watcher);
+    return token !== undefined && isEnding(token, steadyNow());
+  };
+
   /** Says what is wrong, and answers how long to wait. */
   function fail(error: unknown): number {
-    if (stopping.signal.aborted || isLeaving) {
+    if (stopping.signal.aborted || isLeaving || isSignInOver()) {
       isLeaving = false;
       return 0;
     }
@@ -227,8 +236,20 @@ export function createSession(
 
   async function watchInbox(watching: () => ImapFlow): Promise<void> {
     while (watching().usable) {
-      await reader.lookAtInbox(watching());
+      await throughChangeovers(watching, () => reader.lookAtInbox(watching()));
       await inbox.wait(Math.max(LOOK_MS.inactive, pace.intervalMs));
+    }
+  }
+
+  /** What broke off together with a connection that another has replaced is done once more. */
+  async function throughChangeovers<T>(watching: () => ImapFlow, work: () => Promise<T>): Promise<T> {
+    for (;;) {
+      const before = watching();
+      try {
+        return await work();
+      } catch (error) {
+        if (watching() === before || !watching().usable || !isServerError(error)) throw error;
+      }
     }
   }
 
@@ -263,7 +284,7 @@ export function createSession(
       looks = [];
       let seen: Awaited<ReturnType<typeof reader.lookAtAll>>;
       try {
-        seen = await reader.lookAtAll(watching);
+        seen = await throughChangeovers(watching, () => reader.lookAtAll(watching));
         returnToInbox();
       } catch (error) {
         looks.push(...waiting);
