@@ -42,30 +42,35 @@ export interface MailServerOptions {
   users?: Record<string, string>;
   /** Answers each outgoing message; a refusal is the text that the server then reports. */
   acceptOutgoing?(mail: SentMail): string | undefined;
+  /**
+   * Takes tokens in place of passwords and asks this address about each. It answers for a good one with the mailboxes
+   * that it opens: `{ active: true, mailboxes: ',alice@example.com,team@example.com,' }`.
+   */
+  tokenCheckUrl?: string;
 }
 
 /** Usually it takes a quarter of a second. */
 const START_WITHIN_MS = 60_000;
 const SPECIAL_FOLDERS = ['Drafts', 'Sent', 'Archive', 'Trash', 'Junk'];
 
-export async function startMailServer({ folder, users, acceptOutgoing }: MailServerOptions): Promise<MailServer> {
+export async function startMailServer(options: MailServerOptions): Promise<MailServer> {
+  const { folder, users, acceptOutgoing, tokenCheckUrl } = options;
   mkdirSync(join(folder, 'run'), { recursive: true });
   mkdirSync(join(folder, 'mail'), { recursive: true });
   const [imapPort, imapsPort, lmtpPort, smtpPort] = await freePorts();
   const sent: SentMail[] = [];
   const catcher = await startCatcher(sent, acceptOutgoing);
   if (!existsSync(join(folder, 'cert.pem'))) makeCertificate(folder);
-  const logins = Object.entries(users ?? { alice: 'pw1', bob: 'pw2' });
-  writeFileSync(join(folder, 'users'), logins.map(([name, password]) => `${name}:{PLAIN}${password}::::::\n`).join(''));
 
   const asRoot = process.getuid?.() === 0;
   // As root the server drops to "nobody" first, so root and a normal user run the same configuration.
   const user = asRoot ? 'nobody' : output('id', '-un');
   const group = output('id', '-gn', user);
   const config = join(folder, 'dovecot.conf');
+  const logins = tokenCheckUrl ? tokenLogins(folder, tokenCheckUrl) : passwordLogins(folder, users);
   writeFileSync(
     config,
-    configuration({ folder, user, group, imapPort, imapsPort, lmtpPort, smtpPort, relayPort: catcher.port }),
+    configuration({ folder, user, group, imapPort, imapsPort, lmtpPort, smtpPort, relayPort: catcher.port, logins }),
   );
   if (asRoot) spawnSync('chown', ['-R', `${user}:${group}`, folder]);
 
@@ -211,6 +216,39 @@ async function deliver(port: number, user: string, message: string | Buffer): Pr
   socket.destroy();
 }
 
+function passwordLogins(folder: string, users = { alice: 'pw1', bob: 'pw2' } as Record<string, string>): string {
+  const lines = Object.entries(users).map(([name, password]) => `${name}:{PLAIN}${password}::::::\n`);
+  writeFileSync(join(folder, 'users'), lines.join(''));
+  return `auth_mechanisms = plain login
+passdb {
+  driver = passwd-file
+  args = ${folder}/users
+}`;
+}
+
+function tokenLogins(folder: string, checkUrl: string): string {
+  // The server compares the token's owner with the login, which a shared mailbox cannot pass. So any owner passes, and
+  // the network from which the login may come depends on the mailboxes that the token opens.
+  const networks = '%{if;%{oauth2:mailboxes};*;*,%u,*;127.0.0.0/8;0.0.0.0/32}';
+  const settings = [
+    `introspection_url = ${checkUrl}`,
+    'introspection_mode = post',
+    'active_attribute = active',
+    'active_value = true',
+    'username_attribute = mailboxes',
+    'username_format = anyone',
+    `pass_attrs = allow_nets=${networks}`,
+  ];
+  writeFileSync(join(folder, 'tokens.conf'), `${settings.join('\n')}\n`);
+  return `auth_mechanisms = xoauth2 oauthbearer
+auth_cache_size = 0
+passdb {
+  driver = oauth2
+  mechanisms = xoauth2 oauthbearer
+  args = ${folder}/tokens.conf
+}`;
+}
+
 interface Configuration {
   folder: string;
   user: string;
@@ -220,6 +258,7 @@ interface Configuration {
   lmtpPort: number;
   smtpPort: number;
   relayPort: number;
+  logins: string;
 }
 
 function configuration(options: Configuration): string {
@@ -237,7 +276,6 @@ default_login_user = ${user}
 disable_plaintext_auth = no
 auth_failure_delay = 0
 mail_fsync = never
-auth_mechanisms = plain login
 mail_max_userip_connections = 50
 ssl = yes
 ssl_cert = <${folder}/cert.pem
@@ -245,10 +283,7 @@ ssl_key = <${folder}/key.pem
 first_valid_uid = 1
 mail_location = maildir:${folder}/mail/%n
 mail_plugins = quota
-passdb {
-  driver = passwd-file
-  args = ${folder}/users
-}
+${options.logins}
 userdb {
   driver = static
   args = uid=${user} gid=${group} home=${folder}/mail/%n allow_all_users=yes

@@ -1,0 +1,48 @@
+/** Leads connections from another network to a mail server's port, and ends them when their token has ended. */
+import { connect, type Server, type Socket } from 'node:net';
+import { TLSSocket } from 'node:tls';
+
+export interface MailDoorOptions {
+  port: number;
+  /** For ports that speak TLS from the first byte. */
+  tls?: { key: string; cert: string };
+  /** What the server says before it ends a connection whose token has ended; without it, it stays open. */
+  onTokenEnd(): { farewell: string } | undefined;
+  endOf(token: string): Promise<number | undefined>;
+}
+
+/** "user=" or "n,a=" in Base64: the beginning of what a client sends for XOAUTH2 or OAUTHBEARER. */
+const TOKEN_LOGIN = /(?:dXNlcj|bixhP)[0-9A-Za-z+/=]+/;
+
+export function openMailDoor(server: Server, { port, tls, onTokenEnd, endOf }: MailDoorOptions): () => void {
+  const open = new Set<Socket>();
+  server.on('connection', (raw) => {
+    const client = tls ? new TLSSocket(raw, { isServer: true, ...tls }) : raw;
+    const target = connect(port, '127.0.0.1');
+    let timer: NodeJS.Timeout | undefined;
+    const end = () => {
+      clearTimeout(timer);
+      for (const socket of [raw, client, target]) socket.destroy();
+      open.delete(client);
+    };
+    for (const socket of [raw, client, target]) socket.on('error', end).on('close', end);
+    open.add(client);
+    client.pipe(target).pipe(client);
+
+    client.on('data', async function watch(data: Buffer) {
+      const login = TOKEN_LOGIN.exec(data.toString('latin1'))?.[0];
+      const token = login && /Bearer ([^\x01]+)/.exec(Buffer.from(login, 'base64').toString())?.[1];
+      const endsAtMs = token && (await endOf(token));
+      if (!endsAtMs) return;
+      clearTimeout(timer);
+      timer = setTimeout(() => {
+        const last = onTokenEnd();
+        if (last) client.end(last.farewell, end);
+      }, endsAtMs - Date.now());
+    });
+  });
+  return () => {
+    for (const socket of open) socket.destroy();
+    server.close();
+  };
+}

@@ -1,0 +1,70 @@
+/**
+ * A network of its own on this computer, with its own names for hosts. Programs run in it by a command line; whoever
+ * opened it answers at its addresses without being in it. It ends with the program that opened it, however that ends.
+ */
+import { fork, spawn } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
+import type { Server } from 'node:net';
+import { join } from 'node:path';
+
+export interface Network {
+  /** What goes before a command line, so that the program runs in this network. */
+  command: string[];
+  /** Servers of this process that listen in the network, in the order of `doors`. */
+  listen(doors: { address: string; port: number }[]): Promise<Server[]>;
+  close(): Promise<void>;
+}
+
+/** Waits for the end of its opener, then ends all that still runs in the network, and removes the folder. */
+const KEEPER = `
+trap '' INT TERM HUP
+ip link set lo up && mount --bind "$1/hosts" /etc/hosts && echo 0 >/proc/sys/net/ipv4/ip_unprivileged_port_start || exit 1
+echo open
+read -r _
+own=$(readlink /proc/$$/ns/net)
+for process in /proc/[0-9]*; do
+  [ "$process" != "/proc/$$" ] && [ "$(readlink "$process/ns/net")" = "$own" ] && kill -KILL "\${process#/proc/}"
+done 2>/dev/null
+rm -rf "$1"`;
+
+/** `folder` is removed when the network closes. */
+export async function openNetwork(folder: string, addresses: Record<string, string>): Promise<Network> {
+  const hosts = Object.entries({ localhost: '127.0.0.1', ...addresses }).map(
+    ([name, address]) => `${address} ${name}\n`,
+  );
+  writeFileSync(join(folder, 'hosts'), hosts.join(''));
+  if (process.getuid?.() !== 0) throw new Error('a network of its own can only be opened by root');
+  const keeper = spawn('unshare', ['--net', '--mount', 'sh', '-c', KEEPER, 'keeper', folder], {
+    detached: true, // so that Ctrl+C in a terminal reaches it no sooner than its opener
+    stdio: ['pipe', 'pipe', 'inherit'],
+  });
+  const ended = new Promise<void>((done) => keeper.once('exit', () => done()));
+  await new Promise<void>((done, fail) => {
+    keeper.stdout.once('data', () => done());
+    keeper.once('error', fail);
+    void ended.then(() => fail(new Error('no network of its own could be opened')));
+  });
+  const command = ['nsenter', '--target', `${keeper.pid}`, '--net', '--mount', 'env', '-C', process.cwd()];
+  return {
+    command,
+    async listen(doors) {
+      const listener = fork(join(import.meta.dirname, 'listener.ts'), [JSON.stringify(doors)], {
+        execPath: command[0],
+        execArgv: [...command.slice(1), process.execPath],
+      });
+      const servers: Server[] = [];
+      await new Promise<void>((done, fail) => {
+        listener.on('message', (_, server) => {
+          servers.push(server as Server);
+          if (servers.length === doors.length) listener.disconnect();
+        });
+        listener.once('exit', () => (servers.length === doors.length ? done() : fail(new Error('cannot listen'))));
+      });
+      return servers;
+    },
+    async close() {
+      keeper.stdin.end();
+      await ended;
+    },
+  };
+}

@@ -1,0 +1,189 @@
+/**
+ * Google and Microsoft as a mail program meets them, at their real addresses, on this computer alone: a certified OpenID
+ * provider for each, and a Dovecot that asks it about every token. Programs reach them from a network of their own:
+ *
+ *     const providers = await startProviders();
+ *     fork(file, args, providers.forkOptions);            // or: spawn(...) of [...providers.command, program, ...args]
+ *     providers.google.identity.behaviour.tokenSeconds = 4;
+ *     await providers.google.mail.deliver('alice', letter); // alice@gmail.com, or alice at any other domain
+ *     await providers.close();
+ *
+ * A program that runs there trusts their certificates, finds the client ids in its environment, and opens links in a
+ * browser that says yes (`providers.browser`). Only root can open such a network.
+ */
+import type { ForkOptions } from 'node:child_process';
+import { chmodSync, copyFileSync, mkdirSync, mkdtempSync } from 'node:fs';
+import { createServer as createHttpServer, type RequestListener } from 'node:http';
+import { createServer as createHttpsServer } from 'node:https';
+import type { AddressInfo, Server } from 'node:net';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { startMailServer, type MailServer } from '../mailServer.ts';
+import { createBrowser, type Browser } from './browser.ts';
+import { makeCertificates, type Certificates } from './certificates.ts';
+import { createIdentityProvider, google, microsoft, type IdentityProvider } from './identityProvider.ts';
+import { openMailDoor } from './mailDoor.ts';
+import { openNetwork, type Network } from './network.ts';
+
+export interface MailProvider {
+  identity: IdentityProvider;
+  /** Its mailboxes go by the part before the "@". */
+  mail: MailServer;
+  /** Ends each mail connection whose token has ended. Google does so, Microsoft does not. */
+  cutsEndedTokens: boolean;
+  /** Shared mailboxes, each with the addresses of those who may open it. */
+  shared: Record<string, string[]>;
+}
+
+export interface Providers {
+  google: MailProvider;
+  microsoft: MailProvider;
+  browser: Browser;
+  network: Network;
+  /** What goes before a command line, so that the program runs among the providers, with `environment`. */
+  command: string[];
+  environment: NodeJS.ProcessEnv;
+  forkOptions: ForkOptions;
+  close(): Promise<void>;
+}
+
+const WEB = '127.0.1.1';
+const GOOGLE_MAIL = '127.0.1.2';
+const MICROSOFT_MAIL = '127.0.1.3';
+const GOOGLE_SITES = ['accounts.google.com', 'oauth2.googleapis.com', 'www.googleapis.com'];
+const MICROSOFT_SITES = ['login.microsoftonline.com', 'graph.microsoft.com'];
+const ADDRESSES: Record<string, string> = {
+  ...Object.fromEntries([...GOOGLE_SITES, ...MICROSOFT_SITES].map((name) => [name, WEB])),
+  'imap.gmail.com': GOOGLE_MAIL,
+  'smtp.gmail.com': GOOGLE_MAIL,
+  'outlook.office365.com': MICROSOFT_MAIL,
+  'smtp.office365.com': MICROSOFT_MAIL,
+};
+const MAIL_PORTS = [993, 465, 587];
+
+export async function startProviders(): Promise<Providers> {
+  const folder = mkdtempSync(join(tmpdir(), 'providers-'));
+  chmodSync(folder, 0o755);
+  const certificates = makeCertificates(folder, ['localhost', ...Object.keys(ADDRESSES)]);
+  const network = await openNetwork(folder, ADDRESSES);
+  const mailDoors = [GOOGLE_MAIL, MICROSOFT_MAIL].flatMap((address) => MAIL_PORTS.map((port) => ({ address, port })));
+  const [web, ...mail] = await network.listen([{ address: WEB, port: 443 }, ...mailDoors]);
+
+  const identities = { google: createIdentityProvider(google), microsoft: createIdentityProvider(microsoft) };
+  const site = createHttpsServer(certificates, (request, response) => {
+    const isGoogle = GOOGLE_SITES.includes(request.headers.host!);
+    void identities[isGoogle ? 'google' : 'microsoft'].callback(request, response);
+  });
+  web!.on('connection', (socket) => site.emit('connection', socket));
+
+  const googleMail = await startMail({
+    identity: identities.google,
+    scopes: ['https://mail.google.com/'],
+    folder: join(folder, 'google'),
+    certificates,
+    doors: mail.slice(0, MAIL_PORTS.length),
+    cutsEndedTokens: true,
+  });
+  const microsoftMail = await startMail({
+    identity: identities.microsoft,
+    scopes: ['https://outlook.office.com/IMAP.AccessAsUser.All', 'https://outlook.office.com/SMTP.Send'],
+    folder: join(folder, 'microsoft'),
+    certificates,
+    doors: mail.slice(MAIL_PORTS.length),
+    cutsEndedTokens: false,
+  });
+
+  const browserFolder = join(folder, 'browser');
+  mkdirSync(browserFolder);
+  const browser = createBrowser(browserFolder);
+  const environment = {
+    ...process.env,
+    PATH: [browserFolder, process.env.PATH].join(delimiter),
+    NODE_EXTRA_CA_CERTS: certificates.authorityFile,
+    TAVREN_GOOGLE_CLIENT_ID: google.client.id,
+    TAVREN_GOOGLE_CLIENT_SECRET: google.client.secret,
+    TAVREN_M365_CLIENT_ID: microsoft.client.id,
+  };
+  const { command } = network;
+  return {
+    google: googleMail.provider,
+    microsoft: microsoftMail.provider,
+    browser,
+    network,
+    command,
+    environment,
+    forkOptions: { execPath: command[0]!, execArgv: [...command.slice(1), process.execPath], env: environment },
+    async close() {
+      await Promise.all([googleMail.close(), microsoftMail.close()]);
+      site.closeAllConnections();
+      web!.close();
+      await network.close();
+    },
+  };
+}
+
+interface MailStart {
+  identity: IdentityProvider;
+  /** A token must have one of them. */
+  scopes: string[];
+  folder: string;
+  certificates: Certificates;
+  /** For IMAP with TLS, submission with TLS, and submission with STARTTLS. */
+  doors: Server[];
+  cutsEndedTokens: boolean;
+}
+
+async function startMail({ identity, scopes, folder, certificates, doors, cutsEndedTokens }: MailStart) {
+  mkdirSync(folder);
+  for (const name of ['key.pem', 'cert.pem']) copyFileSync(join(folder, '..', name), join(folder, name));
+  const shared: MailProvider['shared'] = {};
+  const check = await startTokenCheck(async (token) => {
+    const holder = await identity.holder(token);
+    if (!holder?.scopes.some((scope) => scopes.includes(scope))) return { active: false };
+    const opened = Object.keys(shared).filter((address) => shared[address]!.includes(holder.address));
+    return { active: true, mailboxes: `,${[holder.address, ...opened].join(',')},` };
+  });
+  const mail = await startMailServer({ folder, tokenCheckUrl: check.url });
+  const provider: MailProvider = { identity, mail, cutsEndedTokens, shared };
+  const { key, cert } = certificates;
+  const farewell = '* BYE Session expired, please login again.\r\n';
+  const ways = [
+    { port: mail.imapPort, tls: { key, cert } },
+    { port: mail.smtpPort, tls: { key, cert } },
+    { port: mail.smtpPort },
+  ];
+  const closeDoors = ways.map((way, index) =>
+    openMailDoor(doors[index]!, {
+      ...way,
+      onTokenEnd: () => (provider.cutsEndedTokens && way.port === mail.imapPort ? { farewell } : undefined),
+      endOf: async (token) => (await identity.holder(token))?.endsAtMs,
+    }),
+  );
+  return {
+    provider,
+    async close() {
+      for (const close of closeDoors) close();
+      await mail.remove();
+      check.close();
+    },
+  };
+}
+
+/** Where the mail server asks about tokens. */
+async function startTokenCheck(answer: (token: string) => Promise<object>) {
+  const listener: RequestListener = async (request, response) => {
+    let form = '';
+    for await (const chunk of request) form += chunk;
+    response.setHeader('content-type', 'application/json');
+    response.end(JSON.stringify(await answer(new URLSearchParams(form).get('token') ?? '')));
+  };
+  const server = createHttpServer(listener);
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
+  return {
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
+    close() {
+      server.closeAllConnections();
+      server.close();
+    },
+  };
+}
