@@ -63,3 +63,9 @@ export interface ChatMailContext {
   open_message_uid?: string;
   folder?: string;
 }
+
+/** Where the answer will arrive. Each chat has channels of its own, which stay inside the bridge. */
+export type ChatHandshake = { ok: true; channel: string; toolChannel: string } | { ok: false; reason: string };
+
+/** That a chat has begun; how it ends, `onDone` tells. */
+export type ChatResult = { ok: true } | { ok: false; reason: string };

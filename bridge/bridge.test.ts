@@ -161,3 +161,37 @@ test('mail links and menu clicks from before the page listened reach its first l
     'second four',
   ]);
 });
+
+test('a chat is followed on its own channels until its end, which is told once', async () => {
+  const { bridge, push, reached } = openBridge({ ok: true, channel: 'c', toolChannel: 't' });
+  const ends: [outcome: unknown, told: unknown[]][] = [
+    [undefined, [true, undefined, undefined]],
+    [true, [true, undefined, undefined]],
+    [false, [false, undefined, undefined]],
+    [{ ok: true, conversationId: 'n' }, [true, undefined, 'n']],
+    [{ ok: false, reason: 'http_500', conversationId: 7 }, [false, 'http_500', undefined]],
+  ];
+  for (const [outcome, told] of ends) {
+    const heard: unknown[] = [];
+    const note = (...args: unknown[]) => void heard.push(args);
+    assert.deepEqual(await bridge.auth.chat('', 'hello', note, note, note), { ok: true });
+    push('c', 'He');
+    push('t', { tool: 'search', args: { q: 1 } });
+    push('c:done', outcome);
+    push('c', 'late');
+    push('c:done', outcome);
+    assert.deepEqual(heard, [['He'], ['search', { q: 1 }], told]);
+  }
+  assert.deepEqual(reached[0], ['tavren:chat', '', 'hello', null]);
+});
+
+test('a refused chat ends with its answer, and a lapse without a value is over', async () => {
+  const { bridge, push } = openBridge({ ok: false, reason: 'not_signed_in' });
+  const never = () => assert.fail('nothing was begun');
+  assert.deepEqual(await bridge.auth.chat('', 'hello', never, never), { ok: false, reason: 'not_signed_in' });
+  push('undefined:done');
+  const heard: unknown[] = [];
+  bridge.auth.onSessionLapse((lapse) => heard.push(lapse));
+  push('tavren:session:lapse:event');
+  assert.deepEqual(heard, [null]);
+});

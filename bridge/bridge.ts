@@ -5,6 +5,7 @@
 import type { BridgeTransport } from '../src/runtime/transport.ts';
 import { MAX_ATTACHMENT_BYTES } from '../src/shared/compose/stagedFiles.ts';
 import type { ConnectableProvider, ConnectProviderOptions } from './accounts.ts';
+import type { ChatMailContext, ChatResult, TavrenSessionLapse } from './auth.ts';
 import {
   AUTH_IPC,
   CALENDAR_IPC,
@@ -24,6 +25,7 @@ import {
   type RequestChannel,
   type SnapshotContract,
 } from './channels.ts';
+import { type ChatListeners, followChat } from './chat.ts';
 import {
   asMailtoDefaultClientState,
   ComposeOpenRelay,
@@ -140,8 +142,21 @@ export function createBridge(transport: BridgeTransport) {
     rememberState: ask(AUTH_IPC.tavrenRememberState),
     rememberForget: ask(AUTH_IPC.tavrenRememberForget),
     sessionLapse: ask(AUTH_IPC.tavrenSessionLapse),
-    onSessionLapse: listen(AUTH_IPC.tavrenSessionLapseEvent),
-    chat: ask(AUTH_IPC.tavrenChat),
+    /** Null when the lapse is over. */
+    onSessionLapse: (callback: (lapse: TavrenSessionLapse | null) => void) =>
+      listen(AUTH_IPC.tavrenSessionLapseEvent)((lapse) => callback(lapse ?? null)),
+    /** A chat that was refused never calls `onDone`. */
+    async chat(
+      conversationId: string,
+      text: string,
+      onDelta: ChatListeners['onDelta'],
+      onDone: ChatListeners['onDone'],
+      onToolCall?: ChatListeners['onToolCall'],
+      mailContext?: ChatMailContext | null,
+    ): Promise<ChatResult> {
+      const handshake = await ask(AUTH_IPC.tavrenChat)(conversationId, text, mailContext ?? null);
+      return followChat(transport, handshake, { onDelta, onDone, onToolCall });
+    },
     linkBegin: ask(AUTH_IPC.tavrenLinkBegin),
     linkAwait: ask(AUTH_IPC.tavrenLinkAwait),
     linkCancel: ask(AUTH_IPC.tavrenLinkCancel),

@@ -42,13 +42,21 @@ import type {
 } from './attachments.ts';
 import type {
   AuthState,
+  ChatHandshake,
+  ChatMailContext,
   LinkAwaitResult,
   LinkBeginResult,
   RememberState,
   TavrenLoginResult,
   TavrenSessionLapse,
 } from './auth.ts';
-import type { ClaudeAccountStatus, ClaudeSetTokenRequest, ClaudeSetTokenResult } from './claude.ts';
+import type {
+  ClaudeAccountStatus,
+  ClaudeAiRequest,
+  ClaudeAiResult,
+  ClaudeSetTokenRequest,
+  ClaudeSetTokenResult,
+} from './claude.ts';
 import type { ComposerDraftSnapshot } from '../src/shared/compose/draftSnapshot.ts';
 import type {
   ComposerPopoutOpenResult,
@@ -156,18 +164,6 @@ import type {
  * start-up misses one for everything else.
  */
 export const UNANSWERED = {
-  auth: {
-    tavrenAuthState: 'tavren:authState',
-    tavrenLogin: 'tavren:login',
-    tavrenLogout: 'tavren:logout',
-    tavrenChat: 'tavren:chat',
-    tavrenLinkBegin: 'tavren:link:begin',
-    tavrenLinkAwait: 'tavren:link:await',
-    tavrenLinkCancel: 'tavren:link:cancel',
-    tavrenRememberState: 'tavren:remember:state',
-    tavrenRememberForget: 'tavren:remember:forget',
-    tavrenSessionLapse: 'tavren:session:lapse',
-  },
   calendar: {
     listAccounts: 'tavren:calendar:list-accounts',
     setWriteEnabled: 'tavren:calendar:set-write-enabled',
@@ -178,12 +174,6 @@ export const UNANSWERED = {
     addAccount: 'tavren:calendar:add-account',
     removeAccount: 'tavren:calendar:remove-account',
     listLocalEvents: 'tavren:calendar:list-local-events',
-  },
-  claude: {
-    claudeSetToken: 'tavren:claude:set-token',
-    claudeClearToken: 'tavren:claude:clear-token',
-    claudeGetStatus: 'tavren:claude:get-status',
-    claudeAiComplete: 'tavren:claude:ai-complete',
   },
   cloud: {
     platformListThreads: 'tavren:live:platformListThreads',
@@ -216,11 +206,25 @@ export const UNANSWERED = {
 } as const;
 
 export const AUTH_IPC = {
-  ...UNANSWERED.auth,
+  tavrenAuthState: 'tavren:authState',
+  tavrenLogin: 'tavren:login',
+  tavrenLogout: 'tavren:logout',
+  tavrenChat: 'tavren:chat',
+  tavrenLinkBegin: 'tavren:link:begin',
+  tavrenLinkAwait: 'tavren:link:await',
+  tavrenLinkCancel: 'tavren:link:cancel',
+  tavrenRememberState: 'tavren:remember:state',
+  tavrenRememberForget: 'tavren:remember:forget',
+  tavrenSessionLapse: 'tavren:session:lapse',
   tavrenSessionLapseEvent: 'tavren:session:lapse:event',
 } as const;
 
-export const CLAUDE_IPC = UNANSWERED.claude;
+export const CLAUDE_IPC = {
+  claudeSetToken: 'tavren:claude:set-token',
+  claudeClearToken: 'tavren:claude:clear-token',
+  claudeGetStatus: 'tavren:claude:get-status',
+  claudeAiComplete: 'tavren:claude:ai-complete',
+} as const;
 
 export const MAILTO_IPC = {
   getDefaultClient: 'tavren:mailto:get-default-client',
@@ -443,10 +447,10 @@ interface AssistantCalls {
   [UNANSWERED.app.connectorFetch]: Call<[path: string, body: unknown], unknown>;
   [UNANSWERED.app.confirmConnectedAction]: Call<[request: unknown], unknown>;
   [UNANSWERED.app.commitConnectedAction]: Call<[request: unknown], unknown>;
-  [UNANSWERED.claude.claudeSetToken]: Call<[request: ClaudeSetTokenRequest], ClaudeSetTokenResult>;
-  [UNANSWERED.claude.claudeClearToken]: Call<[], ClaudeAccountStatus>;
-  [UNANSWERED.claude.claudeGetStatus]: Call<[], ClaudeAccountStatus>;
-  [UNANSWERED.claude.claudeAiComplete]: Call<[request: unknown], unknown>;
+  [CLAUDE_IPC.claudeSetToken]: Call<[request: ClaudeSetTokenRequest], ClaudeSetTokenResult>;
+  [CLAUDE_IPC.claudeClearToken]: Call<[], ClaudeAccountStatus>;
+  [CLAUDE_IPC.claudeGetStatus]: Call<[], ClaudeAccountStatus>;
+  [CLAUDE_IPC.claudeAiComplete]: Call<[request: ClaudeAiRequest], ClaudeAiResult>;
 }
 
 interface MessageCalls {
@@ -521,16 +525,19 @@ interface ComposeCalls {
 }
 
 interface AuthCalls {
-  [UNANSWERED.auth.tavrenAuthState]: Call<[], AuthState>;
-  [UNANSWERED.auth.tavrenLogin]: Call<[email: string, password: string, remember: boolean], TavrenLoginResult>;
-  [UNANSWERED.auth.tavrenLogout]: Call<[forget: boolean], { ok: true }>;
-  [UNANSWERED.auth.tavrenChat]: Call<[conversationId: string, text: string, mailContext: unknown], unknown>;
-  [UNANSWERED.auth.tavrenLinkBegin]: Call<[], LinkBeginResult>;
-  [UNANSWERED.auth.tavrenLinkAwait]: Call<[], LinkAwaitResult>;
-  [UNANSWERED.auth.tavrenLinkCancel]: Call<[], { ok: true }>;
-  [UNANSWERED.auth.tavrenRememberState]: Call<[], RememberState>;
-  [UNANSWERED.auth.tavrenRememberForget]: Call<[], { ok: true }>;
-  [UNANSWERED.auth.tavrenSessionLapse]: Call<[], TavrenSessionLapse | null>;
+  [AUTH_IPC.tavrenAuthState]: Call<[], AuthState>;
+  [AUTH_IPC.tavrenLogin]: Call<[email: string, password: string, remember: boolean], TavrenLoginResult>;
+  [AUTH_IPC.tavrenLogout]: Call<[forget: boolean], { ok: true }>;
+  [AUTH_IPC.tavrenChat]: Call<
+    [conversationId: string, text: string, mailContext: ChatMailContext | null],
+    ChatHandshake
+  >;
+  [AUTH_IPC.tavrenLinkBegin]: Call<[], LinkBeginResult>;
+  [AUTH_IPC.tavrenLinkAwait]: Call<[], LinkAwaitResult>;
+  [AUTH_IPC.tavrenLinkCancel]: Call<[], { ok: true }>;
+  [AUTH_IPC.tavrenRememberState]: Call<[], RememberState>;
+  [AUTH_IPC.tavrenRememberForget]: Call<[], { ok: true }>;
+  [AUTH_IPC.tavrenSessionLapse]: Call<[], TavrenSessionLapse | null>;
 }
 
 interface SettingsCalls {

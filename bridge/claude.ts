@@ -18,6 +18,10 @@ export interface ClaudeSetTokenRequest {
   /** Empty together with `model` changes only the model. */
   accessToken: string;
   kind?: ClaudeCredentialKind;
+  /** Taken and never stored: nothing renews with it. */
+  refreshToken?: string;
+  /** In milliseconds since 1970. */
+  expiresAt?: number;
   label?: string;
   model?: string;
 }
@@ -26,3 +30,11 @@ export interface ClaudeSetTokenRequest {
 export type ClaudeSetTokenResult =
   | { ok: true; status: ClaudeAccountStatus }
   | { ok: false; reason: string; message: string };
+
+export interface ClaudeAiRequest {
+  prompt: string;
+  system?: string;
+  maxTokens?: number;
+}
+
+export type ClaudeAiResult = { ok: true; text: string } | { ok: false; reason: string; message: string };

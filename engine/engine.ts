@@ -42,9 +42,9 @@ export interface RunningEngine {
 
 /** The main process waits 30 seconds. Work that takes longer goes on, and shows in the store when it is done. */
 const ANSWER_MS = 29_000;
-/** An import tells its progress, and only the end of a send tells what became of the letter. */
+/** An import tells its progress, a user takes time to sign in, and only the end of a send tells what became of the letter. */
 const isUnhurried = (command: ClientCommand): boolean =>
-  ['start_import', 'resolve_send_submission'].includes(command.command) ||
+  ['begin_standalone_oauth', 'start_import', 'resolve_send_submission'].includes(command.command) ||
   (command.command === 'execute_task' && command.task.op === 'send_draft');
 
 /** Mail teaches the address book all the time; readers need not hear of every message. */

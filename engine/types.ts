@@ -177,9 +177,27 @@ export class ServerFailure extends Error {
 /** What a mailbox may stand for. No server has one for "all". */
 export type MailboxRole = Exclude<WellKnownRole, 'all'>;
 
+/** Signs in where a provider wants no password. */
+export interface AccessToken {
+  readonly text: string;
+  /** By the steady clock. */
+  readonly endsAtMs: number;
+  /** So long before its end it is not used any more. */
+  readonly leadMs: number;
+}
+
+export interface MailTokens {
+  /** One that is good for a while. Rejects with `ServerFailure`. */
+  current(): Promise<AccessToken>;
+  /** Another one, after a server has refused this. */
+  instead(refused: AccessToken): Promise<AccessToken>;
+}
+
 /** One running account. */
 export interface AccountSession {
   readonly config: AccountConfig;
+  /** Absent where a password signs in. */
+  readonly tokens?: MailTokens | undefined;
   /** Whether a connection stands, as far as is known now. */
   isOnline(): boolean;
   /** Calls back each time the account has come online, so that waiting work is done first. */

@@ -7,8 +7,10 @@ import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFi
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import { build, type BuildOptions, type Plugin } from 'esbuild';
+import { PACKED_CLIENTS_FILE } from '../src/main/accounts/oauth/clientConfig.ts';
 import { launchRefusal } from '../src/main/launch/launchPolicy.ts';
 import { CURRENT_FILE, LAUNCHER } from '../src/main/updates/installation.ts';
+import { packedClientsFrom } from './packedClients.ts';
 import { buildPage } from './pageBuild.ts';
 import { root } from './steps.ts';
 
@@ -55,6 +57,8 @@ const OS_SUFFIX: Partial<Record<NodeJS.Platform, string>> = { darwin: 'mac', win
 
 export async function buildApplication({ isPackaged }: { isPackaged: boolean }): Promise<{ main: string }> {
   const packaged = join(root, 'packaged', readManifest().version);
+  // Before anything is replaced: a build with half an application signs nobody in.
+  const clients = isPackaged ? packedClientsFrom(process.env) : undefined;
   const app = isPackaged ? join(packaged, 'app') : join(root, 'dist');
   // A running application reads its files from `dist/`, so they are replaced one by one.
   if (isPackaged) rmSync(join(root, 'packaged'), { recursive: true, force: true });
@@ -97,6 +101,7 @@ export async function buildApplication({ isPackaged }: { isPackaged: boolean }):
   ]);
   for (const file of ['index.html', 'icon.svg']) cpSync(join(root, 'src', 'ui', file), join(app, 'renderer', file));
   if (isPackaged) shipRuntime(app);
+  if (clients) writeFileSync(join(packaged, 'resources', PACKED_CLIENTS_FILE), `${JSON.stringify(clients, null, 2)}\n`);
   return { main: join(app, 'main', 'main.js') };
 }
 

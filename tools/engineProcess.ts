@@ -18,6 +18,8 @@ export interface EngineProcessOptions {
   keyHex?: string;
   /** Runs what users get instead of the sources. */
   isBuilt?: boolean;
+  /** Goes before its command line, with an environment of its own: see `tools/providers/`. */
+  among?: { command: string[]; environment: NodeJS.ProcessEnv };
 }
 
 /** Short beside every rest of the engine, so that between two of them servers have time to answer. */
@@ -39,10 +41,11 @@ export class EngineProcess {
   readonly #waiters = new Set<Waiter>();
   #lastId = 0;
 
-  constructor(storePath: string, { keyHex = 'ab'.repeat(32), isBuilt = false }: EngineProcessOptions = {}) {
-    const [program, ...args] = isBuilt ? BUILT : SOURCES;
+  constructor(storePath: string, { keyHex = 'ab'.repeat(32), isBuilt = false, among }: EngineProcessOptions = {}) {
+    const [program, ...args] = [...(among?.command ?? []), ...(isBuilt ? BUILT : SOURCES)];
     // Tests start it hundreds of times, and most of a start goes into the compiling of the sources.
-    const env = isBuilt ? process.env : { ...process.env, NODE_COMPILE_CACHE: join(tmpdir(), 'compiled-engine') };
+    const base = among?.environment ?? process.env;
+    const env = isBuilt ? base : { ...base, NODE_COMPILE_CACHE: join(tmpdir(), 'compiled-engine') };
     // The last one is for the clock.
     const stdio = ['pipe', 'pipe', 'pipe', ...(isBuilt ? [] : ['ipc' as const])] as ['pipe', 'pipe', 'pipe'];
     this.#child = spawn(program!, [...args, '--db', storePath], { stdio, env });
@@ -98,6 +101,11 @@ export class EngineProcess {
     const answer = this.until((event) => responseRequestId(event) === id);
     this.#child.stdin.write(encodeJsonFrame({ ...command, request_id: id }));
     return answer;
+  }
+
+  /** What is not answered, with the number that it answers itself. */
+  tell(command: ClientCommand): void {
+    if (this.#child.stdin.writable) this.#child.stdin.write(encodeJsonFrame(command));
   }
 
   /** Puts its clock forward: what rests meanwhile has had its rest. */

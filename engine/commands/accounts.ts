@@ -2,11 +2,13 @@
 import type { AccountConfig, AccountSummary } from '../../src/engine/accounts.ts';
 import type { EventOf, ProbeLeg } from '../../src/engine/events.ts';
 import { parseAccountTrust } from '../../src/shared/accountTrust.ts';
+import { withProviderServers } from '../oauth/providers.ts';
+import { createSignIns } from '../oauth/signIns.ts';
 import { probeKind, toServerFailure } from '../server/failures.ts';
 import { probeImap, within } from '../server/imapClient.ts';
 import { createSession, type Pace, type RunningSession } from '../server/session.ts';
 import { probeSmtp } from '../server/smtp.ts';
-import type { Accounts, AccountSession, CommandFamily, Engine } from '../types.ts';
+import type { Accounts, AccountSession, CommandFamily, Engine, MailTokens } from '../types.ts';
 import { createAccountChanges } from './accountChanges.ts';
 import { taskResult } from './taskResult.ts';
 
@@ -21,6 +23,7 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
   const startListeners = new Set<(session: AccountSession) => void>();
   const moveListeners = new Set<(from: string, to: string | undefined) => Promise<void> | void>();
   const serverListeners = new Set<(accountId: string) => void>();
+  const signIns = createSignIns(engine);
   const pace: Pace = { isActive: true, intervalMs: 0 };
 
   const changes = createAccountChanges(engine, async (from, to) => {
@@ -58,38 +61,56 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
     await session?.stop();
   }
 
-  function start(config: AccountConfig) {
-    const session = createSession(engine, config, pace, () => {
+  function start(config: AccountConfig, tokens = signIns.tokensFor(config)) {
+    const onServerChanged = () => {
       for (const listener of serverListeners) listener(config.account_id);
-    });
+    };
+    const session = createSession(engine, config, pace, onServerChanged, tokens);
     sessions.set(config.account_id, session);
     for (const listener of startListeners) listener(session);
   }
 
+  const add = (config: AccountConfig, tokens?: MailTokens) =>
+    inTurn([config.account_id], async () => {
+      const isKnown = sessions.has(config.account_id);
+      await stop(config.account_id);
+      start(config, tokens);
+      emit({
+        event: 'account_state',
+        account_id: config.account_id,
+        state: { state: isKnown ? 'updated' : 'added', summary: summaryOf(config) },
+      });
+    });
+
   const family: CommandFamily = {
     handlers: {
-      async add_account({ request_id, config }) {
+      ...signIns.handlers,
+
+      async add_account({ request_id, config: given }) {
+        const config = withProviderServers(given);
         const fault = configFault(config);
         if (fault) return taskResult(request_id, fault);
-        return inTurn([config.account_id], async () => {
-          const isKnown = sessions.has(config.account_id);
-          await stop(config.account_id);
-          start(config);
-          emit({
-            event: 'account_state',
-            account_id: config.account_id,
-            state: { state: isKnown ? 'updated' : 'added', summary: summaryOf(config) },
-          });
-          return taskResult(request_id);
-        });
+        await add(config);
+        return taskResult(request_id);
       },
 
-      async test_account({ request_id, config }) {
+      async begin_standalone_oauth({ request_id, config: given }) {
+        const config = withProviderServers(given);
+        const fault = configFault(config);
+        if (fault) return taskResult(request_id, fault);
+        const tokens = await signIns.begin(config, (url) => emit({ event: 'oauth_authorize_url', request_id, url }));
+        await add(config, tokens);
+        return taskResult(request_id);
+      },
+
+      async test_account({ request_id, config: given }) {
+        const config = withProviderServers(given);
+        const tokens = signIns.tokensFor(config);
         const fault = configFault(config);
         if (fault) return { event: 'account_probe_result', request_id, ok: false, legs: [], error: fault };
         const legs = await Promise.all([
-          probe('incoming', config.imap.host, probeImap(config)),
-          probe('outgoing', config.smtp.host, probeSmtp(config)),
+          probe('incoming', config.imap.host, probeImap(config, tokens)),
+          probe('outgoing', config.smtp.host, probeSmtp(config, tokens)),
         ]);
         const error = legs.find(({ status }) => status === 'failed')?.detail;
         return {
@@ -179,6 +200,7 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
       },
     },
     async stop() {
+      signIns.stop();
       await changes.stop();
       await Promise.all(turns.values());
       await Promise.all([...sessions.keys()].map(stop));
@@ -217,7 +239,8 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
 /** Why an account cannot be run at all, whatever its servers say. */
 function configFault({ account_id, oauth, imap, smtp, trust }: AccountConfig): string | undefined {
   if (!account_id) return 'the account has no id';
-  if (oauth) return `unsupported: accounts that sign in with OAuth (${oauth.mode})`;
+  if (oauth && oauth.mode !== 'standalone') return `unsupported: accounts that sign in with OAuth (${oauth.mode})`;
+  if (oauth && !oauth.client_id) return 'the account has no client to sign in with';
   for (const { host, port, security } of [imap, smtp]) {
     if (!host || !Number.isInteger(port) || port < 1 || port > 65_535) return 'a server needs a host and a port';
     if (security !== 'tls' && security !== 'starttls') {

@@ -3,10 +3,11 @@
  * gets the first byte, and nothing whose record is there is ever sent again, whatever happened in between.
  */
 import { setTimeout as sleep } from 'node:timers/promises';
+import { failureKind } from '../../src/engine/failures.ts';
 import { REFUSED_FOR_GOOD, WAS_SENT_ALREADY } from '../../src/engine/tasks.ts';
 import { createSmtpTransport } from '../server/smtp.ts';
 import { digestOfHeader } from '../store/conversations.ts';
-import type { AccountSession, Engine } from '../types.ts';
+import { ServerFailure, type AccessToken, type AccountSession, type Engine } from '../types.ts';
 import { sha256Hex } from './digest.ts';
 import type { Drafts } from './drafts.ts';
 import { draftStamp } from './draftsFolder.ts';
@@ -77,21 +78,33 @@ export function createSending({ engine, drafts, journal, intents, filing, workOn
     .pluck();
 
   /** `beforeFirstByte` may still throw, and then nothing is sent. */
-  const deliver = (
-    { config }: AccountSession,
+  async function deliver(
+    { config, tokens }: AccountSession,
     outgoing: Outgoing,
     beforeFirstByte: () => void,
     withdrawal?: AbortSignal,
-  ): Promise<HandoverResult> =>
-    handOver(createSmtpTransport(config), outgoing, {
-      host: config.smtp.host,
-      beforeFirstByte() {
-        // The server may agree in the very moment in which the letter is held back.
-        if (withdrawal?.aborted) throw new JournalError('it was held back');
-        beforeFirstByte();
-      },
-      giveUp: AbortSignal.any([AbortSignal.timeout(CONNECT_WITHIN_MS), ...(withdrawal ? [withdrawal] : [])]),
-    });
+  ): Promise<HandoverResult> {
+    const giveUp = AbortSignal.any([AbortSignal.timeout(CONNECT_WITHIN_MS), ...(withdrawal ? [withdrawal] : [])]);
+    const attempt = (token?: AccessToken) =>
+      handOver(createSmtpTransport(config, token), outgoing, {
+        host: config.smtp.host,
+        beforeFirstByte() {
+          // The server may agree in the very moment in which the letter is held back.
+          if (withdrawal?.aborted) throw new JournalError('it was held back');
+          beforeFirstByte();
+        },
+        giveUp,
+      });
+    try {
+      const token = await tokens?.current();
+      const result = await attempt(token);
+      const isRefused = result.kind === 'not_sent' && failureKind(result.reason) === 'auth_required';
+      return tokens && token && isRefused ? await attempt(await tokens.instead(token)) : result;
+    } catch (error) {
+      if (error instanceof ServerFailure) return { kind: 'not_sent', reason: error.message };
+      throw error;
+    }
+  }
 
   async function transmit(request: ConfirmedSend, session: AccountSession, source: Buffer): Promise<Verdict> {
     const { accountId, draftId } = request;

@@ -8,7 +8,7 @@ import { archivesByLabel, describeFolders, inFetchOrder } from './folders.ts';
 import { inMailbox, isAlive } from './imapClient.ts';
 import type { Line } from './line.ts';
 import { leaveMailbox } from './mailboxCommands.ts';
-import { ARCHIVED_ONLY, createMailboxReader } from './mailboxReader.ts';
+import { ARCHIVED_ONLY, type Connected, createMailboxReader } from './mailboxReader.ts';
 
 export const INBOX = 'INBOX';
 
@@ -52,9 +52,9 @@ export function createAccountReader(engine: Engine, config: AccountConfig, { bul
   const isUnfinished = ({ path }: DiscoveredFolder) => !store.progress({ accountId, path })?.isComplete;
 
   /** Answers whether every folder could be read, and what it took to bring those here that had never been here whole. */
-  async function lookAtAll(client: ImapFlow): Promise<{ isWhole: boolean; firstFetchMs: number }> {
-    await lookAtInbox(client);
-    const listed = await discoverFolders(client);
+  async function lookAtAll(watcher: () => ImapFlow): Promise<{ isWhole: boolean; firstFetchMs: number }> {
+    await lookAtInbox(watcher());
+    const listed = await discoverFolders(watcher());
     const changed = inFetchOrder(folders).filter((folder) => {
       const status = listed.get(folder.path);
       return isUnfinished(folder) || (folder.path !== INBOX && (!status || mailboxes.hasChanged(folder.path, status)));
@@ -68,20 +68,20 @@ export function createAccountReader(engine: Engine, config: AccountConfig, { bul
     let stumbles = 0;
     for (let folder = changed.shift(); folder; folder = changed.shift()) {
       try {
-        firstFetchMs += await bringUpToDate(client, folder, onStored);
+        firstFetchMs += await bringUpToDate(watcher, folder, onStored);
       } catch (error) {
         if (!isServerError(error)) throw error;
         const { kind } = toServerFailure(error, host);
         if (
           kind === 'offline' &&
           stumbles < MOST_STUMBLES &&
-          (await isAlive(client, host)) &&
+          (await isAlive(watcher(), host)) &&
           mailboxes.blameMessage()
         ) {
           // It hung up on this line alone. The message at which it did so waits until the others are here.
           stumbles++;
           changed.unshift(folder);
-        } else if (client.usable && ['refused', 'not_found', 'busy', 'full'].includes(kind)) {
+        } else if (watcher().usable && ['refused', 'not_found', 'busy', 'full'].includes(kind)) {
           // One folder that the server does not open says nothing about the others.
           skipped++;
         } else {
@@ -89,23 +89,28 @@ export function createAccountReader(engine: Engine, config: AccountConfig, { bul
         }
       }
     }
-    await readQuota(client);
+    await readQuota(watcher());
     report(skipped === 0 ? { state: 'idle' } : { state: 'idle', message: `${skipped} folders could not be read` });
     return { isWhole: skipped === 0, firstFetchMs };
   }
 
   /** Answers how long the mail of a folder took that was here for the first time. */
-  async function bringUpToDate(client: ImapFlow, folder: DiscoveredFolder, onStored: (count: number) => void) {
+  async function bringUpToDate(
+    watcher: () => ImapFlow,
+    folder: DiscoveredFolder,
+    onStored: (count: number) => void,
+  ): Promise<number> {
     const { path } = folder;
-    return bulk.use(async (line) => {
-      if (path !== INBOX) await inMailbox(line, path, () => mailboxes.look(line, path));
-      const startedAt = now();
-      if (isUnfinished(folder)) await mailboxes.fillBacklog(line, path, onStored);
-      const firstFetchMs = now() - startedAt;
-      // Opened anew, the folder tells the next look its latest state.
-      if (line !== client) await leaveMailbox(line);
-      return firstFetchMs;
-    }, client);
+    const connected: Connected = (work) => bulk.use(work, watcher());
+    if (path !== INBOX) await connected((line) => inMailbox(line, path, () => mailboxes.look(line, path)));
+    const startedAt = now();
+    if (isUnfinished(folder)) await mailboxes.fillBacklog(connected, path, onStored);
+    const firstFetchMs = now() - startedAt;
+    // Opened anew, the folder tells the next look its latest state.
+    await connected(async (line) => {
+      if (line !== watcher()) await leaveMailbox(line);
+    });
+    return firstFetchMs;
   }
 
   async function discoverFolders(client: ImapFlow) {

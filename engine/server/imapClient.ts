@@ -2,9 +2,10 @@
 import { getHeapStatistics } from 'node:v8';
 import { ImapFlow } from 'imapflow';
 import type { AccountConfig } from '../../src/engine/accounts.ts';
-import { ServerFailure } from '../types.ts';
+import { ServerFailure, type AccessToken, type MailTokens } from '../types.ts';
 import { beginTls, CONNECT_TIMEOUT_MS, openSocket } from './connection.ts';
 import { isServerError, timedOut, toServerFailure } from './failures.ts';
+import { signedIn } from './signedIn.ts';
 
 /** Everything from the first packet to the server's yes. Requests are answered within 30 seconds, so it is less. */
 const SIGN_IN_TIMEOUT_MS = 22_000;
@@ -27,8 +28,29 @@ export function takeRefusal(client: ImapFlow): Error | undefined {
   return refusal;
 }
 
-/** `watches` is for the one connection that the server tells of new mail while nobody asks. */
-export async function connectImap(config: AccountConfig, { watches = false } = {}): Promise<ImapFlow> {
+const tokensInUse = new WeakMap<ImapFlow, AccessToken>();
+
+/** With what the connection was signed in, where the provider wants a token: it hangs up when that ends. */
+export const tokenOf = (client: ImapFlow): AccessToken | undefined => tokensInUse.get(client);
+
+export interface ConnectOptions {
+  tokens?: MailTokens | undefined;
+  /** For the one connection that the server tells of new mail while nobody asks. */
+  watches?: boolean;
+}
+
+export function connectImap(
+  config: AccountConfig,
+  { tokens, watches = false }: ConnectOptions = {},
+): Promise<ImapFlow> {
+  return signedIn(tokens, async (token) => {
+    const client = await connectWith(config, token, watches);
+    if (token) tokensInUse.set(client, token);
+    return client;
+  });
+}
+
+async function connectWith(config: AccountConfig, token: AccessToken | undefined, watches: boolean): Promise<ImapFlow> {
   const { host, port, security, username, password } = config.imap;
   let client: ImapFlow | undefined;
   try {
@@ -39,7 +61,7 @@ export async function connectImap(config: AccountConfig, { watches = false } = {
       secure: security === 'tls',
       // Without it, a server that is made to look as if it had no TLS would get the password in the clear.
       ...(security === 'starttls' ? { doSTARTTLS: true } : {}),
-      auth: { user: username, pass: password },
+      auth: token ? { user: username, accessToken: token.text } : { user: username, pass: password },
       logger: {
         debug() {},
         info() {},
@@ -91,8 +113,8 @@ function leaveWhenFull(client: ImapFlow): void {
 }
 
 /** Signs in and leaves again. */
-export async function probeImap(config: AccountConfig): Promise<void> {
-  const client = await connectImap(config);
+export async function probeImap(config: AccountConfig, tokens?: MailTokens): Promise<void> {
+  const client = await connectImap(config, { tokens });
   client.close();
 }
 

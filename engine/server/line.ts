@@ -1,11 +1,20 @@
-/** A connection that is opened when it is first needed, shared, opened again after it was lost, and closed when idle. */
+/**
+ * A connection that is opened when it is first needed, shared, opened again after it was lost, and closed when idle. One
+ * whose sign-in is about to end gets no further work.
+ */
 import type { ImapFlow } from 'imapflow';
 import type { Clock } from '../clock.ts';
+import { isEnding } from '../oauth/accessToken.ts';
 import { ServerFailure } from '../types.ts';
+import { tokenOf } from './imapClient.ts';
 
 export type Line = ReturnType<typeof createLine>;
 
-export function createLine({ after }: Pick<Clock, 'after'>, open: () => Promise<ImapFlow>, closeAfterMs: number) {
+export function createLine(
+  { after, steadyNow }: Pick<Clock, 'after' | 'steadyNow'>,
+  open: () => Promise<ImapFlow>,
+  closeAfterMs: number,
+) {
   let opening: Promise<ImapFlow> | undefined;
   let users = 0;
   let stayOpen = () => {};
@@ -16,7 +25,11 @@ export function createLine({ after }: Pick<Clock, 'after'>, open: () => Promise<
     const current = opening;
     if (current) {
       const opened = await current;
-      if (opened.usable) return opened;
+      const token = tokenOf(opened);
+      const isLeft = token !== undefined && isEnding(token, steadyNow());
+      if (opened.usable && !isLeft) return opened;
+      // What is still under way on it has until then.
+      if (isLeft && opening === current) after(token.endsAtMs - steadyNow(), () => opened.close());
     }
     // Several may have waited for the same lost connection; the first of them opens the next one.
     if (opening === current) {

@@ -3,7 +3,7 @@ import type { ImapFlow } from 'imapflow';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { test } from 'vitest';
 import type { IncomingMessage, MailboxProgress, MailboxRef, MailStore } from '../types.ts';
-import { createMailboxReader } from './mailboxReader.ts';
+import { type Connected, createMailboxReader } from './mailboxReader.ts';
 
 const NOTHING = { accountId: 'acc:a', added: [], updated: [], removed: [] };
 const FLAGS = { isRead: false, isStarred: false, isDraft: false };
@@ -94,6 +94,11 @@ function startReader({ isComplete, ingest = async () => {} }: { isComplete: bool
 }
 type MailStoreIngest = (messages: IncomingMessage[]) => Promise<void>;
 
+const over =
+  (client: ImapFlow): Connected =>
+  (work) =>
+    work(client);
+
 test('a mailbox counts as complete only when its own messages are stored, whatever other connections fetch', async () => {
   const diskIsFull = Promise.withResolvers<never>();
   const { reader, progress } = startReader({
@@ -110,7 +115,7 @@ test('a mailbox counts as complete only when its own messages are stored, whatev
     },
   });
   await assert.rejects(
-    reader.fillBacklog(inbox, 'INBOX', () => {}),
+    reader.fillBacklog(over(inbox), 'INBOX', () => {}),
     /disk is full/,
   );
   assert.notEqual(progress.get('INBOX')?.isComplete, true);
@@ -121,7 +126,7 @@ test('all mail comes from a server that was busy, and all but one message where 
     const { reader, known, progress } = startReader({ isComplete: false });
     progress.set('INBOX', { uidValidity: '1', uidNext: 4, highestModseq: null, isComplete: false });
     const mailbox: Connection = { uids: [1, 2, 3], refusal: () => true };
-    const fill = () => reader.fillBacklog(connect(mailbox), 'INBOX', () => {});
+    const fill = () => reader.fillBacklog(over(connect(mailbox)), 'INBOX', () => {});
     for (let minutes = 0; minutes < 6; minutes++) await assert.rejects(fill());
     mailbox.refusal = (uid) => uid === brokenUid;
     await fill();
@@ -187,7 +192,7 @@ test('a message that is read elsewhere while it is on its way here is read here 
     },
   });
   progress.set('INBOX', { uidValidity: '1', uidNext: 2, highestModseq: '4', isComplete: false });
-  await reader.fillBacklog(connect(mailbox), 'INBOX', () => {});
+  await reader.fillBacklog(over(connect(mailbox)), 'INBOX', () => {});
   await other;
   assert.deepEqual(
     [...known],

@@ -22,6 +22,9 @@ const COMPARED_MESSAGES = 2000;
 /** After so many broken fetches a message is left at its header, and after one more out, until the engine starts again. */
 const MOST_ATTEMPTS = 2;
 
+/** Does a piece of work over a connection that is good for it. */
+export type Connected = <T>(work: (client: ImapFlow) => Promise<T>) => Promise<T>;
+
 /** Takes whole messages into the store while the next ones are fetched. */
 interface Intake {
   take(uidValidity: bigint, rows: FetchedMessage[]): Promise<void>;
@@ -209,21 +212,29 @@ export function createMailboxReader(
     brokenLists = 0;
   }
 
-  /** Fetches every message that is not here yet, newest first, and lets others at the connection in between. */
-  async function fillBacklog(client: ImapFlow, path: string, onStored: (count: number) => void): Promise<void> {
+  /**
+   * Fetches every message that is not here yet, newest first, and lets others at the connection in between. Each piece may
+   * come over another one: none lives for as long as a large mailbox takes.
+   */
+  async function fillBacklog(connected: Connected, path: string, onStored: (count: number) => void): Promise<void> {
     const ref = refOf(path);
     const startedAt = store.progress(ref);
-    const missing = await inMailbox(client, path, () => compare(client, path));
-    onStored(openMailbox(client).exists - missing.length);
+    const within = <T>(work: (client: ImapFlow) => Promise<T>) =>
+      connected((client) => inMailbox(client, path, () => work(client)));
+    const missing = await within(async (client) => {
+      const uids = await compare(client, path);
+      onStored(openMailbox(client).exists - uids.length);
+      return uids;
+    });
     const intake = createIntake(path, Infinity, onStored);
     try {
       for (const uids of newestFirst(missing)) {
-        await inMailbox(client, path, () => requestWhole(client, path, uids, intake));
+        await within((client) => requestWhole(client, path, uids, intake));
       }
     } finally {
       await intake.allStored();
     }
-    const finish = async () => {
+    const finish = async (client: ImapFlow) => {
       const progress = store.progress(ref);
       // Renumbered meanwhile: the next pass begins anew.
       if (!progress || progress.uidValidity !== startedAt?.uidValidity) return;
@@ -231,7 +242,7 @@ export function createMailboxReader(
       publishProgress(ref, { ...progress, highestModseq: startedAt.highestModseq, isComplete: true });
       await takeChanges(client, path);
     };
-    await inMailbox(client, path, () => inTurn(path, finish));
+    await within((client) => inTurn(path, () => finish(client)));
   }
 
   async function fetchWhole(client: ImapFlow, path: string, uids: number[], newsFrom: number): Promise<void> {

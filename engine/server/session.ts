@@ -6,10 +6,11 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ImapFlow } from 'imapflow';
 import type { AccountConfig } from '../../src/engine/accounts.ts';
 import type { SyncState } from '../../src/engine/events.ts';
-import { ServerFailure, type AccountSession, type Engine, type ServerFailureKind } from '../types.ts';
+import { isEnding } from '../oauth/accessToken.ts';
+import { ServerFailure, type AccountSession, type Engine, type MailTokens, type ServerFailureKind } from '../types.ts';
 import { createAccountReader, INBOX } from './accountReader.ts';
 import { isServerError, toServerFailure } from './failures.ts';
-import { connectImap, inMailbox, isAlive, within } from './imapClient.ts';
+import { connectImap, inMailbox, isAlive, tokenOf, within } from './imapClient.ts';
 import { createLine } from './line.ts';
 import { createSignal } from './signal.ts';
 
@@ -48,6 +49,9 @@ function pauseAfterLook({ isActive, intervalMs }: Pace, tookMs: number): number 
   return Math.max(isActive ? LOOK_MS.active : LOOK_MS.inactive, tookMs * LOOK_SHARE);
 }
 
+/** How often another connection is tried while the present one still stands. */
+const CHANGEOVER_TRIES = 5;
+
 const CLOSE_UNUSED_MS = 2 * MINUTE;
 /** Waiting changes go first, but a change that hangs does not keep new mail away. */
 const WAITING_WORK_MS = 10 * SECOND;
@@ -67,18 +71,21 @@ export function createSession(
   config: AccountConfig,
   firstPace: Readonly<Pace>,
   onServerChanged: () => void,
+  tokens?: MailTokens,
 ): RunningSession {
-  const { emit, now, store } = engine;
+  const { after, emit, now, steadyNow, store } = engine;
   const accountId = config.account_id;
   const { host } = config.imap;
-  const bulk = createLine(engine, () => connectImap(config), CLOSE_UNUSED_MS);
-  const changes = createLine(engine, () => connectImap(config), CLOSE_UNUSED_MS);
-  const long = createLine(engine, () => connectImap(config), CLOSE_UNUSED_MS);
+  const connectLine = () => connectImap(config, { tokens });
+  const bulk = createLine(engine, connectLine, CLOSE_UNUSED_MS);
+  const changes = createLine(engine, connectLine, CLOSE_UNUSED_MS);
+  const long = createLine(engine, connectLine, CLOSE_UNUSED_MS);
   const onlineListeners = new Set<() => Promise<void>>();
   const lookListeners = new Set<() => void>();
   const retry = createSignal(engine);
   const look = createSignal(engine);
   const inbox = createSignal(engine);
+  const changeover = createSignal(engine);
 
   const stopping = new AbortController();
   const pace = { ...firstPace };
@@ -99,7 +106,8 @@ export function createSession(
 
   async function run(): Promise<void> {
     while (!stopping.signal.aborted) {
-      report({ state: 'connecting' });
+      // A sign-in that ended before another had taken over is no news.
+      if (!isSignInOver()) report({ state: 'connecting' });
       let waitMs = 0;
       try {
         const connecting = connect();
@@ -107,15 +115,16 @@ export function createSession(
           () => {},
           () => {},
         );
+        // Whatever fails from now on is news.
+        watcher = undefined;
         const client = await connecting;
         if (stopping.signal.aborted) return client.close();
         failure = undefined;
-        watcher = client;
         await stayOnline(client);
       } catch (error) {
         waitMs = fail(error);
       }
-      watcher = undefined;
+      if (!isSignInOver()) watcher = undefined;
       if (!stopping.signal.aborted) await retry.wait(waitMs);
     }
   }
@@ -123,7 +132,7 @@ export function createSession(
   async function connect(): Promise<ImapFlow> {
     // An earlier version did not note it: its mail came by the login that the account had when this one first began.
     if (store.servedBy(accountId) === undefined) store.saveServedBy(accountId, loginOf(config));
-    const client = await connectImap(config, { watches: true });
+    const client = await connectImap(config, { tokens, watches: true });
     try {
       forgetting = stopping.signal.aborted ? undefined : forgetFormerServer();
       await forgetting;
@@ -149,9 +158,15 @@ export function createSession(
     store.saveServedBy(accountId, login);
   }
 
+  /** The connection that watched has gone because its token had ended. */
+  const isSignInOver = () => {
+    const token = watcher && tokenOf(watcher);
+    return token !== undefined && isEnding(token, steadyNow());
+  };
+
   /** Says what is wrong, and answers how long to wait. */
   function fail(error: unknown): number {
-    if (stopping.signal.aborted || isLeaving) {
+    if (stopping.signal.aborted || isLeaving || isSignInOver()) {
       isLeaving = false;
       return 0;
     }
@@ -171,28 +186,42 @@ export function createSession(
     return waitMs * (0.75 + Math.random() / 2);
   }
 
-  /** Ends, always with an error, when the connection does. */
-  async function stayOnline(client: ImapFlow): Promise<void> {
-    const closed = new Promise<never>((_, reject) => {
+  /** Ends, always with an error, when the watching connection does and no other has taken its place. */
+  async function stayOnline(first: ImapFlow): Promise<void> {
+    const closed = Promise.withResolvers<never>();
+    closed.promise.catch(() => {});
+    /** From now on this one watches. */
+    const follow = (client: ImapFlow) => {
+      watcher = client;
       client.once('close', () => {
-        reject(new ServerFailure('offline', `offline: ${host}: the server closed the connection`));
+        if (client !== watcher) return;
+        closed.reject(new ServerFailure('offline', `offline: ${host}: the server closed the connection`));
       });
-    });
-    closed.catch(() => {});
+      const noteChange = () => inbox.raise();
+      client.on('exists', noteChange);
+      client.on('flags', noteChange);
+      // Earlier removals are the answer to a question of ours.
+      client.on('expunge', ({ earlier }) => {
+        if (!earlier) noteChange();
+      });
+    };
+    const watching = () => watcher!;
+    follow(first);
     const tasks: Promise<void>[] = [];
-    const work = announce(client).then(() => {
-      tasks.push(watchInbox(client), keepLooking(client));
+    const work = announce(first).then(() => {
+      tasks.push(watchInbox(watching), keepLooking(watching), keepSignedIn(watching, follow));
       return Promise.all(tasks);
     });
     try {
-      await Promise.race([closed, work]);
+      await Promise.race([closed.promise, work]);
     } finally {
-      client.close();
+      watching().close();
       bulk.close();
       changes.close();
       long.close();
       inbox.raise();
       look.raise();
+      changeover.raise();
       // What was under way may still be writing to the store.
       await Promise.allSettled([work]);
       await Promise.allSettled(tasks);
@@ -205,17 +234,41 @@ export function createSession(
     if (client.usable) report({ state: 'syncing', progress: null });
   }
 
-  async function watchInbox(client: ImapFlow): Promise<void> {
-    const noteChange = () => inbox.raise();
-    client.on('exists', noteChange);
-    client.on('flags', noteChange);
-    // Earlier removals are the answer to a question of ours.
-    client.on('expunge', ({ earlier }) => {
-      if (!earlier) noteChange();
-    });
-    while (client.usable) {
-      await reader.lookAtInbox(client);
+  async function watchInbox(watching: () => ImapFlow): Promise<void> {
+    while (watching().usable) {
+      await throughChangeovers(watching, () => reader.lookAtInbox(watching()));
       await inbox.wait(Math.max(LOOK_MS.inactive, pace.intervalMs));
+    }
+  }
+
+  /** What broke off together with a connection that another has replaced is done once more. */
+  async function throughChangeovers<T>(watching: () => ImapFlow, work: () => Promise<T>): Promise<T> {
+    for (;;) {
+      const before = watching();
+      try {
+        return await work();
+      } catch (error) {
+        if (watching() === before || !watching().usable || !isServerError(error)) throw error;
+      }
+    }
+  }
+
+  /** A provider hangs up when a token ends. Another connection takes over before, and nobody notices. */
+  async function keepSignedIn(watching: () => ImapFlow, follow: (client: ImapFlow) => void): Promise<void> {
+    for (let token = tokenOf(watching()); token && watching().usable; token = tokenOf(watching())) {
+      await changeover.wait(Math.max(0, token.endsAtMs - token.leadMs - steadyNow()));
+      const before = watching();
+      if (!before.usable || !isEnding(token, steadyNow())) continue;
+      const next = await connectImap(config, { tokens, watches: true }).catch(() => undefined);
+      if (!before.usable || !next) {
+        next?.close();
+        // It may be better in a moment. Else the end of this one tells what is wrong.
+        await changeover.wait(token.leadMs / CHANGEOVER_TRIES);
+        continue;
+      }
+      follow(next);
+      inbox.raise();
+      after(token.endsAtMs - steadyNow(), () => before.close());
     }
   }
 
@@ -224,14 +277,14 @@ export function createSession(
     if (watcher?.mailbox && watcher.mailbox.path !== INBOX) inbox.raise();
   }
 
-  async function keepLooking(client: ImapFlow): Promise<void> {
-    while (client.usable) {
+  async function keepLooking(watching: () => ImapFlow): Promise<void> {
+    while (watching().usable) {
       const startedAt = now();
       const waiting = looks;
       looks = [];
       let seen: Awaited<ReturnType<typeof reader.lookAtAll>>;
       try {
-        seen = await reader.lookAtAll(client);
+        seen = await throughChangeovers(watching, () => reader.lookAtAll(watching));
         returnToInbox();
       } catch (error) {
         looks.push(...waiting);
@@ -280,6 +333,7 @@ export function createSession(
 
   return {
     config,
+    tokens,
     isOnline: () => watcher?.usable === true,
     onOnline(listener) {
       onlineListeners.add(listener);

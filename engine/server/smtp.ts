@@ -3,9 +3,10 @@ import type { Socket } from 'node:net';
 import { callbackify } from 'node:util';
 import { createTransport } from 'nodemailer';
 import type { AccountConfig } from '../../src/engine/accounts.ts';
-import { ServerFailure } from '../types.ts';
+import { ServerFailure, type AccessToken, type MailTokens } from '../types.ts';
 import { CONNECT_TIMEOUT_MS, openSocket, startTls } from './connection.ts';
 import { startTlsRejected, timedOut, toServerFailure } from './failures.ts';
+import { signedIn } from './signedIn.ts';
 
 /** The name by which we greet: a literal address, because the computer's own name is nobody's business. */
 const CLIENT_NAME = '[127.0.0.1]';
@@ -13,7 +14,7 @@ const CLIENT_NAME = '[127.0.0.1]';
 export type SmtpTransport = ReturnType<typeof createSmtpTransport>;
 
 /** Each message goes over a connection of its own. Errors keep the library's fields; `toServerFailure` words them. */
-export function createSmtpTransport(config: AccountConfig) {
+export function createSmtpTransport(config: AccountConfig, token?: AccessToken) {
   const { host, port, username, password } = config.smtp;
   return createTransport({
     host,
@@ -21,7 +22,7 @@ export function createSmtpTransport(config: AccountConfig) {
     // The socket arrives under TLS, also where the server wanted STARTTLS first.
     secure: true,
     name: CLIENT_NAME,
-    auth: { user: username, pass: password },
+    auth: token ? { type: 'OAuth2', user: username, accessToken: token.text } : { user: username, pass: password },
     logger: false,
     disableFileAccess: true,
     disableUrlAccess: true,
@@ -32,15 +33,17 @@ export function createSmtpTransport(config: AccountConfig) {
 }
 
 /** Signs in and leaves again. */
-export async function probeSmtp(config: AccountConfig): Promise<void> {
-  const transport = createSmtpTransport(config);
-  try {
-    await transport.verify();
-  } catch (error) {
-    throw toServerFailure(error, config.smtp.host);
-  } finally {
-    transport.close();
-  }
+export function probeSmtp(config: AccountConfig, tokens?: MailTokens): Promise<void> {
+  return signedIn(tokens, async (token) => {
+    const transport = createSmtpTransport(config, token);
+    try {
+      await transport.verify();
+    } catch (error) {
+      throw toServerFailure(error, config.smtp.host);
+    } finally {
+      transport.close();
+    }
+  });
 }
 
 async function openForLibrary(config: AccountConfig): Promise<{ connection: Socket; secured: true }> {

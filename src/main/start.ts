@@ -9,6 +9,7 @@ import { createMailAccounts } from './accounts/mailAccounts.ts';
 import { createMessageFiles } from './attachments/messageFiles.ts';
 import { createAppActivityTracker, reportAppActivity } from './activity/appActivity.ts';
 import { findClientPackageJson, readAppVersion, readBuildSha } from './build/buildConfig.ts';
+import { createCloudSignIn } from './auth/cloudSignIn.ts';
 import type { Channels } from './channels/channels.ts';
 import { decideRendererPermission } from './channels/permissions.ts';
 import { installIpcSenderGuard, isTrustedIpcSender } from './channels/senderGuard.ts';
@@ -104,7 +105,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
   const quitting = new AbortController();
 
   const startLiveRuntime: Step[] = [
-    { name: 'secrets that the environment still carries' },
+    { name: 'secrets that the environment still carries', run: app.signIns.keepClientSecrets },
     { name: "the store's key", run: () => void app.engine.storeKey.load() },
     { name: 'engine channels', run: app.registerEngineIpc },
     { name: 'account channels', run: app.registerAccountsIpc },
@@ -114,8 +115,8 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
     { name: 'export, sending and erase channels', run: app.registerSendingIpc },
     { name: 'embedding store and model' },
     { name: 'assistant and calendar channels' },
-    { name: 'sign-in' },
-    { name: 'token bridges' },
+    { name: 'sign-in', run: app.registerSignInIpc },
+    { name: 'token bridges', run: app.signIns.start },
     { name: 'push relay' },
     { name: 'notifications', run: () => app.notifications.start() },
     { name: 'background embedding' },
@@ -151,6 +152,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
       run: () => Promise.race([app.pageBegins.then(() => wait(PAGE_FILES_MS)), wait(LONGEST_BEGIN_MS)]),
     },
     { name: 'mail engine', run: () => app.engine.start() },
+    { name: 'sign-in of the last run', run: () => app.cloud.resumeSoon() },
   ];
 
   const stopLiveRuntime: Step[] = [
@@ -167,8 +169,10 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
     { name: 'agent access' },
     { name: 'push relay' },
     { name: 'mail engine', run: () => app.engine.stop() },
+    // Until its end the engine may renew a sign-in, and the one before is worth nothing then.
+    { name: 'tokens of sign-ins with providers', run: app.signIns.stop },
     { name: 'reader', run: () => app.reader.close() },
-    { name: 'cloud tool stream and sign-in' },
+    { name: 'cloud tool stream and sign-in', run: () => app.cloud.dispose() },
   ];
   const stop: Step[] = [
     { name: 'letters that can still be taken back', run: () => app.pendingSends.stop() },
@@ -261,6 +265,8 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     },
   });
   const reader = createMailReader({ env: process.env, engine, accounts, isSendInFlight: letters.isLeaving });
+
+  const cloud = createCloudSignIn({ desktop, version, env: process.env, fetch });
 
   const mailto = createMailtoHandOff({
     page: () => mainWindow.current()?.contents ?? null,
@@ -425,6 +431,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     pageBegins,
     appActivity,
     attachmentDrag,
+    cloud,
     crashReporting,
     drafts,
     engine,
@@ -437,6 +444,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     pendingSends,
     reader,
     sending,
+    signIns: accounts.signIns,
     stopLogs: () => stopLogs(),
 
     startLogs(): void {
@@ -537,6 +545,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       pendingSends.registerChannels(channels);
       mailErase.registerChannels(channels);
     },
+    registerSignInIpc: () => cloud.registerChannels(channels),
     logLocalRuleErrors: () => void attachLocalRuleErrorLog(engine.supervisor, warn),
 
     updates: () => updates,

@@ -14,3 +14,6 @@ export const PRODUCT_LINKS = Object.freeze({
 });
 
 export const RELEASE_NOTES_URL = `${WEBSITE}/releases`;
+
+/** Where the user may be sent to approve another device. */
+export const LINK_APPROVAL_ORIGINS: readonly string[] = [WEBSITE, WEB_APPLICATION];

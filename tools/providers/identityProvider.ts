@@ -184,7 +184,16 @@ export function createIdentityProvider(kind: Kind): IdentityProvider {
     if (behaviour.delayMs === Infinity) return new Promise(() => {});
     await sleep(behaviour.delayMs);
     if (context.path.startsWith('/consent/')) return consent(context);
-    if (context.method !== 'POST') return next();
+    if (context.method !== 'POST') {
+      await next();
+      const back = URL.parse(context.response.get('location') ?? '');
+      // Google says there who it is, Microsoft does not.
+      if (kind === microsoft && back?.searchParams.has('iss')) {
+        back.searchParams.delete('iss');
+        context.set('location', back.href);
+      }
+      return;
+    }
 
     const chunks: Buffer[] = [];
     for await (const chunk of context.req) chunks.push(chunk as Buffer);

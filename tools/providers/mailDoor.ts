@@ -13,8 +13,8 @@ export interface MailDoorOptions {
   onSaid(bytes: number): void;
 }
 
-/** "user=" in Base64: the beginning of what a client sends for XOAUTH2. */
-const TOKEN_LOGIN = /dXNlcj[0-9A-Za-z+/=]+/;
+/** "user=" or "n,a=" in Base64: the beginning of what a client sends for XOAUTH2 or OAUTHBEARER. */
+const TOKEN_LOGIN = /(?:dXNlcj|bixhP)[0-9A-Za-z+/=]+/;
 
 export function openMailDoor(server: Server, { port, tls, onTokenEnd, endOf, onSaid }: MailDoorOptions): () => void {
   const open = new Set<Socket>();

@@ -12,9 +12,9 @@ import { isOneOf } from '../../../bridge/values.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { filledText, perhaps, present, table } from '../schemas.ts';
 import type { Channels } from '../channels/channels.ts';
+import { isMailboxAddress } from './mailboxAddress.ts';
 
 const CONNECTABLE_PROVIDERS: readonly ConnectableProvider[] = ['m365', 'google', 'proton'];
-const ADDRESS = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 
 export type ThroughTavrenMailboxDecision =
   | { kind: 'primary' }
@@ -23,7 +23,7 @@ export type ThroughTavrenMailboxDecision =
 /** The cloud opens nothing but the user's own mailbox. */
 export function decideThroughTavrenMailbox(value: unknown): ThroughTavrenMailboxDecision {
   if (value === undefined || value === null || value === '') return { kind: 'primary' };
-  const isAddress = typeof value === 'string' && ADDRESS.test(value.trim());
+  const isAddress = typeof value === 'string' && isMailboxAddress(value.trim());
   return {
     kind: 'reject',
     detail: isAddress ? 'shared_mailbox_not_supported_on_this_path' : 'invalid_mailbox_address',

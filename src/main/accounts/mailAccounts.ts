@@ -10,19 +10,22 @@ import { type AccountsEnginePort, buildAccountsEnginePort } from '../engine/port
 import type { EngineSupervisor } from '../engine/supervisor.ts';
 import { NotificationPrefsStore } from '../notifications/notificationPrefs.ts';
 import { activeViewKey } from '../settings/appearanceStore.ts';
-import type { PersistentStore } from '../settings/persistentStore.ts';
+import type { SettingsFile } from '../settings/persistentStore.ts';
 import { SettingsStore } from '../settings/settingsStore.ts';
 import { AccountPrefsStore } from './accountPrefs.ts';
 import { createAccounts } from './accounts.ts';
 import { registerAccountsIpc } from './channels.ts';
+import type { ProviderConnector } from './connect.ts';
 import { installLiveContactsHandler } from './contacts.ts';
 import { AccountCredentialStore } from './credentialStore.ts';
 import { buildEngineInventoryPort, createAccountInventory } from './inventory.ts';
 import { FIRST_SYNC_STORE_KEY, LastSyncedStore } from './lastSynced.ts';
 import { createMailboxSettingsHandler } from './mailboxSettings.ts';
 import { buildImportEnginePort } from './mailImport.ts';
+import { createProviderSignIns } from './oauth/providerSignIns.ts';
 import { createPendingRemovals } from './pendingRemovals.ts';
 import { purgeAccountArtifacts } from './purge.ts';
+import { requestRevocation } from './revocation.ts';
 import { RailMapStore } from './railMap.ts';
 import { buildAccountRoutes } from './rails.ts';
 import { createAccountRemoval, type RemovalPorts } from './removal.ts';
@@ -31,8 +34,8 @@ import { StandaloneAccountStore } from './standaloneStore.ts';
 import { isWritableEngineAccount } from './writableAccounts.ts';
 
 export interface MailAccountsPorts {
-  desktop: Pick<Desktop, 'dialogs' | 'keychain' | 'paths' | 'windows'>;
-  settings: PersistentStore;
+  desktop: Pick<Desktop, 'dialogs' | 'keychain' | 'paths' | 'shell' | 'windows'>;
+  settings: SettingsFile;
   supervisor: EngineSupervisor;
   /** Shows an event of our own to the window. */
   publish(event: EngineEvent): void;
@@ -41,12 +44,15 @@ export interface MailAccountsPorts {
   /** Removes the pictures that senders' servers gave. Nobody knows whose mail showed which of them. */
   forgetPictures(): Promise<unknown>;
   letters: RemovalPorts['letters'];
+  /** Absent without a cloud service. */
+  providerConnector?: ProviderConnector;
 }
 
 export type MailAccounts = ReturnType<typeof createMailAccounts>;
 
 export function createMailAccounts(ports: MailAccountsPorts) {
   const { desktop, settings, supervisor, publish, forgetDrafts, forgetPictures, letters } = ports;
+  const { providerConnector } = ports;
   const { userData } = desktop.paths;
   const warn = (line: string) => console.warn(line);
 
@@ -75,7 +81,15 @@ export function createMailAccounts(ports: MailAccountsPorts) {
     inventory,
     standalone,
     purger: {
-      purge: (accountId) => purgeAccountArtifacts(accountId, { identities: standalone, log: warn }),
+      purge(accountId) {
+        signIns.connector.cancel(accountId);
+        return purgeAccountArtifacts(accountId, {
+          tokens: { get: signIns.tokens.getVerified, remove: signIns.tokens.remove },
+          identities: standalone,
+          request: requestRevocation,
+          log: warn,
+        });
+      },
     },
     pending,
     letters,
@@ -108,12 +122,23 @@ export function createMailAccounts(ports: MailAccountsPorts) {
       return verdict;
     },
   };
+  const signIns = createProviderSignIns({
+    desktop,
+    settings,
+    native,
+    identities: standalone,
+    commands,
+    engine,
+    removal,
+    env: process.env,
+    warn,
+  });
   const accounts = createAccounts({ store: native, engine, commands, inventory });
   const replayAccounts = createAccountReplay({
     store: native,
     standalone,
     engine,
-    standaloneConfig: () => null,
+    standaloneConfig: signIns.configOf,
     publish,
     warn,
   });
@@ -158,6 +183,7 @@ export function createMailAccounts(ports: MailAccountsPorts) {
       return native.get(accountId)?.email ?? record?.mailboxAddress ?? record?.email ?? accountId;
     },
     prefs,
+    signIns,
     /** Once their mail is erased here: each is then read from its beginning again. */
     forgetSyncTimes(): void {
       [...inventory.knownIds()].filter(isWritable).forEach(inventory.forgetLastSynced);
@@ -173,6 +199,9 @@ export function createMailAccounts(ports: MailAccountsPorts) {
       registerAccountsIpc(channels, {
         accounts,
         removeAccount: removal.remove,
+        ...(providerConnector && { providerConnector }),
+        connectStandalone: signIns.connect,
+        isStandaloneConfigured: async (provider) => signIns.isConfigured(provider),
         inventory: {
           async list() {
             const answer = await inventory.list();

@@ -146,14 +146,17 @@ export function createAccountRemoval(ports: RemovalPorts) {
   const isPerhapsBack = (accountId: AccountId) =>
     store.retentionOf(accountId) !== null || standalone.list().some((record) => record.accountId === accountId);
 
-  async function finish(accountId: AccountId): Promise<void> {
-    if (isPerhapsBack(accountId)) return;
+  async function discard(accountId: AccountId): Promise<void> {
     const refusal = await removeFromEngine(accountId);
     if (refusal === null) {
       await forgetRest(accountId);
       endedLater.get(accountId)?.();
     } else reportIssue(`${accountId}: its mail is still on this device — ${refusal}`);
   }
+
+  const finish = async (accountId: AccountId) => {
+    if (!isPerhapsBack(accountId)) await discard(accountId);
+  };
 
   return {
     async remove(accountId: unknown, options?: unknown): Promise<RemoveAccountResult> {
@@ -188,6 +191,13 @@ export function createAccountRemoval(ports: RemovalPorts) {
         return refuse(`The mailbox was removed, but its sign-in may still be on this device: ${signInLeft}`);
       }
       return indexLeft === null ? { ok: true } : refuse(indexLeft);
+    },
+
+    /** Takes back a mailbox that the engine has begun, but that never became the user's. */
+    async discard(accountId: AccountId): Promise<void> {
+      changeSettings(accountId, () => pending.add(accountId));
+      await discard(accountId);
+      reportRemoved(accountId);
     },
 
     /** The engine has taken the account: if it was removed before, its mail stays now. */

@@ -49,7 +49,7 @@ export interface CalendarReplayFailure {
 }
 
 export interface AccountReplayPorts {
-  store: Pick<AccountCredentialStore, 'list' | 'get'>;
+  store: Pick<AccountCredentialStore, 'list' | 'get' | 'has'>;
   standalone: Pick<StandaloneAccountStore, 'list'>;
   engine: Pick<AccountsEnginePort, 'addAccount'>;
   /** What the engine needs to open a mailbox that signs in with its provider; null without a client for that provider. */
@@ -83,11 +83,20 @@ export function createAccountReplay(ports: AccountReplayPorts): () => void {
     }
   }
 
+  /** Said once: the next engine changes nothing about it. */
+  const withoutClient = new Set<AccountId>();
+
   async function replayStandalone(record: StandaloneAccountRecord): Promise<void> {
+    // The password is newer, and the list shows it too.
+    if (store.has(record.accountId)) return;
     const notReAdded = `[tavren-mail] standalone account ${record.email} was not re-added`;
     try {
       const config = standaloneConfig(record);
-      if (!config) return warn(`${notReAdded}: provider is not configured`);
+      if (!config) {
+        if (!withoutClient.has(record.accountId)) warn(`${notReAdded}: provider is not configured`);
+        withoutClient.add(record.accountId);
+        return;
+      }
       const { ok, error } = await engine.addAccount(config);
       if (!ok) warn(`${notReAdded}: ${failureText(error, 'refused')}`);
     } catch (error) {

@@ -7,11 +7,10 @@ import type { AccountRow } from '../../../bridge/accounts.ts';
 import type { AccountId, OAuthProvider } from '../../engine/accounts.ts';
 import { perhaps, present, table } from '../schemas.ts';
 import type { PersistentStore } from '../settings/persistentStore.ts';
+import { isMailboxAddress } from './mailboxAddress.ts';
 
 const SETTINGS_KEY = 'accounts.standalone';
 export const MAX_FIELD_LEN = 320;
-
-const ADDRESS = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 
 export interface StandaloneAccountRecord {
   accountId: AccountId;
@@ -41,6 +40,11 @@ export class StandaloneAccountStore {
 
   get(accountId: AccountId): StandaloneAccountRecord | null {
     return this.list().find((record) => record.accountId === accountId) ?? null;
+  }
+
+  /** Every id that has an entry, also one that this build cannot read. */
+  ids(): AccountId[] {
+    return Object.keys(this.#stored());
   }
 
   /** False when the record is none; then nothing was written. */
@@ -77,9 +81,7 @@ const IDENTITY = z
     email: cleanText.refine((address) => address !== ''),
     displayName: cleanText.transform((name) => name || null).catch(null),
     provider: z.enum(['m365', 'google']),
-    mailboxAddress: perhaps(
-      cleanText.transform((address) => address.toLowerCase()).refine((address) => ADDRESS.test(address)),
-    ),
+    mailboxAddress: perhaps(cleanText.transform((address) => address.toLowerCase()).refine(isMailboxAddress)),
   })
   .transform(present);
 

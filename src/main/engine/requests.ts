@@ -11,6 +11,8 @@ export const COMMAND_REQUEST_TIMEOUT_MS: RequestTimeouts = {
   // A large letter takes long over a slow line, and only the end of it tells whether it was sent.
   send_draft: 2 * 60 * 60 * 1000,
   resolve_send_submission: 2 * 60 * 60 * 1000,
+  // The user signs in meanwhile. Whoever waits hears at once that the engine has died.
+  begin_standalone_oauth: 10 * 60 * 1000,
 };
 
 const PATIENT_MS = 10 * 60 * 1000;

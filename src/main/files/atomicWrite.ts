@@ -3,7 +3,7 @@
  * part. Everything that keeps a secret or a user's work writes through here.
  */
 import { randomBytes } from 'node:crypto';
-import { closeSync, fchmodSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { closeSync, fchmodSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { open, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 
@@ -63,11 +63,29 @@ export async function flushFolder(path: string): Promise<void> {
 }
 
 /** For callers whose own answer is synchronous, such as the settings file. */
-export function writeFileAtomicallySync(
-  path: string,
-  data: string | Uint8Array,
-  { mode, temporaryPath }: AtomicWriteOptions,
-): void {
+export function writeFileAtomicallySync(path: string, data: string | Uint8Array, options: AtomicWriteOptions): void {
+  replaceFileSync(path, data, options);
+  flushFolderSync(dirname(path));
+}
+
+/**
+ * For a small file that holds an encrypted secret; makes its folder too. Throws only when the earlier content is still
+ * in place: the new one counts from the rename on, whatever becomes of the last flush.
+ */
+export function writeSecretFileAtomic(dir: string, file: string, data: string): void {
+  mkdirSync(dir, { recursive: true });
+  replaceFileSync(file, data, { mode: 0o600, temporaryPath: secretRemainderOf(file) });
+  try {
+    flushFolderSync(dir);
+  } catch {
+    // Not every file system lets a folder be flushed.
+  }
+}
+
+/** What a crash leaves half written of a secret file. It has one name, so that whoever forgets the secret finds it. */
+export const secretRemainderOf = (file: string): string => `${file}.tmp`;
+
+function replaceFileSync(path: string, data: string | Uint8Array, { mode, temporaryPath }: AtomicWriteOptions): void {
   const temporary = temporaryPath ?? temporaryNameFor(path);
   try {
     if (temporaryPath) rmSync(temporaryPath, { force: true });
@@ -84,8 +102,11 @@ export function writeFileAtomicallySync(
     rmSync(temporary, { force: true });
     throw error;
   }
+}
+
+function flushFolderSync(path: string): void {
   if (!canFlushFolders) return;
-  const folder = openSync(dirname(path), 'r');
+  const folder = openSync(path, 'r');
   try {
     fsyncSync(folder);
   } catch (error) {

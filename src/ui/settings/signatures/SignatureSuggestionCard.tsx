@@ -2,7 +2,6 @@
 import { useEffect, useRef, useState } from 'react';
 import {
   suggestSignature,
-  type AiComplete,
   type SignatureSuggestion,
   type SuggestSignatureResult,
 } from '../../../data/render/signatureSuggestion.ts';
@@ -39,7 +38,7 @@ function suggestFor(account: AccountSummary, target: SigTarget, isClaudeConnecte
     {
       getSentSamples: ({ limit }) => readSentSamples(getBridge().live, account, limit),
       ...(accountDisplayName && { accountDisplayName }),
-      ...(isClaudeConnected && { aiComplete: getBridge().claude.aiComplete as AiComplete }),
+      ...(isClaudeConnected && { aiComplete: getBridge().claude.aiComplete }),
     },
     { accountId, ...(address && { fromAddress: address }) },
   );

@@ -1,0 +1,237 @@
+/** Mailboxes at Google and Microsoft, against a real identity provider and a real mail server that asks it about each token. */
+import assert from 'node:assert/strict';
+import { execFile } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { afterAll, afterEach, beforeAll, test } from 'vitest';
+import type { AccountConfig, OAuthDescriptor } from '../../src/engine/accounts.ts';
+import type { OAuthTokensWire } from '../../src/engine/commands.ts';
+import type { EngineEvent } from '../../src/engine/events.ts';
+import { EngineProcess } from '../../tools/engineProcess.ts';
+import { startProviders, type MailProvider, type Providers } from '../../tools/providers/providers.ts';
+import { until } from '../../tools/until.ts';
+import { openKeyed } from '../store/open.ts';
+
+let providers: Providers;
+let folder: string;
+let engine: EngineProcess;
+/** As the main process keeps them. */
+const kept = new Map<string, OAuthTokensWire>();
+
+beforeAll(async () => void (providers = await startProviders()));
+afterAll(() => providers?.close());
+afterEach(async () => {
+  engine?.kill();
+  // Whatever happened, its log names no address and no secret.
+  assert.doesNotMatch((await engine?.ended)?.errorOutput ?? '', /@|eyJ|Bearer/);
+  rmSync(folder, { recursive: true, force: true });
+  kept.clear();
+  for (const { identity } of [providers.google, providers.microsoft]) {
+    Object.assign(identity.behaviour, { tokenSeconds: 3600, whoSignsIn: undefined, isDeclined: false });
+    Object.assign(identity.behaviour, { forgesIdTokens: false, omitsEmail: false, delayMs: 0 });
+  }
+  providers.browser.conduct('follow');
+});
+
+function start(): void {
+  engine = new EngineProcess(join(folder, 'mail.sqlite'), { among: providers });
+  const play = (event: EngineEvent): boolean => {
+    if (event.event === 'persist_oauth_tokens') kept.set(event.account_id, event.tokens);
+    if (event.event === 'oauth_authorize_url') {
+      const [program, ...args] = [...providers.command, 'xdg-open', event.url];
+      execFile(program!, args, { env: providers.environment }, () => {});
+    }
+    if (event.event === 'request_stored_oauth_tokens') {
+      const { account_id, request_id } = event;
+      const tokens = kept.get(account_id) ?? null;
+      void engine.tell({ command: 'provide_stored_oauth_tokens', account_id, request_id, tokens, read_error: false });
+    }
+    return false;
+  };
+  engine.until(play, 600_000).catch(() => {});
+}
+
+function begin(): void {
+  folder = mkdtempSync(join(tmpdir(), 'oauth-engine-'));
+  start();
+}
+
+const BLANK = { host: '', port: 0, security: 'none', username: '', password: '' } as const;
+
+function account(provider: 'google' | 'm365', email: string, mailbox?: string): AccountConfig {
+  const { identity } = providers[provider === 'google' ? 'google' : 'microsoft'];
+  const oauth: OAuthDescriptor = {
+    mode: 'standalone',
+    provider,
+    client_id: identity.client.id,
+    ...(identity.client.secret ? { client_secret: identity.client.secret } : {}),
+    scopes:
+      provider === 'google'
+        ? ['https://www.googleapis.com/auth/gmail.modify']
+        : [mailbox ? 'Mail.ReadWrite.Shared' : 'Mail.ReadWrite', 'offline_access', 'User.Read'],
+    login_hint: email,
+  };
+  const account_id = `acc:${email}${mailbox ? `::${mailbox}` : ''}`;
+  const shared = mailbox ? { mailbox_address: mailbox } : {};
+  return { account_id, email: mailbox ?? email, display_name: null, imap: BLANK, smtp: BLANK, oauth, ...shared };
+}
+
+async function signIn(config: AccountConfig): Promise<string | null> {
+  const answer = await engine.ask({ command: 'begin_standalone_oauth', config });
+  assert.equal(answer.event, 'task_result');
+  return answer.error;
+}
+
+const letter = (subject: string) =>
+  `From: Bo <bo@two.test>\r\nTo: you\r\nSubject: ${subject}\r\nMessage-ID: <${subject.replaceAll(' ', '')}@two.test>\r\n\r\nHello\r\n`;
+
+function subjects(accountId: string): string[] {
+  const db = openKeyed(join(folder, 'mail.sqlite'), 'ab'.repeat(32));
+  try {
+    const sql = 'SELECT subject FROM message WHERE account_id = ? ORDER BY subject';
+    return db.prepare<[string], string>(sql).pluck().all(accountId);
+  } finally {
+    db.close();
+  }
+}
+
+async function receive({ mail }: MailProvider, accountId: string, user: string, subject: string): Promise<void> {
+  await mail.deliver(user, letter(subject));
+  await until(`${subject} is here`, () => subjects(accountId).includes(subject), 30_000);
+}
+
+const troubles = () => engine.events.filter((event) => event.event === 'sync_status' && event.state.state === 'error');
+
+test('mail arrives while tokens run out, and nobody is told of it', async () => {
+  begin();
+  const { google, microsoft } = providers;
+  microsoft.shared['team@contoso.com'] = ['bob@contoso.com'];
+  for (const { identity } of [google, microsoft]) identity.behaviour.tokenSeconds = 4;
+  const mailboxes = [
+    { provider: google, user: 'alice', config: account('google', 'alice@gmail.com') },
+    { provider: microsoft, user: 'bob', config: account('m365', 'bob@contoso.com') },
+    { provider: microsoft, user: 'team', config: account('m365', 'bob@contoso.com', 'team@contoso.com') },
+  ];
+  for (const { config } of mailboxes) assert.equal(await signIn(config), null);
+  const connected = () =>
+    engine.events.filter((event) => event.event === 'sync_status' && event.state.state === 'connecting');
+  const before = connected().length;
+  const endsAt = Date.now() + 12_000;
+  for (let number = 0; Date.now() < endsAt; number++) {
+    for (const { provider, user, config } of mailboxes) {
+      await receive(provider, config.account_id, user, `Letter ${number}`);
+    }
+  }
+  assert.deepEqual(troubles(), []);
+  assert.equal(connected().length, before);
+
+  // An engine that begins anew asks for what was kept, and what was kept is what the provider takes.
+  engine.kill();
+  await engine.ended;
+  start();
+  for (const { config } of mailboxes) {
+    const { login_hint: _, ...oauth } = config.oauth as Extract<OAuthDescriptor, { mode: 'standalone' }>;
+    await engine.ask({ command: 'add_account', config: { ...config, oauth } });
+  }
+  for (const { provider, user, config } of mailboxes)
+    await receive(provider, config.account_id, user, 'After the start');
+  assert.deepEqual(troubles(), []);
+
+  google.identity.revokeAccess('alice@gmail.com');
+  const isRefused = (event: EngineEvent) =>
+    event.event === 'sync_status' && event.state.state === 'error' && event.account_id === 'acc:alice@gmail.com';
+  const refused = (await engine.until(isRefused)) as Extract<EngineEvent, { event: 'sync_status' }>;
+  assert.deepEqual(refused.state, { state: 'error', message: 'auth_required: Google asks to sign in again' });
+  // Then it goes on, and has nothing to fetch anew.
+  const known = subjects('acc:alice@gmail.com').length;
+  const startedAnew = engine.until(
+    (event) => event.event === 'sync_status' && event.state.state === 'connecting' && event.state.starts_over === true,
+    5000,
+  );
+  assert.equal(await signIn(mailboxes[0]!.config), null);
+  await receive(google, 'acc:alice@gmail.com', 'alice', 'After the yes');
+  assert.equal(subjects('acc:alice@gmail.com').length, known + 1);
+  await assert.rejects(startedAnew);
+});
+
+/** As any program on this computer can. */
+async function call(url: string): Promise<string> {
+  const fetching = 'fetch(process.argv[1]).then(async (answer) => console.log(answer.status, await answer.text()))';
+  const [program, ...args] = [...providers.command, process.execPath, '-e', fetching, url];
+  return (await promisify(execFile)(program!, args)).stdout;
+}
+
+const PROVIDER_SAYS = 'provider rejected the request: Google gave an answer that cannot be trusted';
+const refusals: { name: string; arrange(): void; email?: string; says: string }[] = [
+  {
+    name: 'consent is declined',
+    arrange: () => void (providers.google.identity.behaviour.isDeclined = true),
+    says: 'You did not give Tavren Mail access at Google.',
+  },
+  {
+    name: 'somebody else signs in',
+    arrange: () => void (providers.google.identity.behaviour.whoSignsIn = 'eve@gmail.com'),
+    says:
+      '[identity-mismatch] You signed in as eve@gmail.com, not as alice@gmail.com. Nothing was connected. ' +
+      'Please try again and choose alice@gmail.com.',
+  },
+  {
+    name: 'the word on who signed in is forged',
+    arrange: () => void (providers.google.identity.behaviour.forgesIdTokens = true),
+    says: PROVIDER_SAYS,
+  },
+];
+
+test('a sign-in that fails keeps nothing and says why', async () => {
+  begin();
+  for (const { name, arrange, says } of refusals) {
+    arrange();
+    assert.equal(await signIn(account('google', 'alice@gmail.com')), says, name);
+    Object.assign(providers.google.identity.behaviour, {
+      isDeclined: false,
+      whoSignsIn: undefined,
+      forgesIdTokens: false,
+    });
+  }
+  // Bob may sign in, but not open this mailbox.
+  const strange = account('m365', 'bob@contoso.com', 'board@contoso.com');
+  assert.match((await signIn(strange)) ?? '', /^Microsoft signed you in, but did not open board@contoso\.com: /);
+  assert.deepEqual([...kept], []);
+  assert.deepEqual(
+    engine.events.filter(({ event }) => event === 'account_state'),
+    [],
+  );
+});
+
+test('the waiting port hears only the browser that was sent, also when the page is open twice', async () => {
+  begin();
+  providers.browser.conduct('ignore');
+  const config = account('google', 'alice@gmail.com');
+  const asked = engine.until(({ event }) => event === 'oauth_authorize_url');
+  const signedIn = signIn(config);
+  const { url } = (await asked) as Extract<EngineEvent, { event: 'oauth_authorize_url' }>;
+  const back = new URL(new URL(url).searchParams.get('redirect_uri')!);
+  for (const query of ['?code=stolen&state=guessed', '?error=access_denied', '', '/favicon.ico']) {
+    const told = await call(new URL(query, back).href);
+    assert.match(told, /^404 /);
+    assert.doesNotMatch(told, /stolen|guessed/);
+  }
+  providers.browser.conduct('twice');
+  execFile(
+    providers.command[0]!,
+    [...providers.command.slice(1), 'xdg-open', url],
+    { env: providers.environment },
+    () => {},
+  );
+  assert.equal(await signedIn, null);
+  assert.equal(kept.size, 1);
+  const pages = () => providers.browser.visits().filter(({ endedOn }) => endedOn?.startsWith(back.href));
+  await until('both pages came back', () => pages().length === 2);
+  for (const { text, status } of pages()) {
+    assert.equal(status, 200);
+    assert.match(text!, /You can close this page/);
+    assert.doesNotMatch(text!, /code|state/);
+  }
+});

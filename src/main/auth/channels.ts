@@ -1,0 +1,49 @@
+/** What pages may ask of the sign-in. No answer holds a token or a password. */
+import { AUTH_IPC, CLAUDE_IPC } from '../../../bridge/channels.ts';
+import type { ClaudeAccountStatus } from '../../../bridge/claude.ts';
+import type { Channels } from '../channels/channels.ts';
+import type { SignInRuntime } from './signInRuntime.ts';
+
+const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
+
+export function registerAuthIpc(channels: Channels, signIn: SignInRuntime): void {
+  channels.handle(AUTH_IPC.tavrenAuthState, () => signIn.authState());
+  channels.handle(AUTH_IPC.tavrenLogin, (_event, email, password, remember) =>
+    signIn.login(textOf(email), textOf(password), remember === true),
+  );
+  channels.handle(AUTH_IPC.tavrenLogout, (_event, forget) => {
+    signIn.logout(forget === true);
+    return { ok: true };
+  });
+  channels.handle(AUTH_IPC.tavrenLinkBegin, () => signIn.linkBegin());
+  channels.handle(AUTH_IPC.tavrenLinkAwait, () => signIn.linkAwait());
+  channels.handle(AUTH_IPC.tavrenLinkCancel, () => {
+    signIn.linkCancel();
+    return { ok: true };
+  });
+  channels.handle(AUTH_IPC.tavrenRememberState, () => signIn.rememberState());
+  channels.handle(AUTH_IPC.tavrenRememberForget, () => {
+    signIn.rememberForget();
+    return { ok: true };
+  });
+  channels.handle(AUTH_IPC.tavrenSessionLapse, () => signIn.currentSessionLapse());
+  channels.handle(AUTH_IPC.tavrenChat, () => ({ ok: false, reason: 'not_available' }));
+}
+
+const NO_ACCOUNT: ClaudeAccountStatus = { state: 'absent', hasRefreshToken: false, scopeCount: 0 };
+
+/** This build keeps no Claude account; pages learn that in the same words as from one that does. */
+export function registerClaudeIpc(channels: Channels): void {
+  channels.handle(CLAUDE_IPC.claudeGetStatus, () => NO_ACCOUNT);
+  channels.handle(CLAUDE_IPC.claudeClearToken, () => NO_ACCOUNT);
+  channels.handle(CLAUDE_IPC.claudeSetToken, () => ({
+    ok: false,
+    reason: 'not_available',
+    message: 'This version can’t connect a Claude account yet.',
+  }));
+  channels.handle(CLAUDE_IPC.claudeAiComplete, () => ({
+    ok: false,
+    reason: 'not_connected',
+    message: 'No Claude account is connected.',
+  }));
+}

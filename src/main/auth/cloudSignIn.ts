@@ -1,0 +1,108 @@
+/** The sign-in to the Tavren cloud, and the client with which the rest of the program uses it. */
+import { release } from 'node:os';
+import { AUTH_IPC, type ContractPushes } from '../../../bridge/channels.ts';
+import type { Desktop } from '../../runtime/desktop.ts';
+import { LINK_APPROVAL_ORIGINS } from '../../shared/productLinks.ts';
+import { resolveTavrenApiUrl } from '../build/serviceUrl.ts';
+import type { Channels } from '../channels/channels.ts';
+import { deviceLabelForLink } from '../network/deviceLabel.ts';
+import { registerAuthIpc, registerClaudeIpc } from './channels.ts';
+import { type Clock, systemClock } from './clock.ts';
+import { createCloudRequests, type Fetch } from './cloudRequests.ts';
+import { createDeviceLinkClient } from './deviceLinkClient.ts';
+import { createTavrenDeviceSession } from './deviceSession.ts';
+import { createTavrenAuthService } from './passwordSignIn.ts';
+import { createPlatformApiClient } from './platformApiClient.ts';
+import { RememberedCredentialStore } from './rememberedCredentials.ts';
+import { createSignInRuntime } from './signInRuntime.ts';
+import { createSurfaceSessionClient } from './surfaceSession.ts';
+import { passwordSessionIn, TavrenSessionStore } from './tokenSessionStore.ts';
+
+const PLATFORM_API_TIMEOUT_MS = 30_000;
+const LONGEST_DOWNLOAD_MS = 10 * 60_000;
+/** Somebody waits for these, and their answers are small. */
+const LONGEST_SIGN_IN_MS = 20_000;
+/** The window's first pictures come before the cloud. */
+const RESUME_AFTER_MS = 1500;
+
+export interface CloudSignInOptions {
+  desktop: Pick<Desktop, 'isPackaged' | 'keychain' | 'on' | 'paths' | 'platform' | 'windows'>;
+  version: string;
+  env: Record<string, unknown>;
+  fetch: Fetch;
+  clock?: Clock;
+}
+
+export type CloudSignIn = ReturnType<typeof createCloudSignIn>;
+
+export function createCloudSignIn({ desktop, version, env, fetch, clock = systemClock }: CloudSignInOptions) {
+  const { keychain, paths } = desktop;
+  let url: string | undefined;
+  // At the first question, when the log is open for a warning.
+  const baseUrl = () => (url ??= resolveTavrenApiUrl(env, desktop.isPackaged, (line) => console.warn(line)));
+  const ended = new AbortController();
+  const connection = { baseUrl, fetch, ended: ended.signal };
+  const ask = createCloudRequests({
+    ...connection,
+    standstillMs: LONGEST_SIGN_IN_MS,
+    longestAnswerMs: LONGEST_SIGN_IN_MS,
+  });
+
+  const store = new TavrenSessionStore(paths.userData, keychain);
+  const runtime = createSignInRuntime({
+    auth: createTavrenAuthService({ ask, store: passwordSessionIn(store) }),
+    deviceSession: createTavrenDeviceSession({
+      client: createDeviceLinkClient({
+        ask,
+        // Where a developer's own cloud answers, its pages are too.
+        approvalOrigins: () => [...LINK_APPROVAL_ORIGINS, new URL(baseUrl()).origin],
+        appVersion: version,
+        deviceLabel: deviceLabelForLink(),
+        osVersion: `${desktop.platform} ${release()}`,
+      }),
+      store,
+      clock,
+    }),
+    rememberedCredentials: new RememberedCredentialStore(paths.userData, keychain),
+    mintSurface: createSurfaceSessionClient(ask).mint,
+    pushLapse(lapse) {
+      for (const { contents } of desktop.windows()) {
+        (contents as ContractPushes).send(AUTH_IPC.tavrenSessionLapseEvent, lapse);
+      }
+    },
+    clock,
+  });
+  const api = createPlatformApiClient({
+    ask: createCloudRequests({
+      ...connection,
+      standstillMs: PLATFORM_API_TIMEOUT_MS,
+      longestAnswerMs: LONGEST_DOWNLOAD_MS,
+    }),
+    getJwt: runtime.getCurrentJwt,
+    env,
+    log: (line) => console.log(line),
+  });
+  const unfollow = (['focus', 'resume'] as const).map((event) => desktop.on(event, runtime.wake));
+
+  let resumption: unknown;
+
+  return {
+    api,
+    runtime,
+    registerChannels(channels: Channels): void {
+      registerAuthIpc(channels, runtime);
+      registerClaudeIpc(channels);
+    },
+    /** Takes up the sign-in of the last run, a little later and beside everything else. */
+    resumeSoon(): void {
+      resumption = clock.setTimer(() => void runtime.bootstrapSession(), RESUME_AFTER_MS);
+    },
+    /** Also what is under way. */
+    dispose(): void {
+      clock.clearTimer(resumption);
+      unfollow.forEach((end) => end());
+      runtime.dispose();
+      ended.abort();
+    },
+  };
+}

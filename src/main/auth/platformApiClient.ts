@@ -1,0 +1,77 @@
+/**
+ * The one way in which the main process reads and writes in the cloud for the signed-in user. Every outcome is a value.
+ * "no_jwt" and "http_401" tell a caller that there is no sign-in, or none any more; neither is an empty result.
+ */
+import { type AskCloud, type CloudRequest, isSuccess, networkReason, unwrapData } from './cloudRequests.ts';
+
+export type PlatformGetResult =
+  | { ok: true; data: unknown }
+  /** `retryAfterSeconds` belongs to "http_<status>" alone. */
+  | { ok: false; reason: string; retryAfterSeconds?: number | null };
+
+export type PlatformPostRaw =
+  | { ok: true; status: number; body: unknown; retryAfterSeconds: number | null }
+  | { ok: false; reason: string };
+
+export interface PlatformApiPorts {
+  ask: AskCloud;
+  getJwt(): string | null;
+  env: Record<string, unknown>;
+  log(line: string): void;
+}
+
+export type PlatformApiClient = ReturnType<typeof createPlatformApiClient>;
+
+export function createPlatformApiClient({ ask, getJwt, env, log }: PlatformApiPorts) {
+  async function send(request: CloudRequest, verb: string = request.method) {
+    const note = (outcome: string) => {
+      // Read each time: it may be switched on while the program runs.
+      if (env['TAVREN_DEBUG_PLATFORM_API'] === '1') log(`[platform-import] ${verb} ${request.path} → ${outcome}`);
+    };
+    const jwt = getJwt();
+    if (!jwt) {
+      note('no_jwt (session not armed)');
+      return { ok: false, reason: 'no_jwt' } as const;
+    }
+    const answer = await ask({ ...request, bearer: jwt });
+    note(answer.isAnswered ? `HTTP ${answer.status}` : `network:${answer.cause}`);
+    return answer.isAnswered
+      ? ({ ok: true, answer, retryAfterSeconds: parseRetryAfter(answer.headers.get('retry-after')) } as const)
+      : ({ ok: false, reason: networkReason(answer.cause) } as const);
+  }
+
+  async function read(request: CloudRequest, { mayBeEmpty = false } = {}): Promise<PlatformGetResult> {
+    const sent = await send(request);
+    if (!sent.ok) return sent;
+    const { status, body, fault } = sent.answer;
+    if (!isSuccess(status)) {
+      return { ok: false, reason: `http_${status}`, retryAfterSeconds: sent.retryAfterSeconds };
+    }
+    if (fault === undefined) return { ok: true, data: unwrapData(body) };
+    return mayBeEmpty ? { ok: true, data: {} } : { ok: false, reason: fault };
+  }
+
+  const withBody = (body?: object) => (body ? { body } : {});
+  return {
+    get: (path: string) => read({ method: 'GET', path }),
+    post: (path: string, body?: object) => read({ method: 'POST', path, ...withBody(body) }),
+    patch: (path: string, body?: object) => read({ method: 'PATCH', path, ...withBody(body) }, { mayBeEmpty: true }),
+    delete: (path: string) => read({ method: 'DELETE', path }, { mayBeEmpty: true }),
+    /** For callers who read refusals too: any status is an answer, and its body comes as it is. */
+    async postRaw(path: string, body?: object): Promise<PlatformPostRaw> {
+      const sent = await send({ method: 'POST', path, ...withBody(body) }, 'POSTraw');
+      if (!sent.ok) return sent;
+      const { status, body: received = null } = sent.answer;
+      return { ok: true, status, body: received, retryAfterSeconds: sent.retryAfterSeconds };
+    },
+  };
+}
+
+/** Seconds or a date; null for anything else. */
+export function parseRetryAfter(header: string | null, now = Date.now()): number | null {
+  const value = header?.trim() ?? '';
+  if (/^\d+$/.test(value)) return Number(value);
+  // Without a letter it is a number that makes no sense here, which `Date.parse` would still take for a year.
+  const at = /[a-z]/i.test(value) ? Date.parse(value) : Number.NaN;
+  return Number.isNaN(at) ? null : Math.max(0, Math.round((at - now) / 1000));
+}
