@@ -116,7 +116,8 @@ async function askToConnect({ provider, email, shared }: Mailbox): Promise<void>
   await application.untilShown('How would you like to connect?');
   await application.goTo(WAYS[provider].row);
   await application.press('Enter');
-  await application.untilFocusOn(WAYS[provider].direct);
+  await application.untilShown(WAYS[provider].direct);
+  await application.goTo(WAYS[provider].direct);
   await application.press('Enter');
   await application.untilShown('Your name (optional)');
   await application.goTo('Email address');
