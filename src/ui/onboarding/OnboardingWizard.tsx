@@ -64,11 +64,12 @@ export function OnboardingWizard(props: OnboardingWizardProps) {
     [],
   );
   useFocusTrap(cardRef, { initialFocus: start });
-  const focusedStepRef = useRef<OnboardingStep['id']>(null);
+  const beganAtRef = useRef('');
   useEffect(() => {
-    // Also where the control that had the focus has done its work and is gone.
-    if (focusedStepRef.current === stepId && document.activeElement !== document.body) return;
-    focusedStepRef.current = stepId;
+    // A sign-in or a new mailbox is the end of its step: Enter goes on from there.
+    const beginsAt = `${stepId} ${hasOwnNextStep}`;
+    if (beganAtRef.current === beginsAt) return;
+    beganAtRef.current = beginsAt;
     start.current?.focus();
   });
 

@@ -238,6 +238,11 @@ export function Shell({ platform }: { platform: string }) {
   useEffect(() => catchFocus(mainRef.current), [accounts.length]);
 
   const { firstRun, endFirstRun } = useFirstRun(hub);
+  const beginWithMail = () => {
+    flushSync(endFirstRun);
+    if (accounts.length > 0) focusList();
+    else catchFocus(mainRef.current);
+  };
   const [isTavrenOpen, setTavrenOpen] = useState(false);
   // Asked by the notice below the title bar, once the window is painted.
   const { signedIn, sessionLapse } = useSyncExternalStore(tavrenSession.subscribe, tavrenSession.snapshot);
@@ -432,7 +437,7 @@ export function Shell({ platform }: { platform: string }) {
             activeAccountId={activeAccountId ?? ''}
             onRefreshAccounts={hub.refreshAccounts}
             onAccountAdded={(accountId) => void selectAdded(accountId)}
-            onComplete={endFirstRun}
+            onComplete={beginWithMail}
           />
         </ErrorBoundary>
       )}

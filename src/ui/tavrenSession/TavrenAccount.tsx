@@ -30,7 +30,7 @@ export function TavrenAccount({ session = tavrenSession, suggested = 'password' 
   if (!probed && !probeFailed) return <Spinner label="Looking for your sign-in" />;
   return (
     <div className="tavren-account">
-      <p className="tavren-step-note">Your mail works without it.</p>
+      <p className="tavren-step-note">Your mail works without a Tavren account too.</p>
       {probeFailed && <Banner tone="warning">Couldn’t check whether you are signed in already.</Banner>}
       <SignInForm suggested={suggested} session={session} />
     </div>
