@@ -11,9 +11,10 @@ export function useFirstRun({ accounts, accountsLoadState }: Pick<UseAccounts, '
   const [firstRun, setFirstRun] = useState<FirstRun>('unknown');
   const hasMailbox = accounts.length > 0;
   if (firstRun === 'unknown' && !loading) {
-    // Settings that cannot be read tell nothing, and the window works without the introduction.
-    if (!isStored || settings.onboardingCompleted || hasMailbox) setFirstRun('over');
-    else if (accountsLoadState.kind === 'ready') setFirstRun('running');
+    const { kind } = accountsLoadState;
+    // What cannot be read tells nothing, and the window works without the introduction.
+    if (!isStored || settings.onboardingCompleted || hasMailbox || kind === 'failed') setFirstRun('over');
+    else if (kind === 'ready') setFirstRun('running');
   }
   // Whoever has mailboxes since before there was an introduction needs none later either.
   const isLongHere = firstRun === 'over' && isStored && hasMailbox && !settings.onboardingCompleted;

@@ -374,7 +374,7 @@ export function Shell({ platform }: { platform: string }) {
             </div>
           ) : (
             // An empty window for a moment, rather than one that the introduction covers at once.
-            firstRun === 'over' && (
+            (firstRun === 'over' || accountsLoadState.kind === 'loading') && (
               <AccountsView
                 {...hub}
                 onAddAccount={addAccount}

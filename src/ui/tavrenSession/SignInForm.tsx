@@ -75,7 +75,7 @@ export function SignInForm({ suggested, session = tavrenSession }: SignInFormPro
         type="email"
         autoComplete="username"
         value={email}
-        disabled={isSigningIn}
+        readOnly={isSigningIn}
         onChange={(event) => setEmail(event.target.value)}
       />
       <PasswordField

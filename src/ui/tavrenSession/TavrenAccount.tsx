@@ -5,7 +5,7 @@ import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
 import { Checkbox } from '../design/Choice.tsx';
 import { Dialog } from '../design/Dialog.tsx';
-import { Spinner } from '../design/Spinner.tsx';
+import { FeedbackLine, type Feedback } from '../design/FeedbackLine.tsx';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { RememberRefusal } from './RememberMeField.tsx';
 import { SignInForm, type SignInFormProps } from './SignInForm.tsx';
@@ -25,15 +25,39 @@ export function TavrenAccountDialog({ onClose, session = tavrenSession }: Tavren
 }
 
 export function TavrenAccount({ session = tavrenSession, suggested = 'password' }: TavrenAccountProps) {
-  const { signedIn, probed, probeFailed } = useTavrenSession(session);
+  const { signedIn, probeFailed } = useTavrenSession(session);
   if (signedIn) return <SignedIn session={session} />;
-  if (!probed && !probeFailed) return <Spinner label="Looking for your sign-in" />;
   return (
     <div className="tavren-account">
       <p className="tavren-step-note">Your mail works without a Tavren account too.</p>
       {probeFailed && <Banner tone="warning">Couldn’t check whether you are signed in already.</Banner>}
       <SignInForm suggested={suggested} session={session} />
+      <ForgetPassword session={session} />
     </div>
+  );
+}
+
+/** Also while signed out, when a password may still lie here. */
+function ForgetPassword({ session }: { session: TavrenSession }) {
+  const { remember } = useTavrenSession(session);
+  const [feedback, setFeedback] = useState<Feedback | null>(null);
+  const forget = async () => {
+    try {
+      await session.forgetRemembered();
+      setFeedback({ isFault: false, text: 'Saved password forgotten.' });
+    } catch (error) {
+      setFeedback({ isFault: true, text: `Couldn’t forget it: ${shownFailure(error, 'please try again')}` });
+    }
+  };
+  return (
+    <>
+      {remember.remembered && (
+        <Button look="quiet" className="tavren-forget" onClick={() => void forget()}>
+          Forget saved password
+        </Button>
+      )}
+      <FeedbackLine feedback={feedback} />
+    </>
   );
 }
 
@@ -48,17 +72,16 @@ function SignedIn({ session }: { session: TavrenSession }) {
     if (document.activeElement === document.body) statusRef.current?.focus();
   }, []);
 
-  const run = async (action: () => Promise<void>) => {
+  const signOut = async (forget: boolean) => {
     setBusy(true);
     setFailure(null);
     try {
-      await action();
+      await session.logout(forget);
     } catch (error) {
-      setFailure(shownFailure(error, 'Please try again.'));
+      setFailure(`Couldn’t sign out: ${shownFailure(error, 'please try again')}`);
     }
     setBusy(false);
   };
-  const signOut = (forget: boolean) => void run(() => session.logout(forget));
 
   return (
     <div className="tavren-account">
@@ -78,17 +101,13 @@ function SignedIn({ session }: { session: TavrenSession }) {
         <p className="tavren-step-note">Tavren can’t be reached at the moment. You stay signed in.</p>
       )}
       <RememberRefusal error={rememberError} />
-      {failure && <Banner tone="danger">{`That didn’t work: ${failure}`}</Banner>}
+      {failure && <Banner tone="danger">{failure}</Banner>}
       {isAsking ? (
-        <SignOutOffer isBusy={isBusy} onSignOut={signOut} onCancel={() => setAsking(false)} />
+        <SignOutOffer isBusy={isBusy} onSignOut={(forget) => void signOut(forget)} onCancel={() => setAsking(false)} />
       ) : (
         <div className="tavren-account-actions">
-          {remember.remembered && (
-            <Button look="quiet" disabled={isBusy} onClick={() => void run(session.forgetRemembered)}>
-              Forget saved password
-            </Button>
-          )}
-          <Button isBusy={isBusy} onClick={() => (remember.remembered ? setAsking(true) : signOut(false))}>
+          <ForgetPassword session={session} />
+          <Button isBusy={isBusy} onClick={() => (remember.remembered ? setAsking(true) : void signOut(false))}>
             Sign out
           </Button>
         </div>
