@@ -1,5 +1,5 @@
 /** The whole application in a process of its own, worked from outside: for journeys, the try-out and the benchmark. */
-import { fork, type ChildProcess } from 'node:child_process';
+import { fork, type ChildProcess, type ForkOptions } from 'node:child_process';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -13,6 +13,14 @@ export interface ApplicationStart {
   /** Opens real windows instead of unseen ones. */
   isVisible: boolean;
   argv: string[];
+  /** Everything that pages are told is written there. */
+  toldFile?: string;
+}
+
+export interface OpenOptions extends Partial<ApplicationStart> {
+  userData: string;
+  among?: ForkOptions;
+  isFirstRun?: boolean;
 }
 
 export type ApplicationAction =
@@ -39,6 +47,8 @@ export type ApplicationAction =
   | { do: 'longestBlock' }
   /** From now on the channel answers with a text of that length. */
   | { do: 'answerAlike'; channel: string; characters: number }
+  /** As if the user had locked the keychain, or unlocked it again. */
+  | { do: 'lockKeychain'; isLocked: boolean }
   | { do: 'quit' };
 
 export type ApplicationReply = { id: number; ok: true; value: unknown } | { id: number; ok: false; message: string };
@@ -59,8 +69,9 @@ export class Application {
   #waiting = new Map<number, { done: (value: unknown) => void; fail: (error: Error) => void }>();
   #lastId = 0;
 
-  private constructor(host: string, start: ApplicationStart) {
+  private constructor(host: string, start: ApplicationStart, among: ForkOptions) {
     this.process = fork(host, [JSON.stringify(start)], {
+      ...among,
       serialization: 'advanced',
       stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
     });
@@ -80,16 +91,17 @@ export class Application {
   }
 
   /**
-   * `host` runs the program from its sources, unless a bundle of `applicationHost.ts` is named. A new profile is past its
-   * introduction, unless `isFirstRun` asks for that.
+   * `host` runs the program from its sources, unless a bundle of `applicationHost.ts` is named. `among` are the
+   * `forkOptions` of the providers that it is to meet. A new profile is past its introduction, unless `isFirstRun` asks
+   * for that.
    */
   static async open(
-    { isFirstRun = false, ...start }: Partial<ApplicationStart> & { userData: string; isFirstRun?: boolean },
+    { among = {}, isFirstRun = false, ...start }: OpenOptions,
     host = join(root, 'tools', 'applicationHost.ts'),
   ): Promise<Application> {
     if (!isFirstRun) passFirstRun(start.userData);
     const programFolder = join(root, 'dist', 'main');
-    const application = new Application(host, { programFolder, isVisible: false, argv: [], ...start });
+    const application = new Application(host, { programFolder, isVisible: false, argv: [], ...start }, among);
     await new Promise((done, fail) => application.#waiting.set(0, { done, fail }));
     return application;
   }

@@ -2,14 +2,23 @@
  * Runs the whole application as a child of `application.ts` and works it the way a user does, on its word. The program
  * is the one that users start, with two things from outside: a folder of its own and a file in place of the keychain.
  */
-import { readFileSync } from 'node:fs';
+import { appendFileSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { resolveCrashDumpsDir } from '../src/main/crashReporting/crashDumps.ts';
 import { createChromiumDesktop, type ShownDialog } from '../src/runtime/chromium/chromium.ts';
+import { codec } from '../src/runtime/chromium/codec.ts';
 import type { ApplicationAction, ApplicationReply, ApplicationStart } from './application.ts';
 
-const { userData, programFolder, isVisible, argv } = JSON.parse(process.argv[2]!) as ApplicationStart;
+const { userData, programFolder, isVisible, argv, toldFile } = JSON.parse(process.argv[2]!) as ApplicationStart;
+if (toldFile) {
+  const { encode } = codec;
+  codec.encode = (value) => {
+    const told = encode(value);
+    appendFileSync(toldFile, `${told}\n`);
+    return told;
+  };
+}
 const dialogs: ShownDialog[] = [];
 const desktop = createChromiumDesktop({
   appName: 'Tavren Mail',
@@ -23,6 +32,11 @@ const desktop = createChromiumDesktop({
   ...(isVisible ? {} : { headless: true, onDialog: (dialog: ShownDialog) => void dialogs.push(dialog) }),
   keyFile: join(userData, 'key'),
 });
+
+const { isEncryptionAvailable, encryptString, decryptString } = desktop.keychain;
+const refuseKey = () => {
+  throw new Error('The keychain is locked');
+};
 
 const BLOCK_RESOLUTION_MS = 1;
 const blocks = monitorEventLoopDelay({ resolution: BLOCK_RESOLUTION_MS });
@@ -87,6 +101,14 @@ async function carryOut(action: ApplicationAction): Promise<unknown> {
       const text = 'x'.repeat(action.characters);
       desktop.channels.removeHandler(action.channel);
       return desktop.channels.handle(action.channel, () => text);
+    }
+    case 'lockKeychain': {
+      const { isLocked } = action;
+      return void Object.assign(desktop.keychain, {
+        isEncryptionAvailable: isLocked ? () => false : isEncryptionAvailable,
+        encryptString: isLocked ? refuseKey : encryptString,
+        decryptString: isLocked ? refuseKey : decryptString,
+      });
     }
     case 'quit':
       return desktop.quit();

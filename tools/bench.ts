@@ -15,6 +15,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   notifications: async () => (await import('./bench/notifications.ts')).benchNotifications(),
   print: async () => (await import('./bench/print.ts')).benchPrint(),
   attachments: async () => (await import('./bench/attachments.ts')).benchAttachments(),
+  'sign-in': async () => (await import('./bench/signIn.ts')).benchSignIn(),
   erase: async () => (await import('./bench/erase.ts')).benchErase(),
 };
 

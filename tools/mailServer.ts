@@ -43,7 +43,7 @@ export interface MailServerOptions {
   /** Answers each outgoing message; a refusal is the text that the server then reports. */
   acceptOutgoing?(mail: SentMail): string | undefined;
   /**
-   * Takes tokens in place of passwords and asks this address about each. It answers for a good one with the mailboxes
+   * Takes tokens as well as passwords, and asks this address about each. It answers for a good one with the mailboxes
    * that it opens: `{ active: true, mailboxes: ',alice@example.com,team@example.com,' }`.
    */
   tokenCheckUrl?: string;
@@ -62,15 +62,18 @@ export async function startMailServer(options: MailServerOptions): Promise<MailS
   const catcher = await startCatcher(sent, acceptOutgoing);
   if (!existsSync(join(folder, 'cert.pem'))) makeCertificate(folder);
 
+  const logins = Object.entries(users ?? { alice: 'pw1', bob: 'pw2' });
+  writeFileSync(join(folder, 'users'), logins.map(([name, password]) => `${name}:{PLAIN}${password}::::::\n`).join(''));
+
   const asRoot = process.getuid?.() === 0;
   // As root the server drops to "nobody" first, so root and a normal user run the same configuration.
   const user = asRoot ? 'nobody' : output('id', '-un');
   const group = output('id', '-gn', user);
   const config = join(folder, 'dovecot.conf');
-  const logins = tokenCheckUrl ? tokenLogins(folder, tokenCheckUrl) : passwordLogins(folder, users);
+  const tokens = tokenCheckUrl ? tokenLogins(folder, tokenCheckUrl) : '';
   writeFileSync(
     config,
-    configuration({ folder, user, group, imapPort, imapsPort, lmtpPort, smtpPort, relayPort: catcher.port, logins }),
+    configuration({ folder, user, group, imapPort, imapsPort, lmtpPort, smtpPort, relayPort: catcher.port, tokens }),
   );
   if (asRoot) spawnSync('chown', ['-R', `${user}:${group}`, folder]);
 
@@ -216,16 +219,7 @@ async function deliver(port: number, user: string, message: string | Buffer): Pr
   socket.destroy();
 }
 
-function passwordLogins(folder: string, users = { alice: 'pw1', bob: 'pw2' } as Record<string, string>): string {
-  const lines = Object.entries(users).map(([name, password]) => `${name}:{PLAIN}${password}::::::\n`);
-  writeFileSync(join(folder, 'users'), lines.join(''));
-  return `auth_mechanisms = plain login
-passdb {
-  driver = passwd-file
-  args = ${folder}/users
-}`;
-}
-
+/** The part of the configuration that has tokens checked. */
 function tokenLogins(folder: string, checkUrl: string): string {
   // The server compares the token's owner with the login, which a shared mailbox cannot pass. So any owner passes, and
   // the network from which the login may come depends on the mailboxes that the token opens.
@@ -240,13 +234,13 @@ function tokenLogins(folder: string, checkUrl: string): string {
     `pass_attrs = allow_nets=${networks}`,
   ];
   writeFileSync(join(folder, 'tokens.conf'), `${settings.join('\n')}\n`);
-  return `auth_mechanisms = xoauth2 oauthbearer
-auth_cache_size = 0
+  return `auth_mechanisms = plain login xoauth2 oauthbearer
 passdb {
   driver = oauth2
   mechanisms = xoauth2 oauthbearer
   args = ${folder}/tokens.conf
-}`;
+}
+`;
 }
 
 interface Configuration {
@@ -258,7 +252,7 @@ interface Configuration {
   lmtpPort: number;
   smtpPort: number;
   relayPort: number;
-  logins: string;
+  tokens: string;
 }
 
 function configuration(options: Configuration): string {
@@ -276,6 +270,7 @@ default_login_user = ${user}
 disable_plaintext_auth = no
 auth_failure_delay = 0
 mail_fsync = never
+auth_mechanisms = plain login
 mail_max_userip_connections = 50
 ssl = yes
 ssl_cert = <${folder}/cert.pem
@@ -283,8 +278,12 @@ ssl_key = <${folder}/key.pem
 first_valid_uid = 1
 mail_location = maildir:${folder}/mail/%n
 mail_plugins = quota
-${options.logins}
-userdb {
+passdb {
+  driver = passwd-file
+  mechanisms = plain login
+  args = ${folder}/users
+}
+${options.tokens}userdb {
   driver = static
   args = uid=${user} gid=${group} home=${folder}/mail/%n allow_all_users=yes
 }

@@ -5,7 +5,7 @@ import { buildApplication } from '../build.ts';
 import { BenchedWindow } from './benchedWindow.ts';
 import { figure, percentile, type Figure } from './figure.ts';
 import { createMailboxProfile, letter, ON_SERVER, type MailboxProfile } from './mailboxProfile.ts';
-import { buildHost, startTimes } from './starts.ts';
+import { buildHost, LIST, ROWS_PAINTED, startTimes } from './starts.ts';
 
 const FOLDERS_OPENED = 40;
 const ROWS_PASSED = 500;
@@ -17,18 +17,6 @@ const NEW_MESSAGES = 1000;
 const DELIVERED_AT_ONCE = 16;
 /** Until then, whoever types may type on. */
 const SEARCH_WAIT_MS = 250;
-
-const LIST = '[aria-label="Message list"] [role=listbox]';
-/** When the first row was drawn, on the clock that all processes share. */
-const ROWS_PAINTED = `(globalThis.rowsPainted ??= new Promise((done) => {
-  const look = () => {
-    if (!document.querySelector('${LIST} [role=option]')) return requestAnimationFrame(look);
-    const { port1, port2 } = new MessageChannel();
-    port1.onmessage = () => done(performance.timeOrigin + performance.now());
-    port2.postMessage(0);
-  };
-  requestAnimationFrame(look);
-}))`;
 
 export async function benchMailbox(): Promise<Figure[]> {
   await buildApplication({ isPackaged: false });

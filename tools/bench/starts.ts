@@ -19,6 +19,18 @@ export const PAINTED = `(() => {
   return paint && performance.timeOrigin + paint.startTime;
 })()`;
 
+export const LIST = '[aria-label="Message list"] [role=listbox]';
+/** When the first row was drawn, on the clock that all processes share. */
+export const ROWS_PAINTED = `(globalThis.rowsPainted ??= new Promise((done) => {
+  const look = () => {
+    if (!document.querySelector('${LIST} [role=option]')) return requestAnimationFrame(look);
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = () => done(performance.timeOrigin + performance.now());
+    port2.postMessage(0);
+  };
+  requestAnimationFrame(look);
+}))`;
+
 const now = () => performance.timeOrigin + performance.now();
 
 /** The application as one file, as users start it. */
@@ -47,7 +59,7 @@ export async function startTimes(userData: string, host: string, shownAt: string
   // The first of each is the cold one.
   for (let start = 0; start <= STARTS; start++) {
     bare.push(await paintBareWindow(folder));
-    starts.push(await paintApplication(userData, host, shownAt));
+    starts.push(await paintApplication({ userData }, host, shownAt));
   }
   delete process.env['DISPLAY'];
   screen.stop();
@@ -85,9 +97,14 @@ async function paintBareWindow(folder: string): Promise<number> {
   }
 }
 
-async function paintApplication(userData: string, host: string, shownAt: string): Promise<number> {
+/** How long a start takes until the expression gives a time. It needs a screen. */
+export async function paintApplication(
+  start: Parameters<typeof Application.open>[0],
+  host: string,
+  shownAt: string,
+): Promise<number> {
   const started = now();
-  const application = await Application.open({ userData, isVisible: true }, host);
+  const application = await Application.open({ isVisible: true, ...start }, host);
   try {
     return (await application.until<number>(shownAt)) - started;
   } finally {

@@ -68,7 +68,9 @@ if (import.meta.main) {
   const note = (visit: Visit) => appendFileSync(join(folder, 'visits'), `${JSON.stringify(visit)}\n`);
   note({ address });
   if (readFileSync(join(folder, 'conduct'), 'utf8') !== 'ignore') {
-    const end = await browse(new URL(address)).catch((error: Error) => ({ error: String(error.cause ?? error) }));
+    const end = await browse(new URL(address)).catch((error: Error) => ({
+      error: `${error.message} ${error.cause instanceof Error ? error.cause.message : ''}`,
+    }));
     note({ address, ...end });
   }
 }

@@ -8,6 +8,8 @@ import { createIdentityStore, type Grant } from './identityStore.ts';
 export interface Behaviour {
   /** How long a new access token lives. */
   tokenSeconds: number;
+  /** How long the program has to fetch the first ones, once the user said yes. */
+  codeSeconds: number;
   /** Who signs in, whatever address the program suggests. */
   whoSignsIn: string | undefined;
   isDeclined: boolean;
@@ -25,6 +27,8 @@ export interface IdentityProvider {
   /** The sign-ins that can still renew their tokens. */
   grants(): Grant[];
   revokeAccess(address: string): void;
+  /** When somebody last said yes in the browser, on the clock that all processes share. */
+  saidYesAtMs: number;
   /** Each token that it gave out, for a search in places where none may be. */
   secrets: Set<string>;
   /** Who holds a living token, and what for; `undefined` once it has ended. */
@@ -41,6 +45,20 @@ interface Kind {
   claims(address: string): Record<string, unknown>;
   /** A token is good for the scopes of one resource. */
   resourceOf(scope: string): string;
+}
+
+/** The Tavren cloud has a client of its own, with which it signs in for its users. */
+export const CLOUD_ORIGIN = 'https://cloud.tavren.test';
+const CLOUD_CLIENT = { id: 'tavren-cloud', redirectUri: `${CLOUD_ORIGIN}/providers/callback` };
+
+/** Where the cloud sends its users to sign in. */
+export function authorizeUrlOfCloud({ issuer, routes }: Kind): string {
+  const url = new URL(routes!.authorization!, issuer);
+  const asked = { client_id: CLOUD_CLIENT.id, redirect_uri: CLOUD_CLIENT.redirectUri, response_type: 'code' };
+  const code_challenge = createHash('sha256').update(randomUUID()).digest('base64url');
+  const proof = { code_challenge, code_challenge_method: 'S256', login_hint: 'ann@tavren.example' };
+  url.search = new URLSearchParams({ ...asked, ...proof, scope: 'openid email' }).toString();
+  return url.href;
 }
 
 const OPENID_SCOPES = ['openid', 'email', 'profile', 'offline_access'];
@@ -95,6 +113,7 @@ export function createIdentityProvider(kind: Kind): IdentityProvider {
   const scopesOf = new Map<string, string[]>();
   const behaviour: Behaviour = {
     tokenSeconds: 3600,
+    codeSeconds: 60,
     whoSignsIn: undefined,
     isDeclined: false,
     delayMs: 0,
@@ -118,8 +137,9 @@ export function createIdentityProvider(kind: Kind): IdentityProvider {
         grant_types: ['authorization_code', 'refresh_token'],
         response_types: ['code'],
       },
+      { client_id: CLOUD_CLIENT.id, client_secret: 'cloud', redirect_uris: [CLOUD_CLIENT.redirectUri] },
     ],
-    jwks: { keys: [{ ...signingKey, kid: randomUUID(), use: 'sig', alg: 'RS256' }] } as Configuration['jwks'],
+    jwks: { keys: [{ ...signingKey, kid: randomUUID(), use: 'sig', alg: 'RS256' }] },
     cookies: { keys: [randomUUID()] },
     routes: kind.routes,
     scopes: [...OPENID_SCOPES, ...kind.scopes],
@@ -132,6 +152,7 @@ export function createIdentityProvider(kind: Kind): IdentityProvider {
     pkce: { required: () => true },
     ttl: {
       AccessToken: () => behaviour.tokenSeconds,
+      AuthorizationCode: () => behaviour.codeSeconds,
       IdToken: 3600,
       RefreshToken: 86_400,
       Session: 3600,
@@ -153,7 +174,7 @@ export function createIdentityProvider(kind: Kind): IdentityProvider {
   });
   // Both take any port and path of the loopback address.
   provider.Client.prototype.redirectUriAllowed = (address: string) =>
-    /^http:\/\/(?:127\.0\.0\.1|localhost):\d+(?:\/|$)/.test(address);
+    address === CLOUD_CLIENT.redirectUri || /^http:\/\/(?:127\.0\.0\.1|localhost):\d+(?:\/|$)/.test(address);
   if (process.env.DEBUG_PROVIDERS) {
     for (const event of ['server_error', 'grant.error', 'authorization.error', 'revocation.error'])
       provider.on(event as 'server_error', (_, error) => console.error(kind.issuer, event, error));
@@ -197,11 +218,12 @@ export function createIdentityProvider(kind: Kind): IdentityProvider {
   async function consent(context: Parameters<Parameters<typeof provider.use>[0]>[0]) {
     const { params } = await provider.interactionDetails(context.req, context.res);
     const accountId = behaviour.whoSignsIn ?? (params.login_hint as string);
-    const grant = new provider.Grant({ accountId, clientId: client_id });
+    const grant = new provider.Grant({ accountId, clientId: params.client_id as string });
     grant.addOIDCScope(params.scope as string);
     const outcome = behaviour.isDeclined
       ? { error: 'access_denied', error_description: 'The user declined.' }
       : { login: { accountId }, consent: { grantId: await grant.save() }, select_account: {} };
+    identity.saidYesAtMs = performance.timeOrigin + performance.now();
     context.redirect(await provider.interactionResult(context.req, context.res, outcome));
   }
 
@@ -224,7 +246,8 @@ export function createIdentityProvider(kind: Kind): IdentityProvider {
     for (const secret of [answer.access_token, answer.refresh_token, answer.id_token]) if (secret) secrets.add(secret);
   }
 
-  return {
+  const identity: IdentityProvider = {
+    saidYesAtMs: 0,
     behaviour,
     client: kind.client,
     grants: store.grants,
@@ -237,6 +260,7 @@ export function createIdentityProvider(kind: Kind): IdentityProvider {
     },
     callback: provider.callback(),
   };
+  return identity;
 }
 
 function forged(idToken: string): string {

@@ -9,12 +9,14 @@ export interface MailDoorOptions {
   /** What the server says before it ends a connection whose token has ended; without it, it stays open. */
   onTokenEnd(): { farewell: string } | undefined;
   endOf(token: string): Promise<number | undefined>;
+  /** What the mail server says. */
+  onSaid(bytes: number): void;
 }
 
 /** "user=" or "n,a=" in Base64: the beginning of what a client sends for XOAUTH2 or OAUTHBEARER. */
 const TOKEN_LOGIN = /(?:dXNlcj|bixhP)[0-9A-Za-z+/=]+/;
 
-export function openMailDoor(server: Server, { port, tls, onTokenEnd, endOf }: MailDoorOptions): () => void {
+export function openMailDoor(server: Server, { port, tls, onTokenEnd, endOf, onSaid }: MailDoorOptions): () => void {
   const open = new Set<Socket>();
   server.on('connection', (raw) => {
     const client = tls ? new TLSSocket(raw, { isServer: true, ...tls }) : raw;
@@ -28,17 +30,21 @@ export function openMailDoor(server: Server, { port, tls, onTokenEnd, endOf }: M
     for (const socket of [raw, client, target]) socket.on('error', end).on('close', end);
     open.add(client);
     client.pipe(target).pipe(client);
+    target.on('data', (said) => onSaid(said.length));
 
-    client.on('data', async function watch(data: Buffer) {
-      const login = TOKEN_LOGIN.exec(data.toString('latin1'))?.[0];
-      const token = login && /Bearer ([^\x01]+)/.exec(Buffer.from(login, 'base64').toString())?.[1];
-      const endsAtMs = token && (await endOf(token));
-      if (!endsAtMs) return;
+    const watch = async (token: string) => {
+      const endsAtMs = await endOf(token);
+      if (endsAtMs === undefined) return;
       clearTimeout(timer);
       timer = setTimeout(() => {
         const last = onTokenEnd();
         if (last) client.end(last.farewell, end);
       }, endsAtMs - Date.now());
+    };
+    client.on('data', (data: Buffer) => {
+      const login = TOKEN_LOGIN.exec(data.toString('latin1'))?.[0] ?? '';
+      const token = /Bearer ([\w.~+/=-]+)/.exec(Buffer.from(login, 'base64').toString())?.[1];
+      if (token) void watch(token);
     });
   });
   return () => {

@@ -15,7 +15,7 @@ export interface Network {
   close(): Promise<void>;
 }
 
-/** Waits for the end of its opener, then ends all that still runs in the network, and removes the folder. */
+/** Waits for the end of its opener, then ends all that still runs in the network or for the folder, and removes that. */
 const KEEPER = `
 trap '' INT TERM HUP
 ip link set lo up && mount --bind "$1/hosts" /etc/hosts && echo 0 >/proc/sys/net/ipv4/ip_unprivileged_port_start || exit 1
@@ -23,7 +23,9 @@ echo open
 read -r _
 own=$(readlink /proc/$$/ns/net)
 for process in /proc/[0-9]*; do
-  [ "$process" != "/proc/$$" ] && [ "$(readlink "$process/ns/net")" = "$own" ] && kill -KILL "\${process#/proc/}"
+  [ "$process" = "/proc/$$" ] && continue
+  [ "$(readlink "$process/ns/net")" = "$own" ] && kill -KILL "\${process#/proc/}"
+  grep -q "$1/" "$process/cmdline" && kill -TERM "\${process#/proc/}"
 done 2>/dev/null
 rm -rf "$1"`;
 
@@ -33,8 +35,11 @@ export async function openNetwork(folder: string, addresses: Record<string, stri
     ([name, address]) => `${address} ${name}\n`,
   );
   writeFileSync(join(folder, 'hosts'), hosts.join(''));
-  if (process.getuid?.() !== 0) throw new Error('a network of its own can only be opened by root');
-  const keeper = spawn('unshare', ['--net', '--mount', 'sh', '-c', KEEPER, 'keeper', folder], {
+  // Everybody but root needs to be root there first.
+  const asRoot = process.getuid?.() === 0;
+  const kinds = ['--net', '--mount', ...(asRoot ? [] : ['--user'])];
+  const opening = [...kinds, ...(asRoot ? [] : ['--map-root-user']), 'sh', '-c', KEEPER, 'keeper', folder];
+  const keeper = spawn('unshare', opening, {
     detached: true, // so that Ctrl+C in a terminal reaches it no sooner than its opener
     stdio: ['pipe', 'pipe', 'inherit'],
   });
@@ -42,9 +47,10 @@ export async function openNetwork(folder: string, addresses: Record<string, stri
   await new Promise<void>((done, fail) => {
     keeper.stdout.once('data', () => done());
     keeper.once('error', fail);
-    void ended.then(() => fail(new Error('no network of its own could be opened')));
+    void ended.then(() => fail(new Error('this system opens a network of its own to nobody but root')));
   });
-  const command = ['nsenter', '--target', `${keeper.pid}`, '--net', '--mount', 'env', '-C', process.cwd()];
+  const entering = ['nsenter', '--target', `${keeper.pid}`, ...kinds, ...(asRoot ? [] : ['--preserve-credentials'])];
+  const command = [...entering, 'env', '-C', process.cwd()];
   return {
     command,
     async listen(doors) {

@@ -1,6 +1,7 @@
 /**
  * Google and Microsoft as a mail program meets them, at their real addresses, on this computer alone: a certified OpenID
- * provider for each, and a Dovecot that asks it about every token. Programs reach them from a network of their own:
+ * provider for each, and a Dovecot that asks it about every token. Beside them answers a stand-in for the Tavren cloud.
+ * Programs reach them from a network of their own:
  *
  *     const providers = await startProviders();
  *     fork(file, args, providers.forkOptions);            // or: spawn(...) of [...providers.command, program, ...args]
@@ -13,15 +14,24 @@
  */
 import type { ForkOptions } from 'node:child_process';
 import { chmodSync, copyFileSync, mkdirSync, mkdtempSync } from 'node:fs';
-import { createServer as createHttpServer, type RequestListener } from 'node:http';
+import { createServer as createHttpServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { createServer as createHttpsServer } from 'node:https';
 import type { AddressInfo, Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { startMailServer, type MailServer } from '../mailServer.ts';
+import { createStandInCloud, type StandInCloud } from '../standInCloud.ts';
 import { createBrowser, type Browser } from './browser.ts';
 import { makeCertificates, type Certificates } from './certificates.ts';
-import { createIdentityProvider, google, microsoft, type IdentityProvider } from './identityProvider.ts';
+import {
+  authorizeUrlOfCloud,
+  CLOUD_ORIGIN,
+  createIdentityProvider,
+  google,
+  microsoft,
+  type IdentityProvider,
+} from './identityProvider.ts';
 import { openMailDoor } from './mailDoor.ts';
 import { openNetwork, type Network } from './network.ts';
 
@@ -33,11 +43,14 @@ export interface MailProvider {
   cutsEndedTokens: boolean;
   /** Shared mailboxes, each with the addresses of those who may open it. */
   shared: Record<string, string[]>;
+  /** How many bytes the mail server has said so far. */
+  saidBytes: number;
 }
 
 export interface Providers {
   google: MailProvider;
   microsoft: MailProvider;
+  cloud: StandInCloud;
   browser: Browser;
   network: Network;
   /** What goes before a command line, so that the program runs among the providers, with `environment`. */
@@ -50,6 +63,7 @@ export interface Providers {
 const WEB = '127.0.1.1';
 const GOOGLE_MAIL = '127.0.1.2';
 const MICROSOFT_MAIL = '127.0.1.3';
+const CLOUD = '127.0.1.4';
 const GOOGLE_SITES = ['accounts.google.com', 'oauth2.googleapis.com', 'www.googleapis.com'];
 const MICROSOFT_SITES = ['login.microsoftonline.com', 'graph.microsoft.com'];
 const ADDRESSES: Record<string, string> = {
@@ -58,6 +72,7 @@ const ADDRESSES: Record<string, string> = {
   'smtp.gmail.com': GOOGLE_MAIL,
   'outlook.office365.com': MICROSOFT_MAIL,
   'smtp.office365.com': MICROSOFT_MAIL,
+  [new URL(CLOUD_ORIGIN).hostname]: CLOUD,
 };
 const MAIL_PORTS = [993, 465, 587];
 
@@ -67,7 +82,8 @@ export async function startProviders(): Promise<Providers> {
   const certificates = makeCertificates(folder, ['localhost', ...Object.keys(ADDRESSES)]);
   const network = await openNetwork(folder, ADDRESSES);
   const mailDoors = [GOOGLE_MAIL, MICROSOFT_MAIL].flatMap((address) => MAIL_PORTS.map((port) => ({ address, port })));
-  const [web, ...mail] = await network.listen([{ address: WEB, port: 443 }, ...mailDoors]);
+  const sites = [WEB, CLOUD].map((address) => ({ address, port: 443 }));
+  const [web, cloudDoor, ...mail] = await network.listen([...sites, ...mailDoors]);
 
   const identities = { google: createIdentityProvider(google), microsoft: createIdentityProvider(microsoft) };
   const site = createHttpsServer(certificates, (request, response) => {
@@ -75,6 +91,17 @@ export async function startProviders(): Promise<Providers> {
     void identities[isGoogle ? 'google' : 'microsoft'].callback(request, response);
   });
   web!.on('connection', (socket) => site.emit('connection', socket));
+
+  const cloud = createStandInCloud(CLOUD_ORIGIN, {
+    google: authorizeUrlOfCloud(google),
+    m365: authorizeUrlOfCloud(microsoft),
+  });
+  const cloudSite = createHttpsServer(certificates, cloud.listener);
+  cloudDoor!.on('connection', (socket) => {
+    // A silent one does not even agree on a cipher.
+    if (cloud.behaviour.conduct === 'silent') socket.on('error', () => socket.destroy()).resume();
+    else cloudSite.emit('connection', socket);
+  });
 
   const googleMail = await startMail({
     identity: identities.google,
@@ -103,11 +130,13 @@ export async function startProviders(): Promise<Providers> {
     TAVREN_GOOGLE_CLIENT_ID: google.client.id,
     TAVREN_GOOGLE_CLIENT_SECRET: google.client.secret,
     TAVREN_M365_CLIENT_ID: microsoft.client.id,
+    TAVREN_API_URL: CLOUD_ORIGIN,
   };
   const { command } = network;
   return {
     google: googleMail.provider,
     microsoft: microsoftMail.provider,
+    cloud,
     browser,
     network,
     command,
@@ -115,8 +144,8 @@ export async function startProviders(): Promise<Providers> {
     forkOptions: { execPath: command[0]!, execArgv: [...command.slice(1), process.execPath], env: environment },
     async close() {
       await Promise.all([googleMail.close(), microsoftMail.close()]);
-      site.closeAllConnections();
-      web!.close();
+      for (const server of [site, cloudSite]) server.closeAllConnections();
+      for (const door of [web, cloudDoor]) door!.close();
       await network.close();
     },
   };
@@ -144,7 +173,7 @@ async function startMail({ identity, scopes, folder, certificates, doors, cutsEn
     return { active: true, mailboxes: `,${[holder.address, ...opened].join(',')},` };
   });
   const mail = await startMailServer({ folder, tokenCheckUrl: check.url });
-  const provider: MailProvider = { identity, mail, cutsEndedTokens, shared };
+  const provider: MailProvider = { identity, mail, cutsEndedTokens, shared, saidBytes: 0 };
   const { key, cert } = certificates;
   const farewell = '* BYE Session expired, please login again.\r\n';
   const ways = [
@@ -157,6 +186,7 @@ async function startMail({ identity, scopes, folder, certificates, doors, cutsEn
       ...way,
       onTokenEnd: () => (provider.cutsEndedTokens && way.port === mail.imapPort ? { farewell } : undefined),
       endOf: async (token) => (await identity.holder(token))?.endsAtMs,
+      onSaid: (bytes) => void (provider.saidBytes += bytes),
     }),
   );
   return {
@@ -171,13 +201,12 @@ async function startMail({ identity, scopes, folder, certificates, doors, cutsEn
 
 /** Where the mail server asks about tokens. */
 async function startTokenCheck(answer: (token: string) => Promise<object>) {
-  const listener: RequestListener = async (request, response) => {
-    let form = '';
-    for await (const chunk of request) form += chunk;
+  const respond = async (request: IncomingMessage, response: ServerResponse) => {
+    const form = new URLSearchParams(await text(request));
     response.setHeader('content-type', 'application/json');
-    response.end(JSON.stringify(await answer(new URLSearchParams(form).get('token') ?? '')));
+    response.end(JSON.stringify(await answer(form.get('token') ?? '')));
   };
-  const server = createHttpServer(listener);
+  const server = createHttpServer((request, response) => void respond(request, response));
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,

@@ -3,7 +3,7 @@ import { execFileSync } from 'node:child_process';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { ImapFlow } from 'imapflow';
-import nodemailer from 'nodemailer';
+import { createTransport } from 'nodemailer';
 import * as client from 'openid-client';
 
 export interface Plan {
@@ -37,7 +37,9 @@ const outcome = (work: Promise<unknown>) =>
     (error: { error?: string; message: string }) => `refused: ${error.error ?? error.message}`,
   );
 
-process.on('message', async (plan: Plan) => {
+process.on('message', (plan: Plan) => void carryOut(plan));
+
+async function carryOut(plan: Plan): Promise<void> {
   const { clientId, secret, scope, mailScope, user, mailbox } = plan;
   const config = new client.Configuration(
     {
@@ -76,7 +78,7 @@ process.on('message', async (plan: Plan) => {
   };
   const openSmtp = async (accessToken: string) => {
     const auth = { type: 'OAuth2' as const, user: mailbox, accessToken };
-    const transport = nodemailer.createTransport({ host: plan.smtp, port: 587, requireTLS: true, auth });
+    const transport = createTransport({ host: plan.smtp, port: 587, requireTLS: true, auth });
     await transport.verify().finally(() => transport.close());
   };
   const imapWithFirst = await outcome(openImap(first.access_token));
@@ -89,4 +91,4 @@ process.on('message', async (plan: Plan) => {
     usedTwice: await outcome(client.refreshTokenGrant(config, first.refresh_token!)),
   };
   process.send!(told, () => process.disconnect());
-});
+}
