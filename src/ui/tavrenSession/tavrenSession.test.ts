@@ -23,7 +23,7 @@ function openSession(answers: Partial<SessionBridge> = {}) {
     },
     login: async (email) => ({ ok: true, email, remembered: false }),
     logout: async () => ({ ok: true }),
-    chat: async () => null,
+    chat: async () => ({ ok: false, reason: 'not_available' }),
     linkBegin: async () => ({ ok: false, reason: 'unreachable' }),
     linkAwait: async () => ({ ok: true }),
     linkCancel: async () => ({ ok: true }),
