@@ -63,7 +63,8 @@ test('the menu bar works by keyboard, and the copied diagnostics hold the logs',
 
 test('theme and place outlive a restart, a second start hands its link over, and quitting leaves nothing behind', async () => {
   const settings = join(userData, 'tavren-mail-appearance.json');
-  writeFileSync(settings, JSON.stringify({ 'window.bounds': { x: 40, y: 30, width: 1100, height: 700 } }));
+  const bounds = { x: 40, y: 30, width: 1100, height: 700 };
+  writeFileSync(settings, JSON.stringify({ 'window.bounds': bounds, 'settings.onboardingCompleted': true }));
   const first = await open();
   await first.evaluate(`tavren.setThemePreference('light')`);
   await first.quit();

@@ -1,7 +1,9 @@
 /** The whole application in a process of its own, worked from outside: for journeys, the try-out and the benchmark. */
 import { fork, type ChildProcess, type ForkOptions } from 'node:child_process';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { PERSISTENT_STORE_OPTIONS } from '../src/main/settings/persistentStore.ts';
 import { root } from './steps.ts';
 
 export interface ApplicationStart {
@@ -13,6 +15,12 @@ export interface ApplicationStart {
   argv: string[];
   /** Everything that pages are told is written there. */
   toldFile?: string;
+}
+
+export interface OpenOptions extends Partial<ApplicationStart> {
+  userData: string;
+  among?: ForkOptions;
+  isFirstRun?: boolean;
 }
 
 export type ApplicationAction =
@@ -47,6 +55,13 @@ export type ApplicationReply = { id: number; ok: true; value: unknown } | { id: 
 
 const FOCUSED_NAME = `(({ activeElement: at }) => at.ariaLabel ?? (at.labels?.[0] ?? at).innerText.split('\\n')[0])(document)`;
 
+function passFirstRun(userData: string): void {
+  const path = join(userData, `${PERSISTENT_STORE_OPTIONS.name}.json`);
+  if (existsSync(path)) return;
+  mkdirSync(userData, { recursive: true, mode: 0o700 });
+  writeFileSync(path, '{ "settings.onboardingCompleted": true }\n', { mode: PERSISTENT_STORE_OPTIONS.configFileMode });
+}
+
 export class Application {
   readonly process: ChildProcess;
   /** What the program printed, for the message of a failed test. */
@@ -77,12 +92,14 @@ export class Application {
 
   /**
    * `host` runs the program from its sources, unless a bundle of `applicationHost.ts` is named. `among` are the
-   * `forkOptions` of the providers that it is to meet.
+   * `forkOptions` of the providers that it is to meet. A new profile is past its introduction, unless `isFirstRun` asks
+   * for that.
    */
   static async open(
-    { among = {}, ...start }: Partial<ApplicationStart> & { userData: string; among?: ForkOptions },
+    { among = {}, isFirstRun = false, ...start }: OpenOptions,
     host = join(root, 'tools', 'applicationHost.ts'),
   ): Promise<Application> {
+    if (!isFirstRun) passFirstRun(start.userData);
     const programFolder = join(root, 'dist', 'main');
     const application = new Application(host, { programFolder, isVisible: false, argv: [], ...start }, among);
     await new Promise((done, fail) => application.#waiting.set(0, { done, fail }));

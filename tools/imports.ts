@@ -45,11 +45,13 @@ const MAY_IMPORT: Record<Area, Area[]> = {
 const PAGE_ORDER = [
   'App',
   'shell',
+  'onboarding',
   // Places and notices over the mail
   'commandBar',
   'attachments',
   'outbox',
   'settings',
+  'connection',
   'engineHealth',
   'offlineOps',
   'sendWarnings',
@@ -61,6 +63,7 @@ const PAGE_ORDER = [
   'accountStatus',
   'accounts',
   // What all of them use
+  'tavrenSession',
   'toast',
   'design',
   'graphics',

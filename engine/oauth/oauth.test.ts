@@ -41,12 +41,12 @@ function start(): void {
     if (event.event === 'persist_oauth_tokens') kept.set(event.account_id, event.tokens);
     if (event.event === 'oauth_authorize_url') {
       const [program, ...args] = [...providers.command, 'xdg-open', event.url];
-      execFile(program!, args, { env: providers.environment }, () => {});
+      execFile(program, args, { env: providers.environment }, () => {});
     }
     if (event.event === 'request_stored_oauth_tokens') {
       const { account_id, request_id } = event;
       const tokens = kept.get(account_id) ?? null;
-      void engine.tell({ command: 'provide_stored_oauth_tokens', account_id, request_id, tokens, read_error: false });
+      engine.tell({ command: 'provide_stored_oauth_tokens', account_id, request_id, tokens, read_error: false });
     }
     return false;
   };
@@ -160,7 +160,7 @@ test('mail arrives while tokens run out, and nobody is told of it', async () => 
 async function call(url: string): Promise<string> {
   const fetching = 'fetch(process.argv[1]).then(async (answer) => console.log(answer.status, await answer.text()))';
   const [program, ...args] = [...providers.command, process.execPath, '-e', fetching, url];
-  return (await promisify(execFile)(program!, args)).stdout;
+  return (await promisify(execFile)(program, args)).stdout;
 }
 
 const PROVIDER_SAYS = 'provider rejected the request: Google gave an answer that cannot be trusted';

@@ -6,6 +6,7 @@ import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Desktop, PageContents } from '../runtime/desktop.ts';
 import { createMailAccounts } from './accounts/mailAccounts.ts';
+import { createProviderConnector } from './accounts/oauth/cloudConnect.ts';
 import { createMessageFiles } from './attachments/messageFiles.ts';
 import { createAppActivityTracker, reportAppActivity } from './activity/appActivity.ts';
 import { findClientPackageJson, readAppVersion, readBuildSha } from './build/buildConfig.ts';
@@ -37,6 +38,7 @@ import { createMailtoHandOff, mailtoUrlsIn } from './mailto/mailtoHandOff.ts';
 import { installAppMenu } from './menu/installMenu.ts';
 import { createMailNotifications } from './notifications/mailNotifications.ts';
 import { createNetworkWatch, readNetworkFingerprint } from './network/networkWatch.ts';
+import { createTavrenFetch } from './network/pinnedFetch.ts';
 import { createOutbox } from './outbox/outbox.ts';
 import { registerPictureChannels, REMOTE_IMAGE_CACHE_FOLDER } from './pictures/channels.ts';
 import { createDiskRemoteImageCache } from './pictures/imageCache.ts';
@@ -252,7 +254,9 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     wasHandedOver: (accountId, draftId) => reader.wasHandedOver(accountId, draftId),
   });
   const pictures = createDiskRemoteImageCache({ dir: join(desktop.paths.userData, REMOTE_IMAGE_CACHE_FOLDER) });
+  const cloud = createCloudSignIn({ desktop, version, env: process.env, fetch: createTavrenFetch(fetch) });
   const accounts = createMailAccounts({
+    providerConnector: createProviderConnector({ platformApi: cloud.api, openExternal: (url) => links.open(url) }),
     desktop,
     settings,
     supervisor: engine.supervisor,
@@ -265,8 +269,6 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     },
   });
   const reader = createMailReader({ env: process.env, engine, accounts, isSendInFlight: letters.isLeaving });
-
-  const cloud = createCloudSignIn({ desktop, version, env: process.env, fetch });
 
   const mailto = createMailtoHandOff({
     page: () => mainWindow.current()?.contents ?? null,

@@ -8,6 +8,8 @@ import './design/motion.css';
 import './toast/toast.css';
 import './accounts/accounts.css';
 import './accountStatus/accountStatus.css';
+import './tavrenSession/tavrenSession.css';
+import './onboarding/onboarding.css';
 import './accountsHub/accountsHub.css';
 import './shell/titleBar.css';
 import './mailbox/mailbox.css';

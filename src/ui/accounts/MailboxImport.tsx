@@ -8,6 +8,7 @@ import { keepingImports, runningImports } from './runningImports.ts';
 export interface MailboxImportProps {
   accountId: AccountId;
   displayName: string;
+  onSkip?(): void;
   onDone?(): void;
 }
 

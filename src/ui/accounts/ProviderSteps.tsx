@@ -60,36 +60,34 @@ export function ModeStep({ setup, step: { provider } }: StepProps<'mode'>) {
       {isConfigured && provider === 'google' && (
         <Banner tone="info">Google sign-in on this device is still limited to invited testers.</Banner>
       )}
-      {inOrder([
-        <TextField
-          key="shared"
-          label="Shared / delegated mailbox"
-          type="email"
-          hint="Only if you want a mailbox that isn’t your own."
-          value={sharedMailbox}
-          onChange={(event) => setSharedMailbox(event.target.value)}
-        />,
-        <div key="choices" className="tavren-step-choices">
-          {inOrder([
-            <Button
-              key="direct"
-              look={isUnavailable ? 'plain' : 'primary'}
-              disabled={!isConfigured}
-              onClick={() => setup.go({ step: 'standalone-email', provider, initial: { sharedMailbox } })}
-            >
-              Connect directly with {PROVIDER_LABELS[provider]}
-            </Button>,
-            <Button
-              key="password"
-              ref={isUnavailable ? takeFocus : undefined}
-              look={isUnavailable ? 'primary' : 'plain'}
-              onClick={() => setup.go({ step: 'imap' })}
-            >
-              Use IMAP / SMTP instead
-            </Button>,
-          ])}
-        </div>,
-      ])}
+      <div className="tavren-step-choices">
+        {inOrder([
+          <Button
+            key="direct"
+            ref={isConfigured ? takeFocus : undefined}
+            look={isUnavailable ? 'plain' : 'primary'}
+            disabled={!isConfigured}
+            onClick={() => setup.go({ step: 'standalone-email', provider, initial: { sharedMailbox } })}
+          >
+            Connect directly with {PROVIDER_LABELS[provider]}
+          </Button>,
+          <Button
+            key="password"
+            ref={isUnavailable ? takeFocus : undefined}
+            look={isUnavailable ? 'primary' : 'plain'}
+            onClick={() => setup.go({ step: 'imap' })}
+          >
+            Use IMAP / SMTP instead
+          </Button>,
+        ])}
+      </div>
+      <TextField
+        label="Shared / delegated mailbox"
+        type="email"
+        hint="Only if you want a mailbox that isn’t your own."
+        value={sharedMailbox}
+        onChange={(event) => setSharedMailbox(event.target.value)}
+      />
       <Disclosure title="Other options">
         <Button onClick={() => void setup.connectThroughCloud(provider, sharedMailbox)}>Connect through Tavren</Button>
         <p className="tavren-step-note">Legacy — mail is read from the Tavren cloud; not available offline</p>

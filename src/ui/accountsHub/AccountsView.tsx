@@ -1,5 +1,6 @@
 /** The connected mailboxes: how each is doing, what is stored of it, and everything that its user may do with it. */
 import type { AccountId } from '../../engine/accounts.ts';
+import { EmptyMailboxCta } from '../accounts/EmptyMailboxCta.tsx';
 import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
 import { EmptyState, ReadFailure } from '../design/EmptyState.tsx';
@@ -51,11 +52,7 @@ export function AccountsView(props: AccountsViewProps) {
         visual={{ state: 'no_accounts', inventory: 'zero' }}
         title="No mailbox connected yet"
         hint={`Mail, calendars and contacts will be kept encrypted on ${deviceNoun()}.`}
-        action={
-          <Button look="primary" onClick={onAddAccount}>
-            Add a mailbox
-          </Button>
-        }
+        action={<EmptyMailboxCta look="primary" onAddMailbox={onAddAccount} />}
       />
     );
   }

@@ -10,6 +10,7 @@ import { ExportSection } from './ExportSection.tsx';
 import { GeneralSection } from './GeneralSection.tsx';
 import { ImportSection } from './ImportSection.tsx';
 import { NothingToSet } from './SettingRow.tsx';
+import { TavrenAccount } from '../tavrenSession/TavrenAccount.tsx';
 import { TemplatesSection } from './templates/TemplatesSection.tsx';
 
 export interface SettingsSection {
@@ -36,12 +37,7 @@ export const SETTINGS_SECTIONS = [
     icon: 'contacts',
     Body: later('This version has no settings for contacts yet.'),
   },
-  {
-    id: 'tavren',
-    label: 'Tavren',
-    icon: 'tavren-cloud',
-    Body: later('This version has no settings for the Tavren cloud yet.'),
-  },
+  { id: 'tavren', label: 'Tavren', icon: 'tavren-cloud', Body: TavrenAccount },
   {
     id: 'ai-claude',
     label: 'AI · Claude',

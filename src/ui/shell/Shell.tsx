@@ -30,6 +30,10 @@ import { PendingSendRecoveryBanner } from '../outbox/PendingSendRecoveryBanner.t
 import { mountOneReplayer } from '../outbox/replayer.ts';
 import { useOutboxCountState } from '../outbox/useOutboxCounts.ts';
 import { SendWarningsBanner } from '../sendWarnings/SendWarningsBanner.tsx';
+import { shownFailure } from '../shownFailure.ts';
+import { tavrenSession } from '../tavrenSession/tavrenSession.ts';
+import { toasts } from '../toast/toasts.ts';
+import { useFirstRun } from '../onboarding/firstRun.ts';
 import { settingsPlace } from '../settings/settingsPlace.ts';
 import { deriveConnectionStatus } from './connectionStatus.ts';
 import { later } from '../later.tsx';
@@ -44,12 +48,20 @@ import { UiStatePosts } from './UiStatePosts.tsx';
 const AccountSetupOverlay = later(
   async () => (await import('../accounts/AccountSetupOverlay.tsx')).AccountSetupOverlay,
 );
+const ConnectionStatusBanner = later(
+  async () => (await import('../connection/ConnectionStatusBanner.tsx')).ConnectionStatusBanner,
+);
+const OnboardingWizard = later(async () => (await import('../onboarding/OnboardingWizard.tsx')).OnboardingWizard);
+const TavrenAccountDialog = later(async () => (await import('../tavrenSession/TavrenAccount.tsx')).TavrenAccountDialog);
 const AttachmentsView = later(async () => (await import('../attachments/AttachmentsView.tsx')).AttachmentsView);
 const LetterDeskOfWindow = later(async () => (await import('../composer/LetterDeskOfWindow.tsx')).LetterDeskOfWindow);
 const LetterStack = later(async () => (await import('../composer/LetterStack.tsx')).LetterStack);
 const MailCommandBar = later(async () => (await import('./MailCommandBar.tsx')).MailCommandBar);
 const OutboxOverlay = later(async () => (await import('../outbox/OutboxOverlay.tsx')).OutboxOverlay);
 const SettingsOverlay = later(async () => (await import('../settings/SettingsOverlay.tsx')).SettingsOverlay);
+
+const tellNotOpened = (error: unknown) =>
+  toasts.danger(`Couldn’t open sign-in: ${shownFailure(error, 'please try again')}`);
 
 const focusStartOf = (main: HTMLElement | null) =>
   ['h1', '[role="listbox"]', 'button'].some((start) => {
@@ -225,12 +237,28 @@ export function Shell({ platform }: { platform: string }) {
   // oxlint-disable-next-line react/exhaustive-effect-dependencies -- a mailbox that goes takes its buttons along
   useEffect(() => catchFocus(mainRef.current), [accounts.length]);
 
+  const { firstRun, endFirstRun } = useFirstRun(hub);
+  const beginWithMail = () => {
+    flushSync(endFirstRun);
+    if (accounts.length > 0) focusList();
+    else catchFocus(mainRef.current);
+  };
+  const [isTavrenOpen, setTavrenOpen] = useState(false);
+  // Asked by the notice below the title bar, once the window is painted.
+  const { signedIn, sessionLapse } = useSyncExternalStore(tavrenSession.subscribe, tavrenSession.snapshot);
+  const signInToTavren = async () => {
+    // What is left of a sign-in that has ended would keep the form away.
+    if (!signedIn && sessionLapse) await tavrenSession.logout(false);
+    setTavrenOpen(true);
+  };
+
   const status = deriveConnectionStatus({
     accounts,
     statuses: accountStatuses,
     accountsLoaded: accountsLoadState.kind === 'ready',
-    tavrenSignedIn: false,
-    platformSessionUsable: false,
+    tavrenSignedIn: signedIn || sessionLapse !== null,
+    platformSessionUsable: signedIn && sessionLapse === null,
+    isTavrenRetrying: signedIn && sessionLapse !== null,
     localClaudeAvailable: false,
     tavrenAiAvailable: false,
     now,
@@ -255,7 +283,14 @@ export function Shell({ platform }: { platform: string }) {
         layers={{ 'account-setup': setup !== null, settings: settingsSection !== null, outbox: isOutboxOpen }}
         mailbox={mailboxOfPage().state}
       />
-      <ShellConnectionStatusProvider status={status} actions={{ onAddMail: addAccount, onOpenAccounts: openAccounts }}>
+      <ShellConnectionStatusProvider
+        status={status}
+        actions={{
+          onAddMail: addAccount,
+          onOpenAccounts: openAccounts,
+          onSignInToTavren: () => void signInToTavren().catch(tellNotOpened),
+        }}
+      >
         <TitleBar
           platform={platform}
           layer="none"
@@ -280,6 +315,12 @@ export function Shell({ platform }: { platform: string }) {
           outboxChangedCount={outbox.changed ?? 0}
         />
       </ShellConnectionStatusProvider>
+      <ErrorBoundary label="The notice about the connection">
+        <ConnectionStatusBanner
+          hasPlatformAccounts={accounts.some(({ source }) => source === 'platform')}
+          onSignInToTavren={signInToTavren}
+        />
+      </ErrorBoundary>
       <ErrorBoundary label="The notice about the mail engine">
         <EngineHealthBanner />
       </ErrorBoundary>
@@ -332,12 +373,15 @@ export function Shell({ platform }: { platform: string }) {
               />
             </div>
           ) : (
-            <AccountsView
-              {...hub}
-              onAddAccount={addAccount}
-              onEditAccount={editAccount}
-              onOpenMail={active && (() => setPlace('mail'))}
-            />
+            // An empty window for a moment, rather than one that the introduction covers at once.
+            (firstRun === 'over' || accountsLoadState.kind === 'loading') && (
+              <AccountsView
+                {...hub}
+                onAddAccount={addAccount}
+                onEditAccount={editAccount}
+                onOpenMail={active && (() => setPlace('mail'))}
+              />
+            )
           )}
         </ErrorBoundary>
         {showsMail && attachments.isOpen && (
@@ -379,6 +423,22 @@ export function Shell({ platform }: { platform: string }) {
       {areKeysShown && (
         <ErrorBoundary label="The keyboard shortcuts">
           <KeyboardShortcuts onClose={() => shortcutsSheet.set(false)} canCompose={active !== undefined} />
+        </ErrorBoundary>
+      )}
+      {isTavrenOpen && (
+        <ErrorBoundary label="Your Tavren account">
+          <TavrenAccountDialog onClose={() => setTavrenOpen(false)} />
+        </ErrorBoundary>
+      )}
+      {firstRun === 'running' && (
+        <ErrorBoundary label="The first steps">
+          <OnboardingWizard
+            accountCount={accounts.length}
+            activeAccountId={activeAccountId ?? ''}
+            onRefreshAccounts={hub.refreshAccounts}
+            onAccountAdded={(accountId) => void selectAdded(accountId)}
+            onComplete={beginWithMail}
+          />
         </ErrorBoundary>
       )}
       {setup && (

@@ -27,6 +27,8 @@ export interface ConnectionStatusInputs {
   accountsLoaded: boolean;
   tavrenSignedIn: boolean;
   platformSessionUsable: boolean;
+  /** It can't be used only because the cloud does not answer. */
+  isTavrenRetrying?: boolean;
   localClaudeAvailable: boolean;
   tavrenAiAvailable: boolean;
   now: number;
@@ -86,10 +88,12 @@ function mailLine({ accounts, statuses, accountsLoaded, now }: ConnectionStatusI
   return { state: 'ok', reason: `${syncing} syncing · ${connected} connected` };
 }
 
-function tavrenLine({ tavrenSignedIn, platformSessionUsable }: ConnectionStatusInputs): ConnectionLine {
+function tavrenLine(inputs: ConnectionStatusInputs): ConnectionLine {
+  const { tavrenSignedIn, platformSessionUsable, isTavrenRetrying } = inputs;
   if (!tavrenSignedIn) {
     return { state: 'off', reason: 'Signed out', action: 'sign-in-tavren', actionLabel: 'Sign in to Tavren' };
   }
+  if (isTavrenRetrying) return { state: 'attention', reason: 'Can’t be reached — retrying' };
   return platformSessionUsable
     ? { state: 'ok', reason: 'Connected' }
     : { state: 'attention', reason: 'Session expired', action: 'sign-in-tavren', actionLabel: 'Sign in again' };

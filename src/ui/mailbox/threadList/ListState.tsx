@@ -1,4 +1,5 @@
 /** What stands in the list where rows would, and above them where a mailbox is missing among them. */
+import { EmptyMailboxCta } from '../../accounts/EmptyMailboxCta.tsx';
 import { Button } from '../../design/Button.tsx';
 import { deviceNoun } from '../../deviceNoun.ts';
 import { DirectedIcon } from '../../graphics/direction.tsx';
@@ -88,7 +89,7 @@ export function ListState({ onRetry, onClearSearch, onSignIn, onAddAccount, ...f
         <EmptyState
           title="No mailbox connected yet"
           visual={{ state: 'no_accounts', inventory }}
-          action={onAddAccount && <Button onClick={onAddAccount}>Add a mailbox</Button>}
+          action={onAddAccount && <EmptyMailboxCta onAddMailbox={onAddAccount} />}
         />
       );
     case 'search_empty':

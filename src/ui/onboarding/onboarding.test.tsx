@@ -1,0 +1,59 @@
+// @vitest-environment jsdom
+import assert from 'node:assert/strict';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, test } from 'vitest';
+import { IPC } from '../../../bridge/channels.ts';
+import { SETTINGS_DEFAULTS } from '../../shared/settings/settingsFields.ts';
+import { installTestBridge } from '../testBridge.ts';
+import { ONBOARDING_COMPLETE_SAVE_ERROR, OnboardingWizard } from './OnboardingWizard.tsx';
+import { canImportInto } from './ImportStep.tsx';
+
+afterEach(cleanup);
+
+const press = (name: string) => act(async () => void fireEvent.click(screen.getByRole('button', { name })));
+
+test('set-up that can’t be saved as finished stays open, tells no path, and ends with the next try', async () => {
+  let isFull = true;
+  const patches: unknown[] = [];
+  let completed = 0;
+  installTestBridge({
+    [IPC.accountsList]: () => ({ accounts: [] }),
+    [IPC.settingsGetAll]: () => SETTINGS_DEFAULTS,
+    [IPC.settingsSet](patch: object) {
+      if (isFull) throw new Error('ENOSPC: /home/ada/.config/tavren');
+      patches.push(patch);
+      return { ...SETTINGS_DEFAULTS, ...patch };
+    },
+  });
+  render(
+    <OnboardingWizard
+      accountCount={0}
+      activeAccountId=""
+      onRefreshAccounts={async () => {}}
+      onAccountAdded={() => {}}
+      onComplete={() => completed++}
+    />,
+  );
+  await press('Get started');
+  assert.equal(screen.getByRole('dialog', { name: 'Add your email account' }).tabIndex, -1);
+  await press('Skip setup');
+  assert.ok(screen.getByText(ONBOARDING_COMPLETE_SAVE_ERROR));
+  assert.doesNotMatch(document.body.textContent, /ENOSPC|\/home/);
+  assert.equal(completed, 0);
+  isFull = false;
+  await press('Retry');
+  assert.deepEqual([patches, completed], [[{ onboardingCompleted: true }], 1]);
+});
+
+test('mail is imported only into a mailbox that is there and chosen', () => {
+  const cases: [number, string][] = [
+    [1, 'acc:ada'],
+    [0, 'acc:ada'],
+    [Number.NaN, 'acc:ada'],
+    [1, ' '],
+  ];
+  assert.deepEqual(
+    cases.map(([count, accountId]) => canImportInto(count, accountId)),
+    [true, false, false, false],
+  );
+});

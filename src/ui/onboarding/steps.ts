@@ -1,0 +1,27 @@
+/** The steps of the first run, in their order. The mailbox comes first: nothing after it is needed to read mail. */
+
+export interface OnboardingStep {
+  id: 'welcome' | 'connect' | 'tavren' | 'import' | 'signature' | 'done';
+  title: string;
+  /** A step with little to do stands below a picture, in the middle. */
+  scene?: 'onboarding_welcome' | 'no_accounts' | 'onboarding_done';
+  isOptional: boolean;
+  /** What its button says that goes on. */
+  primary: string;
+}
+
+export const ONBOARDING_STEPS: readonly OnboardingStep[] = [
+  {
+    id: 'welcome',
+    title: 'Welcome to Tavren Mail',
+    scene: 'onboarding_welcome',
+    isOptional: false,
+    primary: 'Get started',
+  },
+  { id: 'connect', title: 'Add your email account', scene: 'no_accounts', isOptional: false, primary: 'Continue' },
+  { id: 'tavren', title: 'Sign in to Tavren', isOptional: true, primary: 'Continue' },
+  // It brings a "Skip for now" of its own.
+  { id: 'import', title: 'Bring your mail', isOptional: false, primary: 'Continue' },
+  { id: 'signature', title: 'Add your sign-off', isOptional: true, primary: 'Continue' },
+  { id: 'done', title: "You're all set", scene: 'onboarding_done', isOptional: false, primary: 'Open my inbox' },
+];

@@ -1,0 +1,146 @@
+/** The user's Tavren account: signing in while signed out, and signing out while signed in. */
+import { useEffect, useRef, useState } from 'react';
+import { shownFailure } from '../shownFailure.ts';
+import { Banner } from '../design/Banner.tsx';
+import { Button } from '../design/Button.tsx';
+import { Checkbox } from '../design/Choice.tsx';
+import { Dialog } from '../design/Dialog.tsx';
+import { FeedbackLine, type Feedback } from '../design/FeedbackLine.tsx';
+import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
+import { RememberRefusal } from './RememberMeField.tsx';
+import { SignInForm, type SignInFormProps } from './SignInForm.tsx';
+import { isBeingRetried, tavrenSession, useTavrenSession, type TavrenSession } from './tavrenSession.ts';
+
+interface TavrenAccountProps extends Partial<Pick<SignInFormProps, 'suggested'>> {
+  session?: TavrenSession;
+}
+
+export function TavrenAccountDialog({ onClose, session = tavrenSession }: TavrenAccountProps & { onClose(): void }) {
+  const { signedIn } = useTavrenSession(session);
+  return (
+    <Dialog title={signedIn ? 'Tavren account' : 'Sign in to Tavren'} width="narrow" onClose={onClose}>
+      <TavrenAccount session={session} />
+    </Dialog>
+  );
+}
+
+export function TavrenAccount({ session = tavrenSession, suggested = 'password' }: TavrenAccountProps) {
+  const { signedIn, probeFailed } = useTavrenSession(session);
+  if (signedIn) return <SignedIn session={session} />;
+  return (
+    <div className="tavren-account">
+      <p className="tavren-step-note">Your mail works without a Tavren account too.</p>
+      {probeFailed && <Banner tone="warning">Couldn’t check whether you are signed in already.</Banner>}
+      <SignInForm suggested={suggested} session={session} />
+      <ForgetPassword session={session} />
+    </div>
+  );
+}
+
+/** Also while signed out, when a password may still lie here. */
+function ForgetPassword({ session }: { session: TavrenSession }) {
+  const { remember } = useTavrenSession(session);
+  const [feedback, setFeedback] = useState<Feedback | null>(null);
+  const forget = async () => {
+    try {
+      await session.forgetRemembered();
+      setFeedback({ isFault: false, text: 'Saved password forgotten.' });
+    } catch (error) {
+      setFeedback({ isFault: true, text: `Couldn’t forget it: ${shownFailure(error, 'please try again')}` });
+    }
+  };
+  return (
+    <>
+      {remember.remembered && (
+        <Button look="quiet" className="tavren-forget" onClick={() => void forget()}>
+          Forget saved password
+        </Button>
+      )}
+      <FeedbackLine feedback={feedback} />
+    </>
+  );
+}
+
+function SignedIn({ session }: { session: TavrenSession }) {
+  const { email, remember, rememberError, sessionLapse } = useTavrenSession(session);
+  const [isAsking, setAsking] = useState(false);
+  const [isBusy, setBusy] = useState(false);
+  const [failure, setFailure] = useState<string | null>(null);
+  const statusRef = useRef<HTMLParagraphElement>(null);
+  useEffect(() => {
+    // The form that signed in is gone, and the keyboard would be nowhere.
+    if (document.activeElement === document.body) statusRef.current?.focus();
+  }, []);
+
+  const signOut = async (forget: boolean) => {
+    setBusy(true);
+    setFailure(null);
+    try {
+      await session.logout(forget);
+    } catch (error) {
+      setFailure(`Couldn’t sign out: ${shownFailure(error, 'please try again')}`);
+    }
+    setBusy(false);
+  };
+
+  return (
+    <div className="tavren-account">
+      <p ref={statusRef} className="tavren-account-status" role="status" tabIndex={-1}>
+        <TavrenIcon name="status-success" />
+        <span>
+          {email ? (
+            <>
+              Signed in as <strong>{email}</strong>
+            </>
+          ) : (
+            'You’re signed in to Tavren.'
+          )}
+        </span>
+      </p>
+      {sessionLapse && isBeingRetried(sessionLapse) && (
+        <p className="tavren-step-note">Tavren can’t be reached at the moment. You stay signed in.</p>
+      )}
+      <RememberRefusal error={rememberError} />
+      {failure && <Banner tone="danger">{failure}</Banner>}
+      {isAsking ? (
+        <SignOutOffer isBusy={isBusy} onSignOut={(forget) => void signOut(forget)} onCancel={() => setAsking(false)} />
+      ) : (
+        <div className="tavren-account-actions">
+          <ForgetPassword session={session} />
+          <Button isBusy={isBusy} onClick={() => (remember.remembered ? setAsking(true) : void signOut(false))}>
+            Sign out
+          </Button>
+        </div>
+      )}
+    </div>
+  );
+}
+
+interface SignOutOfferProps {
+  isBusy: boolean;
+  onSignOut(forget: boolean): void;
+  onCancel(): void;
+}
+
+/** Whoever signs out mostly wants nothing to stay behind. */
+function SignOutOffer({ isBusy, onSignOut, onCancel }: SignOutOfferProps) {
+  const [forgets, setForgets] = useState(true);
+  const offerRef = useRef<HTMLDivElement>(null);
+  useEffect(() => offerRef.current?.querySelector('input')?.focus(), []);
+  return (
+    <div ref={offerRef} className="tavren-sign-out" role="group" aria-label="Sign out of Tavren">
+      <Checkbox
+        label="Also forget my saved password"
+        isChecked={forgets}
+        onChange={setForgets}
+        hint={forgets ? undefined : 'Tavren will use it to sign you back in automatically.'}
+      />
+      <div className="tavren-account-actions">
+        <Button onClick={onCancel}>Cancel</Button>
+        <Button look="primary" isBusy={isBusy} onClick={() => onSignOut(forgets)}>
+          Sign out
+        </Button>
+      </div>
+    </div>
+  );
+}
