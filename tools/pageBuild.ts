@@ -22,6 +22,8 @@ const LOAD = `const tavrenLoad = (part) =>
     };
     document.head.append(script);
   })).then(() => globalThis.tavrenLater[part]);`;
+/** The same within that script, where all parts are there already. */
+const TAKE = 'const tavrenLoad = async (part) => globalThis.tavrenLater[part];';
 
 export async function buildPage(options: BuildOptions, folder: string): Promise<void> {
   const { outputFiles, metafile } = await build({
@@ -58,7 +60,7 @@ export async function buildPage(options: BuildOptions, folder: string): Promise<
         plugins: [fromMemory(files, given)],
       });
       const code = script.outputFiles[0]!.text.replaceAll(/\bimport\(("\.\/[^"]+")\)/g, 'tavrenLoad($1)');
-      return [name, `${WHOLE.banner}${name === LATER ? '' : LOAD}${code}${WHOLE.footer}`] as const;
+      return [name, `${WHOLE.banner}${name === LATER ? TAKE : LOAD}${code}${WHOLE.footer}`] as const;
     }),
   );
 
