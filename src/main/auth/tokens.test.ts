@@ -52,7 +52,7 @@ test('a file that can’t be read is no sign-in, and forgetting leaves nothing b
     assert.deepEqual([session.get(), remembered.get()], [null, null], text);
   }
   assert.equal(remembered.set({ email: 'a@x.example', password: 'p' }), true);
-  writeFileSync(`${remembered.filePath}.tmp`, 'half written');
+  writeFileSync(`${remembered.filePath}.0123456789ab.tmp`, 'half written');
   cipher.isAvailable = false;
   // Else the earlier user's password would sign in for the next one.
   assert.equal(remembered.set({ email: 'b@x.example', password: 'p' }), false);

@@ -3,7 +3,17 @@
  * part. Everything that keeps a secret or a user's work writes through here.
  */
 import { randomBytes } from 'node:crypto';
-import { closeSync, fchmodSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  closeSync,
+  fchmodSync,
+  fsyncSync,
+  globSync,
+  mkdirSync,
+  openSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { open, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 
@@ -74,7 +84,8 @@ export function writeFileAtomicallySync(path: string, data: string | Uint8Array,
  */
 export function writeSecretFileAtomic(dir: string, file: string, data: string): void {
   mkdirSync(dir, { recursive: true });
-  replaceFileSync(file, data, { mode: 0o600, temporaryPath: secretRemainderOf(file) });
+  const temporaryPath = `${file}.${randomBytes(6).toString('hex')}.tmp`;
+  replaceFileSync(file, data, { mode: 0o600, temporaryPath });
   try {
     flushFolderSync(dir);
   } catch {
@@ -82,8 +93,13 @@ export function writeSecretFileAtomic(dir: string, file: string, data: string): 
   }
 }
 
-/** What a crash leaves half written of a secret file. It has one name, so that whoever forgets the secret finds it. */
-export const secretRemainderOf = (file: string): string => `${file}.tmp`;
+/** Also what a crash may have left half written of it. */
+export function removeSecretFile(file: string): void {
+  rmSync(file, { force: true });
+  for (const remainder of globSync(`${basename(file)}.*.tmp`, { cwd: dirname(file) })) {
+    rmSync(join(dirname(file), remainder), { force: true });
+  }
+}
 
 function replaceFileSync(path: string, data: string | Uint8Array, { mode, temporaryPath }: AtomicWriteOptions): void {
   const temporary = temporaryPath ?? temporaryNameFor(path);

@@ -2,9 +2,9 @@
  * One record in a file of its own, encrypted by the keychain. Whatever is wrong with the file reads as "no record": what
  * lies here can be had again by signing in.
  */
-import { readFileSync, rmSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { secretRemainderOf, writeSecretFileAtomic } from '../files/atomicWrite.ts';
+import { removeSecretFile, writeSecretFileAtomic } from '../files/atomicWrite.ts';
 import type { EnvelopeCipher } from './recordVault.ts';
 
 const ENVELOPE_VERSION = 1;
@@ -44,8 +44,6 @@ export function createEncryptedRecord<Value>({ dir, fileName, cipher, parse }: E
       return true;
     },
 
-    clear(): void {
-      for (const path of [filePath, secretRemainderOf(filePath)]) rmSync(path, { force: true });
-    },
+    clear: (): void => removeSecretFile(filePath),
   };
 }
