@@ -5,11 +5,10 @@
 import type { BridgeTransport } from '../src/runtime/transport.ts';
 import { MAX_ATTACHMENT_BYTES } from '../src/shared/compose/stagedFiles.ts';
 import type { ConnectableProvider, ConnectProviderOptions } from './accounts.ts';
-import type { ChatMailContext, ChatResult, TavrenSessionLapse } from './auth.ts';
+import { buildAuthBridge } from './authBridge.ts';
+import { createCalls } from './calls.ts';
 import {
-  AUTH_IPC,
   CALENDAR_IPC,
-  CLAUDE_IPC,
   COMPOSE_OPEN_POPOUT_CHANNEL,
   IPC,
   MAILTO_CHANNELS,
@@ -18,14 +17,10 @@ import {
   MESSAGE_EXPORT_IPC,
   MESSAGE_EXPORT_RAW_IPC,
   PLATFORM_READ_IPC,
-  type AnswerOf,
-  type ArgumentsOf,
   type MessageContract,
-  type PushContract,
-  type RequestChannel,
   type SnapshotContract,
 } from './channels.ts';
-import { type ChatListeners, followChat } from './chat.ts';
+import { buildClaudeBridge } from './claudeBridge.ts';
 import {
   asMailtoDefaultClientState,
   ComposeOpenRelay,
@@ -92,18 +87,10 @@ export function createBridge(transport: BridgeTransport) {
   const mailNavigate = new Relay(asMailNavigatePayload);
   transport.on(IPC.mailNavigate, (payload) => mailNavigate.push(payload));
 
-  const ask =
-    <Channel extends RequestChannel>(channel: Channel) =>
-    (...args: ArgumentsOf<Channel>) =>
-      transport.invoke(channel, ...args) as Promise<AnswerOf<Channel>>;
+  const { ask, listen } = createCalls(transport);
 
   const tell = <Channel extends keyof MessageContract>(channel: Channel, message: MessageContract[Channel]) =>
     transport.send(channel, message);
-
-  const listen =
-    <Channel extends keyof PushContract>(channel: Channel) =>
-    (callback: (payload: PushContract[Channel]) => void) =>
-      transport.on(channel, (payload) => callback(payload as PushContract[Channel]));
 
   const read = <Channel extends keyof SnapshotContract>(channel: Channel) =>
     transport.readSnapshot(channel) as SnapshotContract[Channel];
@@ -134,34 +121,6 @@ export function createBridge(transport: BridgeTransport) {
     getPathForFile: (file: File) => transport.pathForFile(file),
   });
 
-  const auth = Object.freeze({
-    authState: ask(AUTH_IPC.tavrenAuthState),
-    login: (email: string, password: string, remember = false) =>
-      ask(AUTH_IPC.tavrenLogin)(email, password, remember === true),
-    logout: (forget = false) => ask(AUTH_IPC.tavrenLogout)(forget === true),
-    rememberState: ask(AUTH_IPC.tavrenRememberState),
-    rememberForget: ask(AUTH_IPC.tavrenRememberForget),
-    sessionLapse: ask(AUTH_IPC.tavrenSessionLapse),
-    /** Null when the lapse is over. */
-    onSessionLapse: (callback: (lapse: TavrenSessionLapse | null) => void) =>
-      listen(AUTH_IPC.tavrenSessionLapseEvent)((lapse) => callback(lapse ?? null)),
-    /** A chat that was refused never calls `onDone`. */
-    async chat(
-      conversationId: string,
-      text: string,
-      onDelta: ChatListeners['onDelta'],
-      onDone: ChatListeners['onDone'],
-      onToolCall?: ChatListeners['onToolCall'],
-      mailContext?: ChatMailContext | null,
-    ): Promise<ChatResult> {
-      const handshake = await ask(AUTH_IPC.tavrenChat)(conversationId, text, mailContext ?? null);
-      return followChat(transport, handshake, { onDelta, onDone, onToolCall });
-    },
-    linkBegin: ask(AUTH_IPC.tavrenLinkBegin),
-    linkAwait: ask(AUTH_IPC.tavrenLinkAwait),
-    linkCancel: ask(AUTH_IPC.tavrenLinkCancel),
-  });
-
   const calendar = Object.freeze({
     listAccounts: ask(CALENDAR_IPC.listAccounts),
     setWriteEnabled: ask(CALENDAR_IPC.setWriteEnabled),
@@ -172,13 +131,6 @@ export function createBridge(transport: BridgeTransport) {
     addAccount: ask(CALENDAR_IPC.addAccount),
     removeAccount: ask(CALENDAR_IPC.removeAccount),
     listLocalEvents: ask(CALENDAR_IPC.listLocalEvents),
-  });
-
-  const claude = Object.freeze({
-    setToken: ask(CLAUDE_IPC.claudeSetToken),
-    clearToken: ask(CLAUDE_IPC.claudeClearToken),
-    getStatus: ask(CLAUDE_IPC.claudeGetStatus),
-    aiComplete: ask(CLAUDE_IPC.claudeAiComplete),
   });
 
   const compose = Object.freeze({
@@ -358,9 +310,9 @@ export function createBridge(transport: BridgeTransport) {
     },
 
     accounts,
-    auth,
+    auth: buildAuthBridge(transport),
     calendar,
-    claude,
+    claude: buildClaudeBridge(transport),
     compose,
     live,
     settings,

@@ -11,7 +11,8 @@ import type {
   TavrenLoginResult,
   TavrenSessionLapse,
 } from '../../../bridge/auth.ts';
-import { getBridge, type TavrenBridge } from '../bridge/bridge.ts';
+import type { TavrenAuthBridge } from '../../../bridge/authBridge.ts';
+import { getBridge } from '../bridge/bridge.ts';
 import { createStore } from '../createStore.ts';
 
 export interface TavrenSessionState {
@@ -34,10 +35,9 @@ export interface TavrenSessionState {
   rememberError: RememberError | null;
 }
 
-type AuthBridge = TavrenBridge['auth'];
 type LaterCall = 'rememberState' | 'rememberForget' | 'sessionLapse' | 'onSessionLapse';
 /** An older main process has not all of it. */
-export type SessionBridge = Omit<AuthBridge, LaterCall> & Partial<Pick<AuthBridge, LaterCall>>;
+export type SessionBridge = Omit<TavrenAuthBridge, LaterCall> & Partial<Pick<TavrenAuthBridge, LaterCall>>;
 
 const CANNOT_REMEMBER: RememberState = { available: false, remembered: false, email: null };
 
