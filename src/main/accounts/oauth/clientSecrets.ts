@@ -1,7 +1,7 @@
 /** Keeps what makes Tavren Mail known to the providers, encrypted, so that a start without a shell finds it too. */
 import { isFilledText } from '../../../../bridge/values.ts';
-import { writeFailure } from '../../secrets/writeFailure.ts';
-import { EncryptedRecordVault, type EnvelopeCipher, type VaultWriteOutcome } from '../../secrets/recordVault.ts';
+import type { EnvelopeCipher, VaultWriteOutcome } from '../../secrets/recordVault.ts';
+import { refuseSecret, SecretRecords } from '../../secrets/secretRecords.ts';
 import { PROVIDER_SOURCES } from './clientConfig.ts';
 
 const { google, m365 } = PROVIDER_SOURCES;
@@ -15,15 +15,9 @@ const MAX_VALUE_LENGTH = 4096;
 export const isStorableSecretKey = (key: unknown) => (STANDALONE_KEYCHAIN_KEYS as readonly unknown[]).includes(key);
 const isStorableValue = (value: unknown): value is string => isFilledText(value) && value.length <= MAX_VALUE_LENGTH;
 
-const refuse = (error: string) => ({ ok: false as const, error });
-
-export class OAuthSecretStore {
-  readonly #vault: EncryptedRecordVault<string>;
-  readonly #cipher: EnvelopeCipher;
-
+export class OAuthSecretStore extends SecretRecords<string> {
   constructor(dir: string, cipher: EnvelopeCipher) {
-    this.#cipher = cipher;
-    this.#vault = new EncryptedRecordVault({
+    const options = {
       dir,
       fileName: 'tavren-mail-oauth-secrets.enc',
       cipher,
@@ -34,40 +28,19 @@ export class OAuthSecretStore {
         records: 'secrets',
         advice: 'Stored secrets have NOT been changed — writing now would replace them.',
       },
-      parseRecord: (_key, raw) => (isStorableValue(raw) ? raw : null),
-    });
-  }
-
-  get filePath(): string {
-    return this.#vault.filePath;
+      parseRecord: (_key: string, raw: unknown) => (isStorableValue(raw) ? raw : null),
+    };
+    super(options, "the system's keychain is unavailable");
   }
 
   put(key: string, value: unknown): VaultWriteOutcome {
-    if (!isStorableSecretKey(key)) return refuse('this key is not kept here');
-    if (!isStorableValue(value)) return refuse('the value is empty, too long or no text');
-    if (!this.#cipher.isEncryptionAvailable()) return refuse("the system's keychain is unavailable");
-    try {
-      return this.#vault.upsert(key, value);
-    } catch (error) {
-      return refuse(writeFailure(error));
-    }
+    if (!isStorableSecretKey(key)) return refuseSecret('this key is not kept here');
+    if (!isStorableValue(value)) return refuseSecret('the value is empty, too long or no text');
+    return this.keep(key, value);
   }
 
-  /** Also where the file cannot be read: then there is none. */
-  get(key: string): string | null {
-    return isStorableSecretKey(key) ? (this.#vault.entries().get(key) ?? null) : null;
-  }
-
-  has(key: string): boolean {
-    return this.get(key) !== null;
-  }
-
-  remove(key: string): boolean {
-    return this.#vault.removeEntry(key);
-  }
-
-  clear(): void {
-    this.#vault.purge();
+  override get(key: string): string | null {
+    return isStorableSecretKey(key) ? super.get(key) : null;
   }
 }
 

@@ -4,8 +4,8 @@ import { isFilledText } from '../../../../bridge/values.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import type { OAuthTokensWire } from '../../../engine/commands.ts';
 import { filledText, listOf, perhaps, present } from '../../schemas.ts';
-import { writeFailure } from '../../secrets/writeFailure.ts';
-import { EncryptedRecordVault, type EnvelopeCipher, type VaultWriteOutcome } from '../../secrets/recordVault.ts';
+import type { EnvelopeCipher, VaultWriteOutcome } from '../../secrets/recordVault.ts';
+import { refuseSecret, SecretRecords } from '../../secrets/secretRecords.ts';
 
 const TOKENS = z
   .object({
@@ -25,16 +25,9 @@ export const parseTokensWire = (raw: unknown): OAuthTokensWire | null =>
 
 export type PutOutcome = VaultWriteOutcome;
 
-const refuse = (error: string) => ({ ok: false as const, error });
-const NO_ENCRYPTION = 'OS encryption is unavailable — refusing to store tokens in plaintext';
-
-export class StandaloneTokenStore {
-  readonly #vault: EncryptedRecordVault<OAuthTokensWire>;
-  readonly #cipher: EnvelopeCipher;
-
+export class StandaloneTokenStore extends SecretRecords<OAuthTokensWire> {
   constructor(dir: string, cipher: EnvelopeCipher) {
-    this.#cipher = cipher;
-    this.#vault = new EncryptedRecordVault({
+    const options = {
       dir,
       fileName: 'tavren-mail-standalone-tokens.enc',
       cipher,
@@ -45,56 +38,23 @@ export class StandaloneTokenStore {
         records: 'token bundles',
         advice: 'Stored sign-ins have NOT been changed — writing now would replace them.',
       },
-      parseRecord: (_accountId, raw) => parseTokensWire(raw),
-    });
+      parseRecord: (_accountId: AccountId, raw: unknown) => parseTokensWire(raw),
+    };
+    super(options, 'OS encryption is unavailable — refusing to store tokens in plaintext');
   }
 
-  get filePath(): string {
-    return this.#vault.filePath;
-  }
-
-  /** No refusal holds a token. */
   put(accountId: AccountId, tokens: unknown): PutOutcome {
-    if (!isFilledText(accountId)) return refuse('account_id is required');
+    if (!isFilledText(accountId)) return refuseSecret('account_id is required');
     const bundle = parseTokensWire(tokens);
-    if (!bundle) return refuse('invalid token bundle');
-    if (!this.#cipher.isEncryptionAvailable()) return refuse(NO_ENCRYPTION);
-    try {
-      return this.#vault.upsert(accountId, bundle);
-    } catch (error) {
-      return refuse(writeFailure(error));
-    }
-  }
-
-  /** Why nothing can be kept now; null when something can. */
-  writeRefusal(): string | null {
-    if (!this.#cipher.isEncryptionAvailable()) return NO_ENCRYPTION;
-    return this.#vault.writeRefusal(this.#vault.readState());
-  }
-
-  /** Also where the file cannot be read: then there is none. */
-  get(accountId: AccountId): OAuthTokensWire | null {
-    return this.#vault.entries().get(accountId) ?? null;
+    return bundle ? this.keep(accountId, bundle) : refuseSecret('invalid token bundle');
   }
 
   /** Throws unless all of the file could be read: null then means that the account surely has none. */
   getVerified(accountId: AccountId): OAuthTokensWire | null {
-    return this.#vault.verifiedEntries().get(accountId) ?? null;
-  }
-
-  has(accountId: AccountId): boolean {
-    return this.get(accountId) !== null;
-  }
-
-  remove(accountId: AccountId): boolean {
-    return this.#vault.removeEntry(accountId);
-  }
-
-  clear(): void {
-    this.#vault.purge();
+    return this.vault.verifiedEntries().get(accountId) ?? null;
   }
 
   read(): { accounts: ReadonlyMap<AccountId, OAuthTokensWire> } {
-    return { accounts: this.#vault.entries() };
+    return { accounts: this.vault.entries() };
   }
 }
