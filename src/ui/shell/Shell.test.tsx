@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { act, cleanup, configure, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { afterEach, test, vi } from 'vitest';
-import { IPC } from '../../../bridge/channels.ts';
+import { AUTH_IPC, IPC } from '../../../bridge/channels.ts';
 import type { EngineEvent, SyncState } from '../../engine/events.ts';
 import {
   engineStoppedMessage,
@@ -77,6 +77,8 @@ async function openShell(names: string[], removal: Promise<object> = Promise.res
   return {
     emit,
     report: (account_id: string, state: SyncState) => emit({ event: 'sync_status', account_id, state }),
+    /** What the main process says of the Tavren session. */
+    tellLapse: (lapse: object | null) => act(() => push(AUTH_IPC.tavrenSessionLapseEvent, lapse)),
     clickBanner: (thread_id: string, account_id: string) =>
       act(() => push(IPC.mailNavigate, { thread_id, account_id })),
   };
@@ -85,6 +87,15 @@ async function openShell(names: string[], removal: Promise<object> = Promise.res
 const focused = () => document.activeElement?.ariaLabel ?? document.activeElement?.textContent;
 const healths = () =>
   [...document.querySelectorAll<HTMLElement>('.tavren-status')].map((line) => line.dataset['health']);
+
+test('the window hears what becomes of the Tavren session also while no mail is shown', async () => {
+  const { tellLapse } = await openShell(['ada']);
+  tellLapse({ rail: 'password', reason: 'renewal_unreachable', retrying: true });
+  fireEvent.click(screen.getByLabelText(/^Account: /));
+  await screen.findByText('Can’t be reached — retrying');
+  tellLapse(null);
+  await waitFor(() => assert.equal(screen.queryByText('Can’t be reached — retrying'), null));
+});
 
 test('the mail is as it was left when another place has covered it', async () => {
   await openShell(['ada']);
