@@ -88,9 +88,10 @@ const focused = () => document.activeElement?.ariaLabel ?? document.activeElemen
 const healths = () =>
   [...document.querySelectorAll<HTMLElement>('.tavren-status')].map((line) => line.dataset['health']);
 
-test('the window hears what becomes of the Tavren session also while no mail is shown', async () => {
+test('the window tells what becomes of the Tavren session also while no mail is shown', async () => {
   const { tellLapse } = await openShell(['ada']);
   tellLapse({ rail: 'password', reason: 'renewal_unreachable', retrying: true });
+  await screen.findByText("Signed in to Tavren, but can't reach it — retrying");
   fireEvent.click(screen.getByLabelText(/^Account: /));
   await screen.findByText('Can’t be reached — retrying');
   tellLapse(null);

@@ -266,6 +266,14 @@ export function Shell({ platform }: { platform: string }) {
   const showsMail = active !== undefined && place === 'mail';
   // What once led into the mail does so only once: it comes back as it was left.
   if (wanted && !showsMail) setWanted(undefined);
+  const connectionNotice = (
+    <ErrorBoundary label="The notice about the connection">
+      <ConnectionStatusBanner
+        hasPlatformAccounts={accounts.some(({ source }) => source === 'platform')}
+        onSignInToTavren={signInToTavren}
+      />
+    </ErrorBoundary>
+  );
 
   return (
     <div className="tavren-app">
@@ -348,12 +356,7 @@ export function Shell({ platform }: { platform: string }) {
                 }
                 status={
                   <>
-                    <ErrorBoundary label="The notice about the connection">
-                      <ConnectionStatusBanner
-                        hasPlatformAccounts={accounts.some(({ source }) => source === 'platform')}
-                        onSignInToTavren={signInToTavren}
-                      />
-                    </ErrorBoundary>
+                    {connectionNotice}
                     <ErrorBoundary label="The notice about your mailboxes">
                       <AccountHealthBanner
                         accounts={accounts}
@@ -376,12 +379,15 @@ export function Shell({ platform }: { platform: string }) {
           ) : (
             // An empty window for a moment, rather than one that the introduction covers at once.
             (firstRun === 'over' || accountsLoadState.kind === 'loading') && (
-              <AccountsView
-                {...hub}
-                onAddAccount={addAccount}
-                onEditAccount={editAccount}
-                onOpenMail={active && (() => setPlace('mail'))}
-              />
+              <>
+                <AccountsView
+                  {...hub}
+                  onAddAccount={addAccount}
+                  onEditAccount={editAccount}
+                  onOpenMail={active && (() => setPlace('mail'))}
+                />
+                {connectionNotice}
+              </>
             )
           )}
         </ErrorBoundary>
