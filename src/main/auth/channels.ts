@@ -2,11 +2,11 @@
 import { AUTH_IPC, CLAUDE_IPC } from '../../../bridge/channels.ts';
 import type { ClaudeAccountStatus } from '../../../bridge/claude.ts';
 import type { Channels } from '../channels/channels.ts';
-import type { SignInRuntime } from './signInRuntime.ts';
+import type { AuthIpcRuntime } from './signInRuntime.ts';
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
-export function registerAuthIpc(channels: Channels, signIn: SignInRuntime): void {
+export function registerAuthIpc(channels: Channels, signIn: AuthIpcRuntime): void {
   channels.handle(AUTH_IPC.tavrenAuthState, () => signIn.authState());
   channels.handle(AUTH_IPC.tavrenLogin, (_event, email, password, remember) =>
     signIn.login(textOf(email), textOf(password), remember === true),

@@ -40,7 +40,7 @@ type Arming = { ok: true } | { ok: false; reason: string; isRejected: boolean };
 /** A token that ends while a request is on its way is no use. */
 const DROPPED_BEFORE_EXPIRY_MS = 5000;
 
-export type SignInRuntime = ReturnType<typeof createSignInRuntime>;
+export type AuthIpcRuntime = ReturnType<typeof createSignInRuntime>;
 
 export function createSignInRuntime(ports: SignInPorts) {
   const { auth, deviceSession, rememberedCredentials: remembered, clock } = ports;

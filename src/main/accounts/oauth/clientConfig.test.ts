@@ -17,7 +17,7 @@ import {
   PACKED_CLIENTS_FILE,
   parsePackedOAuthClients,
   PROVIDER_SOURCES,
-  readPackedClients,
+  defaultPackedClientsGet,
   readStandaloneConfig,
 } from './clientConfig.ts';
 import { migrateOAuthSecretsFromEnv, OAuthSecretStore, secretMigrationLine } from './clientSecrets.ts';
@@ -88,7 +88,7 @@ test('a build packs whole clients alone, and a damaged file holds none', () => {
   const path = join(folder, PACKED_CLIENTS_FILE);
   const packedClients = packedClientsFrom(env);
   writeFileSync(path, JSON.stringify(packedClients));
-  assert.deepEqual(readPackedClients(folder), {
+  assert.deepEqual(defaultPackedClientsGet(folder), {
     google: { clientId: 'env', clientSecret: 'env-s' },
     m365: { clientId: 'env' },
   });
@@ -96,9 +96,9 @@ test('a build packs whole clients alone, and a damaged file holds none', () => {
   assert.throws(() => packedClientsFrom({ [google.clientIdEnv]: 'env' }), /Set both/);
   for (const damaged of ['{', 'null', '[]', '{"google":{"clientId":"a"},"m365":{"clientId":"b"}}']) {
     writeFileSync(path, damaged);
-    assert.equal(readPackedClients(folder), null, damaged);
+    assert.equal(defaultPackedClientsGet(folder), null, damaged);
   }
-  assert.equal(readPackedClients(undefined), null);
+  assert.equal(defaultPackedClientsGet(undefined), null);
 });
 
 test('the secret of the environment is kept encrypted for starts without it, and follows its changes', () => {

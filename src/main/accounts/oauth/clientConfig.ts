@@ -144,7 +144,7 @@ export type PackedOAuthClients = z.output<typeof PACKED>;
 export const parsePackedOAuthClients = (raw: unknown): PackedOAuthClients | null => PACKED.safeParse(raw).data ?? null;
 
 /** Without a folder, as in development, there are none. */
-export function readPackedClients(resources: string | undefined): PackedOAuthClients | null {
+export function defaultPackedClientsGet(resources: string | undefined): PackedOAuthClients | null {
   if (!resources) return null;
   try {
     return parsePackedOAuthClients(JSON.parse(readFileSync(join(resources, PACKED_CLIENTS_FILE), 'utf8')));

@@ -7,7 +7,7 @@ import type { SettingsFile } from '../../settings/persistentStore.ts';
 import type { AccountCredentialStore } from '../credentialStore.ts';
 import type { createAccountRemoval } from '../removal.ts';
 import type { StandaloneAccountRecord, StandaloneAccountStore } from '../standaloneStore.ts';
-import { isStandaloneConfigured, readPackedClients, readStandaloneConfig } from './clientConfig.ts';
+import { isStandaloneConfigured, defaultPackedClientsGet, readStandaloneConfig } from './clientConfig.ts';
 import { migrateOAuthSecretsFromEnv, OAuthSecretStore, secretMigrationLine } from './clientSecrets.ts';
 import { createConnectStandaloneIpcHandler } from './connectRequests.ts';
 import { buildStandaloneAccountConfig, isSharedMailbox } from './standaloneConfig.ts';
@@ -36,7 +36,7 @@ export function createProviderSignIns(ports: ProviderSignInPorts) {
   const sources = {
     env,
     keychainGet: (key: string) => secrets.get(key),
-    packedGet: () => readPackedClients(paths.resources),
+    packedGet: () => defaultPackedClientsGet(paths.resources),
   };
   const tokens = createTokenKeeper({
     store,
