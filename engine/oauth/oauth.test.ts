@@ -4,6 +4,7 @@ import { execFile } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { afterAll, afterEach, beforeAll, test } from 'vitest';
 import type { AccountConfig, OAuthDescriptor } from '../../src/engine/accounts.ts';
@@ -234,4 +235,38 @@ test('the waiting port hears only the browser that was sent, also when the page 
     assert.match(text!, /You can close this page/);
     assert.doesNotMatch(text!, /code|state/);
   }
+});
+
+test('whoever else signs in with the tokens of a mailbox leaves them whole', async () => {
+  begin();
+  const { google } = providers;
+  google.identity.behaviour.tokenSeconds = 6;
+  const config = account('google', 'alice@gmail.com');
+  assert.equal(await signIn(config), null);
+  const probe = await engine.ask({ command: 'test_account', config });
+  assert.ok(probe.event === 'account_probe_result' && probe.ok, JSON.stringify(probe));
+  await sleep(8000);
+  await receive(google, config.account_id, 'alice', 'After the test');
+  assert.deepEqual(troubles(), []);
+});
+
+test('a provider that has fallen silent holds up no removal, and a late renewal replaces no newer sign-in', async () => {
+  begin();
+  const { google } = providers;
+  const { behaviour } = google.identity;
+  behaviour.tokenSeconds = 8;
+  const config = account('google', 'alice@gmail.com');
+  assert.equal(await signIn(config), null);
+  await receive(google, config.account_id, 'alice', 'Before the silence');
+  behaviour.delayMs = 8000;
+  await sleep(6000);
+  const startedAt = Date.now();
+  await engine.ask({ command: 'remove_account', account_id: config.account_id });
+  assert.ok(Date.now() - startedAt < 3000, `the removal took ${Date.now() - startedAt} ms`);
+
+  Object.assign(behaviour, { delayMs: 0, tokenSeconds: 3600 });
+  assert.equal(await signIn(config), null);
+  const newest = kept.get(config.account_id);
+  await sleep(8000);
+  assert.deepEqual(kept.get(config.account_id), newest);
 });

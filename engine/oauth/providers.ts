@@ -114,9 +114,6 @@ const ENDED = new Set(['invalid_grant', 'interaction_required', 'consent_require
 /** Why the provider gave no token, in words that hold nothing of what was sent. */
 export function toProviderFailure(error: unknown, { name }: Provider): ServerFailure {
   if (error instanceof ServerFailure) return error;
-  process.stderr.write(
-    `DEBUG ${String(error)} ${JSON.stringify((error as Error).cause, Object.getOwnPropertyNames((error as Error).cause ?? {}))}`,
-  );
   if (error instanceof ResponseBodyError) {
     if (ENDED.has(error.error)) {
       return new ServerFailure('auth_required', `auth_required: ${name} asks to sign in again`);
