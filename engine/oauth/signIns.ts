@@ -40,7 +40,9 @@ export function createSignIns(engine: Pick<Engine, 'after' | 'emit' | 'now' | 's
       oauth,
       stored: {
         read: stored.read,
-        save: (id, renewed) => void (inUse.get(id) === tokens && stored.save(id, renewed)),
+        save(id, renewed) {
+          if (inUse.get(id) === tokens) stored.save(id, renewed);
+        },
       },
     });
     inUse.set(accountId, tokens);
