@@ -36,8 +36,8 @@ afterEach(async () => {
   providers.browser.conduct('follow');
 });
 
-function start(): void {
-  engine = new EngineProcess(join(folder, 'mail.sqlite'), { among: providers });
+function start(environment = providers.environment): void {
+  engine = new EngineProcess(join(folder, 'mail.sqlite'), { among: { command: providers.command, environment } });
   const play = (event: EngineEvent): boolean => {
     if (event.event === 'persist_oauth_tokens') kept.set(event.account_id, event.tokens);
     if (event.event === 'oauth_authorize_url') {
@@ -54,9 +54,9 @@ function start(): void {
   engine.until(play, 600_000).catch(() => {});
 }
 
-function begin(): void {
+function begin(environment = providers.environment): void {
   folder = mkdtempSync(join(tmpdir(), 'oauth-engine-'));
-  start();
+  start(environment);
 }
 
 const BLANK = { host: '', port: 0, security: 'none', username: '', password: '' } as const;
@@ -234,6 +234,18 @@ test('the waiting port hears only the browser that was sent, also when the page 
     assert.equal(status, 200);
     assert.match(text!, /You can close this page/);
     assert.doesNotMatch(text!, /code|state/);
+  }
+});
+
+test('a computer whose clock is hours wrong signs in too', async () => {
+  for (const hours of [-10, 10]) {
+    const wrongClock = `data:text/javascript,const{now}=Date;Date.now=()=>now()+${hours * 3_600_000}`;
+    begin({ ...providers.environment, NODE_OPTIONS: `--import=${wrongClock}` });
+    const config = account('google', 'alice@gmail.com');
+    assert.equal(await signIn(config), null, `${hours} hours`);
+    await receive(providers.google, config.account_id, 'alice', `Hours ${hours}`);
+    engine.kill();
+    await engine.ended;
   }
 });
 
