@@ -71,7 +71,10 @@ export function createMailTokens(ports: MailTokensPorts): MailTokens {
       const leadMs = Math.min(LEAD_MS, lifeMs / LEAD_SHARE);
       return (latest = { text: answer.access_token, endsAtMs: askedAtMs + lifeMs, leadMs });
     } catch (error) {
-      throw toProviderFailure(error, provider);
+      const failure = toProviderFailure(error, provider);
+      if (failure.kind !== 'refused') throw failure;
+      // Nobody has refused what the token was wanted for: a change that the user made has to wait, not to fail.
+      throw new ServerFailure('busy', `temporarily unavailable: ${failure.message.replace(/^[^:]*: /, '')}`);
     }
   }
 

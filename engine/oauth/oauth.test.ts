@@ -31,7 +31,12 @@ afterEach(async () => {
   kept.clear();
   for (const { identity } of [providers.google, providers.microsoft]) {
     Object.assign(identity.behaviour, { tokenSeconds: 3600, whoSignsIn: undefined, isDeclined: false });
-    Object.assign(identity.behaviour, { forgesIdTokens: false, omitsEmail: false, delayMs: 0 });
+    Object.assign(identity.behaviour, {
+      forgesIdTokens: false,
+      omitsEmail: false,
+      delayMs: 0,
+      insteadOfTokens: undefined,
+    });
   }
   providers.browser.conduct('follow');
 });
@@ -93,6 +98,18 @@ function subjects(accountId: string): string[] {
   try {
     const sql = 'SELECT subject FROM message WHERE account_id = ? ORDER BY subject';
     return db.prepare<[string], string>(sql).pluck().all(accountId);
+  } finally {
+    db.close();
+  }
+}
+
+function stored(accountId: string, column: string, subject: string): any {
+  const db = openKeyed(join(folder, 'mail.sqlite'), 'ab'.repeat(32));
+  try {
+    return db
+      .prepare(`SELECT ${column} FROM message WHERE account_id = ? AND subject = ?`)
+      .pluck()
+      .get(accountId, subject);
   } finally {
     db.close();
   }
@@ -281,4 +298,40 @@ test('a provider that has fallen silent holds up no removal, and a late renewal 
   const newest = kept.get(config.account_id);
   await sleep(8000);
   assert.deepEqual(kept.get(config.account_id), newest);
+});
+
+test('a change made while the provider gives no token waits, and is not lost', async () => {
+  begin();
+  const { microsoft } = providers;
+  const { behaviour } = microsoft.identity;
+  behaviour.tokenSeconds = 8;
+  const config = account('m365', 'bob@contoso.com');
+  const accountId = config.account_id;
+  assert.equal(await signIn(config), null);
+  const answers = [
+    { status: 200, body: '{"access_token": "ha' },
+    { status: 403, body: '<html>Blocked</html>' },
+    { status: 400, body: '{"error":"temporarily_unavailable"}' },
+    { status: 500, body: '' },
+  ];
+  for (const [number] of answers.entries()) await receive(microsoft, accountId, 'bob', `Star ${number}`);
+  behaviour.insteadOfTokens = answers[0];
+  await sleep(8000);
+  for (const [number, answer] of answers.entries()) {
+    behaviour.insteadOfTokens = answer;
+    const message_id = stored(accountId, 'message_id', `Star ${number}`);
+    const task = { op: 'set_starred', message_id, starred: true } as const;
+    await engine.ask({ command: 'execute_task', account_id: accountId, task });
+  }
+  behaviour.insteadOfTokens = undefined;
+  const waiting = async () => {
+    const answer = await engine.ask({ command: 'list_offline_ops' });
+    return answer.event === 'offline_ops' ? answer.ops : [];
+  };
+  await engine.afterRests('the changes are done', async () => (await waiting()).length === 0);
+  assert.deepEqual(
+    engine.events.filter(({ event }) => event === 'offline_op_failed'),
+    [],
+  );
+  for (const [number] of answers.entries()) assert.equal(stored(accountId, 'is_starred', `Star ${number}`), 1);
 });
