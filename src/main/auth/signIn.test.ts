@@ -185,12 +185,16 @@ test('a keychain that opens only after the start still brings the sign-in back',
   const trial = createTrialSignIn(first.userData);
   const { key } = trial.cipher;
   trial.cipher.key = 'locked';
-  const { runtime, settle, call, asked } = await open(trial);
+  const { runtime, settle, call, asked, pushes } = await open(trial);
   assert.equal(await runtime.bootstrapSession(), false);
-  trial.cipher.key = key;
-  runtime.wake();
   runtime.wake();
   await settle();
+  assert.deepEqual([asked, pushes()], [[], []]);
+  trial.cipher.key = key;
+  runtime.wake();
+  await settle();
+  // A page that showed no sign-in asks again.
+  assert.deepEqual(pushes(), [null]);
   assert.deepEqual(await call(AUTH_IPC.tavrenAuthState), { signedIn: true, platformSessionUsable: true });
   assert.deepEqual(asked, ['refresh refresh-1', 'session']);
 });

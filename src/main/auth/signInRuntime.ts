@@ -261,7 +261,10 @@ export function createSignInRuntime(ports: SignInPorts) {
         if (next.isRetry || now() >= next.dueMs) next.run();
       } else if (hasLooked && turn === 0 && lapse === null) {
         // A keychain that was locked at the start may be open now, and what it kept looked like nothing then.
-        void bootstrapSession();
+        void bootstrapSession().then((isUsable) => {
+          // Pages that were told of no sign-in ask again.
+          if (isUsable) ports.pushLapse(lapse);
+        });
       }
     },
     dispose(): void {
