@@ -31,7 +31,7 @@ import { mountOneReplayer } from '../outbox/replayer.ts';
 import { useOutboxCountState } from '../outbox/useOutboxCounts.ts';
 import { SendWarningsBanner } from '../sendWarnings/SendWarningsBanner.tsx';
 import { shownFailure } from '../shownFailure.ts';
-import { tavrenSession } from '../tavrenSession/tavrenSession.ts';
+import { tavrenSession, useTavrenSession } from '../tavrenSession/tavrenSession.ts';
 import { toasts } from '../toast/toasts.ts';
 import { useFirstRun } from '../onboarding/firstRun.ts';
 import { settingsPlace } from '../settings/settingsPlace.ts';
@@ -244,8 +244,8 @@ export function Shell({ platform }: { platform: string }) {
     else catchFocus(mainRef.current);
   };
   const [isTavrenOpen, setTavrenOpen] = useState(false);
-  // Asked by the notice below the title bar, once the window is painted.
-  const { signedIn, sessionLapse } = useSyncExternalStore(tavrenSession.subscribe, tavrenSession.snapshot);
+  // Asked for here, because the list that tells of a lapse is not there without a mailbox.
+  const { signedIn, sessionLapse } = useTavrenSession();
   const signInToTavren = async () => {
     // What is left of a sign-in that has ended would keep the form away.
     if (!signedIn && sessionLapse) await tavrenSession.logout(false);
