@@ -122,8 +122,10 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
         };
       },
 
-      remove_account: ({ request_id, account_id }) =>
-        answerNoted(request_id, (onNoted) =>
+      remove_account({ request_id, account_id }) {
+        // At once: by its turn, the user may have signed in there anew.
+        signIns.forget(account_id);
+        return answerNoted(request_id, (onNoted) =>
           inTurn([account_id], async () => {
             await stop(account_id);
             store.accountMail.note(account_id, null);
@@ -133,7 +135,8 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
             // Who hears this may end the program at once.
             emit({ event: 'account_state', account_id, state: { state: 'removed' } });
           }),
-        ),
+        );
+      },
 
       rekey_account: ({ request_id, from_account_id: from, to_account_id: to }) =>
         answerNoted(request_id, (onNoted) =>

@@ -57,6 +57,8 @@ export function createMailTokens(ports: MailTokensPorts): MailTokens {
     if (!known.refresh_token) {
       throw new ServerFailure('auth_required', `auth_required: ${provider.name} asks to sign in again`);
     }
+    // From here on it may live, however long the answer takes.
+    const askedAtMs = steadyNow();
     try {
       const scope = provider.hasOneToken ? undefined : [...provider.mailScopes, 'offline_access'].join(' ');
       const answer = await refreshTokenGrant(await clientOf(oauth), known.refresh_token, scope ? { scope } : undefined);
@@ -67,9 +69,12 @@ export function createMailTokens(ports: MailTokensPorts): MailTokens {
       if (provider.hasOneToken || answer.refresh_token) stored.save(accountId, bundle);
       const lifeMs = (answer.expires_in ?? USUAL_LIFE_S) * 1000;
       const leadMs = Math.min(LEAD_MS, lifeMs / LEAD_SHARE);
-      return (latest = { text: answer.access_token, endsAtMs: steadyNow() + lifeMs, leadMs });
+      return (latest = { text: answer.access_token, endsAtMs: askedAtMs + lifeMs, leadMs });
     } catch (error) {
-      throw toProviderFailure(error, provider);
+      const failure = toProviderFailure(error, provider);
+      if (failure.kind !== 'refused') throw failure;
+      // Nobody has refused what the token was wanted for: a change that the user made has to wait, not to fail.
+      throw new ServerFailure('busy', `temporarily unavailable: ${failure.message.replace(/^[^:]*: /, '')}`);
     }
   }
 

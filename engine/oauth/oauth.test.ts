@@ -4,6 +4,7 @@ import { execFile } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { afterAll, afterEach, beforeAll, test } from 'vitest';
 import type { AccountConfig, OAuthDescriptor } from '../../src/engine/accounts.ts';
@@ -30,13 +31,18 @@ afterEach(async () => {
   kept.clear();
   for (const { identity } of [providers.google, providers.microsoft]) {
     Object.assign(identity.behaviour, { tokenSeconds: 3600, whoSignsIn: undefined, isDeclined: false });
-    Object.assign(identity.behaviour, { forgesIdTokens: false, omitsEmail: false, delayMs: 0 });
+    Object.assign(identity.behaviour, {
+      forgesIdTokens: false,
+      omitsEmail: false,
+      delayMs: 0,
+      insteadOfTokens: undefined,
+    });
   }
   providers.browser.conduct('follow');
 });
 
-function start(): void {
-  engine = new EngineProcess(join(folder, 'mail.sqlite'), { among: providers });
+function start(environment = providers.environment): void {
+  engine = new EngineProcess(join(folder, 'mail.sqlite'), { among: { command: providers.command, environment } });
   const play = (event: EngineEvent): boolean => {
     if (event.event === 'persist_oauth_tokens') kept.set(event.account_id, event.tokens);
     if (event.event === 'oauth_authorize_url') {
@@ -53,9 +59,9 @@ function start(): void {
   engine.until(play, 600_000).catch(() => {});
 }
 
-function begin(): void {
+function begin(environment = providers.environment): void {
   folder = mkdtempSync(join(tmpdir(), 'oauth-engine-'));
-  start();
+  start(environment);
 }
 
 const BLANK = { host: '', port: 0, security: 'none', username: '', password: '' } as const;
@@ -92,6 +98,18 @@ function subjects(accountId: string): string[] {
   try {
     const sql = 'SELECT subject FROM message WHERE account_id = ? ORDER BY subject';
     return db.prepare<[string], string>(sql).pluck().all(accountId);
+  } finally {
+    db.close();
+  }
+}
+
+function stored(accountId: string, column: string, subject: string): any {
+  const db = openKeyed(join(folder, 'mail.sqlite'), 'ab'.repeat(32));
+  try {
+    return db
+      .prepare(`SELECT ${column} FROM message WHERE account_id = ? AND subject = ?`)
+      .pluck()
+      .get(accountId, subject);
   } finally {
     db.close();
   }
@@ -234,4 +252,86 @@ test('the waiting port hears only the browser that was sent, also when the page 
     assert.match(text!, /You can close this page/);
     assert.doesNotMatch(text!, /code|state/);
   }
+});
+
+test('a computer whose clock is hours wrong signs in too', async () => {
+  for (const hours of [-10, 10]) {
+    const wrongClock = `data:text/javascript,const{now}=Date;Date.now=()=>now()+${hours * 3_600_000}`;
+    begin({ ...providers.environment, NODE_OPTIONS: `--import=${wrongClock}` });
+    const config = account('google', 'alice@gmail.com');
+    assert.equal(await signIn(config), null, `${hours} hours`);
+    await receive(providers.google, config.account_id, 'alice', `Hours ${hours}`);
+    engine.kill();
+    await engine.ended;
+  }
+});
+
+test('whoever else signs in with the tokens of a mailbox leaves them whole', async () => {
+  begin();
+  const { google } = providers;
+  google.identity.behaviour.tokenSeconds = 6;
+  const config = account('google', 'alice@gmail.com');
+  assert.equal(await signIn(config), null);
+  const probe = await engine.ask({ command: 'test_account', config });
+  assert.ok(probe.event === 'account_probe_result' && probe.ok, JSON.stringify(probe));
+  await sleep(8000);
+  await receive(google, config.account_id, 'alice', 'After the test');
+  assert.deepEqual(troubles(), []);
+});
+
+test('a provider that has fallen silent holds up no removal, and a late renewal replaces no newer sign-in', async () => {
+  begin();
+  const { google } = providers;
+  const { behaviour } = google.identity;
+  behaviour.tokenSeconds = 8;
+  const config = account('google', 'alice@gmail.com');
+  assert.equal(await signIn(config), null);
+  await receive(google, config.account_id, 'alice', 'Before the silence');
+  behaviour.delayMs = 8000;
+  await sleep(6000);
+  const startedAt = Date.now();
+  await engine.ask({ command: 'remove_account', account_id: config.account_id });
+  assert.ok(Date.now() - startedAt < 3000, `the removal took ${Date.now() - startedAt} ms`);
+
+  Object.assign(behaviour, { delayMs: 0, tokenSeconds: 3600 });
+  assert.equal(await signIn(config), null);
+  const newest = kept.get(config.account_id);
+  await sleep(8000);
+  assert.deepEqual(kept.get(config.account_id), newest);
+});
+
+test('a change made while the provider gives no token waits, and is not lost', async () => {
+  begin();
+  const { microsoft } = providers;
+  const { behaviour } = microsoft.identity;
+  behaviour.tokenSeconds = 8;
+  const config = account('m365', 'bob@contoso.com');
+  const accountId = config.account_id;
+  assert.equal(await signIn(config), null);
+  const answers = [
+    { status: 200, body: '{"access_token": "ha' },
+    { status: 403, body: '<html>Blocked</html>' },
+    { status: 400, body: '{"error":"temporarily_unavailable"}' },
+    { status: 500, body: '' },
+  ];
+  for (const [number] of answers.entries()) await receive(microsoft, accountId, 'bob', `Star ${number}`);
+  behaviour.insteadOfTokens = answers[0];
+  await sleep(8000);
+  for (const [number, answer] of answers.entries()) {
+    behaviour.insteadOfTokens = answer;
+    const message_id = stored(accountId, 'message_id', `Star ${number}`);
+    const task = { op: 'set_starred', message_id, starred: true } as const;
+    await engine.ask({ command: 'execute_task', account_id: accountId, task });
+  }
+  behaviour.insteadOfTokens = undefined;
+  const waiting = async () => {
+    const answer = await engine.ask({ command: 'list_offline_ops' });
+    return answer.event === 'offline_ops' ? answer.ops : [];
+  };
+  await engine.afterRests('the changes are done', async () => (await waiting()).length === 0);
+  assert.deepEqual(
+    engine.events.filter(({ event }) => event === 'offline_op_failed'),
+    [],
+  );
+  for (const [number] of answers.entries()) assert.equal(stored(accountId, 'is_starred', `Star ${number}`), 1);
 });

@@ -2,6 +2,7 @@
 import { getCACertificates, setDefaultCACertificates } from 'node:tls';
 import {
   ClientError,
+  clockTolerance,
   type Configuration,
   customFetch,
   discovery,
@@ -85,6 +86,12 @@ export function withProviderServers(config: AccountConfig): AccountConfig {
   return { ...config, imap: { ...imap, ...login }, smtp: { ...smtp, ...login } };
 }
 
+/**
+ * Clocks are hours wrong where two systems share a computer. Who signed in is told over the provider's own connection, with
+ * the word of this very round, so its time proves nothing more.
+ */
+const CLOCK_TOLERANCE_S = 24 * 3600;
+
 let hasSystemAuthorities = false;
 
 /** Everybody whom this system trusts, as for mail servers. */
@@ -99,8 +106,9 @@ export async function clientOf(oauth: StandaloneOAuth): Promise<Configuration> {
   trustSystem();
   const metadata = providerOf(oauth).metadata(encodeURIComponent(oauth.tenant || 'common'));
   const secret = oauth.client_secret ? { client_secret: oauth.client_secret } : {};
+  const client = { ...secret, [clockTolerance]: CLOCK_TOLERANCE_S };
   const isDiscovery = (url: string) => url.endsWith('/.well-known/openid-configuration');
-  return discovery(new URL(metadata.issuer.replace('{tenantid}', 'common')), oauth.client_id, secret, undefined, {
+  return discovery(new URL(metadata.issuer.replace('{tenantid}', 'common')), oauth.client_id, client, undefined, {
     execute: [enableNonRepudiationChecks],
     // The endpoints stand above, so that nobody can send a sign-in anywhere else.
     [customFetch]: async (url, options) =>

@@ -15,16 +15,38 @@ export interface SignIns {
   tokensFor(config: AccountConfig): MailTokens | undefined;
   /** Settles when the user has signed in and the mailbox opens. Rejects with a sentence for the user. */
   begin(config: AccountConfig, onAddress: (url: string) => void): Promise<MailTokens>;
+  /** The account is being removed. */
+  forget(accountId: AccountId): void;
   stop(): void;
 }
 
 export function createSignIns(engine: Pick<Engine, 'after' | 'emit' | 'now' | 'steadyNow'>): SignIns {
   const stored = createStoredTokens(engine);
   const rounds = new Map<AccountId, AbortController>();
+  /**
+   * One for each account, whoever signs in with them: a refresh token is good once. What others still renew, from before
+   * another sign-in or a removal, is not kept.
+   */
+  const inUse = new Map<AccountId, MailTokens>();
 
   function tokensFor(config: AccountConfig) {
     const oauth = standaloneOf(config);
-    return oauth && createMailTokens({ ...engine, accountId: config.account_id, oauth, stored });
+    const accountId = config.account_id;
+    const known = inUse.get(accountId);
+    if (!oauth || known) return oauth && known;
+    const tokens: MailTokens = createMailTokens({
+      ...engine,
+      accountId,
+      oauth,
+      stored: {
+        read: stored.read,
+        save(id, renewed) {
+          if (inUse.get(id) === tokens) stored.save(id, renewed);
+        },
+      },
+    });
+    inUse.set(accountId, tokens);
+    return tokens;
   }
 
   return {
@@ -41,8 +63,7 @@ export function createSignIns(engine: Pick<Engine, 'after' | 'emit' | 'now' | 's
       try {
         const bundle = await askForConsent(config, oauth, { ...engine, onAddress, signal: round.signal });
         let latest = bundle;
-        let isSaved = false;
-        const tokens = createMailTokens({
+        const tokens: MailTokens = createMailTokens({
           ...engine,
           accountId,
           oauth,
@@ -50,7 +71,7 @@ export function createSignIns(engine: Pick<Engine, 'after' | 'emit' | 'now' | 's
           // Nothing is kept of a sign-in that opens no mailbox.
           stored: {
             read: stored.read,
-            save: (id, renewed) => (isSaved ? stored.save(id, renewed) : void (latest = renewed)),
+            save: (id, renewed) => (inUse.get(id) === tokens ? stored.save(id, renewed) : void (latest = renewed)),
           },
         });
         await probeImap(config, tokens).catch((error: unknown) => {
@@ -61,13 +82,15 @@ export function createSignIns(engine: Pick<Engine, 'after' | 'emit' | 'now' | 's
         });
         // Another round may have begun while the mailbox was tried.
         round.signal.throwIfAborted();
-        isSaved = true;
+        inUse.set(accountId, tokens);
         stored.save(accountId, latest);
         return tokens;
       } finally {
         if (rounds.get(accountId) === round) rounds.delete(accountId);
       }
     },
+
+    forget: (accountId) => void inUse.delete(accountId),
 
     stop() {
       for (const round of rounds.values()) round.abort();

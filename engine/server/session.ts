@@ -77,7 +77,7 @@ export function createSession(
   const accountId = config.account_id;
   const { host } = config.imap;
   const connectLine = () => connectImap(config, { tokens });
-  const bulk = createLine(engine, connectLine, CLOSE_UNUSED_MS);
+  const bulk = createLine(engine, () => whileOnline(connectLine()), CLOSE_UNUSED_MS);
   const changes = createLine(engine, connectLine, CLOSE_UNUSED_MS);
   const long = createLine(engine, connectLine, CLOSE_UNUSED_MS);
   const onlineListeners = new Set<() => Promise<void>>();
@@ -88,6 +88,8 @@ export function createSession(
   const changeover = createSignal(engine);
 
   const stopping = new AbortController();
+  /** Fires when the watching connection is lost and no other has taken its place. */
+  let lost = new AbortController();
   const pace = { ...firstPace };
   /** Settles when it is known whether the latest try to connect went well. */
   let attempt: Promise<void> = Promise.resolve();
@@ -190,12 +192,15 @@ export function createSession(
   async function stayOnline(first: ImapFlow): Promise<void> {
     const closed = Promise.withResolvers<never>();
     closed.promise.catch(() => {});
+    const ending = new AbortController();
+    lost = ending;
     /** From now on this one watches. */
     const follow = (client: ImapFlow) => {
       watcher = client;
       client.once('close', () => {
         if (client !== watcher) return;
         closed.reject(new ServerFailure('offline', `offline: ${host}: the server closed the connection`));
+        ending.abort();
       });
       const noteChange = () => inbox.raise();
       client.on('exists', noteChange);
@@ -253,13 +258,36 @@ export function createSession(
     }
   }
 
+  /**
+   * For a connection beside the one that watches. Once that is lost, or the account is stopped, nobody waits any longer for
+   * a provider that is silent.
+   */
+  async function whileOnline(connecting: Promise<ImapFlow>): Promise<ImapFlow> {
+    const { signal } = lost;
+    const { promise: left, reject } = Promise.withResolvers<never>();
+    const leave = () => reject(new ServerFailure('offline', `offline: ${host}: the server closed the connection`));
+    signal.addEventListener('abort', leave);
+    if (signal.aborted) leave();
+    try {
+      return await Promise.race([left, connecting]);
+    } catch (error) {
+      connecting.then(
+        (late) => late.close(),
+        () => {},
+      );
+      throw error;
+    } finally {
+      signal.removeEventListener('abort', leave);
+    }
+  }
+
   /** A provider hangs up when a token ends. Another connection takes over before, and nobody notices. */
   async function keepSignedIn(watching: () => ImapFlow, follow: (client: ImapFlow) => void): Promise<void> {
     for (let token = tokenOf(watching()); token && watching().usable; token = tokenOf(watching())) {
       await changeover.wait(Math.max(0, token.endsAtMs - token.leadMs - steadyNow()));
       const before = watching();
       if (!before.usable || !isEnding(token, steadyNow())) continue;
-      const next = await connectImap(config, { tokens, watches: true }).catch(() => undefined);
+      const next = await whileOnline(connectImap(config, { tokens, watches: true })).catch(() => undefined);
       if (!before.usable || !next) {
         next?.close();
         // It may be better in a moment. Else the end of this one tells what is wrong.

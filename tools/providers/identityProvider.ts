@@ -17,6 +17,8 @@ export interface Behaviour {
   delayMs: number;
   /** Answers with an ID token for somebody else, under a signature that does not fit. */
   forgesIdTokens: boolean;
+  /** What comes in place of every token, as from a proxy in between. */
+  insteadOfTokens: { status: number; body: string } | undefined;
   /** As Microsoft does for accounts without a mailbox address of their own. */
   omitsEmail: boolean;
 }
@@ -118,6 +120,7 @@ export function createIdentityProvider(kind: Kind): IdentityProvider {
     isDeclined: false,
     delayMs: 0,
     forgesIdTokens: false,
+    insteadOfTokens: undefined,
     omitsEmail: false,
   };
   const { id: client_id, secret: client_secret } = kind.client;
@@ -202,6 +205,7 @@ export function createIdentityProvider(kind: Kind): IdentityProvider {
     // Google takes a revocation without the client's name.
     if (context.path === kind.routes?.revocation) Object.assign(form, { client_id, client_secret });
     if (context.path !== kind.routes?.token) return next();
+    if (behaviour.insteadOfTokens) return void Object.assign(context, behaviour.insteadOfTokens);
 
     const asked = form.scope?.split(' ').filter((scope) => !OPENID_SCOPES.includes(scope)) ?? [];
     if (new Set(asked.map(kind.resourceOf)).size > 1) {

@@ -21,7 +21,7 @@ const says = (error: string) => refused(error) as AccountsTaskResult;
 interface Setting {
   engine?: AccountsTaskResult | Error;
   /** Of the provider that is asked to forget the sign-in. */
-  revocation?: number | Error;
+  revocation?: number | Error | 'silent';
   tokenStoreFails?: boolean;
   indexFails?: boolean;
   cloudAddress?: string | null;
@@ -70,6 +70,7 @@ function open(setting: Setting = {}) {
             requests.push(request);
             assert.equal(tokens.size, tokenStoreFails ? 1 : 0);
             if (revocation instanceof Error) throw revocation;
+            if (revocation === 'silent') return new Promise(() => {});
             return { status: revocation };
           },
           log: (line) => log.push(line),
@@ -185,6 +186,13 @@ test('a removal that the engine did not hear of ends with the next engine', asyn
   opened.verdicts.remove = { ok: true, error: null };
   await opened.finishPending();
   assert.deepEqual([opened.asked, present()], [[`remove ${ID}`, ...REST], []]);
+});
+
+test('a provider that is silent keeps nothing on this device, should the program end before it answers', async () => {
+  const { remove, asked, settings } = open({ revocation: 'silent' });
+  void remove(ID);
+  await vi.waitFor(() => assert.deepEqual(asked, EVERYTHING));
+  assert.deepEqual(createPendingRemovals(settings).list(), []);
 });
 
 test('a removal during which the engine dies is answered as soon as the next one has ended it', async () => {

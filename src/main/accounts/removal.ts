@@ -168,7 +168,8 @@ export function createAccountRemoval(ports: RemovalPorts) {
         if (refusal !== null) return refuse(refusal);
       }
 
-      const signInLeft = await purgeSignIn(accountId);
+      // What is on this device goes at once. The provider may take its time, and the program may end meanwhile.
+      const signingOff = purgeSignIn(accountId);
       const passwordLeft = removePassword(accountId);
       if (passwordLeft !== null) {
         return refuse(`The mailbox was not removed, because its password may still be on this device: ${passwordLeft}`);
@@ -187,6 +188,7 @@ export function createAccountRemoval(ports: RemovalPorts) {
       if (refusal !== null) return refuse(`${MAIL_LEFT} (${refusal}).`);
 
       const indexLeft = await forgetRest(accountId);
+      const signInLeft = await signingOff;
       if (signInLeft !== null) {
         return refuse(`The mailbox was removed, but its sign-in may still be on this device: ${signInLeft}`);
       }

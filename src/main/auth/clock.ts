@@ -6,10 +6,26 @@ export interface Clock {
   clearTimer(timer: unknown): void;
 }
 
+/** The longest wait that a timer takes; a longer one would fire at once. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1;
+
+interface Timer {
+  timeout?: NodeJS.Timeout;
+}
+
 export const systemClock: Clock = {
   now: Date.now,
-  setTimer: setTimeout,
-  clearTimer: (timer) => clearTimeout(timer as NodeJS.Timeout),
+  setTimer(run, ms) {
+    const timer: Timer = {};
+    // A session may last for months.
+    const wait = (leftMs: number) => {
+      const stageMs = Math.min(leftMs, LONGEST_TIMER_MS);
+      timer.timeout = setTimeout(() => (leftMs > stageMs ? wait(leftMs - stageMs) : run()), stageMs);
+    };
+    wait(ms);
+    return timer;
+  },
+  clearTimer: (timer) => clearTimeout((timer as Timer | undefined)?.timeout),
 };
 
 /** Also ends when the signal fires. */

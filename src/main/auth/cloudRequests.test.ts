@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeAll, test } from 'vitest';
 import { createCloudRequests, networkReason } from './cloudRequests.ts';
@@ -27,6 +28,14 @@ const answers: Record<string, (response: ServerResponse) => unknown> = {
       await wait(STANDSTILL_MS / 3);
     }
     response.end();
+  },
+  '/flood': (response) => {
+    const piece = Buffer.alloc(1024 * 1024, ' ');
+    new Readable({
+      read: function () {
+        this.push(piece);
+      },
+    }).pipe(response);
   },
   '/endless': async (response) => {
     while (!response.destroyed) {
@@ -87,6 +96,7 @@ const outcomes: [name: string, ask: (api: Api) => Promise<unknown>, outcome: unk
     { ok: true, status: 200, body: null, retryAfterSeconds: null },
   ],
   ['a slow answer that goes on arriving', (api) => api.get('/slow'), { ok: true, data: 'abc' }],
+  ['an answer that would fill the memory', (api) => api.get('/flood'), failed('network:too much')],
   ['an answer without end', (api) => api.get('/endless'), failed('network:timeout')],
 ];
 

@@ -38,6 +38,8 @@ const SLOWEST_UPLOAD_BYTES_PER_MS = 32;
 /** A refused header is repeated in the error's message, and there it would be a token in a log. */
 const SENDABLE_TOKEN = /^[\x21-\x7e]+$/;
 const MAX_REASON_LENGTH = 120;
+/** More would take the computer's memory, and with it the mail. */
+const MAX_ANSWER_LENGTH = 64 * 1024 * 1024;
 
 export const networkReason = (cause: string): string => `network:${cause}`.slice(0, MAX_REASON_LENGTH);
 
@@ -115,6 +117,7 @@ async function readAll(response: Response, deadline: Deadline, mayWaitMs: () => 
       const { done, value } = await deadline.orEnd(reader.read());
       if (done) return text + decoder.decode();
       text += decoder.decode(value, { stream: true });
+      if (text.length > MAX_ANSWER_LENGTH) throw new Error('too much');
     }
   } catch (error) {
     reader.cancel().catch(() => {});

@@ -42,6 +42,11 @@ export function sessionFromJwt(jwt: string, now: () => number = Date.now): Conne
 }
 
 export function ttlSecondsFromJwt(jwt: string, now: () => number): number {
-  const leftMs = (expiryOf(jwt) ?? 0) - now();
-  return leftMs > 0 ? Math.floor(leftMs / 1000) : DEFAULT_ACCESS_TOKEN_TTL_SECONDS;
+  const expiry = expiryOf(jwt) ?? 0;
+  const leftMs = expiry - now();
+  if (leftMs <= 0) return DEFAULT_ACCESS_TOKEN_TTL_SECONDS;
+  const { iat } = claimsOf(jwt);
+  const wholeLifeMs = typeof iat === 'number' ? expiry - iat * 1000 : 0;
+  // By a clock that is behind, it would seem to last longer than it ever does.
+  return Math.floor((wholeLifeMs > 0 ? Math.min(leftMs, wholeLifeMs) : leftMs) / 1000);
 }

@@ -178,6 +178,27 @@ test('a start takes up what was stored; an outage then costs neither the grant n
   }
 });
 
+test('a keychain that opens only after the start still brings the sign-in back', async () => {
+  const first = await open();
+  await first.link();
+  first.dispose();
+  const trial = createTrialSignIn(first.userData);
+  const { key } = trial.cipher;
+  trial.cipher.key = 'locked';
+  const { runtime, settle, call, asked, pushes } = await open(trial);
+  assert.equal(await runtime.bootstrapSession(), false);
+  runtime.wake();
+  await settle();
+  assert.deepEqual([asked, pushes()], [[], []]);
+  trial.cipher.key = key;
+  runtime.wake();
+  await settle();
+  // A page that showed no sign-in asks again.
+  assert.deepEqual(pushes(), [null]);
+  assert.deepEqual(await call(AUTH_IPC.tavrenAuthState), { signedIn: true, platformSessionUsable: true });
+  assert.deepEqual(asked, ['refresh refresh-1', 'session']);
+});
+
 test('a remembered password signs in at the start, but never over a phone’s approval', async () => {
   const first = await open();
   await first.login(true);

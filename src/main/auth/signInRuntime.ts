@@ -54,6 +54,7 @@ export function createSignInRuntime(ports: SignInPorts) {
   let turn = 0;
   let signOuts = 0;
   let bootstrapping: Promise<boolean> | null = null;
+  let hasLooked = false;
   let isDisposed = false;
 
   const tellJwt = () => Array.from(jwtListeners).forEach((listener) => listener(jwt));
@@ -227,6 +228,16 @@ export function createSignInRuntime(ports: SignInPorts) {
     return jwt !== null;
   }
 
+  /** True when the cloud can be used. Takes as long as the cloud does. */
+  async function bootstrapSession(): Promise<boolean> {
+    if (jwt !== null || isDisposed) return jwt !== null;
+    hasLooked = true;
+    bootstrapping ??= resume().finally(() => {
+      bootstrapping = null;
+    });
+    return bootstrapping;
+  }
+
   /** Answers why the password is not remembered although the user wished it. */
   function remember(credential: { email: string; password: string }, isWished: boolean) {
     if (!isWished) remembered?.clear();
@@ -236,14 +247,7 @@ export function createSignInRuntime(ports: SignInPorts) {
   }
 
   return {
-    /** True when the cloud can be used. Takes as long as the cloud does. */
-    async bootstrapSession(): Promise<boolean> {
-      if (jwt !== null || isDisposed) return jwt !== null;
-      bootstrapping ??= resume().finally(() => {
-        bootstrapping = null;
-      });
-      return bootstrapping;
-    },
+    bootstrapSession,
     getCurrentJwt: (): string | null => jwt,
     /** Null while `currentSessionLapse` says "retrying" is an outage, and a sign-out otherwise. */
     onJwtChange(listener: (jwt: string | null) => void): () => void {
@@ -253,7 +257,15 @@ export function createSignInRuntime(ports: SignInPorts) {
     currentSessionLapse: (): TavrenSessionLapse | null => lapse,
     /** The user is back, or the computer woke up. Timers stand still while it sleeps, so the clock decides. */
     wake(): void {
-      if (next && (next.isRetry || now() >= next.dueMs)) next.run();
+      if (next) {
+        if (next.isRetry || now() >= next.dueMs) next.run();
+      } else if (hasLooked && turn === 0 && lapse === null) {
+        // A keychain that was locked at the start may be open now, and what it kept looked like nothing then.
+        void bootstrapSession().then((isUsable) => {
+          // Pages that were told of no sign-in ask again.
+          if (isUsable) ports.pushLapse(lapse);
+        });
+      }
     },
     dispose(): void {
       isDisposed = true;

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { test } from 'vitest';
 import { createFakeCipher } from '../secrets/fakeCipher.ts';
 import { RememberedCredentialStore } from './rememberedCredentials.ts';
-import { sessionFromJwt } from './sessionFromJwt.ts';
+import { sessionFromJwt, ttlSecondsFromJwt } from './sessionFromJwt.ts';
 import { parseTokenSession, TavrenSessionStore } from './tokenSessionStore.ts';
 
 const NOW = Date.UTC(2030, 0, 7, 12);
@@ -20,6 +20,12 @@ test('a token tells its end and what it opens; what is none, or over, tells noth
   const others = ['', 'a.b', 'a..c', 'h.bm9wZQ.s', `${jwt({ exp })}.x`];
   const claims = [{}, null, { exp: `${exp}` }, { exp: NOW / 1000 }, { exp: 1e300 }];
   assert.deepEqual([...others, ...claims.map(jwt)].filter(read), []);
+});
+
+test('a clock that is wrong makes no token last longer than it does', () => {
+  const token = jwt({ iat: exp - 900, exp });
+  const lifeBy = (minutesAhead: number) => ttlSecondsFromJwt(token, () => NOW + minutesAhead * 60_000);
+  assert.deepEqual([-120, 0, 10, 120].map(lifeBy), [900, 900, 300, 900]);
 });
 
 test('half a grant is no session', () => {

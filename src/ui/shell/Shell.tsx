@@ -244,6 +244,7 @@ export function Shell({ platform }: { platform: string }) {
     else catchFocus(mainRef.current);
   };
   const [isTavrenOpen, setTavrenOpen] = useState(false);
+  // Asked for here, because the list that tells of a lapse is not there without a mailbox.
   const { signedIn, sessionLapse } = useTavrenSession();
   const signInToTavren = async () => {
     // What is left of a sign-in that has ended would keep the form away.

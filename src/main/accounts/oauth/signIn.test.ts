@@ -232,6 +232,15 @@ const failures: [name: string, fail: (app: ReturnType<typeof open>) => unknown, 
     refused('engine_unavailable', 'The mail engine did not answer'),
   ],
   [
+    'an engine that dies right after it saved the tokens',
+    (app) => {
+      app.showPage();
+      app.saveTokens();
+      app.round().fail(new Error(ENGINE_DIED));
+    },
+    refused('engine_unavailable', 'The mail engine did not answer'),
+  ],
+  [
     'a keychain that locks in between',
     (app) => {
       app.cipher.isAvailable = false;

@@ -107,7 +107,12 @@ export function createStandaloneConnector(ports: StandaloneConnectorPorts) {
           signal: round.signal,
           onLateSuccess: (lateId) => void takeBack(lateId),
         });
-        if (!result.ok) return result;
+        if (!result.ok) {
+          end();
+          // The engine may have saved them before it failed. Those of a newer round, or of a mailbox that is there, stay.
+          if (!rounds.has(accountId) && !identities.get(accountId)) forgetTokens(accountId);
+          return result;
+        }
         const whyNotKept = round.signal.aborted ? NOT_KEPT : keep(accountId, request);
         // What the engine still saves for it is not wanted from here on, unless it was kept.
         end();
