@@ -15,10 +15,15 @@ export interface Network {
   close(): Promise<void>;
 }
 
-/** Waits for the end of its opener, then ends all that still runs in the network or for the folder, and removes that. */
+/**
+ * Opens the network, waits for the end of its opener, then ends all that still runs in it or for the folder, and removes
+ * that. The address away from here leads to nobody, but a browser that has only its own computer says that it is offline.
+ */
 const KEEPER = `
 trap '' INT TERM HUP
-ip link set lo up && mount --bind "$1/hosts" /etc/hosts && echo 0 >/proc/sys/net/ipv4/ip_unprivileged_port_start || exit 1
+ip link set lo up && ip link add away type veth peer name far && ip address add 192.0.2.1/24 dev away &&
+ip link set away up && ip link set far up &&
+mount --bind "$1/hosts" /etc/hosts && echo 0 >/proc/sys/net/ipv4/ip_unprivileged_port_start || exit 1
 echo open
 read -r _
 own=$(readlink /proc/$$/ns/net)
