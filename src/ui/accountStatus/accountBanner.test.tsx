@@ -120,6 +120,35 @@ test('signing in again starts nothing on a guess: it leads to where the user can
   assert.deepEqual(opened, ['accounts', 'a']);
 });
 
+test('a sign-in page that was closed can be opened again, and what came of it is told in a sentence', async () => {
+  const rounds: ((answer: object) => void)[] = [];
+  installTestBridge({
+    [IPC.accountsConnectStandalone]: () => new Promise((resolve) => void rounds.push(resolve)),
+  });
+  const accounts = [{ ...account('a'), oauthProvider: 'google' as const }];
+  const views = [
+    <Banner key="banner" states={[EXPIRED]} accounts={accounts} />,
+    <AccountStatusLine key="line" account={accounts[0]!} health={healthOf('a', EXPIRED)} />,
+  ];
+  for (const view of views) {
+    render(view);
+    const press = () => act(async () => void fireEvent.click(screen.getByText('Sign in again')));
+    const end = (answer: object) => act(async () => rounds.shift()!({ ok: false, provider: 'google', ...answer }));
+    await press();
+    await press();
+    assert.equal(rounds.length, 1);
+    assert.ok(screen.getByText('Continue in your browser to sign in.'));
+    act(() => void vi.advanceTimersByTime(5000));
+    await press();
+    assert.equal(rounds.length, 2);
+    await end({ reason: 'cancelled' });
+    assert.ok(screen.getByText('Continue in your browser to sign in.'));
+    await end({ reason: 'auth_failed', detail: 'You did not give access.' });
+    assert.ok(screen.getByText('You did not give access.'));
+    cleanup();
+  }
+});
+
 test('a certificate fault offers its details and nothing else, and claims no copy that was not made', async () => {
   let copied = '';
   const clipboard = { writeText: async (text: string) => void (copied = text) };

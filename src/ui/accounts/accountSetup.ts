@@ -9,7 +9,7 @@ import type { TavrenBridge } from '../bridge/bridge.ts';
 import { createStore } from '../createStore.ts';
 import { switchPlatformAccountToOnDevice, switchPorts } from './accountEdits.ts';
 import { parseAccountsList } from './accountsList.ts';
-import { reasonCopy, standaloneReasonCopy } from './connectFailures.ts';
+import { reasonCopy, reconsentCopy, standaloneReasonCopy } from './connectFailures.ts';
 import { beginAccountReconsent, inferOAuthProvider } from './reconsent.ts';
 
 export interface EditedAccount {
@@ -205,14 +205,11 @@ export function createAccountSetup({ accounts, live }: SetupBridge, edited?: Edi
           { ...account, displayName: displayName ?? undefined, source: 'local', oauthProvider: provider },
           accounts,
         );
-        if (result.ok) advance({ phase: 'done' });
-        else {
-          const hasWords = result.reason === 'standalone_failed' && result.detail;
-          advance({
-            phase: 'error',
-            message: hasWords ? `${unable}: ${result.detail}` : `${unable} (${result.reason}).`,
-          });
-        }
+        if (result.ok) return void advance({ phase: 'done' });
+        const why = reconsentCopy(result);
+        if (why === null) return void advance({ phase: 'ask' });
+        const hasWords = result.reason === 'standalone_failed' && result.detail;
+        advance({ phase: 'error', message: hasWords ? `${unable}: ${why}` : `${unable} (${result.reason}).` });
       } catch (error) {
         advance({ phase: 'error', message: shownFailure(error, `${unable}.`) });
       }
