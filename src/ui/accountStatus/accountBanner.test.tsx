@@ -87,6 +87,19 @@ test('an outage gets its bar only when it lasts, and loses it as soon as mail ar
   assert.ok(!document.querySelector('[data-kind]'));
 });
 
+test('a notice that goes while its button has the focus gives it to the list', () => {
+  const shown = (state: SyncState) => (
+    <div>
+      <div role="listbox" tabIndex={0} />
+      <Banner states={[state]} />
+    </div>
+  );
+  const { rerender } = render(shown(EXPIRED));
+  screen.getByText('Sign in again').focus();
+  rerender(shown({ state: 'idle' }));
+  assert.equal(document.activeElement, screen.getByRole('listbox'));
+});
+
 test('trying again counts as requested only when every account was woken', async () => {
   const woken: string[] = [];
   let refused = 'b';

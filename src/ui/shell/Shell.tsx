@@ -244,8 +244,11 @@ export function Shell({ platform }: { platform: string }) {
     else catchFocus(mainRef.current);
   };
   const [isTavrenOpen, setTavrenOpen] = useState(false);
-  // Asked by the notice below the title bar, once the window is painted.
-  const { signedIn, sessionLapse } = useSyncExternalStore(tavrenSession.subscribe, tavrenSession.snapshot);
+  // Asked by the notice at the foot of the list, once the window is painted.
+  const { signedIn, sessionLapse, probed, probeFailed } = useSyncExternalStore(
+    tavrenSession.subscribe,
+    tavrenSession.snapshot,
+  );
   const signInToTavren = async () => {
     // What is left of a sign-in that has ended would keep the form away.
     if (!signedIn && sessionLapse) await tavrenSession.logout(false);
@@ -256,6 +259,7 @@ export function Shell({ platform }: { platform: string }) {
     accounts,
     statuses: accountStatuses,
     accountsLoaded: accountsLoadState.kind === 'ready',
+    isTavrenKnown: probed || probeFailed,
     tavrenSignedIn: signedIn || sessionLapse !== null,
     platformSessionUsable: signedIn && sessionLapse === null,
     isTavrenRetrying: signedIn && sessionLapse !== null,
