@@ -269,6 +269,9 @@ export function Shell({ platform }: { platform: string }) {
   });
   const active = accounts.find(({ accountId }) => accountId === activeAccountId);
   const showsMail = active !== undefined && place === 'mail';
+  // Without the list there is no notice that asks whether somebody is signed in.
+  const isListAway = accountsLoadState.kind === 'ready' && !showsMail;
+  useEffect(() => (isListAway ? tavrenSession.attend() : undefined), [isListAway]);
   // What once led into the mail does so only once: it comes back as it was left.
   if (wanted && !showsMail) setWanted(undefined);
 
