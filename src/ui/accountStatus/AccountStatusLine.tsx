@@ -1,5 +1,5 @@
 /** How one account is doing, with the one thing that its user can do about a fault. */
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { plainWords } from '../../engine/failures.ts';
 import { shownFailure } from '../shownFailure.ts';
 import { reconsentCopy } from '../accounts/connectFailures.ts';
@@ -7,6 +7,7 @@ import { beginAccountReconsent, type ReconsentAccount, type ReconsentResult } fr
 import { CONTINUE_IN_BROWSER, useBrowserSignIn } from '../accounts/useBrowserSignIn.ts';
 import { Button } from '../design/Button.tsx';
 import { type Feedback, FeedbackLine } from '../design/FeedbackLine.tsx';
+import { useFocusHeir } from '../design/focusHeir.ts';
 import { useClock } from '../useClock.ts';
 import { accountLabel, pushStateLabel, type AccountHealth, type AccountHealthKind } from './accountHealth.ts';
 import { tlsAdvice } from './errorClasses.ts';
@@ -94,6 +95,8 @@ function SignInAgain({ account, onSignInAgain = beginAccountReconsent }: Omit<Ac
   const { isBusy, run } = useBrowserSignIn();
   const [feedback, setFeedback] = useState<Feedback | null>(null);
   const name = accountLabel(account);
+  const buttonRef = useRef<HTMLButtonElement>(null);
+  useFocusHeir(buttonRef, 'button');
 
   const signIn = async () => {
     try {
@@ -110,7 +113,7 @@ function SignInAgain({ account, onSignInAgain = beginAccountReconsent }: Omit<Ac
   return (
     <>
       <p>{`The session for ${name} expired. New mail waits until you sign in again.`}</p>
-      <Button size="small" isBusy={isBusy} aria-label={`Sign in again for ${name}`} onClick={begin}>
+      <Button ref={buttonRef} size="small" isBusy={isBusy} aria-label={`Sign in again for ${name}`} onClick={begin}>
         Sign in again
       </Button>
       <FeedbackLine feedback={feedback} />

@@ -87,7 +87,7 @@ test('an outage gets its bar only when it lasts, and loses it as soon as mail ar
   assert.ok(!document.querySelector('[data-kind]'));
 });
 
-test('a notice that goes while its button has the focus gives it to the list', () => {
+test('a notice that goes while its button has the focus gives it to the list, or to its row', () => {
   const shown = (state: SyncState) => (
     <div>
       <div role="listbox" tabIndex={0} />
@@ -98,6 +98,18 @@ test('a notice that goes while its button has the focus gives it to the list', (
   screen.getByText('Sign in again').focus();
   rerender(shown({ state: 'idle' }));
   assert.equal(document.activeElement, screen.getByRole('listbox'));
+  cleanup();
+
+  const row = (state: SyncState) => (
+    <section>
+      <button type="button">More</button>
+      <AccountStatusLine account={account('a')} health={healthOf('a', state)} />
+    </section>
+  );
+  const { rerender: rerenderRow } = render(row(EXPIRED));
+  screen.getByText('Sign in again').focus();
+  rerenderRow(row({ state: 'idle' }));
+  assert.equal(document.activeElement, screen.getByText('More'));
 });
 
 test('trying again counts as requested only when every account was woken', async () => {

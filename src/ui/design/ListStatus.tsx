@@ -1,5 +1,6 @@
 /** How the mailboxes are, at the foot of the list: it comes and goes without moving a row. */
-import { useLayoutEffect, useRef, type ComponentProps, type ReactNode } from 'react';
+import { useRef, type ComponentProps, type ReactNode } from 'react';
+import { useFocusHeir } from './focusHeir.ts';
 
 export interface ListStatusProps extends Omit<ComponentProps<'div'>, 'className' | 'ref'> {
   tone: 'progress' | 'warning' | 'danger';
@@ -14,14 +15,7 @@ export interface ListStatusProps extends Omit<ComponentProps<'div'>, 'className'
 
 export function ListStatus({ tone, title, text, children, done, ...rest }: ListStatusProps) {
   const statusRef = useRef<HTMLDivElement>(null);
-  // Whoever pressed its button is back in the list once that helped, and not nowhere.
-  useLayoutEffect(() => {
-    const own = statusRef.current!;
-    return () => {
-      if (!own.contains(document.activeElement)) return;
-      own.closest(':has([role=listbox])')?.querySelector<HTMLElement>('[role=listbox]')?.focus();
-    };
-  }, []);
+  useFocusHeir(statusRef, '[role=listbox]');
   return (
     <div role="status" {...rest} ref={statusRef} className="list-status" data-tone={tone}>
       {done !== undefined && <span className="list-status-done" style={{ width: `${done * 100}%` }} />}
