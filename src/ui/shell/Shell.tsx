@@ -15,7 +15,7 @@ import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { useClock } from '../useClock.ts';
 import { navBus } from '../commandBar/navBus.ts';
 import { useShellKeys } from '../commandBar/shellKeys.ts';
-import { commandBar } from '../commandBar/commandBarStore.ts';
+import { commandBar, useCommandBarHotkey } from '../commandBar/commandBarStore.ts';
 import { ClassicView, openFound } from '../mailbox/ClassicView.tsx';
 import { quotasOfPage } from '../mailbox/folders/quotaStore.ts';
 import { mailboxOfPage, type Mailbox } from '../mailbox/mailbox.ts';
@@ -99,8 +99,9 @@ function useDesk() {
     void letters?.offerRest();
   }, [letters, asked]);
   const open: ComposeListener = (...request) => {
-    if (letters) letters.open(...request);
-    else asked.push(request);
+    if (letters) return letters.open(...request);
+    typedAhead.await();
+    asked.push(request);
   };
   return { letters, setLetters, open };
 }
@@ -194,6 +195,7 @@ export function Shell({ platform }: { platform: string }) {
     // From the middle of a letter it leads to the list, to look something up.
     if (activeElement === document.body || activeElement?.closest('.letters')) focusList();
   };
+  useCommandBarHotkey();
   useShellKeys({ onMail: goToMailByKey, onAttachments: openAttachments, onSettings: openSettings });
 
   const addAccount = () => setSetup({});
