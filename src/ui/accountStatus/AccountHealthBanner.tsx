@@ -4,7 +4,7 @@ import type { AccountId } from '../../engine/accounts.ts';
 import { shownFailure } from '../shownFailure.ts';
 import { reconsentCopy } from '../accounts/connectFailures.ts';
 import { beginAccountReconsent } from '../accounts/reconsent.ts';
-import { CONTINUE_IN_BROWSER, useBrowserSignIn } from '../accounts/useBrowserSignIn.ts';
+import { CONTINUE_IN_BROWSER, useSignInAgain } from '../accounts/useSignInAgain.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { ListStatus } from '../design/ListStatus.tsx';
 import { accountLabel } from './accountHealth.ts';
@@ -49,7 +49,7 @@ interface HealthBarProps extends Pick<AccountHealthBannerProps, 'onOpenAccounts'
 
 function HealthBar({ model, onOpenAccounts, onEditAccount }: HealthBarProps) {
   const { kind, label, hint, role, signInAccount, showOpenAccounts, showTryNow, tryNowAccountIds = [] } = model;
-  const { isBusy, run } = useBrowserSignIn();
+  const { isBusy, run } = useSignInAgain();
   const [outcome, setOutcome] = useState<string | null>(null);
 
   const signIn = async (account: AccountHealthBannerAccount): Promise<string | null> => {

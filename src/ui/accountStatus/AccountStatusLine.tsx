@@ -4,7 +4,7 @@ import { plainWords } from '../../engine/failures.ts';
 import { shownFailure } from '../shownFailure.ts';
 import { reconsentCopy } from '../accounts/connectFailures.ts';
 import { beginAccountReconsent, type ReconsentAccount, type ReconsentResult } from '../accounts/reconsent.ts';
-import { CONTINUE_IN_BROWSER, useBrowserSignIn } from '../accounts/useBrowserSignIn.ts';
+import { CONTINUE_IN_BROWSER, useSignInAgain } from '../accounts/useSignInAgain.ts';
 import { Button } from '../design/Button.tsx';
 import { type Feedback, FeedbackLine } from '../design/FeedbackLine.tsx';
 import { useFocusHeir } from '../design/focusHeir.ts';
@@ -92,7 +92,7 @@ function feedbackOf(answer: unknown): Feedback | null {
 }
 
 function SignInAgain({ account, onSignInAgain = beginAccountReconsent }: Omit<AccountStatusLineProps, 'health'>) {
-  const { isBusy, run } = useBrowserSignIn();
+  const { isBusy, run } = useSignInAgain();
   const [feedback, setFeedback] = useState<Feedback | null>(null);
   const name = accountLabel(account);
   const buttonRef = useRef<HTMLButtonElement>(null);

@@ -9,7 +9,7 @@ import { switchPlatformAccountToOnDevice, switchPorts } from './accountEdits.ts'
 import { parseAccountsList } from './accountsList.ts';
 import { reconsentCopy } from './connectFailures.ts';
 import { beginAccountReconsent, resolveReconsentProvider } from './reconsent.ts';
-import { CONTINUE_IN_BROWSER, useBrowserSignIn } from './useBrowserSignIn.ts';
+import { CONTINUE_IN_BROWSER, useSignInAgain } from './useSignInAgain.ts';
 
 export interface AccountEditButtonProps {
   accountId: AccountId;
@@ -38,7 +38,7 @@ export function AccountEditButton(props: AccountEditButtonProps) {
 
 function ReconnectButton(props: AccountEditButtonProps) {
   const { accountId, displayName, oauthProvider, oauthLoginEmail, mailboxAddress } = props;
-  const { isBusy, run } = useBrowserSignIn();
+  const { isBusy, run } = useSignInAgain();
   const [feedback, setFeedback] = useState<Feedback | null>(null);
 
   const reconnect = async (): Promise<Feedback | null> => {

@@ -2,8 +2,8 @@
  * The steps by which a user connects a mailbox, and what each waits for. An answer advances only the very step that
  * asked for it: whoever has gone on meanwhile is not called back.
  */
-import type { ConnectProviderOptions, ConnectProviderResult } from '../../../bridge/accounts.ts';
-import type { AccountId, AccountSource, AccountSummary, OAuthProvider } from '../../engine/accounts.ts';
+import type { AccountRow, ConnectProviderOptions, ConnectProviderResult } from '../../../bridge/accounts.ts';
+import type { AccountId, AccountSource, OAuthProvider } from '../../engine/accounts.ts';
 import { shownFailure } from '../shownFailure.ts';
 import type { TavrenBridge } from '../bridge/bridge.ts';
 import { createStore } from '../createStore.ts';
@@ -63,8 +63,12 @@ export const PROVIDER_LABELS: Record<OAuthProvider, string> = { m365: 'Microsoft
 
 const sameAddress = (one: string, other: string) => one.trim().toLowerCase() === other.trim().toLowerCase();
 
-export function mailboxAlreadyConnected(rows: readonly Pick<AccountSummary, 'email'>[], address: string): boolean {
-  return address.trim() !== '' && rows.some(({ email }) => sameAddress(email ?? '', address));
+/** A shared mailbox goes by its own address: whoever signs in for it may not have connected theirs. */
+export function mailboxAlreadyConnected(
+  rows: readonly Pick<AccountRow, 'email' | 'mailbox_address'>[],
+  address: string,
+): boolean {
+  return address.trim() !== '' && rows.some((row) => sameAddress(row.mailbox_address || row.email || '', address));
 }
 
 export function firstStep(edited?: EditedAccount): SetupStep {

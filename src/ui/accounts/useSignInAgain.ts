@@ -8,7 +8,7 @@ export const CONTINUE_IN_BROWSER = 'Continue in your browser to sign in.';
 
 const REOPENS_AFTER_MS = 4000;
 
-export function useBrowserSignIn() {
+export function useSignInAgain() {
   const [isBusy, setBusy] = useState(false);
   const latestRef = useRef(0);
 
