@@ -95,12 +95,12 @@ test('whoever writes as soon as the first rows are there has every word in its p
     await application.until(`document.querySelector('[role=option]') !== null`);
   };
   await begin();
-  await application.press('c', ...'bo@two.example', 'Tab', ...'oil', 'Tab', ...'please');
+  await application.press('c', ...'bo@two.example'.split(''), 'Tab', ...'oil'.split(''), 'Tab', ...'please'.split(''));
   await application.until(`document.querySelector('[aria-label="Message body"]')?.innerText.trim() === 'please'`);
   assert.match(await application.text(), /To\nbo@two\.example/);
   assert.equal(await application.evaluate(`document.querySelector('[placeholder=Subject]').value`), 'oil');
   await begin();
-  await application.press('Ctrl+K', ...'delete');
+  await application.press('Ctrl+K', ...'delete'.split(''));
   await application.until(`document.querySelector('[aria-label="Command bar"] input')?.value === 'delete'`);
   await application.press('Escape');
   await application.untilShown('Lantern');

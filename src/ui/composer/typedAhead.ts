@@ -123,7 +123,8 @@ function pressAgain(pressed: KeyboardEvent | undefined): void {
 async function goToNextField(): Promise<void> {
   const from = document.activeElement;
   const letter = from?.closest('.letter-sheet');
-  for (let looks = 0; letter && looks < FIELD_LOOKS; looks++) {
+  if (!letter) return;
+  for (let looks = 0; looks < FIELD_LOOKS; looks++) {
     const fields = [...letter.querySelectorAll<HTMLElement>(TEXT_FIELD)];
     const next = fields.find(
       (field) => from!.compareDocumentPosition(field) === Node.DOCUMENT_POSITION_FOLLOWING && field.tabIndex >= 0,
