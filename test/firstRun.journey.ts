@@ -86,3 +86,22 @@ test('the keyboard alone leads a new user through the first steps to the inbox, 
   assert.doesNotMatch(await application.text(), /Welcome to Tavren Mail/);
   assert.equal(JSON.parse(readFileSync(path, 'utf8'))['settings.onboardingCompleted'], true);
 });
+
+test('whoever writes as soon as the first rows are there has every word in its place, and changes no mail', async () => {
+  const userData = join(folder, 'profile');
+  const begin = async () => {
+    await application.quit();
+    application = await Application.open({ userData });
+    await application.until(`document.querySelector('[role=option]') !== null`);
+  };
+  await begin();
+  await application.press('c', ...'bo@two.example'.split(''), 'Tab', ...'oil'.split(''), 'Tab', ...'please'.split(''));
+  await application.until(`document.querySelector('[aria-label="Message body"]')?.innerText.trim() === 'please'`);
+  assert.match(await application.text(), /To\nbo@two\.example/);
+  assert.equal(await application.evaluate(`document.querySelector('[placeholder=Subject]').value`), 'oil');
+  await begin();
+  await application.press('Ctrl+K', ...'delete'.split(''));
+  await application.until(`document.querySelector('[aria-label="Command bar"] input')?.value === 'delete'`);
+  await application.press('Escape');
+  await application.untilShown('Lantern');
+});

@@ -12,7 +12,7 @@ import { isOneOf } from '../../../bridge/values.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { filledText, perhaps, present, table } from '../schemas.ts';
 import type { Channels } from '../channels/channels.ts';
-import { isMailboxAddress } from './mailboxAddress.ts';
+import { isMailboxAddress } from '../../shared/mailboxAddress.ts';
 
 const CONNECTABLE_PROVIDERS: readonly ConnectableProvider[] = ['m365', 'google', 'proton'];
 

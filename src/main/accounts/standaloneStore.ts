@@ -7,7 +7,7 @@ import type { AccountRow } from '../../../bridge/accounts.ts';
 import type { AccountId, OAuthProvider } from '../../engine/accounts.ts';
 import { perhaps, present, table } from '../schemas.ts';
 import type { PersistentStore } from '../settings/persistentStore.ts';
-import { isMailboxAddress } from './mailboxAddress.ts';
+import { isMailboxAddress } from '../../shared/mailboxAddress.ts';
 
 const SETTINGS_KEY = 'accounts.standalone';
 export const MAX_FIELD_LEN = 320;

@@ -2,7 +2,9 @@
 import { useEffect, useState } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
 import { shownFailure } from '../shownFailure.ts';
+import { reconsentCopy } from '../accounts/connectFailures.ts';
 import { beginAccountReconsent } from '../accounts/reconsent.ts';
+import { CONTINUE_IN_BROWSER, useSignInAgain } from '../accounts/useSignInAgain.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { ListStatus } from '../design/ListStatus.tsx';
 import { accountLabel } from './accountHealth.ts';
@@ -47,28 +49,22 @@ interface HealthBarProps extends Pick<AccountHealthBannerProps, 'onOpenAccounts'
 
 function HealthBar({ model, onOpenAccounts, onEditAccount }: HealthBarProps) {
   const { kind, label, hint, role, signInAccount, showOpenAccounts, showTryNow, tryNowAccountIds = [] } = model;
-  const [isBusy, setBusy] = useState(false);
+  const { isBusy, run } = useSignInAgain();
   const [outcome, setOutcome] = useState<string | null>(null);
-
-  const run = async (work: () => Promise<string | null>) => {
-    setBusy(true);
-    setOutcome(null);
-    setOutcome(await work());
-    setBusy(false);
-  };
 
   const signIn = async (account: AccountHealthBannerAccount): Promise<string | null> => {
     if (account.hasOwnServers && onEditAccount) {
       onEditAccount(account.accountId);
       return null;
     }
+    setOutcome(CONTINUE_IN_BROWSER);
     const result = await beginAccountReconsent(account);
     if (result.ok) return 'Signed in — reconnecting…';
     if (result.reason === 'unknown_provider' || result.reason === 'missing_email') {
       onOpenAccounts?.();
       return 'Open Settings to reconnect this account.';
     }
-    return result.detail ?? 'Could not open sign-in. Try again.';
+    return reconsentCopy(result);
   };
 
   const action = (name: string, onClick: () => void, label?: string) => (
@@ -77,7 +73,9 @@ function HealthBar({ model, onOpenAccounts, onEditAccount }: HealthBarProps) {
     </button>
   );
   const begin = (work: () => Promise<string | null>) => () => {
-    if (!isBusy) void run(work);
+    if (isBusy) return;
+    setOutcome(null);
+    void run(work, setOutcome);
   };
   const isMild = kind === 'throttled' || kind === 'folders_degraded' || kind === 'stalled';
   return (

@@ -1,10 +1,13 @@
 /** How one account is doing, with the one thing that its user can do about a fault. */
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { plainWords } from '../../engine/failures.ts';
 import { shownFailure } from '../shownFailure.ts';
+import { reconsentCopy } from '../accounts/connectFailures.ts';
 import { beginAccountReconsent, type ReconsentAccount, type ReconsentResult } from '../accounts/reconsent.ts';
+import { CONTINUE_IN_BROWSER, useSignInAgain } from '../accounts/useSignInAgain.ts';
 import { Button } from '../design/Button.tsx';
 import { type Feedback, FeedbackLine } from '../design/FeedbackLine.tsx';
+import { useFocusHeir } from '../design/focusHeir.ts';
 import { useClock } from '../useClock.ts';
 import { accountLabel, pushStateLabel, type AccountHealth, type AccountHealthKind } from './accountHealth.ts';
 import { tlsAdvice } from './errorClasses.ts';
@@ -67,6 +70,8 @@ export function AccountStatusLine({ account, health, onSignInAgain }: AccountSta
 const isResult = (answer: unknown): answer is ReconsentResult =>
   typeof answer === 'object' && answer !== null && 'ok' in answer;
 
+const faultOf = (text: string | null): Feedback | null => (text === null ? null : { isFault: true, text });
+
 function feedbackOf(answer: unknown): Feedback | null {
   if (!isResult(answer)) return null;
   if (answer.ok) return { isFault: false, text: 'Signed in — reconnecting…' };
@@ -82,30 +87,33 @@ function feedbackOf(answer: unknown): Feedback | null {
         text: 'This account has no email address on record. Use Add account below to sign in again.',
       };
     default:
-      return { isFault: true, text: answer.detail ?? 'Could not open sign-in. Try again.' };
+      return faultOf(reconsentCopy(answer));
   }
 }
 
 function SignInAgain({ account, onSignInAgain = beginAccountReconsent }: Omit<AccountStatusLineProps, 'health'>) {
-  const [isBusy, setBusy] = useState(false);
+  const { isBusy, run } = useSignInAgain();
   const [feedback, setFeedback] = useState<Feedback | null>(null);
   const name = accountLabel(account);
+  const buttonRef = useRef<HTMLButtonElement>(null);
+  useFocusHeir(buttonRef, 'button');
 
   const signIn = async () => {
-    setFeedback(null);
-    setBusy(true);
     try {
-      setFeedback(feedbackOf(await onSignInAgain(account)));
+      return feedbackOf(await onSignInAgain(account));
     } catch (error) {
-      setFeedback({ isFault: true, text: `Could not open sign-in: ${shownFailure(error, 'unknown error')}` });
+      return faultOf(`Could not open sign-in: ${shownFailure(error, 'unknown error')}`);
     }
-    setBusy(false);
+  };
+  const begin = () => {
+    setFeedback({ isFault: false, text: CONTINUE_IN_BROWSER });
+    void run(signIn, setFeedback);
   };
 
   return (
     <>
       <p>{`The session for ${name} expired. New mail waits until you sign in again.`}</p>
-      <Button size="small" isBusy={isBusy} aria-label={`Sign in again for ${name}`} onClick={() => void signIn()}>
+      <Button ref={buttonRef} size="small" isBusy={isBusy} aria-label={`Sign in again for ${name}`} onClick={begin}>
         Sign in again
       </Button>
       <FeedbackLine feedback={feedback} />

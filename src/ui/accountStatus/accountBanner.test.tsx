@@ -87,6 +87,31 @@ test('an outage gets its bar only when it lasts, and loses it as soon as mail ar
   assert.ok(!document.querySelector('[data-kind]'));
 });
 
+test('a notice that goes while its button has the focus gives it to the list, or to its row', () => {
+  const shown = (state: SyncState) => (
+    <div>
+      <div role="listbox" tabIndex={0} />
+      <Banner states={[state]} />
+    </div>
+  );
+  const { rerender } = render(shown(EXPIRED));
+  screen.getByText('Sign in again').focus();
+  rerender(shown({ state: 'idle' }));
+  assert.equal(document.activeElement, screen.getByRole('listbox'));
+  cleanup();
+
+  const row = (state: SyncState) => (
+    <section>
+      <button type="button">More</button>
+      <AccountStatusLine account={account('a')} health={healthOf('a', state)} />
+    </section>
+  );
+  const { rerender: rerenderRow } = render(row(EXPIRED));
+  screen.getByText('Sign in again').focus();
+  rerenderRow(row({ state: 'idle' }));
+  assert.equal(document.activeElement, screen.getByText('More'));
+});
+
 test('trying again counts as requested only when every account was woken', async () => {
   const woken: string[] = [];
   let refused = 'b';
@@ -118,6 +143,35 @@ test('signing in again starts nothing on a guess: it leads to where the user can
   rerender(<Banner states={[EXPIRED]} accounts={withPassword} onEditAccount={(accountId) => opened.push(accountId)} />);
   await signIn();
   assert.deepEqual(opened, ['accounts', 'a']);
+});
+
+test('a sign-in page that was closed can be opened again, and what came of it is told in a sentence', async () => {
+  const rounds: ((answer: object) => void)[] = [];
+  installTestBridge({
+    [IPC.accountsConnectStandalone]: () => new Promise((resolve) => void rounds.push(resolve)),
+  });
+  const accounts = [{ ...account('a'), oauthProvider: 'google' as const }];
+  const views = [
+    <Banner key="banner" states={[EXPIRED]} accounts={accounts} />,
+    <AccountStatusLine key="line" account={accounts[0]!} health={healthOf('a', EXPIRED)} />,
+  ];
+  for (const view of views) {
+    render(view);
+    const press = () => act(async () => void fireEvent.click(screen.getByText('Sign in again')));
+    const end = (answer: object) => act(async () => rounds.shift()!({ ok: false, provider: 'google', ...answer }));
+    await press();
+    await press();
+    assert.equal(rounds.length, 1);
+    assert.ok(screen.getByText('Continue in your browser to sign in.'));
+    act(() => void vi.advanceTimersByTime(5000));
+    await press();
+    assert.equal(rounds.length, 2);
+    await end({ reason: 'cancelled' });
+    assert.ok(screen.getByText('Continue in your browser to sign in.'));
+    await end({ reason: 'auth_failed', detail: 'You did not give access.' });
+    assert.ok(screen.getByText('You did not give access.'));
+    cleanup();
+  }
 });
 
 test('a certificate fault offers its details and nothing else, and claims no copy that was not made', async () => {

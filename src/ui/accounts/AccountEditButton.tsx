@@ -7,7 +7,9 @@ import { Button } from '../design/Button.tsx';
 import { type Feedback, FeedbackLine } from '../design/FeedbackLine.tsx';
 import { switchPlatformAccountToOnDevice, switchPorts } from './accountEdits.ts';
 import { parseAccountsList } from './accountsList.ts';
+import { reconsentCopy } from './connectFailures.ts';
 import { beginAccountReconsent, resolveReconsentProvider } from './reconsent.ts';
+import { CONTINUE_IN_BROWSER, useSignInAgain } from './useSignInAgain.ts';
 
 export interface AccountEditButtonProps {
   accountId: AccountId;
@@ -36,12 +38,10 @@ export function AccountEditButton(props: AccountEditButtonProps) {
 
 function ReconnectButton(props: AccountEditButtonProps) {
   const { accountId, displayName, oauthProvider, oauthLoginEmail, mailboxAddress } = props;
-  const [isBusy, setBusy] = useState(false);
+  const { isBusy, run } = useSignInAgain();
   const [feedback, setFeedback] = useState<Feedback | null>(null);
 
-  const reconnect = async () => {
-    setBusy(true);
-    setFeedback(null);
+  const reconnect = async (): Promise<Feedback | null> => {
     try {
       const email = props.email ?? (await rowOf(accountId))?.email;
       const result = await beginAccountReconsent({
@@ -53,20 +53,21 @@ function ReconnectButton(props: AccountEditButtonProps) {
         ...(oauthLoginEmail && { oauthLoginEmail }),
         ...(mailboxAddress && { mailboxAddress }),
       });
-      setFeedback(
-        result.ok
-          ? { isFault: false, text: `Signed in — reconnecting ${displayName}…` }
-          : { isFault: true, text: `Couldn’t reconnect ${displayName}: ${result.detail ?? result.reason}` },
-      );
+      if (result.ok) return { isFault: false, text: `Signed in — reconnecting ${displayName}…` };
+      const why = reconsentCopy(result);
+      return why === null ? null : { isFault: true, text: `Couldn’t reconnect ${displayName}: ${why}` };
     } catch (error) {
-      setFeedback({ isFault: true, text: `Couldn’t reconnect ${displayName}: ${failureText(error, 'unknown error')}` });
+      return { isFault: true, text: `Couldn’t reconnect ${displayName}: ${failureText(error, 'unknown error')}` };
     }
-    setBusy(false);
+  };
+  const begin = () => {
+    setFeedback({ isFault: false, text: CONTINUE_IN_BROWSER });
+    void run(reconnect, setFeedback);
   };
 
   return (
     <div className="tavren-edit-action">
-      <Button size="small" aria-label={`Reconnect ${displayName}`} isBusy={isBusy} onClick={() => void reconnect()}>
+      <Button size="small" aria-label={`Reconnect ${displayName}`} isBusy={isBusy} onClick={begin}>
         Reconnect
       </Button>
       <FeedbackLine feedback={feedback} />

@@ -342,3 +342,38 @@ test('signing in with a provider says that this build can’t, and the way throu
   assert.deepEqual(asked, [['m365'], ['m365']]);
   assert.deepEqual(heard, ['refreshed', 'closed']);
 });
+
+test('signing in on this device needs a whole address, and the key that goes on has the focus after each wait', async () => {
+  const answers = [later<unknown>(), later<unknown>()];
+  const asked: unknown[] = [];
+  const { heard } = open({
+    [IPC.accountsStandaloneConfigured]: () => ({ m365: true, google: true }),
+    [IPC.accountsList]: () => ({ accounts: [] }),
+    [IPC.accountsConnectStandalone]: (request: { email: string }) => answers[asked.push(request.email) - 1]!.answer(),
+  });
+  const focused = () => document.activeElement?.textContent;
+  press(/^Google/);
+  await settle();
+  press(/^Connect directly/);
+  type('Email address', 'ann@gmail');
+  fireEvent.keyDown(field('Email address'), { key: 'Enter' });
+  assert.match(screen.getByRole('alert').textContent, /whole address/);
+  assert.equal(screen.getByRole<HTMLButtonElement>('button', { name: 'Continue' }).disabled, true);
+
+  type('Email address', 'ann@gmail.com');
+  assert.equal(screen.queryByRole('alert'), null);
+  field('Email address').focus();
+  press('Continue');
+  await settle();
+  await answers[0]!.arrive({ ok: false, provider: 'google', reason: 'consent_timeout' });
+  assert.equal(focused(), 'Try again');
+  press('Try again');
+  assert.equal(document.activeElement, field('Email address'));
+  press('Continue');
+  await settle();
+  await answers[1]!.arrive({ ok: true, provider: 'google' });
+  assert.equal(focused(), 'Done');
+  press('Done');
+  assert.deepEqual(asked, ['ann@gmail.com', 'ann@gmail.com']);
+  assert.deepEqual(heard, ['closed']);
+});

@@ -1,11 +1,11 @@
 /** The steps of connecting a mailbox by signing in with its provider. */
-import { useEffect, useState, type FormEvent, type ReactNode } from 'react';
+import { useEffect, useState, type FormEvent, type KeyboardEvent, type ReactNode } from 'react';
 import type { OAuthProvider } from '../../engine/accounts.ts';
+import { isMailboxAddress } from '../../shared/mailboxAddress.ts';
 import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
 import { TextField } from '../design/Field.tsx';
 import { Spinner } from '../design/Spinner.tsx';
-import { isEmailAddress } from './accountForm.ts';
 import { type AccountSetup, type DirectConnect, PROVIDER_LABELS, type StepNamed } from './accountSetup.ts';
 import { notConfiguredCopy } from './connectFailures.ts';
 import { GoogleGlyph, MicrosoftGlyph, ProtonGlyph } from './glyphs.tsx';
@@ -98,13 +98,30 @@ export function ModeStep({ setup, step: { provider } }: StepProps<'mode'>) {
 
 export function DirectConnectForm({ setup, step: { provider, initial } }: StepProps<'standalone-email'>) {
   const [typed, setTyped] = useState<DirectConnect>({ email: '', displayName: '', sharedMailbox: '', ...initial });
+  /** The field that was left, or that Enter was pressed in: only then is a half-typed address a mistake. */
+  const [finished, setFinished] = useState<keyof DirectConnect>();
   const field = (name: keyof DirectConnect) => ({
     value: typed[name],
-    onChange: (event: { target: HTMLInputElement }) => setTyped({ ...typed, [name]: event.target.value }),
+    onChange: (event: { target: HTMLInputElement }) => {
+      setFinished(undefined);
+      setTyped({ ...typed, [name]: event.target.value });
+    },
   });
+  const isAddress = (name: keyof DirectConnect) => isMailboxAddress(typed[name].trim());
+  const addressField = (name: 'email' | 'sharedMailbox') => ({
+    ...field(name),
+    type: 'email',
+    error:
+      finished === name && typed[name].trim() && !isAddress(name)
+        ? 'Enter the whole address, like name@example.com.'
+        : undefined,
+    onBlur: () => setFinished(name),
+    onKeyDown: ({ key }: KeyboardEvent) => key === 'Enter' && setFinished(name),
+  });
+  const isComplete = isAddress('email') && (!typed.sharedMailbox.trim() || isAddress('sharedMailbox'));
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    if (isEmailAddress(typed.email)) void setup.connectDirectly(provider, typed);
+    if (isComplete) void setup.connectDirectly(provider, typed);
   };
   return (
     <form noValidate onSubmit={submit}>
@@ -114,19 +131,18 @@ export function DirectConnectForm({ setup, step: { provider, initial } }: StepPr
             <Button look="quiet" onClick={() => setup.go({ step: 'mode', provider })}>
               Back
             </Button>
-            <Button type="submit" look="primary" disabled={!isEmailAddress(typed.email)}>
+            <Button type="submit" look="primary" disabled={!isComplete}>
               Continue
             </Button>
           </>
         }
       >
-        <TextField label="Email address" type="email" required {...field('email')} />
+        <TextField label="Email address" required {...addressField('email')} />
         <TextField label="Your name (optional)" {...field('displayName')} />
         <TextField
           label="Shared / delegated mailbox"
-          type="email"
           hint="Only if you want a mailbox that isn’t your own."
-          {...field('sharedMailbox')}
+          {...addressField('sharedMailbox')}
         />
       </StepFrame>
     </form>

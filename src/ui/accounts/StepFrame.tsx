@@ -10,12 +10,19 @@ export interface StepFrameProps {
 export function StepFrame({ children, actions }: StepFrameProps) {
   const frameRef = useRef<HTMLDivElement>(null);
   const focusedRef = useRef<Element>(null);
+  /** Nothing is there to go on with yet. What comes first has the focus then, so that Enter goes on. */
+  const isWaitingRef = useRef(false);
   // The control that had the focus may go away, at the latest with its step. Without this the keyboard would leave the
   // dialog, and a screen reader would not hear of the new step.
   useLayoutEffect(() => {
     const frame = frameRef.current;
-    if (!frame || document.activeElement !== document.body || focusedRef.current?.isConnected) return;
-    (frame.querySelector<HTMLElement>('input:enabled, .tavren-row') ?? frame).focus();
+    const isLost = document.activeElement === document.body && !focusedRef.current?.isConnected;
+    if (!frame || !(isLost || (isWaitingRef.current && document.activeElement === frame))) return;
+    const next =
+      frame.querySelector<HTMLElement>('input:enabled, .tavren-row') ??
+      frame.querySelector<HTMLElement>('.tavren-step-actions .tavren-button--primary:enabled');
+    isWaitingRef.current = !next;
+    if (next || isLost) (next ?? frame).focus();
   });
   return (
     <div

@@ -92,6 +92,12 @@ test('a mailbox that is connected already is not connected again, and an unreada
   assert.deepEqual(shown(known.setup.snapshot()), ['standalone', 'error', 'This mailbox is already connected.']);
   assert.deepEqual(known.calls, []);
 
+  // Her sign-in opens a shared mailbox, and her own is not there yet.
+  const shared = begin({ list: async () => ({ accounts: [{ ...rows[0]!, mailbox_address: 'team@work.example' }] }) });
+  void shared.setup.connectDirectly('google', TYPED);
+  await shared.settle();
+  assert.equal(shared.calls.length, 1);
+
   const unreadable = begin({ list: async () => 'nonsense' });
   void unreadable.setup.connectDirectly('google', TYPED);
   await unreadable.settle();

@@ -2,14 +2,14 @@
  * The steps by which a user connects a mailbox, and what each waits for. An answer advances only the very step that
  * asked for it: whoever has gone on meanwhile is not called back.
  */
-import type { ConnectProviderOptions, ConnectProviderResult } from '../../../bridge/accounts.ts';
-import type { AccountId, AccountSource, AccountSummary, OAuthProvider } from '../../engine/accounts.ts';
+import type { AccountRow, ConnectProviderOptions, ConnectProviderResult } from '../../../bridge/accounts.ts';
+import type { AccountId, AccountSource, OAuthProvider } from '../../engine/accounts.ts';
 import { shownFailure } from '../shownFailure.ts';
 import type { TavrenBridge } from '../bridge/bridge.ts';
 import { createStore } from '../createStore.ts';
 import { switchPlatformAccountToOnDevice, switchPorts } from './accountEdits.ts';
 import { parseAccountsList } from './accountsList.ts';
-import { reasonCopy, standaloneReasonCopy } from './connectFailures.ts';
+import { reasonCopy, reconsentCopy, standaloneReasonCopy } from './connectFailures.ts';
 import { beginAccountReconsent, inferOAuthProvider } from './reconsent.ts';
 
 export interface EditedAccount {
@@ -63,8 +63,12 @@ export const PROVIDER_LABELS: Record<OAuthProvider, string> = { m365: 'Microsoft
 
 const sameAddress = (one: string, other: string) => one.trim().toLowerCase() === other.trim().toLowerCase();
 
-export function mailboxAlreadyConnected(rows: readonly Pick<AccountSummary, 'email'>[], address: string): boolean {
-  return address.trim() !== '' && rows.some(({ email }) => sameAddress(email ?? '', address));
+/** A shared mailbox goes by its own address: whoever signs in for it may not have connected theirs. */
+export function mailboxAlreadyConnected(
+  rows: readonly Pick<AccountRow, 'email' | 'mailbox_address'>[],
+  address: string,
+): boolean {
+  return address.trim() !== '' && rows.some((row) => sameAddress(row.mailbox_address || row.email || '', address));
 }
 
 export function firstStep(edited?: EditedAccount): SetupStep {
@@ -205,14 +209,11 @@ export function createAccountSetup({ accounts, live }: SetupBridge, edited?: Edi
           { ...account, displayName: displayName ?? undefined, source: 'local', oauthProvider: provider },
           accounts,
         );
-        if (result.ok) advance({ phase: 'done' });
-        else {
-          const hasWords = result.reason === 'standalone_failed' && result.detail;
-          advance({
-            phase: 'error',
-            message: hasWords ? `${unable}: ${result.detail}` : `${unable} (${result.reason}).`,
-          });
-        }
+        if (result.ok) return void advance({ phase: 'done' });
+        const why = reconsentCopy(result);
+        if (why === null) return void advance({ phase: 'ask' });
+        const hasWords = result.reason === 'standalone_failed' && result.detail;
+        advance({ phase: 'error', message: hasWords ? `${unable}: ${why}` : `${unable} (${result.reason}).` });
       } catch (error) {
         advance({ phase: 'error', message: shownFailure(error, `${unable}.`) });
       }

@@ -1,6 +1,6 @@
 /** What the user reads when signing in with a provider did not work. */
 import type { ConnectProviderResult, ConnectStandaloneResult } from '../../../bridge/accounts.ts';
-import { inferOAuthProvider } from './reconsent.ts';
+import { inferOAuthProvider, type ReconsentResult } from './reconsent.ts';
 
 type CloudReason = Extract<ConnectProviderResult, { ok: false }>['reason'];
 type StandaloneReason = Extract<ConnectStandaloneResult, { ok: false }>['reason'] | 'cancelled';
@@ -71,4 +71,16 @@ export function standaloneReasonCopy(reason: StandaloneReason, detail?: string, 
     default:
       return 'Could not start the sign-in. Please try again.';
   }
+}
+
+/** A mailbox that was to be signed in again. Null when a later press has taken the sign-in over. */
+export function reconsentCopy({ reason, detail }: Extract<ReconsentResult, { ok: false }>): string | null {
+  const [, code, words] = /^([a-z_]+)(?:: (.+))?$/s.exec(detail ?? '') ?? [];
+  if (code === 'cancelled') return null;
+  // A whole sentence was written for the user and needs no code before it.
+  if (words !== undefined) return /\s.*[.!?]$/s.test(words) ? words : detail!;
+  if (code === undefined) return detail || 'Could not open sign-in. Try again.';
+  return reason === 'platform_failed'
+    ? reasonCopy(code as CloudReason)
+    : standaloneReasonCopy(code as StandaloneReason);
 }

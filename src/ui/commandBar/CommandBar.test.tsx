@@ -9,7 +9,7 @@ import type { CommandSink } from '../mailTasks.ts';
 import { installTestBridge } from '../testBridge.ts';
 import { toasts } from '../toast/toasts.ts';
 import { CommandBar, type CommandBarProps } from './CommandBar.tsx';
-import { commandBar } from './commandBarStore.ts';
+import { commandBar, useCommandBarHotkey } from './commandBarStore.ts';
 import { publishInboundSelection } from '../mailbox/inboundSelection.ts';
 import { mailboxListScope } from '../mailbox/mailboxListScope.ts';
 import { navBus, type NavBusEvent } from './navBus.ts';
@@ -73,9 +73,16 @@ const press = (key: string, held = {}) =>
 const choose = (text: string | RegExp) => act(async () => void fireEvent.click(screen.getByText(text)));
 const toastTexts = () => toasts.snapshot().map(({ message }) => message);
 
+/** The window has the key, which works before the bar's code is there. */
+function HotKey() {
+  useCommandBarHotkey();
+  return null;
+}
+
 async function open(props: Partial<CommandBarProps> = {}): Promise<void> {
   render(
     <>
+      <HotKey />
       <button type="button">Before</button>
       <CommandBar connector={disconnectedConnector} headers={headers} ctx={ctx} emptyTrashSink={sink} {...props} />
     </>,

@@ -4,7 +4,7 @@ import type { AccountId } from '../../engine/accounts.ts';
 import type { ThreadHeader } from '../../engine/mail.ts';
 import { useAccountRoutes } from '../accountsHub/accountRoutes.ts';
 import type { CommandSink } from '../mailTasks.ts';
-import { useCommandBarHotkey, useCommandBarState } from './commandBarStore.ts';
+import { useCommandBarState } from './commandBarStore.ts';
 import type { CommandAvailability, CommandHost } from './commands.ts';
 import { CommandPanel } from './CommandPanel.tsx';
 import type { MailboxSearchPort } from './mailboxSearch.ts';
@@ -28,7 +28,6 @@ export interface CommandBarProps {
 }
 
 export function CommandBar(props: CommandBarProps) {
-  useCommandBarHotkey();
   const routes = useAccountRoutes();
   return useCommandBarState() && <CommandPanel {...props} routes={routes} />;
 }

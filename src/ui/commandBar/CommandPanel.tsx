@@ -4,6 +4,7 @@ import { useEffect, useMemo, useRef, useState, useSyncExternalStore, type Keyboa
 import { createPortal, flushSync } from 'react-dom';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { AccountRouteMap } from '../accountsHub/accountRoutes.ts';
+import { typedAhead } from '../composer/typedAhead.ts';
 import { TavrenMailMark } from '../graphics/TavrenMailMark.tsx';
 import { useFocusTrap } from '../useFocusTrap.ts';
 import type { CommandBarProps } from './CommandBar.tsx';
@@ -149,6 +150,10 @@ export function CommandPanel(props: CommandPanelProps) {
                 placeholder="Ask Tavren, or jump anywhere"
                 value={text}
                 onValueChange={type}
+                onFocus={() => {
+                  typedAhead.arrive();
+                  typedAhead.deliver();
+                }}
                 // In the list these lead to its ends; here they belong to the text.
                 onKeyDown={(event) => {
                   if (event.key === 'Home' || event.key === 'End') event.stopPropagation();

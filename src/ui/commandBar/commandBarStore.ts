@@ -1,5 +1,6 @@
 /** Whether the command bar is open, and the key that opens it from everywhere. */
 import { useEffect, useSyncExternalStore } from 'react';
+import { typedAhead } from '../composer/typedAhead.ts';
 import { createStore } from '../createStore.ts';
 
 const isOpen = createStore(false);
@@ -24,7 +25,9 @@ export function useCommandBarHotkey(): void {
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.key.toLowerCase() !== 'k' || !(event.metaKey || event.ctrlKey)) return;
       event.preventDefault();
-      if (!event.repeat) commandBar.toggle();
+      if (event.repeat) return;
+      commandBar.toggle();
+      if (commandBar.isOpen()) typedAhead.await();
     };
     window.addEventListener('keydown', onKeyDown);
     return () => window.removeEventListener('keydown', onKeyDown);

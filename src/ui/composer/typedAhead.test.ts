@@ -63,3 +63,26 @@ test('whoever types on when the letter has gone by itself does not act on mail',
   type('j');
   assert.deepEqual([reachedLetter, reachedMail], ['', 'j']);
 });
+
+test('what is typed ahead in several fields arrives in each of them, though the last one comes late', async () => {
+  document.body.innerHTML = '<div class="letter-sheet"><input id="to"><input id="subject"></div>';
+  const letter = document.querySelector('.letter-sheet')!;
+  document.execCommand = (_command, _ui, text) => {
+    (document.activeElement as HTMLInputElement).value += text;
+    return true;
+  };
+  const press = (key: string) =>
+    document.body.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
+  ahead.await();
+  for (const key of ['b', 'o', 'Tab', 'h', 'i', 'Tab', 'e']) press(key);
+  ahead.arrive();
+  document.querySelector<HTMLElement>('#to')!.focus();
+  ahead.deliver();
+  await vi.advanceTimersByTimeAsync(100);
+  press('j');
+  letter.insertAdjacentHTML('beforeend', '<textarea></textarea>');
+  await vi.advanceTimersByTimeAsync(100);
+  const fields = [...letter.querySelectorAll<HTMLInputElement>('input, textarea')];
+  assert.deepEqual([fields.map(({ value }) => value), reachedMail], [['bo', 'hi', 'ej'], '']);
+  document.body.innerHTML = '';
+});

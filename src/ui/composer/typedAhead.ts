@@ -8,6 +8,12 @@ const PAUSE_MS = 1500;
 /** A letter that takes longer than this comes at another time, or not at all. */
 const LONGEST_WAIT_MS = 10_000;
 
+/** What Tab leads to in a letter, from its recipients to its text. */
+const TEXT_FIELD = 'input:not([type="file"]), textarea, [contenteditable]:not([contenteditable="false"])';
+/** A field whose code is still being read comes within moments. */
+const FIELD_LOOKS = 50;
+const FIELD_LOOK_EVERY_MS = 20;
+
 const FIELD = 'input, textarea, select, [contenteditable]:not([contenteditable="false"]), [role="dialog"]';
 
 export type TypedAhead = ReturnType<typeof createTypedAhead>;
@@ -20,6 +26,8 @@ export function createTypedAhead() {
   /** The last key of a letter: whoever pressed it waits for the review. */
   let review: KeyboardEvent | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
+  /** The words are on their way into the letter. Keys that are pressed meanwhile come after them. */
+  let isPouring = false;
 
   function turn(next: typeof state, forMs: number): void {
     state = next;
@@ -45,15 +53,17 @@ export function createTypedAhead() {
     const { key, target } = event;
     const isReview = key === 'Enter' && (event.ctrlKey || event.metaKey);
     if (isReview && state === 'awaited') review = event;
-    if (event.ctrlKey || event.metaKey || event.altKey) return;
+    if ((event.ctrlKey || event.metaKey || event.altKey) && !(isReview && isPouring)) return;
     // They went on somewhere else.
-    if (target instanceof Element && target.closest(FIELD)) return turn('off', 0);
+    if (!isPouring && target instanceof Element && target.closest(FIELD)) return turn('off', 0);
     event.preventDefault();
     event.stopImmediatePropagation();
+    if (isReview) return;
     if (key === 'Escape') return turn('off', 0);
     if (state === 'refused') return turn('refused', PAUSE_MS);
     if (key === 'Backspace') words = words.slice(0, -1);
     else if (key === 'Enter') words += '\n';
+    else if (key === 'Tab' && !event.shiftKey) words += '\t';
     else if (key.length === 1) words += key;
   }
 
@@ -70,26 +80,58 @@ export function createTypedAhead() {
     arrive: (): void => void (isThere = true),
     /** The cursor stands in a letter. */
     deliver(): void {
-      if (!isThere) return;
-      const typed = words;
-      const pressed = review;
-      turn('off', 0);
+      if (!isThere || isPouring) return;
+      isPouring = true;
       // An editor that takes the focus at this moment looks at its text only afterwards, and would never learn of these words.
-      queueMicrotask(() => write(typed, pressed));
+      queueMicrotask(() => void pour().finally(() => (isPouring = false)));
     },
   };
+
+  async function pour(): Promise<void> {
+    while (state === 'awaited') {
+      const [part = ''] = words.split('\t', 1);
+      const isLast = part.length === words.length;
+      words = words.slice(part.length + 1);
+      write(part);
+      if (isLast) {
+        const pressed = review;
+        turn('off', 0);
+        return pressAgain(pressed);
+      }
+      // The field learns of its words a moment after they were written.
+      await Promise.resolve();
+      await goToNextField();
+    }
+  }
 }
 
-function write(typed: string, review: KeyboardEvent | undefined): void {
-  for (const [index, line] of typed.split('\n').entries()) {
+function write(words: string): void {
+  for (const [index, line] of words.split('\n').entries()) {
     if (index > 0) document.execCommand('insertParagraph');
     if (line) document.execCommand('insertText', false, line);
   }
-  if (!review) return;
-  const { key, ctrlKey, metaKey } = review;
+}
+
+function pressAgain(pressed: KeyboardEvent | undefined): void {
+  if (!pressed) return;
+  const { key, ctrlKey, metaKey } = pressed;
   const again = new KeyboardEvent('keydown', { key, ctrlKey, metaKey, bubbles: true, cancelable: true });
   // The letter learns of its words a moment after they were written.
   setTimeout(() => document.activeElement?.dispatchEvent(again));
+}
+
+async function goToNextField(): Promise<void> {
+  const from = document.activeElement;
+  const letter = from?.closest('.letter-sheet');
+  if (!letter) return;
+  for (let looks = 0; looks < FIELD_LOOKS; looks++) {
+    const fields = [...letter.querySelectorAll<HTMLElement>(TEXT_FIELD)];
+    const next = fields.find(
+      (field) => from!.compareDocumentPosition(field) === Node.DOCUMENT_POSITION_FOLLOWING && field.tabIndex >= 0,
+    );
+    if (next) return next.focus();
+    await new Promise((done) => setTimeout(done, FIELD_LOOK_EVERY_MS));
+  }
 }
 
 export const typedAhead = createTypedAhead();

@@ -15,7 +15,7 @@ import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { useClock } from '../useClock.ts';
 import { navBus } from '../commandBar/navBus.ts';
 import { useShellKeys } from '../commandBar/shellKeys.ts';
-import { commandBar } from '../commandBar/commandBarStore.ts';
+import { commandBar, useCommandBarHotkey } from '../commandBar/commandBarStore.ts';
 import { ClassicView, openFound } from '../mailbox/ClassicView.tsx';
 import { quotasOfPage } from '../mailbox/folders/quotaStore.ts';
 import { mailboxOfPage, type Mailbox } from '../mailbox/mailbox.ts';
@@ -99,8 +99,9 @@ function useDesk() {
     void letters?.offerRest();
   }, [letters, asked]);
   const open: ComposeListener = (...request) => {
-    if (letters) letters.open(...request);
-    else asked.push(request);
+    if (letters) return letters.open(...request);
+    typedAhead.await();
+    asked.push(request);
   };
   return { letters, setLetters, open };
 }
@@ -194,6 +195,7 @@ export function Shell({ platform }: { platform: string }) {
     // From the middle of a letter it leads to the list, to look something up.
     if (activeElement === document.body || activeElement?.closest('.letters')) focusList();
   };
+  useCommandBarHotkey();
   useShellKeys({ onMail: goToMailByKey, onAttachments: openAttachments, onSettings: openSettings });
 
   const addAccount = () => setSetup({});
@@ -244,8 +246,11 @@ export function Shell({ platform }: { platform: string }) {
     else catchFocus(mainRef.current);
   };
   const [isTavrenOpen, setTavrenOpen] = useState(false);
-  // Asked for here, because the list that tells of a lapse is not there without a mailbox.
-  const { signedIn, sessionLapse } = useTavrenSession();
+  // `SessionWatch` asks for it, once the window is painted.
+  const { signedIn, sessionLapse, probed, probeFailed } = useSyncExternalStore(
+    tavrenSession.subscribe,
+    tavrenSession.snapshot,
+  );
   const signInToTavren = async () => {
     // What is left of a sign-in that has ended would keep the form away.
     if (!signedIn && sessionLapse) await tavrenSession.logout(false);
@@ -256,6 +261,7 @@ export function Shell({ platform }: { platform: string }) {
     accounts,
     statuses: accountStatuses,
     accountsLoaded: accountsLoadState.kind === 'ready',
+    isTavrenKnown: probed || probeFailed,
     tavrenSignedIn: signedIn || sessionLapse !== null,
     platformSessionUsable: signedIn && sessionLapse === null,
     isTavrenRetrying: signedIn && sessionLapse !== null,

@@ -25,6 +25,8 @@ export interface ConnectionStatusInputs {
   statuses: AccountStatusesInput;
   /** The list has been read at least once. */
   accountsLoaded: boolean;
+  /** False until the main process has said whether somebody is signed in. */
+  isTavrenKnown?: boolean;
   tavrenSignedIn: boolean;
   platformSessionUsable: boolean;
   /** It can't be used only because the cloud does not answer. */
@@ -89,8 +91,9 @@ function mailLine({ accounts, statuses, accountsLoaded, now }: ConnectionStatusI
 }
 
 function tavrenLine(inputs: ConnectionStatusInputs): ConnectionLine {
-  const { tavrenSignedIn, platformSessionUsable, isTavrenRetrying } = inputs;
+  const { isTavrenKnown = true, tavrenSignedIn, platformSessionUsable, isTavrenRetrying } = inputs;
   if (!tavrenSignedIn) {
+    if (!isTavrenKnown) return { state: 'unknown', reason: 'Checking your sign-in' };
     return { state: 'off', reason: 'Signed out', action: 'sign-in-tavren', actionLabel: 'Sign in to Tavren' };
   }
   if (isTavrenRetrying) return { state: 'attention', reason: 'Can’t be reached — retrying' };

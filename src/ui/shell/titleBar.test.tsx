@@ -59,6 +59,7 @@ test('the mail line names what is wrong first, and claims nothing that it has no
     const { state, reason, action } = deriveConnectionStatus({ ...NOTHING, ...inputs }).mail;
     assert.equal(`${state}: ${reason}${action ? ` → ${action}` : ''}`, expected, name);
   }
+  assert.equal(deriveConnectionStatus({ ...NOTHING, isTavrenKnown: false }).tavren.state, 'unknown');
 });
 
 test('the Outbox names what waits, what failed and what may be out apart from each other', () => {

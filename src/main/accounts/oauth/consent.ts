@@ -5,7 +5,7 @@ import type { EngineEvent, EventOf } from '../../../engine/events.ts';
 import { failureText } from '../../../shared/failureText.ts';
 import { type EngineCommandPort, unexpectedAnswer } from '../../engine/ports.ts';
 import { ENGINE_DIED } from '../../engine/requests.ts';
-import { isMailboxAddress } from '../mailboxAddress.ts';
+import { isMailboxAddress } from '../../../shared/mailboxAddress.ts';
 import { isSafeAuthorizeUrl } from './authorizeUrl.ts';
 import type { StandaloneConfigOptions, StandaloneOAuthConfig } from './clientConfig.ts';
 import { buildStandaloneAccountConfig, isSharedMailbox, type StandaloneIdentity } from './standaloneConfig.ts';

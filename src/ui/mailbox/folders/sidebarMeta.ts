@@ -96,8 +96,9 @@ export function useSidebarAccountMeta(accountIds: readonly AccountId[]): Sidebar
     let isOver = false;
     const end = repeatWhileSyncing(ids, async () => {
       const read = await Promise.all(ids.map((accountId) => readSidebarAccountMeta(accountId, kindOf(accountId))));
-      if (isOver) return;
+      if (isOver) return false;
       setKnown((before) => keepEqual(before, { key, metas: Object.fromEntries(ids.map((id, at) => [id, read[at]!])) }));
+      return read.some(({ discovery }) => discovery === null);
     });
     return () => {
       isOver = true;

@@ -5,12 +5,13 @@ import { createThrottledRefresher } from './throttledRefresher.ts';
 beforeEach(() => void vi.useFakeTimers({ now: 0 }));
 afterEach(() => void vi.useRealTimers());
 
-function refresherOf({ takesMs = 1500, fails = false, ...options }) {
+function refresherOf({ takesMs = 1500, fails = false, isNewFor = 0, ...options }) {
   const startedAtMs: number[] = [];
   const run = async () => {
     startedAtMs.push(Date.now());
     await new Promise((done) => setTimeout(done, takesMs));
     if (fails) throw new Error('unreadable');
+    return startedAtMs.length <= isNewFor;
   };
   const timers = { setTimer: setTimeout, clearTimer: (timer: unknown) => clearTimeout(timer as number) };
   return { startedAtMs, refresher: createThrottledRefresher(run, { ...timers, ...options }) };
@@ -26,6 +27,17 @@ test('a burst is answered by one more run, and never two at a time', async () =>
   assert.deepEqual(startedAtMs, [0]);
   await vi.advanceTimersByTimeAsync(60_000);
   assert.deepEqual(startedAtMs, [0, 15_000]);
+});
+
+test('the news of a mailbox that was just added wait no longer than a second', async () => {
+  const { startedAtMs, refresher } = refresherOf({ takesMs: 100, isNewFor: 1 });
+  refresher.request();
+  await vi.advanceTimersByTimeAsync(50);
+  refresher.request();
+  await vi.advanceTimersByTimeAsync(1000);
+  refresher.request();
+  await vi.advanceTimersByTimeAsync(60_000);
+  assert.deepEqual(startedAtMs, [0, 1000, 16_000]);
 });
 
 test('a run that fails, or takes longer than the interval, does not stop the next', async () => {

@@ -2,6 +2,8 @@
 
 /** Counting a large mailbox takes the main process a second or more, and a synchronisation tells of changes all the time. */
 export const META_REFRESH_MIN_INTERVAL_MS = 15_000;
+/** A mailbox that was just added has little to count, and somebody looks at it. */
+export const NEW_MAILBOX_INTERVAL_MS = 1000;
 
 export interface ThrottledRefresher {
   /** Whatever was asked for before a run begins is answered by that run. */
@@ -17,6 +19,7 @@ export interface ThrottledRefresherOptions<Timer = unknown> {
   clearTimer?(timer: Timer): void;
 }
 
+/** `run` answers true while a mailbox is so new that its first news are still to come. */
 export function createThrottledRefresher(
   run: () => Promise<unknown>,
   {
@@ -27,6 +30,7 @@ export function createThrottledRefresher(
   }: ThrottledRefresherOptions = {},
 ): ThrottledRefresher {
   let lastStartMs = -Infinity;
+  let intervalMs = minIntervalMs;
   let isRunning = false;
   let isPending = false;
   let isDisposed = false;
@@ -39,7 +43,7 @@ export function createThrottledRefresher(
         booked = null;
         void start();
       },
-      Math.max(0, lastStartMs + minIntervalMs - now()),
+      Math.max(0, lastStartMs + intervalMs - now()),
     );
     booked = { timer };
   }
@@ -49,8 +53,9 @@ export function createThrottledRefresher(
     isRunning = true;
     isPending = false;
     lastStartMs = now();
+    intervalMs = minIntervalMs;
     try {
-      await run();
+      if ((await run()) === true) intervalMs = Math.min(minIntervalMs, NEW_MAILBOX_INTERVAL_MS);
     } catch {
       // Whoever reads shows that it failed; the next request tries again.
     }

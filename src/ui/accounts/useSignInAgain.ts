@@ -1,0 +1,27 @@
+/**
+ * A sign-in that ends in the browser, where nobody here sees that its page was closed. After a moment the button can
+ * therefore be pressed again: that opens the page anew, and the earlier round is heard of no more.
+ */
+import { useRef, useState } from 'react';
+
+export const CONTINUE_IN_BROWSER = 'Continue in your browser to sign in.';
+
+const REOPENS_AFTER_MS = 4000;
+
+export function useSignInAgain() {
+  const [isBusy, setBusy] = useState(false);
+  const latestRef = useRef(0);
+
+  async function run<Answer>(work: () => Promise<Answer>, onAnswer: (answer: Answer) => void): Promise<void> {
+    const own = ++latestRef.current;
+    const isLatest = () => own === latestRef.current;
+    setBusy(true);
+    const timer = setTimeout(() => isLatest() && setBusy(false), REOPENS_AFTER_MS);
+    const answer = await work();
+    clearTimeout(timer);
+    if (!isLatest()) return;
+    setBusy(false);
+    onAnswer(answer);
+  }
+  return { isBusy, run };
+}
