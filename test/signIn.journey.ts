@@ -162,8 +162,11 @@ async function subjectsIn(mailbox: Mailbox): Promise<string[]> {
 async function readAndAnswer(mailbox: Mailbox): Promise<void> {
   const subject = await receive(mailbox);
   await openAccountMenu();
-  const items = `[...document.querySelectorAll('[role=menuitemradio]')]`;
-  await application.evaluate(`${items}.find((item) => item.innerText.includes('${addressOf(mailbox)}')).click()`);
+  await application.until(
+    `[...document.querySelectorAll('[role=menuitemradio]')].some((item) =>
+      item.innerText.includes('${addressOf(mailbox)}') && (item.click(), true))`,
+    { withinMs: 10_000 },
+  );
   await application.untilShown(subject);
   await application.evaluate(`document.querySelector('[role=listbox]').focus()`);
   await application.press('Home', 'r');
@@ -174,6 +177,9 @@ async function readAndAnswer(mailbox: Mailbox): Promise<void> {
   await application.press('Tab', 'Enter');
   await application.untilAsked(/To: bo@two\.example/);
   await application.act({ do: 'answerDialog', button: 'Send' });
+  await application.untilShown('Your message is on its way.');
+  await application.goTo('Done');
+  await application.press('Enter');
   const { sent } = peerOf(mailbox).mail;
   await until(`the answer from ${addressOf(mailbox)} left`, () =>
     sent.some(({ data }) => data.includes(`Re: ${subject}`)),
