@@ -162,7 +162,10 @@ export function createIdentityProvider(kind: Kind): IdentityProvider {
     },
     rotateRefreshToken: true,
     issueRefreshToken: async () => true,
-    features: { devInteractions: { enabled: false }, revocation: { enabled: !!kind.routes?.revocation } },
+    features: {
+      devInteractions: { enabled: false },
+      revocation: { enabled: !!kind.routes?.revocation, allowedPolicy: () => true },
+    },
     findAccount: (_, address) => ({
       accountId: address,
       claims: async () => ({

@@ -18,7 +18,16 @@ export interface Network {
 /** Waits for the end of its opener, then ends all that still runs in the network or for the folder, and removes that. */
 const KEEPER = `
 trap '' INT TERM HUP
-ip link set lo up && mount --bind "$1/hosts" /etc/hosts && echo 0 >/proc/sys/net/ipv4/ip_unprivileged_port_start || exit 1
+set -e
+ip link set lo up
+# Without another connection than its own, a browser says that the computer is offline.
+ip link add wire0 type veth peer name wire1
+ip address add 192.0.2.1/32 dev wire0
+ip link set wire0 up
+ip link set wire1 up
+mount --bind "$1/hosts" /etc/hosts
+echo 0 >/proc/sys/net/ipv4/ip_unprivileged_port_start
+set +e
 echo open
 read -r _
 own=$(readlink /proc/$$/ns/net)
