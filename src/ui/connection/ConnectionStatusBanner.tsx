@@ -1,7 +1,7 @@
-/** One line below the title bar while the network, the Tavren cloud or the sign-in there is away. */
+/** Tells at the foot of the list that the network, the Tavren cloud or the sign-in there is away. */
 import { useEffect, useState } from 'react';
 import { deviceNoun } from '../deviceNoun.ts';
-import { Button } from '../design/Button.tsx';
+import { ListStatus } from '../design/ListStatus.tsx';
 import { shownFailure } from '../shownFailure.ts';
 import { tavrenSession, useTavrenSession, type TavrenSession } from '../tavrenSession/tavrenSession.ts';
 import { bannerStateOf, formatLastTry, type BannerState } from './bannerState.ts';
@@ -22,14 +22,14 @@ const LABELS: Record<BannerState, string> = {
   rejected: 'Signed out of Tavren',
 };
 
-function hintFor(state: BannerState, lastTriedAtMs: number | null): string | null {
+function hintFor(state: BannerState, lastTriedAtMs: number | null): string {
   switch (state) {
     case 'offline':
       return `Mail on ${deviceNoun()} can still be read and written.`;
     case 'reconnecting':
       return 'Mail that is kept in the Tavren cloud may be out of date.';
     case 'unreachable':
-      return lastTriedAtMs === null ? null : `(last try ${formatLastTry(lastTriedAtMs)})`;
+      return lastTriedAtMs === null ? '' : `(last try ${formatLastTry(lastTriedAtMs)})`;
     case 'rejected':
       return `Mail on ${deviceNoun()} is not affected.`;
   }
@@ -72,16 +72,18 @@ export function ConnectionStatusBanner(props: ConnectionStatusBannerProps) {
   };
   const isWaiting = state === 'reconnecting' || state === 'unreachable';
   return (
-    <div role="status" aria-live="polite" className="tavren-banner tavren-connection-banner" data-state={state}>
-      <span className="tavren-status-dot" data-tone={isWaiting ? 'active' : 'danger'} aria-hidden="true" />
-      <div className="tavren-banner-text">
-        <strong>{LABELS[state]}</strong> {(state === 'rejected' && failure) || hintFor(state, lastTriedAtMs)}
-      </div>
+    <ListStatus
+      tone={isWaiting ? 'warning' : 'danger'}
+      aria-live="polite"
+      data-state={state}
+      title={LABELS[state]}
+      text={(state === 'rejected' && failure) || hintFor(state, lastTriedAtMs)}
+    >
       {state === 'rejected' && (
-        <Button size="small" onClick={() => void signIn()}>
+        <button type="button" className="text-button" onClick={() => void signIn()}>
           Sign in
-        </Button>
+        </button>
       )}
-    </div>
+    </ListStatus>
   );
 }

@@ -17,8 +17,7 @@ export function ListStatus({ tone, title, text, children, done, ...rest }: ListS
     <div role="status" {...rest} className="list-status" data-tone={tone}>
       {done !== undefined && <span className="list-status-done" style={{ width: `${done * 100}%` }} />}
       <strong>{title}</strong>
-      {children}
-      <p data-tooltip={text}>{text}</p>
+      {children} <p data-tooltip={text}>{text}</p>
     </div>
   );
 }

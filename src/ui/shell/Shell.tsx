@@ -315,12 +315,6 @@ export function Shell({ platform }: { platform: string }) {
           outboxChangedCount={outbox.changed ?? 0}
         />
       </ShellConnectionStatusProvider>
-      <ErrorBoundary label="The notice about the connection">
-        <ConnectionStatusBanner
-          hasPlatformAccounts={accounts.some(({ source }) => source === 'platform')}
-          onSignInToTavren={signInToTavren}
-        />
-      </ErrorBoundary>
       <ErrorBoundary label="The notice about the mail engine">
         <EngineHealthBanner />
       </ErrorBoundary>
@@ -354,14 +348,22 @@ export function Shell({ platform }: { platform: string }) {
                   )
                 }
                 status={
-                  <ErrorBoundary label="The notice about your mailboxes">
-                    <AccountHealthBanner
-                      accounts={accounts}
-                      statuses={accountStatuses}
-                      onOpenAccounts={openAccounts}
-                      onEditAccount={editAccount}
-                    />
-                  </ErrorBoundary>
+                  <>
+                    <ErrorBoundary label="The notice about the connection">
+                      <ConnectionStatusBanner
+                        hasPlatformAccounts={accounts.some(({ source }) => source === 'platform')}
+                        onSignInToTavren={signInToTavren}
+                      />
+                    </ErrorBoundary>
+                    <ErrorBoundary label="The notice about your mailboxes">
+                      <AccountHealthBanner
+                        accounts={accounts}
+                        statuses={accountStatuses}
+                        onOpenAccounts={openAccounts}
+                        onEditAccount={editAccount}
+                      />
+                    </ErrorBoundary>
+                  </>
                 }
                 onAddAccount={addAccount}
                 onOpenAccountSettings={openAccounts}
