@@ -418,6 +418,8 @@ test('a Tavren account stays signed in through a restart and an outage, until th
   await application.press('Enter');
   await application.untilShown('You’re signed in to Tavren.');
   await application.press('Escape');
+  // Below its mail the window tells of the connection.
+  await connect(GOOGLE);
   await application.quit();
   cloud.behaviour.conduct = 'silent';
   await open();
