@@ -7,6 +7,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, beforeEach, test } from 'vitest';
+import { StandaloneTokenStore } from '../src/main/accounts/oauth/tokenStore.ts';
+import { openKeychain } from '../src/runtime/chromium/keychain.ts';
 import { Application } from '../tools/application.ts';
 import { buildApplication } from '../tools/build.ts';
 import { enginePid } from '../tools/processes.ts';
@@ -79,6 +81,8 @@ beforeEach(async () => {
 afterEach(async () => {
   await application?.quit();
   assert.deepEqual(secretWatch.findIn([folder], secretsOfRun()), []);
+  // It would find them: this is no secret, and lies in all those places.
+  assert.ok(secretWatch.findIn([folder], [userData()]).length > 1);
   rmSync(folder, { recursive: true, force: true });
 });
 
@@ -162,8 +166,11 @@ async function subjectsIn(mailbox: Mailbox): Promise<string[]> {
 async function readAndAnswer(mailbox: Mailbox): Promise<void> {
   const subject = await receive(mailbox);
   await openAccountMenu();
-  const items = `[...document.querySelectorAll('[role=menuitemradio]')]`;
-  await application.evaluate(`${items}.find((item) => item.innerText.includes('${addressOf(mailbox)}')).click()`);
+  await application.until(
+    `[...document.querySelectorAll('[role=menuitemradio]')].some((item) =>
+      item.innerText.includes('${addressOf(mailbox)}') && (item.click(), true))`,
+    { withinMs: 10_000 },
+  );
   await application.untilShown(subject);
   await application.evaluate(`document.querySelector('[role=listbox]').focus()`);
   await application.press('Home', 'r');
@@ -174,6 +181,9 @@ async function readAndAnswer(mailbox: Mailbox): Promise<void> {
   await application.press('Tab', 'Enter');
   await application.untilAsked(/To: bo@two\.example/);
   await application.act({ do: 'answerDialog', button: 'Send' });
+  await application.untilShown('Your message is on its way.');
+  await application.goTo('Done');
+  await application.press('Enter');
   const { sent } = peerOf(mailbox).mail;
   await until(`the answer from ${addressOf(mailbox)} left`, () =>
     sent.some(({ data }) => data.includes(`Re: ${subject}`)),
@@ -233,6 +243,13 @@ test('mailboxes at Google and Microsoft outlive their tokens, a crash and a rest
   for (const mailbox of [MICROSOFT, TEAM]) await receive(mailbox);
 });
 
+/** Those whose tokens are kept. */
+async function signedInAccounts(): Promise<string[]> {
+  const keyFile = join(userData(), 'key');
+  const keychain = await openKeychain({ platform: process.platform, env: {}, service: '', keyFile });
+  return [...new StandaloneTokenStore(userData(), keychain).read().accounts.keys()];
+}
+
 /** What goes wrong, and what the user reads of it. */
 const refusals: { name: string; begin(): void; says: RegExp }[] = [
   {
@@ -257,7 +274,7 @@ const refusals: { name: string; begin(): void; says: RegExp }[] = [
   },
   {
     name: 'a code that expired',
-    begin: () => void (providers.google.identity.behaviour.codeSeconds = -1),
+    begin: () => void Object.assign(providers.google.identity.behaviour, { codeSeconds: 1, delayMs: 2500 }),
     says: /Sign-in didn’t complete/,
   },
 ];
@@ -277,19 +294,16 @@ test('a sign-in that goes wrong tells why in a sentence, keeps no token, and lea
     await application.press('Escape');
     Object.assign(behaviour, usual);
     providers.browser.conduct('follow');
-    assert.deepEqual(
-      providers.google.identity.grants().map(({ address }) => address),
-      [GOOGLE.email],
-      name,
-    );
+    assert.deepEqual(await signedInAccounts(), [accountIdOf(GOOGLE)], name);
     await receive(GOOGLE);
   }
 });
 
 test('the waiting port listens only to the answer that it waits for, and its page repeats nothing', async () => {
+  const earlier = providers.browser.visits().length;
   providers.browser.conduct('ignore');
   await askToConnect(GOOGLE);
-  await until('the browser was opened', () => providers.browser.visits().length > 0);
+  await until('the browser was opened', () => providers.browser.visits().length > earlier);
   const address = new URL(providers.browser.visits().at(-1)!.address);
   const back = new URL(address.searchParams.get('redirect_uri')!);
   for (const [state, code] of [
@@ -347,6 +361,7 @@ async function untilTavrenIs(state: RegExp): Promise<void> {
   await openAccountMenu();
   await until(`Tavren is ${state}`, async () => state.test(await tavrenLine()));
   await application.press('Escape');
+  await application.until(`document.activeElement.matches('.tavren-account-trigger')`);
 }
 
 test('a Tavren account stays signed in through a restart and an outage, until the server rejects it', async () => {
@@ -361,7 +376,7 @@ test('a Tavren account stays signed in through a restart and an outage, until th
   await application.goTo('Password');
   await application.type(TAVREN.password);
   await application.press('Enter');
-  await application.untilShown(`Signed in as\n${TAVREN.email}`);
+  await application.untilShown(`Signed in as ${TAVREN.email}`);
   await application.press('Escape');
   await untilTavrenIs(/Connected/);
 
@@ -377,12 +392,19 @@ test('a Tavren account stays signed in through a restart and an outage, until th
   await application.press('Enter');
   await application.goTo('Other options');
   await application.press('Enter');
+  const googlesOwn = cloud.authorizeUrls['google']!;
+  cloud.authorizeUrls['google'] = googlesOwn.replace('google.com', 'google.com.harbour.example');
   await application.goTo('Connect through Tavren');
+  await application.press('Enter');
+  await application.untilShown('Could not open the provider sign-in. Please try again.');
+  cloud.authorizeUrls['google'] = googlesOwn;
+  await application.goTo('Try again');
   await application.press('Enter');
   await application.untilShown('Continue in your browser to sign in with Google');
   const isGoogle = ({ address, text }: { address: string; text?: string }) =>
     address.startsWith('https://accounts.google.com/') && text === 'The mailbox is connected.';
   await until('Google has signed the user in for the cloud', () => providers.browser.visits().some(isGoogle));
+  assert.ok(!providers.browser.visits().some(({ address }) => address.includes('harbour.example')));
   await application.press('Escape');
   await application.quit();
 
@@ -396,12 +418,21 @@ test('a Tavren account stays signed in through a restart and an outage, until th
   await application.press('Enter');
   await application.untilShown('You’re signed in to Tavren.');
   await application.press('Escape');
+  // Below its mail the window tells of the connection.
+  await connect(GOOGLE);
   await application.quit();
   cloud.behaviour.conduct = 'silent';
   await open();
-  await sleep(cloud.behaviour.tokenSeconds * 1000);
+  await sleep(2000);
   cloud.behaviour.conduct = 'well';
-  await untilTavrenIs(/Connected/);
+  await untilSessionIs('usable');
+  cloud.behaviour.conduct = 'failing';
+  await application.untilShown("Signed in to Tavren, but can't reach it — retrying");
+  await untilSessionIs('unusable');
+  assert.doesNotMatch(await application.text(), /Signed out|Password/);
+  cloud.behaviour.conduct = 'well';
+  await untilSessionIs('usable');
+  await application.until(`!document.body.innerText.includes('retrying')`);
 
   cloud.revokeSessions();
   await application.quit();
@@ -413,9 +444,20 @@ test('a Tavren account stays signed in through a restart and an outage, until th
   );
 });
 
+/** Whether the main process holds a token that the cloud would take. */
+const untilSessionIs = (state: 'usable' | 'unusable') =>
+  application.until(
+    `tavren.auth.authState().then((now) => now.signedIn && now.platformSessionUsable === ${state === 'usable'})`,
+  );
+
 async function openTavrenAccountToSignOut(): Promise<void> {
   await application.press('Ctrl+,');
+  await application.goTo('Appearance');
+  await application.goTo('Tavren', 'ArrowDown');
+  await application.press('Enter');
   await application.goTo('Sign out');
   await application.press('Enter');
+  await application.untilShown('Your mail works without a Tavren account too.');
+  await application.press('Escape');
   await untilTavrenIs(/Signed out/);
 }

@@ -21,6 +21,8 @@ export interface StandInCloud {
   behaviour: CloudBehaviour;
   /** Passwords by address. Without its line, an account is closed. */
   accounts: Record<string, string>;
+  /** The pages of the providers at which it signs in for its users. */
+  authorizeUrls: Record<string, string>;
   /** Each request as "POST /api/v1/auth/login 201", in the order of the answers. */
   answered: string[];
   /** Every token and code that it gave out, for a search in places where none may be. */
@@ -58,8 +60,7 @@ const refusal = (status: number, error: string): Answer => ({ status, body: { er
 const page = (said: string): Answer => ({ status: 200, body: said });
 const digest = (value: string) => createHash('sha256').update(value).digest('base64url');
 
-/** `authorizeUrls` are the pages of the providers at which the cloud signs in for its users. */
-export function createStandInCloud(origin: string, authorizeUrls: Record<string, string> = {}): StandInCloud {
+export function createStandInCloud(origin: string, authorizeUrls: StandInCloud['authorizeUrls'] = {}): StandInCloud {
   const behaviour: CloudBehaviour = { conduct: 'well', delayMs: 0, tokenSeconds: 900, linkPage: 'approve' };
   const accounts: StandInCloud['accounts'] = { 'ann@tavren.example': 'correct horse' };
   const answered: string[] = [];
@@ -159,9 +160,9 @@ export function createStandInCloud(origin: string, authorizeUrls: Record<string,
 
     'GET /providers/callback': () => page('The mailbox is connected.'),
   };
-  for (const [provider, url] of Object.entries(authorizeUrls)) {
+  for (const provider of Object.keys(authorizeUrls)) {
     routes[`GET /api/v1/providers/${provider}/authorize`] = (ask) =>
-      isSignedIn(ask) ? inEnvelope({ url }) : refusal(401, 'unauthorized');
+      isSignedIn(ask) ? inEnvelope({ url: authorizeUrls[provider] }) : refusal(401, 'unauthorized');
   }
 
   async function answer(request: IncomingMessage): Promise<Answer | undefined> {
@@ -185,6 +186,7 @@ export function createStandInCloud(origin: string, authorizeUrls: Record<string,
   return {
     behaviour,
     accounts,
+    authorizeUrls,
     answered,
     secrets,
     revokeSessions() {

@@ -112,7 +112,7 @@ export const microsoft: Kind = {
 export function createIdentityProvider(kind: Kind): IdentityProvider {
   const store = createIdentityStore();
   const secrets = new Set<string>();
-  const scopesOf = new Map<string, string[]>();
+  const granted = new Map<string, { scopes: string[]; endsAtMs: number }>();
   const behaviour: Behaviour = {
     tokenSeconds: 3600,
     codeSeconds: 60,
@@ -154,7 +154,8 @@ export function createIdentityProvider(kind: Kind): IdentityProvider {
     conformIdTokenClaims: false,
     pkce: { required: () => true },
     ttl: {
-      AccessToken: () => behaviour.tokenSeconds,
+      // It counts whole seconds, so that some of its tokens would end up to one too early. `granted` has the exact time.
+      AccessToken: () => behaviour.tokenSeconds + 1,
       AuthorizationCode: () => behaviour.codeSeconds,
       IdToken: 3600,
       RefreshToken: 86_400,
@@ -164,7 +165,10 @@ export function createIdentityProvider(kind: Kind): IdentityProvider {
     },
     rotateRefreshToken: true,
     issueRefreshToken: async () => true,
-    features: { devInteractions: { enabled: false }, revocation: { enabled: !!kind.routes?.revocation } },
+    features: {
+      devInteractions: { enabled: false },
+      revocation: { enabled: !!kind.routes?.revocation, allowedPolicy: () => true },
+    },
     findAccount: (_, address) => ({
       accountId: address,
       claims: async () => ({
@@ -236,16 +240,18 @@ export function createIdentityProvider(kind: Kind): IdentityProvider {
     refresh_token?: string;
     id_token?: string;
     scope?: string;
+    expires_in?: number;
   }
   function answerToken(answer: TokenAnswer, askedScope: string | undefined) {
     if (!answer.access_token) return;
-    const granted = answer.scope?.split(' ') ?? [];
-    const first = askedScope ?? granted.find((scope) => !OPENID_SCOPES.includes(scope));
+    const consented = answer.scope?.split(' ') ?? [];
+    const first = askedScope ?? consented.find((scope) => !OPENID_SCOPES.includes(scope));
     const isGoodFor = (scope: string) =>
       OPENID_SCOPES.includes(scope) || (first && kind.resourceOf(scope) === kind.resourceOf(first));
-    const scopes = granted.filter(isGoodFor);
+    const scopes = consented.filter(isGoodFor);
     answer.scope = scopes.join(' ');
-    scopesOf.set(answer.access_token, scopes);
+    answer.expires_in = behaviour.tokenSeconds;
+    granted.set(answer.access_token, { scopes, endsAtMs: Date.now() + behaviour.tokenSeconds * 1000 });
     if (answer.id_token && behaviour.forgesIdTokens) answer.id_token = forged(answer.id_token);
     for (const secret of [answer.access_token, answer.refresh_token, answer.id_token]) if (secret) secrets.add(secret);
   }
@@ -259,8 +265,8 @@ export function createIdentityProvider(kind: Kind): IdentityProvider {
     secrets,
     async holder(token) {
       const found = await provider.AccessToken.find(token);
-      if (!found) return undefined;
-      return { address: found.accountId, scopes: scopesOf.get(token) ?? [], endsAtMs: found.exp! * 1000 };
+      const grant = granted.get(token);
+      return found && grant && grant.endsAtMs > Date.now() ? { address: found.accountId, ...grant } : undefined;
     },
     callback: provider.callback(),
   };

@@ -166,6 +166,17 @@ test('mailboxes that cannot be decrypted are a failure, never an empty list', as
   assert.equal((await list()).accounts.length, 2);
 });
 
+test('a shared mailbox is listed under its own address, not under that of whoever opens it', async () => {
+  const { inventory, sources, standalone } = open({ accounts: [] });
+  const [accountId, mailboxAddress] = ['acc:gil@work.example::team@work.example', 'team@work.example'];
+  standalone.put({ accountId, email: 'gil@work.example', displayName: null, provider: 'm365', mailboxAddress });
+  for (const engine of ['stopped', [row(accountId)]] as const) {
+    sources.engine = engine as typeof sources.engine;
+    const listed = (await inventory.list()).accounts.find((account) => account.account_id === accountId);
+    assert.equal(listed?.email, mailboxAddress);
+  }
+});
+
 test('a hidden cloud mailbox comes back only when the account in its place is surely gone', async () => {
   const { inventory, list, sources } = open();
   sources.engine = [row('acc:twin')];

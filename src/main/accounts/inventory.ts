@@ -135,7 +135,9 @@ export function createAccountInventory(ports: AccountInventoryPorts): AccountInv
   /** Null when they cannot be read. */
   function standaloneRows(): AccountRow[] | null {
     try {
-      return standaloneAccountsAsSummaries(standalone.list());
+      const rows = standaloneAccountsAsSummaries(standalone.list());
+      // Else a shared mailbox would have the name, and the sender, of whoever opens it.
+      return rows.map((row) => (row.mailbox_address ? { ...row, email: row.mailbox_address } : row));
     } catch {
       return null;
     }

@@ -52,6 +52,7 @@ const ConnectionStatusBanner = later(
   async () => (await import('../connection/ConnectionStatusBanner.tsx')).ConnectionStatusBanner,
 );
 const OnboardingWizard = later(async () => (await import('../onboarding/OnboardingWizard.tsx')).OnboardingWizard);
+const SessionWatch = later(async () => (await import('../tavrenSession/SessionWatch.tsx')).SessionWatch);
 const TavrenAccountDialog = later(async () => (await import('../tavrenSession/TavrenAccount.tsx')).TavrenAccountDialog);
 const AttachmentsView = later(async () => (await import('../attachments/AttachmentsView.tsx')).AttachmentsView);
 const LetterDeskOfWindow = later(async () => (await import('../composer/LetterDeskOfWindow.tsx')).LetterDeskOfWindow);
@@ -439,6 +440,7 @@ export function Shell({ platform }: { platform: string }) {
           <KeyboardShortcuts onClose={() => shortcutsSheet.set(false)} canCompose={active !== undefined} />
         </ErrorBoundary>
       )}
+      <SessionWatch />
       {isTavrenOpen && (
         <ErrorBoundary label="Your Tavren account">
           <TavrenAccountDialog onClose={() => setTavrenOpen(false)} />
