@@ -31,7 +31,7 @@ import { mountOneReplayer } from '../outbox/replayer.ts';
 import { useOutboxCountState } from '../outbox/useOutboxCounts.ts';
 import { SendWarningsBanner } from '../sendWarnings/SendWarningsBanner.tsx';
 import { shownFailure } from '../shownFailure.ts';
-import { tavrenSession, useTavrenSession } from '../tavrenSession/tavrenSession.ts';
+import { tavrenSession } from '../tavrenSession/tavrenSession.ts';
 import { toasts } from '../toast/toasts.ts';
 import { useFirstRun } from '../onboarding/firstRun.ts';
 import { settingsPlace } from '../settings/settingsPlace.ts';
