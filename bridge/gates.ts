@@ -61,7 +61,9 @@ type SettingsRejection = Rejection<'not_mailbox_settings' | 'malformed_command' 
 /** Accepted means on its way: the outcome follows as a `task_result` event with this id. */
 export type ExecuteTaskAck = { accepted: true; requestId: number } | { accepted: false; rejection: TaskRejection };
 
-export type MailboxSettingsReply = EventOf<'settings' | 'rules' | 'local_rules' | 'out_of_office' | 'task_result'>;
+export type MailboxSettingsReply = EventOf<
+  'settings' | 'rules' | 'rule_result' | 'local_rules' | 'out_of_office' | 'task_result'
+>;
 
 export type MailboxSettingsResult =
   | { ok: true; event: MailboxSettingsReply }

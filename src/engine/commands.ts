@@ -1,4 +1,5 @@
 /** Everything that the main process may ask of the mail engine: one JSON object a frame, tagged by `command`. */
+import type { LocalRule, MailRule } from './rules.ts';
 import type { AccountConfig, AccountId, SendResolution } from './accounts.ts';
 import type { MailTaskWire } from './tasks.ts';
 
@@ -135,11 +136,11 @@ interface CommandFields {
   get_settings: { account_id: AccountId };
   set_settings: { account_id: AccountId; patch: SettingsPatch };
   list_rules: { account_id: AccountId };
-  create_rule: { account_id: AccountId; rule: object };
-  update_rule: { account_id: AccountId; rule_id: string; rule: object };
+  create_rule: { account_id: AccountId; rule: MailRule };
+  update_rule: { account_id: AccountId; rule_id: string; rule: MailRule };
   delete_rule: { account_id: AccountId; rule_id: string };
   list_local_rules: { account_id: AccountId };
-  upsert_local_rule: { account_id: AccountId; rule: object };
+  upsert_local_rule: { account_id: AccountId; rule: LocalRule };
   delete_local_rule: { account_id: AccountId; rule_id: number };
   reorder_local_rules: { account_id: AccountId; rule_ids: number[] };
   get_out_of_office: { account_id: AccountId };

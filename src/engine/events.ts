@@ -1,4 +1,5 @@
 /** Everything that the mail engine says: answers carry the `request_id` of their command, pushes come unasked. */
+import type { LocalRule, MailRule } from './rules.ts';
 import type { AccountId, AccountSummary, SendAsIdentityWire } from './accounts.ts';
 import type {
   CalendarAccountWire,
@@ -160,9 +161,9 @@ interface Replies {
     reason?: string;
   };
   settings: { account_id: AccountId; summary: unknown; settings?: AccountSettings };
-  rules: { account_id: AccountId; rules: object[] };
-  rule_result: { ok: boolean; rule: object | null; lossy?: boolean; warnings?: string[] };
-  local_rules: { account_id: AccountId; rules: object[] };
+  rules: { account_id: AccountId; rules: MailRule[] };
+  rule_result: { ok: boolean; rule: MailRule | null; lossy?: boolean; warnings?: string[]; error?: string };
+  local_rules: { account_id: AccountId; rules: LocalRule[] };
   out_of_office: { out_of_office: OutOfOffice };
   label_catalog: { catalog: LabelCatalog; error?: string };
   snoozed: { items: { message_id: string; wake_ms: number }[]; error?: string };

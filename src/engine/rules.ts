@@ -1,0 +1,50 @@
+/** Rules for new mail: those that a provider keeps, and those that the engine runs itself. */
+
+/** All that are there must hold. Blanks are no condition. */
+export interface RuleConditions {
+  /** Whole addresses, of which one must be the sender's. */
+  from?: string[];
+  sender_domain?: string;
+  /** Words, of which one must stand in the subject. */
+  subject_contains?: string[];
+  has_attachment?: boolean;
+}
+
+export interface MailRuleActions {
+  /** Into the Trash. */
+  delete?: boolean;
+  /** A folder as the store names it. */
+  move_to_folder?: string;
+  mark_read?: boolean;
+  star?: boolean;
+}
+
+/** Kept and run by the provider. */
+export interface MailRule {
+  /** The provider's own; without one it cannot be changed from here. */
+  id?: string;
+  name: string;
+  /** Absent means on. */
+  enabled?: boolean;
+  conditions: RuleConditions;
+  actions: MailRuleActions;
+}
+
+export interface LocalRuleActions {
+  move_to_folder?: string;
+  archive?: boolean;
+  mark_read?: boolean;
+  star?: boolean;
+  add_label?: { custom: string };
+}
+
+/** Kept in the engine's store and run by it. */
+export interface LocalRule {
+  id?: number;
+  name: string;
+  enabled: boolean;
+  /** Its place in the order in which they run. */
+  position: number;
+  conditions: RuleConditions;
+  actions: LocalRuleActions;
+}
