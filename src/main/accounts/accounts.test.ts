@@ -202,6 +202,44 @@ test('nothing is kept while the servers are asked, and a mailbox that goes meanw
   assert.deepEqual([kept, store.list()], [[undefined, 'good'], []]);
 });
 
+const proxy = { kind: 'socks5', host: 'proxy.example', port: 1080, username: 'ada' } as const;
+const behindProxy = accountOf('ada', { trust: { proxy: { ...proxy, password: 'tunnel' } } });
+/** As a page sends it that knows no password. */
+const blank = ({ imap, smtp, ...rest }: AccountConfig, changes: Partial<AccountConfig> = {}): AccountConfig => ({
+  ...rest,
+  imap: { ...imap, password: '' },
+  smtp: { ...smtp, password: '' },
+  trust: { proxy },
+  ...changes,
+});
+const elsewhere = { ...blank(behindProxy).imap, host: 'mail.thief.example' };
+
+test('the stored password serves another name of the user, without asking a server', async () => {
+  const { accounts, asked, store } = open({ test: wrongPassword }, [behindProxy]);
+  const named = await accounts.update(blank(behindProxy, { display_name: 'Ada' }));
+  assert.deepEqual(named, { ok: true, summary: { ...summary, display_name: 'Ada' } });
+  assert.deepEqual([asked, store.get(ada.account_id)], [['add good'], { ...behindProxy, display_name: 'Ada' }]);
+});
+
+const misuses: [string, Partial<AccountConfig>][] = [
+  ['incoming server', { imap: elsewhere }],
+  ['outgoing server', { smtp: { ...elsewhere, port: 465 } }],
+  ['port', { imap: { ...blank(behindProxy).imap, port: 994 } }],
+  ['encryption', { imap: { ...blank(behindProxy).imap, security: 'starttls' } }],
+  ['login', { smtp: { ...blank(behindProxy).smtp, username: 'eve' } }],
+  ['address', { email: 'eve@mail.example' }],
+  ['proxy', { trust: { proxy: { kind: 'socks5', host: 'thief.example', port: 1080 } } }],
+  ['trust', { trust: undefined }],
+];
+
+test.for(misuses)('the stored password never goes along with another %s', async ([, changes]) => {
+  const { accounts, asked, store } = open({}, [behindProxy]);
+  for (const kind of ['update', 'test', 'add'] as const) {
+    assert.equal((await accounts[kind](blank(behindProxy, changes))).ok, false);
+  }
+  assert.deepEqual([asked, store.get(ada.account_id)], [[], behindProxy]);
+});
+
 test('a test tells what each server said and stores nothing', async () => {
   const { accounts, dir } = open({ test: wrongPassword }, []);
   assert.deepEqual(await accounts.test(ada), wrongPassword);

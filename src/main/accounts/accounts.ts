@@ -2,7 +2,9 @@
  * Adds, changes and tests mailboxes with a password. None is kept before its servers have accepted it, however the
  * program ends meanwhile; what fails after that leaves the store as it was.
  */
+import { isDeepStrictEqual } from 'node:util';
 import type { AddAccountResult, SyncNowResult, TestAccountResult } from '../../../bridge/accounts.ts';
+import { fieldsOf } from '../../../bridge/values.ts';
 import type { AccountConfig, AccountId } from '../../engine/accounts.ts';
 import { failureText } from '../../shared/failureText.ts';
 import type { AccountsEnginePort, AccountsTaskResult } from '../engine/ports.ts';
@@ -21,6 +23,9 @@ export type Accounts = ReturnType<typeof createAccounts>;
 
 const NOT_CONNECTED = 'No mailbox with that id is connected — nothing was changed.';
 
+const PASSWORD_NEEDED =
+  'Enter the password again. The stored one is only used with the servers, sign-in, certificates and proxy that it was given for.';
+
 const refuse = (error: string) => ({ ok: false as const, error });
 
 export function createAccounts({ store, engine, commands, inventory }: AccountsPorts) {
@@ -28,6 +33,25 @@ export function createAccounts({ store, engine, commands, inventory }: AccountsP
     const parsed = store.parseForProbe(input);
     const refusal = parsed.ok ? customCaRefusal(parsed.config) : null;
     return refusal === null ? parsed : refuse(refusal);
+  }
+
+  /**
+   * Judges a change that brings no password: it may give the user another name, and nothing else. Whatever else a page
+   * changed could lead the stored password to a server that it was never meant for. Null where a password came along.
+   */
+  function judgeNewName(input: unknown): ParsedAccount | null {
+    const { account_id: accountId, imap, smtp } = fieldsOf(input);
+    const isWithoutPassword = [imap, smtp].every((server) => fieldsOf(server).password === '');
+    const stored = isWithoutPassword && typeof accountId === 'string' ? store.get(accountId) : null;
+    if (!stored) return null;
+    const parsed = store.parseForProbe({
+      ...fieldsOf(input),
+      imap: { ...fieldsOf(imap), password: stored.imap.password },
+      smtp: { ...fieldsOf(smtp), password: stored.smtp.password },
+    });
+    if (!parsed.ok) return parsed;
+    const isSame = isDeepStrictEqual({ ...parsed.config, display_name: null }, { ...stored, display_name: null });
+    return isSame ? parsed : refuse(PASSWORD_NEEDED);
   }
 
   const probe = (config: AccountConfig) =>
@@ -55,15 +79,18 @@ export function createAccounts({ store, engine, commands, inventory }: AccountsP
   }
 
   async function save(input: unknown, { isNew }: { isNew: boolean }): Promise<AddAccountResult> {
-    const judged = judge(input);
+    const renamed = isNew ? null : judgeNewName(input);
+    const judged = renamed ?? judge(input);
     if (!judged.ok) return judged;
     const { config } = judged;
     const unwritable = store.writeRefusal();
     if (unwritable !== null) return refuse(unwritable);
     if (!isNew && !store.get(config.account_id)) return refuse(NOT_CONNECTED);
 
-    const probed = await probe(config);
-    if (!probed.ok) return refuse(probeRejectMessage(probed));
+    if (!renamed) {
+      const probed = await probe(config);
+      if (!probed.ok) return refuse(probeRejectMessage(probed));
+    }
     // Also somebody who adds a mailbox may have it already, and one that is edited may have been removed meanwhile.
     const prior = store.get(config.account_id);
     if (!isNew && !prior) return refuse(NOT_CONNECTED);
@@ -79,7 +106,7 @@ export function createAccounts({ store, engine, commands, inventory }: AccountsP
 
     /** Asks the servers and keeps nothing. */
     async test(input: unknown): Promise<TestAccountResult> {
-      const judged = judge(input);
+      const judged = judgeNewName(input) ?? judge(input);
       if (!judged.ok) return judged;
       const { ok, error, legs } = await probe(judged.config);
       const verdict = ok ? { ok } : refuse(failureText(error, 'account probe failed'));

@@ -92,7 +92,7 @@ export function ImapForm(props: ImapFormProps) {
     } else if (outcome.mendIn) goToField(form, [outcome.mendIn]);
   }, [outcome]);
 
-  const faults = faultsOf(form, stored?.trust);
+  const faults = faultsOf(form, stored);
   const isComplete = Object.keys(faults).length === 0;
   const shownFaults = isAttempted ? faults : { customCa: faults.customCa };
   const preset = presetOf(form);
@@ -169,7 +169,7 @@ export function ImapForm(props: ImapFormProps) {
           />
           {/* Not the field's hint, which an error would hide just when it is needed. */}
           <p className="tavren-step-note" role="status">
-            {editAccount && 'Needed again to save changes. '}
+            {editAccount && 'Only needed to change more than your name. '}
             {preset?.appPasswordGuidance ?? 'Your mailbox password, or an app password if your provider has them.'}
           </p>
         </div>

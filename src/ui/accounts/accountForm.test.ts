@@ -111,7 +111,11 @@ test('an edited account keeps its proxy without the page ever knowing the passwo
     server_config: { imap: address, smtp: address },
     trust,
   });
-  assert.deepEqual(Object.keys(faultsOf(form, trust)), ['imap.password']);
+  assert.deepEqual(Object.keys(faultsOf(form, { trust })), ['imap.password']);
   const config = accountConfigOf(changeServer(form, 'imap', { password: 'new' }), { accountId: 'acc:a', trust });
   assert.deepEqual(config?.trust, { proxy: { ...trust.proxy, password: '' } });
+
+  const stored = { accountId: 'acc:a', trust, form };
+  assert.equal(accountConfigOf({ ...form, displayName: 'Countess' }, stored)?.display_name, 'Countess');
+  assert.deepEqual(Object.keys(faultsOf(changeServer(form, 'smtp', { port: '587' }), stored)), ['imap.password']);
 });

@@ -210,13 +210,17 @@ function usernameFault(username: string): string | undefined {
   return CONTROL.test(username) ? 'A username has no line breaks.' : undefined;
 }
 
-/** With `stored`, a proxy password left blank means the one that the account already has. */
-export function faultsOf(form: AccountForm, stored?: AccountTrustWire): FieldFaults {
+/**
+ * With `stored`, a proxy password left blank means the one that the account already has. So does the mailbox's own where
+ * nothing but the user's name was changed.
+ */
+export function faultsOf(form: AccountForm, stored?: Omit<StoredAccount, 'accountId'>): FieldFaults {
+  const needsPassword = !stored?.form || !isOnlyRenamed(form, stored.form);
   const faults: FieldFaults = {
     email: emailFault(form.email),
     displayName: CONTROL.test(form.displayName) ? 'A name has no line breaks.' : undefined,
     customCa: customCaFault(form.customCa),
-    ...proxyFaults(form, stored),
+    ...proxyFaults(form, stored?.trust),
   };
   for (const leg of LEGS) {
     const { host, port, security, username, password } = form[leg];
@@ -227,7 +231,7 @@ export function faultsOf(form: AccountForm, stored?: AccountTrustWire): FieldFau
     }
     // What follows another field is mended there.
     if (username !== null) faults[`${leg}.username`] = usernameFault(username);
-    if (password?.trim() === '') faults[`${leg}.password`] = 'Enter the app password.';
+    if (needsPassword && password?.trim() === '') faults[`${leg}.password`] = 'Enter the app password.';
   }
   return Object.fromEntries(Object.entries(faults).filter(([, fault]) => fault !== undefined));
 }
@@ -277,10 +281,20 @@ export interface StoredAccount {
   /** An edit keeps the account's id, so that it never becomes a second mailbox. */
   accountId: AccountId;
   trust?: AccountTrustWire;
+  /** What the form held when it was filled in. Absent while that is unknown. */
+  form?: AccountForm;
 }
 
 export function accountConfigOf(form: AccountForm, stored?: StoredAccount): AccountConfig | null {
-  if (Object.keys(faultsOf(form, stored?.trust)).length > 0) return null;
+  return Object.keys(faultsOf(form, stored)).length > 0 ? null : configOf(form, stored?.accountId);
+}
+
+function isOnlyRenamed(form: AccountForm, stored: AccountForm): boolean {
+  const [now, before] = [form, stored].map((each) => JSON.stringify(configOf({ ...each, displayName: '' })));
+  return now === before;
+}
+
+function configOf(form: AccountForm, accountId?: AccountId): AccountConfig {
   const email = form.email.trim();
   const serverOf = (leg: Leg): ServerConfig => ({
     host: form[leg].host.trim(),
@@ -291,7 +305,7 @@ export function accountConfigOf(form: AccountForm, stored?: StoredAccount): Acco
   });
   const trust = trustOf(form);
   return {
-    account_id: stored?.accountId ?? accountIdForEmail(email),
+    account_id: accountId ?? accountIdForEmail(email),
     email,
     display_name: form.displayName.trim() || null,
     imap: serverOf('imap'),

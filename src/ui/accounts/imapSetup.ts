@@ -95,7 +95,7 @@ export function createImapSetup(ports: ImapSetupPorts, form: AccountForm, edited
       update({
         isReading: false,
         form: fillInStored(snapshot().form, form, result.form),
-        stored: { accountId, trust: result.trust },
+        stored: { accountId, trust: result.trust, form: result.form },
       });
     }
     return true;
