@@ -131,7 +131,7 @@ test('a server that is gone, or shows another certificate, is named as such unti
   await server.stop();
   files.forEach((file, index) => writeFileSync(file, trusted[index]!));
   await server.start();
-  await chooseInMenu('Sync now');
+  await pressButton(`Sync now ${ADDRESS}`);
   await untilHealth('connected');
 });
 
@@ -164,7 +164,7 @@ test('mail from a file comes in once however often the import is begun, and goes
   const before = delivered;
   await untilStored(before);
 
-  await chooseInMenu('Import mail…');
+  await pressButton(`Import mail into ${ADDRESS}`);
   await application.until(`document.activeElement.innerText === 'Choose mail…'`);
   await application.press('Enter');
   await application.untilAsked(/./);
@@ -211,7 +211,7 @@ test('mail from a file comes in once however often the import is begun, and goes
     if (event.event === 'account_state' && event.state.state === 'removed') removals.push(event);
   }), true`);
   await putIntoOutbox('unsent');
-  await chooseInMenu('Remove…');
+  await pressButton(`Remove ${ADDRESS}`);
   await application.untilShown('1 message in the Outbox will not be sent.');
   await application.goTo('Remove');
   await application.press('Enter');
@@ -222,11 +222,8 @@ test('mail from a file comes in once however often the import is begun, and goes
   assert.deepEqual(await findTraces(), []);
 });
 
-async function chooseInMenu(item: string): Promise<void> {
-  await application.goTo(`More for ${ADDRESS}`);
-  await application.press('Enter');
-  await application.until(`!!document.activeElement.closest('[role=menu]')`);
-  await application.goTo(item, 'ArrowDown');
+async function pressButton(name: string): Promise<void> {
+  await application.goTo(name);
   await application.press('Enter');
 }
 

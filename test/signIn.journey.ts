@@ -232,10 +232,7 @@ test('mailboxes at Google and Microsoft outlive their tokens, a crash and a rest
   await application.until(`!document.querySelector('${again}')`);
 
   await chooseInAccountMenu('Manage mailboxes');
-  await application.goTo(`More for ${GOOGLE.email}`);
-  await application.press('Enter');
-  await application.until(`!!document.activeElement.closest('[role=menu]')`);
-  await application.goTo('Remove…', 'ArrowDown');
+  await application.goTo(`Remove ${GOOGLE.email}`);
   await application.press('Enter');
   await application.goTo('Remove');
   await application.press('Enter');

@@ -9,6 +9,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   conversations: async () => (await import('./bench/conversations.ts')).benchConversations(),
   mailbox: async () => (await import('./bench/mailbox.ts')).benchMailbox(),
   composer: async () => (await import('./bench/composer.ts')).benchComposer(),
+  settings: async () => (await import('./bench/settings.ts')).benchSettings(),
   engine: async () => (await import('./bench/engine.ts')).benchEngine(),
   reader: async () => (await import('./bench/reader.ts')).benchReader(),
   lists: async () => (await import('./bench/lists.ts')).benchLists(),

@@ -45,6 +45,8 @@ const EFFECTS = {
   commandBar: () => () => results().length > 0,
   letter: (text: string) => () => isTyped(text) && results().length > 0,
   composer: () => isCursorInLetter,
+  settings: (section: string) => () =>
+    document.querySelector('.tavren-settings-body[data-state="active"] > h3')?.textContent === section,
   /** The last letters that were written. */
   words: (text: string) => () => isBeforeCursor(text),
 };

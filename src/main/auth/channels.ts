@@ -30,7 +30,7 @@ export function registerAuthIpc(channels: Channels, signIn: AuthIpcRuntime): voi
   channels.handle(AUTH_IPC.tavrenChat, () => ({ ok: false, reason: 'not_available' }));
 }
 
-const NO_ACCOUNT: ClaudeAccountStatus = { state: 'absent', hasRefreshToken: false, scopeCount: 0 };
+const NO_ACCOUNT: ClaudeAccountStatus = { state: 'absent', hasRefreshToken: false, scopeCount: 0, isUnavailable: true };
 
 /** This build keeps no Claude account; pages learn that in the same words as from one that does. */
 export function registerClaudeIpc(channels: Channels): void {

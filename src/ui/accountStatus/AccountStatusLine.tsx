@@ -1,5 +1,5 @@
 /** How one account is doing, with the one thing that its user can do about a fault. */
-import { useRef, useState } from 'react';
+import { useRef, useState, type ReactNode } from 'react';
 import { plainWords } from '../../engine/failures.ts';
 import { shownFailure } from '../shownFailure.ts';
 import { reconsentCopy } from '../accounts/connectFailures.ts';
@@ -18,6 +18,8 @@ export interface AccountStatusLineProps {
   health: AccountHealth;
   /** In place of the usual way to sign in. A handler that answers nothing tells the user itself what came of it. */
   onSignInAgain?(account: ReconsentAccount): unknown;
+  /** When mail last arrived, where the caller knows it better. */
+  syncLine?: ReactNode;
 }
 
 const TONES: Record<AccountHealthKind, 'success' | 'active' | 'warning' | 'danger' | 'neutral'> = {
@@ -33,11 +35,12 @@ const TONES: Record<AccountHealthKind, 'success' | 'active' | 'warning' | 'dange
   folders_degraded: 'warning',
 };
 
-export function AccountStatusLine({ account, health, onSignInAgain }: AccountStatusLineProps) {
+export function AccountStatusLine({ account, health, onSignInAgain, syncLine }: AccountStatusLineProps) {
   const { kind, message, push, retryHint } = health;
   const rawReason = health.rawReason && plainWords(health.rawReason);
   const label = ACCOUNT_HEALTH_KIND_LABEL[kind];
   const lastSynced = formatLastSynced(health.lastSyncedAt, useClock());
+  const synced = syncLine ?? (lastSynced && `Last synced ${lastSynced === 'Just now' ? 'just now' : lastSynced}`);
   // What changes every few seconds must not move the page.
   const isShort = kind === 'syncing' || message.startsWith(label);
   const isCertificateFault = kind === 'tls_error';
@@ -51,7 +54,7 @@ export function AccountStatusLine({ account, health, onSignInAgain }: AccountSta
           <strong>{label}</strong>
           {isShort && message !== label && (message.startsWith(label) ? message.slice(label.length) : ` ${message}`)}
         </span>
-        {lastSynced && <span>{`Last synced ${lastSynced === 'Just now' ? 'just now' : lastSynced}`}</span>}
+        {synced && <span>{synced}</span>}
         {retryHint && <span>{retryHint}</span>}
         {push && <span data-tooltip={push.message}>{`· ${pushStateLabel(push)}`}</span>}
       </p>
@@ -91,7 +94,10 @@ function feedbackOf(answer: unknown): Feedback | null {
   }
 }
 
-function SignInAgain({ account, onSignInAgain = beginAccountReconsent }: Omit<AccountStatusLineProps, 'health'>) {
+function SignInAgain({
+  account,
+  onSignInAgain = beginAccountReconsent,
+}: Pick<AccountStatusLineProps, 'account' | 'onSignInAgain'>) {
   const { isBusy, run } = useSignInAgain();
   const [feedback, setFeedback] = useState<Feedback | null>(null);
   const name = accountLabel(account);

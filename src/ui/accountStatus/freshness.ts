@@ -52,6 +52,22 @@ const CLOCK = { hour: '2-digit', minute: '2-digit' } as const;
 const clockTime = localTimeFormat(CLOCK);
 const dayAndTime = localTimeFormat({ day: 'numeric', month: 'short', ...CLOCK });
 
+export interface SyncLineInput {
+  /** From the list of accounts, as it was when that was read. */
+  lastSyncedAtMs?: number | null;
+  health?: Pick<AccountHealth, 'kind' | 'lastSyncedAt'>;
+  now: number;
+  device: string;
+}
+
+/** When mail last arrived, by whoever knows it best. */
+export function formatSyncLine({ lastSyncedAtMs, health, now, device }: SyncLineInput): string {
+  const known = [lastSyncedAtMs, health?.lastSyncedAt].filter(isTime);
+  const label = known.length > 0 ? formatLastSynced(Math.max(...known), now) : null;
+  if (label !== null) return label === 'Just now' ? 'Synced just now' : `Synced ${label}`;
+  return health?.kind === 'syncing' ? FIRST_SYNC_IN_PROGRESS_LABEL : `Never synced on ${device}`;
+}
+
 function formatSince(at: number, now: number): string {
   const time = new Date(at);
   const isToday = time.toDateString() === new Date(now).toDateString();

@@ -1,19 +1,21 @@
 /** One mailbox of the list, with its state, its progress and what can be done with it. */
-import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { shownFailure } from '../shownFailure.ts';
 import { AccountEditButton } from '../accounts/AccountEditButton.tsx';
 import { runningImports } from '../accounts/runningImports.ts';
-import { type AccountHealth, AccountStatusLine, classifyShellFreshness } from '../accountStatus/accountStatus.ts';
+import { type AccountHealth, AccountStatusLine, formatSyncLine } from '../accountStatus/accountStatus.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { Button, IconButton } from '../design/Button.tsx';
+import { FeedbackLine } from '../design/FeedbackLine.tsx';
+import { useFocusHeir } from '../design/focusHeir.ts';
 import { Card } from '../design/ListRow.tsx';
-import { Menu, type MenuEntry } from '../design/Menu.tsx';
 import { ProgressBar } from '../design/ProgressBar.tsx';
 import { Spinner } from '../design/Spinner.tsx';
+import { Tag } from '../design/Tag.tsx';
 import { deviceNoun } from '../deviceNoun.ts';
-import { toasts } from '../toast/toasts.ts';
-import { AccountAvatar } from './AccountAvatar.tsx';
-import { ImportIntoAccount, RemoveAccount, RenameAccount } from './accountDialogs.tsx';
+import { useClock } from '../useClock.ts';
+import { ImportIntoAccount, RemoveAccount, RenameAccount, StopSyncing } from './accountChanges.tsx';
+import { AccountColour } from './AccountColour.tsx';
 import type { AccountSummary } from './accountRecord.ts';
 import type { AccountsViewProps } from './AccountsView.tsx';
 
@@ -24,54 +26,80 @@ export interface AccountCardProps extends Pick<
   account: AccountSummary;
   /** Absent while nothing was heard of the account. */
   health: AccountHealth | undefined;
+  onRemoved(account: AccountSummary): void;
 }
 
-export function AccountCard({ account, health, onEditAccount, refreshAccounts, renameAccount }: AccountCardProps) {
-  const { accountId, displayName, email, source, hasOwnServers } = account;
-  const [dialog, setDialog] = useState<'rename' | 'import' | 'remove' | null>(null);
+export function AccountCard(props: AccountCardProps) {
+  const { account, health, onEditAccount, refreshAccounts, renameAccount, onRemoved } = props;
+  const { accountId, displayName, email, source, hasOwnServers, lastSyncedAtMs } = account;
+  const [open, setOpen] = useState<'rename' | 'import' | 'remove' | 'manage' | null>(null);
   const [isRemoving, setRemoving] = useState(false);
-  const stored = useStoredConversations(accountId, health, dialog);
+  const cardRef = useRef<HTMLDivElement>(null);
+  useFocusHeir(cardRef, 'button');
+  const stored = useStoredConversations(accountId, health, open);
   const isLocal = source === 'local';
   const isImporting = useSyncExternalStore(runningImports.subscribe, () => runningImports.snapshot().has(accountId));
-  const close = () => setDialog(null);
-
-  const entries: MenuEntry[] = [{ label: 'Rename…', icon: 'edit', onSelect: () => setDialog('rename') }];
-  // A mailbox in the cloud is only read from here.
-  if (isLocal) {
-    entries.unshift({ label: 'Sync now', icon: 'refresh', onSelect: () => void syncNow(account) });
-    entries.push(
-      { label: 'Import mail…', icon: 'import', onSelect: () => setDialog('import') },
-      { kind: 'separator' },
-      { label: 'Remove…', icon: 'delete', isDanger: true, onSelect: () => setDialog('remove') },
-    );
-  }
-
-  const details = [
-    email !== displayName && email,
-    isLocal &&
-      stored !== null &&
-      `${stored.toLocaleString('en')} ${stored === 1 ? 'conversation' : 'conversations'} on ${deviceNoun()}`,
-  ].filter(Boolean);
+  const sync = useSyncNow(accountId);
+  const now = useClock();
+  const syncLine = (
+    <>
+      <span role="status">
+        {sync.isAccepted ? 'Sync requested' : formatSyncLine({ lastSyncedAtMs, health, now, device: deviceNoun() })}
+      </span>
+      {stored !== null &&
+        ` · ${stored.toLocaleString('en')} ${stored === 1 ? 'conversation' : 'conversations'} on ${deviceNoun()}`}
+    </>
+  );
+  const close = () => setOpen(null);
+  const toggle = (what: typeof open) => () => setOpen(open === what ? null : what);
 
   return (
     <Card label={displayName}>
-      <div className="tavren-account-card">
-        <AccountAvatar accountId={accountId} label={displayName} size={36} />
+      <div ref={cardRef} className="tavren-account-card">
+        <AccountColour accountId={accountId} displayName={displayName} />
         <div className="tavren-account-heading">
-          <h2>{displayName}</h2>
-          {details.length > 0 && <p>{details.join(' · ')}</p>}
+          <div>
+            <h2>{displayName}</h2>
+            <Tag>{isLocal ? 'Native' : 'Tavren Ingestion'}</Tag>
+          </div>
+          {email !== displayName && <p>{email}</p>}
         </div>
-        <div className="tavren-account-actions">
-          {/* Signing in again stands below then, and does the same. */}
-          {health?.kind !== 'auth_expired' && !isRemoving && (
-            <AccountEditButton {...account} onEdit={onEditAccount} onSwitched={() => void refreshAccounts()} />
-          )}
-          <Menu
-            align="end"
-            entries={isRemoving ? [{ label: 'Removing…', isDisabled: true, onSelect: () => {} }] : entries}
-            trigger={<IconButton icon="more" size="small" label={`More for ${displayName}`} />}
-          />
-        </div>
+        {!isRemoving && (
+          <div className="tavren-account-actions">
+            <IconButton icon="edit" size="small" label={`Rename ${displayName}`} onClick={toggle('rename')} />
+            {isLocal ? (
+              <>
+                <IconButton
+                  icon="refresh"
+                  size="small"
+                  label={`Sync now ${displayName}`}
+                  isBusy={sync.isAsking}
+                  onClick={() => void sync.ask()}
+                />
+                <IconButton
+                  icon="import"
+                  size="small"
+                  label={`Import mail into ${displayName}`}
+                  onClick={() => setOpen('import')}
+                />
+                <IconButton icon="delete" size="small" label={`Remove ${displayName}`} onClick={toggle('remove')} />
+              </>
+            ) : (
+              <Button
+                size="small"
+                look="quiet"
+                aria-label={`Manage ${email || displayName}`}
+                onClick={toggle('manage')}
+              >
+                Manage
+              </Button>
+            )}
+            {/* Signing in again stands below then, and does the same. */}
+            {health?.kind !== 'auth_expired' && (
+              <AccountEditButton {...account} onEdit={onEditAccount} onSwitched={() => void refreshAccounts()} />
+            )}
+          </div>
+        )}
         <div className="tavren-account-state">
           {isRemoving ? (
             <p className="tavren-status-line" role="status">
@@ -83,30 +111,39 @@ export function AccountCard({ account, health, onEditAccount, refreshAccounts, r
               account={account}
               health={health}
               onSignInAgain={hasOwnServers && (() => onEditAccount(accountId))}
+              syncLine={syncLine}
             />
           ) : (
             <p className="tavren-status-line">
               <span className="tavren-status-dot" aria-hidden="true" />
-              {isLocal ? classifyShellFreshness(null, 0).label : 'Connected in Tavren · read-only'}
+              <span>{isLocal ? syncLine : 'Connected in Tavren · read-only'}</span>
             </p>
           )}
+          <FeedbackLine feedback={sync.fault === null ? null : { isFault: true, text: sync.fault }} />
           {health?.kind === 'syncing' && !isRemoving && <SyncProgress health={health} />}
           {isImporting && !isRemoving && (
             <p className="tavren-status-line">
               <Spinner />
               Importing mail
-              <Button size="small" look="quiet" onClick={() => setDialog('import')}>
+              <Button size="small" look="quiet" onClick={() => setOpen('import')}>
                 Show import
               </Button>
             </p>
           )}
         </div>
+        {open === 'rename' && <RenameAccount account={account} onRename={renameAccount} onClose={close} />}
+        {open === 'manage' && <StopSyncing account={account} onClose={close} />}
+        {open === 'remove' && (
+          <RemoveAccount
+            account={account}
+            isRemoving={isRemoving}
+            onRemoving={setRemoving}
+            onRemoved={onRemoved}
+            onClose={close}
+          />
+        )}
       </div>
-      {dialog === 'rename' && <RenameAccount account={account} onRename={renameAccount} onClose={close} />}
-      {dialog === 'import' && <ImportIntoAccount account={account} onClose={close} />}
-      {dialog === 'remove' && (
-        <RemoveAccount account={account} isRemoving={isRemoving} onRemoving={setRemoving} onClose={close} />
-      )}
+      {open === 'import' && <ImportIntoAccount account={account} onClose={close} />}
     </Card>
   );
 }
@@ -123,14 +160,27 @@ function SyncProgress({ health: { progress, lastSyncedAt } }: { health: AccountH
   );
 }
 
-async function syncNow({ accountId, displayName }: AccountSummary): Promise<void> {
-  try {
-    const answer = await getBridge().accounts.syncNow(accountId);
-    if (answer.ok) toasts.info(`Sync requested for ${displayName}`);
-    else toasts.danger(`Couldn’t sync: ${shownFailure(answer.error, 'unknown error')}`);
-  } catch (error) {
-    toasts.danger(`Couldn’t sync: ${shownFailure(error, 'unknown error')}`);
-  }
+/** For how long an accepted request is said to be one, in the place of the last synchronisation's time. */
+const ACCEPTED_FOR_MS = 4000;
+
+function useSyncNow(accountId: string) {
+  const [state, setState] = useState<'idle' | 'asking' | 'accepted'>('idle');
+  const [fault, setFault] = useState<string | null>(null);
+  useEffect(() => {
+    if (state !== 'accepted') return;
+    const timer = setTimeout(() => setState('idle'), ACCEPTED_FOR_MS);
+    return () => clearTimeout(timer);
+  }, [state]);
+  const ask = async () => {
+    setState('asking');
+    setFault(null);
+    const answer = await getBridge()
+      .accounts.syncNow(accountId)
+      .catch((error: unknown) => ({ ok: false as const, error }));
+    setState(answer.ok ? 'accepted' : 'idle');
+    if (!answer.ok) setFault(`Couldn’t sync: ${shownFailure(answer.error, 'unknown error')}`);
+  };
+  return { isAsking: state === 'asking', isAccepted: state === 'accepted', fault, ask };
 }
 
 /** While much arrives, the count is read again at most this often. The first mail shows at once. */
@@ -140,7 +190,7 @@ const COUNT_EVERY_MS = 2000;
 function useStoredConversations(
   accountId: string,
   health: AccountHealth | undefined,
-  openDialog: string | null,
+  open: string | null,
 ): number | null {
   const [count, setCount] = useState<number | null>(null);
   const updatedAt = health?.updatedAt ?? 0;
@@ -158,6 +208,6 @@ function useStoredConversations(
       isCurrent = false;
     };
     // oxlint-disable-next-line react/exhaustive-effect-dependencies -- each change of these may have brought mail
-  }, [accountId, changedAt, kind, openDialog]);
+  }, [accountId, changedAt, kind, open]);
   return count;
 }

@@ -1,16 +1,17 @@
 /** The connected mailboxes: how each is doing, what is stored of it, and everything that its user may do with it. */
+import { useState } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
 import { EmptyMailboxCta } from '../accounts/EmptyMailboxCta.tsx';
 import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
 import { EmptyState, ReadFailure } from '../design/EmptyState.tsx';
-import { Card } from '../design/ListRow.tsx';
 import { Spinner } from '../design/Spinner.tsx';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { deviceNoun } from '../deviceNoun.ts';
 import { AccountCard } from './AccountCard.tsx';
 import type { UseAccounts } from './accountsHub.ts';
 import type { AccountsLoadState } from './liveAccountStore.ts';
+import { MicrosoftGrant } from './MicrosoftGrant.tsx';
 
 export interface AccountsViewProps extends Pick<
   UseAccounts,
@@ -34,6 +35,8 @@ export function pointOutAccount(accountId: AccountId): void {
 
 export function AccountsView(props: AccountsViewProps) {
   const { accounts, accountsLoadState, accountStatuses, refreshAccounts, onAddAccount } = props;
+  const [grantLeft, setGrantLeft] = useState<string | null>(null);
+  const grant = grantLeft !== null && <MicrosoftGrant displayName={grantLeft} onDismiss={() => setGrantLeft(null)} />;
   if (accountsLoadState.kind === 'failed') {
     return (
       <ReadFailure what="your mailboxes" message={accountsLoadState.message} onRetry={() => void refreshAccounts()} />
@@ -48,12 +51,15 @@ export function AccountsView(props: AccountsViewProps) {
   }
   if (accounts.length === 0) {
     return (
-      <EmptyState
-        visual={{ state: 'no_accounts', inventory: 'zero' }}
-        title="No mailbox connected yet"
-        hint={`Mail, calendars and contacts will be kept encrypted on ${deviceNoun()}.`}
-        action={<EmptyMailboxCta look="primary" onAddMailbox={onAddAccount} />}
-      />
+      <>
+        {grant}
+        <EmptyState
+          visual={{ state: 'no_accounts', inventory: 'zero' }}
+          title="No mailbox connected yet"
+          hint={`Mail, calendars and contacts will be kept encrypted on ${deviceNoun()}.`}
+          action={<EmptyMailboxCta look="primary" onAddMailbox={onAddAccount} />}
+        />
+      </>
     );
   }
   return (
@@ -67,14 +73,22 @@ export function AccountsView(props: AccountsViewProps) {
         )}
       </header>
       <ListWarning loadState={accountsLoadState} onRetry={refreshAccounts} />
+      {grant}
       <ul>
         {accounts.map((account) => (
           <li key={account.accountId} id={rowId(account.accountId)}>
-            <AccountCard {...props} account={account} health={accountStatuses.get(account.accountId)} />
+            <AccountCard
+              {...props}
+              account={account}
+              health={accountStatuses.get(account.accountId)}
+              onRemoved={({ oauthProvider, displayName }) => {
+                if (oauthProvider === 'm365') setGrantLeft(displayName);
+              }}
+            />
           </li>
         ))}
       </ul>
-      <Card label="Add an account">
+      <div className="tavren-card" role="group" aria-label="Add an account">
         <button type="button" className="tavren-row" onClick={onAddAccount}>
           <TavrenIcon name="add" size={20} />
           <span className="tavren-row-text">
@@ -84,7 +98,7 @@ export function AccountsView(props: AccountsViewProps) {
             </span>
           </span>
         </button>
-      </Card>
+      </div>
     </div>
   );
 }

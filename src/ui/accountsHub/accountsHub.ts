@@ -7,6 +7,8 @@ import type { DisplayNameOverrides } from '../../../bridge/accounts.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { getBridge, getRealBridge } from '../bridge/bridge.ts';
 import { createStore } from '../createStore.ts';
+import { settingsStore } from '../settingsStore.ts';
+import { publishAccountColorOverrides } from './accountLooks.ts';
 import { labelOf, type AccountSummary, type SendAsIdentity } from './accountRecord.ts';
 import { createHealthLedger, type AccountStatuses } from './healthLedger.ts';
 import {
@@ -104,7 +106,20 @@ function createAccountsHub(options: UseAccountsOptions) {
     republishAccounts();
   }
 
+  let colors = '';
+  /** Everyone who draws an account takes its colour anew from a new list. */
+  function recolor(): void {
+    const { accountColors } = settingsStore.snapshot().settings;
+    const chosen = JSON.stringify(accountColors);
+    if (chosen === colors) return;
+    colors = chosen;
+    publishAccountColorOverrides(accountColors);
+    set({ ...snapshot(), accounts: [...snapshot().accounts] });
+  }
+  recolor();
+
   const endings = [
+    settingsStore.subscribe(recolor),
     store?.subscribe(republishAccounts),
     live?.dispose,
     liveBridge?.onEngineEvent((event) => {
@@ -120,7 +135,7 @@ function createAccountsHub(options: UseAccountsOptions) {
   });
 
   return {
-    firstAttempt: Promise.all([live?.firstAttempt, labelled]),
+    firstAttempt: Promise.all([live?.firstAttempt, labelled, settingsStore.load()]),
     snapshot,
     subscribe,
     dispose: () => endings.forEach((end) => end?.()),

@@ -54,7 +54,8 @@ export function Checkbox({ isMixed = false, ...props }: ToggleProps & { isMixed?
   );
 }
 
-export function Switch(props: ToggleProps) {
+/** While `isBusy` it takes no second click, but keeps the focus, which a disabled control would lose. */
+export function Switch({ isBusy = false, ...props }: ToggleProps & { isBusy?: boolean }) {
   const noteId = useId();
   return (
     <ChoiceRow
@@ -68,8 +69,9 @@ export function Switch(props: ToggleProps) {
           aria-checked={props.isChecked}
           checked={props.isChecked}
           disabled={props.isDisabled}
+          aria-disabled={isBusy || undefined}
           aria-describedby={props.hint ? noteId : undefined}
-          onChange={(event) => props.onChange(event.target.checked)}
+          onChange={(event) => !isBusy && props.onChange(event.target.checked)}
         />
       }
     />

@@ -3,14 +3,16 @@ import type { ComponentType } from 'react';
 import type { IconName } from '../graphics/names.ts';
 import { AboutSection } from './AboutSection.tsx';
 import { AppearanceSection } from './AppearanceSection.tsx';
+import { ClaudeSection } from './ClaudeSection.tsx';
 import { DataSection } from './DataSection.tsx';
 import { DiagnosticsSection } from './DiagnosticsSection.tsx';
 import { EngineSection } from './EngineSection.tsx';
 import { ExportSection } from './ExportSection.tsx';
 import { GeneralSection } from './GeneralSection.tsx';
 import { ImportSection } from './ImportSection.tsx';
+import { NotificationsSection } from './NotificationsSection.tsx';
 import { NothingToSet } from './SettingRow.tsx';
-import { TavrenAccount } from '../tavrenSession/TavrenAccount.tsx';
+import { TavrenSection } from './TavrenSection.tsx';
 import { TemplatesSection } from './templates/TemplatesSection.tsx';
 
 export interface SettingsSection {
@@ -37,19 +39,9 @@ export const SETTINGS_SECTIONS = [
     icon: 'contacts',
     Body: later('This version has no settings for contacts yet.'),
   },
-  { id: 'tavren', label: 'Tavren', icon: 'tavren-cloud', Body: TavrenAccount },
-  {
-    id: 'ai-claude',
-    label: 'AI · Claude',
-    icon: 'ai-marker',
-    Body: later('This version can’t connect a Claude account yet.'),
-  },
-  {
-    id: 'notifications',
-    label: 'Notifications',
-    icon: 'notifications',
-    Body: later('This version has no settings for notifications yet.'),
-  },
+  { id: 'tavren', label: 'Tavren', icon: 'tavren-cloud', Body: TavrenSection },
+  { id: 'ai-claude', label: 'AI · Claude', icon: 'ai-marker', Body: ClaudeSection },
+  { id: 'notifications', label: 'Notifications', icon: 'notifications', Body: NotificationsSection },
   { id: 'general', label: 'General', icon: 'general', Body: GeneralSection },
   { id: 'rules', label: 'Rules', icon: 'rules', Body: later('This version has no settings for rules yet.') },
   {

@@ -48,6 +48,7 @@ import { UiStatePosts } from './UiStatePosts.tsx';
 const AccountSetupOverlay = later(
   async () => (await import('../accounts/AccountSetupOverlay.tsx')).AccountSetupOverlay,
 );
+const CalendarAccounts = later(async () => (await import('../accounts/CalendarAccounts.tsx')).CalendarAccounts);
 const ConnectionStatusBanner = later(
   async () => (await import('../connection/ConnectionStatusBanner.tsx')).ConnectionStatusBanner,
 );
@@ -431,7 +432,12 @@ export function Shell({ platform }: { platform: string }) {
           <SettingsOverlay
             initialSection={settingsSection}
             onClose={settingsPlace.close}
-            accountsSection={<AccountsView {...hub} onAddAccount={addAccount} onEditAccount={editAccount} />}
+            accountsSection={
+              <>
+                <AccountsView {...hub} onAddAccount={addAccount} onEditAccount={editAccount} />
+                <CalendarAccounts />
+              </>
+            }
           />
         </ErrorBoundary>
       )}

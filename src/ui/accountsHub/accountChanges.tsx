@@ -1,4 +1,4 @@
-/** What the menu of a mailbox opens: a new name, mail from files, and the question before it is removed. */
+/** What the buttons of a mailbox open: a new name, mail from files, and what one should know before it goes. */
 import { useEffect, useRef, useState, useSyncExternalStore, type FormEvent } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
 import { shownFailure } from '../shownFailure.ts';
@@ -9,13 +9,14 @@ import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
 import { Dialog } from '../design/Dialog.tsx';
 import { TextField } from '../design/Field.tsx';
+import { Inset } from '../design/Inset.tsx';
 import { deviceNoun } from '../deviceNoun.ts';
 import { toasts } from '../toast/toasts.ts';
 import type { AccountSummary } from './accountRecord.ts';
 import type { UseAccounts } from './accountsHub.ts';
 import { unsentLettersWarning } from './unsentLetters.ts';
 
-interface AccountDialogProps {
+interface AccountChangeProps {
   account: AccountSummary;
   onClose(): void;
 }
@@ -24,18 +25,18 @@ export function RenameAccount({
   account,
   onRename,
   onClose,
-}: AccountDialogProps & { onRename: UseAccounts['renameAccount'] }) {
+}: AccountChangeProps & { onRename: UseAccounts['renameAccount'] }) {
   const { accountId, displayName, importedDisplayName, email } = account;
   const [name, setName] = useState(displayName);
   const [fault, setFault] = useState<string>();
   const [isBusy, setBusy] = useState(false);
-  const formId = `rename-${accountId}`;
 
   const save = async (event: FormEvent) => {
     event.preventDefault();
+    if (isBusy) return;
     setBusy(true);
     try {
-      await onRename(accountId, name);
+      await onRename(accountId, name.trim());
       onClose();
     } catch (error) {
       setFault(`Couldn’t rename: ${shownFailure(error, 'unknown error')}`);
@@ -44,20 +45,8 @@ export function RenameAccount({
   };
 
   return (
-    <Dialog
-      title="Rename mailbox"
-      width="narrow"
-      onClose={onClose}
-      actions={
-        <>
-          <Button onClick={onClose}>Cancel</Button>
-          <Button type="submit" form={formId} look="primary" isBusy={isBusy}>
-            Save
-          </Button>
-        </>
-      }
-    >
-      <form id={formId} className="tavren-dialog-form" onSubmit={(event) => void save(event)}>
+    <Inset label={`New name for ${displayName}`} className="tavren-account-inset" onClose={onClose}>
+      <form onSubmit={(event) => void save(event)}>
         <TextField
           label="Account label"
           hint={`Only on ${deviceNoun()}. Leave it empty for “${importedDisplayName ?? email}”.`}
@@ -67,12 +56,18 @@ export function RenameAccount({
           onFocus={(event) => event.target.select()}
           onChange={(event) => setName(event.target.value)}
         />
+        <div className="tavren-account-answers">
+          <Button onClick={onClose}>Cancel</Button>
+          <Button type="submit" look="primary" isBusy={isBusy}>
+            Save
+          </Button>
+        </div>
       </form>
-    </Dialog>
+    </Inset>
   );
 }
 
-export function ImportIntoAccount({ account, onClose }: AccountDialogProps) {
+export function ImportIntoAccount({ account, onClose }: AccountChangeProps) {
   const { accountId, displayName } = account;
   return (
     <Dialog title={`Import into ${displayName}`} onClose={onClose}>
@@ -84,18 +79,15 @@ export function ImportIntoAccount({ account, onClose }: AccountDialogProps) {
 /** A letter may leave while the question is open. */
 const COUNT_LETTERS_EVERY_MS = 3000;
 
-export interface RemoveAccountProps extends AccountDialogProps {
-  /** A removal that has begun goes on when its dialog is closed. */
+export interface RemoveAccountProps extends AccountChangeProps {
+  /** A removal that has begun goes on when its question is closed. */
   isRemoving: boolean;
   onRemoving(isRemoving: boolean): void;
+  onRemoved(account: AccountSummary): void;
 }
 
-export function RemoveAccount({
-  account: { accountId, displayName },
-  isRemoving,
-  onRemoving,
-  onClose,
-}: RemoveAccountProps) {
+export function RemoveAccount({ account, isRemoving, onRemoving, onRemoved, onClose }: RemoveAccountProps) {
+  const { accountId, displayName } = account;
   const [fault, setFault] = useState<string | null>(null);
   const [letters] = useState(() =>
     createPolled(() => unsentLettersWarning(getBridge().live, accountId), COUNT_LETTERS_EVERY_MS),
@@ -115,7 +107,8 @@ export function RemoveAccount({
     onRemoving(true);
     const refusal = await askToRemove(accountId);
     onRemoving(false);
-    // The dialog goes with its mailbox, also where something of it is left.
+    if (refusal === null) onRemoved(account);
+    // The question goes with its mailbox, also where something of it is left.
     if (!isOpenRef.current) {
       if (refusal !== null) toasts.danger(`${displayName}: ${refusal}`, { durationMs: 15_000 });
     } else if (refusal === null) onClose();
@@ -123,27 +116,25 @@ export function RemoveAccount({
   };
 
   return (
-    <Dialog
-      title={`Remove ${displayName}?`}
-      description={`The stored sign-in and all mail of this account are deleted from ${deviceNoun()}, what you imported too. The mail on its server stays as it is.`}
-      width="narrow"
-      isAlert
+    <Inset
+      label={`Confirm removing ${displayName}`}
+      className="tavren-account-inset"
       initialFocus={cancelRef}
       onClose={onClose}
-      actions={
-        <>
-          <Button ref={cancelRef} onClick={onClose}>
-            {isRemoving ? 'Close' : 'Cancel'}
-          </Button>
-          <Button look="danger" disabled={warning === undefined} isBusy={isRemoving} onClick={() => void remove()}>
-            {isRemoving ? 'Removing…' : 'Remove'}
-          </Button>
-        </>
-      }
     >
+      <strong>{`Remove ${displayName}?`}</strong>
+      <p>{`The stored sign-in and all mail of this account are deleted from ${deviceNoun()}, what you imported too. The mail on its server stays as it is.`}</p>
       {warning && !isRemoving && <Banner tone="warning">{warning}</Banner>}
       {fault && <Banner tone="danger">{fault}</Banner>}
-    </Dialog>
+      <div className="tavren-account-answers">
+        <Button ref={cancelRef} onClick={onClose}>
+          {isRemoving ? 'Close' : 'Cancel'}
+        </Button>
+        <Button look="danger" disabled={warning === undefined} isBusy={isRemoving} onClick={() => void remove()}>
+          {isRemoving ? 'Removing…' : 'Remove'}
+        </Button>
+      </div>
+    </Inset>
   );
 }
 
@@ -157,4 +148,19 @@ async function askToRemove(accountId: AccountId): Promise<string | null> {
   } catch (error) {
     return shownFailure(error, COULD_NOT_REMOVE);
   }
+}
+
+/** A mailbox in the cloud has no sign-in here that could be deleted. */
+export function StopSyncing({ account: { email, displayName }, onClose }: AccountChangeProps) {
+  return (
+    <Inset label={`How to stop syncing ${email || displayName}`} className="tavren-account-inset" onClose={onClose}>
+      <p>
+        This mailbox comes from the Tavren ingestion stream. To stop it, turn off{' '}
+        <strong>Show Tavren-linked cloud mailboxes</strong> in Settings › Tavren.
+      </p>
+      <div className="tavren-account-answers">
+        <Button onClick={onClose}>Got it</Button>
+      </div>
+    </Inset>
+  );
 }

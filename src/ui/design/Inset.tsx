@@ -1,0 +1,47 @@
+/**
+ * Something that opens within a page's content, such as a question or a small form. Escape closes it alone, and the
+ * keyboard then goes back to whatever opened it.
+ */
+import { useEffect, useEffectEvent, useRef, type ReactNode, type RefObject } from 'react';
+
+export interface InsetProps {
+  label: string;
+  className?: string;
+  /** Its first control, unless another is named. */
+  initialFocus?: RefObject<HTMLElement | null>;
+  children: ReactNode;
+  onClose(): void;
+}
+
+export function Inset({ label, className, initialFocus, children, onClose }: InsetProps) {
+  const ref = useRef<HTMLDivElement>(null);
+  const land = useEffectEvent(() => {
+    const landing = initialFocus?.current ?? ref.current?.querySelector<HTMLElement>('input, button');
+    landing?.focus();
+  });
+  const closeAlone = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key !== 'Escape') return;
+    event.preventDefault();
+    event.stopPropagation();
+    onClose();
+  });
+  useEffect(() => {
+    const own = ref.current;
+    const onKeyDown = (event: KeyboardEvent) => closeAlone(event);
+    own?.addEventListener('keydown', onKeyDown);
+    const opener = document.activeElement;
+    land();
+    return () => {
+      own?.removeEventListener('keydown', onKeyDown);
+      const { activeElement } = document;
+      const isLeftBehind = activeElement === document.body || own?.contains(activeElement);
+      if (isLeftBehind && opener instanceof HTMLElement && opener.isConnected) opener.focus();
+    };
+  }, []);
+  return (
+    // Whoever closes on Escape around it looks for this mark, and leaves the key to it.
+    <div ref={ref} role="group" aria-label={label} className={className} data-closes-first>
+      {children}
+    </div>
+  );
+}

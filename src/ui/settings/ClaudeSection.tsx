@@ -1,0 +1,185 @@
+/** The user's own Claude account. What is pasted here goes to the main process and is never shown again. */
+import { useRef, useState, type FormEvent } from 'react';
+import type { ClaudeAccountStatus, ClaudeCredentialKind } from '../../../bridge/claude.ts';
+import { getBridge } from '../bridge/bridge.ts';
+import { Banner } from '../design/Banner.tsx';
+import { Button } from '../design/Button.tsx';
+import { SegmentedControl } from '../design/Choice.tsx';
+import { FeedbackLine, type Feedback } from '../design/FeedbackLine.tsx';
+import { PasswordField, TextField } from '../design/Field.tsx';
+import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
+import { useClaudeAccount } from './claudeAccount.ts';
+import { SettingGroup } from './SettingRow.tsx';
+import { useKeptFocus } from './useKeptFocus.ts';
+
+const KEY_PAGE = 'https://console.anthropic.com/settings/keys';
+
+const KINDS: Record<ClaudeCredentialKind, { way: string; field: string; placeholder: string }> = {
+  api_key: { way: 'API key', field: 'API key', placeholder: 'sk-ant-api03-…' },
+  oauth: { way: 'Claude subscription token', field: 'Subscription token', placeholder: 'sk-ant-oat01-…' },
+};
+const WAYS = (['api_key', 'oauth'] as const).map((value) => ({ value, label: KINDS[value].way }));
+
+export function ClaudeSection() {
+  const { status, loading, connect, disconnect, load } = useClaudeAccount();
+  const placeRef = useRef<HTMLDivElement>(null);
+  const isConnected = status.state === 'present';
+  useKeptFocus(placeRef, isConnected);
+  return (
+    <>
+      <div ref={placeRef} className="tavren-claude">
+        <h4>Use your own Claude</h4>
+        {isConnected ? (
+          <Connected status={status} onDisconnect={disconnect} onChanged={load} />
+        ) : status.isUnavailable ? (
+          <p className="tavren-settings-note">This version can’t connect a Claude account yet.</p>
+        ) : (
+          <Connect isExpired={status.state === 'expired'} isLoading={loading} onConnect={connect} />
+        )}
+      </div>
+      <SettingGroup title="Where your messages go">
+        <dl className="tavren-claude-ways">
+          <dt>API key</dt>
+          <dd>Straight to Anthropic, under its commercial terms.</dd>
+          <dt>Subscription token</dt>
+          <dd>Straight to Anthropic, under its consumer terms.</dd>
+          <dt>Tavren sign-in</dt>
+          <dd>To Tavren’s servers.</dd>
+        </dl>
+      </SettingGroup>
+    </>
+  );
+}
+
+interface ConnectProps {
+  isExpired: boolean;
+  isLoading: boolean;
+  onConnect: ReturnType<typeof useClaudeAccount>['connect'];
+}
+
+function Connect({ isExpired, isLoading, onConnect }: ConnectProps) {
+  const [kind, setKind] = useState<ClaudeCredentialKind>('api_key');
+  const [credential, setCredential] = useState('');
+  const [isBusy, setBusy] = useState(false);
+  const [fault, setFault] = useState<string>();
+  const { field, placeholder } = KINDS[kind];
+
+  const submit = async (event: FormEvent) => {
+    event.preventDefault();
+    if (isBusy || isLoading) return;
+    if (credential.trim() === '') return setFault(`Paste your ${field === 'API key' ? field : field.toLowerCase()}.`);
+    setBusy(true);
+    const result = await onConnect(credential.trim(), { kind });
+    setBusy(false);
+    if (result.ok) setCredential('');
+    else setFault(result.message);
+  };
+
+  return (
+    <form noValidate autoComplete="off" onSubmit={(event) => void submit(event)}>
+      {isExpired && (
+        <Banner tone="warning">Your Claude account no longer accepts its sign-in. Connect it again.</Banner>
+      )}
+      <SegmentedControl
+        label="How to connect"
+        options={WAYS}
+        value={kind}
+        onChange={(chosen) => {
+          setKind(chosen);
+          setCredential('');
+          setFault(undefined);
+        }}
+      />
+      <PasswordField
+        label={field}
+        placeholder={placeholder}
+        hint={
+          kind === 'api_key'
+            ? 'Recommended. It is kept encrypted on this device.'
+            : 'It is kept encrypted on this device.'
+        }
+        error={fault}
+        value={credential}
+        readOnly={isBusy}
+        onChange={(event) => {
+          setCredential(event.target.value);
+          setFault(undefined);
+        }}
+      />
+      <div className="tavren-settings-actions">
+        <Button type="submit" look="primary" isBusy={isBusy}>
+          Connect
+        </Button>
+        {kind === 'api_key' && (
+          <Button look="quiet" icon="open-external" onClick={() => void getBridge().openExternal(KEY_PAGE)}>
+            Get an API key
+          </Button>
+        )}
+      </div>
+    </form>
+  );
+}
+
+interface ConnectedProps {
+  status: ClaudeAccountStatus;
+  onDisconnect(): Promise<boolean>;
+  onChanged(): Promise<void>;
+}
+
+const NOT_SAVED = 'Could not save the model right now. Please try again.';
+
+function Connected({ status, onDisconnect, onChanged }: ConnectedProps) {
+  const current = status.model ?? '';
+  const [model, setModel] = useState(current);
+  const [work, setWork] = useState<'saving' | 'disconnecting' | null>(null);
+  const [feedback, setFeedback] = useState<Feedback | null>(null);
+
+  const save = async (event: FormEvent) => {
+    event.preventDefault();
+    const wanted = model.trim();
+    if (work || wanted === current) return;
+    setWork('saving');
+    setFeedback(null);
+    const result = await getBridge()
+      .claude.setToken({ accessToken: '', model: wanted })
+      .catch(() => ({ ok: false as const, message: NOT_SAVED }));
+    if (result.ok) await onChanged();
+    setFeedback(result.ok ? { isFault: false, text: 'Saved.' } : { isFault: true, text: result.message });
+    setWork(null);
+  };
+  const leave = async () => {
+    setWork('disconnecting');
+    if (await onDisconnect()) return;
+    setFeedback({ isFault: true, text: 'Couldn’t disconnect. Your Claude account is still connected.' });
+    setWork(null);
+  };
+
+  return (
+    <form noValidate autoComplete="off" onSubmit={(event) => void save(event)}>
+      <p className="tavren-account-status" role="status">
+        <TavrenIcon name="status-success" />
+        <span>
+          Connected
+          {status.label ? ` as ${status.label}` : ''}
+          {status.kind ? ` · ${KINDS[status.kind].way}` : ''}
+        </span>
+      </p>
+      <TextField
+        label="Model"
+        hint="Leave it empty for the usual one."
+        spellCheck={false}
+        value={model}
+        onChange={(event) => setModel(event.target.value)}
+      />
+      <FeedbackLine feedback={feedback} />
+      <div className="tavren-settings-actions">
+        <Button type="submit" isBusy={work === 'saving'} aria-disabled={model.trim() === current || undefined}>
+          Save model
+        </Button>
+        <Button isBusy={work === 'disconnecting'} onClick={() => void leave()}>
+          Disconnect
+        </Button>
+      </div>
+    </form>
+  );
+}

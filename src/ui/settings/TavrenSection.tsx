@@ -1,0 +1,59 @@
+/** The Tavren account, and what the assistant may do by itself. */
+import type { AutonomyLevel } from '../../engine/commands.ts';
+import { RadioGroup, Switch, type ChoiceOption } from '../design/Choice.tsx';
+import { useSettings } from '../settingsStore.ts';
+import { TavrenAccount } from '../tavrenSession/TavrenAccount.tsx';
+import { useClaudeAccount } from './claudeAccount.ts';
+import { SettingGroup, WriteFailure } from './SettingRow.tsx';
+
+/** From the least to the most that happens by itself. */
+const AUTONOMY: ChoiceOption<AutonomyLevel>[] = [
+  { value: 'observe', label: 'Observe', hint: 'Tavren surfaces what needs you. She never acts.' },
+  { value: 'propose', label: 'Propose', hint: 'Tavren drafts and previews. You act, elsewhere.' },
+  { value: 'confirm', label: 'Confirm', hint: 'Tavren prepares; one explicit confirm from you commits it.' },
+  {
+    value: 'auto',
+    label: 'Auto',
+    hint: 'Tavren may act within your rules — still never sends without your confirm.',
+  },
+];
+
+export function TavrenSection() {
+  const { settings, set } = useSettings();
+  const { status } = useClaudeAccount();
+  return (
+    <>
+      <TavrenAccount />
+      <SettingGroup title="Mailboxes and assistant">
+        <WriteFailure />
+        <Switch
+          label="Show Tavren-linked cloud mailboxes"
+          hint="Mailboxes that you linked in the Tavren cloud appear here too, to be read."
+          isChecked={settings.ingestionAutoPopulate}
+          onChange={(ingestionAutoPopulate) => void set({ ingestionAutoPopulate })}
+        />
+        <RadioGroup
+          label="Default autonomy"
+          options={AUTONOMY}
+          value={settings.autonomyDefault}
+          onChange={(autonomyDefault) => void set({ autonomyDefault })}
+        />
+      </SettingGroup>
+      <SettingGroup title="Privacy & processing">
+        <p className="tavren-settings-note">
+          {status.state === 'present'
+            ? 'The assistant thinks with your own Claude account: what it reads goes straight to Anthropic, not to Tavren’s servers.'
+            : 'The assistant thinks on Tavren’s servers, over your signed-in connection, encrypted on the way.'}{' '}
+          Nothing is worked out by a model on this device. No message is sent and no calendar is changed without your
+          confirmation.
+        </p>
+      </SettingGroup>
+      <SettingGroup title="Brief cadence">
+        <p className="tavren-settings-note">
+          The brief is continuous: it is made anew whenever you open it or your session refreshes. There is no schedule
+          to choose.
+        </p>
+      </SettingGroup>
+    </>
+  );
+}
