@@ -30,6 +30,9 @@ function accountOf(raw: unknown): CalendarAccount[] {
   return [{ accountId, name, writeEnabled: writeEnabled === true }];
 }
 
+/** A refusal names its reason by a code; a call that failed brought an error. */
+const reasonOf = (reason: unknown) => (isFilledText(reason) ? reason : shownFailure(reason, 'no answer'));
+
 async function readCalendars({ listAccounts }: CalendarAccountsBridge): Promise<CalendarList> {
   let answer: unknown;
   try {
@@ -40,7 +43,7 @@ async function readCalendars({ listAccounts }: CalendarAccountsBridge): Promise<
   }
   const { ok, accounts, reason } = fieldsOf(answer);
   if (ok === true && Array.isArray(accounts)) return { kind: 'ready', accounts: accounts.flatMap(accountOf) };
-  return { kind: 'unreadable', reason: shownFailure(reason, 'no answer') };
+  return { kind: 'unreadable', reason: reasonOf(reason) };
 }
 
 export function CalendarAccounts({ bridge }: { bridge?: CalendarAccountsBridge }) {
@@ -112,8 +115,7 @@ function CalendarCard({ account, bridge }: { account: CalendarAccount; bridge: C
     );
     setBusy(false);
     if (answer.ok === true) return setEnabled(fieldsOf(answer.account).writeEnabled === true);
-    const reason = shownFailure(answer.reason, 'no answer');
-    setFault(`Calendar writes weren’t turned ${writeEnabled ? 'on' : 'off'}: ${reason}`);
+    setFault(`Calendar writes weren’t turned ${writeEnabled ? 'on' : 'off'}: ${reasonOf(answer.reason)}`);
   };
 
   return (

@@ -1,5 +1,5 @@
 /** One mailbox of the list, with its state, its progress and what can be done with it. */
-import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { useEffect, useState, useSyncExternalStore } from 'react';
 import { shownFailure } from '../shownFailure.ts';
 import { AccountEditButton } from '../accounts/AccountEditButton.tsx';
 import { runningImports } from '../accounts/runningImports.ts';
@@ -7,7 +7,6 @@ import { type AccountHealth, AccountStatusLine, formatSyncLine } from '../accoun
 import { getBridge } from '../bridge/bridge.ts';
 import { Button, IconButton } from '../design/Button.tsx';
 import { FeedbackLine } from '../design/FeedbackLine.tsx';
-import { useFocusHeir } from '../design/focusHeir.ts';
 import { Card } from '../design/ListRow.tsx';
 import { ProgressBar } from '../design/ProgressBar.tsx';
 import { Spinner } from '../design/Spinner.tsx';
@@ -34,8 +33,6 @@ export function AccountCard(props: AccountCardProps) {
   const { accountId, displayName, email, source, hasOwnServers, lastSyncedAtMs } = account;
   const [open, setOpen] = useState<'rename' | 'import' | 'remove' | 'manage' | null>(null);
   const [isRemoving, setRemoving] = useState(false);
-  const cardRef = useRef<HTMLDivElement>(null);
-  useFocusHeir(cardRef, 'button');
   const stored = useStoredConversations(accountId, health, open);
   const isLocal = source === 'local';
   const isImporting = useSyncExternalStore(runningImports.subscribe, () => runningImports.snapshot().has(accountId));
@@ -43,9 +40,11 @@ export function AccountCard(props: AccountCardProps) {
   const now = useClock();
   const syncLine = (
     <>
-      <span role="status">
-        {sync.isAccepted ? 'Sync requested' : formatSyncLine({ lastSyncedAtMs, health, now, device: deviceNoun() })}
-      </span>
+      {sync.isAccepted ? (
+        <span role="status">Sync requested</span>
+      ) : (
+        formatSyncLine({ lastSyncedAtMs, health, now, device: deviceNoun() })
+      )}
       {stored !== null &&
         ` · ${stored.toLocaleString('en')} ${stored === 1 ? 'conversation' : 'conversations'} on ${deviceNoun()}`}
     </>
@@ -55,7 +54,7 @@ export function AccountCard(props: AccountCardProps) {
 
   return (
     <Card label={displayName}>
-      <div ref={cardRef} className="tavren-account-card">
+      <div className="tavren-account-card">
         <AccountColour accountId={accountId} displayName={displayName} />
         <div className="tavren-account-heading">
           <div>
@@ -64,42 +63,41 @@ export function AccountCard(props: AccountCardProps) {
           </div>
           {email !== displayName && <p>{email}</p>}
         </div>
-        {!isRemoving && (
-          <div className="tavren-account-actions">
+        <div className="tavren-account-actions">
+          {!isRemoving && (
             <IconButton icon="edit" size="small" label={`Rename ${displayName}`} onClick={toggle('rename')} />
-            {isLocal ? (
-              <>
-                <IconButton
-                  icon="refresh"
-                  size="small"
-                  label={`Sync now ${displayName}`}
-                  isBusy={sync.isAsking}
-                  onClick={() => void sync.ask()}
-                />
-                <IconButton
-                  icon="import"
-                  size="small"
-                  label={`Import mail into ${displayName}`}
-                  onClick={() => setOpen('import')}
-                />
-                <IconButton icon="delete" size="small" label={`Remove ${displayName}`} onClick={toggle('remove')} />
-              </>
-            ) : (
-              <Button
+          )}
+          {isLocal && !isRemoving && (
+            <>
+              <IconButton
+                icon="refresh"
                 size="small"
-                look="quiet"
-                aria-label={`Manage ${email || displayName}`}
-                onClick={toggle('manage')}
-              >
-                Manage
-              </Button>
-            )}
-            {/* Signing in again stands below then, and does the same. */}
-            {health?.kind !== 'auth_expired' && (
-              <AccountEditButton {...account} onEdit={onEditAccount} onSwitched={() => void refreshAccounts()} />
-            )}
-          </div>
-        )}
+                label={`Sync now ${displayName}`}
+                isBusy={sync.isAsking}
+                onClick={() => void sync.ask()}
+              />
+              <IconButton
+                icon="import"
+                size="small"
+                label={`Import mail into ${displayName}`}
+                onClick={() => setOpen('import')}
+              />
+            </>
+          )}
+          {/* It stays while its work goes on, and leads back to the question. */}
+          {isLocal && (
+            <IconButton icon="delete" size="small" label={`Remove ${displayName}`} onClick={toggle('remove')} />
+          )}
+          {!isLocal && (
+            <Button size="small" look="quiet" aria-label={`Manage ${email || displayName}`} onClick={toggle('manage')}>
+              Manage
+            </Button>
+          )}
+          {/* Signing in again stands below then, and does the same. */}
+          {health?.kind !== 'auth_expired' && !isRemoving && (
+            <AccountEditButton {...account} onEdit={onEditAccount} onSwitched={() => void refreshAccounts()} />
+          )}
+        </div>
         <div className="tavren-account-state">
           {isRemoving ? (
             <p className="tavren-status-line" role="status">

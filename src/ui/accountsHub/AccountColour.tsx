@@ -4,7 +4,7 @@ import { useState, type FormEvent } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
 import { Button } from '../design/Button.tsx';
 import { TextField } from '../design/Field.tsx';
-import { settingsStore, useSettings } from '../settingsStore.ts';
+import { settingsStore, settingsWriteFailureMessage, useSettings } from '../settingsStore.ts';
 import { AccountAvatar } from './AccountAvatar.tsx';
 import { ACCOUNT_ACCENT_PALETTE, accountAccentColor } from './accountLooks.ts';
 
@@ -38,17 +38,18 @@ function ColourChoice({ accountId, displayName, onDone }: AccountColourProps & {
   const [fault, setFault] = useState<string>();
 
   /** Undefined gives the account its first colour back. */
-  const keep = (color: string | undefined) => {
-    void settingsStore.update((settings) => {
+  const keep = async (color: string | undefined) => {
+    const isKept = await settingsStore.update((settings) => {
       const { [accountId]: _, ...others } = settings.accountColors;
       return { accountColors: color === undefined ? others : { ...others, [accountId]: color } };
     });
-    onDone();
+    if (isKept) onDone();
+    else setFault(settingsStore.snapshot().writeFailure ?? settingsWriteFailureMessage(undefined));
   };
   const keepCustom = (event: FormEvent) => {
     event.preventDefault();
     const color = custom.trim().toLowerCase();
-    if (/^#[\da-f]{6}$/.test(color)) keep(color);
+    if (/^#[\da-f]{6}$/.test(color)) void keep(color);
     else setFault('Six hex digits after a #, like #0d9488.');
   };
 
@@ -63,7 +64,7 @@ function ColourChoice({ accountId, displayName, onDone }: AccountColourProps & {
             aria-pressed={hex === current}
             data-tooltip={name}
             style={{ backgroundColor: hex }}
-            onClick={() => keep(hex)}
+            onClick={() => void keep(hex)}
           />
         ))}
       </div>
@@ -87,7 +88,7 @@ function ColourChoice({ accountId, displayName, onDone }: AccountColourProps & {
           size="small"
           look="quiet"
           aria-label={`Reset colour for ${displayName}`}
-          onClick={() => keep(undefined)}
+          onClick={() => void keep(undefined)}
         >
           Reset colour
         </Button>

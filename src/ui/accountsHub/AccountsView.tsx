@@ -25,11 +25,13 @@ export interface AccountsViewProps extends Pick<
 
 const rowId = (accountId: AccountId) => `mailbox-${accountId}`;
 
-/** Leads to a mailbox that needs its user: into sight, marked for a moment, the keyboard at its first button. */
+/** Leads to a mailbox that needs its user: into sight, marked for a moment, the keyboard at the button that can mend it. */
 export function pointOutAccount(accountId: AccountId): void {
   const row = document.getElementById(rowId(accountId));
   row?.scrollIntoView?.({ block: 'nearest' });
-  row?.querySelector('button')?.focus({ preventScroll: true });
+  const mending = row?.querySelector<HTMLElement>('.tavren-account-state button');
+  const actions = row?.querySelectorAll<HTMLElement>('.tavren-account-actions button') ?? [];
+  (mending ?? [...actions].at(-1))?.focus({ preventScroll: true });
   row?.animate?.({ boxShadow: ['0 0 0 2px var(--color-focus)', '0 0 0 2px transparent'] }, { duration: 1500 });
 }
 

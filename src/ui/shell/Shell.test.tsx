@@ -176,19 +176,20 @@ test('no mailbox looks connected once the engine has stopped for good', async ()
 });
 
 async function remove(name: string) {
-  fireEvent.keyDown(screen.getByLabelText(`More for ${name}`), { key: 'Enter' });
-  fireEvent.click(await screen.findByText('Remove…'));
+  const opener = screen.getByRole('button', { name: `Remove ${name}` });
+  opener.focus();
+  fireEvent.click(opener);
   fireEvent.click(await screen.findByText('Remove'));
 }
 
-test('a slow removal is shown as one when its dialog is closed, and what it leaves is told without its mailbox', async () => {
+test('a slow removal is shown as one when its question is closed, and what it leaves is told without its mailbox', async () => {
   const removal = Promise.withResolvers<object>();
   const { report } = await openShell(['ada', 'bob'], removal.promise);
   report('ada', { state: 'idle' });
   await remove('ada');
   fireEvent.click(await screen.findByText('Close'));
   assert.equal(screen.getByRole('status').textContent, 'Removing…');
-  assert.deepEqual([healths(), focused()], [[], 'More for ada']);
+  assert.deepEqual([healths(), focused()], [[], 'Remove ada']);
 
   removal.resolve({ ok: false, error: 'Its mail is still here.' });
   await waitFor(() =>
