@@ -1,14 +1,13 @@
 /** Saves a mailbox, or one of its folders, as a file that other programs can read. */
-import { useEffect, useState, useSyncExternalStore } from 'react';
-import { buildFolderTree, type FolderTreeItem } from '../../data/live/folderNavigation.ts';
-import type { AccountId } from '../../engine/accounts.ts';
+import { useEffect, useSyncExternalStore } from 'react';
+import type { FolderTreeItem } from '../../data/live/folderNavigation.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
-import { getBridge } from '../bridge/bridge.ts';
 import { Button } from '../design/Button.tsx';
 import { ReadFailure } from '../design/EmptyState.tsx';
 import { FeedbackLine } from '../design/FeedbackLine.tsx';
 import { Select, type SelectOption } from '../design/Field.tsx';
 import { ProgressBar } from '../design/ProgressBar.tsx';
+import { useFolderTree } from './folderTree.ts';
 import { mailboxExport } from './mailboxExport.ts';
 import { NothingToSet } from './SettingRow.tsx';
 
@@ -19,26 +18,6 @@ const optionsOf = (folders: readonly FolderTreeItem[]): SelectOption[] =>
     { value: role, label: `${'\u2003'.repeat(depth)}${label}`, isDisabled: !selectable },
     ...optionsOf(children),
   ]);
-
-/** Null while unknown, and where they cannot be read: then the whole mailbox is all that can be chosen. */
-function useFolderOptions(accountId: AccountId | undefined) {
-  const [read, setRead] = useState<{ accountId: AccountId; options: SelectOption[] | 'unreadable' }>();
-  useEffect(() => {
-    if (accountId === undefined) return undefined;
-    let isWanted = true;
-    const keep = (options: SelectOption[] | 'unreadable') => isWanted && setRead({ accountId, options });
-    getBridge()
-      .live.foldersForAccount(accountId)
-      .then(
-        (nodes) => keep(optionsOf(buildFolderTree(nodes, null))),
-        () => keep('unreadable'),
-      );
-    return () => {
-      isWanted = false;
-    };
-  }, [accountId]);
-  return read?.accountId === accountId ? read?.options : undefined;
-}
 
 export function ExportSection() {
   const { accounts, accountsLoadState, refreshAccounts } = useAccounts();
@@ -65,9 +44,9 @@ function ExportForm({ accounts }: Pick<ReturnType<typeof useAccounts>, 'accounts
   const tellsOutcome = choice === null || chosen !== undefined;
   useEffect(() => (tellsOutcome ? mailboxExport.join() : undefined), [tellsOutcome]);
   const account = chosen ?? accounts[0];
-  const folders = useFolderOptions(account?.accountId);
+  const folders = useFolderTree(account?.accountId);
   if (!account) return null;
-  const options = [ALL_FOLDERS, ...(Array.isArray(folders) ? folders : [])];
+  const options = [ALL_FOLDERS, ...(Array.isArray(folders) ? optionsOf(folders) : [])];
   // A folder that is not offered would be exported under the name of another.
   const folder = (chosen && options.find(({ value }) => value === choice?.folder)?.value) ?? '';
 

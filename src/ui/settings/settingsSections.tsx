@@ -11,6 +11,8 @@ import { ExportSection } from './ExportSection.tsx';
 import { GeneralSection } from './GeneralSection.tsx';
 import { ImportSection } from './ImportSection.tsx';
 import { NotificationsSection } from './NotificationsSection.tsx';
+import { OutOfOfficeSection } from './outOfOffice/OutOfOfficeSection.tsx';
+import { RulesSection } from './rules/RulesSection.tsx';
 import { NothingToSet } from './SettingRow.tsx';
 import { TavrenSection } from './TavrenSection.tsx';
 import { TemplatesSection } from './templates/TemplatesSection.tsx';
@@ -43,13 +45,8 @@ export const SETTINGS_SECTIONS = [
   { id: 'ai-claude', label: 'AI · Claude', icon: 'ai-marker', Body: ClaudeSection },
   { id: 'notifications', label: 'Notifications', icon: 'notifications', Body: NotificationsSection },
   { id: 'general', label: 'General', icon: 'general', Body: GeneralSection },
-  { id: 'rules', label: 'Rules', icon: 'rules', Body: later('This version has no settings for rules yet.') },
-  {
-    id: 'out-of-office',
-    label: 'Out of office',
-    icon: 'out-of-office',
-    Body: later('This version has no settings for out-of-office replies yet.'),
-  },
+  { id: 'rules', label: 'Rules', icon: 'rules', Body: RulesSection },
+  { id: 'out-of-office', label: 'Out of office', icon: 'out-of-office', Body: OutOfOfficeSection },
   { id: 'templates', label: 'Templates', icon: 'templates', Body: TemplatesSection },
   { id: 'import', label: 'Import', icon: 'import', Body: ImportSection },
   { id: 'export', label: 'Export', icon: 'export', Body: ExportSection },

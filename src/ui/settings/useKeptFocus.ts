@@ -7,6 +7,6 @@ export function useKeptFocus(placeRef: RefObject<HTMLElement | null>, state: unk
     if (before.current === state) return;
     before.current = state;
     if (document.activeElement !== document.body) return;
-    placeRef.current?.querySelector<HTMLElement>('[role=group], button:enabled')?.focus();
+    (placeRef.current?.querySelector<HTMLElement>('[role=group], button:enabled') ?? placeRef.current)?.focus();
   }, [placeRef, state]);
 }

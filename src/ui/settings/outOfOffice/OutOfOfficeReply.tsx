@@ -1,0 +1,210 @@
+/** Shows what a mailbox replies now, and lets the user change it. Unread, it offers no form: that could undo a live reply. */
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import type { AccountId } from '../../../engine/accounts.ts';
+import { localTimeFormat } from '../../../shared/localTime.ts';
+import { RichTextEditor } from '../../composer/editor/RichTextEditor.tsx';
+import { Banner } from '../../design/Banner.tsx';
+import { Button } from '../../design/Button.tsx';
+import { Switch, type ChoiceOption } from '../../design/Choice.tsx';
+import { FeedbackLine, type Feedback } from '../../design/FeedbackLine.tsx';
+import { TextField } from '../../design/Field.tsx';
+import { RetryButton } from '../capabilityGate/ScopeGate.tsx';
+import { ChoiceRow } from '../SettingRow.tsx';
+import { showsNothing } from '../signatures/signatureTargets.ts';
+import { DateTimeField } from './DateTimeField.tsx';
+import { createOooDesk, type OooDesk, type OooSave } from './oooDesk.ts';
+import {
+  scheduleErrorMessage,
+  summariseOoo,
+  validateOooSchedule,
+  type OooAudience,
+  type OooFormState,
+} from './oooModel.ts';
+
+const timeFormat = localTimeFormat({
+  weekday: 'short',
+  day: 'numeric',
+  month: 'short',
+  year: 'numeric',
+  hour: '2-digit',
+  minute: '2-digit',
+});
+
+function wordsOf(instant: string): string {
+  const date = new Date(instant);
+  return Number.isNaN(date.getTime()) ? instant : timeFormat.format(date);
+}
+
+const SCHEDULES: ChoiceOption<OooFormState['scheduleMode']>[] = [
+  { value: 'always', label: 'Until I turn it off' },
+  { value: 'window', label: 'Between these dates' },
+];
+
+const AUDIENCES: ChoiceOption<OooAudience>[] = [
+  { value: 'none', label: 'Colleagues only' },
+  { value: 'contacts', label: 'Contacts only' },
+  { value: 'all', label: 'Everyone external' },
+];
+
+export function OutOfOfficeReply({ accountId }: { accountId: AccountId }) {
+  const [desk] = useState(() => createOooDesk(accountId));
+  const { read, save, form, unsaved, version } = useSyncExternalStore(desk.subscribe, desk.snapshot);
+  useEffect(() => void desk.open(), [desk]);
+
+  if (read.phase === 'failed') {
+    return (
+      <div className="tavren-gate" role="alert">
+        <p>Tavren Mail couldn’t read your out-of-office setting.</p>
+        <p className="tavren-field-note">{read.error}</p>
+        <p>
+          Tavren won’t guess: showing everything as off could overwrite a reply that is being sent right now.
+          {save.phase === 'error' && ` ${save.error}`}
+        </p>
+        <RetryButton onRetry={desk.open} />
+      </div>
+    );
+  }
+  if (read.phase !== 'ready' || !form) {
+    return (
+      <p className="tavren-gate-wait" role="status">
+        Reading what your mailbox does now…
+      </p>
+    );
+  }
+  return (
+    <>
+      <p className="tavren-ooo-now">
+        <strong>{summariseOoo(read.record, wordsOf)}</strong>
+        <span>read from your mailbox just now</span>
+      </p>
+      {unsaved && (
+        <Banner
+          tone="info"
+          actions={
+            <>
+              <Button size="small" onClick={desk.takeUpUnsaved}>
+                Bring it back
+              </Button>
+              <Button size="small" look="quiet" onClick={desk.forgetUnsaved}>
+                Discard it
+              </Button>
+            </>
+          }
+        >
+          What you wrote here was not saved.
+        </Banner>
+      )}
+      <ReplyForm desk={desk} form={form} save={save} version={version} />
+    </>
+  );
+}
+
+function feedbackOn(save: OooSave): Feedback | null {
+  if (save.phase === 'error') return { isFault: true, text: save.error };
+  if (save.phase !== 'saved') return null;
+  return { isFault: false, text: `Saved. Your mailbox now reports: ${summariseOoo(save.record, wordsOf)}` };
+}
+
+interface ReplyFormProps {
+  desk: OooDesk;
+  form: OooFormState;
+  save: OooSave;
+  version: number;
+}
+
+function ReplyForm({ desk, form, save, version }: ReplyFormProps) {
+  const schedule = validateOooSchedule(form);
+  const isUnfinished = !schedule.ok && (schedule.reason === 'window_incomplete' || schedule.reason === 'one_present');
+  const edit = (field: keyof OooFormState) => (value: string) => desk.edit({ [field]: value });
+  return (
+    <>
+      <Switch label="Automatic replies" isChecked={form.enabled} onChange={(enabled) => desk.edit({ enabled })} />
+      <ChoiceRow label="Reply" options={SCHEDULES} value={form.scheduleMode} onChange={edit('scheduleMode')} />
+      {form.scheduleMode === 'window' && (
+        <div className="tavren-ooo-window">
+          <DateTimeField label="Start" usualTime="00:00" value={form.startLocal} onChange={edit('startLocal')} />
+          <DateTimeField label="End" usualTime="23:59" value={form.endLocal} onChange={edit('endLocal')} />
+          {!schedule.ok && (
+            <FeedbackLine feedback={{ isFault: !isUnfinished, text: scheduleErrorMessage(schedule.reason) }} />
+          )}
+        </div>
+      )}
+      <TextField
+        label="Subject"
+        className="tavren-ooo-subject"
+        dir="auto"
+        autoComplete="off"
+        value={form.subject}
+        onChange={({ target }) => desk.edit({ subject: target.value })}
+      />
+      <ReplyText key={version} label="Reply to colleagues" html={form.internalHtml} onChange={edit('internalHtml')} />
+      <ChoiceRow
+        label="Who else gets a reply"
+        options={AUDIENCES}
+        value={form.externalAudience}
+        onChange={edit('externalAudience')}
+      />
+      {form.externalAudience !== 'none' && (
+        <ExternalText key={`external ${version}`} form={form} onChange={edit('externalHtml')} />
+      )}
+      <p className="tavren-field-note">Your mail provider sends the reply. Tavren never sends it.</p>
+      <div className="tavren-settings-actions">
+        <Button
+          look="primary"
+          disabled={!schedule.ok}
+          isBusy={save.phase === 'saving'}
+          onClick={() => void desk.save()}
+        >
+          Save out of office
+        </Button>
+        <FeedbackLine feedback={feedbackOn(save)} />
+      </div>
+    </>
+  );
+}
+
+interface ReplyTextProps {
+  label: string;
+  html: string;
+  onChange(html: string): void;
+}
+
+/** The editor reads its text when it appears, and owns it from then on. */
+function ReplyText({ label, html, onChange }: ReplyTextProps) {
+  const [initialHtml] = useState(html);
+  return (
+    <div className="tavren-ooo-text">
+      <span className="tavren-field-label" aria-hidden="true">
+        {label}
+      </span>
+      <RichTextEditor
+        ariaLabel={label}
+        initialHtml={initialHtml}
+        onChange={(next) => onChange(showsNothing(next) ? '' : next)}
+      />
+    </div>
+  );
+}
+
+function ExternalText({ form, onChange }: { form: OooFormState; onChange(html: string): void }) {
+  const [copies, setCopies] = useState(0);
+  const canCopy = form.internalHtml !== '' && form.externalHtml === '';
+  return (
+    <>
+      <ReplyText key={copies} label="Reply to people outside" html={form.externalHtml} onChange={onChange} />
+      {canCopy && (
+        <div className="tavren-settings-actions">
+          <Button
+            size="small"
+            onClick={() => {
+              onChange(form.internalHtml);
+              setCopies(copies + 1);
+            }}
+          >
+            Use the same text as for colleagues
+          </Button>
+        </div>
+      )}
+    </>
+  );
+}

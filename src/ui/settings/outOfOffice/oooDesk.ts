@@ -1,0 +1,121 @@
+/**
+ * The absence reply of one mailbox: what the provider says of it, and what the user is writing. Nothing counts as saved
+ * before the provider has said it back.
+ */
+import type { AccountId } from '../../../engine/accounts.ts';
+import type { OutOfOffice } from '../../../engine/commands.ts';
+import { createStore } from '../../createStore.ts';
+import { askMailbox } from '../capabilityGate/mailboxQuestions.ts';
+import {
+  buildOooPatch,
+  formFromOoo,
+  OooPatchError,
+  scheduleErrorMessage,
+  validateOooSchedule,
+  type OooFormState,
+} from './oooModel.ts';
+
+export type OooRead =
+  | { phase: 'idle' | 'reading' }
+  | { phase: 'ready'; record: OutOfOffice }
+  | { phase: 'failed'; error: string };
+
+export type OooSave =
+  | { phase: 'idle' | 'saving' }
+  | { phase: 'error'; error: string }
+  | { phase: 'saved'; record: OutOfOffice };
+
+export interface OooDeskState {
+  read: OooRead;
+  save: OooSave;
+  form: OooFormState | null;
+  /** What was written earlier and never saved. The form shows what the provider says until the user wants it back. */
+  unsaved: OooFormState | null;
+  /** Counts the forms that did not come from typing: an editor reads its text only when it appears. */
+  version: number;
+}
+
+/** Closing the settings throws no text away. */
+const unsavedForms = new Map<AccountId, OooFormState>();
+
+export type OooDesk = ReturnType<typeof createOooDesk>;
+
+export function createOooDesk(accountId: AccountId) {
+  const { snapshot, subscribe, set } = createStore<OooDeskState>({
+    read: { phase: 'idle' },
+    save: { phase: 'idle' },
+    form: null,
+    unsaved: null,
+    version: 0,
+  });
+  const change = (next: Partial<OooDeskState>) => set({ ...snapshot(), ...next });
+
+  const readRecord = () => askMailbox({ command: 'get_out_of_office', account_id: accountId }, 'out_of_office');
+
+  function show(record: OutOfOffice, save: OooSave): void {
+    change({
+      read: { phase: 'ready', record },
+      save,
+      form: formFromOoo(record),
+      unsaved: unsavedForms.get(accountId) ?? null,
+      version: snapshot().version + 1,
+    });
+  }
+
+  return {
+    snapshot,
+    subscribe,
+
+    async open(): Promise<void> {
+      change({ read: { phase: 'reading' }, save: { phase: 'idle' } });
+      const answer = await readRecord();
+      if (answer.ok) show(answer.event.out_of_office, { phase: 'idle' });
+      else change({ read: { phase: 'failed', error: answer.error }, form: null });
+    },
+
+    edit(fields: Partial<OooFormState>): void {
+      const { form, save } = snapshot();
+      if (!form) return;
+      const next = { ...form, ...fields };
+      unsavedForms.set(accountId, next);
+      change({ form: next, save: save.phase === 'saving' ? save : { phase: 'idle' }, unsaved: null });
+    },
+    takeUpUnsaved(): void {
+      const { unsaved, version } = snapshot();
+      if (unsaved) change({ form: unsaved, unsaved: null, version: version + 1, save: { phase: 'idle' } });
+    },
+    forgetUnsaved(): void {
+      unsavedForms.delete(accountId);
+      change({ unsaved: null });
+    },
+
+    /** Goes on to its end when the settings are closed meanwhile: half of it would leave the mailbox without a reply. */
+    async save(): Promise<void> {
+      const { form, save } = snapshot();
+      if (!form || save.phase === 'saving' || !validateOooSchedule(form).ok) return;
+      const fail = (error: string) => change({ save: { phase: 'error', error } });
+      change({ save: { phase: 'saving' } });
+      let patch;
+      try {
+        patch = buildOooPatch(form);
+      } catch (error) {
+        return fail(error instanceof OooPatchError ? error.message : scheduleErrorMessage('window_incomplete'));
+      }
+      const kept = await askMailbox({ command: 'set_settings', account_id: accountId, patch }, 'settings');
+      if (!kept.ok) return fail(kept.error);
+
+      const applied = await askMailbox({ command: 'apply_out_of_office', account_id: accountId }, 'task_result');
+      // What was typed meanwhile is not saved yet.
+      if (applied.ok && snapshot().form === form) unsavedForms.delete(accountId);
+      // Also after a refusal: the user sees what the mailbox does now.
+      const answer = await readRecord();
+      if (answer.ok) {
+        const record = answer.event.out_of_office;
+        return show(record, applied.ok ? { phase: 'saved', record } : { phase: 'error', error: applied.error });
+      }
+      if (!applied.ok) return fail(applied.error);
+      const error = `Applied, but could not re-read the mailbox: ${answer.error}`;
+      change({ read: { phase: 'failed', error: answer.error }, save: { phase: 'error', error }, form: null });
+    },
+  };
+}

@@ -1,0 +1,56 @@
+/** The shortest way to a rule: everything from one address goes to the Trash. */
+import { useState, type FormEvent } from 'react';
+import { Button } from '../../design/Button.tsx';
+import { TextField } from '../../design/Field.tsx';
+import { draftOf, senderFault } from './ruleDraft.ts';
+import type { KeptRule } from './ruleKeepers.ts';
+import { isBlockSenderRule } from './ruleModel.ts';
+
+export interface BlockSenderProps {
+  rules: readonly KeptRule[];
+  isBusy: boolean;
+  /** Answers whether it was done. */
+  onBlock(address: string): Promise<boolean>;
+}
+
+export function BlockSender({ rules, isBusy, onBlock }: BlockSenderProps) {
+  const [typed, setTyped] = useState('');
+  const [fault, setFault] = useState('');
+  const address = typed.trim();
+
+  const block = async (event: FormEvent) => {
+    event.preventDefault();
+    if (isBusy) return;
+    const isBlocked = rules.some(
+      (rule) => isBlockSenderRule(rule) && rule.conditions.from?.[0]?.toLowerCase() === address.toLowerCase(),
+    );
+    const found = !address
+      ? 'Enter the address first.'
+      : isBlocked
+        ? 'This sender is blocked already.'
+        : senderFault({ ...draftOf(), from: address });
+    setFault(found ?? '');
+    if (!found && (await onBlock(address))) setTyped('');
+  };
+  return (
+    <form className="tavren-rule-block" onSubmit={(event) => void block(event)}>
+      <TextField
+        type="text"
+        inputMode="email"
+        label="Address to block"
+        hint="New mail from it goes straight to the Trash."
+        autoComplete="off"
+        spellCheck={false}
+        value={typed}
+        {...(fault && { error: fault })}
+        onChange={({ target }) => {
+          setTyped(target.value);
+          setFault('');
+        }}
+      />
+      <Button type="submit" isBusy={isBusy && address !== ''}>
+        Block sender
+      </Button>
+    </form>
+  );
+}

@@ -1,0 +1,140 @@
+/** The rules of one mailbox and the one that is being written. The list is always what its keeper last said. */
+import { createStore } from '../../createStore.ts';
+import { draftOf, ruleOf, senderFault, type RuleContent, type RuleDraft } from './ruleDraft.ts';
+import type { KeptRule, RuleKeeper } from './ruleKeepers.ts';
+import { buildBlockSenderRule } from './ruleModel.ts';
+
+export interface RuleForm {
+  /** Absent for a new rule. */
+  before?: KeptRule;
+  draft: RuleDraft;
+  /** What is wrong with the senders. */
+  fault?: string;
+}
+
+export interface RuleDeskState {
+  /** Null until they were read. */
+  rules: readonly KeptRule[] | null;
+  listFailure: string | null;
+  form: RuleForm | null;
+  /** The one whose deletion waits for a yes. */
+  deleting: KeptRule | null;
+  isBusy: boolean;
+  error: string | null;
+  /** What the provider did in place of what was asked. */
+  approximation: readonly string[] | null;
+}
+
+const MAY_BE_GONE = ' The previous rule may have been removed — reloading from the provider.';
+const VANISHED =
+  'The provider reported success, but the updated rule is not in its list. Updating a rule removes the old one and creates a replacement, so the original may have been removed without the new one being created. Check your rules before relying on this one.';
+
+export type RuleDesk = ReturnType<typeof createRuleDesk>;
+
+/** `onRefused` hears that the list, once readable, was refused. */
+export function createRuleDesk(keeper: RuleKeeper, onRefused: () => void = () => {}) {
+  const { snapshot, subscribe, set } = createStore<RuleDeskState>({
+    rules: null,
+    listFailure: null,
+    form: null,
+    deleting: null,
+    isBusy: false,
+    error: null,
+    approximation: null,
+  });
+  let isClosed = false;
+  const change = (next: Partial<RuleDeskState>) => set({ ...snapshot(), ...next });
+
+  async function list(): Promise<readonly KeptRule[] | null> {
+    const answer = await keeper.list();
+    if (isClosed) return null;
+    change(answer.ok ? { rules: answer.rules, listFailure: null } : { rules: null, listFailure: answer.error });
+    if (!answer.ok) onRefused();
+    return answer.ok ? answer.rules : null;
+  }
+
+  /** One at a time; false when another is under way. */
+  function begin(): boolean {
+    if (snapshot().isBusy) return false;
+    change({ isBusy: true, error: null, approximation: null });
+    return true;
+  }
+
+  async function write(work: () => Promise<{ ok: true } | { ok: false; error: string }>): Promise<boolean> {
+    if (!begin()) return false;
+    const answer = await work();
+    if (isClosed) return answer.ok;
+    if (!answer.ok) change({ error: answer.error });
+    await list();
+    if (!isClosed) change({ isBusy: false });
+    return answer.ok;
+  }
+
+  return {
+    snapshot,
+    subscribe,
+    async open(): Promise<void> {
+      isClosed = false;
+      await list();
+    },
+    close(): void {
+      isClosed = true;
+    },
+
+    edit(before?: KeptRule): void {
+      if (!snapshot().isBusy) {
+        change({ form: { draft: draftOf(before), ...(before && { before }) }, deleting: null, error: null });
+      }
+    },
+    type(draft: RuleDraft): void {
+      const { form } = snapshot();
+      if (form) change({ form: { draft, ...(form.before && { before: form.before }) } });
+    },
+    accepts: (rule: RuleContent) => keeper.validate(rule).ok,
+    putAway: () => change({ form: null, error: null }),
+
+    async save(): Promise<void> {
+      const { form, rules } = snapshot();
+      if (!form) return;
+      const { before, draft } = form;
+      const rule = ruleOf(draft, before);
+      if (!keeper.validate(rule).ok) return;
+      const fault = senderFault(draft);
+      if (fault) return change({ form: { ...form, fault } });
+      if (!begin()) return;
+
+      const answer = await keeper.save(rule, before, rules ?? []);
+      if (isClosed) return;
+      const isReplaced = before !== undefined && keeper.replacesOnChange;
+      if (!answer.ok) {
+        change({ error: `${answer.error}${isReplaced ? MAY_BE_GONE : ''}`, isBusy: false });
+        const listed = await list();
+        // Saved again, what was written becomes a new rule.
+        const isGone = isReplaced && listed && !listed.some(({ id }) => id === before.id);
+        const open = snapshot().form;
+        if (isGone && open) change({ form: { draft: open.draft } });
+        return;
+      }
+      change({ form: null, approximation: answer.isApproximated ? (answer.warnings ?? []) : null });
+      const listed = await list();
+      if (isClosed) return;
+      const hasLanded = listed?.some(
+        ({ id, name }) => (answer.id !== undefined && id === answer.id) || name === rule.name,
+      );
+      change({ isBusy: false, ...(isReplaced && listed && !hasLanded && { error: VANISHED }) });
+    },
+
+    askToDelete: (deleting: KeptRule | null) => change({ deleting, error: null }),
+    async delete(rule: KeptRule): Promise<void> {
+      change({ deleting: null });
+      await write(() => keeper.remove(rule));
+    },
+    async move(from: number, to: number): Promise<void> {
+      const order = [...(snapshot().rules ?? [])];
+      order.splice(to, 0, ...order.splice(from, 1));
+      await write(async () => keeper.reorder?.(order) ?? { ok: true });
+    },
+    /** Answers whether the rule was taken. */
+    block: (address: string) => write(() => keeper.save(buildBlockSenderRule(address), undefined, [])),
+  };
+}
