@@ -372,7 +372,7 @@ test('the address book learns whom the user writes to, not machines, and forgets
   const lastYear = met('former@far.example', NOON - 300 * 24 * 60 * 60 * 1000);
   learnContacts(sql, ME, [lastYear, lastYear, lastYear, met('present@far.example', NOON)]);
   assert.deepEqual(
-    queryContacts(sql, 'ki', 10, NOON).map(({ email }) => email),
+    queryContacts(sql, 'ki', 10, {}, NOON).map(({ email }) => email),
     ['present@far.example', 'former@far.example'],
   );
 });

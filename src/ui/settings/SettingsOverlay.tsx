@@ -26,9 +26,9 @@ export function SettingsOverlay({
   const [open, setOpen] = useState<string>(initialSection);
   const openTabRef = useRef<HTMLButtonElement>(null);
   useEffect(() => settingsStore.forgetWriteFailure(), []);
-  /** The field for a link, in the editor of signatures, is closed by itself first. */
+  /** What is open within a section is closed by itself first, such as the field for a link in the editor of signatures. */
   const close = () => {
-    if (!document.activeElement?.closest('.link-field')) onClose();
+    if (!document.activeElement?.closest('.link-field, [data-owns-escape]')) onClose();
   };
   const given: Record<string, ReactNode> = { accounts: accountsSection, contacts: contactsSection };
 

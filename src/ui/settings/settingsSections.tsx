@@ -3,6 +3,7 @@ import type { ComponentType } from 'react';
 import type { IconName } from '../graphics/names.ts';
 import { AboutSection } from './AboutSection.tsx';
 import { AppearanceSection } from './AppearanceSection.tsx';
+import { ContactsSection } from './contacts/ContactsSection.tsx';
 import { DataSection } from './DataSection.tsx';
 import { DiagnosticsSection } from './DiagnosticsSection.tsx';
 import { EngineSection } from './EngineSection.tsx';
@@ -31,12 +32,7 @@ export const SETTINGS_SECTIONS = [
     icon: 'account',
     Body: later('Your mailboxes are looked after in the main window.'),
   },
-  {
-    id: 'contacts',
-    label: 'Contacts',
-    icon: 'contacts',
-    Body: later('This version has no settings for contacts yet.'),
-  },
+  { id: 'contacts', label: 'Contacts', icon: 'contacts', Body: ContactsSection },
   { id: 'tavren', label: 'Tavren', icon: 'tavren-cloud', Body: TavrenAccount },
   {
     id: 'ai-claude',

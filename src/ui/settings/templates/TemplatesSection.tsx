@@ -4,6 +4,7 @@ import { mailtoMode, requestCompose } from '../../composer/composeBus.ts';
 import { Button } from '../../design/Button.tsx';
 import { FeedbackLine } from '../../design/FeedbackLine.tsx';
 import { Card, ListRow } from '../../design/ListRow.tsx';
+import { DeleteQuestion } from '../DeleteQuestion.tsx';
 import { settingsPlace } from '../settingsPlace.ts';
 import { TemplateEditor } from './TemplateEditor.tsx';
 import { templateDesk } from './templateDesk.ts';
@@ -104,27 +105,5 @@ function TemplateRow({ template }: { template: Template }) {
         </>
       }
     />
-  );
-}
-
-interface DeleteQuestionProps {
-  name: string;
-  onCancel(): void;
-  onDelete(): void;
-}
-
-function DeleteQuestion({ name, onCancel, onDelete }: DeleteQuestionProps) {
-  const cancelRef = useRef<HTMLButtonElement>(null);
-  useEffect(() => cancelRef.current?.focus(), []);
-  return (
-    <div className="tavren-row tavren-template-question" role="group" aria-label={`Confirm deleting ${name}`}>
-      <span>{`Delete ${name}? This cannot be undone.`}</span>
-      <Button ref={cancelRef} size="small" onClick={onCancel}>
-        Cancel
-      </Button>
-      <Button size="small" look="danger" onClick={onDelete}>
-        Delete
-      </Button>
-    </div>
   );
 }
