@@ -43,7 +43,14 @@ export function ContactDetail({ desk, view, feedback, isBusy, canEdit }: Contact
   return (
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- Escape leads back from any of its buttons
     <div className="contact" data-owns-escape="" onKeyDown={onKeyDown}>
-      <Button ref={backRef} look="quiet" size="small" icon="arrow-back" aria-label="Back to contacts list" onClick={goBack}>
+      <Button
+        ref={backRef}
+        look="quiet"
+        size="small"
+        icon="arrow-back"
+        aria-label="Back to contacts list"
+        onClick={goBack}
+      >
         Back
       </Button>
       <header>

@@ -18,7 +18,13 @@ import {
   type ContactFields,
   type ContactsListItem,
 } from './contactsModel.ts';
-import { CONTACTS_PAGE, contactsEditCapability, type ContactsPort, type ContactWriteResult } from './contactsPort.ts';
+import {
+  CONTACTS_PAGE,
+  contactsEditCapability,
+  LARGEST_CONTACTS_PAGE,
+  type ContactsPort,
+  type ContactWriteResult,
+} from './contactsPort.ts';
 import { createContactsRefreshCoalescer } from './refreshCoalescer.ts';
 
 export const SEARCH_AFTER_MS = 160;
@@ -71,11 +77,13 @@ export function createContactsDesk(port: ContactsPort, onEngineEvent: SubscribeT
   /** At least as many as `count`, if there are so many. */
   async function readContacts(prefix: string, count: number, known: readonly ContactsListItem[] = []) {
     const found = new Map(known.map((contact) => [contactKey(contact), contact]));
-    for (let offset = known.length; ; offset += CONTACTS_PAGE) {
-      const page = await port.query({ prefix, ...(offset > 0 && { offset }) });
+    for (let offset = known.length; ;) {
+      const limit = Math.min(Math.max(count - offset, CONTACTS_PAGE), LARGEST_CONTACTS_PAGE);
+      const page = await port.query({ prefix, ...(offset > 0 && { offset }), ...(limit > CONTACTS_PAGE && { limit }) });
       const sizeBefore = found.size;
       for (const contact of page) if (contact.contact_id) found.set(contactKey(contact), contact);
-      const hasMore = page.length === CONTACTS_PAGE && found.size > sizeBefore;
+      offset += page.length;
+      const hasMore = page.length === limit && found.size > sizeBefore;
       if (!hasMore || found.size >= count) return { contacts: [...found.values()], hasMore };
     }
   }
@@ -165,6 +173,7 @@ export function createContactsDesk(port: ContactsPort, onEngineEvent: SubscribeT
     },
     search(text: string): void {
       wantedTerm = text.trim();
+      update({ feedback: null });
       loadSoon();
     },
     async showMore(): Promise<void> {
@@ -173,7 +182,8 @@ export function createContactsDesk(port: ContactsPort, onEngineEvent: SubscribeT
       const reading = ++lastReading;
       isReading = true;
       try {
-        const more = await readContacts(term, contacts.length + 1, contacts);
+        // Whoever goes far down goes on faster.
+        const more = await readContacts(term, 2 * contacts.length, contacts);
         if (reading === lastReading && isOpen) {
           show(withOwnChanges(more.contacts, term, reading), term, more.hasMore);
         }

@@ -13,6 +13,7 @@ export interface ContactsQuery {
   prefix: string;
   /** How many of them are known already. */
   offset?: number;
+  limit?: number;
 }
 
 export interface ContactWriteResult {
@@ -31,8 +32,9 @@ export interface ContactsPort {
   mailParticipants?(): Promise<readonly MailParticipant[]>;
 }
 
-/** As many as one query answers with, unless there are no more. */
+/** As many as one query answers with, unless there are no more or other limits are named. */
 export const CONTACTS_PAGE = 200;
+export const LARGEST_CONTACTS_PAGE = 2000;
 
 /** How many conversations of a folder count as recent mail. */
 const RECENT_CONVERSATIONS = 200;
@@ -57,7 +59,7 @@ export function createBridgeContactsPort(bridge: () => TavrenBridge = getBridge)
   const change = async (request: ContactsRequest) => asWriteResult(await bridge().live.contacts(request));
   const accountOf = ({ account_id }: ContactsListItem) => account_id ?? LOCAL_ADDRESS_BOOK_ID;
   return {
-    query: (query) => rows({ ...query, by_name: true, limit: CONTACTS_PAGE }),
+    query: (query) => rows({ limit: CONTACTS_PAGE, ...query, by_name: true }),
     async read(contact) {
       const found = await rows({ contact_id: contact.contact_id });
       const isSame = (row: ContactsListItem) =>
