@@ -20,8 +20,8 @@ export interface ContactRow {
 }
 
 export type ContactsRequest =
-  /** Best first; without a prefix the whole address book. */
-  | { prefix?: string; limit?: number }
+  /** Best first, or in the order of their names; without a prefix the whole address book. */
+  | { prefix?: string; limit?: number; offset?: number; by_name?: boolean; contact_id?: string }
   | { command: 'upsert_contact'; contact: object }
   | { command: 'delete_contact'; account_id: AccountId; contact_id: string };
 

@@ -12,10 +12,10 @@ export function createContactsFamily({ database, emit }: Engine): CommandFamily 
   };
   return {
     handlers: {
-      query_contacts: ({ request_id, prefix, limit }) => ({
+      query_contacts: ({ request_id, prefix, limit, ...choice }) => ({
         event: 'contacts',
         request_id,
-        contacts: queryContacts(sql, prefix, limit),
+        contacts: queryContacts(sql, prefix, limit, choice),
       }),
       upsert_contact: ({ request_id, contact }) =>
         verdict(request_id, contact.account_id, database.transaction(() => saveContact(sql, contact))()),

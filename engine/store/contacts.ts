@@ -1,5 +1,6 @@
 /** The address book: what the user typed, and people learned from mail. Whom the user writes to comes first. */
 import type { ContactWire } from '../../src/engine/commands.ts';
+import { foldedWords, isMachine } from '../../src/engine/contactWords.ts';
 import type { EmailAddress } from '../../src/engine/mail.ts';
 import type { ParsedMessage } from '../mime/parseMessage.ts';
 import type { Sql } from './statements.ts';
@@ -11,8 +12,6 @@ export interface Encounter {
   atMs: number;
 }
 
-const MACHINES =
-  /^(no|do-?not)[-_.]?reply|^(mailer-daemon|postmaster|bounces?|notifications?|alerts?|newsletter|automated|unsubscribe)\b|[-_.+]no-?reply$/i;
 const EMAIL = /^[^\s@<>(),;:"]+@[^\s@<>(),;:"]+$/;
 /** Mail to a crowd says little about whom the user knows. */
 const MAX_RECIPIENTS = 30;
@@ -26,7 +25,7 @@ export function encounters(accountId: string, folder: string, message: ParsedMes
   const people = isSent ? [...message.to, ...message.cc, ...message.bcc] : isBulk ? [] : [message.from];
   if (people.length > MAX_RECIPIENTS) return [];
   return people
-    .filter(({ email }) => EMAIL.test(email) && !MACHINES.test(email.split('@')[0]!) && email.toLowerCase() !== own)
+    .filter(({ email }) => EMAIL.test(email) && !isMachine(email) && email.toLowerCase() !== own)
     .map((person) => ({ person, kind: isSent ? 'sent' : 'received', atMs }));
 }
 
@@ -61,16 +60,10 @@ export function learnContacts(sql: Sql, accountId: string, met: Encounter[]): vo
       +(kind === 'received'),
       atMs,
       person.display_name,
-      searchWords([person.display_name, email]),
+      foldedWords([person.display_name, email]),
       JSON.stringify({ emails: [email] }),
     );
   }
-}
-
-/** Folds case and accents, so that "jose" finds "José". */
-function searchWords(texts: (string | null | undefined)[]): string {
-  const folded = texts.join(' ').normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
-  return ` ${folded.replace(/\s+/g, ' ').trim()}`;
 }
 
 interface ContactRow {
@@ -87,14 +80,35 @@ interface ContactRow {
 /** Whom one wrote often to years ago comes after those of these months. */
 const RECENT_MS = 90 * 24 * 60 * 60 * 1000;
 
-/** Best first. An empty prefix gives the whole address book. */
-export function queryContacts(sql: Sql, prefix: string, limit: number, nowMs = Date.now()): ContactWire[] {
-  const wanted = searchWords([prefix]).replace(/[\\%_]/g, '\\$&');
+export interface ContactChoice {
+  offset?: number;
+  by_name?: boolean;
+  contact_id?: string;
+}
+
+const BEST_FIRST = `sent_count > 0 OR source <> 'learned-from-mail' DESC, last_interaction_ms > @recentMs DESC,
+  3 * sent_count + received_count DESC, last_interaction_ms DESC, words`;
+
+/** Best first, or in the order of their names. An empty prefix gives the whole address book. */
+export function queryContacts(
+  sql: Sql,
+  prefix: string,
+  limit: number,
+  { offset = 0, by_name: isByName, contact_id: contactId }: ContactChoice = {},
+  nowMs = Date.now(),
+): ContactWire[] {
+  const wanted = foldedWords([prefix]).replace(/[\\%_]/g, '\\$&');
   const rows = sql(
-    `SELECT * FROM contact WHERE is_deleted = 0 AND words LIKE '%' || ? || '%' ESCAPE '\\'
-     ORDER BY sent_count > 0 OR source <> 'learned-from-mail' DESC, last_interaction_ms > ? DESC,
-       3 * sent_count + received_count DESC, last_interaction_ms DESC, words LIMIT ?`,
-  ).all(wanted, nowMs - RECENT_MS, limit) as ContactRow[];
+    `SELECT * FROM contact WHERE is_deleted = 0 AND words LIKE '%' || @wanted || '%' ESCAPE '\\'
+       ${contactId === undefined ? '' : 'AND contact_id = @contactId'}
+     ORDER BY ${isByName ? 'words' : BEST_FIRST}, account_id, contact_id LIMIT @limit OFFSET @offset`,
+  ).all({
+    wanted,
+    limit,
+    offset,
+    ...(contactId !== undefined && { contactId }),
+    ...(!isByName && { recentMs: nowMs - RECENT_MS }),
+  }) as ContactRow[];
   return rows.map((row) => {
     const details = JSON.parse(row.details_json) as { emails: string[] };
     return Object.assign(details, {
@@ -112,6 +126,11 @@ export function queryContacts(sql: Sql, prefix: string, limit: number, nowMs = D
 const textOrNull = (value: unknown) => (typeof value === 'string' && value.trim() ? value : null);
 const texts = (value: unknown) => (Array.isArray(value) ? value.filter((item) => typeof item === 'string') : []);
 
+const isCovered = ({ details_json }: ContactRow, emails: string[]) => {
+  const covered = new Set(emails.map((email) => email.toLowerCase()));
+  return (JSON.parse(details_json) as { emails: string[] }).emails.every((email) => covered.has(email.toLowerCase()));
+};
+
 /** Answers with the reason for a refusal, which the user reads. */
 export function saveContact(sql: Sql, contact: Record<string, unknown>): string | undefined {
   const accountId = textOrNull(contact.account_id);
@@ -119,6 +138,11 @@ export function saveContact(sql: Sql, contact: Record<string, unknown>): string 
   if (!accountId || !contactId) return 'A contact needs an account and an id.';
   const emails = [...new Set(texts(contact.emails).map((email) => email.trim()))].filter(Boolean);
   if (!emails.length || !emails.every((email) => EMAIL.test(email))) return 'Enter a valid email address.';
+  const before = sql('SELECT details_json FROM contact WHERE account_id = ? AND contact_id = ?').get(
+    accountId,
+    contactId,
+  ) as Pick<ContactRow, 'details_json'> | undefined;
+  const known = JSON.parse(before?.details_json ?? '{}') as { provider_id?: string; etag?: string };
   const details = {
     emails,
     phones: texts(contact.phones),
@@ -127,8 +151,9 @@ export function saveContact(sql: Sql, contact: Record<string, unknown>): string 
     org: textOrNull(contact.org),
     title: textOrNull(contact.title),
     photo_url: textOrNull(contact.photo_url),
-    provider_id: textOrNull(contact.provider_id),
-    etag: textOrNull(contact.etag),
+    // Pages never see by what the provider knows it, and must not take that away.
+    provider_id: textOrNull(contact.provider_id) ?? known.provider_id ?? null,
+    etag: textOrNull(contact.etag) ?? known.etag ?? null,
   };
   const name = textOrNull(contact.display_name);
   // What mail has taught about these addresses goes to the contact that now has them.
@@ -140,7 +165,8 @@ export function saveContact(sql: Sql, contact: Record<string, unknown>): string 
       `SELECT contact.* FROM contact_address JOIN contact USING (account_id, contact_id)
        WHERE account_id = ? AND email = ? AND contact_id <> ? AND source = 'learned-from-mail'`,
     ).get(accountId, email, contactId) as ContactRow | undefined;
-    if (!learned) continue;
+    // One that has been given further addresses stays for their sake.
+    if (!learned || !isCovered(learned, emails)) continue;
     sent += learned.sent_count;
     received += learned.received_count;
     lastMs = Math.max(lastMs, learned.last_interaction_ms);
@@ -170,7 +196,7 @@ export function saveContact(sql: Sql, contact: Record<string, unknown>): string 
     received,
     lastMs,
     name,
-    searchWords([name, details.given_name, details.family_name, details.org, ...emails]),
+    foldedWords([name, details.given_name, details.family_name, details.org, ...emails]),
     JSON.stringify(details),
   );
   return undefined;

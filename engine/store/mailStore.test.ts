@@ -372,9 +372,31 @@ test('the address book learns whom the user writes to, not machines, and forgets
   const lastYear = met('former@far.example', NOON - 300 * 24 * 60 * 60 * 1000);
   learnContacts(sql, ME, [lastYear, lastYear, lastYear, met('present@far.example', NOON)]);
   assert.deepEqual(
-    queryContacts(sql, 'ki', 10, NOON).map(({ email }) => email),
+    queryContacts(sql, 'ki', 10, {}, NOON).map(({ email }) => email),
     ['present@far.example', 'former@far.example'],
   );
+});
+
+test('the address book is read name by name, and saving one contact takes nothing from another or from itself', () => {
+  const { sql } = openMailbox();
+  const save = (contact_id: string, emails: string[], more = {}) =>
+    saveContact(sql, { account_id: ME, contact_id, display_name: contact_id, emails, ...more });
+  const byName = (choice = {}) => queryContacts(sql, '', 2, { by_name: true, ...choice });
+  save('Émile', ['emile@x.example'], { provider_id: 'people/7', source: 'provider' });
+  save('Zoe', ['zoe@x.example', 'zoe@work.example'], { source: 'learned-from-mail' });
+  save('Ann', ['ann@x.example']);
+  save('Fay', ['zoe@x.example']);
+  const ids = (contacts: { contact_id?: string }[]) => contacts.map(({ contact_id }) => contact_id);
+  assert.deepEqual(
+    [ids(byName()), ids(byName({ offset: 2 }))],
+    [
+      ['Ann', 'Émile'],
+      ['Fay', 'Zoe'],
+    ],
+  );
+  save('Émile', ['emile@x.example'], { source: 'provider', org: 'Quay' });
+  const [emile, ...others] = byName({ contact_id: 'Émile' });
+  assert.deepEqual([emile?.provider_id, emile?.org, others], ['people/7', 'Quay', []]);
 });
 
 test('a full disk is an error, and nothing half-written stays', async () => {

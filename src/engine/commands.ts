@@ -147,7 +147,8 @@ interface CommandFields {
   apply_out_of_office: { account_id: AccountId };
   set_signature: { account_id: AccountId; identity: string; html: string };
 
-  query_contacts: { prefix: string; limit: number };
+  /** Best first, unless they are to be in the order of their names. With an id only that contact, wherever it is kept. */
+  query_contacts: { prefix: string; limit: number; offset?: number; by_name?: boolean; contact_id?: string };
   upsert_contact: { contact: ContactWire };
   delete_contact: { account_id: AccountId; contact_id: string };
 

@@ -21,6 +21,7 @@ import './offlineOps/offlineOps.css';
 import './commandBar/commandBar.css';
 import './composer/composer.css';
 import './settings/settings.css';
+import './settings/contacts/contacts.css';
 import './composer/editor/editor.css';
 import './composer/recipients/recipients.css';
 import { StrictMode } from 'react';

@@ -17,7 +17,13 @@ const MAX_LIMIT = 2000;
 type ContactsCommand = Command<'query_contacts' | 'upsert_contact' | 'delete_contact'>;
 export type DispatchContacts = (command: ContactsCommand) => Promise<EngineEvent>;
 
-const QUERY = lenientObject({ prefix: z.string().catch(''), limit: z.number().catch(DEFAULT_LIMIT) });
+const QUERY = lenientObject({
+  prefix: z.string().catch(''),
+  limit: z.number().catch(DEFAULT_LIMIT),
+  offset: z.int().positive().optional().catch(undefined),
+  by_name: z.literal(true).optional().catch(undefined),
+  contact_id: filledText.optional().catch(undefined),
+});
 
 const refuse = (reason: string): ContactsListResult => ({ ok: false, reason });
 
@@ -45,13 +51,14 @@ export async function queryLiveContacts(
   nextRequestId: () => number,
   request: unknown,
 ): Promise<ContactsListResult> {
-  const { prefix, limit } = QUERY.parse(request);
+  const { prefix, limit, ...rest } = QUERY.parse(request);
   try {
     const answer = await dispatch({
       command: 'query_contacts',
       request_id: nextRequestId(),
       prefix: prefix.slice(0, MAX_PREFIX_CHARS),
       limit: Math.min(Math.max(Math.trunc(limit), 1), MAX_LIMIT),
+      ...present(rest),
     });
     if (answer.event !== 'contacts' || !Array.isArray(answer.contacts)) return refuse('bad_engine_reply');
     return { ok: true, contacts: answer.contacts.map(mapContactRow).filter((row) => row !== null) };

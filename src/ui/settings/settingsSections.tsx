@@ -4,6 +4,7 @@ import type { IconName } from '../graphics/names.ts';
 import { AboutSection } from './AboutSection.tsx';
 import { AppearanceSection } from './AppearanceSection.tsx';
 import { ClaudeSection } from './ClaudeSection.tsx';
+import { ContactsSection } from './contacts/ContactsSection.tsx';
 import { DataSection } from './DataSection.tsx';
 import { DiagnosticsSection } from './DiagnosticsSection.tsx';
 import { EngineSection } from './EngineSection.tsx';
@@ -35,12 +36,7 @@ export const SETTINGS_SECTIONS = [
     icon: 'account',
     Body: later('Your mailboxes are looked after in the main window.'),
   },
-  {
-    id: 'contacts',
-    label: 'Contacts',
-    icon: 'contacts',
-    Body: later('This version has no settings for contacts yet.'),
-  },
+  { id: 'contacts', label: 'Contacts', icon: 'contacts', Body: ContactsSection },
   { id: 'tavren', label: 'Tavren', icon: 'tavren-cloud', Body: TavrenSection },
   { id: 'ai-claude', label: 'AI · Claude', icon: 'ai-marker', Body: ClaudeSection },
   { id: 'notifications', label: 'Notifications', icon: 'notifications', Body: NotificationsSection },

@@ -1,0 +1,93 @@
+/** The form in which a contact is entered or changed. */
+import { useEffect, useId, useRef, useState, type KeyboardEvent, type SubmitEvent } from 'react';
+import { Button } from '../../design/Button.tsx';
+import { FeedbackLine, type Feedback } from '../../design/FeedbackLine.tsx';
+import { FieldNote, TextField } from '../../design/Field.tsx';
+import type { ContactsDesk } from './contactsDesk.ts';
+import { contactsSurface, fieldsOfContact, wrongAddressIn, type ContactsListItem } from './contactsModel.ts';
+
+export interface ContactFormProps {
+  desk: ContactsDesk;
+  base: ContactsListItem | null;
+  feedback: Feedback | null;
+  isBusy: boolean;
+}
+
+export function ContactForm({ desk, base, feedback, isBusy }: ContactFormProps) {
+  const [fields, setFields] = useState(() => fieldsOfContact(base));
+  const nameRef = useRef<HTMLInputElement>(null);
+  const addressesRef = useRef<HTMLTextAreaElement>(null);
+  const addressesId = useId();
+  useEffect(() => nameRef.current?.focus(), []);
+
+  const save = async () => {
+    const wrong = wrongAddressIn(fields.email, base?.emails);
+    await desk.save(fields);
+    if (wrong === undefined && fields.email.trim()) return;
+    // Among many addresses nobody finds the wrong one by eye.
+    const start = fields.email.indexOf(wrong ?? '');
+    addressesRef.current?.focus();
+    addressesRef.current?.setSelectionRange(start, start + (wrong?.length ?? 0));
+  };
+  const submit = (event: SubmitEvent) => {
+    event.preventDefault();
+    void save();
+  };
+  const leave = () => desk.goTo(base ? { kind: 'detail', contact: base, isAskingToDelete: false } : { kind: 'list' });
+  const onKeyDown = ({ key, ctrlKey, metaKey }: KeyboardEvent) => {
+    if (key === 'Escape') leave();
+    if (key === 'Enter' && (ctrlKey || metaKey)) void save();
+  };
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- keys that its fields pass on
+    <form
+      className="contact-form"
+      aria-label={base ? 'Edit contact' : contactsSurface.addLabel}
+      data-closes-first=""
+      onSubmit={submit}
+      onKeyDown={onKeyDown}
+    >
+      <TextField
+        ref={nameRef}
+        label="Name"
+        dir="auto"
+        autoComplete="off"
+        value={fields.displayName}
+        onChange={({ target }) => setFields({ ...fields, displayName: target.value })}
+      />
+      <div className="tavren-field">
+        <label className="tavren-field-label" htmlFor={addressesId}>
+          Email
+        </label>
+        <textarea
+          ref={addressesRef}
+          id={addressesId}
+          className="tavren-input"
+          rows={1}
+          spellCheck={false}
+          autoComplete="off"
+          aria-describedby={`${addressesId}-note`}
+          value={fields.email}
+          onChange={({ target }) => setFields({ ...fields, email: target.value })}
+        />
+        <FieldNote id={`${addressesId}-note`} hint="Several addresses stand on a line each." />
+      </div>
+      <TextField
+        label="Organisation"
+        dir="auto"
+        autoComplete="off"
+        value={fields.org}
+        onChange={({ target }) => setFields({ ...fields, org: target.value })}
+      />
+      <FeedbackLine feedback={feedback} />
+      <div className="tavren-settings-actions">
+        <Button type="submit" look="primary" isBusy={isBusy}>
+          Save contact
+        </Button>
+        <Button look="quiet" onClick={leave}>
+          Cancel
+        </Button>
+      </div>
+    </form>
+  );
+}

@@ -1,0 +1,107 @@
+/** The address book: looked through, entered and changed. What it shows is the engine's, and follows it. */
+import { useEffect, useState, useSyncExternalStore, type KeyboardEvent } from 'react';
+import { getBridge, type TavrenBridge } from '../../bridge/bridge.ts';
+import { Button } from '../../design/Button.tsx';
+import { ReadFailure } from '../../design/EmptyState.tsx';
+import { FeedbackLine } from '../../design/FeedbackLine.tsx';
+import { VisuallyHidden } from '../../design/VisuallyHidden.tsx';
+import { ContactDetail } from './ContactDetail.tsx';
+import { ContactForm } from './ContactForm.tsx';
+import { ContactList, type ListPlace } from './ContactList.tsx';
+import { createContactsDesk, type ContactsDesk, type ContactsState } from './contactsDesk.ts';
+import { contactsMatchAnnouncement, contactsSurface } from './contactsModel.ts';
+import { contactsEditCapability, createBridgeContactsPort, type ContactsPort } from './contactsPort.ts';
+
+const bridgePort = createBridgeContactsPort();
+
+export function ContactsSection({ port = bridgePort }: { port?: ContactsPort }) {
+  const [desk] = useState(() => {
+    const { live }: { live?: Partial<TavrenBridge['live']> } = getBridge();
+    return createContactsDesk(port, live?.onEngineEvent);
+  });
+  const state = useSyncExternalStore(desk.subscribe, desk.snapshot);
+  const [text, setText] = useState('');
+  const [place] = useState((): ListPlace => ({ key: null, scrollTop: 0, isLeft: false }));
+  useEffect(() => desk.open(), [desk]);
+
+  const { view, feedback, isBusy } = state;
+  const { allowed: canEdit, note } = contactsEditCapability(port);
+  if (view.kind === 'detail') return <ContactDetail {...{ desk, view, feedback, isBusy, canEdit }} />;
+  if (view.kind === 'form') return <ContactForm {...{ desk, feedback, isBusy }} base={view.base} />;
+  return (
+    <div className="contacts">
+      <SearchBar {...{ desk, text, canEdit, isBusy }} onType={setText} />
+      <FeedbackLine feedback={feedback} />
+      <ContactsFound {...{ desk, state, place }} />
+      <p className="tavren-field-note">{note}</p>
+    </div>
+  );
+}
+
+interface SearchBarProps {
+  desk: ContactsDesk;
+  text: string;
+  canEdit: boolean;
+  isBusy: boolean;
+  onType(text: string): void;
+}
+
+function SearchBar({ desk, text, canEdit, isBusy, onType }: SearchBarProps) {
+  const search = (next: string) => {
+    onType(next);
+    desk.search(next);
+  };
+  const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
+    if (event.key === 'Escape') search('');
+    if (event.key !== 'ArrowDown' && event.key !== 'Enter') return;
+    event.preventDefault();
+    event.currentTarget.closest('.contacts')?.querySelector<HTMLElement>('[role=listbox]')?.focus();
+  };
+  return (
+    <div className="contacts-bar">
+      <input
+        type="search"
+        className="tavren-input"
+        aria-label={contactsSurface.searchLabel}
+        placeholder={contactsSurface.searchLabel}
+        autoComplete="off"
+        spellCheck={false}
+        value={text}
+        data-closes-first={text ? '' : undefined}
+        onChange={(event) => search(event.target.value)}
+        onKeyDown={onKeyDown}
+      />
+      {canEdit && (
+        <>
+          <Button icon="add" onClick={() => desk.goTo({ kind: 'form', base: null })}>
+            {contactsSurface.addLabel}
+          </Button>
+          <Button look="quiet" isBusy={isBusy} onClick={() => void desk.addFromMail()}>
+            {contactsSurface.backfillLabel}
+          </Button>
+        </>
+      )}
+    </div>
+  );
+}
+
+function ContactsFound({ desk, state, place }: { desk: ContactsDesk; state: ContactsState; place: ListPlace }) {
+  const { contacts, term, hasMore, isUnreadable } = state;
+  if (isUnreadable) return <ReadFailure what="your contacts" onRetry={() => void desk.load()} />;
+  const announcement = hasMore
+    ? `More than ${contacts.length} contacts match`
+    : contactsMatchAnnouncement(contacts.length);
+  return (
+    <>
+      {contacts.length > 0 ? (
+        <ContactList {...{ desk, contacts, hasMore, place }} listKey={term ?? ''} />
+      ) : (
+        <div className="contacts-none" aria-busy={term === null || undefined}>
+          {term === '' && <p>Nobody is in your address book yet. People you write with join it by themselves.</p>}
+          {term && <p>{`${contactsMatchAnnouncement(0)} “${term}”.`}</p>}
+        </div>
+      )}
+      <span role="status">{term && <VisuallyHidden>{announcement}</VisuallyHidden>}</span>
+    </>
+  );
+}
