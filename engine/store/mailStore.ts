@@ -4,7 +4,7 @@
  */
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import type { MessageSource, ParsedMessage } from '../mime/parseMessage.ts';
-import { isWellKnownRole } from '../../src/engine/mail.ts';
+import { folderKey as folderKeyOf, isWellKnownRole } from '../../src/engine/mail.ts';
 import type { MessageTask } from '../../src/engine/tasks.ts';
 import {
   LAST_OWN_UID,
@@ -13,6 +13,7 @@ import {
   type DiscoveredFolder,
   type MailboxRef,
   type MailStore,
+  type NewMail,
 } from '../types.ts';
 import { createAccountMail } from './accountMail.ts';
 import { encounters, learnContacts, type Encounter } from './contacts.ts';
@@ -25,6 +26,7 @@ import {
   type CopyRow,
   type MessageModelRow,
 } from './messages.ts';
+import { createRuledMail } from './ruledMail.ts';
 import { createSql } from './statements.ts';
 import { isDamage } from './storeFile.ts';
 
@@ -60,10 +62,16 @@ const LOCAL_FOLDER_ORDER = 50;
 /** What comes to these the user has written, or does not want. */
 const NO_NEWS_IN = new Set(['sent', 'drafts', 'spam', 'trash']);
 
+/** A rule has taken it from the Inbox to where nobody looks for news. */
+function isPutAway(task: MessageTask): boolean {
+  return task.op === 'archive' || (task.op === 'move' && [...NO_NEWS_IN, 'archive'].includes(folderKeyOf(task.to)));
+}
+
 export function createMailStore({ db, parse, now, onContactsLearned, onDamage }: MailStorePorts): MailStore {
   const sql = createSql(db);
   const { place, refileAll } = createConversations(sql);
   const folderKeys = new Map<number, string>();
+  const ruled = createRuledMail(sql);
   let tasksFor: (messageId: string) => readonly MessageTask[] = () => [];
   const { take, settle, putCopy, hasLeft } = createMessages({
     sql,
@@ -71,7 +79,7 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
     folderKey,
     pathOf,
     mailboxOf: (accountId, path) => ensureMailbox({ accountId, path }).mailbox_id,
-    tasksFor: (messageId) => tasksFor(messageId),
+    tasksFor: (messageId) => [...tasksFor(messageId), ...ruled.tasksFor(messageId)],
     now,
   });
 
@@ -287,6 +295,7 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
       );
       const met: Encounter[] = [];
       const arrived = new Set<string>();
+      let isRuled = false;
       const delta = change(mailbox.accountId, (touched) => {
         const { mailbox_id: id, uid_validity: known } = ensureMailbox(mailbox);
         if (known !== uidValidity) {
@@ -297,24 +306,43 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
           ).run(uidValidity, id);
         }
         const key = folderKey(id);
-        const news: number[] = [];
+        const news = new Map<number, ParsedMessage>();
         messages.forEach((message, index) => {
           const isNew = take(id, mailbox.accountId, message, parsed[index]!, touched);
           if (!isNew) return;
           const atMs = Math.min(parsed[index]!.dateMs ?? message.receivedMs, now());
           met.push(...encounters(mailbox.accountId, key, parsed[index]!, atMs));
-          if (message.uid >= newsFrom && !NO_NEWS_IN.has(key)) news.push(message.uid);
+          if (message.uid >= newsFrom && !NO_NEWS_IN.has(key)) news.set(message.uid, parsed[index]!);
         });
         // Only now is it known which conversation each belongs to: a later one may have joined two.
-        for (const uid of news) {
+        const inInbox: (NewMail & { row: number; threadId: string })[] = [];
+        for (const [uid, { from, subject, body }] of news) {
           const message = sql(
-            `SELECT message_id, thread_id FROM known_copy JOIN message ON row_id = message_row
+            `SELECT row_id, message_id, thread_id FROM known_copy JOIN message ON row_id = message_row
              WHERE mailbox_id = ? AND uid = ?`,
-          ).get(id, uid) as { message_id: string; thread_id: string };
-          if (!hasLeft(message.message_id)) arrived.add(message.thread_id);
+          ).get(id, uid) as { row_id: number; message_id: string; thread_id: string };
+          if (hasLeft(message.message_id)) continue;
+          if (key !== 'inbox') arrived.add(message.thread_id);
+          else
+            inInbox.push({
+              row: message.row_id,
+              messageId: message.message_id,
+              threadId: message.thread_id,
+              senderAddress: from.email,
+              subject,
+              hasAttachment: !!body?.attachments.length,
+            });
+        }
+        const tasks = Map.groupBy(ruled.judge(mailbox.accountId, inInbox), ({ messageId }) => messageId);
+        isRuled = tasks.size > 0;
+        for (const { row, messageId, threadId } of inInbox) {
+          const wanted = tasks.get(messageId);
+          if (wanted) settle(row, touched);
+          if (!wanted?.some(({ task }) => isPutAway(task))) arrived.add(threadId);
         }
         learnContacts(sql, mailbox.accountId, met);
       });
+      if (isRuled) ruled.announce();
       if (met.length) onContactsLearned?.(mailbox.accountId);
       return arrived.size > 0 ? { ...delta, arrived: [...arrived] } : delta;
     },
@@ -429,6 +457,10 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
     followWishes(source) {
       tasksFor = source;
     },
+
+    followRules: ruled.follow,
+    ruledTasks: ruled.waiting,
+    endRuledTasks: ruled.end,
 
     showWishes(accountId, messageIds) {
       return change(accountId, (touched) => {
