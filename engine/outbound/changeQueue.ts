@@ -17,6 +17,8 @@ const AT_ONCE = 100;
 const REFUSED = 'refused changes';
 const LOST = 'lost messages';
 const FIRST_PAUSE_MS = 10_000;
+/** New mail comes in pieces. What rules want of it shows already, and must not hold up the next one at the server. */
+const RULES_REST_MS = 300;
 /** How often all folders are looked through for a message: another program may move it while we look. */
 const MOST_LOOKS = { gone: 2, moving: 10 };
 /** What a look counts that could not read every folder. It may be in one that is busy. */
@@ -39,6 +41,9 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
   const seeking = new Set<string>();
   /** Messages whose rules have had their turn, though the store could not note it. */
   const ruled = new Set<string>();
+  /** With changes by rules that nobody has begun with. */
+  const ruledAccounts = new Set<string>();
+  let cancelWake = () => {};
   let isStopped = false;
 
   const refusedOf = (accountId: string) => {
@@ -95,6 +100,11 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
     }
   }
 
+  function wakeRuled(): void {
+    for (const accountId of ruledAccounts) if (engine.accounts.get(accountId)?.isOnline()) wake(accountId);
+    ruledAccounts.clear();
+  }
+
   /** Takes over what rules want of new mail. It shows already. */
   function takeRuled(): void {
     if (isStopped) return;
@@ -109,9 +119,9 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
       for (const { messageId } of fresh) ruled.add(messageId);
       store.endRuledTasks();
       ruled.clear();
-      for (const accountId of new Set(tasks.map((one) => one.accountId))) {
-        if (engine.accounts.get(accountId)?.isOnline()) wake(accountId);
-      }
+      for (const { accountId } of tasks) ruledAccounts.add(accountId);
+      cancelWake();
+      cancelWake = engine.after(RULES_REST_MS, wakeRuled);
     } catch (error) {
       // On a full disk, for example.
       engine.log(`what rules want has to wait: ${error instanceof Error ? error.name : 'error'}`);
@@ -317,6 +327,7 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
     stop(): void {
       while (arriving.length > 0) takeArrived();
       isStopped = true;
+      cancelWake();
     },
     hasWork: (accountId: string): boolean => waiting.of(accountId).length > 0,
     failures: waiting.failures,

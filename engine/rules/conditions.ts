@@ -6,7 +6,8 @@ import type { RuleConditions } from '../../src/engine/rules.ts';
 export interface RuledMail {
   senderAddress: string;
   subject: string | null;
-  hasAttachment: boolean;
+  /** Not known while only its header is here. */
+  hasAttachment: boolean | undefined;
 }
 
 const folded = (text: string) => text.normalize('NFKC').toLowerCase().replace(/\s+/g, ' ').trim();

@@ -62,6 +62,19 @@ const LOCAL_FOLDER_ORDER = 50;
 /** What comes to these the user has written, or does not want. */
 const NO_NEWS_IN = new Set(['sent', 'drafts', 'spam', 'trash']);
 
+interface News {
+  uid: number;
+  parsed: ParsedMessage;
+  isToOneself: boolean;
+}
+
+const newMail = ({ messageId, parsed: { from, subject, body } }: News & { messageId: string }): NewMail => ({
+  messageId,
+  senderAddress: from.email,
+  subject,
+  hasAttachment: body ? body.attachments.length > 0 : undefined,
+});
+
 /** A rule has taken it from the Inbox to where nobody looks for news. */
 function isPutAway(task: MessageTask): boolean {
   return task.op === 'archive' || (task.op === 'move' && [...NO_NEWS_IN, 'archive'].includes(folderKeyOf(task.to)));
@@ -79,7 +92,7 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
     folderKey,
     pathOf,
     mailboxOf: (accountId, path) => ensureMailbox({ accountId, path }).mailbox_id,
-    tasksFor: (messageId) => [...tasksFor(messageId), ...ruled.tasksFor(messageId)],
+    tasksFor: (messageId) => ruled.withTasks(messageId, tasksFor(messageId)),
     now,
   });
 
@@ -176,6 +189,26 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
     const rows = rowsOf(mailboxId);
     sql(`DELETE FROM known_copy WHERE mailbox_id = ? AND uid > ${LAST_OWN_UID}`).run(mailboxId);
     for (const row of rows) settle(row, touched);
+  }
+
+  /** Has rules judge what newly came into a mailbox, and answers the conversations that have news of it. */
+  function receive(accountId: string, mailboxId: number, news: News[], touched: Touched): Set<string> {
+    // Only now is it known which conversation each belongs to: a later one may have joined two.
+    const arrivals = news
+      .map((one) => {
+        const message = sql(
+          `SELECT row_id, message_id, thread_id FROM known_copy JOIN message ON row_id = message_row
+           WHERE mailbox_id = ? AND uid = ?`,
+        ).get(mailboxId, one.uid) as { row_id: number; message_id: string; thread_id: string };
+        return { ...one, row: message.row_id, messageId: message.message_id, threadId: message.thread_id };
+      })
+      .filter(({ messageId }) => !hasLeft(messageId));
+    const isInbox = folderKey(mailboxId) === 'inbox';
+    const tasks = ruled.judge(accountId, isInbox ? arrivals.map(newMail) : []);
+    for (const { row, messageId } of arrivals) if (tasks.has(messageId)) settle(row, touched);
+    const isNews = ({ messageId, isToOneself }: (typeof arrivals)[number]) =>
+      !isToOneself && !tasks.get(messageId)?.some(({ task }) => isPutAway(task));
+    return new Set(arrivals.filter(isNews).map(({ threadId }) => threadId));
   }
 
   const store: MailStore = {
@@ -294,8 +327,7 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
         messages.map(({ source, part, large }) => ({ source, part, ...(large && { large }) })),
       );
       const met: Encounter[] = [];
-      const arrived = new Set<string>();
-      let isRuled = false;
+      let arrived = new Set<string>();
       const delta = change(mailbox.accountId, (touched) => {
         const { mailbox_id: id, uid_validity: known } = ensureMailbox(mailbox);
         if (known !== uidValidity) {
@@ -306,43 +338,21 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
           ).run(uidValidity, id);
         }
         const key = folderKey(id);
-        const news = new Map<number, ParsedMessage>();
+        const news: News[] = [];
         messages.forEach((message, index) => {
-          const isNew = take(id, mailbox.accountId, message, parsed[index]!, touched);
-          if (!isNew) return;
+          const kind = take(id, mailbox.accountId, message, parsed[index]!, touched);
+          if (kind === 'known') return;
+          if (message.uid >= newsFrom && !NO_NEWS_IN.has(key)) {
+            news.push({ uid: message.uid, parsed: parsed[index]!, isToOneself: kind === 'to_oneself' });
+          }
+          if (kind === 'to_oneself') return;
           const atMs = Math.min(parsed[index]!.dateMs ?? message.receivedMs, now());
           met.push(...encounters(mailbox.accountId, key, parsed[index]!, atMs));
-          if (message.uid >= newsFrom && !NO_NEWS_IN.has(key)) news.set(message.uid, parsed[index]!);
         });
-        // Only now is it known which conversation each belongs to: a later one may have joined two.
-        const inInbox: (NewMail & { row: number; threadId: string })[] = [];
-        for (const [uid, { from, subject, body }] of news) {
-          const message = sql(
-            `SELECT row_id, message_id, thread_id FROM known_copy JOIN message ON row_id = message_row
-             WHERE mailbox_id = ? AND uid = ?`,
-          ).get(id, uid) as { row_id: number; message_id: string; thread_id: string };
-          if (hasLeft(message.message_id)) continue;
-          if (key !== 'inbox') arrived.add(message.thread_id);
-          else
-            inInbox.push({
-              row: message.row_id,
-              messageId: message.message_id,
-              threadId: message.thread_id,
-              senderAddress: from.email,
-              subject,
-              hasAttachment: !!body?.attachments.length,
-            });
-        }
-        const tasks = Map.groupBy(ruled.judge(mailbox.accountId, inInbox), ({ messageId }) => messageId);
-        isRuled = tasks.size > 0;
-        for (const { row, messageId, threadId } of inInbox) {
-          const wanted = tasks.get(messageId);
-          if (wanted) settle(row, touched);
-          if (!wanted?.some(({ task }) => isPutAway(task))) arrived.add(threadId);
-        }
+        arrived = receive(mailbox.accountId, id, news, touched);
         learnContacts(sql, mailbox.accountId, met);
       });
-      if (isRuled) ruled.announce();
+      ruled.announce();
       if (met.length) onContactsLearned?.(mailbox.accountId);
       return arrived.size > 0 ? { ...delta, arrived: [...arrived] } : delta;
     },

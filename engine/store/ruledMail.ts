@@ -37,15 +37,20 @@ export function createRuledMail(sql: Sql) {
 
   return {
     waiting,
-    tasksFor: (messageId: string): readonly MessageTask[] => byMessage.get(messageId) ?? [],
+
+    /** The tasks for a message, with those that no queue has yet. */
+    withTasks(messageId: string, tasks: readonly MessageTask[]): readonly MessageTask[] {
+      const own = byMessage.get(messageId);
+      return own ? [...tasks, ...own] : tasks;
+    },
 
     follow(source: Rules): void {
       rules = source;
     },
 
-    /** Within the transaction that stores the mail. */
-    judge(accountId: string, arrivals: NewMail[]): RuledTask[] {
-      if (!rules || arrivals.length === 0) return [];
+    /** Within the transaction that stores the mail. Answers what is to be done, by message. */
+    judge(accountId: string, arrivals: NewMail[]): Map<string, RuledTask[]> {
+      if (!rules || arrivals.length === 0) return new Map();
       // An earlier try to store them may have failed at its end.
       for (const { messageId } of arrivals) byMessage.delete(messageId);
       const wanted = rules.judge(accountId, arrivals);
@@ -58,10 +63,13 @@ export function createRuledMail(sql: Sql) {
           JSON.stringify(one.task),
         );
       }
-      return wanted;
+      return Map.groupBy(wanted, ({ messageId }) => messageId);
     },
 
-    announce: () => rules?.onJudged(),
+    /** After that transaction. */
+    announce(): void {
+      if (byMessage.size > 0) rules?.onJudged();
+    },
 
     /** The queue has all of them. */
     end(): void {
