@@ -5,6 +5,7 @@ import type { Clock } from './clock.ts';
 import { createAccountFamily } from './commands/accounts.ts';
 import { createContactsFamily } from './commands/contacts.ts';
 import { createFilesFamily } from './commands/files.ts';
+import { createLocalRulesFamily } from './commands/localRules.ts';
 import { createReadingFamily } from './commands/reading.ts';
 import { createSettingsFamily } from './commands/settings.ts';
 import { taskResult } from './commands/taskResult.ts';
@@ -14,6 +15,7 @@ import { createExportFamily } from './export/export.ts';
 import { createImportFamily } from './import/import.ts';
 import type { Parsers } from './mime/parsers.ts';
 import { within } from './server/imapClient.ts';
+import { createLocalRules } from './rules/localRules.ts';
 import type { Checkpoints } from './store/checkpoints.ts';
 import { restoreLostDrafts } from './outbound/lostDrafts.ts';
 import { createMailStore } from './store/mailStore.ts';
@@ -67,8 +69,10 @@ export function createEngine(ports: EnginePorts): RunningEngine {
       learned.set(accountId, clock.after(CONTACTS_PAUSE_MS, announce));
     },
   });
+  const localRules = createLocalRules({ queue, store, emit: send });
   const parts: Omit<Engine, 'accounts'> = {
     store,
+    localRules,
     database,
     queue,
     emit: send,
@@ -95,6 +99,7 @@ export function createEngine(ports: EnginePorts): RunningEngine {
     createImportFamily(engine),
     createExportFamily(engine),
     createProviderRulesFamily(),
+    createLocalRulesFamily(localRules),
   ];
   const handlers: CommandHandlers = Object.assign({}, ...families.map((family) => family.handlers));
 

@@ -31,6 +31,7 @@ beforeEach(() => {
     queue.exec(`INSERT INTO draft (account_id, draft_id, rfc822, sha256) VALUES ('${ME}', '${id}', '${id} text', '1')`);
   }
   queue.exec(`INSERT INTO submission VALUES ('${ME}', 'uncertain', 'handed_over', '1', '<1@x>', 1, 'sent text', '[]', NULL);
+    INSERT INTO local_rule VALUES (3, '${ME}', 0, 'Bills', 1, '{}', '{}');
     INSERT INTO scheduled_send (account_id, draft_id, sha256, send_at_ms, expires_ms, subject, recipients_json)
       VALUES ('${ME}', 'other', '1', 1, 1, 'secret', '[]');
     INSERT INTO imported (account_id, digest, path, is_read, is_starred, is_draft, received_ms)
@@ -68,6 +69,7 @@ test('once the files are gone, what the user entered and what was not settled is
   assert.deepEqual(column('store', 'SELECT subject FROM thread'), []);
   assert.deepEqual(column('queue', 'SELECT draft_id FROM draft ORDER BY 1'), ['open', 'uncertain']);
   assert.deepEqual(column('queue', 'SELECT CAST(rfc822 AS TEXT) FROM submission'), ['sent text']);
+  assert.deepEqual(column('queue', 'SELECT name FROM local_rule'), ['Bills']);
   assert.deepEqual(column('queue', 'SELECT subject FROM scheduled_send'), []);
   assert.deepEqual(column('queue', 'SELECT rfc822 FROM imported_source'), []);
   // Numbers of the erased mail are not given to other mail.

@@ -1,5 +1,5 @@
 /**
- * What outlives an erase of all mail on this computer: what the user set for each mailbox, contacts that he entered, and
+ * What outlives an erase of all mail on this computer: what the user set for each mailbox, its rules, contacts that he entered, and
  * sends that are not settled, without which their drafts could leave a second time. The letters that are open stay too.
  */
 import type { LetterName } from '../src/engine/events.ts';
@@ -35,7 +35,7 @@ export function writeAllSurvivors(storePath: string, queuePath: string, keyHex: 
     for (const { account_id, draft_id } of open) stay.run(account_id, draft_id);
     writeSurvivors(queuePath, keyHex, QUEUE.layout, (heir) => {
       // A number that was given once is not given again.
-      for (const table of ['sqlite_sequence', 'spent_intent', 'submission']) copy(queue, heir, table);
+      for (const table of ['sqlite_sequence', 'spent_intent', 'submission', 'local_rule']) copy(queue, heir, table);
       for (const table of ['draft', 'upload', 'scheduled_send']) {
         copy(queue, heir, table, '(account_id, draft_id) IN (SELECT account_id, draft_id FROM staying)');
       }

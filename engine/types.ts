@@ -1,6 +1,6 @@
 /**
  * What the engine's parts know of each other. `store/` alone writes conversations, `server/` connects to mail servers,
- * `outbound/` carries out what the user changes and sends, `import/` takes in old mail, `export/` writes mail into files,
+ * `rules/` says what is to happen to new mail, `outbound/` carries out what the user changes and sends, `import/` takes in old mail, `export/` writes mail into files,
  * `commands/` answers the main process.
  */
 import type { Database } from 'better-sqlite3-multiple-ciphers';
@@ -12,9 +12,12 @@ import type { ServerFailureKind, ServerFailureWords } from '../src/engine/failur
 import type { MessageModel, ThreadHeader, WellKnownRole } from '../src/engine/mail.ts';
 import type { Clock } from './clock.ts';
 import type { LargeBody } from './mime/largeBody.ts';
+import type { RuledMail } from './rules/conditions.ts';
+import type { LocalRules } from './rules/localRules.ts';
 import type { MessageTask } from '../src/engine/tasks.ts';
 import type { AccountMail } from './store/accountMail.ts';
 import type { Checkpoints } from './store/checkpoints.ts';
+import type { Rules } from './store/ruledMail.ts';
 
 // ------------------------------------------------------------------------------------------- store
 
@@ -80,6 +83,19 @@ export interface MailboxProgress {
   isComplete: boolean;
 }
 
+/** A message that newly arrives in the Inbox, as rules see it. */
+export interface NewMail extends RuledMail {
+  messageId: string;
+}
+
+/** What a rule wants to be done. */
+export interface RuledTask {
+  accountId: string;
+  messageId: string;
+  ruleId: number;
+  task: MessageTask;
+}
+
 /** The conversations that one transaction changed: exactly what the `delta` event carries. */
 export interface Delta {
   accountId: string;
@@ -129,6 +145,11 @@ export interface MailStore {
   addCopies(mailbox: MailboxRef, uidValidity: string | null, uids: Iterable<readonly [string, number | null]>): Delta;
   /** From now on messages show as they will be once these tasks are done, whatever the server says meanwhile. */
   followWishes(tasksFor: (messageId: string) => readonly MessageTask[]): void;
+  /** From now on these judge what newly arrives in an Inbox, and are told after each time that they wanted something. */
+  followRules(rules: Rules): void;
+  /** What rules want and no queue has yet; and that it has all of it now. */
+  ruledTasks(): RuledTask[];
+  endRuledTasks(): void;
   /** The tasks for these messages have changed. */
   showWishes(accountId: string, messageIds: Iterable<string>): Delta;
   /** The messages that do not show as the server says. */
@@ -239,6 +260,7 @@ export interface Engine extends Clock {
   /** The database beside the store, for what must outlive it. */
   queue: Database;
   accounts: Accounts;
+  localRules: LocalRules;
   /** Writes one event to the main process. */
   emit(event: EngineEvent): void;
   /** Emits the change as a `delta`; an empty one says nothing. */

@@ -90,6 +90,7 @@ function faultInPage(path: string, target: string): string | undefined {
  * written, and what a letter shows of its own files.
  */
 const ENGINE_SHARES = [
+  'bridge/values.ts',
   'src/engine/',
   'src/shared/accountTrust.ts',
   'src/shared/contentIds.ts',

@@ -12,6 +12,7 @@ import { until } from '../../tools/until.ts';
 import { parseAll } from '../mime/parsers.ts';
 import { createMailStore } from '../store/mailStore.ts';
 import { applyKey } from '../store/open.ts';
+import { createLocalRules } from '../rules/localRules.ts';
 import { openStore } from '../store/storeFile.ts';
 import type { AccountSession, Engine } from '../types.ts';
 import { createChangeQueue } from './changeQueue.ts';
@@ -27,13 +28,16 @@ async function oneLetter({ isOnline, wake = () => {} }: { isOnline: boolean; wak
   const store = createMailStore({ db: openStore(join(folder, 'mail'), KEY).db, parse: parseAll, now: Date.now });
   const { db: queue } = openQueueDatabase(join(folder, 'queue'), KEY);
   const events: string[] = [];
+  const emit = ({ event }: EngineEvent) => void events.push(event);
+  const localRules = createLocalRules({ queue, store, emit });
   const changes = createChangeQueue({
     engine: {
       store,
       queue,
+      localRules,
       accounts: { get: () => ({ isOnline: () => isOnline, synchronise: async () => true }) },
       publish() {},
-      emit: ({ event }: EngineEvent) => void events.push(event),
+      emit,
     } as unknown as Engine,
     attempts: { run: (_session, _name, work) => work(), rest() {} },
     wake,
@@ -117,5 +121,44 @@ test('what could not be written down at the last moment is as it was, here as on
   reader.close();
   assert.deepEqual([here(), onDisk()], [['first'], ['first']]);
   db.close();
+  rmSync(folder, { recursive: true });
+});
+
+test('a crash between new mail and the queue neither loses what rules want nor has it done twice', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'change-queue-'));
+  /** Starts anew with the same files, and answers what waits. */
+  async function run(work: (engine: Engine) => Promise<void> | void, isQueueThere = true): Promise<string[]> {
+    const db = openStore(join(folder, 'mail'), KEY).db;
+    const store = createMailStore({ db, parse: parseAll, now: Date.now });
+    const { db: queue } = openQueueDatabase(join(folder, 'queue'), KEY);
+    const localRules = createLocalRules({ queue, store, emit() {} });
+    const accounts = { get: () => undefined } as unknown as Engine['accounts'];
+    const engine = { store, queue, database: db, localRules, accounts, publish() {}, after: () => () => {} };
+    const ports = { attempts: { run: async () => {}, rest() {} }, wake() {} };
+    const changes = isQueueThere && createChangeQueue({ engine: engine as unknown as Engine, ...ports });
+    if (!changes) store.followRules({ judge: localRules.judge, onJudged() {} });
+    await work(engine as unknown as Engine);
+    const tasks = createWaitingChanges(queue)
+      .of(ACCOUNT)
+      .map(({ task }) => task.op);
+    if (changes) changes.stop();
+    queue.close();
+    store.close();
+    return tasks;
+  }
+  const arrive = async ({ store, localRules }: Engine) => {
+    const rule = { name: '', conditions: { from: ['bo@x.example'] }, actions: { star: true, mark_read: true } };
+    assert.equal(localRules.save(ACCOUNT, rule), null);
+    const source = Buffer.from('From: bo@x.example\r\n\r\nHello');
+    const flags = { isRead: false, isStarred: false, isDraft: false };
+    const letter = { uid: 1, flags, receivedMs: 0, sizeBytes: source.length, part: 'whole', source } as const;
+    const { added } = await store.ingest({ accountId: ACCOUNT, path: 'INBOX' }, '1', [letter], 1);
+    assert.deepEqual([added[0]?.unread_count, added[0]?.starred], [0, true]);
+  };
+  const both = ['set_unread', 'set_starred'];
+  assert.deepEqual(await run(arrive, false), []);
+  const row = `INSERT INTO ruled_task SELECT 1, account_id, message_id, 1, '{"op":"set_starred"}' FROM message`;
+  assert.deepEqual(await run(({ database }) => void database.exec(row)), both);
+  assert.deepEqual(await run(({ store }) => assert.deepEqual(store.ruledTasks(), [])), both);
   rmSync(folder, { recursive: true });
 });

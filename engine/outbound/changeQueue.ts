@@ -1,5 +1,5 @@
 /**
- * Changes to messages, in the order in which the user made them. Each shows at once, whatever the server says meanwhile,
+ * Changes to messages, in the order in which the user or his rules made them. Each shows at once, whatever the server says meanwhile,
  * and waits here, across restarts, until the server has done it. With a connection it is answered then.
  */
 import type { MailTaskOp, MessageTask } from '../../src/engine/tasks.ts';
@@ -17,6 +17,8 @@ const AT_ONCE = 100;
 const REFUSED = 'refused changes';
 const LOST = 'lost messages';
 const FIRST_PAUSE_MS = 10_000;
+/** New mail comes in pieces. What rules want of it shows already, and must not hold up the next one at the server. */
+const RULES_REST_MS = 300;
 /** How often all folders are looked through for a message: another program may move it while we look. */
 const MOST_LOOKS = { gone: 2, moving: 10 };
 /** What a look counts that could not read every folder. It may be in one that is busy. */
@@ -37,6 +39,11 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
   const refused = new Map<string, Map<string, ServerFailure>>();
   const lost = new Set<WaitingChange>();
   const seeking = new Set<string>();
+  /** Messages whose rules have had their turn, though the store could not note it. */
+  const ruled = new Set<string>();
+  /** With changes by rules that nobody has begun with. */
+  const ruledAccounts = new Set<string>();
+  let cancelWake = () => {};
   let isStopped = false;
 
   const refusedOf = (accountId: string) => {
@@ -93,6 +100,35 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
     }
   }
 
+  function wakeRuled(): void {
+    for (const accountId of ruledAccounts) if (engine.accounts.get(accountId)?.isOnline()) wake(accountId);
+    ruledAccounts.clear();
+  }
+
+  /** Takes over what rules want of new mail. It shows already. */
+  function takeRuled(): void {
+    if (isStopped) return;
+    try {
+      const tasks = store.ruledTasks();
+      if (tasks.length === 0) return;
+      // A crash may have come before the last step here.
+      const isHere = (messageId: string) =>
+        ruled.has(messageId) || waiting.forMessage(messageId).some(({ ruleId }) => ruleId !== undefined);
+      const fresh = tasks.filter(({ messageId }) => !isHere(messageId));
+      waiting.add(fresh.map((one) => ({ ...one, places: store.copies(one.messageId) })));
+      for (const { messageId } of fresh) ruled.add(messageId);
+      store.endRuledTasks();
+      ruled.clear();
+      for (const { accountId } of tasks) ruledAccounts.add(accountId);
+      cancelWake();
+      cancelWake = engine.after(RULES_REST_MS, wakeRuled);
+    } catch (error) {
+      // On a full disk, for example.
+      engine.log(`what rules want has to wait: ${error instanceof Error ? error.name : 'error'}`);
+      engine.after(FIRST_PAUSE_MS, takeRuled);
+    }
+  }
+
   /** Whoever asked for these is told that they are safe here. */
   function postpone(changes: WaitingChange[]): void {
     for (const change of changes) {
@@ -114,18 +150,20 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
         refusedOf(accountId).set(change.messageId, failure);
         aside.add(change.messageId);
         postpone(waiting.forMessage(change.messageId));
-      } else if (failure.kind === 'not_found' && change.looks < mostLooks(change, failure)) {
+      } else if (mayBeElsewhere(change, failure)) {
         change.wasTried = true;
         lost.add(change);
         aside.add(change.messageId);
       } else {
         // With a message that is gone, all that was to happen to it is.
-        const vain = failure === MESSAGE_GONE ? waiting.forMessage(change.messageId) : [change];
+        const isVain = ({ opId, ruleId }: WaitingChange) =>
+          failure === MESSAGE_GONE || opId === change.opId || (ruleId !== undefined && ruleId === change.ruleId);
+        const vain = waiting.forMessage(change.messageId).filter(isVain);
         failures.push(...vain.map((one) => ({ change: one, error: failure.message })));
       }
     }
-    // Whoever still waits for the answer is told; of all others the user finds a list.
-    const untold = failures.filter(({ change }) => !change.asker?.isWaiting);
+    // Whoever still waits for the answer is told; of all others the user finds a list. A rule fails once for all its mail.
+    const untold = failures.filter(({ change }) => !change.asker?.isWaiting && change.ruleId === undefined);
     waiting.remove([...done, ...failures.filter((one) => !untold.includes(one)).map(({ change }) => change)]);
     waiting.fail(untold);
     const settled = [...done, ...failures.map(({ change }) => change)];
@@ -137,6 +175,11 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
     for (const { asker } of done) asker?.tell(DONE);
     for (const { change, error } of failures) change.asker?.tell(refuse(error));
     for (const { change, error } of untold) announce(change, error);
+    for (const { change, error } of failures) {
+      const { ruleId } = change;
+      if (ruleId !== undefined && error !== MESSAGE_GONE.message)
+        engine.localRules.tellFailure({ ...change, ruleId }, error);
+    }
     // What the server has, it says best itself.
     if (failures.length > 0)
       void engine.accounts
@@ -144,6 +187,12 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
         ?.synchronise()
         .catch(() => {});
   }
+
+  /** Where a rule's folder is gone, the message is where it was. */
+  const mayBeElsewhere = (change: WaitingChange, failure: ServerFailure) =>
+    failure.kind === 'not_found' &&
+    (change.ruleId === undefined || failure === MESSAGE_GONE) &&
+    change.looks < mostLooks(change, failure);
 
   const mostLooks = ({ messageId }: WaitingChange, failure: ServerFailure) =>
     failure === MESSAGE_GONE && store.copies(messageId).length > 0 ? MOST_LOOKS.moving : MOST_LOOKS.gone;
@@ -208,6 +257,8 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
   }
 
   store.followWishes((messageId) => waiting.forMessage(messageId).map(({ task }) => task));
+  store.followRules({ judge: engine.localRules.judge, onJudged: takeRuled });
+  takeRuled();
   showRestored();
 
   return {
@@ -276,6 +327,7 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
     stop(): void {
       while (arriving.length > 0) takeArrived();
       isStopped = true;
+      cancelWake();
     },
     hasWork: (accountId: string): boolean => waiting.of(accountId).length > 0,
     failures: waiting.failures,

@@ -1,6 +1,6 @@
 /**
  * What must outlive everything else: changes that wait for a connection, the exact bytes of drafts and of imported mail,
- * and what is known of each send. It lies beside the mail store, under the same key, and a rebuilt store leaves it alone.
+ * the rules for new mail, and what is known of each send. It lies beside the mail store, under the same key, and a rebuilt store leaves it alone.
  */
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { openFile, type FileKind, type OpenedFile } from '../store/storeFile.ts';
@@ -14,7 +14,9 @@ const TABLES = `
     target_json TEXT NOT NULL,
     is_shown INTEGER NOT NULL DEFAULT 0,
     status TEXT NOT NULL DEFAULT 'waiting',
-    error TEXT
+    error TEXT,
+    -- Nothing where the user himself has made it.
+    rule_id INTEGER
   );
   CREATE INDEX change_by_account ON change (account_id, status, op_id);
   CREATE TABLE draft (
@@ -77,6 +79,16 @@ const TABLES = `
     received_ms INTEGER NOT NULL,
     UNIQUE (account_id, digest)
   );
+  -- Rules that we run on new mail.
+  CREATE TABLE local_rule (
+    rule_id INTEGER PRIMARY KEY AUTOINCREMENT,
+    account_id TEXT NOT NULL,
+    position INTEGER NOT NULL,
+    name TEXT NOT NULL,
+    is_enabled INTEGER NOT NULL,
+    conditions_json TEXT NOT NULL,
+    actions_json TEXT NOT NULL
+  );
   -- Apart, so that a changed flag does not write a whole message again.
   CREATE TABLE imported_source (uid INTEGER PRIMARY KEY, rfc822 BLOB NOT NULL);
 `;
@@ -102,6 +114,11 @@ export const QUEUE: FileKind = {
       3: `CREATE TABLE scheduled_send (op_id INTEGER PRIMARY KEY AUTOINCREMENT, account_id TEXT NOT NULL,
         draft_id TEXT NOT NULL, sha256 TEXT NOT NULL, send_at_ms INTEGER NOT NULL, expires_ms INTEGER NOT NULL,
         subject TEXT NOT NULL, recipients_json TEXT NOT NULL, error TEXT, UNIQUE (account_id, draft_id))`,
+      // Rules run on new mail.
+      4: `ALTER TABLE change ADD COLUMN rule_id INTEGER;
+      CREATE TABLE local_rule (rule_id INTEGER PRIMARY KEY AUTOINCREMENT, account_id TEXT NOT NULL,
+        position INTEGER NOT NULL, name TEXT NOT NULL, is_enabled INTEGER NOT NULL, conditions_json TEXT NOT NULL,
+        actions_json TEXT NOT NULL)`,
     },
   },
   asideSuffix: '.unusable-',
@@ -119,7 +136,7 @@ export function openQueueDatabase(path: string, keyHex: string): OpenedFile {
 /** An account was removed, or goes on under another id. */
 export function moveAccount(db: Database, from: string, to: string | undefined): void {
   db.transaction(() => {
-    for (const table of ['change', 'draft', 'upload', 'submission', 'scheduled_send', 'snooze']) {
+    for (const table of ['change', 'draft', 'upload', 'submission', 'scheduled_send', 'snooze', 'local_rule']) {
       if (to !== undefined)
         db.prepare(`UPDATE OR REPLACE ${table} SET account_id = ? WHERE account_id = ?`).run(to, from);
       else db.prepare(`DELETE FROM ${table} WHERE account_id = ?`).run(from);

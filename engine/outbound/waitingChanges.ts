@@ -19,6 +19,8 @@ export interface WaitingChange {
   wasTried: boolean;
   /** How often all folders were looked through for it in vain. */
   looks: number;
+  /** Of the rule that wants it, if it was not the user himself. */
+  ruleId?: number;
   /** Whoever made the change, and may still wait to hear what became of it. */
   asker?: Asker;
 }
@@ -28,7 +30,7 @@ export interface Asker {
   tell(verdict: Verdict): void;
 }
 
-export type NewChange = Pick<WaitingChange, 'accountId' | 'messageId' | 'task' | 'places' | 'asker'>;
+export type NewChange = Pick<WaitingChange, 'accountId' | 'messageId' | 'task' | 'places' | 'ruleId' | 'asker'>;
 
 interface ChangeRow {
   op_id: number;
@@ -37,10 +39,13 @@ interface ChangeRow {
   task_json: string;
   target_json: string;
   error: string | null;
+  rule_id: number | null;
 }
 
 export function createWaitingChanges(db: Database) {
-  const insert = db.prepare('INSERT INTO change (account_id, message_id, task_json, target_json) VALUES (?, ?, ?, ?)');
+  const insert = db.prepare(
+    'INSERT INTO change (account_id, message_id, task_json, target_json, rule_id) VALUES (?, ?, ?, ?, ?)',
+  );
   const waiting = db.prepare<[], ChangeRow>(`SELECT * FROM change WHERE status = 'waiting' ORDER BY op_id`);
   const remove = db.prepare('DELETE FROM change WHERE op_id = ?');
   const fail = db.prepare(`UPDATE change SET status = 'failed', error = ? WHERE op_id = ?`);
@@ -75,6 +80,7 @@ export function createWaitingChanges(db: Database) {
       places: copies,
       wasTried: true,
       looks: 0,
+      ...(row.rule_id === null ? {} : { ruleId: row.rule_id }),
     });
   }
 
@@ -98,8 +104,8 @@ export function createWaitingChanges(db: Database) {
       const added: WaitingChange[] = [];
       writeDown(() => {
         for (const change of changes) {
-          const { accountId, messageId, task, places } = change;
-          const values = [accountId, messageId, JSON.stringify(task), JSON.stringify({ copies: places })];
+          const { accountId, messageId, task, places, ruleId = null } = change;
+          const values = [accountId, messageId, JSON.stringify(task), JSON.stringify({ copies: places }), ruleId];
           const opId = Number(insert.run(...values).lastInsertRowid);
           added.push({ ...change, opId, wasTried: false, looks: 0 });
         }
@@ -121,7 +127,7 @@ export function createWaitingChanges(db: Database) {
 
     /** Lists a failure of something that has no message of its own. */
     addFailure(accountId: string, op: MailTaskOp, error: string): OfflineOpFailure {
-      const opId = Number(insert.run(accountId, '', JSON.stringify({ op }), '{}').lastInsertRowid);
+      const opId = Number(insert.run(accountId, '', JSON.stringify({ op }), '{}', null).lastInsertRowid);
       fail.run(error, opId);
       return { op_id: opId, account_id: accountId, kind: op, message_id: '', status: 'failed', error };
     },

@@ -21,7 +21,14 @@ const ROWS_AT_ONCE = 100;
 const PAGES_AT_ONCE = 16;
 
 const FOLDER_TABLES = ['account_folder', 'account_folder_meta', 'served_by'];
-const TABLES_BESIDE = ['send_submission', 'engine_resend_job', 'account_settings', 'contact', 'contact_address'];
+const TABLES_BESIDE = [
+  'send_submission',
+  'engine_resend_job',
+  'account_settings',
+  'contact',
+  'contact_address',
+  'ruled_task',
+];
 
 interface ThreadRow {
   row_id: number;

@@ -4,7 +4,7 @@
  */
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import type { MessageSource, ParsedMessage } from '../mime/parseMessage.ts';
-import { isWellKnownRole } from '../../src/engine/mail.ts';
+import { folderKey as folderKeyOf, isWellKnownRole } from '../../src/engine/mail.ts';
 import type { MessageTask } from '../../src/engine/tasks.ts';
 import {
   LAST_OWN_UID,
@@ -13,6 +13,7 @@ import {
   type DiscoveredFolder,
   type MailboxRef,
   type MailStore,
+  type NewMail,
 } from '../types.ts';
 import { createAccountMail } from './accountMail.ts';
 import { encounters, learnContacts, type Encounter } from './contacts.ts';
@@ -25,6 +26,7 @@ import {
   type CopyRow,
   type MessageModelRow,
 } from './messages.ts';
+import { createRuledMail } from './ruledMail.ts';
 import { createSql } from './statements.ts';
 import { isDamage } from './storeFile.ts';
 
@@ -60,10 +62,29 @@ const LOCAL_FOLDER_ORDER = 50;
 /** What comes to these the user has written, or does not want. */
 const NO_NEWS_IN = new Set(['sent', 'drafts', 'spam', 'trash']);
 
+interface News {
+  uid: number;
+  parsed: ParsedMessage;
+  isToOneself: boolean;
+}
+
+const newMail = ({ messageId, parsed: { from, subject, body } }: News & { messageId: string }): NewMail => ({
+  messageId,
+  senderAddress: from.email,
+  subject,
+  hasAttachment: body ? body.attachments.length > 0 : undefined,
+});
+
+/** A rule has taken it from the Inbox to where nobody looks for news. */
+function isPutAway(task: MessageTask): boolean {
+  return task.op === 'archive' || (task.op === 'move' && [...NO_NEWS_IN, 'archive'].includes(folderKeyOf(task.to)));
+}
+
 export function createMailStore({ db, parse, now, onContactsLearned, onDamage }: MailStorePorts): MailStore {
   const sql = createSql(db);
   const { place, refileAll } = createConversations(sql);
   const folderKeys = new Map<number, string>();
+  const ruled = createRuledMail(sql);
   let tasksFor: (messageId: string) => readonly MessageTask[] = () => [];
   const { take, settle, putCopy, hasLeft } = createMessages({
     sql,
@@ -71,7 +92,7 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
     folderKey,
     pathOf,
     mailboxOf: (accountId, path) => ensureMailbox({ accountId, path }).mailbox_id,
-    tasksFor: (messageId) => tasksFor(messageId),
+    tasksFor: (messageId) => ruled.withTasks(messageId, tasksFor(messageId)),
     now,
   });
 
@@ -168,6 +189,26 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
     const rows = rowsOf(mailboxId);
     sql(`DELETE FROM known_copy WHERE mailbox_id = ? AND uid > ${LAST_OWN_UID}`).run(mailboxId);
     for (const row of rows) settle(row, touched);
+  }
+
+  /** Has rules judge what newly came into a mailbox, and answers the conversations that have news of it. */
+  function receive(accountId: string, mailboxId: number, news: News[], touched: Touched): Set<string> {
+    // Only now is it known which conversation each belongs to: a later one may have joined two.
+    const arrivals = news
+      .map((one) => {
+        const message = sql(
+          `SELECT row_id, message_id, thread_id FROM known_copy JOIN message ON row_id = message_row
+           WHERE mailbox_id = ? AND uid = ?`,
+        ).get(mailboxId, one.uid) as { row_id: number; message_id: string; thread_id: string };
+        return { ...one, row: message.row_id, messageId: message.message_id, threadId: message.thread_id };
+      })
+      .filter(({ messageId }) => !hasLeft(messageId));
+    const isInbox = folderKey(mailboxId) === 'inbox';
+    const tasks = ruled.judge(accountId, isInbox ? arrivals.map(newMail) : []);
+    for (const { row, messageId } of arrivals) if (tasks.has(messageId)) settle(row, touched);
+    const isNews = ({ messageId, isToOneself }: (typeof arrivals)[number]) =>
+      !isToOneself && !tasks.get(messageId)?.some(({ task }) => isPutAway(task));
+    return new Set(arrivals.filter(isNews).map(({ threadId }) => threadId));
   }
 
   const store: MailStore = {
@@ -286,7 +327,7 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
         messages.map(({ source, part, large }) => ({ source, part, ...(large && { large }) })),
       );
       const met: Encounter[] = [];
-      const arrived = new Set<string>();
+      let arrived = new Set<string>();
       const delta = change(mailbox.accountId, (touched) => {
         const { mailbox_id: id, uid_validity: known } = ensureMailbox(mailbox);
         if (known !== uidValidity) {
@@ -297,24 +338,21 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
           ).run(uidValidity, id);
         }
         const key = folderKey(id);
-        const news: number[] = [];
+        const news: News[] = [];
         messages.forEach((message, index) => {
-          const isNew = take(id, mailbox.accountId, message, parsed[index]!, touched);
-          if (!isNew) return;
+          const kind = take(id, mailbox.accountId, message, parsed[index]!, touched);
+          if (kind === 'known') return;
+          if (message.uid >= newsFrom && !NO_NEWS_IN.has(key)) {
+            news.push({ uid: message.uid, parsed: parsed[index]!, isToOneself: kind === 'to_oneself' });
+          }
+          if (kind === 'to_oneself') return;
           const atMs = Math.min(parsed[index]!.dateMs ?? message.receivedMs, now());
           met.push(...encounters(mailbox.accountId, key, parsed[index]!, atMs));
-          if (message.uid >= newsFrom && !NO_NEWS_IN.has(key)) news.push(message.uid);
         });
-        // Only now is it known which conversation each belongs to: a later one may have joined two.
-        for (const uid of news) {
-          const message = sql(
-            `SELECT message_id, thread_id FROM known_copy JOIN message ON row_id = message_row
-             WHERE mailbox_id = ? AND uid = ?`,
-          ).get(id, uid) as { message_id: string; thread_id: string };
-          if (!hasLeft(message.message_id)) arrived.add(message.thread_id);
-        }
+        arrived = receive(mailbox.accountId, id, news, touched);
         learnContacts(sql, mailbox.accountId, met);
       });
+      ruled.announce();
       if (met.length) onContactsLearned?.(mailbox.accountId);
       return arrived.size > 0 ? { ...delta, arrived: [...arrived] } : delta;
     },
@@ -429,6 +467,10 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
     followWishes(source) {
       tasksFor = source;
     },
+
+    followRules: ruled.follow,
+    ruledTasks: ruled.waiting,
+    endRuledTasks: ruled.end,
 
     showWishes(accountId, messageIds) {
       return change(accountId, (touched) => {

@@ -233,14 +233,14 @@ export function createMessages({ sql, place, folderKey, pathOf, mailboxOf, tasks
     /** Another program moves a message, and it goes from one folder before it is met in the other: it is not new. */
     hasLeft: (messageId: string) => left.has(messageId),
 
-    /** Takes one message from the server. Answers whether it is new here, or a draft that has now been sent. */
+    /** Takes one message from the server. What counts as new may also be a draft that has now been sent. */
     take(
       mailboxId: number,
       accountId: string,
       incoming: IncomingMessage,
       parsed: ParsedMessage,
       touched: Touched,
-    ): boolean {
+    ): 'new' | 'to_oneself' | 'known' {
       const { uid, flags } = incoming;
       const { body } = parsed;
       const known = sql('SELECT message_row, has_body FROM known_copy WHERE mailbox_id = ? AND uid = ?').get(
@@ -250,17 +250,23 @@ export function createMessages({ sql, place, folderKey, pathOf, mailboxOf, tasks
       if (known && (known.has_body || !body)) {
         putCopy(mailboxId, uid, known.message_row, flags, known.has_body === 1);
         settle(known.message_row, touched);
-        return false;
+        return 'known';
       }
       const twin = body ? findTwin(mailboxId, accountId, incoming, parsed) : undefined;
       if (twin !== undefined) {
         const isSentDraft = !known && folderKey(mailboxId) === 'sent' && isAmongDrafts(labelsOf(twin));
+        const isToOneself =
+          !known &&
+          folderKey(mailboxId) === 'inbox' &&
+          labelsOf(twin) === labelsJson(['sent']) &&
+          !isAwaited(mailboxId, twin);
         sql('DELETE FROM known_copy WHERE mailbox_id = ? AND uid = ?').run(mailboxId, awaitedUid(twin));
         putCopy(mailboxId, uid, twin, flags, true);
         settle(twin, touched);
         // Only the header was here, and nobody could tell yet whose copy it is.
         if (known) settle(known.message_row, touched);
-        return isSentDraft;
+        if (isToOneself) return 'to_oneself';
+        return isSentDraft ? 'new' : 'known';
       }
       if (known) {
         complete(known.message_row, body!);
@@ -272,13 +278,13 @@ export function createMessages({ sql, place, folderKey, pathOf, mailboxOf, tasks
         putCopy(mailboxId, uid, known.message_row, flags, true);
         settle(known.message_row, touched);
         touched.texts.add(threadOf(known.message_row));
-        return false;
+        return 'known';
       }
       const { messageRow, messageId } = insert(mailboxId, accountId, incoming, parsed, touched);
       putCopy(mailboxId, uid, messageRow, flags, body !== null);
       // It is back, in a new store for example, and what the user wanted of it still waits.
       if (tasksFor(messageId).length) settle(messageRow, touched);
-      return true;
+      return 'new';
     },
   };
 }

@@ -235,6 +235,15 @@ export const SCHEMA = `
   ) WITHOUT ROWID;
   CREATE INDEX mentioned_by_thread ON mentioned (thread_id);
 
+  -- What rules want of new mail, until the changes that wait for its server have it.
+  CREATE TABLE ruled_task (
+    row_id INTEGER PRIMARY KEY,
+    account_id TEXT NOT NULL,
+    message_id TEXT NOT NULL,
+    rule_id INTEGER NOT NULL,
+    task_json TEXT NOT NULL
+  );
+
   CREATE TABLE write_probe (id INTEGER PRIMARY KEY, at_ms INTEGER NOT NULL);
 
   -- Accounts that are going away, or on under another id. Their mail takes a while.
@@ -320,5 +329,8 @@ export const STORE_LAYOUT: Layout = {
       DELETE FROM unlisted_files WHERE thread_row < (SELECT max(thread_row) FROM unlisted_files)`,
     // Another server, or another login, has other folders.
     9: 'CREATE TABLE served_by (account_id TEXT PRIMARY KEY, login TEXT NOT NULL) WITHOUT ROWID',
+    // Rules run on new mail.
+    10: `CREATE TABLE ruled_task (row_id INTEGER PRIMARY KEY, account_id TEXT NOT NULL, message_id TEXT NOT NULL,
+      rule_id INTEGER NOT NULL, task_json TEXT NOT NULL)`,
   },
 };
