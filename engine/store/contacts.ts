@@ -14,6 +14,7 @@ export interface Encounter {
 const MACHINES =
   /^(no|do-?not)[-_.]?reply|^(mailer-daemon|postmaster|bounces?|notifications?|alerts?|newsletter|automated|unsubscribe)\b|[-_.+]no-?reply$/i;
 const EMAIL = /^[^\s@<>(),;:"]+@[^\s@<>(),;:"]+$/;
+export const isEmailAddress = (text: string) => EMAIL.test(text);
 /** Mail to a crowd says little about whom the user knows. */
 const MAX_RECIPIENTS = 30;
 
