@@ -6,11 +6,12 @@ import { createAccountFamily } from './commands/accounts.ts';
 import { createContactsFamily } from './commands/contacts.ts';
 import { createFilesFamily } from './commands/files.ts';
 import { createLocalRulesFamily } from './commands/localRules.ts';
+import { createProviderSettingsFamily } from './commands/providerSettings.ts';
 import { createReadingFamily } from './commands/reading.ts';
 import { createSettingsFamily } from './commands/settings.ts';
 import { taskResult } from './commands/taskResult.ts';
 import { createOutboundFamily } from './commands/tasks.ts';
-import { answerUnsupported, createProviderRulesFamily } from './commands/unsupported.ts';
+import { answerUnsupported } from './commands/unsupported.ts';
 import { createExportFamily } from './export/export.ts';
 import { createImportFamily } from './import/import.ts';
 import type { Parsers } from './mime/parsers.ts';
@@ -98,8 +99,8 @@ export function createEngine(ports: EnginePorts): RunningEngine {
     createContactsFamily(engine),
     createImportFamily(engine),
     createExportFamily(engine),
-    createProviderRulesFamily(),
     createLocalRulesFamily(localRules),
+    createProviderSettingsFamily(engine),
   ];
   const handlers: CommandHandlers = Object.assign({}, ...families.map((family) => family.handlers));
 

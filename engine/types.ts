@@ -1,11 +1,12 @@
 /**
  * What the engine's parts know of each other. `store/` alone writes conversations, `server/` connects to mail servers,
- * `rules/` says what is to happen to new mail, `outbound/` carries out what the user changes and sends, `import/` takes in old mail, `export/` writes mail into files,
- * `commands/` answers the main process.
+ * `rules/` says what is to happen to new mail, `outbound/` carries out what the user changes and sends, `providers/` speaks to the interfaces that Google and Microsoft
+ * have beside their mail servers, `import/` takes in old mail, `export/` writes mail into files, `commands/` answers the
+ * main process.
  */
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import type { ImapFlow } from 'imapflow';
-import type { AccountConfig } from '../src/engine/accounts.ts';
+import type { AccountConfig, SendAsIdentityWire } from '../src/engine/accounts.ts';
 import type { Command, CommandName } from '../src/engine/commands.ts';
 import type { EngineEvent } from '../src/engine/events.ts';
 import type { ServerFailureKind, ServerFailureWords } from '../src/engine/failures.ts';
@@ -205,13 +206,21 @@ export interface AccessToken {
   readonly endsAtMs: number;
   /** So long before its end it is not used any more. */
   readonly leadMs: number;
+  /** What the provider says that it opens. */
+  readonly scopes?: readonly string[] | undefined;
 }
 
-export interface MailTokens {
+export interface AccessTokens {
   /** One that is good for a while. Rejects with `ServerFailure`. */
   current(): Promise<AccessToken>;
   /** Another one, after a server has refused this. */
   instead(refused: AccessToken): Promise<AccessToken>;
+}
+
+/** For the mail servers. */
+export interface MailTokens extends AccessTokens {
+  /** For the interface that the provider has beside them. */
+  readonly forInterface: AccessTokens;
 }
 
 /** One running account. */
@@ -249,6 +258,8 @@ export interface Accounts {
   onMoved(listener: (from: string, to: string | undefined) => Promise<void> | void): () => void;
   /** Calls back when an account has another server or login, where the places that others have noted mean nothing. */
   onServerChanged(listener: (accountId: string) => void): () => void;
+  /** Tells windows as whom an account may send, as its provider says. */
+  showSendAs(accountId: string, identities: SendAsIdentityWire[]): void;
 }
 
 // ---------------------------------------------------------------------------------------- commands

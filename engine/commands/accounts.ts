@@ -1,5 +1,6 @@
 /** The accounts that the engine runs, and the commands that add, test, wake and remove them. */
-import type { AccountConfig, AccountSummary } from '../../src/engine/accounts.ts';
+import { isDeepStrictEqual } from 'node:util';
+import type { AccountConfig, AccountSummary, SendAsIdentityWire } from '../../src/engine/accounts.ts';
 import type { EventOf, ProbeLeg } from '../../src/engine/events.ts';
 import { parseAccountTrust } from '../../src/shared/accountTrust.ts';
 import { withProviderServers } from '../oauth/providers.ts';
@@ -25,6 +26,18 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
   const serverListeners = new Set<(accountId: string) => void>();
   const signIns = createSignIns(engine);
   const pace: Pace = { isActive: true, intervalMs: 0 };
+  const sendAs = new Map<string, SendAsIdentityWire[]>();
+
+  const summaryOf = ({ account_id, email, display_name, mailbox_address }: AccountConfig): AccountSummary => {
+    const identities = sendAs.get(account_id);
+    return {
+      account_id,
+      email,
+      display_name,
+      ...(mailbox_address ? { kind: 'shared' as const } : {}),
+      ...(identities ? { send_as_identities: identities } : {}),
+    };
+  };
 
   const changes = createAccountChanges(engine, async (from, to) => {
     for (const listener of moveListeners) await listener(from, to);
@@ -125,6 +138,7 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
       remove_account({ request_id, account_id }) {
         // At once: by its turn, the user may have signed in there anew.
         signIns.forget(account_id);
+        sendAs.delete(account_id);
         return answerNoted(request_id, (onNoted) =>
           inTurn([account_id], async () => {
             await stop(account_id);
@@ -234,6 +248,12 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
         serverListeners.add(listener);
         return () => serverListeners.delete(listener);
       },
+      showSendAs(account_id, identities) {
+        const config = sessions.get(account_id)?.config;
+        if (!config || isDeepStrictEqual(sendAs.get(account_id), identities)) return;
+        sendAs.set(account_id, identities);
+        emit({ event: 'account_state', account_id, state: { state: 'updated', summary: summaryOf(config) } });
+      },
     },
     family,
   };
@@ -252,10 +272,6 @@ function configFault({ account_id, oauth, imap, smtp, trust }: AccountConfig): s
   }
   const parsed = parseAccountTrust(trust, { imap: imap.host, smtp: smtp.host });
   return parsed.ok ? undefined : parsed.reason;
-}
-
-function summaryOf({ account_id, email, display_name, mailbox_address }: AccountConfig): AccountSummary {
-  return { account_id, email, display_name, ...(mailbox_address ? { kind: 'shared' as const } : {}) };
 }
 
 async function probe(leg: ProbeLeg['leg'], host: string, work: Promise<void>): Promise<ProbeLeg> {

@@ -1,27 +1,13 @@
 /** What the user has set for each account, kept in the store. */
-import type { AccountSettings } from '../../src/engine/events.ts';
+import { keptSettings } from '../store/accountSettings.ts';
 import { createSql } from '../store/statements.ts';
 import type { CommandFamily, Engine } from '../types.ts';
-import { taskResult } from './taskResult.ts';
 
 const PATCHABLE = ['signature_html', 'autonomy_level', 'rules_scope_granted', 'out_of_office'] as const;
 
 export function createSettingsFamily({ database, now }: Engine): CommandFamily {
   const sql = createSql(database);
-
-  function read(accountId: string): AccountSettings {
-    const row = sql('SELECT settings_json FROM account_settings WHERE account_id = ?').get(accountId) as
-      | { settings_json: string }
-      | undefined;
-    return row ? (JSON.parse(row.settings_json) as AccountSettings) : {};
-  }
-
-  function write(accountId: string, settings: AccountSettings): void {
-    sql('INSERT OR REPLACE INTO account_settings (account_id, settings_json) VALUES (?, ?)').run(
-      accountId,
-      JSON.stringify(settings),
-    );
-  }
+  const { read, change } = keptSettings(database);
 
   const answer = (request_id: number, account_id: string) => {
     const settings = read(account_id);
@@ -36,15 +22,8 @@ export function createSettingsFamily({ database, now }: Engine): CommandFamily {
 
       set_settings({ request_id, account_id, patch }) {
         const known = PATCHABLE.filter((name) => patch[name] !== undefined);
-        write(account_id, { ...read(account_id), ...Object.fromEntries(known.map((name) => [name, patch[name]])) });
+        change(account_id, Object.fromEntries(known.map((name) => [name, patch[name]])));
         return answer(request_id, account_id);
-      },
-
-      set_signature({ request_id, account_id, identity, html }) {
-        const settings = read(account_id);
-        const signatures = { ...settings.signatures, [identity.trim().toLowerCase()]: html };
-        write(account_id, { ...settings, signatures });
-        return taskResult(request_id);
       },
 
       probe_store_write({ request_id }) {

@@ -10,7 +10,8 @@ import { afterAll, afterEach, beforeAll, test } from 'vitest';
 import type { AccountConfig, OAuthDescriptor } from '../../src/engine/accounts.ts';
 import type { OAuthTokensWire } from '../../src/engine/commands.ts';
 import type { EngineEvent } from '../../src/engine/events.ts';
-import { EngineProcess } from '../../tools/engineProcess.ts';
+import type { EngineProcess } from '../../tools/engineProcess.ts';
+import { accountAmong, startEngineAmong } from '../../tools/providers/engineAmong.ts';
 import { startProviders, type MailProvider, type Providers } from '../../tools/providers/providers.ts';
 import { until } from '../../tools/until.ts';
 import { openKeyed } from '../store/open.ts';
@@ -42,21 +43,7 @@ afterEach(async () => {
 });
 
 function start(environment = providers.environment): void {
-  engine = new EngineProcess(join(folder, 'mail.sqlite'), { among: { command: providers.command, environment } });
-  const play = (event: EngineEvent): boolean => {
-    if (event.event === 'persist_oauth_tokens') kept.set(event.account_id, event.tokens);
-    if (event.event === 'oauth_authorize_url') {
-      const [program, ...args] = [...providers.command, 'xdg-open', event.url];
-      execFile(program, args, { env: providers.environment }, () => {});
-    }
-    if (event.event === 'request_stored_oauth_tokens') {
-      const { account_id, request_id } = event;
-      const tokens = kept.get(account_id) ?? null;
-      engine.tell({ command: 'provide_stored_oauth_tokens', account_id, request_id, tokens, read_error: false });
-    }
-    return false;
-  };
-  engine.until(play, 600_000).catch(() => {});
+  engine = startEngineAmong(providers, join(folder, 'mail.sqlite'), kept, environment);
 }
 
 function begin(environment = providers.environment): void {
@@ -64,25 +51,8 @@ function begin(environment = providers.environment): void {
   start(environment);
 }
 
-const BLANK = { host: '', port: 0, security: 'none', username: '', password: '' } as const;
-
-function account(provider: 'google' | 'm365', email: string, mailbox?: string): AccountConfig {
-  const { identity } = providers[provider === 'google' ? 'google' : 'microsoft'];
-  const oauth: OAuthDescriptor = {
-    mode: 'standalone',
-    provider,
-    client_id: identity.client.id,
-    ...(identity.client.secret ? { client_secret: identity.client.secret } : {}),
-    scopes:
-      provider === 'google'
-        ? ['https://www.googleapis.com/auth/gmail.modify']
-        : [mailbox ? 'Mail.ReadWrite.Shared' : 'Mail.ReadWrite', 'offline_access', 'User.Read'],
-    login_hint: email,
-  };
-  const account_id = `acc:${email}${mailbox ? `::${mailbox}` : ''}`;
-  const shared = mailbox ? { mailbox_address: mailbox } : {};
-  return { account_id, email: mailbox ?? email, display_name: null, imap: BLANK, smtp: BLANK, oauth, ...shared };
-}
+const account = (provider: 'google' | 'm365', email: string, mailbox?: string): AccountConfig =>
+  accountAmong(providers, provider, email, { mailbox });
 
 async function signIn(config: AccountConfig): Promise<string | null> {
   const answer = await engine.ask({ command: 'begin_standalone_oauth', config });

@@ -95,7 +95,7 @@ const CLOCK_TOLERANCE_S = 24 * 3600;
 let hasSystemAuthorities = false;
 
 /** Everybody whom this system trusts, as for mail servers. */
-function trustSystem(): void {
+export function trustSystem(): void {
   if (hasSystemAuthorities) return;
   hasSystemAuthorities = true;
   setDefaultCACertificates([...new Set([...getCACertificates('default'), ...getCACertificates('system')])]);

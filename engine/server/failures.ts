@@ -140,21 +140,22 @@ export function startTlsRejected(host: string): ServerFailure {
   return new ServerFailure('tls', `STARTTLS rejected: no TLS handshake with ${host} is possible`);
 }
 
-/** The readable part of the server's answer, as one line that cannot pass for anything of ours. */
+/** The readable part of the server's answer. */
 function serverWords({ responseText, response }: LibraryError): string {
   const text = responseText ?? (typeof response === 'string' ? response : '');
-  return (
-    text
-      .replace(/^(\S+ (NO|BAD|BYE)|\d{3}[ -](\d\.\d+\.\d+)?) */, '')
-      .replace(/\p{C}|\s/gu, ' ')
-      .replaceAll('[tavren-', '(tavren-')
-      .replace(/\s+/g, ' ')
-      // How long the server took is no part of what it says.
-      .replace(/ \([\d.+ ]+ secs\)\.?\s*$/, '')
-      .trim()
-      .slice(0, 300)
-  );
+  return readableWords(text.replace(/^(\S+ (NO|BAD|BYE)|\d{3}[ -](\d\.\d+\.\d+)?) */, ''));
 }
+
+/** What a server says, as one line that cannot pass for anything of ours. */
+export const readableWords = (text: string): string =>
+  text
+    .replace(/\p{C}|\s/gu, ' ')
+    .replaceAll('[tavren-', '(tavren-')
+    .replace(/\s+/g, ' ')
+    // How long the server took is no part of what it says.
+    .replace(/ \([\d.+ ]+ secs\)\.?\s*$/, '')
+    .trim()
+    .slice(0, 300);
 
 /** The same failure as the verdict on one server of a connection test. */
 export function probeKind({ kind, message }: ServerFailure): ProbeFailureKind {

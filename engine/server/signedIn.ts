@@ -1,9 +1,9 @@
-import type { AccessToken, MailTokens } from '../types.ts';
+import type { AccessToken, AccessTokens } from '../types.ts';
 import { ServerFailure } from '../types.ts';
 
 /** Signs in somewhere. A token that is refused may just have ended: another one is tried before that counts as a refusal. */
 export async function signedIn<T>(
-  tokens: MailTokens | undefined,
+  tokens: AccessTokens | undefined,
   connect: (token?: AccessToken) => Promise<T>,
 ): Promise<T> {
   const token = await tokens?.current();

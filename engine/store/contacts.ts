@@ -13,6 +13,7 @@ export interface Encounter {
 }
 
 const EMAIL = /^[^\s@<>(),;:"]+@[^\s@<>(),;:"]+$/;
+export const isEmailAddress = (text: string) => EMAIL.test(text);
 /** Mail to a crowd says little about whom the user knows. */
 const MAX_RECIPIENTS = 30;
 

@@ -114,7 +114,8 @@ export interface LabelCatalog {
 }
 
 export interface AccountSettings extends SettingsPatch {
-  signatures?: Record<string, string>;
+  /** By the provider's ids of rules that have no names there. */
+  rule_names?: Record<string, string>;
 }
 
 export interface FileAnswer {

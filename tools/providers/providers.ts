@@ -33,7 +33,11 @@ import {
   type IdentityProvider,
 } from './identityProvider.ts';
 import { openMailDoor } from './mailDoor.ts';
+import { googleSettings, type GoogleMailbox } from './googleSettings.ts';
+import { microsoftSettings, type MicrosoftMailbox } from './microsoftSettings.ts';
 import { openNetwork, type Network } from './network.ts';
+import { createSettingsSite, type SettingsSite } from './settingsSite.ts';
+import { userFolders } from './userFolders.ts';
 
 export interface MailProvider {
   identity: IdentityProvider;
@@ -48,8 +52,8 @@ export interface MailProvider {
 }
 
 export interface Providers {
-  google: MailProvider;
-  microsoft: MailProvider;
+  google: MailProvider & { settings: SettingsSite<GoogleMailbox> };
+  microsoft: MailProvider & { settings: SettingsSite<MicrosoftMailbox> };
   cloud: StandInCloud;
   browser: Browser;
   network: Network;
@@ -64,7 +68,9 @@ const WEB = '127.0.1.1';
 const GOOGLE_MAIL = '127.0.1.2';
 const MICROSOFT_MAIL = '127.0.1.3';
 const CLOUD = '127.0.1.4';
-const GOOGLE_SITES = ['accounts.google.com', 'oauth2.googleapis.com', 'www.googleapis.com'];
+const GOOGLE_SITES = ['accounts.google.com', 'oauth2.googleapis.com', 'www.googleapis.com'].concat(
+  ['gmail.googleapis.com', 'people.googleapis.com'], //
+);
 const MICROSOFT_SITES = ['login.microsoftonline.com', 'graph.microsoft.com'];
 const ADDRESSES: Record<string, string> = {
   ...Object.fromEntries([...GOOGLE_SITES, ...MICROSOFT_SITES].map((name) => [name, WEB])),
@@ -74,6 +80,7 @@ const ADDRESSES: Record<string, string> = {
   'smtp.office365.com': MICROSOFT_MAIL,
   [new URL(CLOUD_ORIGIN).hostname]: CLOUD,
 };
+const SETTINGS_PATH = /^\/(?:gmail\/)?v1(?:\.0)?\//;
 const MAIL_PORTS = [993, 465, 587];
 
 export async function startProviders(): Promise<Providers> {
@@ -87,10 +94,10 @@ export async function startProviders(): Promise<Providers> {
 
   const identities = { google: createIdentityProvider(google), microsoft: createIdentityProvider(microsoft) };
   const site = createHttpsServer(certificates, (request, response) => {
-    const isGoogle = GOOGLE_SITES.includes(request.headers.host!);
-    void identities[isGoogle ? 'google' : 'microsoft'].callback(request, response);
+    const name = GOOGLE_SITES.includes(request.headers.host!) ? 'google' : 'microsoft';
+    const isForSettings = SETTINGS_PATH.test(request.url!);
+    void (isForSettings ? settings : identities)[name].callback(request, response);
   });
-  web!.on('connection', (socket) => site.emit('connection', socket));
 
   const cloud = createStandInCloud(CLOUD_ORIGIN, {
     google: authorizeUrlOfCloud(google),
@@ -120,6 +127,20 @@ export async function startProviders(): Promise<Providers> {
     cutsEndedTokens: false,
   });
 
+  const settings = {
+    google: createSettingsSite(
+      googleSettings((address) => userFolders(googleMail.provider.mail, address)),
+      identities.google,
+      (address, caller) => address === caller,
+    ),
+    microsoft: createSettingsSite(
+      microsoftSettings((address) => userFolders(microsoftMail.provider.mail, address)),
+      identities.microsoft,
+      (address, caller) => address === caller || !!microsoftMail.provider.shared[address]?.includes(caller),
+    ),
+  };
+  web!.on('connection', (socket) => site.emit('connection', socket));
+
   const browserFolder = join(folder, 'browser');
   mkdirSync(browserFolder);
   const browser = createBrowser(browserFolder);
@@ -134,8 +155,8 @@ export async function startProviders(): Promise<Providers> {
   };
   const { command } = network;
   return {
-    google: googleMail.provider,
-    microsoft: microsoftMail.provider,
+    google: Object.assign(googleMail.provider, { settings: settings.google }),
+    microsoft: Object.assign(microsoftMail.provider, { settings: settings.microsoft }),
     cloud,
     browser,
     network,

@@ -20,6 +20,8 @@ export interface Plan {
   mailbox: string;
   imap: string;
   smtp: string;
+  /** Requests with the token that opens the mailbox. "{id}" in an address is the id in the answer before. */
+  requests?: { method?: string; url: string; body?: object }[];
 }
 
 export interface Told {
@@ -29,6 +31,7 @@ export interface Told {
   /** With the first token, before the one for mail is asked for. */
   imapWithFirst: string;
   usedTwice: string;
+  answers?: { status: number; body: unknown }[];
 }
 
 const outcome = (work: Promise<unknown>) =>
@@ -83,12 +86,22 @@ async function carryOut(plan: Plan): Promise<void> {
   };
   const imapWithFirst = await outcome(openImap(first.access_token));
   const renewed = await client.refreshTokenGrant(config, first.refresh_token!, mailScope ? { scope: mailScope } : {});
+  const answers: NonNullable<Told['answers']> = [];
+  for (const { method = 'GET', url, body } of plan.requests ?? []) {
+    const { id = '' } = (answers.at(-1)?.body ?? {}) as { id?: string };
+    const headers = { authorization: `Bearer ${renewed.access_token}` };
+    const answer = await fetch(url.replace('{id}', id), { method, headers, body: body && JSON.stringify(body) });
+    const said = await answer.text();
+    const isJson = answer.headers.get('content-type') === 'application/json';
+    answers.push({ status: answer.status, body: isJson && said ? JSON.parse(said) : said });
+  }
   const told: Told = {
     who: first.claims()!.preferred_username ?? first.claims()!.email,
     imapWithFirst,
     imap: await outcome(openImap(renewed.access_token)),
     smtp: await outcome(openSmtp(renewed.access_token)),
     usedTwice: await outcome(client.refreshTokenGrant(config, first.refresh_token!)),
+    ...(plan.requests ? { answers } : {}),
   };
   process.send!(told, () => process.disconnect());
 }

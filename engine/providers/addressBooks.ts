@@ -1,0 +1,92 @@
+/** The address books that Google and Microsoft keep. They are only ever read. */
+import * as z from 'zod/mini';
+import type { ProviderContact } from '../store/providerContacts.ts';
+import { graphOf, readAll } from './graph.ts';
+import type { Road } from './road.ts';
+
+/** `onPage` hears of each part that has come. */
+export const readAddressBook = (road: Road, onPage: () => void): Promise<ProviderContact[]> =>
+  road.provider === 'google' ? readGoogle(road, onPage) : readMicrosoft(road, onPage);
+
+// ---------------------------------------------------------------------------------------------- Google
+
+const text = z.optional(z.string());
+const PEOPLE = z.object({
+  connections: z._default(
+    z.array(
+      z.object({
+        resourceName: z.string(),
+        names: z.optional(z.array(z.object({ displayName: text, givenName: text, familyName: text }))),
+        emailAddresses: z.optional(z.array(z.object({ value: text }))),
+        phoneNumbers: z.optional(z.array(z.object({ value: text }))),
+        organizations: z.optional(z.array(z.object({ name: text, title: text }))),
+      }),
+    ),
+    [],
+  ),
+  nextPageToken: text,
+  totalItems: z.optional(z.number()),
+});
+
+const MOST_PAGES = 1000;
+
+async function readGoogle(road: Road, onPage: () => void): Promise<ProviderContact[]> {
+  const address = new URL('https://people.googleapis.com/v1/people/me/connections');
+  address.searchParams.set('personFields', 'names,emailAddresses,phoneNumbers,organizations');
+  address.searchParams.set('pageSize', '1000');
+  const contacts: ProviderContact[] = [];
+  for (let count = 0; count < MOST_PAGES; count++) {
+    const { connections, nextPageToken } = await road.ask(address.href, PEOPLE);
+    for (const { resourceName, names, emailAddresses, phoneNumbers, organizations } of connections) {
+      const [name, organization] = [names?.[0], organizations?.[0]];
+      contacts.push({
+        provider_id: resourceName,
+        display_name: name?.displayName,
+        given_name: name?.givenName,
+        family_name: name?.familyName,
+        org: organization?.name,
+        title: organization?.title,
+        emails: valuesOf(emailAddresses?.map(({ value }) => value)),
+        phones: valuesOf(phoneNumbers?.map(({ value }) => value)),
+      });
+    }
+    onPage();
+    if (!nextPageToken) break;
+    address.searchParams.set('pageToken', nextPageToken);
+  }
+  return contacts;
+}
+
+// ------------------------------------------------------------------------------------------- Microsoft
+
+const word = z.nullish(z.string());
+const CONTACT = z.object({
+  id: z.string(),
+  displayName: word,
+  givenName: word,
+  surname: word,
+  companyName: word,
+  jobTitle: word,
+  mobilePhone: word,
+  businessPhones: z.nullish(z.array(z.string())),
+  homePhones: z.nullish(z.array(z.string())),
+  emailAddresses: z.nullish(z.array(z.object({ address: word }))),
+});
+
+async function readMicrosoft(road: Road, onPage: () => void): Promise<ProviderContact[]> {
+  const fields = Object.keys(CONTACT.shape).join(',');
+  const all = await readAll(road, `${graphOf(road)}/contacts?$top=500&$select=${fields}`, CONTACT, onPage);
+  return all.map((contact) => ({
+    provider_id: contact.id,
+    display_name: contact.displayName,
+    given_name: contact.givenName,
+    family_name: contact.surname,
+    org: contact.companyName,
+    title: contact.jobTitle,
+    emails: valuesOf(contact.emailAddresses?.map(({ address }) => address)),
+    phones: valuesOf([contact.mobilePhone, ...(contact.businessPhones ?? []), ...(contact.homePhones ?? [])]),
+  }));
+}
+
+const valuesOf = (values: (string | null | undefined)[] = []): string[] =>
+  values.filter((value) => !!value) as string[];

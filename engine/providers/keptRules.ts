@@ -1,0 +1,119 @@
+/** What both providers have in common in the rules that they keep for a mailbox. */
+import { isDeepStrictEqual } from 'node:util';
+import * as z from 'zod/mini';
+import type { MailRule } from '../../src/engine/rules.ts';
+import { type DiscoveredFolder, ServerFailure } from '../types.ts';
+import { isLostAnswer } from './road.ts';
+
+export interface StoredRule {
+  rule: MailRule;
+  /** What of it the provider does in another way, or not at all. */
+  warnings: string[];
+}
+
+export interface KeptRules {
+  list(): Promise<MailRule[]>;
+  create(rule: MailRule): Promise<StoredRule>;
+  update(id: string, rule: MailRule): Promise<StoredRule>;
+  remove(id: string): Promise<void>;
+}
+
+export const refused = (words: string) => new ServerFailure('refused', `refused: ${words}`);
+export const ruleIsGone = () => new ServerFailure('not_found', 'not_found: this rule no longer exists');
+
+const RULE = z.object({
+  name: z.string(),
+  enabled: z.optional(z.boolean()),
+  conditions: z.object({
+    from: z.optional(z.array(z.string())),
+    sender_domain: z.optional(z.string()),
+    subject_contains: z.optional(z.array(z.string())),
+    has_attachment: z.optional(z.boolean()),
+  }),
+  actions: z.object({
+    delete: z.optional(z.boolean()),
+    move_to_folder: z.optional(z.string()),
+    mark_read: z.optional(z.boolean()),
+    star: z.optional(z.boolean()),
+  }),
+});
+
+const ADDRESS = /^[^\s@"()<>]+@[^\s@"()<>]+$/;
+const DOMAIN = /^[^\s@"()<>]+$/;
+
+/** A rule as it came from a page, without its blanks. Whatever would concern every message, or none, is refused. */
+export function readRule(given: unknown): MailRule {
+  const read = RULE.safeParse(given);
+  if (!read.success) throw refused('this is no rule');
+  const { name, enabled = true, conditions, actions } = read.data;
+  const filled = (texts: string[] = []) => [...new Set(texts.map((text) => text.trim()).filter(Boolean))];
+  const from = filled(conditions.from);
+  const words = filled(conditions.subject_contains);
+  const domain = conditions.sender_domain?.trim().replace(/^@/, '').toLowerCase();
+  const strange =
+    from.find((address) => !ADDRESS.test(address)) ?? (domain && !DOMAIN.test(domain) ? domain : undefined);
+  if (strange !== undefined) throw refused(`"${strange.slice(0, 100)}" is no email address`);
+  const rule: MailRule = {
+    name: name.trim() || 'Rule',
+    enabled,
+    conditions: {
+      ...(from.length > 0 && { from }),
+      ...(domain && { sender_domain: domain }),
+      ...(words.length > 0 && { subject_contains: words }),
+      ...(conditions.has_attachment && { has_attachment: true }),
+    },
+    actions: {
+      ...(actions.delete && { delete: true }),
+      // What is thrown away lies nowhere else.
+      ...(actions.move_to_folder && !actions.delete && { move_to_folder: actions.move_to_folder }),
+      ...(actions.mark_read && { mark_read: true }),
+      ...(actions.star && { star: true }),
+    },
+  };
+  if (Object.keys(rule.conditions).length === 0) {
+    throw new Error('rule has no conditions — it would match EVERY message; refusing to create (fail-closed)');
+  }
+  if (Object.keys(rule.actions).length === 0) {
+    throw new Error('rule has no actions — nothing to do; refusing to create (fail-closed)');
+  }
+  return rule;
+}
+
+/**
+ * Creates what is not there yet, and only once: after a lost answer the list tells what became of it. It also decides
+ * after a success.
+ */
+export async function createOnce<Item extends { id: string }>(
+  list: () => Promise<Item[]>,
+  isWanted: (item: Item) => boolean,
+  create: (before: Item[]) => Promise<{ id: string }>,
+): Promise<Item> {
+  const before = await list();
+  const known = before.find(isWanted);
+  if (known) return known;
+  let id: string | undefined;
+  let lost: unknown;
+  try {
+    ({ id } = await create(before));
+  } catch (error) {
+    if (!isLostAnswer(error)) throw error;
+    lost = error;
+  }
+  const created = (await list()).find((item) => (id === undefined ? isWanted(item) : item.id === id));
+  if (created) return created;
+  throw lost ?? refused('the provider reported success, but it keeps no such rule');
+}
+
+/** Whether two rules do the same, whatever their ids. */
+export const areAlike = (one: MailRule, other: MailRule): boolean =>
+  isDeepStrictEqual({ ...one, id: null }, { ...other, id: null });
+
+/** The folders of the store by the names that the provider gives them, such as "Work/Invoices". */
+export function namesOfFolders(folders: DiscoveredFolder[]): { name: string; key: string }[] {
+  const byPath = new Map(folders.map((folder) => [folder.path, folder]));
+  const nameOf = ({ path, parentPath, displayName }: DiscoveredFolder): string => {
+    const parent = parentPath === null ? undefined : byPath.get(parentPath);
+    return parent ? `${nameOf(parent)}/${displayName}` : path;
+  };
+  return folders.map((folder) => ({ name: nameOf(folder), key: folder.key }));
+}

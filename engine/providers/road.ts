@@ -1,0 +1,186 @@
+/**
+ * The one road to the interfaces that Google and Microsoft have beside their mail servers. It signs in, ends whatever
+ * happens there, and asks again where that can do no harm.
+ */
+import { setTimeout as sleep } from 'node:timers/promises';
+import * as z from 'zod/mini';
+import type { OAuthProvider } from '../../src/engine/accounts.ts';
+import { standaloneOf, trustSystem } from '../oauth/providers.ts';
+import { readableWords, timedOut, toServerFailure } from '../server/failures.ts';
+import { signedIn } from '../server/signedIn.ts';
+import { type AccessToken, type AccountSession, ServerFailure } from '../types.ts';
+
+export interface Request {
+  /** GET, unless something else is said. */
+  method?: 'POST' | 'PUT' | 'PATCH' | 'DELETE';
+  body?: object;
+  headers?: Record<string, string>;
+}
+
+export interface Road {
+  provider: OAuthProvider;
+  /** Where the mailbox lies: nobody else's is meant by "me". */
+  mailbox: string;
+  /** Rejects with `ServerFailure`, also when the answer has another shape. */
+  ask<Shape extends z.ZodMiniType>(address: string, shape: Shape, request?: Request): Promise<z.infer<Shape>>;
+  /** Rejects where the user has not allowed it, as far as the provider tells that. */
+  requireScope(scope: string): Promise<void>;
+}
+
+/** For answers of which only the success matters. */
+export const ANYTHING = z.unknown();
+
+const INTERFACES = {
+  google: { name: 'Gmail', origins: ['https://gmail.googleapis.com', 'https://people.googleapis.com'] },
+  m365: { name: 'Graph', origins: ['https://graph.microsoft.com'] },
+};
+
+const ANSWER_MS = 8000;
+const ATTEMPTS = 3;
+const FIRST_PAUSE_MS = 400;
+
+/** By this text the windows know that the user has to be asked. */
+export const notGranted = () =>
+  new ServerFailure(
+    'refused',
+    'unsupported by this provider: the permission for this was not granted; re-consent for this account to enable it',
+  );
+
+export const isNotGranted = (error: unknown) => error instanceof Error && error.message === notGranted().message;
+
+/** Whether the provider may have done what it was asked. */
+export const isLostAnswer = (error: unknown): boolean =>
+  error instanceof ServerFailure && (error.kind === 'offline' || error.kind === 'busy');
+
+const ERROR = z.object({
+  error: z.object({
+    code: z.optional(z.union([z.string(), z.number()])),
+    message: z.optional(z.string()),
+    errors: z.optional(z.array(z.object({ reason: z.optional(z.string()) }))),
+  }),
+});
+
+/** Undefined for an account whose provider has no such interface. After `withinMs` all that is asked on it fails. */
+export function openRoad({ config, tokens }: AccountSession, withinMs: number): Road | undefined {
+  const oauth = standaloneOf(config);
+  if (!oauth || !tokens) return undefined;
+  const { provider } = oauth;
+  const { name, origins } = INTERFACES[provider];
+  const end = AbortSignal.timeout(withinMs);
+
+  async function askOnce(address: string, { method, body, headers }: Request, token: AccessToken): Promise<unknown> {
+    const url = new URL(address);
+    // Pages of a list name the next one themselves.
+    if (!origins.includes(url.origin)) throw strangeAnswer(name);
+    trustSystem();
+    let status: number;
+    let text: string;
+    let retryAfter: string | null;
+    try {
+      const response = await fetch(url, {
+        method: method ?? 'GET',
+        redirect: 'error',
+        headers: {
+          authorization: `Bearer ${token.text}`,
+          ...(body ? { 'content-type': 'application/json' } : {}),
+          ...headers,
+        },
+        ...(body ? { body: JSON.stringify(body) } : {}),
+        signal: AbortSignal.any([end, AbortSignal.timeout(ANSWER_MS)]),
+      });
+      status = response.status;
+      retryAfter = response.headers.get('retry-after');
+      text = await response.text();
+    } catch (error) {
+      throw unreached(error, url.hostname);
+    }
+    const answer = parsed(text);
+    const refusal = ERROR.safeParse(answer).data?.error;
+    if (status >= 200 && status < 300) {
+      if (answer === undefined || refusal) throw strangeAnswer(name);
+      return answer;
+    }
+    throw refusalOf(name, status, refusal, retryAfter);
+  }
+
+  async function ask(address: string, request: Request): Promise<unknown> {
+    for (let attempt = 1; ; attempt++) {
+      try {
+        return await signedIn(tokens!.forInterface, (token) => askOnce(address, request, token!));
+      } catch (error) {
+        const isThrottled = error instanceof ServerFailure && error.kind === 'throttled';
+        // What creates something is never asked for twice unless it was certainly refused.
+        const mayRepeat = isThrottled || (isLostAnswer(error) && request.method !== 'POST');
+        if (!mayRepeat || attempt === ATTEMPTS || end.aborted) throw error;
+        const pauseMs = Math.max(FIRST_PAUSE_MS * 2 ** attempt, (error as Refusal).retryAfterMs ?? 0);
+        await sleep(pauseMs, undefined, { signal: end }).catch(() => {
+          throw error;
+        });
+      }
+    }
+  }
+
+  return {
+    provider,
+    mailbox: encodeURIComponent(config.mailbox_address || 'me'),
+    async ask(address, shape, request = {}) {
+      const read = shape.safeParse(await ask(address, request));
+      if (!read.success) throw strangeAnswer(name);
+      return read.data;
+    },
+    async requireScope(scope) {
+      const { scopes } = await tokens.forInterface.current();
+      if (scopes && !scopes.includes(scope)) throw notGranted();
+    },
+  };
+}
+
+interface Refusal extends ServerFailure {
+  retryAfterMs?: number;
+}
+
+/** Nothing is an answer too, to a deletion for example. */
+function parsed(text: string): unknown {
+  if (!text.trim()) return null;
+  try {
+    return JSON.parse(text) as unknown;
+  } catch {
+    return undefined;
+  }
+}
+
+const strangeAnswer = (name: string) =>
+  new ServerFailure('busy', `temporarily unavailable: ${name} gave an answer that cannot be understood`);
+
+function unreached(error: unknown, host: string): ServerFailure {
+  const { name, cause } = error as Error;
+  if (name === 'TimeoutError' || name === 'AbortError') return timedOut(host);
+  const failure = toServerFailure(cause ?? error, host);
+  return failure.kind === 'tls' || failure.kind === 'offline'
+    ? failure
+    : new ServerFailure('offline', `offline: ${host} could not be reached`);
+}
+
+const RATE = /rateLimit|quota|throttl/i;
+/** What each of them says when the user has not allowed it. */
+const NO_SCOPE = new Set(['insufficientPermissions', 'ErrorAccessDenied', 'Authorization_RequestDenied']);
+
+function refusalOf(
+  name: string,
+  status: number,
+  error: z.infer<typeof ERROR>['error'] | undefined,
+  retryAfter: string | null,
+): ServerFailure {
+  const reasons = [error?.code, error?.errors?.[0]?.reason].map(String);
+  const words = `${name} HTTP ${status}${error?.message ? `: ${readableWords(error.message)}` : ''}`;
+  if (status === 401) return new ServerFailure('auth_required', `auth_required: ${words}`);
+  if (status === 429 || (status === 403 && reasons.some((reason) => RATE.test(reason)))) {
+    const failure: Refusal = new ServerFailure('throttled', `rate limited: ${words}`);
+    if (Number(retryAfter) > 0) failure.retryAfterMs = Number(retryAfter) * 1000;
+    return failure;
+  }
+  if (status === 403 && reasons.some((reason) => NO_SCOPE.has(reason))) return notGranted();
+  if (status === 404) return new ServerFailure('not_found', `not_found: ${words}`);
+  if (status >= 500) return new ServerFailure('busy', `temporarily unavailable: ${words}`);
+  return new ServerFailure('refused', `provider rejected the request: ${words}`);
+}

@@ -1,0 +1,105 @@
+/** Takes over what a provider's address book holds now. What the user typed or deleted here stays as it is. */
+import { isDeepStrictEqual } from 'node:util';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { Database } from 'better-sqlite3-multiple-ciphers';
+import { isEmailAddress, saveContact } from './contacts.ts';
+import type { Sql } from './statements.ts';
+
+type Text = string | null | undefined;
+
+export interface ProviderContact {
+  provider_id: string;
+  display_name: Text;
+  given_name: Text;
+  family_name: Text;
+  org: Text;
+  title: Text;
+  emails: string[];
+  phones: string[];
+}
+
+interface Known {
+  contact_id: string;
+  source: string;
+  is_deleted: number;
+  display_name: string | null;
+  details_json: string;
+}
+
+/** The engine answers nothing during a write. */
+const AT_ONCE = 200;
+const PREFIX = 'provider:';
+
+/** Step by step, each with whether it has changed anything. Others may write between two of them. */
+export async function* saveProviderContacts(
+  db: Database,
+  sql: Sql,
+  accountId: string,
+  contacts: ProviderContact[],
+): AsyncGenerator<boolean> {
+  const given = new Map<string, ProviderContact>();
+  for (const contact of contacts) {
+    const emails = [...new Set(contact.emails.map((email) => email.trim()))].filter(isEmailAddress);
+    // Nobody can write to the others.
+    if (emails.length > 0) given.set(PREFIX + contact.provider_id, { ...contact, emails });
+  }
+  const knownIds = sql(`SELECT contact_id FROM contact WHERE account_id = ? AND source = 'provider' AND is_deleted = 0`)
+    .pluck()
+    .all(accountId) as string[];
+  const gone = knownIds.filter((id) => !given.has(id));
+  const steps = gone.map((id) => () => forget(sql, accountId, id));
+  for (const [id, contact] of given) steps.push(() => take(sql, accountId, id, contact));
+  const takeSome = db.transaction((some: (() => boolean)[]) => {
+    const hasChanged = some.map((step) => step()).includes(true);
+    if (hasChanged) returnAddresses(sql, accountId);
+    return hasChanged;
+  });
+  for (let start = 0; start < steps.length; start += AT_ONCE) {
+    yield takeSome(steps.slice(start, start + AT_ONCE));
+    await nextTurn();
+  }
+}
+
+function take(sql: Sql, accountId: string, id: string, contact: ProviderContact): boolean {
+  const known = sql('SELECT * FROM contact WHERE account_id = ? AND contact_id = ?').get(accountId, id) as
+    | Known
+    | undefined;
+  if (known && (known.is_deleted || known.source === 'user')) return false;
+  if (known?.source === 'provider' && isSame(known, contact)) return false;
+  return saveContact(sql, { ...contact, account_id: accountId, contact_id: id, source: 'provider' }) === undefined;
+}
+
+function isSame({ display_name, details_json }: Known, contact: ProviderContact): boolean {
+  const details = JSON.parse(details_json) as Record<string, unknown>;
+  const fields = ['given_name', 'family_name', 'org', 'title'] as const;
+  return isDeepStrictEqual(
+    [display_name, details.emails, details.phones, ...fields.map((field) => details[field])],
+    [
+      contact.display_name?.trim() ? contact.display_name : null,
+      contact.emails,
+      contact.phones,
+      ...fields.map((field) => (contact[field]?.trim() ? contact[field] : null)),
+    ],
+  );
+}
+
+/** Whom the user has met in mail stays known from there. */
+function forget(sql: Sql, accountId: string, id: string): boolean {
+  const row = 'WHERE account_id = ? AND contact_id = ?';
+  const met = sql(
+    `UPDATE contact SET source = 'learned-from-mail', details_json = json_object('emails', json_extract(details_json, '$.emails'))
+     ${row} AND sent_count + received_count > 0`,
+  ).run(accountId, id);
+  if (met.changes > 0) return true;
+  sql(`DELETE FROM contact_address ${row}`).run(accountId, id);
+  return sql(`DELETE FROM contact ${row}`).run(accountId, id).changes > 0;
+}
+
+/** Mail with an address counts for the contact that the user typed, where there is one. */
+function returnAddresses(sql: Sql, accountId: string): void {
+  sql(
+    `INSERT OR REPLACE INTO contact_address (account_id, email, contact_id)
+     SELECT account_id, lower(value), contact_id FROM contact, json_each(details_json, '$.emails')
+     WHERE account_id = ? AND source = 'user' AND is_deleted = 0`,
+  ).run(accountId);
+}

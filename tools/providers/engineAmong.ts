@@ -1,0 +1,59 @@
+/** An engine among the providers, with what the main process and the user do for it: keep its tokens, and say yes in a browser. */
+import { execFile } from 'node:child_process';
+import type { AccountConfig, OAuthDescriptor, OAuthProvider } from '../../src/engine/accounts.ts';
+import type { OAuthTokensWire } from '../../src/engine/commands.ts';
+import type { EngineEvent } from '../../src/engine/events.ts';
+import { EngineProcess } from '../engineProcess.ts';
+import type { Providers } from './providers.ts';
+
+/** `kept` holds the sign-ins, for the next engine too. */
+export function startEngineAmong(
+  providers: Providers,
+  storePath: string,
+  kept: Map<string, OAuthTokensWire>,
+  environment = providers.environment,
+): EngineProcess {
+  const engine = new EngineProcess(storePath, { among: { command: providers.command, environment } });
+  const play = (event: EngineEvent): boolean => {
+    if (event.event === 'persist_oauth_tokens') kept.set(event.account_id, event.tokens);
+    if (event.event === 'oauth_authorize_url') {
+      const [program, ...args] = [...providers.command, 'xdg-open', event.url];
+      execFile(program!, args, { env: providers.environment }, () => {});
+    }
+    if (event.event === 'request_stored_oauth_tokens') {
+      const { account_id, request_id } = event;
+      const tokens = kept.get(account_id) ?? null;
+      engine.tell({ command: 'provide_stored_oauth_tokens', account_id, request_id, tokens, read_error: false });
+    }
+    return false;
+  };
+  engine.until(play, 600_000).catch(() => {});
+  return engine;
+}
+
+const BLANK = { host: '', port: 0, security: 'none', username: '', password: '' } as const;
+
+/** As the main process makes it. `scopes` are those that the user is asked for beside the usual ones. */
+export function accountAmong(
+  providers: Providers,
+  provider: OAuthProvider,
+  email: string,
+  { mailbox, scopes = [] }: { mailbox?: string | undefined; scopes?: string[] } = {},
+): AccountConfig {
+  const { identity } = providers[provider === 'google' ? 'google' : 'microsoft'];
+  const usual =
+    provider === 'google'
+      ? ['https://www.googleapis.com/auth/gmail.modify']
+      : [mailbox ? 'Mail.ReadWrite.Shared' : 'Mail.ReadWrite', 'offline_access', 'User.Read'];
+  const oauth: OAuthDescriptor = {
+    mode: 'standalone',
+    provider,
+    client_id: identity.client.id,
+    ...(identity.client.secret ? { client_secret: identity.client.secret } : {}),
+    scopes: [...usual, ...scopes],
+    login_hint: email,
+  };
+  const account_id = `acc:${email}${mailbox ? `::${mailbox}` : ''}`;
+  const shared = mailbox ? { mailbox_address: mailbox } : {};
+  return { account_id, email: mailbox ?? email, display_name: null, imap: BLANK, smtp: BLANK, oauth, ...shared };
+}
