@@ -17,6 +17,7 @@ async function framePainted(): Promise<number> {
 
 const rows = () => [...document.querySelectorAll<HTMLElement>('[aria-label="Message list"] [role="option"]')];
 const results = () => [...document.querySelectorAll<HTMLElement>('[aria-label="Command bar"] [role="option"]')];
+const section = () => document.querySelector<HTMLElement>('[role="dialog"] [role="tabpanel"][data-state="active"]');
 const isTyped = (text: string) => (document.activeElement as HTMLInputElement | null)?.value === text;
 
 function isCursorInLetter(): boolean {
@@ -45,8 +46,18 @@ const EFFECTS = {
   commandBar: () => () => results().length > 0,
   letter: (text: string) => () => isTyped(text) && results().length > 0,
   composer: () => isCursorInLetter,
-  settings: (section: string) => () =>
-    document.querySelector('.tavren-settings-body[data-state="active"] > h3')?.textContent === section,
+  /** Another section of the settings than before, with what it has to show. */
+  section: () => {
+    const before = section()?.firstElementChild?.textContent;
+    return () => {
+      const heading = section()?.firstElementChild;
+      return !!heading?.nextElementSibling && heading.textContent !== before;
+    };
+  },
+  contacts: () => {
+    const before = section()?.innerText;
+    return () => section()?.innerText !== before;
+  },
   /** The last letters that were written. */
   words: (text: string) => () => isBeforeCursor(text),
 };
