@@ -74,7 +74,7 @@ export function Rules({ account, isLocal, onRefused }: RulesProps) {
   };
   return (
     <div ref={listRef} className="tavren-rules">
-      <p className="tavren-settings-note">
+      <p className="tavren-settings-lead">
         {isLocal
           ? 'Tavren Mail runs these on new mail in the Inbox, from the first to the last, while it is open.'
           : 'Your mail provider runs these, also while Tavren Mail is closed.'}
