@@ -66,7 +66,13 @@ export function Rules({ account, isLocal, onRefused }: RulesProps) {
   if (listFailure !== null) {
     return <ReadFailure what="the rules of this mailbox" message={listFailure} onRetry={() => void desk.open()} />;
   }
-  if (!rules) return null;
+  if (!rules) {
+    return (
+      <p className="tavren-gate-wait" role="status">
+        Reading the rules…
+      </p>
+    );
+  }
 
   const move = async (from: number, to: number) => {
     await desk.move(from, to);
