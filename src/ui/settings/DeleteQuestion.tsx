@@ -1,6 +1,7 @@
 /** Takes the place of a row whose deletion waits for a yes. */
 import { useEffect, useRef } from 'react';
 import { Button } from '../design/Button.tsx';
+import { useOwnEscape } from './useOwnEscape.ts';
 
 export interface DeleteQuestionProps {
   name: string;
@@ -9,10 +10,17 @@ export interface DeleteQuestionProps {
 }
 
 export function DeleteQuestion({ name, onCancel, onDelete }: DeleteQuestionProps) {
+  const questionRef = useRef<HTMLDivElement>(null);
   const cancelRef = useRef<HTMLButtonElement>(null);
+  useOwnEscape(questionRef, onCancel);
   useEffect(() => cancelRef.current?.focus(), []);
   return (
-    <div className="tavren-row tavren-delete-question" role="group" aria-label={`Confirm deleting ${name}`}>
+    <div
+      ref={questionRef}
+      className="tavren-row tavren-delete-question"
+      role="group"
+      aria-label={`Confirm deleting ${name}`}
+    >
       <span>{`Delete ${name}? This cannot be undone.`}</span>
       <Button ref={cancelRef} size="small" onClick={onCancel}>
         Cancel

@@ -4,7 +4,10 @@ import { useEffect, useEffectEvent, type RefObject } from 'react';
 export function useOwnEscape(ref: RefObject<HTMLElement | null>, close: () => void): void {
   const press = useEffectEvent((event: KeyboardEvent) => {
     const { target } = event;
-    if (event.key !== 'Escape' || event.isComposing || !ref.current?.contains(target as Node)) return;
+    if (event.key !== 'Escape' || event.isComposing) return;
+    // Also after a click beside it. What opens out of the dialog, such as a menu, lies outside and closes first.
+    const place = ref.current?.closest('[role=dialog]') ?? ref.current;
+    if (target !== document.body && !place?.contains(target as Node)) return;
     // An open list of choices closes alone.
     if (target instanceof HTMLOptionElement) return;
     event.preventDefault();

@@ -10,7 +10,7 @@ import { NothingToSet } from '../SettingRow.tsx';
 export interface MailboxChoiceProps {
   /** The accessible name, which says what is chosen for. */
   name: string;
-  hint: string;
+  hint?: string;
   children(account: AccountSummary): ReactNode;
 }
 
@@ -33,14 +33,16 @@ export function MailboxChoice({ name, hint, children }: MailboxChoiceProps) {
   const account = accounts.find(({ accountId }) => accountId === wanted) ?? accounts[0]!;
   return (
     <>
-      <Select
-        label="Mailbox"
-        aria-label={name}
-        hint={hint}
-        options={accounts.map((one) => ({ value: one.accountId, label: nameOf(one) }))}
-        value={account.accountId}
-        onChange={(accountId) => setChoice({ accountId, whileActive: activeAccountId })}
-      />
+      <div className="tavren-mailbox-choice">
+        <Select
+          label="Mailbox"
+          aria-label={name}
+          hint={hint}
+          options={accounts.map((one) => ({ value: one.accountId, label: nameOf(one) }))}
+          value={account.accountId}
+          onChange={(accountId) => setChoice({ accountId, whileActive: activeAccountId })}
+        />
+      </div>
       {children(account)}
     </>
   );

@@ -1,15 +1,15 @@
 /** Shows what a mailbox replies now, and lets the user change it. Unread, it offers no form: that could undo a live reply. */
-import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { AccountId } from '../../../engine/accounts.ts';
 import { localTimeFormat } from '../../../shared/localTime.ts';
 import { RichTextEditor } from '../../composer/editor/RichTextEditor.tsx';
-import { Banner } from '../../design/Banner.tsx';
 import { Button } from '../../design/Button.tsx';
 import { Switch, type ChoiceOption } from '../../design/Choice.tsx';
 import { FeedbackLine, type Feedback } from '../../design/FeedbackLine.tsx';
 import { TextField } from '../../design/Field.tsx';
 import { RetryButton } from '../capabilityGate/ScopeGate.tsx';
 import { ChoiceRow } from '../SettingRow.tsx';
+import { useKeptFocus } from '../useKeptFocus.ts';
 import { showsNothing } from '../signatures/signatureTargets.ts';
 import { DateTimeField } from './DateTimeField.tsx';
 import { createOooDesk, type OooDesk, type OooSave } from './oooDesk.ts';
@@ -74,27 +74,10 @@ export function OutOfOfficeReply({ accountId }: { accountId: AccountId }) {
   return (
     <>
       <p className="tavren-ooo-now">
-        <strong>{summariseOoo(read.record, wordsOf)}</strong>
+        <strong>{`Now: ${summariseOoo(read.record, wordsOf)}`}</strong>
         <span>read from your mailbox just now</span>
       </p>
-      {unsaved && (
-        <Banner
-          tone="info"
-          actions={
-            <>
-              <Button size="small" onClick={desk.takeUpUnsaved}>
-                Bring it back
-              </Button>
-              <Button size="small" look="quiet" onClick={desk.forgetUnsaved}>
-                Discard it
-              </Button>
-            </>
-          }
-        >
-          What you wrote here was not saved.
-        </Banner>
-      )}
-      <ReplyForm desk={desk} form={form} save={save} version={version} />
+      <ReplyForm desk={desk} form={form} save={save} isUnsaved={unsaved !== null} version={version} />
     </>
   );
 }
@@ -109,17 +92,21 @@ interface ReplyFormProps {
   desk: OooDesk;
   form: OooFormState;
   save: OooSave;
+  /** Something else was written before and never saved. */
+  isUnsaved: boolean;
   version: number;
 }
 
-function ReplyForm({ desk, form, save, version }: ReplyFormProps) {
+function ReplyForm({ desk, form, save, isUnsaved, version }: ReplyFormProps) {
+  const saveRef = useRef<HTMLDivElement>(null);
+  useKeptFocus(saveRef, isUnsaved);
   const schedule = validateOooSchedule(form);
   const isUnfinished = !schedule.ok && (schedule.reason === 'window_incomplete' || schedule.reason === 'one_present');
   const edit = (field: keyof OooFormState) => (value: string) => desk.edit({ [field]: value });
   return (
     <>
       <Switch label="Automatic replies" isChecked={form.enabled} onChange={(enabled) => desk.edit({ enabled })} />
-      <ChoiceRow label="Reply" options={SCHEDULES} value={form.scheduleMode} onChange={edit('scheduleMode')} />
+      <ChoiceRow label="When" options={SCHEDULES} value={form.scheduleMode} onChange={edit('scheduleMode')} />
       {form.scheduleMode === 'window' && (
         <div className="tavren-ooo-window">
           <DateTimeField label="Start" usualTime="00:00" value={form.startLocal} onChange={edit('startLocal')} />
@@ -139,7 +126,7 @@ function ReplyForm({ desk, form, save, version }: ReplyFormProps) {
       />
       <ReplyText key={version} label="Reply to colleagues" html={form.internalHtml} onChange={edit('internalHtml')} />
       <ChoiceRow
-        label="Who else gets a reply"
+        label="Who gets a reply"
         options={AUDIENCES}
         value={form.externalAudience}
         onChange={edit('externalAudience')}
@@ -148,16 +135,29 @@ function ReplyForm({ desk, form, save, version }: ReplyFormProps) {
         <ExternalText key={`external ${version}`} form={form} onChange={edit('externalHtml')} />
       )}
       <p className="tavren-field-note">Your mail provider sends the reply. Tavren never sends it.</p>
-      <div className="tavren-settings-actions">
-        <Button
-          look="primary"
-          disabled={!schedule.ok}
-          isBusy={save.phase === 'saving'}
-          onClick={() => void desk.save()}
-        >
-          Save out of office
-        </Button>
-        <FeedbackLine feedback={feedbackOn(save)} />
+      <div ref={saveRef} className="tavren-settings-save" tabIndex={-1}>
+        <div className="tavren-settings-actions">
+          <Button
+            look="primary"
+            disabled={!schedule.ok}
+            isBusy={save.phase === 'saving'}
+            onClick={() => void desk.save()}
+          >
+            Save out of office
+          </Button>
+          <FeedbackLine feedback={feedbackOn(save)} />
+        </div>
+        {isUnsaved && (
+          <div className="tavren-settings-actions">
+            <p>What you wrote here was not saved.</p>
+            <Button size="small" onClick={desk.takeUpUnsaved}>
+              Bring it back
+            </Button>
+            <Button size="small" look="quiet" onClick={desk.forgetUnsaved}>
+              Discard it
+            </Button>
+          </div>
+        )}
       </div>
     </>
   );
@@ -188,9 +188,14 @@ function ReplyText({ label, html, onChange }: ReplyTextProps) {
 
 function ExternalText({ form, onChange }: { form: OooFormState; onChange(html: string): void }) {
   const [copies, setCopies] = useState(0);
+  const placeRef = useRef<HTMLDivElement>(null);
   const canCopy = form.internalHtml !== '' && form.externalHtml === '';
+  // The button has done its work and is gone.
+  useEffect(() => {
+    if (copies > 0) placeRef.current?.querySelector<HTMLElement>('[contenteditable=true]')?.focus();
+  }, [copies]);
   return (
-    <>
+    <div ref={placeRef} className="tavren-ooo-text">
       <ReplyText key={copies} label="Reply to people outside" html={form.externalHtml} onChange={onChange} />
       {canCopy && (
         <div className="tavren-settings-actions">
@@ -205,6 +210,6 @@ function ExternalText({ form, onChange }: { form: OooFormState; onChange(html: s
           </Button>
         </div>
       )}
-    </>
+    </div>
   );
 }

@@ -6,7 +6,7 @@ import { OutOfOfficeReply } from './OutOfOfficeReply.tsx';
 export function OutOfOfficeSection() {
   return (
     <>
-      <p className="tavren-settings-note">
+      <p className="tavren-settings-lead">
         Your mail provider sends the automatic reply, so it works even when Tavren Mail is closed.
       </p>
       <MailboxChoice

@@ -11,8 +11,9 @@ import { Select, TextField, type SelectOption } from '../../design/Field.tsx';
 import { useFolderTree } from '../folderTree.ts';
 import { useOwnEscape } from '../useOwnEscape.ts';
 import type { RuleDesk, RuleForm as OpenForm } from './ruleDesk.ts';
+import { RuleLine } from './RuleLine.tsx';
 import { ruleOf, withPlace, type RuleDraft } from './ruleDraft.ts';
-import { describeRule, localActionsAreEmpty, localConditionsAreEmpty, suggestedName } from './ruleModel.ts';
+import { localActionsAreEmpty, localConditionsAreEmpty, suggestedName } from './ruleModel.ts';
 
 export interface RuleFormProps {
   accountId: AccountId;
@@ -36,7 +37,7 @@ function folderOptions(folders: FolderTreeItem[] | 'unreadable' | undefined, cho
   const isOffered = !chosen || options.some(({ value }) => value === chosen);
   const gone = Array.isArray(folders) ? ' (no longer there)' : '';
   return [
-    { value: '', label: 'No other folder' },
+    { value: '', label: 'No folder' },
     ...options,
     ...(isOffered ? [] : [{ value: chosen, label: `${systemRoleLabel(chosen)}${gone}` }]),
   ];
@@ -92,7 +93,7 @@ export function RuleForm({ accountId, desk, form, isLocal, canBeOff, isBusy, err
       onSubmit={(event) => void save(event)}
     >
       <fieldset>
-        <legend>When a new message is</legend>
+        <legend>New messages that match all of this</legend>
         <TextField {...text('from', 'From (comma-separated)')} {...(fault && { error: fault })} />
         <TextField {...text('senderDomain', 'Sender domain')} placeholder="example.org" />
         <TextField {...text('subjectWords', 'Subject words (comma-separated)')} />
@@ -141,16 +142,18 @@ export function RuleForm({ accountId, desk, form, isLocal, canBeOff, isBusy, err
       {before && canBeOff && (
         <Switch label="Use this rule" isChecked={draft.enabled} onChange={(enabled) => change({ enabled })} />
       )}
-      <p className="tavren-rule-preview">{missing ?? describeRule(rule)}</p>
-      <div className="tavren-settings-actions">
-        <Button type="submit" look="primary" disabled={!desk.accepts(rule)} isBusy={isBusy}>
-          {isLocal ? 'Save local rule' : 'Save rule'}
-        </Button>
-        <Button look="quiet" onClick={close}>
-          Cancel
-        </Button>
-      </div>
       <FeedbackLine feedback={error === null ? null : { isFault: true, text: error }} />
+      <div className="tavren-settings-save">
+        <div className="tavren-settings-actions">
+          <Button type="submit" look="primary" disabled={!desk.accepts(rule)} isBusy={isBusy}>
+            {isLocal ? 'Save local rule' : 'Save rule'}
+          </Button>
+          <Button look="quiet" onClick={close}>
+            Cancel
+          </Button>
+          <p>{missing ?? <RuleLine rule={rule} />}</p>
+        </div>
+      </div>
     </form>
   );
 }

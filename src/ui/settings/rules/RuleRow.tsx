@@ -3,7 +3,7 @@ import { useId } from 'react';
 import { Button, IconButton } from '../../design/Button.tsx';
 import { Tag } from '../../design/Tag.tsx';
 import type { KeptRule } from './ruleKeepers.ts';
-import { describeRule } from './ruleModel.ts';
+import { RuleLine } from './RuleLine.tsx';
 
 export type RuleButton = 'earlier' | 'later' | 'edit' | 'delete';
 
@@ -38,11 +38,9 @@ export function RuleRow({ rule, row, isLocal, isBusy, onEdit, onDelete, onEarlie
           <strong id={nameId} dir="auto">
             {name}
           </strong>
-          <Tag tone={enabled ? 'success' : 'neutral'}>{enabled ? 'Enabled' : 'Disabled'}</Tag>
+          <Tag>{enabled ? 'Enabled' : 'Disabled'}</Tag>
         </span>
-        <span className="tavren-rule-words" dir="auto">
-          {describeRule(rule)}
-        </span>
+        <RuleLine rule={rule} />
         {id === null && (
           <span className="tavren-rule-words">
             {`This rule has no ${isLocal ? 'store' : 'provider'} id, so it can’t be edited or deleted from here.`}

@@ -66,7 +66,13 @@ export function Rules({ account, isLocal, onRefused }: RulesProps) {
   if (listFailure !== null) {
     return <ReadFailure what="the rules of this mailbox" message={listFailure} onRetry={() => void desk.open()} />;
   }
-  if (!rules) return null;
+  if (!rules) {
+    return (
+      <p className="tavren-gate-wait" role="status">
+        Reading the rules…
+      </p>
+    );
+  }
 
   const move = async (from: number, to: number) => {
     await desk.move(from, to);
@@ -74,7 +80,7 @@ export function Rules({ account, isLocal, onRefused }: RulesProps) {
   };
   return (
     <div ref={listRef} className="tavren-rules">
-      <p className="tavren-settings-note">
+      <p className="tavren-settings-lead">
         {isLocal
           ? 'Tavren Mail runs these on new mail in the Inbox, from the first to the last, while it is open.'
           : 'Your mail provider runs these, also while Tavren Mail is closed.'}

@@ -5,7 +5,7 @@ import { Rules } from './Rules.tsx';
 
 export function RulesSection() {
   return (
-    <MailboxChoice name="Rules mailbox" hint="Each mailbox has its own rules.">
+    <MailboxChoice name="Rules mailbox">
       {(account) => (
         <MailboxGate
           key={account.accountId}

@@ -1,7 +1,7 @@
 /** The rules of one mailbox and the one that is being written. The list is always what its keeper last said. */
 import { createStore } from '../../createStore.ts';
 import { draftOf, ruleOf, senderFault, type RuleContent, type RuleDraft } from './ruleDraft.ts';
-import type { KeptRule, RuleKeeper } from './ruleKeepers.ts';
+import type { KeptRule, RuleKeeper, SavedRule } from './ruleKeepers.ts';
 import { buildBlockSenderRule } from './ruleModel.ts';
 
 export interface RuleForm {
@@ -28,6 +28,8 @@ export interface RuleDeskState {
 const MAY_BE_GONE = ' The previous rule may have been removed — reloading from the provider.';
 const VANISHED =
   'The provider reported success, but the updated rule is not in its list. Updating a rule removes the old one and creates a replacement, so the original may have been removed without the new one being created. Check your rules before relying on this one.';
+
+const approximationOf = ({ isApproximated, warnings = [] }: SavedRule) => (isApproximated ? warnings : null);
 
 export type RuleDesk = ReturnType<typeof createRuleDesk>;
 
@@ -60,11 +62,11 @@ export function createRuleDesk(keeper: RuleKeeper, onRefused: () => void = () =>
     return true;
   }
 
-  async function write(work: () => Promise<{ ok: true } | { ok: false; error: string }>): Promise<boolean> {
+  async function write(work: () => Promise<SavedRule | { ok: false; error: string }>): Promise<boolean> {
     if (!begin()) return false;
     const answer = await work();
     if (isClosed) return answer.ok;
-    if (!answer.ok) change({ error: answer.error });
+    change(answer.ok ? { approximation: approximationOf(answer) } : { error: answer.error });
     await list();
     if (!isClosed) change({ isBusy: false });
     return answer.ok;
@@ -115,7 +117,7 @@ export function createRuleDesk(keeper: RuleKeeper, onRefused: () => void = () =>
         if (isGone && open) change({ form: { draft: open.draft } });
         return;
       }
-      change({ form: null, approximation: answer.isApproximated ? (answer.warnings ?? []) : null });
+      change({ form: null, approximation: approximationOf(answer) });
       const listed = await list();
       if (isClosed) return;
       const hasLanded = listed?.some(

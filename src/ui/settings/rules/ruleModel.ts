@@ -60,13 +60,18 @@ function actionWords(actions: AnyActions): string[] {
   ];
 }
 
-const describe = (conditions: RuleConditions, actions: AnyActions): string =>
-  `${conditionWords(conditions).join('; ')} → ${actionWords(actions).join(', ')}`;
+/** The two halves of the line, for whoever draws them differently. */
+export const ruleWords = ({ conditions, actions }: { conditions: RuleConditions; actions: AnyActions }) => ({
+  condition: conditionWords(conditions).join('; '),
+  action: actionWords(actions).join(', '),
+});
 
-export const describeRule = ({ conditions, actions }: Pick<MailRule, 'conditions' | 'actions'>): string =>
-  describe(conditions, actions);
-export const describeLocalRule = ({ conditions, actions }: Pick<LocalRule, 'conditions' | 'actions'>): string =>
-  describe(conditions, actions);
+export function describeRule(rule: Pick<MailRule, 'conditions' | 'actions'>): string {
+  const { condition, action } = ruleWords(rule);
+  return `${condition} → ${action}`;
+}
+
+export const describeLocalRule = (rule: Pick<LocalRule, 'conditions' | 'actions'>): string => describeRule(rule);
 
 /** For whoever gives a rule no name: "From ada@example.org". */
 export function suggestedName(conditions: RuleConditions): string {

@@ -6,12 +6,14 @@ import { getBridge } from '../../bridge/bridge.ts';
 import { nextRequestId } from '../../bridge/requestIds.ts';
 import { Button } from '../../design/Button.tsx';
 import { FeedbackLine } from '../../design/FeedbackLine.tsx';
+import { MailboxGate } from '../capabilityGate/MailboxGate.tsx';
 import {
   noServerSignatureReason,
   pushSignature,
   readBackPhase,
   serverIdentityOf,
   serverSignatureFeedback,
+  type ServerIdentity,
   type ServerSignaturePhase,
 } from './serverSignature.ts';
 import type { SigTarget } from './signatureTargets.ts';
@@ -30,8 +32,8 @@ interface Push {
   refusal: string | null;
 }
 
-export function ServerSignature({ account, target, savedHtml, hasUnsavedChanges }: ServerSignatureProps) {
-  const [push, setPush] = useState<Push>();
+export function ServerSignature(props: ServerSignatureProps) {
+  const { account, target } = props;
   const identity = serverIdentityOf(account, target);
   if (!identity) return null;
   const unavailable = noServerSignatureReason(account);
@@ -43,6 +45,17 @@ export function ServerSignature({ account, target, savedHtml, hasUnsavedChanges 
       </>
     );
   }
+  return (
+    <MailboxGate account={account} capabilityLabel="server-side signatures">
+      {() => <SignatureCopy {...props} identity={identity} />}
+    </MailboxGate>
+  );
+}
+
+type SignatureCopyProps = Omit<ServerSignatureProps, 'target'> & { identity: ServerIdentity };
+
+function SignatureCopy({ account, identity, savedHtml, hasUnsavedChanges }: SignatureCopyProps) {
+  const [push, setPush] = useState<Push>();
   const { address, signatureRef } = identity;
 
   const start = async () => {

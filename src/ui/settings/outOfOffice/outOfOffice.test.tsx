@@ -1,0 +1,119 @@
+// @vitest-environment jsdom
+import assert from 'node:assert/strict';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, test } from 'vitest';
+import type { OutOfOffice } from '../../../engine/commands.ts';
+import { done, installTestMailbox, refused, type TestReplies } from '../capabilityGate/testMailbox.ts';
+import { readClockTime } from './clockTime.ts';
+import {
+  buildOooPatch,
+  emptyOooForm,
+  formFromOoo,
+  summariseOoo,
+  validateWindow,
+  type OooFormState,
+} from './oooModel.ts';
+import { OutOfOfficeSection } from './OutOfOfficeSection.tsx';
+
+afterEach(cleanup);
+
+const scheduled = (startLocal: string, endLocal: string): OooFormState => ({
+  ...emptyOooForm(),
+  enabled: true,
+  scheduleMode: 'window',
+  startLocal,
+  endLocal,
+});
+
+test('a schedule that is not whole never becomes a reply without an end', () => {
+  const cases = [
+    ['', '', 'window_incomplete'],
+    ['2026-08-01T09:00', '', 'one_present'],
+    ['soon', 'later', 'unparseable'],
+    ['2026-02-30T09:00', '2026-08-01T09:00', 'unparseable'],
+    ['2026-08-02T09:00', '2026-08-01T09:00', 'end_before_start'],
+  ] as const;
+  for (const [start, end, reason] of cases) assert.throws(() => buildOooPatch(scheduled(start, end)), { reason });
+  assert.deepEqual(validateWindow(null, ''), { ok: true });
+});
+
+test('the provider gets what was set and nothing else', () => {
+  assert.deepEqual(buildOooPatch({ ...emptyOooForm(), internalHtml: ' ' }), {
+    out_of_office: { enabled: false, external_audience: 'none' },
+  });
+  const form = { ...scheduled('2026-08-01T09:00', '2026-08-08T18:30'), subject: ' Away ' };
+  const { out_of_office: record } = buildOooPatch(form);
+  assert.match(`${record.start} ${record.end}`, /^\S+Z \S+Z$/);
+  assert.equal(record.subject, ' Away ');
+  assert.deepEqual(formFromOoo(record), form);
+  assert.equal(
+    summariseOoo(record),
+    `On · external: colleagues only (no external reply) · ${record.start} → ${record.end}`,
+  );
+});
+
+test('a time of day is read as people type it', () => {
+  const typed = ['9', '930', '9:3', '0930', '18.05', '24', '9:75', 'noon', ''];
+  assert.deepEqual(typed.map(readClockTime), ['09:00', '09:30', '09:03', '09:30', '18:05', null, null, null, null]);
+});
+
+const OFF: OutOfOffice = { enabled: false, external_audience: 'none' };
+const press = (name: string) => act(async () => void fireEvent.click(screen.getByRole('button', { name })));
+const replySwitch = () => screen.getByRole<HTMLInputElement>('switch', { name: 'Automatic replies' });
+
+async function open(replies: TestReplies) {
+  const mailbox = installTestMailbox({ list_rules: { event: 'rules', rules: [] }, ...replies });
+  render(<OutOfOfficeSection />);
+  await act(async () => {});
+  return mailbox;
+}
+
+test('saved is only what the mailbox says back, and a refusal loses no text', async () => {
+  let record = OFF;
+  let refusal: string | null = 'provider refused automaticRepliesSetting';
+  let wish = OFF;
+  const { asked } = await open({
+    get_out_of_office: () => ({ event: 'out_of_office', out_of_office: record }),
+    set_settings(command) {
+      if ('patch' in command) wish = command.patch.out_of_office!;
+      return { event: 'settings' };
+    },
+    apply_out_of_office() {
+      if (refusal) return refused(refusal);
+      record = wish;
+      return done;
+    },
+  });
+  fireEvent.click(replySwitch());
+  fireEvent.change(screen.getByLabelText('Subject'), { target: { value: 'Away' } });
+  asked.length = 0;
+  await press('Save out of office');
+  assert.deepEqual(
+    asked.map(({ command }) => command),
+    ['set_settings', 'apply_out_of_office', 'get_out_of_office'],
+  );
+  assert.deepEqual(asked[1], { command: 'apply_out_of_office' });
+  assert.equal(screen.getByRole('alert').textContent, refusal);
+  assert.equal(screen.queryByText(/^Saved/), null);
+  assert.equal(replySwitch().checked, false);
+
+  refusal = null;
+  await press('Bring it back');
+  assert.equal(screen.getByLabelText<HTMLInputElement>('Subject').value, 'Away');
+  await press('Save out of office');
+  assert.ok(
+    screen.getByText(
+      'Saved. Your mailbox now reports: On · external: colleagues only (no external reply) · until turned off',
+    ),
+  );
+});
+
+test('a mailbox that cannot be read shows no form, which could end a live reply', async () => {
+  await open({ get_out_of_office: refused('the provider is busy') });
+  assert.match(
+    screen.getByRole('alert').textContent ?? '',
+    /couldn’t read your out-of-office setting.*the provider is busy.*Tavren won’t guess/s,
+  );
+  assert.equal(screen.queryByRole('switch'), null);
+  assert.ok(screen.getByRole('button', { name: 'Retry' }));
+});

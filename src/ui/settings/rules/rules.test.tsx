@@ -1,0 +1,153 @@
+// @vitest-environment jsdom
+import assert from 'node:assert/strict';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, test } from 'vitest';
+import type { LocalRule, MailRule } from '../../../engine/rules.ts';
+import {
+  done,
+  installTestMailbox,
+  NO_SERVER_RULES,
+  SCOPE_REFUSAL,
+  type TestReplies,
+} from '../capabilityGate/testMailbox.ts';
+import { draftOf, ruleOf } from './ruleDraft.ts';
+import { buildBlockSenderRule, describeRule, isBlockSenderRule, validateLocalRule, validateRule } from './ruleModel.ts';
+import { RulesSection } from './RulesSection.tsx';
+
+afterEach(cleanup);
+
+const FROM_ADA = { from: ['ada@x.example'] };
+
+test('a rule needs a condition, something to do, and one place for the message', () => {
+  const reasonOf = (verdict: { ok: boolean; reason?: string }) => verdict.reason?.split(' — ')[0];
+  assert.equal(
+    reasonOf(validateRule({ conditions: { from: [' '], sender_domain: '' }, actions: { star: true } })),
+    'rule has no conditions',
+  );
+  assert.equal(reasonOf(validateRule({ conditions: FROM_ADA, actions: { star: false } })), 'rule has no actions');
+  assert.match(
+    reasonOf(validateLocalRule({ conditions: FROM_ADA, actions: { archive: true, move_to_folder: 'Crew' } })) ?? '',
+    /both move to a folder and archive/,
+  );
+  assert.deepEqual(validateLocalRule({ conditions: FROM_ADA, actions: { add_label: { custom: 'Crew' } } }), {
+    ok: true,
+  });
+});
+
+test('a rule reads as one line, and only the exact shape blocks a sender', () => {
+  const urgent: MailRule = {
+    name: 'Urgent',
+    conditions: { ...FROM_ADA, subject_contains: ['urgent'], has_attachment: true },
+    actions: { mark_read: true, star: true },
+  };
+  assert.equal(describeRule(urgent), 'from ada@x.example; subject contains urgent; has attachment → mark read, star');
+  const block = buildBlockSenderRule('ada@x.example');
+  assert.equal(isBlockSenderRule(block), true);
+  assert.equal(isBlockSenderRule({ ...block, actions: { delete: true, star: true } }), false);
+});
+
+test('what the form does not know of a rule outlives a change', () => {
+  const before = {
+    name: 'Old',
+    conditions: { subject_contains: ['Hello, world'], size_above: 5 },
+    actions: { star: true, forward_to: ['bob@x.example'] },
+  };
+  const { conditions, actions } = ruleOf({ ...draftOf(before), star: false, from: 'Ada <ada@x.example>' }, before);
+  assert.deepEqual(conditions, { ...before.conditions, ...FROM_ADA });
+  assert.deepEqual(actions, { forward_to: ['bob@x.example'] });
+});
+
+const press = (name: string) => act(async () => void fireEvent.click(screen.getByRole('button', { name })));
+const type = (label: string, value: string) => fireEvent.change(screen.getByLabelText(label), { target: { value } });
+const tick = (name: string) => fireEvent.click(screen.getByRole('checkbox', { name }));
+const isShown = (text: string | RegExp) => screen.queryByText(text) !== null;
+
+async function open(replies: TestReplies) {
+  const mailbox = installTestMailbox(replies);
+  render(<RulesSection />);
+  await act(async () => {});
+  return mailbox;
+}
+
+test('without a permission there is one button, and no rule', async () => {
+  await open({ list_rules: SCOPE_REFUSAL });
+  assert.deepEqual(
+    screen.getAllByRole('button').map(({ textContent }) => textContent),
+    ['Allow Tavren to manage mail rules'],
+  );
+});
+
+test('where the provider has no rules, the engine’s own are written, sorted and deleted', async () => {
+  let rules: LocalRule[] = [
+    {
+      id: 4,
+      name: 'Crew',
+      enabled: true,
+      position: 0,
+      conditions: { sender_domain: 'x.example' },
+      actions: { star: true },
+    },
+  ];
+  const { writes } = await open({
+    list_rules: NO_SERVER_RULES,
+    list_local_rules: () => ({ event: 'local_rules', rules }),
+    upsert_local_rule(command) {
+      if (command.command === 'upsert_local_rule') rules = [...rules, { ...command.rule, id: 5 }];
+      return done;
+    },
+    reorder_local_rules: done,
+    delete_local_rule: done,
+  });
+  await press('New local rule');
+  const save = () => screen.getByRole<HTMLButtonElement>('button', { name: 'Save local rule' });
+  assert.equal(save().disabled, true);
+  type('From (comma-separated)', 'ada');
+  tick('Mark read');
+  await press('Save local rule');
+  assert.match(screen.getByRole('alert').textContent ?? '', /“ada” is no email address/);
+  type('From (comma-separated)', 'ada@x.example');
+  type('Name', 'Receipts');
+  await press('Save local rule');
+  assert.ok(isShown('Receipts'));
+  await press('Move Receipts earlier');
+  const pressDelete = () =>
+    act(async () => void fireEvent.click(screen.getAllByRole('button', { name: 'Delete' })[0]!));
+  await pressDelete();
+  await press('Cancel');
+  await pressDelete();
+  await pressDelete();
+  const rule = { name: 'Receipts', enabled: true, conditions: FROM_ADA, actions: { mark_read: true }, position: 1 };
+  assert.deepEqual(writes(), [
+    { command: 'upsert_local_rule', rule },
+    { command: 'reorder_local_rules', rule_ids: [5, 4] },
+    { command: 'delete_local_rule', rule_id: 4 },
+  ]);
+});
+
+test('a provider’s success is believed only when its list agrees', async () => {
+  let rules: MailRule[] = [{ id: 'r1', name: 'Crew', conditions: FROM_ADA, actions: { star: true } }];
+  let hasLost = true;
+  const { writes } = await open({
+    list_rules: () => ({ event: 'rules', rules }),
+    create_rule: { event: 'rule_result', ok: true, rule: null, lossy: true, warnings: ['Whole words only.'] },
+    update_rule(command) {
+      const rule = 'rule' in command ? { ...(command.rule as MailRule), id: 'r2' } : null;
+      rules = hasLost ? [] : [rule!];
+      return { event: 'rule_result', ok: true, rule };
+    },
+  });
+  type('Address to block', 'spam@x.example');
+  await press('Block sender');
+  assert.deepEqual(writes(), [{ command: 'create_rule', rule: buildBlockSenderRule('spam@x.example') }]);
+  assert.ok(isShown('Approximated') && isShown(/Whole words only\./));
+
+  const [before] = rules;
+  for (hasLost of [false, true]) {
+    rules = [before!];
+    await press('Edit');
+    type('Name', 'Boats');
+    await press('Save rule');
+    assert.equal(isShown(/the updated rule is not in its list/), hasLost);
+    assert.equal(isShown('Boats'), !hasLost);
+  }
+});
