@@ -43,16 +43,29 @@ export function ContactDetail({ desk, view, feedback, isBusy, canEdit }: Contact
   return (
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- Escape leads back from any of its buttons
     <div className="contact" data-owns-escape="" onKeyDown={onKeyDown}>
-      <Button
-        ref={backRef}
-        look="quiet"
-        size="small"
-        icon="arrow-back"
-        aria-label="Back to contacts list"
-        onClick={goBack}
-      >
-        Back
-      </Button>
+      <div className="contact-bar">
+        <Button ref={backRef} look="quiet" icon="arrow-back" aria-label="Back to contacts list" onClick={goBack}>
+          Back
+        </Button>
+        {canEdit && !isAskingToDelete && (
+          <>
+            <Button onClick={() => desk.goTo({ kind: 'form', base: contact })}>Edit</Button>
+            <Button
+              ref={deleteRef}
+              look="quiet"
+              isBusy={isBusy}
+              aria-label={`Delete ${name}`}
+              onClick={() => desk.goTo({ ...view, isAskingToDelete: true })}
+            >
+              Delete
+            </Button>
+          </>
+        )}
+      </div>
+      {canEdit && isAskingToDelete && (
+        <DeleteQuestion name={name} onCancel={keepIt} onDelete={() => void desk.delete(contact)} />
+      )}
+      <FeedbackLine feedback={feedback} />
       <header>
         <h4 dir="auto">{name}</h4>
         <Tag>{contactSourceLabel(contact.source)}</Tag>
@@ -70,24 +83,6 @@ export function ContactDetail({ desk, view, feedback, isBusy, canEdit }: Contact
           from the provider.
         </p>
       )}
-      {canEdit && isAskingToDelete && (
-        <DeleteQuestion name={name} onCancel={keepIt} onDelete={() => void desk.delete(contact)} />
-      )}
-      {canEdit && !isAskingToDelete && (
-        <div className="tavren-settings-actions">
-          <Button onClick={() => desk.goTo({ kind: 'form', base: contact })}>Edit</Button>
-          <Button
-            ref={deleteRef}
-            look="quiet"
-            isBusy={isBusy}
-            aria-label={`Delete ${name}`}
-            onClick={() => desk.goTo({ ...view, isAskingToDelete: true })}
-          >
-            Delete
-          </Button>
-        </div>
-      )}
-      <FeedbackLine feedback={feedback} />
     </div>
   );
 }

@@ -22,7 +22,7 @@ export function ContactForm({ desk, base, feedback, isBusy }: ContactFormProps) 
 
   const save = async () => {
     const wrong = wrongAddressIn(fields.email, base?.emails);
-    await desk.save(fields);
+    setFields(await desk.save(fields));
     if (wrong === undefined && fields.email.trim()) return;
     // Among many addresses nobody finds the wrong one by eye.
     const start = fields.email.indexOf(wrong ?? '');

@@ -1,6 +1,6 @@
 /** The contacts as a list. Only those in view exist as elements; the keys know all of them. */
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { memo, useEffect, useId, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react';
+import { memo, useCallback, useEffect, useId, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react';
 import { useAppearance } from '../../appearance.ts';
 import { bringIntoView } from '../../mailbox/threadList/steadyRows.ts';
 import type { ContactsDesk } from './contactsDesk.ts';
@@ -42,7 +42,7 @@ const STEPS: Partial<Record<string, (at: number, last: number) => number>> = {
   End: (_at, last) => last,
 };
 
-export function ContactList({ desk, contacts, listKey, hasMore, place }: ContactListProps) {
+export const ContactList = memo(function ContactList({ desk, contacts, listKey, hasMore, place }: ContactListProps) {
   const listRef = useRef<HTMLDivElement>(null);
   const idPrefix = useId();
   const rowHeight = ROW_HEIGHT_PX[useAppearance().appearance.density];
@@ -82,10 +82,13 @@ export function ContactList({ desk, contacts, listKey, hasMore, place }: Contact
     if (isNearEnd && hasMore) void desk.showMore();
   }, [desk, isNearEnd, hasMore, contacts]);
 
-  const open = (contact: ContactsListItem) => {
-    Object.assign(place, { key: contactKey(contact), scrollTop: listRef.current?.scrollTop ?? 0, isLeft: true });
-    desk.goTo({ kind: 'detail', contact, isAskingToDelete: false });
-  };
+  const open = useCallback(
+    (contact: ContactsListItem) => {
+      Object.assign(place, { key: contactKey(contact), scrollTop: listRef.current?.scrollTop ?? 0, isLeft: true });
+      desk.goTo({ kind: 'detail', contact, isAskingToDelete: false });
+    },
+    [desk, place],
+  );
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.ctrlKey || event.metaKey || event.altKey) return;
     const step = STEPS[event.key];
@@ -125,7 +128,7 @@ export function ContactList({ desk, contacts, listKey, hasMore, place }: Contact
       ))}
     </div>
   );
-}
+});
 
 interface ContactRowProps {
   id: string;

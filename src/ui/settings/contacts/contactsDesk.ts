@@ -8,10 +8,10 @@ import {
   buildUserContact,
   contactKey,
   contactsSurface,
-  contactSummary,
-  contentOf,
+  fieldsOfContact,
   filterContacts,
   LOCAL_ADDRESS_BOOK_ID,
+  mergeEdits,
   rankContacts,
   reduceContactsLocal,
   type ContactChange,
@@ -51,6 +51,7 @@ export type ContactsDesk = ReturnType<typeof createContactsDesk>;
 export type SubscribeToEngine = (listener: (event: EngineEvent) => void) => () => void;
 
 const LIST: ContactsView = { kind: 'list' };
+const NOT_SAVED = 'Could not save this contact.';
 
 export function createContactsDesk(port: ContactsPort, onEngineEvent: SubscribeToEngine | undefined) {
   const { snapshot, subscribe, set } = createStore<ContactsState>({
@@ -173,7 +174,7 @@ export function createContactsDesk(port: ContactsPort, onEngineEvent: SubscribeT
     },
     search(text: string): void {
       wantedTerm = text.trim();
-      update({ feedback: null });
+      if (snapshot().feedback) update({ feedback: null });
       loadSoon();
     },
     async showMore(): Promise<void> {
@@ -198,32 +199,52 @@ export function createContactsDesk(port: ContactsPort, onEngineEvent: SubscribeT
       update({ view, feedback: null });
     },
 
-    async save(fields: ContactFields): Promise<void> {
+    /** Answers with what the form holds from now on: it takes over what was saved elsewhere meanwhile. */
+    async save(typed: ContactFields): Promise<ContactFields> {
       const { view, isBusy } = snapshot();
-      if (view.kind !== 'form' || isBusy || !contactsEditCapability(port).allowed) return;
-      const { base } = view;
-      const typed = buildUserContact({ ...fields, contactId: base?.contact_id }, base?.emails);
-      if (!typed) return fail('Enter a valid email address.');
-      const { display_name, emails, org } = typed;
-      const contact = {
-        ...(base ? { ...base, display_name, emails, org } : typed),
-        account_id: base?.account_id ?? LOCAL_ADDRESS_BOOK_ID,
+      if (view.kind !== 'form' || isBusy || !contactsEditCapability(port).allowed) return typed;
+      const refuse = (text: string, fields = typed) => {
+        fail(text);
+        return fields;
       };
-      const refusal = 'Could not save this contact.';
+      const isValid = buildUserContact(typed, view.base?.emails) !== null;
+      if (!isValid) return refuse('Enter a valid email address.');
       update({ isBusy: true, feedback: null });
+
+      let { base } = view;
+      let fields = typed;
       if (base && port.read) {
         const current = await port.read(base).catch(() => undefined);
-        if (current === undefined) return fail(refusal);
-        if (current && contentOf(current) !== contentOf(base)) {
-          update({ view: { kind: 'form', base: current } });
-          return fail(
-            `This contact was changed meanwhile and now says: ${contactSummary(current)}. Save again to put yours in its place.`,
-          );
+        if (current === undefined) return refuse(NOT_SAVED);
+        // One that was deleted meanwhile comes back.
+        if (current) {
+          const merged = mergeEdits(fieldsOfContact(base), typed, fieldsOfContact(current));
+          base = current;
+          fields = merged.fields;
+          if (merged.clash) {
+            update({ view: { kind: 'form', base } });
+            const text = `This contact was changed meanwhile: ${merged.clash}. Save again to put yours in its place.`;
+            return refuse(text, fields);
+          }
         }
       }
-      if (!(await write(() => port.save!(contact), refusal))) return;
+      const built = buildUserContact({ ...fields, contactId: base?.contact_id }, [
+        ...(base?.emails ?? []),
+        ...(view.base?.emails ?? []),
+      ]);
+      if (!built) return refuse('Enter a valid email address.', fields);
+      const { display_name, emails, org } = built;
+      const contact = {
+        ...(base ? { ...base, display_name, emails, org } : built),
+        account_id: base?.account_id ?? LOCAL_ADDRESS_BOOK_ID,
+      };
+      if (!(await write(() => port.save!(contact), NOT_SAVED))) {
+        update({ view: { kind: 'form', base } });
+        return fields;
+      }
       keep(contactKey(contact), { type: 'upsert', contact });
       update({ view: { kind: 'detail', contact, isAskingToDelete: false }, isBusy: false });
+      return fields;
     },
 
     async delete(contact: ContactsListItem): Promise<void> {

@@ -33,7 +33,7 @@ export interface ContactsPort {
 }
 
 /** As many as one query answers with, unless there are no more or other limits are named. */
-export const CONTACTS_PAGE = 200;
+export const CONTACTS_PAGE = 100;
 export const LARGEST_CONTACTS_PAGE = 2000;
 
 /** How many conversations of a folder count as recent mail. */
