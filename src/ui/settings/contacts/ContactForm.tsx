@@ -52,6 +52,7 @@ export function ContactForm({ desk, base, feedback, isBusy }: ContactFormProps) 
         label="Name"
         dir="auto"
         autoComplete="off"
+        readOnly={isBusy}
         value={fields.displayName}
         onChange={({ target }) => setFields({ ...fields, displayName: target.value })}
       />
@@ -66,6 +67,7 @@ export function ContactForm({ desk, base, feedback, isBusy }: ContactFormProps) 
           rows={1}
           spellCheck={false}
           autoComplete="off"
+          readOnly={isBusy}
           aria-describedby={`${addressesId}-note`}
           value={fields.email}
           onChange={({ target }) => setFields({ ...fields, email: target.value })}
@@ -76,6 +78,7 @@ export function ContactForm({ desk, base, feedback, isBusy }: ContactFormProps) 
         label="Organisation"
         dir="auto"
         autoComplete="off"
+        readOnly={isBusy}
         value={fields.org}
         onChange={({ target }) => setFields({ ...fields, org: target.value })}
       />

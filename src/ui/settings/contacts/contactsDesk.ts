@@ -50,6 +50,13 @@ export interface ContactsState {
 export type ContactsDesk = ReturnType<typeof createContactsDesk>;
 export type SubscribeToEngine = (listener: (event: EngineEvent) => void) => () => void;
 
+/** Where the list was left, for the way back. */
+export interface ListPlace {
+  /** The contact that was last open. */
+  key: string | null;
+  scrollTop: number;
+}
+
 const LIST: ContactsView = { kind: 'list' };
 const NOT_SAVED = 'Could not save this contact.';
 
@@ -65,6 +72,15 @@ export function createContactsDesk(port: ContactsPort, onEngineEvent: SubscribeT
   });
   const update = (part: Partial<ContactsState>) => set({ ...snapshot(), ...part });
   const fail = (text: string) => update({ feedback: { isFault: true, text }, isBusy: false });
+
+  let place: ListPlace = { key: null, scrollTop: 0 };
+  const detailOf = (contact: ContactsListItem): ContactsView => {
+    place = { ...place, key: contactKey(contact) };
+    return { kind: 'detail', contact, isAskingToDelete: false };
+  };
+
+  /** Was just saved, and may stand far below what is listed: the next reading goes on until it has it. */
+  let soughtKey: string | null = null;
 
   let wantedTerm = '';
   let typing: ReturnType<typeof setTimeout> | undefined;
@@ -85,7 +101,8 @@ export function createContactsDesk(port: ContactsPort, onEngineEvent: SubscribeT
       for (const contact of page) if (contact.contact_id) found.set(contactKey(contact), contact);
       offset += page.length;
       const hasMore = page.length === limit && found.size > sizeBefore;
-      if (!hasMore || found.size >= count) return { contacts: [...found.values()], hasMore };
+      const isEnough = found.size >= count && (soughtKey === null || found.has(soughtKey));
+      if (!hasMore || isEnough) return { contacts: [...found.values()], hasMore };
     }
   }
 
@@ -97,7 +114,9 @@ export function createContactsDesk(port: ContactsPort, onEngineEvent: SubscribeT
     isReading = true;
     try {
       const { contacts, hasMore } = await readContacts(term, count);
-      if (reading === lastReading && isOpen) show(withOwnChanges(contacts, term, reading), term, hasMore);
+      if (reading !== lastReading || !isOpen) return;
+      soughtKey = null;
+      show(withOwnChanges(contacts, term, reading), term, hasMore);
     } catch {
       if (reading === lastReading && isOpen) update({ isUnreadable: true });
     } finally {
@@ -195,6 +214,11 @@ export function createContactsDesk(port: ContactsPort, onEngineEvent: SubscribeT
       }
     },
 
+    listPlace: () => place,
+    openContact(contact: ContactsListItem, scrollTop: number): void {
+      place = { ...place, scrollTop };
+      update({ view: detailOf(contact), feedback: null });
+    },
     goTo(view: ContactsView): void {
       update({ view, feedback: null });
     },
@@ -243,7 +267,9 @@ export function createContactsDesk(port: ContactsPort, onEngineEvent: SubscribeT
         return fields;
       }
       keep(contactKey(contact), { type: 'upsert', contact });
-      update({ view: { kind: 'detail', contact, isAskingToDelete: false }, isBusy: false });
+      update({ view: detailOf(contact), isBusy: false });
+      soughtKey = contactKey(contact);
+      void load();
       return fields;
     },
 
@@ -252,6 +278,10 @@ export function createContactsDesk(port: ContactsPort, onEngineEvent: SubscribeT
       update({ isBusy: true, feedback: null });
       if (!(await write(() => port.delete!(contact), 'Could not delete this contact.'))) return;
       const { contact_id: contactId, account_id: accountId } = contact;
+      const { contacts } = snapshot();
+      const at = contacts.findIndex((each) => contactKey(each) === contactKey(contact));
+      const neighbour = contacts[at + 1] ?? contacts[at - 1];
+      place = { ...place, key: neighbour ? contactKey(neighbour) : null };
       keep(contactKey(contact), { type: 'delete', contactId, accountId });
       update({ view: LIST, isBusy: false });
     },
