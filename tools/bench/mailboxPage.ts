@@ -45,6 +45,12 @@ const EFFECTS = {
   commandBar: () => () => results().length > 0,
   letter: (text: string) => () => isTyped(text) && results().length > 0,
   composer: () => isCursorInLetter,
+  /** Other people than before stand in the address book. */
+  contacts: () => {
+    const shown = () => document.querySelector('.contacts-row')?.textContent;
+    const before = shown();
+    return () => shown() !== undefined && shown() !== before;
+  },
   /** The last letters that were written. */
   words: (text: string) => () => isBeforeCursor(text),
 };
