@@ -4,7 +4,7 @@ import { writeSignature, readIdentities } from '../providers/googleIdentities.ts
 import { googleReply } from '../providers/googleReply.ts';
 import { googleRules, type RuleNames } from '../providers/googleRules.ts';
 import { applyReply } from '../providers/keptReply.ts';
-import { type KeptRules, readRule, type StoredRule } from '../providers/keptRules.ts';
+import { type KeptRules, readRule, ruleIsGone, type StoredRule } from '../providers/keptRules.ts';
 import { microsoftReply } from '../providers/microsoftReply.ts';
 import { microsoftRules } from '../providers/microsoftRules.ts';
 import { followProviders } from '../providers/providerNews.ts';
@@ -101,10 +101,12 @@ export function createProviderSettingsFamily(engine: Engine): CommandFamily {
 
       async update_rule(command) {
         const rules = rulesFor(command);
-        return ruleResult(
-          command.request_id,
-          await inTurn(command, () => rules.update(command.rule_id, readRule(command.rule))),
-        );
+        const updated = inTurn(command, async () => {
+          const earlier = (await rules.list()).find(({ id }) => id === command.rule_id);
+          if (!earlier) throw ruleIsGone();
+          return rules.update(command.rule_id, readRule(command.rule, earlier));
+        });
+        return ruleResult(command.request_id, await updated);
       },
 
       async delete_rule(command) {

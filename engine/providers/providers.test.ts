@@ -120,7 +120,8 @@ for (const [provider, email] of [
     };
     const update = { command: 'update_rule', account_id, rule_id: first.id!, rule } as const;
     const changed = (await ask(update)) as { ok: boolean; rule: MailRule };
-    assert.deepEqual(changed.rule, { ...rule, id: changed.rule.id });
+    const told = provider === 'google' ? { to: true } : { sent_to_me: true };
+    assert.deepEqual(changed.rule, { ...rule, id: changed.rule.id, conditions: { ...rule.conditions, ...told } });
     assert.deepEqual(await ask({ command: 'list_rules', account_id }), [changed.rule]);
     const foreign =
       provider === 'google' ? held.google(email)[0]!.criteria.to : held.m365(email)[0]!.conditions.sentToMe;
@@ -291,6 +292,7 @@ for (const [provider, email] of [
       [{ conditions: { from: [' '] } }, /would match EVERY message/],
       [{ conditions: { from: ['ann'] } }, /"ann" is no email address/],
       [{ conditions: 7 as never }, /this is no rule/],
+      [{ conditions: { from: ['a@b.c'], sent_to_me: true } as never }, /no rules with "sent_to_me"/],
       [{ actions: {} }, /nothing to do/],
       [{ actions: { move_to_folder: 'Gone' } }, /no such folder/],
       [{ conditions: { from: Array.from({ length: 9000 }, (_, index) => `a${index}@example.com`) } }, /HTTP 400/],
