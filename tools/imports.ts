@@ -86,8 +86,8 @@ function faultInPage(path: string, target: string): string | undefined {
 }
 
 /**
- * Of all pure code the engine shares the wire records, the rules of the trust record that rides on them, and how headers are
- * written, and what a letter shows of its own files.
+ * Of all pure code the engine shares the wire records, the first looks at their values, the rules of the trust record that rides on them,
+ * how headers are written, and what a letter shows of its own files.
  */
 const ENGINE_SHARES = [
   'bridge/values.ts',

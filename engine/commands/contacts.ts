@@ -17,11 +17,9 @@ export function createContactsFamily({ database, emit }: Engine): CommandFamily 
         request_id,
         contacts: queryContacts(sql, prefix, limit, choice),
       }),
-      upsert_contact({ request_id, contact }) {
-        // One that begins with reading cannot wait for a checkpoint when it comes to write.
-        const save = database.transaction(() => saveContact(sql, contact)).immediate;
-        return verdict(request_id, contact.account_id, save());
-      },
+      // It reads before it writes: begun as a reader it would be refused whenever another thread has just written.
+      upsert_contact: ({ request_id, contact }) =>
+        verdict(request_id, contact.account_id, database.transaction(() => saveContact(sql, contact)).immediate()),
       delete_contact({ request_id, account_id, contact_id }) {
         const isKnown = deleteContact(sql, account_id, contact_id);
         return verdict(request_id, account_id, isKnown ? undefined : 'This contact no longer exists.');

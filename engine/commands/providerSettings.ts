@@ -4,7 +4,7 @@ import { writeSignature, readIdentities } from '../providers/googleIdentities.ts
 import { googleReply } from '../providers/googleReply.ts';
 import { googleRules, type RuleNames } from '../providers/googleRules.ts';
 import { applyReply } from '../providers/keptReply.ts';
-import { type KeptRules, readRule, type StoredRule } from '../providers/keptRules.ts';
+import { type KeptRules, readRule, ruleIsGone, type StoredRule } from '../providers/keptRules.ts';
 import { microsoftReply } from '../providers/microsoftReply.ts';
 import { microsoftRules } from '../providers/microsoftRules.ts';
 import { followProviders } from '../providers/providerNews.ts';
@@ -47,6 +47,17 @@ export function createProviderSettingsFamily(engine: Engine): CommandFamily {
     return road;
   }
 
+  const latest = new Map<string, Promise<unknown>>();
+  /** Two changes at once would each decide by what the other is about to replace. */
+  function inTurn<Answer>({ account_id }: Asked, change: () => Promise<Answer>): Promise<Answer> {
+    const turn = (latest.get(account_id) ?? Promise.resolve()).then(change);
+    latest.set(
+      account_id,
+      turn.catch(() => {}),
+    );
+    return turn;
+  }
+
   const namesFor = (accountId: string): RuleNames => ({
     of: (id) => settings.read(accountId).rule_names?.[id],
     save(id, name) {
@@ -85,16 +96,22 @@ export function createProviderSettingsFamily(engine: Engine): CommandFamily {
 
       async create_rule(command) {
         const rules = rulesFor(command);
-        return ruleResult(command.request_id, await rules.create(readRule(command.rule)));
+        return ruleResult(command.request_id, await inTurn(command, () => rules.create(readRule(command.rule))));
       },
 
       async update_rule(command) {
         const rules = rulesFor(command);
-        return ruleResult(command.request_id, await rules.update(command.rule_id, readRule(command.rule)));
+        const updated = inTurn(command, async () => {
+          const earlier = (await rules.list()).find(({ id }) => id === command.rule_id);
+          if (!earlier) throw ruleIsGone();
+          return rules.update(command.rule_id, readRule(command.rule, earlier));
+        });
+        return ruleResult(command.request_id, await updated);
       },
 
       async delete_rule(command) {
-        await rulesFor(command).remove(command.rule_id);
+        const rules = rulesFor(command);
+        await inTurn(command, () => rules.remove(command.rule_id));
         return taskResult(command.request_id);
       },
 
@@ -104,7 +121,9 @@ export function createProviderSettingsFamily(engine: Engine): CommandFamily {
       },
 
       async apply_out_of_office(command) {
-        await applyReply(replyFor(command), settings.read(command.account_id).out_of_office);
+        const reply = replyFor(command);
+        const { out_of_office } = settings.read(command.account_id);
+        await inTurn(command, () => applyReply(reply, out_of_office));
         return taskResult(command.request_id);
       },
 

@@ -1,6 +1,6 @@
 /**
- * Changes to messages, in the order in which the user or his rules made them. Each shows at once, whatever the server says meanwhile,
- * and waits here, across restarts, until the server has done it. With a connection it is answered then.
+ * Changes to messages, in the order in which the user or a rule made them. Each shows at once, whatever the server says
+ * meanwhile, and waits here, across restarts, until the server has done it. With a connection it is answered then.
  */
 import type { MailTaskOp, MessageTask } from '../../src/engine/tasks.ts';
 import { ServerFailure, type AccountSession, type Engine } from '../types.ts';

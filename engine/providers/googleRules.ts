@@ -6,7 +6,15 @@ import { isDeepStrictEqual } from 'node:util';
 import * as z from 'zod/mini';
 import type { MailRule, MailRuleActions, RuleConditions } from '../../src/engine/rules.ts';
 import type { DiscoveredFolder } from '../types.ts';
-import { createOnce, type KeptRules, namesOfFolders, refused, ruleIsGone, type StoredRule } from './keptRules.ts';
+import {
+  createOnce,
+  foreignFields,
+  type KeptRules,
+  namesOfFolders,
+  refused,
+  ruleIsGone,
+  type StoredRule,
+} from './keptRules.ts';
 import { ANYTHING, isLostAnswer, type Road } from './road.ts';
 
 export const GMAIL = 'https://gmail.googleapis.com/gmail/v1/users';
@@ -26,6 +34,7 @@ const FILTER = z.object({
 });
 type Filter = z.infer<typeof FILTER>;
 type Action = Filter['action'];
+const NOTHING: Action = { addLabelIds: [], removeLabelIds: [] };
 /** Without any, the field is missing. */
 const FILTERS = z.object({ filter: z._default(z.array(FILTER), []) });
 const LABELS = z.object({ labels: z.array(z.object({ id: z.string(), name: z.string() })) });
@@ -63,8 +72,8 @@ export function googleRules(road: Road, folders: DiscoveredFolder[], names: Rule
     id,
     name: names.of(id) ?? described(criteria),
     enabled: true,
-    conditions: conditionsOf(criteria),
-    actions: actionsOf(action, keys),
+    conditions: { ...conditionsOf(criteria), ...foreignFields(foreignCriteria(criteria)) },
+    actions: { ...actionsOf(action, keys), ...foreignActions(action, keys) },
   });
 
   async function labelFor(key: string): Promise<string> {
@@ -218,6 +227,20 @@ function actionsOf(
     ...(!isDeleted && removed.includes('INBOX') && folder && { move_to_folder: folder }),
     ...(removed.includes('UNREAD') && { mark_read: true }),
     ...(added.includes('STARRED') && { star: true }),
+  };
+}
+
+/** What of a filter's action a rule cannot say, for its reader. */
+function foreignActions(action: Action, keys: Map<string, string>): object {
+  const { addLabelIds: added, removeLabelIds: removed, forward } = withForeign(NOTHING, action);
+  const label = added.find(isUserLabel);
+  const others = [
+    ...added.filter((id) => !isUserLabel(id)).map((id) => `mark_${id.toLowerCase()}`),
+    ...removed.map((id) => `never_${id.toLowerCase()}`),
+  ];
+  return {
+    ...foreignFields({ forward, ...Object.fromEntries(others.map((name) => [name, true])) }),
+    ...(label && { add_label: { custom: keys.get(label) ?? label } }),
   };
 }
 

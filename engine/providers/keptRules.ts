@@ -21,31 +21,70 @@ export interface KeptRules {
 export const refused = (words: string) => new ServerFailure('refused', `refused: ${words}`);
 export const ruleIsGone = () => new ServerFailure('not_found', 'not_found: this rule no longer exists');
 
+const CONDITIONS = z.looseObject({
+  from: z.optional(z.array(z.string())),
+  sender_domain: z.optional(z.string()),
+  subject_contains: z.optional(z.array(z.string())),
+  has_attachment: z.optional(z.boolean()),
+});
+const ACTIONS = z.looseObject({
+  delete: z.optional(z.boolean()),
+  move_to_folder: z.optional(z.string()),
+  mark_read: z.optional(z.boolean()),
+  star: z.optional(z.boolean()),
+});
 const RULE = z.object({
   name: z.string(),
   enabled: z.optional(z.boolean()),
-  conditions: z.object({
-    from: z.optional(z.array(z.string())),
-    sender_domain: z.optional(z.string()),
-    subject_contains: z.optional(z.array(z.string())),
-    has_attachment: z.optional(z.boolean()),
-  }),
-  actions: z.object({
-    delete: z.optional(z.boolean()),
-    move_to_folder: z.optional(z.string()),
-    mark_read: z.optional(z.boolean()),
-    star: z.optional(z.boolean()),
-  }),
+  conditions: CONDITIONS,
+  actions: ACTIONS,
 });
+
+const isBlank = (value: unknown): boolean =>
+  typeof value === 'object' && value !== null ? Object.values(value).every(isBlank) : !value;
+
+/** What only the provider knows of a rule stands in fields of its own: "sent to me" as `sent_to_me`. */
+export const foreignFields = (fields: Record<string, unknown>): Record<string, true> =>
+  Object.fromEntries(
+    Object.entries(fields).flatMap(([name, value]) =>
+      isBlank(value) ? [] : [[name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`), true as const]],
+    ),
+  );
+
+const foreignIn = (fields: object, known: object) =>
+  Object.entries(fields).flatMap(([name, value]) => (name in known || isBlank(value) ? [] : [name]));
+
+/** The rule without what only its provider knows. */
+export function withoutForeign(rule: MailRule): MailRule {
+  const own = (fields: object, known: object) =>
+    Object.fromEntries(Object.entries(fields).filter(([name]) => name in known));
+  return {
+    ...rule,
+    conditions: own(rule.conditions, CONDITIONS.shape),
+    actions: own(rule.actions, ACTIONS.shape),
+  };
+}
 
 const ADDRESS = /^[^\s@"()<>]+@[^\s@"()<>]+$/;
 const DOMAIN = /^[^\s@"()<>]+$/;
 
-/** A rule as it came from a page, without its blanks. Whatever would concern every message, or none, is refused. */
-export function readRule(given: unknown): MailRule {
+/**
+ * A rule as it came from a page, without its blanks. Whatever would concern every message, or none, is refused. What only
+ * the provider knows of an earlier form stays with it, and nobody can add to that.
+ */
+export function readRule(given: unknown, earlier?: MailRule): MailRule {
   const read = RULE.safeParse(given);
   if (!read.success) throw refused('this is no rule');
   const { name, enabled = true, conditions, actions } = read.data;
+  const staying = {
+    conditions: foreignIn(earlier?.conditions ?? {}, CONDITIONS.shape),
+    actions: foreignIn(earlier?.actions ?? {}, ACTIONS.shape),
+  };
+  const unknown = [
+    ...foreignIn(conditions, CONDITIONS.shape).filter((name) => !staying.conditions.includes(name)),
+    ...foreignIn(actions, ACTIONS.shape).filter((name) => !staying.actions.includes(name)),
+  ];
+  if (unknown.length > 0) throw refused(`the provider has no rules with "${unknown[0]!.slice(0, 100)}"`);
   const filled = (texts: string[] = []) => [...new Set(texts.map((text) => text.trim()).filter(Boolean))];
   const from = filled(conditions.from);
   const words = filled(conditions.subject_contains);
@@ -70,10 +109,10 @@ export function readRule(given: unknown): MailRule {
       ...(actions.star && { star: true }),
     },
   };
-  if (Object.keys(rule.conditions).length === 0) {
+  if (Object.keys(rule.conditions).length + staying.conditions.length === 0) {
     throw new Error('rule has no conditions — it would match EVERY message; refusing to create (fail-closed)');
   }
-  if (Object.keys(rule.actions).length === 0) {
+  if (Object.keys(rule.actions).length + staying.actions.length === 0) {
     throw new Error('rule has no actions — nothing to do; refusing to create (fail-closed)');
   }
   return rule;

@@ -3,7 +3,15 @@ import * as z from 'zod/mini';
 import type { MailRule, MailRuleActions, RuleConditions } from '../../src/engine/rules.ts';
 import type { DiscoveredFolder } from '../types.ts';
 import { graphOf, readAll } from './graph.ts';
-import { areAlike, createOnce, type KeptRules, refused, ruleIsGone } from './keptRules.ts';
+import {
+  areAlike,
+  createOnce,
+  foreignFields,
+  type KeptRules,
+  refused,
+  ruleIsGone,
+  withoutForeign,
+} from './keptRules.ts';
 import { microsoftFolders } from './microsoftFolders.ts';
 import { ANYTHING, type Road } from './road.ts';
 
@@ -23,6 +31,7 @@ const RULE = z.object({
   isEnabled: flag,
   isReadOnly: flag,
   conditions: z.nullish(CONDITIONS),
+  exceptions: z.nullish(z.record(z.string(), z.unknown())),
   actions: z.nullish(ACTIONS),
 });
 type MessageRule = z.infer<typeof RULE>;
@@ -42,13 +51,13 @@ export function microsoftRules(road: Road, folders: DiscoveredFolder[]): KeptRul
     const keys = await places.keysOf(
       new Set(all.map(({ actions }) => actions?.moveToFolder).filter((id) => !!id)) as Set<string>,
     );
-    return all.map(({ id, displayName, isEnabled, isReadOnly, conditions, actions }) => ({
+    return all.map(({ id, displayName, isEnabled, isReadOnly, conditions, exceptions, actions }) => ({
       // Without an id nobody tries to change what only Outlook can.
       ...(isReadOnly ? {} : { id }),
       name: displayName || 'Rule',
       enabled: isEnabled !== false,
-      conditions: conditionsOf(conditions),
-      actions: actionsOf(actions, keys),
+      conditions: { ...conditionsOf(conditions), ...foreignConditions(conditions), ...foreignFields({ exceptions }) },
+      actions: { ...actionsOf(actions, keys), ...foreignActions(actions) },
     }));
   }
 
@@ -60,7 +69,7 @@ export function microsoftRules(road: Road, folders: DiscoveredFolder[]): KeptRul
   function possible(rule: MailRule): { wanted: MailRule; warnings: string[] } {
     const { star, ...actions } = rule.actions;
     const { sender_domain: domain } = rule.conditions;
-    if (Object.keys(actions).length === 0) throw refused('Microsoft cannot star mail by a rule');
+    if (star && Object.keys(actions).length === 0) throw refused('Microsoft cannot star mail by a rule');
     return {
       wanted: { ...rule, actions },
       warnings: [...(star ? [NO_STAR] : []), ...(domain ? [partOfSender(domain)] : [])],
@@ -135,10 +144,11 @@ const cleared = (fields: object, among: object | null | undefined = fields) =>
   Object.fromEntries(Object.keys(fields).flatMap((name) => (among && name in among ? [[name, null]] : [])));
 
 /** Microsoft writes the addresses of colleagues in a form of its own. */
-const comparable = (rule: MailRule): MailRule => ({
-  ...rule,
-  conditions: { ...rule.conditions, ...(rule.conditions.from && { from: rule.conditions.from.map(() => '') }) },
-});
+function comparable(rule: MailRule): MailRule {
+  const own = withoutForeign(rule);
+  const from = own.conditions.from?.map(() => '');
+  return { ...own, conditions: { ...own.conditions, ...(from && { from }) } };
+}
 
 const conditionsFor = ({ from, sender_domain: domain, subject_contains: words, has_attachment }: RuleConditions) => ({
   ...(from && { fromAddresses: from.map((address) => ({ emailAddress: { name: address, address } })) }),
@@ -157,6 +167,16 @@ function conditionsOf(conditions: MessageRule['conditions']): RuleConditions {
     ...(subjectContains?.length && { subject_contains: subjectContains }),
     ...(hasAttachments && { has_attachment: true }),
   };
+}
+
+function foreignConditions(conditions: MessageRule['conditions']) {
+  const { fromAddresses: _, subjectContains: __, hasAttachments: ___, senderContains, ...others } = conditions ?? {};
+  return foreignFields({ ...others, ...(!conditionsOf(conditions).sender_domain && { senderContains }) });
+}
+
+function foreignActions(actions: MessageRule['actions']) {
+  const { delete: _, markAsRead: __, moveToFolder: ___, ...others } = actions ?? {};
+  return foreignFields(others);
 }
 
 function actionsOf(actions: MessageRule['actions'], keys: Map<string, string>): MailRuleActions {

@@ -50,9 +50,9 @@ export function followProviders({ accounts, database, emit, now, after, log }: E
       let hasChanged = false;
       for await (const isNews of saveProviderContacts(database, sql, account_id, contacts)) {
         hasChanged ||= isNews;
-        if (!isCurrent(session)) return;
+        if (!isCurrent(session)) break;
       }
-      if (hasChanged) emit({ event: 'contacts_changed', account_id });
+      if (hasChanged && !hasEnded) emit({ event: 'contacts_changed', account_id });
       tell('ok', { last_ok_ms: now() });
     } catch (error) {
       if (isNotGranted(error)) return tell('not_connected');

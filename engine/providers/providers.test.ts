@@ -11,6 +11,8 @@ import type { MailRule } from '../../src/engine/rules.ts';
 import type { EngineProcess } from '../../tools/engineProcess.ts';
 import { accountAmong, startEngineAmong } from '../../tools/providers/engineAmong.ts';
 import { startProviders, type Providers } from '../../tools/providers/providers.ts';
+import { until } from '../../tools/until.ts';
+import { openKeyed } from '../store/open.ts';
 
 let providers: Providers;
 let folder: string;
@@ -118,7 +120,8 @@ for (const [provider, email] of [
     };
     const update = { command: 'update_rule', account_id, rule_id: first.id!, rule } as const;
     const changed = (await ask(update)) as { ok: boolean; rule: MailRule };
-    assert.deepEqual(changed.rule, { ...rule, id: changed.rule.id });
+    const told = provider === 'google' ? { to: true } : { sent_to_me: true };
+    assert.deepEqual(changed.rule, { ...rule, id: changed.rule.id, conditions: { ...rule.conditions, ...told } });
     assert.deepEqual(await ask({ command: 'list_rules', account_id }), [changed.rule]);
     const foreign =
       provider === 'google' ? held.google(email)[0]!.criteria.to : held.m365(email)[0]!.conditions.sentToMe;
@@ -148,6 +151,11 @@ for (const [provider, email] of [
       else assert.partialDeepStrictEqual(answer, { ok: true, rule: { name: 'Ann' } }, conduct);
       assert.equal(held[provider](email).length, count, conduct);
     }
+    const twice = { ...create, rule: { ...FROM_ANN, name: 'Twice', actions: { mark_read: true } } };
+    await Promise.all([ask(twice), ask(twice)]);
+    assert.equal(held[provider](email).length, 2);
+    held[provider](email).length = 1;
+
     // A list that cannot be read is no empty one.
     Object.assign(behaviour, { conduct: 'page', which: /^GET/, times: Infinity });
     assert.match(String(await ask({ command: 'list_rules', account_id })), /cannot be understood/);
@@ -199,10 +207,10 @@ for (const [provider, email] of [
 
   test(`${provider}: with the user's yes the address book is read, and what the user did here stays`, async () => {
     const { account_id } = await connect(provider, email, []);
-    const isStatus = (event: EngineEvent) => event.event === 'provider_capability_status';
+    const isStatus = (event: EngineEvent): event is EventOf<'provider_capability_status'> =>
+      event.event === 'provider_capability_status';
     const status = async (state: string) => {
-      const isIt = (event: EngineEvent) =>
-        isStatus(event) && (event as EventOf<'provider_capability_status'>).state === state;
+      const isIt = (event: EngineEvent) => isStatus(event) && event.state === state;
       return engine.events.find(isIt) ?? (await engine.until(isIt, 30_000));
     };
     assert.partialDeepStrictEqual(await status('not_connected'), { account_id, capability: 'contacts' });
@@ -237,14 +245,98 @@ for (const [provider, email] of [
     providers.google.settings.mailbox(email).people.splice(100);
     providers.microsoft.settings.mailbox(email).contacts.splice(100);
     const changed = engine.until((event) => event.event === 'contacts_changed', 60_000);
+    const isRead = engine.until((event) => isStatus(event) && event.state === 'ok', 60_000);
     await engine.pass(61 * 60_000);
-    await changed;
-    await engine.until((event) => isStatus(event) && (event as EventOf<'provider_capability_status'>).state === 'ok');
+    await Promise.all([changed, isRead]);
     const left = await contacts('');
     assert.equal(left.filter(({ source }) => source === 'provider').length, 99);
     assert.equal(left.find(({ contact_id }) => contact_id === 'own')?.display_name, 'My Ann');
   });
 }
+
+for (const [provider, email] of [
+  ['google', 'alice@gmail.com'],
+  ['m365', 'bob@contoso.com'],
+] as const) {
+  test(`${provider}: a rule moves mail into the folder that the mail server has, and says what it cannot do`, async () => {
+    const { account_id } = await connect(provider, email, [SETTINGS[provider]]);
+    await allow(account_id);
+    const folders = () => {
+      const db = openKeyed(join(folder, 'mail.sqlite'), 'ab'.repeat(32));
+      const keys = db
+        .prepare('SELECT role FROM account_folder WHERE account_id = ?')
+        .pluck()
+        .all(account_id) as string[];
+      db.close();
+      return keys;
+    };
+    await until('the folders are known', () => folders().length > 0);
+    for (const task of [
+      { op: 'create_folder', name: 'Work' },
+      { op: 'create_folder', name: 'Invoices', parent: 'Work' },
+    ] as const) {
+      if (!folders().some((key) => key.endsWith(task.name))) {
+        assert.equal(await ask({ command: 'execute_task', account_id, task }), null);
+      }
+    }
+    await until('the new folder is known', () => folders().some((key) => key.endsWith('Invoices')));
+    const move_to_folder = folders().find((key) => key.endsWith('Invoices'))!;
+    const rule: MailRule = { ...FROM_ANN, actions: { move_to_folder, star: true } };
+    const created = (await ask({ command: 'create_rule', account_id, rule })) as EventOf<'rule_result'>;
+    const isGoogle = provider === 'google';
+    assert.equal(created.lossy, isGoogle ? undefined : true);
+    const actions = isGoogle ? rule.actions : { move_to_folder };
+    assert.partialDeepStrictEqual(await ask({ command: 'list_rules', account_id }), [{ ...rule, actions }]);
+
+    const refusals: [Partial<MailRule>, RegExp][] = [
+      [{ conditions: { from: [' '] } }, /would match EVERY message/],
+      [{ conditions: { from: ['ann'] } }, /"ann" is no email address/],
+      [{ conditions: 7 as never }, /this is no rule/],
+      [{ conditions: { from: ['a@b.c'], sent_to_me: true } as never }, /no rules with "sent_to_me"/],
+      [{ actions: {} }, /nothing to do/],
+      [{ actions: { move_to_folder: 'Gone' } }, /no such folder/],
+      [{ conditions: { from: Array.from({ length: 9000 }, (_, index) => `a${index}@example.com`) } }, /HTTP 400/],
+    ];
+    for (const [part, words] of refusals) {
+      const answer = await ask({ command: 'create_rule', account_id, rule: { ...FROM_ANN, ...part } });
+      assert.match(String(answer), words);
+    }
+    assert.equal(held[provider](email).length, 1);
+    held[provider](email).length = 0;
+  });
+}
+
+test('Gmail: a change whose end fails leaves two rules and not none, and says so', async () => {
+  const { account_id } = await connect('google', 'alice@gmail.com', [SETTINGS.google]);
+  await allow(account_id);
+  const created = (await ask({ command: 'create_rule', account_id, rule: FROM_ANN })) as EventOf<'rule_result'>;
+  const { behaviour } = providers.google.settings;
+  Object.assign(behaviour, { conduct: 'busy', which: /^DELETE/, times: Infinity, retryAfterSeconds: 3600 });
+  const rule = { ...FROM_ANN, actions: { star: true } };
+  const answer = await ask({ command: 'update_rule', account_id, rule_id: created.rule!.id!, rule });
+  assert.match(String(answer), /the changed rule is in force, but the earlier one may be too/);
+  assert.equal(held.google('alice@gmail.com').length, 2);
+  held.google('alice@gmail.com').length = 0;
+});
+
+test('mail and settings renew their tokens one after another, so that no sign-in ends', async () => {
+  const { microsoft } = providers;
+  microsoft.identity.behaviour.tokenSeconds = 3;
+  try {
+    const { account_id } = await connect('m365', 'bob@contoso.com', [SETTINGS.m365]);
+    await allow(account_id);
+    const endsAt = Date.now() + 10_000;
+    while (Date.now() < endsAt) {
+      const [rules, woken] = await Promise.all([
+        ask({ command: 'list_rules', account_id }),
+        ask({ command: 'wake_account', account_id }),
+      ]);
+      assert.deepEqual([rules, woken], [[], null]);
+    }
+  } finally {
+    microsoft.identity.behaviour.tokenSeconds = 3600;
+  }
+});
 
 test('Gmail keeps a signature for each address, and tells what it made of it', async () => {
   const email = 'alice@gmail.com';

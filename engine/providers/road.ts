@@ -52,11 +52,13 @@ export const isNotGranted = (error: unknown) => error instanceof Error && error.
 export const isLostAnswer = (error: unknown): boolean =>
   error instanceof ServerFailure && (error.kind === 'offline' || error.kind === 'busy');
 
+const REASON = z.object({ reason: z.optional(z.string()) });
 const ERROR = z.object({
   error: z.object({
     code: z.optional(z.union([z.string(), z.number()])),
     message: z.optional(z.string()),
-    errors: z.optional(z.array(z.object({ reason: z.optional(z.string()) }))),
+    errors: z.optional(z.array(REASON)),
+    details: z.optional(z.array(REASON)),
   }),
 });
 
@@ -67,6 +69,7 @@ export function openRoad({ config, tokens }: AccountSession, withinMs: number): 
   const { provider } = oauth;
   const { name, origins } = INTERFACES[provider];
   const end = AbortSignal.timeout(withinMs);
+  const endsAtMs = performance.now() + withinMs;
 
   async function askOnce(address: string, { method, body, headers }: Request, token: AccessToken): Promise<unknown> {
     const url = new URL(address);
@@ -111,11 +114,10 @@ export function openRoad({ config, tokens }: AccountSession, withinMs: number): 
         const isThrottled = error instanceof ServerFailure && error.kind === 'throttled';
         // What creates something is never asked for twice unless it was certainly refused.
         const mayRepeat = isThrottled || (isLostAnswer(error) && request.method !== 'POST');
-        if (!mayRepeat || attempt === ATTEMPTS || end.aborted) throw error;
         const pauseMs = Math.max(FIRST_PAUSE_MS * 2 ** attempt, (error as Refusal).retryAfterMs ?? 0);
-        await sleep(pauseMs, undefined, { signal: end }).catch(() => {
-          throw error;
-        });
+        const isTooLate = performance.now() + pauseMs > endsAtMs;
+        if (!mayRepeat || attempt === ATTEMPTS || isTooLate) throw error;
+        await sleep(pauseMs);
       }
     }
   }
@@ -163,7 +165,12 @@ function unreached(error: unknown, host: string): ServerFailure {
 
 const RATE = /rateLimit|quota|throttl/i;
 /** What each of them says when the user has not allowed it. */
-const NO_SCOPE = new Set(['insufficientPermissions', 'ErrorAccessDenied', 'Authorization_RequestDenied']);
+const NO_SCOPE = new Set([
+  'insufficientPermissions',
+  'ACCESS_TOKEN_SCOPE_INSUFFICIENT',
+  'ErrorAccessDenied',
+  'Authorization_RequestDenied',
+]);
 
 function refusalOf(
   name: string,
@@ -171,7 +178,8 @@ function refusalOf(
   error: z.infer<typeof ERROR>['error'] | undefined,
   retryAfter: string | null,
 ): ServerFailure {
-  const reasons = [error?.code, error?.errors?.[0]?.reason].map(String);
+  const given = [...(error?.errors ?? []), ...(error?.details ?? [])].map(({ reason }) => reason);
+  const reasons = [error?.code, ...given].map(String);
   const words = `${name} HTTP ${status}${error?.message ? `: ${readableWords(error.message)}` : ''}`;
   if (status === 401) return new ServerFailure('auth_required', `auth_required: ${words}`);
   if (status === 429 || (status === 403 && reasons.some((reason) => RATE.test(reason)))) {

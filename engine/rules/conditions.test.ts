@@ -1,9 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import type { RuleConditions } from '../../src/engine/rules.ts';
-import { matcherOf } from './conditions.ts';
+import { matcherOf, readable, type RuledMail } from './conditions.ts';
 
 const mail = { senderAddress: 'Bob@Two.test', subject: 'Urgent:  the BOAT', hasAttachment: false };
+
+const fits = (conditions: RuleConditions, changes: Partial<RuledMail> = {}) =>
+  matcherOf(conditions)(readable({ ...mail, ...changes }));
 
 test('a rule is for the mail of which all its conditions hold', () => {
   const cases: [RuleConditions, boolean][] = [
@@ -22,12 +25,9 @@ test('a rule is for the mail of which all its conditions hold', () => {
     [{ has_attachment: false }, false],
     [{}, false],
   ];
-  for (const [conditions, fits] of cases) {
-    assert.equal(matcherOf(conditions)(mail), fits, JSON.stringify(conditions));
+  for (const [conditions, isForIt] of cases) {
+    assert.equal(fits(conditions), isForIt, JSON.stringify(conditions));
   }
-  assert.equal(
-    matcherOf({ from: ['bob@two.test'], has_attachment: false })({ ...mail, hasAttachment: undefined }),
-    false,
-  );
-  assert.equal(matcherOf({ sender_domain: 'bob' })({ ...mail, senderAddress: 'bob' }), false);
+  assert.equal(fits({ from: ['bob@two.test'], has_attachment: false }, { hasAttachment: undefined }), false);
+  assert.equal(fits({ sender_domain: 'bob' }, { senderAddress: 'bob' }), false);
 });

@@ -12,6 +12,13 @@ export interface RuledMail {
 
 const folded = (text: string) => text.normalize('NFKC').toLowerCase().replace(/\s+/g, ' ').trim();
 
+/** Made once for all rules. */
+export const readable = ({ senderAddress, subject, hasAttachment }: RuledMail) => ({
+  sender: folded(senderAddress),
+  subject: folded(subject ?? ''),
+  hasAttachment,
+});
+
 const domainOf = (address: string) => address.slice(address.lastIndexOf('@') + 1);
 
 /** Without its blanks. What is left stands as the user wrote it. */
@@ -32,19 +39,16 @@ export function isForSome(filled: RuleConditions): boolean {
   return Object.keys(filled).some((name) => name !== 'has_attachment') || filled.has_attachment === true;
 }
 
-export function matcherOf(conditions: RuleConditions): (mail: RuledMail) => boolean {
+export function matcherOf(conditions: RuleConditions): (mail: ReturnType<typeof readable>) => boolean {
   const filled = filledConditions(conditions);
   if (!isForSome(filled)) return () => false;
   const addresses = filled.from && new Set(filled.from.map(folded));
   const domain = filled.sender_domain && folded(filled.sender_domain).replace(/^@/, '');
   const words = filled.subject_contains?.map(folded);
-  return ({ senderAddress, subject, hasAttachment }) => {
+  return ({ sender, subject, hasAttachment }) => {
     if (filled.has_attachment !== undefined && filled.has_attachment !== hasAttachment) return false;
-    const sender = folded(senderAddress);
     if (addresses && !addresses.has(sender)) return false;
     if (domain !== undefined && !(sender.includes('@') && domainOf(sender) === domain)) return false;
-    if (!words) return true;
-    const about = folded(subject ?? '');
-    return words.some((word) => about.includes(word));
+    return !words || words.some((word) => subject.includes(word));
   };
 }

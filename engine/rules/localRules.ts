@@ -6,7 +6,7 @@ import { roleOfFolderKey } from '../../src/engine/mail.ts';
 import type { LocalRule, LocalRuleActions } from '../../src/engine/rules.ts';
 import { archive, move, setStarred, setUnread, type MessageTask } from '../../src/engine/tasks.ts';
 import type { Engine, NewMail, RuledTask } from '../types.ts';
-import { matcherOf } from './conditions.ts';
+import { matcherOf, readable } from './conditions.ts';
 import { readRule, type KeptRule } from './ruleShape.ts';
 
 interface RuleRow {
@@ -110,8 +110,9 @@ export function createLocalRules({ queue, store, emit }: Pick<Engine, 'queue' | 
       const wanted: RuledTask[] = [];
       for (const mail of arrivals) {
         const { messageId } = mail;
+        const seen = readable(mail);
         for (const { ruleId, matches, plan } of ready) {
-          if (!matches(mail)) continue;
+          if (!matches(seen)) continue;
           if ('fault' in plan) {
             tellFailure({ accountId, ruleId, messageId }, plan.fault);
             continue;

@@ -226,7 +226,8 @@ export function createMailboxReader(
       onStored(openMailbox(client).exists - uids.length);
       return uids;
     });
-    const intake = createIntake(path, Infinity, onStored);
+    // What came after the first look is news, whoever fetches it first.
+    const intake = createIntake(path, startedAt?.uidNext || Infinity, onStored);
     try {
       for (const uids of newestFirst(missing)) {
         await within((client) => requestWhole(client, path, uids, intake));

@@ -55,8 +55,9 @@ export async function* saveProviderContacts(
     return hasChanged;
   });
   for (let start = 0; start < steps.length; start += AT_ONCE) {
-    yield takeSome(steps.slice(start, start + AT_ONCE));
+    const hasChanged = takeSome(steps.slice(start, start + AT_ONCE));
     await nextTurn();
+    yield hasChanged;
   }
 }
 

@@ -26,7 +26,7 @@ const CONTENT: Record<string, (row: number) => (string | number | Buffer)[]> = {
     'me@home.example',
     '',
   ],
-  change: (row) => [row, 'acc:me', `m-${row}`, '{"op":"archive"}', '{}', 0, 'waiting', '', null],
+  change: (row) => [row, 'acc:me', `m-${row}`, '{"op":"archive"}', '{}', 0, 'waiting', '', 1],
   local_rule: (row) => [row, 'acc:me', row, `Rule ${row}`, 1, '{"from":["bo@x.example"]}', '{"star":true}'],
   imported_source: (row) => [row, randomBytes(row % 8 ? 2500 : 9000)],
 };

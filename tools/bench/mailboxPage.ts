@@ -54,9 +54,11 @@ const EFFECTS = {
       return !!heading?.nextElementSibling && heading.textContent !== before;
     };
   },
+  /** Other people than before stand in the address book. */
   contacts: () => {
-    const before = section()?.innerText;
-    return () => section()?.innerText !== before;
+    const shown = () => document.querySelector('.contacts-row')?.textContent;
+    const before = shown();
+    return () => shown() !== undefined && shown() !== before;
   },
   /** The last letters that were written. */
   words: (text: string) => () => isBeforeCursor(text),

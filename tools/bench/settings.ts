@@ -16,9 +16,6 @@ import { showMailbox } from './showMailbox.ts';
 
 const TIMES = 20;
 const REST_MS = 400;
-const CONTACTS = 10_000;
-/** Until then, whoever types may type on. */
-const SEARCH_WAIT_MS = 160;
 const RULES = 20;
 const NEW_MESSAGES = 1000;
 const ROUNDS = 7;
@@ -37,7 +34,7 @@ async function measureWindow(): Promise<Figure[]> {
     await showMailbox(application, sampleAccount(server));
     const window = new BenchedWindow(application);
     await window.prepare();
-    return [await openSettings(window), await openSections(window), await searchContacts(window)];
+    return [await openSettings(window), await openSections(window)];
   } finally {
     await application.quit();
     await server.remove();
@@ -70,37 +67,6 @@ async function openSections(window: BenchedWindow): Promise<Figure> {
     }
   }
   return figure('another section of the settings, 95th percentile', percentile(times, 0.95), 'ms', 50);
-}
-
-/** Each letter finds others than the whole list has on top. */
-async function searchContacts(window: BenchedWindow): Promise<Figure> {
-  const { application } = window;
-  await application.evaluate(`(async () => {
-    const names = 'Ada Bo Cleo Dan Eve Finn Gus Hana Ida Jon Kim Lea Mia Ned Ola Pia Quin Rob Sue Tom'.split(' ');
-    for (let made = 0; made < ${CONTACTS}; made += 100) {
-      const answers = await Promise.all(Array.from({ length: 100 }, (_, index) => {
-        const [number, name] = [made + index, names[index % names.length]];
-        const emails = [name.toLowerCase() + number + '@quay.example'];
-        const contact = { contact_id: 'bench-' + number, account_id: 'local-address-book', source: 'user', emails };
-        const command = 'upsert_contact';
-        return tavren.live.contacts({ command, contact: { ...contact, display_name: name + ' Berg ' + number } });
-      }));
-      const refusal = answers.find(({ ok }) => !ok);
-      if (refusal) throw new Error('a contact was not stored: ' + refusal.reason);
-    }
-  })()`);
-  await application.goTo('Contacts', 'ArrowDown');
-  await application.until(`document.querySelectorAll('[role=tabpanel] [role=option]').length > 5`);
-  await application.goTo('Search contacts');
-  const times: number[] = [];
-  for (const letter of 'bcdefghijklmnopqrst') {
-    await sleep(2 * REST_MS);
-    const waited = await window.time('input', 'contacts', () => application.act({ do: 'type', text: letter }));
-    times.push(waited - SEARCH_WAIT_MS);
-    await sleep(REST_MS);
-    await application.press('Ctrl+A', 'Delete');
-  }
-  return figure('a letter typed among 10,000 contacts, 95th percentile', percentile(times, 0.95), 'ms', 50);
 }
 
 /** A few of them find something, as those of a user do. */

@@ -18,7 +18,7 @@ export function startEngineAmong(
     if (event.event === 'persist_oauth_tokens') kept.set(event.account_id, event.tokens);
     if (event.event === 'oauth_authorize_url') {
       const [program, ...args] = [...providers.command, 'xdg-open', event.url];
-      execFile(program!, args, { env: providers.environment }, () => {});
+      execFile(program, args, { env: providers.environment }, () => {});
     }
     if (event.event === 'request_stored_oauth_tokens') {
       const { account_id, request_id } = event;

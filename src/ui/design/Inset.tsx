@@ -3,6 +3,7 @@
  * keyboard then goes back to whatever opened it.
  */
 import { useEffect, useEffectEvent, useRef, type ReactNode, type RefObject } from 'react';
+import { useOwnEscape } from './useOwnEscape.ts';
 
 export interface InsetProps {
   label: string;
@@ -19,28 +20,19 @@ export function Inset({ label, className, initialFocus, children, onClose }: Ins
     const landing = initialFocus?.current ?? ref.current?.querySelector<HTMLElement>('input, button');
     landing?.focus();
   });
-  const closeAlone = useEffectEvent((event: KeyboardEvent) => {
-    if (event.key !== 'Escape') return;
-    event.preventDefault();
-    event.stopPropagation();
-    onClose();
-  });
+  useOwnEscape(ref, onClose);
   useEffect(() => {
     const own = ref.current;
-    const onKeyDown = (event: KeyboardEvent) => closeAlone(event);
-    own?.addEventListener('keydown', onKeyDown);
     const opener = document.activeElement;
     land();
     return () => {
-      own?.removeEventListener('keydown', onKeyDown);
       const { activeElement } = document;
       const isLeftBehind = activeElement === document.body || own?.contains(activeElement);
       if (isLeftBehind && opener instanceof HTMLElement && opener.isConnected) opener.focus();
     };
   }, []);
   return (
-    // Whoever closes on Escape around it looks for this mark, and leaves the key to it.
-    <div ref={ref} role="group" aria-label={label} className={className} data-closes-first>
+    <div ref={ref} role="group" aria-label={label} className={className}>
       {children}
     </div>
   );

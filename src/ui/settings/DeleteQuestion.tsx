@@ -1,7 +1,7 @@
 /** Takes the place of a row whose deletion waits for a yes. */
 import { useEffect, useRef } from 'react';
 import { Button } from '../design/Button.tsx';
-import { useOwnEscape } from './useOwnEscape.ts';
+import { useOwnEscape } from '../design/useOwnEscape.ts';
 
 export interface DeleteQuestionProps {
   name: string;

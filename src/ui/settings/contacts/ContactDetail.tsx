@@ -1,8 +1,9 @@
 /** One contact, with all that is known of it. */
-import { useEffect, useRef, type KeyboardEvent } from 'react';
+import { useEffect, useRef } from 'react';
 import { Button } from '../../design/Button.tsx';
 import { FeedbackLine, type Feedback } from '../../design/FeedbackLine.tsx';
 import { Tag } from '../../design/Tag.tsx';
+import { useOwnEscape } from '../../design/useOwnEscape.ts';
 import { DeleteQuestion } from '../DeleteQuestion.tsx';
 import type { ContactsDesk, ContactsView } from './contactsDesk.ts';
 import { contactPrimaryLabel, contactSourceLabel, type ContactsListItem } from './contactsModel.ts';
@@ -28,6 +29,7 @@ function linesOf({ emails, phones = [], org, title }: ContactsListItem): [name: 
 export function ContactDetail({ desk, view, feedback, isBusy, canEdit }: ContactDetailProps) {
   const { contact, isAskingToDelete } = view;
   const name = contactPrimaryLabel(contact);
+  const ref = useRef<HTMLDivElement>(null);
   const backRef = useRef<HTMLButtonElement>(null);
   const deleteRef = useRef<HTMLButtonElement>(null);
   useEffect(() => backRef.current?.focus(), []);
@@ -37,22 +39,32 @@ export function ContactDetail({ desk, view, feedback, isBusy, canEdit }: Contact
     desk.goTo({ ...view, isAskingToDelete: false });
     requestAnimationFrame(() => deleteRef.current?.focus());
   };
-  const onKeyDown = ({ key }: KeyboardEvent) => {
-    if (key === 'Escape') (isAskingToDelete ? keepIt : goBack)();
-  };
+  useOwnEscape(ref, goBack);
   return (
-    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- Escape leads back from any of its buttons
-    <div className="contact" data-closes-first="" onKeyDown={onKeyDown}>
-      <Button
-        ref={backRef}
-        look="quiet"
-        size="small"
-        icon="arrow-back"
-        aria-label="Back to contacts list"
-        onClick={goBack}
-      >
-        Back
-      </Button>
+    <div ref={ref} className="contact">
+      <div className="contact-bar">
+        <Button ref={backRef} look="quiet" icon="arrow-back" aria-label="Back to contacts list" onClick={goBack}>
+          Back
+        </Button>
+        {canEdit && !isAskingToDelete && (
+          <>
+            <Button onClick={() => desk.goTo({ kind: 'form', base: contact })}>Edit</Button>
+            <Button
+              ref={deleteRef}
+              look="quiet"
+              isBusy={isBusy}
+              aria-label={`Delete ${name}`}
+              onClick={() => desk.goTo({ ...view, isAskingToDelete: true })}
+            >
+              Delete
+            </Button>
+          </>
+        )}
+      </div>
+      {canEdit && isAskingToDelete && (
+        <DeleteQuestion name={name} onCancel={keepIt} onDelete={() => void desk.delete(contact)} />
+      )}
+      <FeedbackLine feedback={feedback} />
       <header>
         <h4 dir="auto">{name}</h4>
         <Tag>{contactSourceLabel(contact.source)}</Tag>
@@ -70,24 +82,6 @@ export function ContactDetail({ desk, view, feedback, isBusy, canEdit }: Contact
           from the provider.
         </p>
       )}
-      {canEdit && isAskingToDelete && (
-        <DeleteQuestion name={name} onCancel={keepIt} onDelete={() => void desk.delete(contact)} />
-      )}
-      {canEdit && !isAskingToDelete && (
-        <div className="tavren-settings-actions">
-          <Button onClick={() => desk.goTo({ kind: 'form', base: contact })}>Edit</Button>
-          <Button
-            ref={deleteRef}
-            look="quiet"
-            isBusy={isBusy}
-            aria-label={`Delete ${name}`}
-            onClick={() => desk.goTo({ ...view, isAskingToDelete: true })}
-          >
-            Delete
-          </Button>
-        </div>
-      )}
-      <FeedbackLine feedback={feedback} />
     </div>
   );
 }

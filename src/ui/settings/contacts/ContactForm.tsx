@@ -3,6 +3,7 @@ import { useEffect, useId, useRef, useState, type KeyboardEvent, type SubmitEven
 import { Button } from '../../design/Button.tsx';
 import { FeedbackLine, type Feedback } from '../../design/FeedbackLine.tsx';
 import { FieldNote, TextField } from '../../design/Field.tsx';
+import { useOwnEscape } from '../../design/useOwnEscape.ts';
 import type { ContactsDesk } from './contactsDesk.ts';
 import { contactsSurface, fieldsOfContact, wrongAddressIn, type ContactsListItem } from './contactsModel.ts';
 
@@ -18,11 +19,12 @@ export function ContactForm({ desk, base, feedback, isBusy }: ContactFormProps) 
   const nameRef = useRef<HTMLInputElement>(null);
   const addressesRef = useRef<HTMLTextAreaElement>(null);
   const addressesId = useId();
+  const formRef = useRef<HTMLFormElement>(null);
   useEffect(() => nameRef.current?.focus(), []);
 
   const save = async () => {
     const wrong = wrongAddressIn(fields.email, base?.emails);
-    await desk.save(fields);
+    setFields(await desk.save(fields));
     if (wrong === undefined && fields.email.trim()) return;
     // Among many addresses nobody finds the wrong one by eye.
     const start = fields.email.indexOf(wrong ?? '');
@@ -34,16 +36,16 @@ export function ContactForm({ desk, base, feedback, isBusy }: ContactFormProps) 
     void save();
   };
   const leave = () => desk.goTo(base ? { kind: 'detail', contact: base, isAskingToDelete: false } : { kind: 'list' });
+  useOwnEscape(formRef, leave);
   const onKeyDown = ({ key, ctrlKey, metaKey }: KeyboardEvent) => {
-    if (key === 'Escape') leave();
     if (key === 'Enter' && (ctrlKey || metaKey)) void save();
   };
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- keys that its fields pass on
     <form
+      ref={formRef}
       className="contact-form"
       aria-label={base ? 'Edit contact' : contactsSurface.addLabel}
-      data-closes-first=""
       onSubmit={submit}
       onKeyDown={onKeyDown}
     >
@@ -52,6 +54,7 @@ export function ContactForm({ desk, base, feedback, isBusy }: ContactFormProps) 
         label="Name"
         dir="auto"
         autoComplete="off"
+        readOnly={isBusy}
         value={fields.displayName}
         onChange={({ target }) => setFields({ ...fields, displayName: target.value })}
       />
@@ -66,6 +69,7 @@ export function ContactForm({ desk, base, feedback, isBusy }: ContactFormProps) 
           rows={1}
           spellCheck={false}
           autoComplete="off"
+          readOnly={isBusy}
           aria-describedby={`${addressesId}-note`}
           value={fields.email}
           onChange={({ target }) => setFields({ ...fields, email: target.value })}
@@ -76,6 +80,7 @@ export function ContactForm({ desk, base, feedback, isBusy }: ContactFormProps) 
         label="Organisation"
         dir="auto"
         autoComplete="off"
+        readOnly={isBusy}
         value={fields.org}
         onChange={({ target }) => setFields({ ...fields, org: target.value })}
       />

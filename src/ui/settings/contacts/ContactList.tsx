@@ -1,6 +1,16 @@
 /** The contacts as a list. Only those in view exist as elements; the keys know all of them. */
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { memo, useEffect, useId, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react';
+import {
+  memo,
+  useCallback,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type KeyboardEvent,
+} from 'react';
 import { useAppearance } from '../../appearance.ts';
 import { bringIntoView } from '../../mailbox/threadList/steadyRows.ts';
 import type { ContactsDesk } from './contactsDesk.ts';
@@ -12,20 +22,12 @@ import {
   type ContactsListItem,
 } from './contactsModel.ts';
 
-/** Where the list was left, for the way back from a contact. */
-export interface ListPlace {
-  key: string | null;
-  scrollTop: number;
-  isLeft: boolean;
-}
-
 export interface ContactListProps {
   desk: ContactsDesk;
   contacts: readonly ContactsListItem[];
   /** Tells one list from another: each begins at its top. */
   listKey: string;
   hasMore: boolean;
-  place: ListPlace;
 }
 
 const ROW_HEIGHT_PX = { comfortable: 48, compact: 28 };
@@ -42,10 +44,11 @@ const STEPS: Partial<Record<string, (at: number, last: number) => number>> = {
   End: (_at, last) => last,
 };
 
-export function ContactList({ desk, contacts, listKey, hasMore, place }: ContactListProps) {
+export const ContactList = memo(function ContactList({ desk, contacts, listKey, hasMore }: ContactListProps) {
   const listRef = useRef<HTMLDivElement>(null);
   const idPrefix = useId();
   const rowHeight = ROW_HEIGHT_PX[useAppearance().appearance.density];
+  const [place] = useState(desk.listPlace);
   const [cursorKey, setCursorKey] = useState(place.key);
   const cursorAt = Math.max(
     0,
@@ -64,6 +67,15 @@ export function ContactList({ desk, contacts, listKey, hasMore, place }: Contact
   });
   useEffect(() => virtualizer.measure(), [virtualizer, rowHeight]);
 
+  // Contacts that join above it must not push the one under the cursor away.
+  const cursor = useRef({ key: cursorKey, at: cursorAt });
+  useLayoutEffect(() => {
+    const before = cursor.current;
+    cursor.current = { key: cursorKey, at: cursorAt };
+    const isPushed = cursorKey !== null && before.key === cursorKey && before.at !== cursorAt;
+    if (isPushed) virtualizer.scrollToOffset((virtualizer.scrollOffset ?? 0) + (cursorAt - before.at) * rowHeight);
+  }, [virtualizer, cursorKey, cursorAt, rowHeight]);
+
   const shownKey = useRef(listKey);
   useLayoutEffect(() => {
     if (shownKey.current === listKey) return;
@@ -71,21 +83,21 @@ export function ContactList({ desk, contacts, listKey, hasMore, place }: Contact
     setCursorKey(null);
     virtualizer.scrollToOffset(0);
   }, [virtualizer, listKey]);
-  useEffect(() => {
-    // Back from a contact, the keyboard goes on where it was.
-    if (place.isLeft) listRef.current?.focus({ preventScroll: true });
-    place.isLeft = false;
-  }, [place]);
+  const showCursor = useEffectEvent(() => {
+    if (cursorKey !== null) bringIntoView(virtualizer, cursorAt, rowHeight);
+  });
+  // A contact that was just entered may stand elsewhere than where the list was left.
+  useEffect(() => showCursor(), []);
 
   const isNearEnd = (virtualizer.range?.endIndex ?? 0) >= contacts.length - ROWS_BEFORE_END;
   useEffect(() => {
     if (isNearEnd && hasMore) void desk.showMore();
   }, [desk, isNearEnd, hasMore, contacts]);
 
-  const open = (contact: ContactsListItem) => {
-    Object.assign(place, { key: contactKey(contact), scrollTop: listRef.current?.scrollTop ?? 0, isLeft: true });
-    desk.goTo({ kind: 'detail', contact, isAskingToDelete: false });
-  };
+  const open = useCallback(
+    (contact: ContactsListItem) => desk.openContact(contact, listRef.current?.scrollTop ?? 0),
+    [desk],
+  );
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.ctrlKey || event.metaKey || event.altKey) return;
     const step = STEPS[event.key];
@@ -125,7 +137,7 @@ export function ContactList({ desk, contacts, listKey, hasMore, place }: Contact
       ))}
     </div>
   );
-}
+});
 
 interface ContactRowProps {
   id: string;

@@ -1,13 +1,14 @@
 /** The address book: looked through, entered and changed. What it shows is the engine's, and follows it. */
-import { useEffect, useState, useSyncExternalStore, type KeyboardEvent } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore, type KeyboardEvent } from 'react';
 import { getBridge, type TavrenBridge } from '../../bridge/bridge.ts';
 import { Button } from '../../design/Button.tsx';
 import { ReadFailure } from '../../design/EmptyState.tsx';
 import { FeedbackLine } from '../../design/FeedbackLine.tsx';
 import { VisuallyHidden } from '../../design/VisuallyHidden.tsx';
+import { ProviderCapabilityPanel } from '../capabilityGate/ProviderCapabilityPanel.tsx';
 import { ContactDetail } from './ContactDetail.tsx';
 import { ContactForm } from './ContactForm.tsx';
-import { ContactList, type ListPlace } from './ContactList.tsx';
+import { ContactList } from './ContactList.tsx';
 import { createContactsDesk, type ContactsDesk, type ContactsState } from './contactsDesk.ts';
 import { contactsMatchAnnouncement, contactsSurface } from './contactsModel.ts';
 import { contactsEditCapability, createBridgeContactsPort, type ContactsPort } from './contactsPort.ts';
@@ -21,19 +22,29 @@ export function ContactsSection({ port = bridgePort }: { port?: ContactsPort }) 
   });
   const state = useSyncExternalStore(desk.subscribe, desk.snapshot);
   const [text, setText] = useState('');
-  const [place] = useState((): ListPlace => ({ key: null, scrollTop: 0, isLeft: false }));
   useEffect(() => desk.open(), [desk]);
 
   const { view, feedback, isBusy } = state;
+  const sectionRef = useRef<HTMLDivElement>(null);
+  const lastView = useRef(view);
+  useLayoutEffect(() => {
+    const isBack = lastView.current.kind !== 'list' && view.kind === 'list';
+    lastView.current = view;
+    // What had the focus is gone, so the keyboard goes on in the list.
+    const find = (selector: string) => sectionRef.current?.querySelector<HTMLElement>(selector);
+    if (isBack) (find('[role=listbox]') ?? find('input'))?.focus({ preventScroll: true });
+  }, [view]);
+
   const { allowed: canEdit, note } = contactsEditCapability(port);
   if (view.kind === 'detail') return <ContactDetail {...{ desk, view, feedback, isBusy, canEdit }} />;
   if (view.kind === 'form') return <ContactForm {...{ desk, feedback, isBusy }} base={view.base} />;
   return (
-    <div className="contacts">
+    <div ref={sectionRef} className="contacts">
       <SearchBar {...{ desk, text, canEdit, isBusy }} onType={setText} />
       <FeedbackLine feedback={feedback} />
-      <ContactsFound {...{ desk, state, place }} />
+      <ContactsFound {...{ desk, state }} />
       <p className="tavren-field-note">{note}</p>
+      <ProviderCapabilityPanel capability="contacts" />
     </div>
   );
 }
@@ -85,7 +96,7 @@ function SearchBar({ desk, text, canEdit, isBusy, onType }: SearchBarProps) {
   );
 }
 
-function ContactsFound({ desk, state, place }: { desk: ContactsDesk; state: ContactsState; place: ListPlace }) {
+function ContactsFound({ desk, state }: { desk: ContactsDesk; state: ContactsState }) {
   const { contacts, term, hasMore, isUnreadable } = state;
   if (isUnreadable) return <ReadFailure what="your contacts" onRetry={() => void desk.load()} />;
   const announcement = hasMore
@@ -94,7 +105,7 @@ function ContactsFound({ desk, state, place }: { desk: ContactsDesk; state: Cont
   return (
     <>
       {contacts.length > 0 ? (
-        <ContactList {...{ desk, contacts, hasMore, place }} listKey={term ?? ''} />
+        <ContactList {...{ desk, contacts, hasMore }} listKey={term ?? ''} />
       ) : (
         <div className="contacts-none" aria-busy={term === null || undefined}>
           {term === '' && <p>Nobody is in your address book yet. People you write with join it by themselves.</p>}

@@ -141,12 +141,11 @@ test('a contact that is renamed keeps all else, and one that another window chan
   await press('Save contact');
   assert.equal(screen.getByRole('alert').textContent, 'The disk is full.');
   book.refusal = undefined;
-  const elsewhere = { ...crowd, org: 'Harbour Line' };
-  book.contacts = [elsewhere];
+  const elsewhere = { ...crowd, org: 'Harbour Line', emails: [...emails.slice(1), 'new@crowd.example'] };
+  book.contacts = [{ ...elsewhere, display_name: 'Nobody' }];
   await press('Save contact');
-  assert.match(screen.getByRole('alert').textContent ?? '', /changed meanwhile.*300 addresses, Harbour Line/);
+  assert.match(screen.getByRole('alert').textContent ?? '', /changed meanwhile: its name is now “Nobody”/);
   assert.deepEqual(book.saved, []);
-  type('Organisation', 'Harbour Line');
   await press('Save contact');
   assert.deepEqual(book.saved, [{ ...elsewhere, display_name: 'Everyone' }]);
   assert.ok(screen.getByRole('heading', { name: 'Everyone' }));

@@ -8,10 +8,10 @@ import {
   buildUserContact,
   contactKey,
   contactsSurface,
-  contactSummary,
-  contentOf,
+  fieldsOfContact,
   filterContacts,
   LOCAL_ADDRESS_BOOK_ID,
+  mergeEdits,
   rankContacts,
   reduceContactsLocal,
   type ContactChange,
@@ -50,7 +50,15 @@ export interface ContactsState {
 export type ContactsDesk = ReturnType<typeof createContactsDesk>;
 export type SubscribeToEngine = (listener: (event: EngineEvent) => void) => () => void;
 
+/** Where the list was left, for the way back. */
+export interface ListPlace {
+  /** The contact that was last open. */
+  key: string | null;
+  scrollTop: number;
+}
+
 const LIST: ContactsView = { kind: 'list' };
+const NOT_SAVED = 'Could not save this contact.';
 
 export function createContactsDesk(port: ContactsPort, onEngineEvent: SubscribeToEngine | undefined) {
   const { snapshot, subscribe, set } = createStore<ContactsState>({
@@ -64,6 +72,15 @@ export function createContactsDesk(port: ContactsPort, onEngineEvent: SubscribeT
   });
   const update = (part: Partial<ContactsState>) => set({ ...snapshot(), ...part });
   const fail = (text: string) => update({ feedback: { isFault: true, text }, isBusy: false });
+
+  let place: ListPlace = { key: null, scrollTop: 0 };
+  const detailOf = (contact: ContactsListItem): ContactsView => {
+    place = { ...place, key: contactKey(contact) };
+    return { kind: 'detail', contact, isAskingToDelete: false };
+  };
+
+  /** Was just saved, and may stand far below what is listed: the next reading goes on until it has it. */
+  let soughtKey: string | null = null;
 
   let wantedTerm = '';
   let typing: ReturnType<typeof setTimeout> | undefined;
@@ -84,7 +101,8 @@ export function createContactsDesk(port: ContactsPort, onEngineEvent: SubscribeT
       for (const contact of page) if (contact.contact_id) found.set(contactKey(contact), contact);
       offset += page.length;
       const hasMore = page.length === limit && found.size > sizeBefore;
-      if (!hasMore || found.size >= count) return { contacts: [...found.values()], hasMore };
+      const isEnough = found.size >= count && (soughtKey === null || found.has(soughtKey));
+      if (!hasMore || isEnough) return { contacts: [...found.values()], hasMore };
     }
   }
 
@@ -96,7 +114,9 @@ export function createContactsDesk(port: ContactsPort, onEngineEvent: SubscribeT
     isReading = true;
     try {
       const { contacts, hasMore } = await readContacts(term, count);
-      if (reading === lastReading && isOpen) show(withOwnChanges(contacts, term, reading), term, hasMore);
+      if (reading !== lastReading || !isOpen) return;
+      soughtKey = null;
+      show(withOwnChanges(contacts, term, reading), term, hasMore);
     } catch {
       if (reading === lastReading && isOpen) update({ isUnreadable: true });
     } finally {
@@ -173,7 +193,7 @@ export function createContactsDesk(port: ContactsPort, onEngineEvent: SubscribeT
     },
     search(text: string): void {
       wantedTerm = text.trim();
-      update({ feedback: null });
+      if (snapshot().feedback) update({ feedback: null });
       loadSoon();
     },
     async showMore(): Promise<void> {
@@ -194,36 +214,63 @@ export function createContactsDesk(port: ContactsPort, onEngineEvent: SubscribeT
       }
     },
 
+    listPlace: () => place,
+    openContact(contact: ContactsListItem, scrollTop: number): void {
+      place = { ...place, scrollTop };
+      update({ view: detailOf(contact), feedback: null });
+    },
     goTo(view: ContactsView): void {
       update({ view, feedback: null });
     },
 
-    async save(fields: ContactFields): Promise<void> {
+    /** Answers with what the form holds from now on: it takes over what was saved elsewhere meanwhile. */
+    async save(typed: ContactFields): Promise<ContactFields> {
       const { view, isBusy } = snapshot();
-      if (view.kind !== 'form' || isBusy || !contactsEditCapability(port).allowed) return;
-      const { base } = view;
-      const typed = buildUserContact({ ...fields, contactId: base?.contact_id }, base?.emails);
-      if (!typed) return fail('Enter a valid email address.');
-      const { display_name, emails, org } = typed;
-      const contact = {
-        ...(base ? { ...base, display_name, emails, org } : typed),
-        account_id: base?.account_id ?? LOCAL_ADDRESS_BOOK_ID,
+      if (view.kind !== 'form' || isBusy || !contactsEditCapability(port).allowed) return typed;
+      const refuse = (text: string, fields = typed) => {
+        fail(text);
+        return fields;
       };
-      const refusal = 'Could not save this contact.';
+      const isValid = buildUserContact(typed, view.base?.emails) !== null;
+      if (!isValid) return refuse('Enter a valid email address.');
       update({ isBusy: true, feedback: null });
+
+      let { base } = view;
+      let fields = typed;
       if (base && port.read) {
         const current = await port.read(base).catch(() => undefined);
-        if (current === undefined) return fail(refusal);
-        if (current && contentOf(current) !== contentOf(base)) {
-          update({ view: { kind: 'form', base: current } });
-          return fail(
-            `This contact was changed meanwhile and now says: ${contactSummary(current)}. Save again to put yours in its place.`,
-          );
+        if (current === undefined) return refuse(NOT_SAVED);
+        // One that was deleted meanwhile comes back.
+        if (current) {
+          const merged = mergeEdits(fieldsOfContact(base), typed, fieldsOfContact(current));
+          base = current;
+          fields = merged.fields;
+          if (merged.clash) {
+            update({ view: { kind: 'form', base } });
+            const text = `This contact was changed meanwhile: ${merged.clash}. Save again to put yours in its place.`;
+            return refuse(text, fields);
+          }
         }
       }
-      if (!(await write(() => port.save!(contact), refusal))) return;
+      const built = buildUserContact({ ...fields, contactId: base?.contact_id }, [
+        ...(base?.emails ?? []),
+        ...(view.base?.emails ?? []),
+      ]);
+      if (!built) return refuse('Enter a valid email address.', fields);
+      const { display_name, emails, org } = built;
+      const contact = {
+        ...(base ? { ...base, display_name, emails, org } : built),
+        account_id: base?.account_id ?? LOCAL_ADDRESS_BOOK_ID,
+      };
+      if (!(await write(() => port.save!(contact), NOT_SAVED))) {
+        update({ view: { kind: 'form', base } });
+        return fields;
+      }
       keep(contactKey(contact), { type: 'upsert', contact });
-      update({ view: { kind: 'detail', contact, isAskingToDelete: false }, isBusy: false });
+      update({ view: detailOf(contact), isBusy: false });
+      soughtKey = contactKey(contact);
+      void load();
+      return fields;
     },
 
     async delete(contact: ContactsListItem): Promise<void> {
@@ -231,6 +278,10 @@ export function createContactsDesk(port: ContactsPort, onEngineEvent: SubscribeT
       update({ isBusy: true, feedback: null });
       if (!(await write(() => port.delete!(contact), 'Could not delete this contact.'))) return;
       const { contact_id: contactId, account_id: accountId } = contact;
+      const { contacts } = snapshot();
+      const at = contacts.findIndex((each) => contactKey(each) === contactKey(contact));
+      const neighbour = contacts[at + 1] ?? contacts[at - 1];
+      place = { ...place, key: neighbour ? contactKey(neighbour) : null };
       keep(contactKey(contact), { type: 'delete', contactId, accountId });
       update({ view: LIST, isBusy: false });
     },

@@ -155,12 +155,37 @@ export function backfillContactsFromMail(
   return { added };
 }
 
-/** What a person can have changed, for telling whether somebody has. */
-export const contentOf = ({ display_name, given_name, family_name, org, title, emails, phones }: ContactsListItem) =>
-  JSON.stringify([display_name, given_name, family_name, org, title, emails, phones ?? []]);
-
-export function contactSummary(contact: ContactsListItem): string {
-  const { emails, org } = contact;
-  const addresses = emails.length > 3 ? `${emails.length} addresses` : emails.join(', ');
-  return [...new Set([contactPrimaryLabel(contact), addresses, oneLine(org)])].filter(Boolean).join(', ');
+/**
+ * Puts together what was typed here and what was saved elsewhere since. `clash` tells of what both have changed; there the
+ * typed text stays.
+ */
+export function mergeEdits(
+  before: ContactFields,
+  typed: ContactFields,
+  now: ContactFields,
+): { fields: ContactFields; clash: string | null } {
+  const clashes: string[] = [];
+  const merged = (field: 'displayName' | 'org', name: string) => {
+    if (typed[field] === before[field]) return now[field];
+    if (now[field] !== before[field] && now[field] !== typed[field]) {
+      clashes.push(now[field] ? `its ${name} is now “${now[field]}”` : `its ${name} is gone`);
+    }
+    return typed[field];
+  };
+  const [had, wanted, has] = [before, typed, now].map(({ email }) => addressesIn(email)) as [
+    string[],
+    string[],
+    string[],
+  ];
+  const removed = new Set(had.filter((address) => !wanted.includes(address)));
+  const added = wanted.filter((address) => !had.includes(address));
+  const emails = new Set([...has.filter((address) => !removed.has(address)), ...added]);
+  return {
+    fields: {
+      displayName: merged('displayName', 'name'),
+      email: [...emails].join('\n'),
+      org: merged('org', 'organisation'),
+    },
+    clash: clashes.length > 0 ? clashes.join(', ') : null,
+  };
 }

@@ -33,8 +33,9 @@ export interface ContactsPort {
 }
 
 /** As many as one query answers with, unless there are no more or other limits are named. */
-export const CONTACTS_PAGE = 200;
-export const LARGEST_CONTACTS_PAGE = 2000;
+export const CONTACTS_PAGE = 100;
+/** More at once would keep the main process from its other work. */
+export const LARGEST_CONTACTS_PAGE = 500;
 
 /** How many conversations of a folder count as recent mail. */
 const RECENT_CONVERSATIONS = 200;

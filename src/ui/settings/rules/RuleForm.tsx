@@ -9,7 +9,7 @@ import { Checkbox, Switch } from '../../design/Choice.tsx';
 import { FeedbackLine } from '../../design/FeedbackLine.tsx';
 import { Select, TextField, type SelectOption } from '../../design/Field.tsx';
 import { useFolderTree } from '../folderTree.ts';
-import { useOwnEscape } from '../useOwnEscape.ts';
+import { useOwnEscape } from '../../design/useOwnEscape.ts';
 import type { RuleDesk, RuleForm as OpenForm } from './ruleDesk.ts';
 import { RuleLine } from './RuleLine.tsx';
 import { ruleOf, withPlace, type RuleDraft } from './ruleDraft.ts';

@@ -1,5 +1,8 @@
-/** Lets Escape close what is open within a dialog, such as a form, and leave the dialog itself as it is. */
+/** Lets Escape close what is open within a page or a dialog, such as a form, and leave everything around it as it is. */
 import { useEffect, useEffectEvent, type RefObject } from 'react';
+
+/** What is open, the innermost last: it alone closes. */
+const open: object[] = [];
 
 export function useOwnEscape(ref: RefObject<HTMLElement | null>, close: () => void): void {
   const press = useEffectEvent((event: KeyboardEvent) => {
@@ -15,9 +18,16 @@ export function useOwnEscape(ref: RefObject<HTMLElement | null>, close: () => vo
     close();
   });
   useEffect(() => {
-    const listener = (event: KeyboardEvent) => press(event);
+    const own = {};
+    open.push(own);
+    const listener = (event: KeyboardEvent) => {
+      if (open.at(-1) === own) press(event);
+    };
     // The dialog listens at the document, and would be first anywhere below.
     window.addEventListener('keydown', listener, true);
-    return () => window.removeEventListener('keydown', listener, true);
+    return () => {
+      open.splice(open.indexOf(own), 1);
+      window.removeEventListener('keydown', listener, true);
+    };
   }, []);
 }
