@@ -79,7 +79,7 @@ const PROVIDERS = {
       const { vacation } = providers.google.settings.mailbox('alice@gmail.com');
       const { enableAutoReply, responseBodyHtml, startTime, endTime } = vacation;
       const times = [startTime, endTime].map((time) => (time === undefined ? undefined : Number(time)));
-      return { isOn: enableAutoReply, text: `${responseBodyHtml as string}`, times };
+      return { isOn: enableAutoReply, text: responseBodyHtml as string, times };
     },
   },
   microsoft: {
@@ -127,6 +127,7 @@ async function addRule(from: string): Promise<void> {
   await application.press('Enter');
 }
 
+const ALERT = '[role=tabpanel] [role=alert]';
 const FORM_IS_CLOSED = `!document.querySelector('[role=tabpanel] form fieldset')`;
 
 for (const provider of ['google', 'microsoft'] as const) {
@@ -182,7 +183,7 @@ for (const provider of ['google', 'microsoft'] as const) {
     ] as const) {
       await application.goTo(`${name} date`);
       const [year, month, day] = date.toISOString().slice(0, 10).split('-');
-      await application.press(...`${month}${day}${year}`);
+      await application.press(...[month, day, year].join('').split(''));
       await fill(`${name} time`, '09:30');
     }
     await choose('Save out of office');
@@ -202,21 +203,62 @@ for (const provider of ['google', 'microsoft'] as const) {
     await addRule('kept@example.com');
     await application.until(FORM_IS_CLOSED);
     const { behaviour } = providers[provider].settings;
+    /** Answers whether there is such a rule now, as the provider and the window both say. */
+    const tryRule = async (senders: string) => {
+      await addRule(senders);
+      await application.until(`${FORM_IS_CLOSED} || !!document.querySelector('${ALERT}')`);
+      if (!(await application.evaluate(FORM_IS_CLOSED))) await choose('Cancel');
+      await application.untilShown('from kept@example.com');
+      const [sender] = senders.split(',');
+      const isKept = rulesFor(provider, sender!) > 0;
+      assert.equal((await section()).includes(`from ${sender}`), isKept, sender);
+      assert.equal(rulesFor(provider, 'kept@example.com'), 1);
+      return isKept;
+    };
     for (const conduct of ['page', 'refusal as 200', 'busy', 'forgetful', 'cut'] as const) {
       Object.assign(behaviour, WELL, { conduct, which: /^POST/, times: 1 });
-      const address = `${conduct.replaceAll(' ', '-')}@example.com`;
-      await addRule(address);
-      await application.until(`!document.querySelector('[role=tabpanel] [aria-busy=true]')`);
-      const isKept = rulesFor(provider, address) > 0;
-      if (!isKept) {
-        await application.until(`!!document.querySelector('[role=tabpanel] [role=alert]')`);
-        await choose('Cancel');
-      }
-      await application.untilShown('from kept@example.com');
-      assert.equal((await section()).includes(address), isKept, conduct);
+      const isKept = await tryRule(`${conduct.replaceAll(' ', '-')}@example.com`);
       assert.equal(isKept, conduct === 'busy' || conduct === 'cut', conduct);
-      assert.equal(rulesFor(provider, 'kept@example.com'), 1);
     }
+    assert.equal(await tryRule('nobody'), false);
+    await tryRule(Array.from({ length: 1000 }, (_, number) => `crowd${number}@example.com`).join(', '));
+
+    await application.press('Escape');
+    await openSection('Out of office');
+    await tick('Automatic replies');
+    const writeReply = async (text: string) => {
+      for (const who of ['colleagues', 'people outside']) {
+        await application.evaluate(`document.querySelector('[aria-label="Reply to ${who}"]').focus()`);
+        await application.press('Ctrl+A');
+        await application.act({ do: 'type', text });
+      }
+      await choose('Save out of office');
+    };
+    await application.goTo('Everyone external');
+    await application.press('Space');
+    await writeReply('I am at sea.');
+    await application.untilShown('Saved. Your mailbox now reports: On');
+    const before = reply();
+    for (const conduct of ['page', 'refusal as 200', 'forgetful'] as const) {
+      Object.assign(behaviour, WELL, { conduct, which: /^(PUT|PATCH)/ });
+      await writeReply('Never to be sent.');
+      await application.until(`!!document.querySelector('${ALERT}')`);
+      assert.doesNotMatch(await section(), /Saved/, conduct);
+      assert.deepEqual(reply(), before);
+    }
+    Object.assign(behaviour, WELL);
+    const accountId = `acc:${PROVIDERS[provider].email}`;
+    const isApplied = await application.evaluate<boolean>(`(async () => {
+      const ask = (question) =>
+        tavren.live.mailboxSettings({ request_id: 1, account_id: ${JSON.stringify(accountId)}, ...question });
+      const text = 'far away '.repeat(120_000);
+      const out_of_office = { enabled: true, external_audience: 'all', internal_html: text, external_html: text };
+      await ask({ command: 'set_settings', patch: { out_of_office } });
+      const answer = await ask({ command: 'apply_out_of_office' });
+      return answer.ok && answer.event.ok;
+    })()`);
+    if (isApplied) assert.ok(reply().text.length > 1_000_000);
+    else assert.deepEqual(reply(), before);
   });
 }
 

@@ -201,6 +201,9 @@ for (const [provider, email] of [
     Object.assign(behaviour, { conduct: 'forgetful', which: /^(PUT|PATCH)/, times: 1 });
     const off: OutOfOffice = { enabled: false, external_audience: 'none' };
     assert.match(String(await apply(off)), /reported success/);
+    behaviour.times = 1;
+    const others = { internal_html: '<p>Back soon</p>', external_html: '<p>Back soon</p>' };
+    assert.match(String(await apply({ ...always, ...others, external_audience: 'all' })), /reported success/);
     assert.equal(await apply(off), null);
     assert.partialDeepStrictEqual(await read(), { enabled: false, internal_html: '<p>Away</p>' });
   });
