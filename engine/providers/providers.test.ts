@@ -241,6 +241,8 @@ for (const [provider, email] of [
     const [eighth] = await contacts('Person 8');
     assert.partialDeepStrictEqual(eighth, { source: 'provider', email: 'person8@example.com' });
     await engine.ask({ command: 'delete_contact', account_id, contact_id: eighth!.contact_id! });
+    const [ninth] = await contacts('Person 9');
+    await engine.ask({ command: 'upsert_contact', contact: { ...ninth!, display_name: 'Mum' } });
 
     providers.google.settings.mailbox(email).people.splice(100);
     providers.microsoft.settings.mailbox(email).contacts.splice(100);
@@ -250,7 +252,8 @@ for (const [provider, email] of [
     await Promise.all([changed, isRead]);
     const left = await contacts('');
     assert.equal(left.filter(({ source }) => source === 'provider').length, 99);
-    assert.equal(left.find(({ contact_id }) => contact_id === 'own')?.display_name, 'My Ann');
+    const nameOf = (id: string) => left.find(({ contact_id }) => contact_id === id)?.display_name;
+    assert.deepEqual([nameOf('own'), nameOf(ninth!.contact_id!)], ['My Ann', 'Mum']);
   });
 }
 

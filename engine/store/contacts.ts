@@ -132,8 +132,15 @@ const isCovered = ({ details_json }: ContactRow, emails: string[]) => {
   return (JSON.parse(details_json) as { emails: string[] }).emails.every((email) => covered.has(email.toLowerCase()));
 };
 
+/** Contacts that the same mail would not bring again as they are. */
+export const IS_MORE_THAN_LEARNED = `(source <> 'learned-from-mail' OR details_json ->> 'is_changed_here' IS 1)`;
+
 /** Answers with the reason for a refusal, which the user reads. */
-export function saveContact(sql: Sql, contact: Record<string, unknown>): string | undefined {
+export function saveContact(
+  sql: Sql,
+  contact: Record<string, unknown>,
+  { isFromProvider = false } = {},
+): string | undefined {
   const accountId = textOrNull(contact.account_id);
   const contactId = textOrNull(contact.contact_id);
   if (!accountId || !contactId) return 'A contact needs an account and an id.';
@@ -143,7 +150,12 @@ export function saveContact(sql: Sql, contact: Record<string, unknown>): string 
     accountId,
     contactId,
   ) as Pick<ContactRow, 'details_json'> | undefined;
-  const known = JSON.parse(before?.details_json ?? '{}') as { provider_id?: string; etag?: string };
+  const known = JSON.parse(before?.details_json ?? '{}') as {
+    provider_id?: string;
+    etag?: string;
+    is_changed_here?: true;
+  };
+  const isChangedHere = known.is_changed_here || (before !== undefined && !isFromProvider);
   const details = {
     emails,
     phones: texts(contact.phones),
@@ -155,6 +167,7 @@ export function saveContact(sql: Sql, contact: Record<string, unknown>): string 
     // Pages never see by what the provider knows it, and must not take that away.
     provider_id: textOrNull(contact.provider_id) ?? known.provider_id ?? null,
     etag: textOrNull(contact.etag) ?? known.etag ?? null,
+    ...(isChangedHere && { is_changed_here: true }),
   };
   const name = textOrNull(contact.display_name);
   // What mail has taught about these addresses goes to the contact that now has them.
@@ -164,7 +177,7 @@ export function saveContact(sql: Sql, contact: Record<string, unknown>): string 
   for (const email of emails.map((address) => address.toLowerCase())) {
     const learned = sql(
       `SELECT contact.* FROM contact_address JOIN contact USING (account_id, contact_id)
-       WHERE account_id = ? AND email = ? AND contact_id <> ? AND source = 'learned-from-mail'`,
+       WHERE account_id = ? AND email = ? AND contact_id <> ? AND NOT ${IS_MORE_THAN_LEARNED}`,
     ).get(accountId, email, contactId) as ContactRow | undefined;
     // One that has been given further addresses stays for their sake.
     if (!learned || !isCovered(learned, emails)) continue;
