@@ -77,6 +77,12 @@ test('without a permission there is one button, and no rule', async () => {
   );
 });
 
+test('rules of the engine stay in sight when the mailbox later signs in with its provider', async () => {
+  const rule = { id: 4, name: 'Crew', enabled: true, position: 0, conditions: FROM_ADA, actions: { star: true } };
+  await open({ list_rules: { event: 'rules', rules: [] }, list_local_rules: { event: 'local_rules', rules: [rule] } });
+  assert.ok(isShown('No rules on this mailbox yet') && isShown('Crew'));
+});
+
 test('where the provider has no rules, the engine’s own are written, sorted and deleted', async () => {
   let rules: LocalRule[] = [
     {
