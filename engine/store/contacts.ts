@@ -90,7 +90,10 @@ export interface ContactChoice {
 const BEST_FIRST = `sent_count > 0 OR source <> 'learned-from-mail' DESC, last_interaction_ms > @recentMs DESC,
   3 * sent_count + received_count DESC, last_interaction_ms DESC, words`;
 
-/** Best first, or in the order of their names. An empty prefix gives the whole address book. */
+/**
+ * Best first, for whoever begins to type a name; or the address book in the order of its names, where the text may also
+ * stand within a word, as a domain does. An empty text gives all of it.
+ */
 export function queryContacts(
   sql: Sql,
   prefix: string,
@@ -98,7 +101,8 @@ export function queryContacts(
   { offset = 0, by_name: isByName, contact_id: contactId }: ContactChoice = {},
   nowMs = Date.now(),
 ): ContactWire[] {
-  const wanted = foldedWords([prefix]).replace(/[\\%_]/g, '\\$&');
+  const folded = foldedWords([prefix]);
+  const wanted = (isByName ? folded.trim() : folded).replace(/[\\%_]/g, '\\$&');
   const rows = sql(
     `SELECT * FROM contact WHERE is_deleted = 0 AND words LIKE '%' || @wanted || '%' ESCAPE '\\'
        ${contactId === undefined ? '' : 'AND contact_id = @contactId'}

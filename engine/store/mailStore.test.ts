@@ -394,6 +394,8 @@ test('the address book is read name by name, and saving one contact takes nothin
       ['Fay', 'Zoe'],
     ],
   );
+  const found = (text: string) => ids(queryContacts(sql, text, 10, { by_name: true }));
+  assert.deepEqual([found('work.example'), found('MIL'), found('_')], [['Zoe'], ['Émile'], []]);
   save('Émile', ['emile@x.example'], { source: 'provider', org: 'Quay' });
   const [emile, ...others] = byName({ contact_id: 'Émile' });
   assert.deepEqual([emile?.provider_id, emile?.org, others], ['people/7', 'Quay', []]);

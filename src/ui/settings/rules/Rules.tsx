@@ -107,7 +107,8 @@ export function Rules({ account, isLocal, onRefused }: RulesProps) {
                 }}
                 onDelete={() => {
                   void desk.delete(rule);
-                  goTo(-1);
+                  // The next rule takes this row, ready to be deleted too.
+                  goTo(row, 'delete');
                 }}
               />
             ) : (
