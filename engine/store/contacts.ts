@@ -90,6 +90,16 @@ export interface ContactChoice {
 const BEST_FIRST = `sent_count > 0 OR source <> 'learned-from-mail' DESC, last_interaction_ms > @recentMs DESC,
   3 * sent_count + received_count DESC, last_interaction_ms DESC, words`;
 
+/** Contacts that the same mail would not bring again as they are. */
+export const IS_MORE_THAN_LEARNED = `(source <> 'learned-from-mail' OR details_json ->> 'is_changed_here' IS 1)`;
+
+/** Each mailbox learns from its own mail, but to the reader a person is one, and none beside a contact of the same address. */
+const ONCE_EACH = `
+  AND (${IS_MORE_THAN_LEARNED} OR contact_id NOT IN (
+    SELECT 'mail:' || email FROM contact_address JOIN contact USING (account_id, contact_id)
+    WHERE is_deleted = 0 AND ${IS_MORE_THAN_LEARNED}))
+  GROUP BY contact_id, CASE WHEN ${IS_MORE_THAN_LEARNED} THEN account_id END`;
+
 /**
  * Best first, for whoever begins to type a name; or the address book in the order of its names, where the text may also
  * stand within a word, as a domain does. An empty text gives all of it.
@@ -104,8 +114,9 @@ export function queryContacts(
   const folded = foldedWords([prefix]);
   const wanted = (isByName ? folded.trim() : folded).replace(/[\\%_]/g, '\\$&');
   const rows = sql(
-    `SELECT * FROM contact WHERE is_deleted = 0 AND words LIKE '%' || @wanted || '%' ESCAPE '\\'
+    `SELECT *${isByName ? ', min(account_id)' : ''} FROM contact WHERE is_deleted = 0 AND words LIKE '%' || @wanted || '%' ESCAPE '\\'
        ${contactId === undefined ? '' : 'AND contact_id = @contactId'}
+       ${isByName ? ONCE_EACH : ''}
      ORDER BY ${isByName ? 'words' : BEST_FIRST}, account_id, contact_id LIMIT @limit OFFSET @offset`,
   ).all({
     wanted,
@@ -135,9 +146,6 @@ const isCovered = ({ details_json }: ContactRow, emails: string[]) => {
   const covered = new Set(emails.map((email) => email.toLowerCase()));
   return (JSON.parse(details_json) as { emails: string[] }).emails.every((email) => covered.has(email.toLowerCase()));
 };
-
-/** Contacts that the same mail would not bring again as they are. */
-export const IS_MORE_THAN_LEARNED = `(source <> 'learned-from-mail' OR details_json ->> 'is_changed_here' IS 1)`;
 
 /** Answers with the reason for a refusal, which the user reads. */
 export function saveContact(
@@ -220,10 +228,12 @@ export function saveContact(
   return undefined;
 }
 
-/** The row stays as a mark, so that the next message does not bring the contact back. */
+/** The row stays as a mark, so that the next message does not bring the contact back, in whichever mailbox. */
 export function deleteContact(sql: Sql, accountId: string, contactId: string): boolean {
-  return (
-    sql('UPDATE contact SET is_deleted = 1 WHERE account_id = ? AND contact_id = ?').run(accountId, contactId).changes >
-    0
+  const { changes } = sql('UPDATE contact SET is_deleted = 1 WHERE account_id = ? AND contact_id = ?').run(
+    accountId,
+    contactId,
   );
+  sql(`UPDATE contact SET is_deleted = 1 WHERE contact_id = ? AND NOT ${IS_MORE_THAN_LEARNED}`).run(contactId);
+  return changes > 0;
 }
