@@ -52,7 +52,8 @@ export function learnContacts(sql: Sql, accountId: string, met: Encounter[]): vo
        ON CONFLICT DO UPDATE SET sent_count = sent_count + excluded.sent_count,
          received_count = received_count + excluded.received_count,
          last_interaction_ms = max(last_interaction_ms, excluded.last_interaction_ms),
-         words = CASE WHEN display_name IS NULL THEN excluded.words ELSE words END,
+         words = CASE WHEN display_name IS NULL AND excluded.display_name IS NOT NULL
+           THEN excluded.words || words ELSE words END,
          display_name = coalesce(display_name, excluded.display_name)`,
     ).run(
       accountId,

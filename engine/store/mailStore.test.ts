@@ -399,6 +399,12 @@ test('the address book is read name by name, and saving one contact takes nothin
   save('Émile', ['emile@x.example'], { source: 'provider', org: 'Quay' });
   const [emile, ...others] = byName({ contact_id: 'Émile' });
   assert.deepEqual([emile?.provider_id, emile?.org, others], ['people/7', 'Quay', []]);
+
+  save('nameless', ['h@x.example', 'h@work.example'], { display_name: null, org: 'Harbour' });
+  for (const display_name of ['Hal', null]) {
+    learnContacts(sql, ME, [{ person: { display_name, email: 'h@x.example' }, kind: 'received', atMs: 1 }]);
+  }
+  for (const word of ['Hal', 'harbour', 'h@work']) assert.deepEqual(ids(queryContacts(sql, word, 9)), ['nameless']);
 });
 
 test('somebody known from the mail of several mailboxes is one contact, and deleted as one', () => {

@@ -75,7 +75,9 @@ function take(sql: Sql, accountId: string, id: string, given: ProviderContact): 
 /** The provider never hears of what the user changed here, so its own words must not take the place of that. */
 function withOwnChanges(given: ProviderContact, { display_name, details_json }: Known): ProviderContact {
   const { is_changed_here, emails, org } = JSON.parse(details_json) as ProviderContact & { is_changed_here?: true };
-  return is_changed_here ? { ...given, display_name, emails, org } : given;
+  if (is_changed_here) return { ...given, display_name, emails, org };
+  // Mail has told the name that the provider does not know.
+  return given.display_name?.trim() ? given : { ...given, display_name };
 }
 
 function isSame({ display_name, details_json }: Known, contact: ProviderContact): boolean {

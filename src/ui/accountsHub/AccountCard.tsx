@@ -71,10 +71,8 @@ export function AccountCard(props: AccountCardProps) {
         </div>
         <div className="tavren-account-actions">
           {!isRemoving && (
-            <IconButton icon="edit" size="small" label={`Rename ${displayName}`} onClick={toggle('rename')} />
-          )}
-          {isLocal && !isRemoving && (
             <>
+              <IconButton icon="edit" size="small" label={`Rename ${displayName}`} onClick={toggle('rename')} />
               <IconButton
                 icon="refresh"
                 size="small"
@@ -82,13 +80,15 @@ export function AccountCard(props: AccountCardProps) {
                 isBusy={sync.isAsking}
                 onClick={() => void sync.ask()}
               />
-              <IconButton
-                icon="import"
-                size="small"
-                label={`Import mail into ${displayName}`}
-                onClick={() => setOpen('import')}
-              />
             </>
+          )}
+          {isLocal && !isRemoving && (
+            <IconButton
+              icon="import"
+              size="small"
+              label={`Import mail into ${displayName}`}
+              onClick={() => setOpen('import')}
+            />
           )}
           {/* It stays while its work goes on, and leads back to the question. */}
           {isLocal && (
@@ -122,7 +122,7 @@ export function AccountCard(props: AccountCardProps) {
           ) : (
             <p className="tavren-status-line">
               <span className="tavren-status-dot" aria-hidden="true" />
-              <span>{isLocal ? syncLine : 'Connected in Tavren · read-only'}</span>
+              <span>{isLocal || sync.isAccepted ? syncLine : 'Connected in Tavren · read-only'}</span>
             </p>
           )}
           <FeedbackLine feedback={sync.fault === null ? null : { isFault: true, text: sync.fault }} />
