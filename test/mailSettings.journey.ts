@@ -1,0 +1,351 @@
+/** Rules for new mail, replies while away and contacts: set by keyboard in the real window, and then true at the server. */
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, test } from 'vitest';
+import { Application } from '../tools/application.ts';
+import { buildApplication } from '../tools/build.ts';
+import { startMailServer } from '../tools/mailServer.ts';
+import { connectImap } from '../engine/server/imapClient.ts';
+import { enginePid } from '../tools/processes.ts';
+import { startProviders, type Providers } from '../tools/providers/providers.ts';
+import type { SettingsBehaviour } from '../tools/providers/settingsSite.ts';
+import { accountOn } from '../tools/sampleMailbox.ts';
+import { until } from '../tools/until.ts';
+
+const WELL: SettingsBehaviour = { conduct: 'well', which: /^/, times: Infinity, delayMs: 0, retryAfterSeconds: 1 };
+const DAY_MS = 86_400_000;
+
+let providers: Providers;
+let folder: string;
+let application: Application;
+
+const open = async () => {
+  application = await Application.open({ userData: join(folder, 'profile'), among: providers.forkOptions });
+  await application.ready();
+};
+
+beforeAll(async () => {
+  await buildApplication({ isPackaged: false });
+  providers = await startProviders();
+});
+afterAll(() => providers?.close());
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'mail-settings-journey-'));
+  for (const { settings, identity } of [providers.google, providers.microsoft]) {
+    Object.assign(settings.behaviour, WELL);
+    identity.behaviour.isDeclined = false;
+  }
+  for (const { kept } of Object.values(PROVIDERS)) kept().length = 0;
+  await open();
+});
+afterEach(async () => {
+  await application?.quit();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+async function openSection(name: string): Promise<void> {
+  await application.press('Ctrl+,');
+  await application.untilFocusOn('Appearance');
+  await application.goTo(name, 'ArrowDown');
+}
+
+/** What the open section says. */
+const section = () =>
+  application.evaluate<string>(`document.querySelector('[role=tabpanel][data-state=active]')?.innerText ?? ''`);
+
+async function choose(name: string): Promise<void> {
+  await application.goTo(name);
+  await application.press('Enter');
+}
+
+async function tick(name: string): Promise<void> {
+  await application.goTo(name);
+  await application.press('Space');
+}
+
+async function fill(name: string, text: string): Promise<void> {
+  await application.goTo(name);
+  await application.type(text);
+}
+
+/** Each provider in its own words, for what the user sees as one. */
+const PROVIDERS = {
+  google: {
+    email: 'alice@gmail.com',
+    kept: (): object[] => providers.google.settings.mailbox('alice@gmail.com').filters,
+    reply() {
+      const { vacation } = providers.google.settings.mailbox('alice@gmail.com');
+      const { enableAutoReply, responseBodyHtml, startTime, endTime } = vacation;
+      const times = [startTime, endTime].map((time) => (time === undefined ? undefined : Number(time)));
+      return { isOn: enableAutoReply, text: `${responseBodyHtml as string}`, times };
+    },
+  },
+  microsoft: {
+    email: 'bob@contoso.com',
+    kept: (): object[] => providers.microsoft.settings.mailbox('bob@contoso.com').rules,
+    reply() {
+      const { automaticReplies } = providers.microsoft.settings.mailbox('bob@contoso.com');
+      const { status, internalReplyMessage: text, scheduledStartDateTime, scheduledEndDateTime } = automaticReplies;
+      const bounds = [scheduledStartDateTime, scheduledEndDateTime];
+      const times = bounds.map(({ dateTime }) =>
+        status === 'scheduled' ? Date.parse(`${dateTime.slice(0, 19)}Z`) : undefined,
+      );
+      return { isOn: status !== 'disabled', text, times };
+    },
+  },
+};
+type Provider = keyof typeof PROVIDERS;
+
+/** How many of the provider's rules are for this sender. */
+const rulesFor = (provider: Provider, sender: string) =>
+  PROVIDERS[provider].kept().filter((rule) => JSON.stringify(rule).includes(sender)).length;
+
+async function connect(provider: Provider): Promise<void> {
+  const asked = { provider: provider === 'google' ? 'google' : 'm365', email: PROVIDERS[provider].email };
+  const { ok } = await application.evaluate<{ ok: boolean }>(
+    `tavren.accounts.connectStandalone(${JSON.stringify(asked)})`,
+  );
+  assert.ok(ok);
+  // The window learns who signs in for a mailbox from the page that connects it, or when it opens.
+  await application.quit();
+  await open();
+  await application.until(`!!document.querySelector('.mail')`);
+}
+
+async function allow(what: string): Promise<void> {
+  await choose(`Allow Tavren to manage ${what}`);
+}
+
+async function addRule(from: string): Promise<void> {
+  await choose('New rule');
+  await application.untilFocusOn('From (comma-separated)');
+  await application.type(from);
+  await tick('Mark read');
+  await application.goTo('Name');
+  await application.press('Enter');
+}
+
+const FORM_IS_CLOSED = `!document.querySelector('[role=tabpanel] form fieldset')`;
+
+for (const provider of ['google', 'microsoft'] as const) {
+  const { kept, reply } = PROVIDERS[provider];
+
+  test(`${provider}: permission is refused and granted, then a rule is made, changed and deleted, and an absence set`, async () => {
+    await connect(provider);
+    await openSection('Rules');
+    await application.untilShown('Allow Tavren to manage mail rules');
+    const { identity } = providers[provider];
+    identity.behaviour.isDeclined = true;
+    await allow('mail rules');
+    await application.untilShown('so nothing changed.');
+    identity.behaviour.isDeclined = false;
+    await application.press('Enter');
+    await application.untilShown('No rules on this mailbox yet');
+
+    await addRule('ann@example.com');
+    await application.until(FORM_IS_CLOSED);
+    await application.untilShown('from ann@example.com');
+    assert.equal(rulesFor(provider, 'ann@example.com'), 1);
+    await choose('Edit');
+    await application.untilFocusOn('From (comma-separated)');
+    await application.type('ben@example.com');
+    await application.press('Enter');
+    await application.until(FORM_IS_CLOSED);
+    await application.untilShown('from ben@example.com');
+    assert.deepEqual([kept().length, rulesFor(provider, 'ben@example.com')], [1, 1]);
+    await choose('Delete');
+    await application.untilFocusOn('Cancel');
+    await choose('Delete');
+    await application.untilShown('No rules on this mailbox yet');
+    assert.deepEqual(kept(), []);
+
+    await application.press('Escape');
+    await openSection('Out of office');
+    await application.untilShown('Automatic replies');
+    await tick('Automatic replies');
+    await application.goTo('Reply to colleagues');
+    await application.act({ do: 'type', text: 'I am at sea.' });
+    await choose('Save out of office');
+    await application.untilShown('Saved. Your mailbox now reports: On');
+    assert.deepEqual([reply().isOn, reply().times], [true, [undefined, undefined]]);
+    assert.match(reply().text, /I am at sea\./);
+
+    await application.goTo('Until I turn it off', 'Shift+Tab');
+    await application.press('ArrowRight');
+    const start = new Date(Math.floor(Date.now() / DAY_MS) * DAY_MS + 7 * DAY_MS);
+    const end = new Date(start.getTime() + 5 * DAY_MS);
+    for (const [name, date] of [
+      ['Start', start],
+      ['End', end],
+    ] as const) {
+      await application.goTo(`${name} date`);
+      const [year, month, day] = date.toISOString().slice(0, 10).split('-');
+      await application.press(...`${month}${day}${year}`);
+      await fill(`${name} time`, '09:30');
+    }
+    await choose('Save out of office');
+    await application.until(`/Saved[^]* → /.test(document.body.innerText)`);
+    const offsetMs = start.getTimezoneOffset() * 60_000;
+    assert.deepEqual(
+      reply().times,
+      [start, end].map((date) => date.getTime() + 9.5 * 3_600_000 + offsetMs),
+    );
+  });
+
+  test(`${provider}: on its bad days the user reads what is in force, and nothing else has changed`, async () => {
+    await connect(provider);
+    await openSection('Rules');
+    await allow('mail rules');
+    await application.untilShown('No rules on this mailbox yet');
+    await addRule('kept@example.com');
+    await application.until(FORM_IS_CLOSED);
+    const { behaviour } = providers[provider].settings;
+    for (const conduct of ['page', 'refusal as 200', 'busy', 'forgetful', 'cut'] as const) {
+      Object.assign(behaviour, WELL, { conduct, which: /^POST/, times: 1 });
+      const address = `${conduct.replaceAll(' ', '-')}@example.com`;
+      await addRule(address);
+      await application.until(`!document.querySelector('[role=tabpanel] [aria-busy=true]')`);
+      const isKept = rulesFor(provider, address) > 0;
+      if (!isKept) {
+        await application.until(`!!document.querySelector('[role=tabpanel] [role=alert]')`);
+        await choose('Cancel');
+      }
+      await application.untilShown('from kept@example.com');
+      assert.equal((await section()).includes(address), isKept, conduct);
+      assert.equal(isKept, conduct === 'busy' || conduct === 'cut', conduct);
+      assert.equal(rulesFor(provider, 'kept@example.com'), 1);
+    }
+  });
+}
+
+const LETTERS = 50;
+const OWNER = 'ada@harbour.example';
+const PASSWORD = 'lantern-4471-quay';
+/** What a rule for the sender does, and where its letters then lie on the server, with which flags. */
+const RULES = [
+  { sender: 'files', does: [], folder: 'Work/Bills', lies: 'Work/Bills: ' },
+  { sender: 'stars', does: ['Star'], lies: 'INBOX: \\Flagged' },
+  { sender: 'marks', does: ['Mark read'], lies: 'INBOX: \\Seen' },
+  { sender: 'archives', does: ['Archive'], lies: 'Archive: ' },
+  { sender: 'leaves', lies: 'INBOX: ' },
+];
+
+test('rules file, star, mark and archive new letters on a plain mail server, whatever happens to the program', async () => {
+  const server = await startMailServer({
+    folder: mkdtempSync(join(tmpdir(), 'mail-settings-server-')),
+    users: { [OWNER]: PASSWORD },
+  });
+  try {
+    // A server on this computer is no part of the providers' network.
+    await application.quit();
+    application = await Application.open({ userData: join(folder, 'profile') });
+    await application.ready();
+    const account = accountOn(server, { email: OWNER, name: null, password: PASSWORD });
+    const elsewhere = await connectImap(account);
+    await elsewhere.mailboxCreate(['Work', 'Bills']);
+    await elsewhere.mailboxSubscribe('Work/Bills');
+    await server.deliver(OWNER, letterFrom('files', 'old'));
+    assert.ok(await application.evaluate(`tavren.accounts.add(${JSON.stringify(account)}).then(({ ok }) => ok)`));
+    await application.untilShown('Letter old');
+
+    await openSection('Rules');
+    await application.untilShown('No local rules on this mailbox yet');
+    for (const { sender, does, folder: target } of RULES) {
+      if (!does) continue;
+      await choose('New local rule');
+      await application.untilFocusOn('From (comma-separated)');
+      await application.type(`${sender}@two.example`);
+      for (const action of does) await tick(action);
+      if (target) {
+        await application.goTo('Move to folder');
+        await application.goTo('Work / Bills', 'ArrowDown');
+        await application.press('Enter');
+      }
+      await application.goTo('Name');
+      await application.press('Enter');
+      await application.until(FORM_IS_CLOSED);
+    }
+
+    for (let number = 0; number < LETTERS; number++) {
+      if (number === 10) await application.quit();
+      if (number === 20) {
+        application = await Application.open({ userData: join(folder, 'profile') });
+        await application.ready();
+      }
+      if (number % 10 === 5 && number > 20) {
+        await until('the engine runs', () => enginePid(join(folder, 'profile')));
+        await application.untilShown(`Letter ${number - 1}`);
+        process.kill(enginePid(join(folder, 'profile'))!, 'SIGKILL');
+      }
+      await server.deliver(OWNER, letterFrom(RULES[number % RULES.length]!.sender, `${number}`));
+    }
+    const expected = Array.from(
+      { length: LETTERS },
+      (_, number) => `Letter ${number} ${RULES[number % RULES.length]!.lies}`,
+    );
+    expected.push('Letter old INBOX: ');
+    let found: string[] = [];
+    const isDone = async () => {
+      found = [];
+      for (const path of ['INBOX', 'Archive', 'Work/Bills']) {
+        const lock = await elsewhere.getMailboxLock(path);
+        const all = await elsewhere.fetchAll('1:*', { flags: true, envelope: true }).catch(() => []);
+        lock.release();
+        for (const { flags, envelope } of all) {
+          const shown = [...flags!].filter((flag) => flag.startsWith('\\') && flag !== '\\Recent');
+          found.push(`${envelope!.subject} ${path}: ${shown.join(' ')}`);
+        }
+      }
+      return found.toSorted().join('\n') === expected.toSorted().join('\n');
+    };
+    await until('each letter lies where its rule wants it', isDone).catch(() => {});
+    elsewhere.close();
+    assert.deepEqual(found.toSorted(), expected.toSorted());
+  } finally {
+    await server.remove();
+  }
+});
+
+const letterFrom = (sender: string, name: string) =>
+  `From: ${sender}@two.example\nTo: ${OWNER}\nSubject: Letter ${name}\nMessage-ID: <${name}@two.example>\n\nHello\n`;
+
+test('a contact is entered, found, changed and deleted by keyboard, and loses nothing of what it holds', async () => {
+  await connect('google');
+  await openSection('Contacts');
+  await choose('Add contact');
+  await application.untilFocusOn('Name');
+  await application.type('Bea Harbour');
+  await fill('Email', 'bea');
+  await application.press('Ctrl+Enter');
+  await application.untilShown('Enter a valid email address.');
+  await application.type('bea@quay.example');
+  await application.press('Ctrl+Enter');
+  await application.untilFocusOn('Back to contacts list');
+  await application.press('Escape');
+  await fill('Search contacts', 'quay');
+  await application.untilShown('Bea Harbour');
+  await application.press('ArrowDown', 'Enter');
+  await application.untilFocusOn('Back to contacts list');
+  await choose('Edit');
+  await application.untilFocusOn('Name');
+  const emails = Array.from({ length: 300 }, (_, number) => `bea${number}@quay.example`);
+  await application.goTo('Email');
+  await application.press('Ctrl+A');
+  await application.act({ do: 'type', text: emails.join('\n') });
+  await application.press('Ctrl+Enter');
+  await application.untilFocusOn('Back to contacts list');
+  const stored = () =>
+    application.evaluate<{ display_name: string; emails: string[] }[]>(
+      `tavren.live.contacts({ prefix: 'Bea' }).then(({ contacts }) => contacts)`,
+    );
+  assert.deepEqual(
+    (await stored()).map((contact) => contact.emails),
+    [emails],
+  );
+  await choose('Delete Bea Harbour');
+  await application.untilFocusOn('Cancel');
+  await choose('Delete');
+  await until('the contact is gone', async () => (await stored()).length === 0);
+});
