@@ -199,6 +199,9 @@ for (const [provider, email] of [
 
     const { behaviour } = providers[provider === 'google' ? 'google' : 'microsoft'].settings;
     Object.assign(behaviour, { conduct: 'forgetful', which: /^(PUT|PATCH)/, times: 1 });
+    const other = { ...always, external_audience: 'all', internal_html: '<p>Back</p>', external_html: '<p>Back</p>' };
+    assert.match(String(await apply(other as OutOfOffice)), /reported success/);
+    behaviour.times = 1;
     const off: OutOfOffice = { enabled: false, external_audience: 'none' };
     assert.match(String(await apply(off)), /reported success/);
     assert.equal(await apply(off), null);
