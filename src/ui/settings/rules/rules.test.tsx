@@ -130,6 +130,30 @@ test('where the provider has no rules, the engine’s own are written, sorted an
   ]);
 });
 
+test('while a slow provider still lists its rules, the keyboard goes on to the next one', async () => {
+  let listing: Promise<void> | undefined;
+  const { writes } = await open({
+    list_rules: () => Promise.resolve(listing).then(() => ({ event: 'rules', rules: [] })),
+    create_rule: { event: 'rule_result', ok: true, rule: null },
+  });
+  const slow = Promise.withResolvers<void>();
+  listing = slow.promise;
+  for (const address of ['ada@x.example', 'bo@x.example']) {
+    await press('New rule');
+    type('From (comma-separated)', address);
+    tick('Star');
+    await press('Save rule');
+    await act(() => new Promise<void>((done) => void requestAnimationFrame(() => done())));
+    assert.equal(document.activeElement?.textContent, 'New rule');
+  }
+  type('Address to block', 'spam@x.example');
+  await press('Block sender');
+  type('Address to block', 'more@x.example');
+  await act(async () => slow.resolve());
+  assert.equal(screen.getByLabelText<HTMLInputElement>('Address to block').value, 'more@x.example');
+  assert.equal(writes().length, 3);
+});
+
 test('a provider’s success is believed only when its list agrees', async () => {
   let rules: MailRule[] = [{ id: 'r1', name: 'Crew', conditions: FROM_ADA, actions: { star: true } }];
   let hasLost = true;
