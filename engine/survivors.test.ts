@@ -23,7 +23,12 @@ beforeEach(() => {
     INSERT INTO thread (thread_id, account_id, subject) VALUES ('t', '${ME}', 'secret');
     INSERT INTO contact (account_id, contact_id, source, words) VALUES ('${ME}', 'mail:bo@x.example', 'learned-from-mail', ' bo');
     INSERT INTO contact_address VALUES ('${ME}', 'bo@x.example', 'mail:bo@x.example')`);
-  saveContact(createSql(store), { account_id: ME, contact_id: 'ada', emails: ['ada@x.example'] });
+  const sql = createSql(store);
+  saveContact(sql, { account_id: ME, contact_id: 'ada', emails: ['ada@x.example'] });
+  // Mail has taught this one, and the user gave it a name.
+  const learned = { account_id: ME, contact_id: 'cy', source: 'learned-from-mail', emails: ['cy@x.example'] };
+  saveContact(sql, learned);
+  saveContact(sql, { ...learned, display_name: 'Cy' });
   store.exec(`UPDATE contact SET sent_count = 7`);
   store.close();
   const { db: queue } = openQueueDatabase(paths.queue, KEY);
@@ -64,8 +69,8 @@ test('once the files are gone, what the user entered and what was not settled is
   erase('store');
   erase('queue');
   assert.deepEqual(column('store', 'SELECT settings_json FROM account_settings'), ['{"autonomy_level":"confirm"}']);
-  assert.deepEqual(column('store', `SELECT contact_id || sent_count FROM contact`), ['ada0']);
-  assert.deepEqual(column('store', 'SELECT email FROM contact_address'), ['ada@x.example']);
+  assert.deepEqual(column('store', `SELECT contact_id || sent_count FROM contact`), ['ada0', 'cy0']);
+  assert.deepEqual(column('store', 'SELECT email FROM contact_address'), ['ada@x.example', 'cy@x.example']);
   assert.deepEqual(column('store', 'SELECT subject FROM thread'), []);
   assert.deepEqual(column('queue', 'SELECT draft_id FROM draft ORDER BY 1'), ['open', 'uncertain']);
   assert.deepEqual(column('queue', 'SELECT CAST(rfc822 AS TEXT) FROM submission'), ['sent text']);

@@ -4,6 +4,7 @@
  */
 import type { LetterName } from '../src/engine/events.ts';
 import { openQueueDatabase, QUEUE } from './outbound/queueDatabase.ts';
+import { IS_MORE_THAN_LEARNED } from './store/contacts.ts';
 import type { KeyedDatabase } from './store/open.ts';
 import { STORE_LAYOUT } from './store/schema.ts';
 import { openStore, writeSurvivors } from './store/storeFile.ts';
@@ -18,15 +19,15 @@ export function writeAllSurvivors(storePath: string, queuePath: string, keyHex: 
   try {
     writeSurvivors(storePath, keyHex, STORE_LAYOUT, (heir) => {
       for (const table of KEPT_WHOLE) copy(store, heir, table);
-      copy(store, heir, 'contact', `source <> 'learned-from-mail' AND is_deleted = 0`);
+      const ownContacts = `${IS_MORE_THAN_LEARNED} AND is_deleted = 0`;
+      copy(store, heir, 'contact', ownContacts);
       // The same mail teaches it again.
       heir.exec('UPDATE contact SET sent_count = 0, received_count = 0, last_interaction_ms = 0');
       copy(
         store,
         heir,
         'contact_address',
-        `(account_id, contact_id) IN (SELECT account_id, contact_id FROM contact
-        WHERE source <> 'learned-from-mail' AND is_deleted = 0)`,
+        `(account_id, contact_id) IN (SELECT account_id, contact_id FROM contact WHERE ${ownContacts})`,
       );
     });
     queue.exec('CREATE TEMP TABLE staying (account_id TEXT, draft_id TEXT)');

@@ -38,6 +38,8 @@ beforeEach(async () => {
     identity.behaviour.isDeclined = false;
   }
   for (const { kept } of Object.values(PROVIDERS)) kept().length = 0;
+  providers.google.settings.mailbox(PROVIDERS.google.email).vacation = { enableAutoReply: false };
+  providers.microsoft.settings.mailbox(PROVIDERS.microsoft.email).automaticReplies.status = 'disabled';
   await open();
 });
 afterEach(async () => {
@@ -211,7 +213,9 @@ for (const provider of ['google', 'microsoft'] as const) {
       await application.untilShown('from kept@example.com');
       const [sender] = senders.split(',');
       const isKept = rulesFor(provider, sender!) > 0;
-      assert.equal((await section()).includes(`from ${sender}`), isKept, sender);
+      await until(`the window tells the truth of ${sender}`, async () => {
+        return (await section()).includes(`from ${sender}`) === isKept;
+      });
       assert.equal(rulesFor(provider, 'kept@example.com'), 1);
       return isKept;
     };

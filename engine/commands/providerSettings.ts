@@ -32,7 +32,7 @@ const UNSUPPORTED = {
 type Asked = Extract<ClientCommand, { command: keyof typeof UNSUPPORTED }>;
 
 export function createProviderSettingsFamily(engine: Engine): CommandFamily {
-  const { accounts, database, store } = engine;
+  const { accounts, database, store, now } = engine;
   const settings = keptSettings(database);
   const stopFollowing = followProviders(engine);
 
@@ -76,7 +76,7 @@ export function createProviderSettingsFamily(engine: Engine): CommandFamily {
 
   function replyFor(command: Asked) {
     const road = roadFor(command);
-    return road.provider === 'google' ? googleReply(road) : microsoftReply(road);
+    return road.provider === 'google' ? googleReply(road, now) : microsoftReply(road);
   }
 
   const ruleResult = (request_id: number, { rule, warnings }: StoredRule) => ({
@@ -130,8 +130,9 @@ export function createProviderSettingsFamily(engine: Engine): CommandFamily {
       async set_signature(command) {
         const road = roadFor(command);
         await writeSignature(road, command.identity, command.html);
-        // Whoever asks for the accounts next sees what Gmail has made of it.
-        accounts.showSendAs(command.account_id, await readIdentities(road));
+        // Whoever asks for the accounts next sees what Gmail has made of it. Unread, it is changed all the same.
+        const identities = await readIdentities(road).catch(() => undefined);
+        if (identities) accounts.showSendAs(command.account_id, identities);
         return taskResult(command.request_id);
       },
     },

@@ -5,7 +5,7 @@
 import type { MailTaskOp, MessageTask } from '../../src/engine/tasks.ts';
 import { ServerFailure, type AccountSession, type Engine } from '../types.ts';
 import { isAnswer, type Attempts } from './attempts.ts';
-import { createMessageChanges, MESSAGE_GONE, type Failures } from './messageChanges.ts';
+import { createMessageChanges, FILED_ELSEWHERE, MESSAGE_GONE, type Failures } from './messageChanges.ts';
 import { DONE, refuse, textOf, type Verdict } from './verdict.ts';
 import { createWaitingChanges, type Asker, type NewChange, type WaitingChange } from './waitingChanges.ts';
 
@@ -177,8 +177,8 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
     for (const { change, error } of untold) announce(change, error);
     for (const { change, error } of failures) {
       const { ruleId } = change;
-      if (ruleId !== undefined && error !== MESSAGE_GONE.message)
-        engine.localRules.tellFailure({ ...change, ruleId }, error);
+      const isNobodysFault = error === MESSAGE_GONE.message || error === FILED_ELSEWHERE.message;
+      if (ruleId !== undefined && !isNobodysFault) engine.localRules.tellFailure({ ...change, ruleId }, error);
     }
     // What the server has, it says best itself.
     if (failures.length > 0)

@@ -34,6 +34,8 @@ export interface MessageChange {
   places: ServerCopy[];
   /** An earlier try may have done it, or a part of it, without an answer. */
   wasTried: boolean;
+  /** Of the rule that wants it, if it was not the user himself. */
+  ruleId?: number;
 }
 
 /** Why changes are not done. All others are. */
@@ -41,6 +43,8 @@ export type Failures = Map<number, ServerFailure>;
 
 /** The message is not where it was last seen. */
 export const MESSAGE_GONE = new ServerFailure('not_found', 'not_found: the message is no longer on the server');
+/** Rules file what lies in the Inbox. The user has been faster, with another program. */
+export const FILED_ELSEWHERE = new ServerFailure('refused', 'refused: the message has left the Inbox meanwhile');
 const NOT_KEPT = new ServerFailure('refused', 'refused: the mail server did not keep this change');
 const NOT_THERE_YET = new ServerFailure('busy', 'temporarily unavailable: the message is not on the server yet');
 const ONLY_FOLDER = new ServerFailure('refused', 'refused: this is the only folder that holds the message');
@@ -154,6 +158,10 @@ export function createMessageChanges({ store, session, publish }: MessageChangeP
       // It was to be there and is not.
       if (isThere && !arrived.has(one.change)) continue;
       const places = one.copies.map(({ path }) => ({ path, key: keyOf(path) }));
+      if (one.change.ruleId !== undefined && !isThere && places.every(({ key }) => key !== 'inbox')) {
+        failures.set(one.change.opId, FILED_ELSEWHERE);
+        continue;
+      }
       const path = folderToLeave(places, destination, origin);
       if (path === undefined) done.push(one);
       else leaving.set(path, [...(leaving.get(path) ?? []), one]);

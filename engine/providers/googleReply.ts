@@ -21,7 +21,7 @@ const VACATION = z.object({
   endTime: timeMs,
 });
 
-export function googleReply(road: Road): KeptReply {
+export function googleReply(road: Road, now: () => number): KeptReply {
   const address = `${GMAIL}/${road.mailbox}/settings/vacation`;
   const put = (body: z.infer<typeof VACATION>) => road.ask(address, VACATION, { method: 'PUT', body });
 
@@ -31,10 +31,12 @@ export function googleReply(road: Road): KeptReply {
       const { restrictToDomain, restrictToContacts, startTime, endTime } = vacation;
       const body = filled(vacation.responseBodyHtml) ?? asHtml(filled(vacation.responseBodyPlainText));
       const subject = filled(vacation.responseSubject);
+      // Gmail's own form asks for a first day only. Once it has come, the reply is simply on.
+      const hasBegun = !endTime && Number(startTime) <= now();
       const audience = restrictToDomain ? 'none' : restrictToContacts ? 'contacts' : 'all';
       return {
         enabled: vacation.enableAutoReply === true,
-        ...(Number(startTime) > 0 && { start: new Date(Number(startTime)).toISOString() }),
+        ...(Number(startTime) > 0 && !hasBegun && { start: new Date(Number(startTime)).toISOString() }),
         ...(Number(endTime) > 0 && { end: new Date(Number(endTime)).toISOString() }),
         ...(body && { internal_html: body }),
         ...(body && audience !== 'none' && { external_html: body }),

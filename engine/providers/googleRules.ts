@@ -93,7 +93,7 @@ export function googleRules(road: Road, folders: DiscoveredFolder[], names: Rule
 
   async function put(rule: MailRule, earlier?: Filter): Promise<{ filter: Filter; stored: StoredRule }> {
     if (rule.enabled === false) throw refused('Gmail cannot switch a rule off; delete it instead');
-    const criteria = { ...(earlier && foreignCriteria(earlier.criteria)), ...criteriaFor(rule.conditions) };
+    const criteria = earlier ? changedCriteria(earlier.criteria, rule.conditions) : criteriaFor(rule.conditions);
     const action = withForeign(await actionFor(rule.actions), earlier?.action);
     const filter = await createOnce(
       filters,
@@ -201,6 +201,16 @@ function foreignCriteria(criteria: Filter['criteria']): Filter['criteria'] {
   const isOurs = (kind: string) =>
     kind === 'subject' || kind === 'hasAttachment' || (kind === 'from' && !!(from ?? sender_domain));
   return Object.fromEntries(Object.entries(criteria).filter(([kind]) => !isOurs(kind)));
+}
+
+/** What the user has not touched stays as it is written: "invoice paid" are two words to Gmail, and quoted they are one. */
+function changedCriteria(earlier: Filter['criteria'], conditions: RuleConditions): Filter['criteria'] {
+  const foreign = foreignCriteria(earlier);
+  const wanted: Filter['criteria'] = criteriaFor(conditions);
+  if (foreign.from && wanted.from) throw refused('the senders of this rule can only be changed in Gmail');
+  const before: Filter['criteria'] = criteriaFor(conditionsOf(earlier));
+  const untouched = Object.keys(wanted).filter((kind) => kind in earlier && wanted[kind] === before[kind]);
+  return { ...foreign, ...wanted, ...Object.fromEntries(untouched.map((kind) => [kind, earlier[kind]])) };
 }
 
 /** "hasAttachment" as "has attachment" */

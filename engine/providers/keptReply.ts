@@ -16,23 +16,28 @@ export async function applyReply(reply: KeptReply, wish: OutOfOffice | undefined
     throw refused('an absence needs both its start and its end, or neither');
   if (start !== undefined && !(Date.parse(start) < Date.parse(end!)))
     throw refused('the absence ends before it begins');
+  const former = await reply.read();
   await reply.write(wish);
   const now = await reply.read();
   const [wanted, kept] = [wish, now].map((one) =>
     JSON.stringify(one.enabled ? [one.external_audience, inSeconds(one.start), inSeconds(one.end)] : 'off'),
   );
-  const saysIt =
-    saysTheSame(wish.internal_html, now.internal_html) &&
-    (wish.external_audience === 'none' || saysTheSame(wish.external_html, now.external_html));
-  if (wanted !== kept || (wish.enabled && !saysIt))
+  if (wanted !== kept || (wish.enabled && hasFormerText(wish, former, now)))
     throw refused('the provider reported success, but its out-of-office reply is another one');
 }
 
-/** Providers change the HTML, but not its words. Without a wish there is nothing to compare. */
-function saysTheSame(wanted: string | undefined, kept: string | undefined): boolean {
-  const [wantedWords, keptWords] = [wanted, kept].map((html) => htmlText(html ?? '').replace(/\s+/g, ''));
-  return !wantedWords || wantedWords === keptWords;
+/** Providers tidy up what they are given, so a text that differs may still be the one that was written. */
+function hasFormerText(wish: OutOfOffice, former: OutOfOffice, now: OutOfOffice): boolean {
+  const isUnchanged = now.internal_html === former.internal_html && now.external_html === former.external_html;
+  const words = textsOf(now);
+  return isUnchanged && textsOf(wish).some((text) => !words.includes(text));
 }
+
+/** What people will read. */
+const textsOf = ({ internal_html, external_html, external_audience }: OutOfOffice): string[] =>
+  (external_audience === 'none' ? [filled(internal_html) ?? external_html] : [internal_html, external_html])
+    .filter((html) => filled(html) !== undefined)
+    .map((html) => htmlText(html!).replace(/\s+/g, ' ').trim());
 
 const inSeconds = (time: string | undefined) => (time === undefined ? null : Math.floor(Date.parse(time) / 1000));
 

@@ -199,6 +199,9 @@ for (const [provider, email] of [
 
     const { behaviour } = providers[provider === 'google' ? 'google' : 'microsoft'].settings;
     Object.assign(behaviour, { conduct: 'forgetful', which: /^(PUT|PATCH)/, times: 1 });
+    const other = { ...always, external_audience: 'all', internal_html: '<p>Back</p>', external_html: '<p>Back</p>' };
+    assert.match(String(await apply(other as OutOfOffice)), /reported success/);
+    behaviour.times = 1;
     const off: OutOfOffice = { enabled: false, external_audience: 'none' };
     assert.match(String(await apply(off)), /reported success/);
     behaviour.times = 1;
@@ -244,6 +247,8 @@ for (const [provider, email] of [
     const [eighth] = await contacts('Person 8');
     assert.partialDeepStrictEqual(eighth, { source: 'provider', email: 'person8@example.com' });
     await engine.ask({ command: 'delete_contact', account_id, contact_id: eighth!.contact_id! });
+    const [ninth] = await contacts('Person 9');
+    await engine.ask({ command: 'upsert_contact', contact: { ...ninth!, display_name: 'Mum' } });
 
     providers.google.settings.mailbox(email).people.splice(100);
     providers.microsoft.settings.mailbox(email).contacts.splice(100);
@@ -253,7 +258,8 @@ for (const [provider, email] of [
     await Promise.all([changed, isRead]);
     const left = await contacts('');
     assert.equal(left.filter(({ source }) => source === 'provider').length, 99);
-    assert.equal(left.find(({ contact_id }) => contact_id === 'own')?.display_name, 'My Ann');
+    const nameOf = (id: string) => left.find(({ contact_id }) => contact_id === id)?.display_name;
+    assert.deepEqual([nameOf('own'), nameOf(ninth!.contact_id!)], ['My Ann', 'Mum']);
   });
 }
 

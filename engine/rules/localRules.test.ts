@@ -109,6 +109,25 @@ test('a folder that is gone leaves its mail as it was, and the user hears of it 
   assert.ok(!trial.engine.events.some(({ event }) => event === 'offline_op_failed'));
 });
 
+test('what another program has filed or thrown away before a rule could act stays there', async () => {
+  await beginWith('Bills', 'Important');
+  await save({ conditions: { subject_contains: ['invoice'] }, actions: { move_to_folder: 'Bills', mark_read: true } });
+  await save({ conditions: { subject_contains: ['note'] }, actions: { archive: true } });
+  for (const subject of ['Invoice', 'Note']) await deliver(subject);
+  const isStored = () => ['Invoice', 'Note'].every((subject) => trial.inStore(subject) !== '');
+  await until('the rules have judged both', isStored);
+  trial.engine.kill();
+  await trial.engine.ended;
+  await trial.moveElsewhere('Invoice', 'INBOX', 'Important');
+  await trial.moveElsewhere('Note', 'INBOX', 'Trash');
+  await trial.start();
+  await until('both show where they are', () => {
+    return trial.inStore('Invoice') === '[{"custom":"Important"}]' && trial.inStore('Note') === '["trash"]';
+  });
+  assert.deepEqual([await trial.onServer('Invoice'), await trial.onServer('Note')], [{ Important: '' }, { Trash: '' }]);
+  assert.deepEqual(ruleErrors(), []);
+});
+
 test('rules are kept, changed and put in order; what cannot be one changes nothing', async () => {
   await beginWith();
   const many = Array.from({ length: 1000 }, (_, index) => `person${index}@two.test`);

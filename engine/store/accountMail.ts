@@ -3,6 +3,7 @@
  * each step of an iteration is one short transaction, and in between there is time for everybody else. It is noted
  * first and stays noted until its end: what was interrupted goes on when it is begun again.
  */
+import { IS_MORE_THAN_LEARNED } from './contacts.ts';
 import { countedKeys } from './conversations.ts';
 import type { KeyedDatabase } from './open.ts';
 import type { Sql } from './statements.ts';
@@ -120,7 +121,7 @@ export function createAccountMail(db: KeyedDatabase, sql: Sql, onMailboxesChange
   /** What does not come again with the mail. What the heir has itself stays as it is. */
   const handOver = db.transaction((accountId: string, heir: string) => {
     const typed = `SELECT contact_id FROM contact WHERE account_id = @accountId
-      AND (source <> 'learned-from-mail' OR is_deleted)`;
+      AND (${IS_MORE_THAN_LEARNED} OR is_deleted)`;
     for (const rows of [
       `contact_address SET account_id = @heir WHERE contact_id IN (${typed})`,
       `contact SET account_id = @heir WHERE contact_id IN (${typed})`,

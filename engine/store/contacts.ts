@@ -52,7 +52,8 @@ export function learnContacts(sql: Sql, accountId: string, met: Encounter[]): vo
        ON CONFLICT DO UPDATE SET sent_count = sent_count + excluded.sent_count,
          received_count = received_count + excluded.received_count,
          last_interaction_ms = max(last_interaction_ms, excluded.last_interaction_ms),
-         words = CASE WHEN display_name IS NULL THEN excluded.words ELSE words END,
+         words = CASE WHEN display_name IS NULL AND excluded.display_name IS NOT NULL
+           THEN excluded.words || words ELSE words END,
          display_name = coalesce(display_name, excluded.display_name)`,
     ).run(
       accountId,
@@ -90,7 +91,20 @@ export interface ContactChoice {
 const BEST_FIRST = `sent_count > 0 OR source <> 'learned-from-mail' DESC, last_interaction_ms > @recentMs DESC,
   3 * sent_count + received_count DESC, last_interaction_ms DESC, words`;
 
-/** Best first, or in the order of their names. An empty prefix gives the whole address book. */
+/** Contacts that the same mail would not bring again as they are. */
+export const IS_MORE_THAN_LEARNED = `(source <> 'learned-from-mail' OR details_json ->> 'is_changed_here' IS 1)`;
+
+/** Each mailbox learns from its own mail, but to the reader a person is one, and none beside a contact of the same address. */
+const ONCE_EACH = `
+  AND (${IS_MORE_THAN_LEARNED} OR contact_id NOT IN (
+    SELECT 'mail:' || email FROM contact_address JOIN contact USING (account_id, contact_id)
+    WHERE is_deleted = 0 AND ${IS_MORE_THAN_LEARNED}))
+  GROUP BY contact_id, CASE WHEN ${IS_MORE_THAN_LEARNED} THEN account_id END`;
+
+/**
+ * Best first, for whoever begins to type a name; or the address book in the order of its names, where the text may also
+ * stand within a word, as a domain does. An empty text gives all of it.
+ */
 export function queryContacts(
   sql: Sql,
   prefix: string,
@@ -98,10 +112,12 @@ export function queryContacts(
   { offset = 0, by_name: isByName, contact_id: contactId }: ContactChoice = {},
   nowMs = Date.now(),
 ): ContactWire[] {
-  const wanted = foldedWords([prefix]).replace(/[\\%_]/g, '\\$&');
+  const folded = foldedWords([prefix]);
+  const wanted = (isByName ? folded.trim() : folded).replace(/[\\%_]/g, '\\$&');
   const rows = sql(
-    `SELECT * FROM contact WHERE is_deleted = 0 AND words LIKE '%' || @wanted || '%' ESCAPE '\\'
+    `SELECT *${isByName ? ', min(account_id)' : ''} FROM contact WHERE is_deleted = 0 AND words LIKE '%' || @wanted || '%' ESCAPE '\\'
        ${contactId === undefined ? '' : 'AND contact_id = @contactId'}
+       ${isByName ? ONCE_EACH : ''}
      ORDER BY ${isByName ? 'words' : BEST_FIRST}, account_id, contact_id LIMIT @limit OFFSET @offset`,
   ).all({
     wanted,
@@ -133,7 +149,11 @@ const isCovered = ({ details_json }: ContactRow, emails: string[]) => {
 };
 
 /** Answers with the reason for a refusal, which the user reads. */
-export function saveContact(sql: Sql, contact: Record<string, unknown>): string | undefined {
+export function saveContact(
+  sql: Sql,
+  contact: Record<string, unknown>,
+  { isFromProvider = false } = {},
+): string | undefined {
   const accountId = textOrNull(contact.account_id);
   const contactId = textOrNull(contact.contact_id);
   if (!accountId || !contactId) return 'A contact needs an account and an id.';
@@ -143,7 +163,12 @@ export function saveContact(sql: Sql, contact: Record<string, unknown>): string 
     accountId,
     contactId,
   ) as Pick<ContactRow, 'details_json'> | undefined;
-  const known = JSON.parse(before?.details_json ?? '{}') as { provider_id?: string; etag?: string };
+  const known = JSON.parse(before?.details_json ?? '{}') as {
+    provider_id?: string;
+    etag?: string;
+    is_changed_here?: true;
+  };
+  const isChangedHere = known.is_changed_here || (before !== undefined && !isFromProvider);
   const details = {
     emails,
     phones: texts(contact.phones),
@@ -155,6 +180,7 @@ export function saveContact(sql: Sql, contact: Record<string, unknown>): string 
     // Pages never see by what the provider knows it, and must not take that away.
     provider_id: textOrNull(contact.provider_id) ?? known.provider_id ?? null,
     etag: textOrNull(contact.etag) ?? known.etag ?? null,
+    ...(isChangedHere && { is_changed_here: true }),
   };
   const name = textOrNull(contact.display_name);
   // What mail has taught about these addresses goes to the contact that now has them.
@@ -164,7 +190,7 @@ export function saveContact(sql: Sql, contact: Record<string, unknown>): string 
   for (const email of emails.map((address) => address.toLowerCase())) {
     const learned = sql(
       `SELECT contact.* FROM contact_address JOIN contact USING (account_id, contact_id)
-       WHERE account_id = ? AND email = ? AND contact_id <> ? AND source = 'learned-from-mail'`,
+       WHERE account_id = ? AND email = ? AND contact_id <> ? AND NOT ${IS_MORE_THAN_LEARNED}`,
     ).get(accountId, email, contactId) as ContactRow | undefined;
     // One that has been given further addresses stays for their sake.
     if (!learned || !isCovered(learned, emails)) continue;
@@ -203,10 +229,12 @@ export function saveContact(sql: Sql, contact: Record<string, unknown>): string 
   return undefined;
 }
 
-/** The row stays as a mark, so that the next message does not bring the contact back. */
+/** The row stays as a mark, so that the next message does not bring the contact back, in whichever mailbox. */
 export function deleteContact(sql: Sql, accountId: string, contactId: string): boolean {
-  return (
-    sql('UPDATE contact SET is_deleted = 1 WHERE account_id = ? AND contact_id = ?').run(accountId, contactId).changes >
-    0
+  const { changes } = sql('UPDATE contact SET is_deleted = 1 WHERE account_id = ? AND contact_id = ?').run(
+    accountId,
+    contactId,
   );
+  sql(`UPDATE contact SET is_deleted = 1 WHERE contact_id = ? AND NOT ${IS_MORE_THAN_LEARNED}`).run(contactId);
+  return changes > 0;
 }

@@ -7,7 +7,7 @@ import { parseAll } from '../mime/parsers.ts';
 import { unspacedWords } from '../mime/unspacedWords.ts';
 import { archive, move, setStarred, type MessageTask } from '../../src/engine/tasks.ts';
 import type { IncomingMessage, MailStore, MessageFlags } from '../types.ts';
-import { learnContacts, queryContacts, saveContact } from './contacts.ts';
+import { deleteContact, learnContacts, queryContacts, saveContact } from './contacts.ts';
 import { disagreements } from './disagreements.ts';
 import { createMailStore } from './mailStore.ts';
 import { searchLocal } from './search.ts';
@@ -394,9 +394,33 @@ test('the address book is read name by name, and saving one contact takes nothin
       ['Fay', 'Zoe'],
     ],
   );
+  const found = (text: string) => ids(queryContacts(sql, text, 10, { by_name: true }));
+  assert.deepEqual([found('work.example'), found('MIL'), found('_')], [['Zoe'], ['Émile'], []]);
   save('Émile', ['emile@x.example'], { source: 'provider', org: 'Quay' });
   const [emile, ...others] = byName({ contact_id: 'Émile' });
   assert.deepEqual([emile?.provider_id, emile?.org, others], ['people/7', 'Quay', []]);
+
+  save('nameless', ['h@x.example', 'h@work.example'], { display_name: null, org: 'Harbour' });
+  for (const display_name of ['Hal', null]) {
+    learnContacts(sql, ME, [{ person: { display_name, email: 'h@x.example' }, kind: 'received', atMs: 1 }]);
+  }
+  for (const word of ['Hal', 'harbour', 'h@work']) assert.deepEqual(ids(queryContacts(sql, word, 9)), ['nameless']);
+});
+
+test('somebody known from the mail of several mailboxes is one contact, and deleted as one', () => {
+  const { sql } = openMailbox();
+  const met = (email: string) => ({ person: { display_name: null, email }, kind: 'received' as const, atMs: NOON });
+  for (const accountId of [ME, 'acc:work@x.example'])
+    learnContacts(sql, accountId, [met('ann@x.example'), met('bo@x.example')]);
+  const save = (contact_id: string) =>
+    saveContact(sql, { account_id: 'local-address-book', contact_id, emails: ['bo@x.example'], source: 'user' });
+  const ids = () => queryContacts(sql, '', 10, { by_name: true }).map(({ contact_id }) => contact_id);
+  assert.deepEqual(ids(), ['mail:ann@x.example', 'mail:bo@x.example']);
+  save('bo at home');
+  save('bo at work');
+  assert.deepEqual(ids(), ['mail:ann@x.example', 'bo at home', 'bo at work']);
+  assert.ok(deleteContact(sql, ME, 'mail:ann@x.example'));
+  assert.deepEqual(ids(), ['bo at home', 'bo at work']);
 });
 
 test('a full disk is an error, and nothing half-written stays', async () => {

@@ -61,13 +61,23 @@ export async function* saveProviderContacts(
   }
 }
 
-function take(sql: Sql, accountId: string, id: string, contact: ProviderContact): boolean {
+function take(sql: Sql, accountId: string, id: string, given: ProviderContact): boolean {
   const known = sql('SELECT * FROM contact WHERE account_id = ? AND contact_id = ?').get(accountId, id) as
     | Known
     | undefined;
   if (known && (known.is_deleted || known.source === 'user')) return false;
+  const contact = known ? withOwnChanges(given, known) : given;
   if (known?.source === 'provider' && isSame(known, contact)) return false;
-  return saveContact(sql, { ...contact, account_id: accountId, contact_id: id, source: 'provider' }) === undefined;
+  const row = { ...contact, account_id: accountId, contact_id: id, source: 'provider' };
+  return saveContact(sql, row, { isFromProvider: true }) === undefined;
+}
+
+/** The provider never hears of what the user changed here, so its own words must not take the place of that. */
+function withOwnChanges(given: ProviderContact, { display_name, details_json }: Known): ProviderContact {
+  const { is_changed_here, emails, org } = JSON.parse(details_json) as ProviderContact & { is_changed_here?: true };
+  if (is_changed_here) return { ...given, display_name, emails, org };
+  // Mail has told the name that the provider does not know.
+  return given.display_name?.trim() ? given : { ...given, display_name };
 }
 
 function isSame({ display_name, details_json }: Known, contact: ProviderContact): boolean {
@@ -84,9 +94,11 @@ function isSame({ display_name, details_json }: Known, contact: ProviderContact)
   );
 }
 
-/** Whom the user has met in mail stays known from there. */
+/** What the user has changed stays as his own, and whom he has met in mail stays known from there. */
 function forget(sql: Sql, accountId: string, id: string): boolean {
   const row = 'WHERE account_id = ? AND contact_id = ?';
+  const own = `UPDATE contact SET source = 'user' ${row} AND details_json ->> 'is_changed_here' IS 1`;
+  if (sql(own).run(accountId, id).changes > 0) return true;
   const met = sql(
     `UPDATE contact SET source = 'learned-from-mail', details_json = json_object('emails', json_extract(details_json, '$.emails'))
      ${row} AND sent_count + received_count > 0`,

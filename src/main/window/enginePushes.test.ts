@@ -42,7 +42,7 @@ test('what was said once while no page was there is told to the next one', () =>
   assert.deepEqual(told, [lost, lost]);
 });
 
-test('a new page is told how full the mailboxes are that are still there', () => {
+test('a new page is told how full the mailboxes are that are still there, and what their providers let us read', () => {
   const { supervisor, latest } = superviseFakes();
   const { publishTo } = createEnginePushes({ engine: supervisor, mainWindow: () => null });
   supervisor.start();
@@ -51,13 +51,20 @@ test('a new page is told how full the mailboxes are that are still there', () =>
     account_id,
     quota: { status: 'reported', used_bytes, resource: 'STORAGE' },
   });
-  for (const event of [quotaOf('a', 1), quotaOf('b', 2), quotaOf('a', 3)]) latest().say(event);
+  const contactsOf = (account_id: string, state: string): EngineEvent => ({
+    event: 'provider_capability_status',
+    account_id,
+    capability: 'contacts',
+    state,
+  });
+  const said = [quotaOf('a', 1), quotaOf('b', 2), quotaOf('a', 3), contactsOf('a', 'syncing'), contactsOf('a', 'ok')];
+  for (const event of said) latest().say(event);
   latest().say({ event: 'account_state', account_id: 'b', state: { state: 'removed' } });
   const told: EngineEvent[] = [];
   const page = windowOf(told);
   publishTo(page.window);
   page.load();
-  assert.deepEqual(told, [quotaOf('a', 3)]);
+  assert.deepEqual(told, [quotaOf('a', 3), contactsOf('a', 'ok')]);
 });
 
 test('a page that still loads hears nothing twice, and not that the engine gets its mailboxes', () => {

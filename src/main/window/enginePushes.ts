@@ -5,7 +5,7 @@ import { isSaidOnce } from '../../engine/notices.ts';
 import type { AppWindow, PageContents, Unsubscribe } from '../../runtime/desktop.ts';
 import { mayLeaveMainProcess, wireEnginePublisherWithReload } from '../engine/publisher.ts';
 import type { EngineEventSource } from '../engine/publisher.ts';
-import { createQuotaReports } from './quotaReports.ts';
+import { createLatestReports } from './latestReports.ts';
 import { createSyncReports } from './syncReports.ts';
 
 /** Answers to the main process with many megabytes in them, which no page has asked for. */
@@ -21,7 +21,7 @@ export type EnginePushes = ReturnType<typeof createEnginePushes>;
 export function createEnginePushes({ engine, mainWindow }: EnginePushPorts) {
   let enginePublisherUnsub: Unsubscribe = () => {};
   const syncReports = createSyncReports(Date.now);
-  const quotaReports = createQuotaReports();
+  const latestReports = createLatestReports();
   let hasPage = false;
   /** What was said once while no page was there to hear it: mostly the engine starts before the window does. */
   let untold: EngineEvent[] = [];
@@ -30,7 +30,7 @@ export function createEnginePushes({ engine, mainWindow }: EnginePushPorts) {
   const isForLater = (event: EngineEvent) => !hasPage && event.event === 'error' && isSaidOnce(event.message);
   const stopObserving = engine.onEvent((event) => {
     syncReports.observe(event);
-    quotaReports.observe(event);
+    latestReports.observe(event);
     if (isForLater(event)) untold.push(event);
   });
 
@@ -47,7 +47,7 @@ export function createEnginePushes({ engine, mainWindow }: EnginePushPorts) {
       });
       const stopReports = contents.on('load-finished', () => {
         hasPage = true;
-        for (const report of [...untold, ...syncReports.all(), ...quotaReports.all()]) send(contents, report);
+        for (const report of [...untold, ...syncReports.all(), ...latestReports.all()]) send(contents, report);
         untold = [];
       });
       return (enginePublisherUnsub = () => {

@@ -1,5 +1,6 @@
 /** One mailbox of the list, with its state, its progress and what can be done with it. */
 import { useEffect, useState, useSyncExternalStore } from 'react';
+import type { AccountId } from '../../engine/accounts.ts';
 import { shownFailure } from '../shownFailure.ts';
 import { AccountEditButton } from '../accounts/AccountEditButton.tsx';
 import { runningImports } from '../accounts/runningImports.ts';
@@ -16,11 +17,12 @@ import { useClock } from '../useClock.ts';
 import { ImportIntoAccount, RemoveAccount, RenameAccount, StopSyncing } from './accountChanges.tsx';
 import { AccountColour } from './AccountColour.tsx';
 import type { AccountSummary } from './accountRecord.ts';
-import type { AccountsViewProps } from './AccountsView.tsx';
+import { accountsHub } from './accountsHub.ts';
+import type { AccountsSectionProps } from './AccountsView.tsx';
 
 export interface AccountCardProps extends Pick<
-  AccountsViewProps,
-  'onEditAccount' | 'refreshAccounts' | 'renameAccount'
+  AccountsSectionProps,
+  'onEditAccount' | 'refreshAccounts' | 'onRename' | 'removeAccount' | 'syncNow' | 'onSignInAgain'
 > {
   account: AccountSummary;
   /** Absent while nothing was heard of the account. */
@@ -29,14 +31,14 @@ export interface AccountCardProps extends Pick<
 }
 
 export function AccountCard(props: AccountCardProps) {
-  const { account, health, onEditAccount, refreshAccounts, renameAccount, onRemoved } = props;
+  const { account, health, onEditAccount, refreshAccounts, onRename, onRemoved } = props;
   const { accountId, displayName, email, source, hasOwnServers, lastSyncedAtMs } = account;
   const [open, setOpen] = useState<'rename' | 'import' | 'remove' | 'manage' | null>(null);
   const [isRemoving, setRemoving] = useState(false);
   const stored = useStoredConversations(accountId, health, open);
   const isLocal = source === 'local';
   const isImporting = useSyncExternalStore(runningImports.subscribe, () => runningImports.snapshot().has(accountId));
-  const sync = useSyncNow(accountId);
+  const sync = useSyncNow(accountId, props.syncNow);
   const now = useClock();
   const syncLine = (
     <>
@@ -50,6 +52,10 @@ export function AccountCard(props: AccountCardProps) {
     </>
   );
   const close = () => setOpen(null);
+  const selectSwitched = async (switchedId: AccountId) => {
+    await refreshAccounts();
+    accountsHub.setActiveAccount(switchedId);
+  };
   const toggle = (what: typeof open) => () => setOpen(open === what ? null : what);
 
   return (
@@ -65,10 +71,8 @@ export function AccountCard(props: AccountCardProps) {
         </div>
         <div className="tavren-account-actions">
           {!isRemoving && (
-            <IconButton icon="edit" size="small" label={`Rename ${displayName}`} onClick={toggle('rename')} />
-          )}
-          {isLocal && !isRemoving && (
             <>
+              <IconButton icon="edit" size="small" label={`Rename ${displayName}`} onClick={toggle('rename')} />
               <IconButton
                 icon="refresh"
                 size="small"
@@ -76,13 +80,15 @@ export function AccountCard(props: AccountCardProps) {
                 isBusy={sync.isAsking}
                 onClick={() => void sync.ask()}
               />
-              <IconButton
-                icon="import"
-                size="small"
-                label={`Import mail into ${displayName}`}
-                onClick={() => setOpen('import')}
-              />
             </>
+          )}
+          {isLocal && !isRemoving && (
+            <IconButton
+              icon="import"
+              size="small"
+              label={`Import mail into ${displayName}`}
+              onClick={() => setOpen('import')}
+            />
           )}
           {/* It stays while its work goes on, and leads back to the question. */}
           {isLocal && (
@@ -94,8 +100,8 @@ export function AccountCard(props: AccountCardProps) {
             </Button>
           )}
           {/* Signing in again stands below then, and does the same. */}
-          {health?.kind !== 'auth_expired' && !isRemoving && (
-            <AccountEditButton {...account} onEdit={onEditAccount} onSwitched={() => void refreshAccounts()} />
+          {onEditAccount && health?.kind !== 'auth_expired' && !isRemoving && (
+            <AccountEditButton {...account} onEdit={onEditAccount} onSwitched={(id) => void selectSwitched(id)} />
           )}
         </div>
         <div className="tavren-account-state">
@@ -108,13 +114,15 @@ export function AccountCard(props: AccountCardProps) {
             <AccountStatusLine
               account={account}
               health={health}
-              onSignInAgain={hasOwnServers && (() => onEditAccount(accountId))}
+              onSignInAgain={
+                props.onSignInAgain ?? (hasOwnServers && onEditAccount && (() => onEditAccount(accountId)))
+              }
               syncLine={syncLine}
             />
           ) : (
             <p className="tavren-status-line">
               <span className="tavren-status-dot" aria-hidden="true" />
-              <span>{isLocal ? syncLine : 'Connected in Tavren · read-only'}</span>
+              <span>{isLocal || sync.isAccepted ? syncLine : 'Connected in Tavren · read-only'}</span>
             </p>
           )}
           <FeedbackLine feedback={sync.fault === null ? null : { isFault: true, text: sync.fault }} />
@@ -129,11 +137,12 @@ export function AccountCard(props: AccountCardProps) {
             </p>
           )}
         </div>
-        {open === 'rename' && <RenameAccount account={account} onRename={renameAccount} onClose={close} />}
+        {open === 'rename' && <RenameAccount account={account} onRename={onRename} onClose={close} />}
         {open === 'manage' && <StopSyncing account={account} onClose={close} />}
         {open === 'remove' && (
           <RemoveAccount
             account={account}
+            removeAccount={props.removeAccount}
             isRemoving={isRemoving}
             onRemoving={setRemoving}
             onRemoved={onRemoved}
@@ -161,7 +170,7 @@ function SyncProgress({ health: { progress, lastSyncedAt } }: { health: AccountH
 /** For how long an accepted request is said to be one, in the place of the last synchronisation's time. */
 const ACCEPTED_FOR_MS = 4000;
 
-function useSyncNow(accountId: string) {
+function useSyncNow(accountId: AccountId, syncNow: AccountsSectionProps['syncNow'] = getBridge().accounts.syncNow) {
   const [state, setState] = useState<'idle' | 'asking' | 'accepted'>('idle');
   const [fault, setFault] = useState<string | null>(null);
   useEffect(() => {
@@ -172,9 +181,7 @@ function useSyncNow(accountId: string) {
   const ask = async () => {
     setState('asking');
     setFault(null);
-    const answer = await getBridge()
-      .accounts.syncNow(accountId)
-      .catch((error: unknown) => ({ ok: false as const, error }));
+    const answer = await syncNow(accountId).catch((error: unknown) => ({ ok: false as const, error }));
     setState(answer.ok ? 'accepted' : 'idle');
     if (!answer.ok) setFault(`Couldn’t sync: ${shownFailure(answer.error, 'unknown error')}`);
   };

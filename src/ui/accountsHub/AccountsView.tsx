@@ -1,6 +1,8 @@
 /** The connected mailboxes: how each is doing, what is stored of it, and everything that its user may do with it. */
 import { useState } from 'react';
+import type { RemoveAccountResult, SyncNowResult } from '../../../bridge/accounts.ts';
 import type { AccountId } from '../../engine/accounts.ts';
+import type { ReconsentAccount } from '../accounts/reconsent.ts';
 import { EmptyMailboxCta } from '../accounts/EmptyMailboxCta.tsx';
 import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
@@ -13,12 +15,20 @@ import type { UseAccounts } from './accountsHub.ts';
 import type { AccountsLoadState } from './liveAccountStore.ts';
 import { MicrosoftGrant } from './MicrosoftGrant.tsx';
 
-export interface AccountsViewProps extends Pick<
-  UseAccounts,
-  'accounts' | 'accountStatuses' | 'accountsLoadState' | 'refreshAccounts' | 'renameAccount'
-> {
+export interface AccountsSectionProps extends Pick<UseAccounts, 'accounts' | 'refreshAccounts'> {
+  /** Absent while nothing is known of their health. */
+  accountStatuses?: UseAccounts['accountStatuses'];
+  /** Absent where the list is known to be whole. */
+  accountsLoadState?: AccountsLoadState;
   onAddAccount(): void;
-  onEditAccount(accountId: AccountId): void;
+  /** Absent where no mailbox can be edited. */
+  onEditAccount?(accountId: AccountId): void;
+  /** An empty name brings the imported one back. A name that was not kept is told by a refusal or a rejection. */
+  onRename(accountId: AccountId, name: string): Promise<{ ok: boolean; error?: string } | void>;
+  /** In place of the main process's own way, as are the next two. */
+  removeAccount?(accountId: AccountId): Promise<RemoveAccountResult>;
+  syncNow?(accountId: AccountId): Promise<SyncNowResult>;
+  onSignInAgain?(account: ReconsentAccount): unknown;
   /** Absent where there is no mail to go to. */
   onOpenMail?: (() => void) | undefined;
 }
@@ -35,8 +45,8 @@ export function pointOutAccount(accountId: AccountId): void {
   row?.animate?.({ boxShadow: ['0 0 0 2px var(--color-focus)', '0 0 0 2px transparent'] }, { duration: 1500 });
 }
 
-export function AccountsView(props: AccountsViewProps) {
-  const { accounts, accountsLoadState, accountStatuses, refreshAccounts, onAddAccount } = props;
+export function AccountsView(props: AccountsSectionProps) {
+  const { accounts, accountsLoadState = { kind: 'ready' }, accountStatuses, refreshAccounts, onAddAccount } = props;
   const [grantLeft, setGrantLeft] = useState<string | null>(null);
   const grant = grantLeft !== null && <MicrosoftGrant displayName={grantLeft} onDismiss={() => setGrantLeft(null)} />;
   if (accountsLoadState.kind === 'failed') {
@@ -82,7 +92,7 @@ export function AccountsView(props: AccountsViewProps) {
             <AccountCard
               {...props}
               account={account}
-              health={accountStatuses.get(account.accountId)}
+              health={accountStatuses?.get(account.accountId)}
               onRemoved={({ oauthProvider, displayName }) => {
                 if (oauthProvider === 'm365') setGrantLeft(displayName);
               }}

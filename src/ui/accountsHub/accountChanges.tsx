@@ -1,6 +1,6 @@
 /** What the buttons of a mailbox open: a new name, mail from files, and what one should know before it goes. */
 import { useEffect, useRef, useState, useSyncExternalStore, type FormEvent } from 'react';
-import type { AccountId } from '../../engine/accounts.ts';
+import type { RemoveAccountResult } from '../../../bridge/accounts.ts';
 import { shownFailure } from '../shownFailure.ts';
 import { MailboxImport } from '../accounts/MailboxImport.tsx';
 import { getBridge } from '../bridge/bridge.ts';
@@ -13,7 +13,7 @@ import { Inset } from '../design/Inset.tsx';
 import { deviceNoun } from '../deviceNoun.ts';
 import { toasts } from '../toast/toasts.ts';
 import type { AccountSummary } from './accountRecord.ts';
-import type { UseAccounts } from './accountsHub.ts';
+import type { AccountsSectionProps } from './AccountsView.tsx';
 import { unsentLettersWarning } from './unsentLetters.ts';
 
 interface AccountChangeProps {
@@ -25,7 +25,7 @@ export function RenameAccount({
   account,
   onRename,
   onClose,
-}: AccountChangeProps & { onRename: UseAccounts['renameAccount'] }) {
+}: AccountChangeProps & Pick<AccountsSectionProps, 'onRename'>) {
   const { accountId, displayName, importedDisplayName, email } = account;
   const [name, setName] = useState(displayName);
   const [fault, setFault] = useState<string>();
@@ -36,7 +36,8 @@ export function RenameAccount({
     if (isBusy) return;
     setBusy(true);
     try {
-      await onRename(accountId, name.trim());
+      const answer = await onRename(accountId, name.trim());
+      if (answer?.ok === false) throw new Error(answer.error);
       onClose();
     } catch (error) {
       setFault(`Couldn’t rename: ${shownFailure(error, 'unknown error')}`);
@@ -80,13 +81,15 @@ export function ImportIntoAccount({ account, onClose }: AccountChangeProps) {
 const COUNT_LETTERS_EVERY_MS = 3000;
 
 export interface RemoveAccountProps extends AccountChangeProps {
+  removeAccount: AccountsSectionProps['removeAccount'];
   /** A removal that has begun goes on when its question is closed. */
   isRemoving: boolean;
   onRemoving(isRemoving: boolean): void;
   onRemoved(account: AccountSummary): void;
 }
 
-export function RemoveAccount({ account, isRemoving, onRemoving, onRemoved, onClose }: RemoveAccountProps) {
+export function RemoveAccount(props: RemoveAccountProps) {
+  const { account, removeAccount = getBridge().accounts.remove, isRemoving, onRemoving, onRemoved, onClose } = props;
   const { accountId, displayName } = account;
   const [fault, setFault] = useState<string | null>(null);
   const [letters] = useState(() =>
@@ -105,7 +108,7 @@ export function RemoveAccount({ account, isRemoving, onRemoving, onRemoved, onCl
   const remove = async () => {
     setFault(null);
     onRemoving(true);
-    const refusal = await askToRemove(accountId);
+    const refusal = await refusalOf(() => removeAccount(accountId));
     onRemoving(false);
     if (refusal === null) onRemoved(account);
     // The question goes with its mailbox, also where something of it is left.
@@ -141,9 +144,9 @@ export function RemoveAccount({ account, isRemoving, onRemoving, onRemoved, onCl
 const COULD_NOT_REMOVE = "Couldn't remove this account from this device.";
 
 /** Answers what went wrong. */
-async function askToRemove(accountId: AccountId): Promise<string | null> {
+async function refusalOf(removal: () => Promise<RemoveAccountResult>): Promise<string | null> {
   try {
-    const { ok, error } = await getBridge().accounts.remove(accountId);
+    const { ok, error } = await removal();
     return ok ? null : error || COULD_NOT_REMOVE;
   } catch (error) {
     return shownFailure(error, COULD_NOT_REMOVE);

@@ -147,4 +147,6 @@ test('a wait for a permission ends with the report that shows it, and never with
   report('a', 'syncing');
   assert.equal((await watch.settle(1000))?.state, 'syncing');
   assert.equal(await unanswered.settle(1), null);
+  store.push({ event: 'account_state', account_id: 'a', state: { state: 'removed' } });
+  assert.deepEqual(Object.keys(store.get()), ['b']);
 });

@@ -7,7 +7,7 @@ import { formatSyncLine } from '../accountStatus/accountStatus.ts';
 import { SETTINGS_DEFAULTS } from '../../shared/settings/settingsFields.ts';
 import { installTestBridge } from '../testBridge.ts';
 import { wireSummaryToUi, type WireAccountSummary } from './accountRecord.ts';
-import { AccountsView, type AccountsViewProps } from './AccountsView.tsx';
+import { AccountsView, type AccountsSectionProps } from './AccountsView.tsx';
 
 afterEach(cleanup);
 
@@ -21,7 +21,7 @@ const button = (name: string) => screen.getByRole<HTMLButtonElement>('button', {
 const click = (name: string) => act(async () => fireEvent.click(button(name)));
 
 async function open(
-  props: Partial<AccountsViewProps> = {},
+  props: Partial<AccountsSectionProps> = {},
   answers: Record<string, (...args: never[]) => unknown> = {},
 ) {
   const removed: string[] = [];
@@ -40,7 +40,7 @@ async function open(
       accountStatuses={new Map()}
       accountsLoadState={{ kind: 'ready' }}
       refreshAccounts={async () => {}}
-      renameAccount={async () => {}}
+      onRename={async () => {}}
       onAddAccount={() => {}}
       onEditAccount={() => {}}
       {...props}
@@ -100,7 +100,7 @@ test.for(refusals)('a removal that failed says why and can be tried again: %#', 
 test('an empty name brings the imported one back, and a refused one stays to be mended', async () => {
   const names: string[] = [];
   await open({
-    async renameAccount(_, name) {
+    async onRename(_, name) {
       names.push(name);
       if (name) throw new Error('disk full');
     },

@@ -49,14 +49,21 @@ export function createCapabilityStore(events?: () => CapabilityEvents) {
   const watchers = new Set<Watcher>();
   let endEvents: (() => void) | undefined;
 
-  function push(event: EngineEvent): void {
-    if (event.event !== 'provider_capability_status') return;
-    // Also a repeated report answers somebody who waits for one.
-    for (const watcher of watchers) watcher(event.account_id, event.capability, statusOf(event));
-    const next = applyCapabilityEvent(map, event);
+  function change(next: CapabilityMap): void {
     if (next === map) return;
     map = next;
     for (const listener of listeners) listener(map);
+  }
+
+  function push(event: EngineEvent): void {
+    if (event.event === 'account_state' && event.state.state === 'removed' && map[event.account_id]) {
+      const { [event.account_id]: _, ...others } = map;
+      return change(others);
+    }
+    if (event.event !== 'provider_capability_status') return;
+    // Also a repeated report answers somebody who waits for one.
+    for (const watcher of watchers) watcher(event.account_id, event.capability, statusOf(event));
+    change(applyCapabilityEvent(map, event));
   }
 
   function join<Member>(members: Set<Member>, member: Member): () => void {

@@ -1,5 +1,7 @@
 /** The Tavren account, and what the assistant may do by itself. */
+import { useState } from 'react';
 import type { AutonomyLevel } from '../../engine/commands.ts';
+import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { RadioGroup, Switch, type ChoiceOption } from '../design/Choice.tsx';
 import { useSettings } from '../settingsStore.ts';
 import { TavrenAccount } from '../tavrenSession/TavrenAccount.tsx';
@@ -26,12 +28,7 @@ export function TavrenSection() {
       <TavrenAccount />
       <SettingGroup title="Mailboxes and assistant">
         <WriteFailure />
-        <Switch
-          label="Show Tavren-linked cloud mailboxes"
-          hint="Mailboxes that you linked in the Tavren cloud appear here too, to be read."
-          isChecked={settings.ingestionAutoPopulate}
-          onChange={(ingestionAutoPopulate) => void set({ ingestionAutoPopulate })}
-        />
+        <CloudMailboxes />
         <RadioGroup
           label="Default autonomy"
           options={AUTONOMY}
@@ -55,5 +52,34 @@ export function TavrenSection() {
         </p>
       </SettingGroup>
     </>
+  );
+}
+
+function CloudMailboxes() {
+  const { settings, set } = useSettings();
+  const { accountsLoadState: list, refreshAccounts } = useAccounts();
+  const [isChanging, setChanging] = useState(false);
+  const isOn = settings.ingestionAutoPopulate;
+  // The list came without a word about the cloud: nobody here can ask it.
+  const isUnavailable =
+    isOn && !isChanging && list.kind === 'ready' && list.engineRead !== undefined && list.platformRead === undefined;
+  const change = async (ingestionAutoPopulate: boolean) => {
+    setChanging(true);
+    await set({ ingestionAutoPopulate });
+    await refreshAccounts();
+    setChanging(false);
+  };
+  return (
+    <Switch
+      label="Show Tavren-linked cloud mailboxes"
+      hint={
+        isUnavailable
+          ? 'This version can’t show them yet.'
+          : 'Mailboxes that you linked in the Tavren cloud appear here too, to be read.'
+      }
+      isChecked={isOn}
+      isBusy={isChanging}
+      onChange={(isChosen) => void change(isChosen)}
+    />
   );
 }

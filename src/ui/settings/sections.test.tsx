@@ -116,6 +116,27 @@ test('a Claude credential leaves the page, and the model changes only when it is
   assert.ok(button('Connect'));
 });
 
+test('cloud mailboxes are only promised where somebody can ask for them', async () => {
+  let settings = SETTINGS_DEFAULTS;
+  let platformRead: string | undefined;
+  installTestBridge({
+    [IPC.settingsGetAll]: () => settings,
+    [IPC.settingsSet]: (patch: object) => (settings = { ...settings, ...patch }),
+    [IPC.accountsGetDisplayNameOverrides]: () => ({}),
+    [IPC.accountsList]: () => ({ accounts: [], engineRead: 'ok', platformRead }),
+  });
+  render(<TavrenSection />);
+  await settle();
+  const shown = () => screen.getByLabelText(/^Show Tavren-linked/);
+  await click(shown());
+  assert.ok(screen.getByText('This version can’t show them yet.'));
+  await click(shown());
+  platformRead = 'signed_out';
+  await click(shown());
+  assert.equal(screen.queryByText('This version can’t show them yet.'), null);
+  assert.equal(settings.ingestionAutoPopulate, true);
+});
+
 test('a calendar’s writes are on only once that is confirmed, and its switch keeps the focus meanwhile', async () => {
   const answers = [
     { ok: false, reason: 'provider_read_only' },

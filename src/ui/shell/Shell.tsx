@@ -391,6 +391,7 @@ export function Shell({ platform }: { platform: string }) {
               <>
                 <AccountsView
                   {...hub}
+                  onRename={hub.renameAccount}
                   onAddAccount={addAccount}
                   onEditAccount={editAccount}
                   onOpenMail={active && (() => setPlace('mail'))}
@@ -434,7 +435,12 @@ export function Shell({ platform }: { platform: string }) {
             onClose={settingsPlace.close}
             accountsSection={
               <>
-                <AccountsView {...hub} onAddAccount={addAccount} onEditAccount={editAccount} />
+                <AccountsView
+                  {...hub}
+                  onRename={hub.renameAccount}
+                  onAddAccount={addAccount}
+                  onEditAccount={editAccount}
+                />
                 <CalendarAccounts />
               </>
             }

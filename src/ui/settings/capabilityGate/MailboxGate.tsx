@@ -11,11 +11,19 @@ export interface MailboxGateProps {
   capabilityLabel: string;
   /** What takes its place where the provider has nothing of the kind. */
   insteadOfProvider?: ReactNode;
+  /** What stands below it everywhere else. */
+  besideProvider?: ReactNode;
   /** `onLost` is for whoever finds out that the provider refuses after all. */
   children(onLost: () => Promise<void>): ReactNode;
 }
 
-export function MailboxGate({ account, capabilityLabel, insteadOfProvider, children }: MailboxGateProps) {
+export function MailboxGate({
+  account,
+  capabilityLabel,
+  insteadOfProvider,
+  besideProvider,
+  children,
+}: MailboxGateProps) {
   const { state, refresh } = useMailboxCapability(account.accountId);
   const placeRef = useRef<HTMLDivElement>(null);
   useKeptFocus(placeRef, state.kind);
@@ -30,9 +38,12 @@ export function MailboxGate({ account, capabilityLabel, insteadOfProvider, child
       {state.kind === 'unsupported' && insteadOfProvider ? (
         insteadOfProvider
       ) : (
-        <ScopeGate state={state} capabilityLabel={capabilityLabel} onGrant={grant} onRetry={refresh}>
-          {state.kind === 'ready' && children(refresh)}
-        </ScopeGate>
+        <>
+          <ScopeGate state={state} capabilityLabel={capabilityLabel} onGrant={grant} onRetry={refresh}>
+            {state.kind === 'ready' && children(refresh)}
+          </ScopeGate>
+          {state.kind !== 'probing' && besideProvider}
+        </>
       )}
     </div>
   );

@@ -29,11 +29,11 @@ export function installTestMailbox(
     }),
     [IPC.accountsGetDisplayNameOverrides]: () => ({}),
     [IPC.foldersForAccount]: () => [],
-    [IPC.mailboxSettings](command: MailboxSettingsCommand) {
+    async [IPC.mailboxSettings](command: MailboxSettingsCommand) {
       const { request_id: _, account_id: __, ...question } = command;
       asked.push(question);
       const reply = replies[command.command] ?? refused(`unsupported: ${command.command}`);
-      return { ok: true, event: typeof reply === 'function' ? reply(command) : reply };
+      return { ok: true, event: await (typeof reply === 'function' ? reply(command) : reply) };
     },
     ...answers,
   });

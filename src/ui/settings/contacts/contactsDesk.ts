@@ -1,8 +1,8 @@
 /** The contacts section's state: what is listed, what is open, and what has become of a change. */
 import type { EngineEvent } from '../../../engine/events.ts';
-import { failureText } from '../../../shared/failureText.ts';
 import { createStore } from '../../createStore.ts';
 import type { Feedback } from '../../design/FeedbackLine.tsx';
+import { shownFailure } from '../../shownFailure.ts';
 import {
   backfillContactsFromMail,
   buildUserContact,
@@ -298,7 +298,7 @@ export function createContactsDesk(port: ContactsPort, onEngineEvent: SubscribeT
         const { contacts } = await readContacts('', Infinity);
         added = backfillContactsFromMail(contacts, participants, Date.now()).added;
       } catch (error) {
-        return fail(failureText(error, 'Could not read mail to add contacts.'));
+        return fail(shownFailure(error, 'Could not read mail to add contacts.'));
       }
       for (const person of added) {
         const contact = { ...person, account_id: person.account_id ?? LOCAL_ADDRESS_BOOK_ID };

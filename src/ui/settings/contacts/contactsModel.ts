@@ -49,11 +49,11 @@ export const contactKey = ({ account_id, contact_id }: ContactsListItem): string
   JSON.stringify([account_id ?? LOCAL_ADDRESS_BOOK_ID, contact_id]);
 
 export function filterContacts(list: readonly ContactsListItem[], text: string): readonly ContactsListItem[] {
-  const wanted = text.trim().toLowerCase();
+  const wanted = foldedWords([text]).trim();
   if (!wanted) return list;
   return list.filter((contact) =>
     [contactPrimaryLabel(contact), contact.display_name, contact.org, ...contact.emails].some((each) =>
-      each?.toLowerCase().includes(wanted),
+      foldedWords([each]).includes(wanted),
     ),
   );
 }

@@ -1,7 +1,7 @@
 /** Shows what a mailbox replies now, and lets the user change it. Unread, it offers no form: that could undo a live reply. */
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
-import type { AccountId } from '../../../engine/accounts.ts';
 import { localTimeFormat } from '../../../shared/localTime.ts';
+import type { AccountSummary } from '../../accountsHub/accountRecord.ts';
 import { RichTextEditor } from '../../composer/editor/RichTextEditor.tsx';
 import { Button } from '../../design/Button.tsx';
 import { Switch, type ChoiceOption } from '../../design/Choice.tsx';
@@ -46,7 +46,8 @@ const AUDIENCES: ChoiceOption<OooAudience>[] = [
   { value: 'all', label: 'Everyone external' },
 ];
 
-export function OutOfOfficeReply({ accountId }: { accountId: AccountId }) {
+export function OutOfOfficeReply({ account }: { account: AccountSummary }) {
+  const { accountId, oauthProvider } = account;
   const [desk] = useState(() => createOooDesk(accountId));
   const { read, save, form, unsaved, version } = useSyncExternalStore(desk.subscribe, desk.snapshot);
   useEffect(() => void desk.open(), [desk]);
@@ -77,7 +78,14 @@ export function OutOfOfficeReply({ accountId }: { accountId: AccountId }) {
         <strong>{`Now: ${summariseOoo(read.record, wordsOf)}`}</strong>
         <span>read from your mailbox just now</span>
       </p>
-      <ReplyForm desk={desk} form={form} save={save} isUnsaved={unsaved !== null} version={version} />
+      <ReplyForm
+        desk={desk}
+        form={form}
+        save={save}
+        isUnsaved={unsaved !== null}
+        version={version}
+        hasSubject={oauthProvider !== 'm365'}
+      />
     </>
   );
 }
@@ -95,9 +103,10 @@ interface ReplyFormProps {
   /** Something else was written before and never saved. */
   isUnsaved: boolean;
   version: number;
+  hasSubject: boolean;
 }
 
-function ReplyForm({ desk, form, save, isUnsaved, version }: ReplyFormProps) {
+function ReplyForm({ desk, form, save, isUnsaved, version, hasSubject }: ReplyFormProps) {
   const saveRef = useRef<HTMLDivElement>(null);
   useKeptFocus(saveRef, isUnsaved);
   const schedule = validateOooSchedule(form);
@@ -118,6 +127,7 @@ function ReplyForm({ desk, form, save, isUnsaved, version }: ReplyFormProps) {
       )}
       <TextField
         label="Subject"
+        hint={!hasSubject && 'Microsoft writes the subject itself and keeps none from here.'}
         className="tavren-ooo-subject"
         dir="auto"
         autoComplete="off"

@@ -15,7 +15,7 @@ export function OutOfOfficeSection() {
       >
         {(account) => (
           <MailboxGate key={account.accountId} account={account} capabilityLabel="your out-of-office reply">
-            {() => <OutOfOfficeReply accountId={account.accountId} />}
+            {() => <OutOfOfficeReply account={account} />}
           </MailboxGate>
         )}
       </MailboxChoice>

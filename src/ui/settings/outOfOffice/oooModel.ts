@@ -105,7 +105,8 @@ export function formFromOoo(record: OutOfOffice): OooFormState {
   const { enabled, start, end } = record;
   return {
     enabled,
-    scheduleMode: start && end ? 'window' : 'always',
+    // With one bound alone, saving as it is would take that one away.
+    scheduleMode: start || end ? 'window' : 'always',
     startLocal: start ? localTextOf(start) : '',
     endLocal: end ? localTextOf(end) : '',
     internalHtml: record.internal_html ?? '',
@@ -121,10 +122,16 @@ const AUDIENCES: Record<OooAudience, string> = {
   none: 'colleagues only (no external reply)',
 };
 
+function timeOf(start: string, end: string): string {
+  if (start && end) return `${start} → ${end}`;
+  if (end) return `until ${end}`;
+  return start ? `from ${start} until turned off` : 'until turned off';
+}
+
 /** One line. The bounds stand there as the provider gave them, unless the caller has better words for a time. */
 export function summariseOoo(record: OutOfOffice, wordsOf: (instant: string) => string = (instant) => instant): string {
   if (!record.enabled) return 'Off';
-  const { start, end } = record;
-  const time = start?.trim() && end?.trim() ? `${wordsOf(start)} → ${wordsOf(end)}` : 'until turned off';
-  return `On · external: ${AUDIENCES[record.external_audience] ?? AUDIENCES.none} · ${time}`;
+  const said = (bound: string | undefined) => (bound?.trim() ? wordsOf(bound) : '');
+  const audience = AUDIENCES[record.external_audience] ?? AUDIENCES.none;
+  return `On · external: ${audience} · ${timeOf(said(record.start), said(record.end))}`;
 }

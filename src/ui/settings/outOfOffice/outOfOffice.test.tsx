@@ -50,6 +50,9 @@ test('the provider gets what was set and nothing else', () => {
     summariseOoo(record),
     `On · external: colleagues only (no external reply) · ${record.start} → ${record.end}`,
   );
+  // Gmail knows replies that have a first day alone. Saved as "always", this one would begin at once.
+  const { end: _, ...begins } = record;
+  assert.throws(() => buildOooPatch(formFromOoo(begins)), { reason: 'one_present' });
 });
 
 test('a time of day is read as people type it', () => {

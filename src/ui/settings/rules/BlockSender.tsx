@@ -30,7 +30,10 @@ export function BlockSender({ rules, isBusy, onBlock }: BlockSenderProps) {
         ? 'This sender is blocked already.'
         : senderFault({ ...draftOf(), from: address });
     setFault(found ?? '');
-    if (!found && (await onBlock(address))) setTyped('');
+    if (found) return;
+    // The next address may be typed while the provider takes this one.
+    setTyped('');
+    if (!(await onBlock(address))) setTyped((next) => next || address);
   };
   return (
     <form className="tavren-rule-block" onSubmit={(event) => void block(event)}>

@@ -24,7 +24,6 @@ export interface RuleFormProps {
   canBeOff: boolean;
   isBusy: boolean;
   error: string | null;
-  onClosed(): void;
 }
 
 /** The folder that a rule names already stays a choice, also when it is gone. */
@@ -45,7 +44,7 @@ function folderOptions(folders: FolderTreeItem[] | 'unreadable' | undefined, cho
 
 const focusSenders = (form: HTMLFormElement | null) => form?.querySelector<HTMLElement>('[name=from]')?.focus();
 
-export function RuleForm({ accountId, desk, form, isLocal, canBeOff, isBusy, error, onClosed }: RuleFormProps) {
+export function RuleForm({ accountId, desk, form, isLocal, canBeOff, isBusy, error }: RuleFormProps) {
   const { draft, before, fault } = form;
   const formRef = useRef<HTMLFormElement>(null);
   const folders = useFolderTree(accountId);
@@ -56,15 +55,10 @@ export function RuleForm({ accountId, desk, form, isLocal, canBeOff, isBusy, err
     if (fault) focusSenders(formRef.current);
   }, [fault]);
 
-  const close = () => {
-    desk.putAway();
-    onClosed();
-  };
-  useOwnEscape(formRef, close);
-  const save = async (event: FormEvent) => {
+  useOwnEscape(formRef, desk.putAway);
+  const save = (event: FormEvent) => {
     event.preventDefault();
-    await desk.save();
-    if (!desk.snapshot().form) onClosed();
+    void desk.save();
   };
   const change = (fields: Partial<RuleDraft>) => desk.type({ ...draft, ...fields });
   const text = (field: 'name' | 'from' | 'senderDomain' | 'subjectWords' | 'label', label: string) => ({
@@ -90,7 +84,7 @@ export function RuleForm({ accountId, desk, form, isLocal, canBeOff, isBusy, err
       ref={formRef}
       className="tavren-rule-form"
       aria-label={isLocal ? `${verb} local rule` : `${verb} rule`}
-      onSubmit={(event) => void save(event)}
+      onSubmit={save}
     >
       <fieldset>
         <legend>New messages that match all of this</legend>
@@ -148,7 +142,7 @@ export function RuleForm({ accountId, desk, form, isLocal, canBeOff, isBusy, err
           <Button type="submit" look="primary" disabled={!desk.accepts(rule)} isBusy={isBusy}>
             {isLocal ? 'Save local rule' : 'Save rule'}
           </Button>
-          <Button look="quiet" onClick={close}>
+          <Button look="quiet" onClick={desk.putAway}>
             Cancel
           </Button>
           <p>{missing ?? <RuleLine rule={rule} />}</p>

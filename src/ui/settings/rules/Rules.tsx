@@ -48,8 +48,15 @@ export function Rules({ account, isLocal, onRefused }: RulesProps) {
     });
   };
 
+  const openForm = useRef(form);
+  useEffect(() => {
+    const closed = form ? null : openForm.current;
+    openForm.current = form;
+    // It closes before the rules are read again, which may take a while.
+    if (closed) goTo(rules?.findIndex(({ id }) => id === closed.before?.id) ?? -1, 'edit');
+  });
+
   if (form) {
-    const row = rules?.findIndex(({ id }) => id === form.before?.id) ?? -1;
     return (
       <RuleForm
         accountId={accountId}
@@ -59,7 +66,6 @@ export function Rules({ account, isLocal, onRefused }: RulesProps) {
         canBeOff={isLocal || oauthProvider !== 'google'}
         isBusy={isBusy}
         error={error}
-        onClosed={() => goTo(row, 'edit')}
       />
     );
   }
@@ -107,7 +113,8 @@ export function Rules({ account, isLocal, onRefused }: RulesProps) {
                 }}
                 onDelete={() => {
                   void desk.delete(rule);
-                  goTo(-1);
+                  // The next rule takes this row, ready to be deleted too.
+                  goTo(row, 'delete');
                 }}
               />
             ) : (

@@ -45,11 +45,14 @@ export function createRuleDesk(keeper: RuleKeeper, onRefused: () => void = () =>
     approximation: null,
   });
   let isClosed = false;
+  /** Counts the readings; only the latest is shown. */
+  let lastReading = 0;
   const change = (next: Partial<RuleDeskState>) => set({ ...snapshot(), ...next });
 
   async function list(): Promise<readonly KeptRule[] | null> {
+    const reading = ++lastReading;
     const answer = await keeper.list();
-    if (isClosed) return null;
+    if (isClosed || reading !== lastReading) return null;
     change(answer.ok ? { rules: answer.rules, listFailure: null } : { rules: null, listFailure: answer.error });
     if (!answer.ok) onRefused();
     return answer.ok ? answer.rules : null;
@@ -117,9 +120,11 @@ export function createRuleDesk(keeper: RuleKeeper, onRefused: () => void = () =>
         if (isGone && open) change({ form: { draft: open.draft } });
         return;
       }
-      change({ form: null, approximation: approximationOf(answer) });
+      // Where rules have no order, the next new one need not wait until this one is listed.
+      const isBusy = before !== undefined || keeper.reorder !== undefined;
+      change({ form: null, approximation: approximationOf(answer), isBusy });
       const listed = await list();
-      if (isClosed) return;
+      if (isClosed || !isBusy) return;
       const hasLanded = listed?.some(
         ({ id, name }) => (answer.id !== undefined && id === answer.id) || name === rule.name,
       );

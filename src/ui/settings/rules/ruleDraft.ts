@@ -96,8 +96,10 @@ export function ruleOf(draft: RuleDraft, before?: RuleContent) {
   return { name: draft.name.trim() || suggestedName(conditions), enabled: draft.enabled, conditions, actions };
 }
 
-/** An address that no sender can have would make a rule that never does anything. */
-export const senderFault = (draft: RuleDraft): string | undefined => {
-  const wrong = addressesIn(draft.from).find((address) => !/^[^\s@]+@[^\s@]+$/.test(address));
-  return wrong === undefined ? undefined : `“${wrong}” is no email address. For all of a company, use its domain.`;
-};
+/** A sender that nobody can be would make a rule that never does anything. */
+export function senderFault({ from, senderDomain }: RuleDraft): string | undefined {
+  const wrong = addressesIn(from).find((address) => !/^[^\s@]+@[^\s@]+$/.test(address));
+  if (wrong !== undefined) return `“${wrong}” is no email address. For all of a company, use its domain.`;
+  const domain = domainIn(senderDomain);
+  return /^[^\s@,;]*$/.test(domain) ? undefined : `“${domain}” is not one sender domain. Each needs a rule of its own.`;
+}

@@ -77,6 +77,12 @@ test('without a permission there is one button, and no rule', async () => {
   );
 });
 
+test('rules of the engine stay in sight when the mailbox later signs in with its provider', async () => {
+  const rule = { id: 4, name: 'Crew', enabled: true, position: 0, conditions: FROM_ADA, actions: { star: true } };
+  await open({ list_rules: { event: 'rules', rules: [] }, list_local_rules: { event: 'local_rules', rules: [rule] } });
+  assert.ok(isShown('No rules on this mailbox yet') && isShown('Crew'));
+});
+
 test('where the provider has no rules, the engine’s own are written, sorted and deleted', async () => {
   let rules: LocalRule[] = [
     {
@@ -122,6 +128,30 @@ test('where the provider has no rules, the engine’s own are written, sorted an
     { command: 'reorder_local_rules', rule_ids: [5, 4] },
     { command: 'delete_local_rule', rule_id: 4 },
   ]);
+});
+
+test('while a slow provider still lists its rules, the keyboard goes on to the next one', async () => {
+  let listing: Promise<void> | undefined;
+  const { writes } = await open({
+    list_rules: () => Promise.resolve(listing).then(() => ({ event: 'rules', rules: [] })),
+    create_rule: { event: 'rule_result', ok: true, rule: null },
+  });
+  const slow = Promise.withResolvers<void>();
+  listing = slow.promise;
+  for (const address of ['ada@x.example', 'bo@x.example']) {
+    await press('New rule');
+    type('From (comma-separated)', address);
+    tick('Star');
+    await press('Save rule');
+    await act(() => new Promise<void>((done) => void requestAnimationFrame(() => done())));
+    assert.equal(document.activeElement?.textContent, 'New rule');
+  }
+  type('Address to block', 'spam@x.example');
+  await press('Block sender');
+  type('Address to block', 'more@x.example');
+  await act(async () => slow.resolve());
+  assert.equal(screen.getByLabelText<HTMLInputElement>('Address to block').value, 'more@x.example');
+  assert.equal(writes().length, 3);
 });
 
 test('a provider’s success is believed only when its list agrees', async () => {

@@ -2,14 +2,12 @@
 import { useState } from 'react';
 import type { AccountSummary } from '../../accountsHub/accountRecord.ts';
 import { accountsHub } from '../../accountsHub/accountsHub.ts';
-import { getBridge } from '../../bridge/bridge.ts';
-import { nextRequestId } from '../../bridge/requestIds.ts';
 import { Button } from '../../design/Button.tsx';
 import { FeedbackLine } from '../../design/FeedbackLine.tsx';
 import { MailboxGate } from '../capabilityGate/MailboxGate.tsx';
+import { askMailbox } from '../capabilityGate/mailboxQuestions.ts';
 import {
   noServerSignatureReason,
-  pushSignature,
   readBackPhase,
   serverIdentityOf,
   serverSignatureFeedback,
@@ -62,12 +60,11 @@ function SignatureCopy({ account, identity, savedHtml, hasUnsavedChanges }: Sign
     const sent = savedHtml;
     const started: Push = { isRunning: true, sent, before: signatureRef, refusal: null };
     setPush(started);
-    const refusal = await pushSignature(getBridge().live.mailboxSettings, {
-      request_id: nextRequestId(),
-      account_id: account.accountId,
-      identity: address,
-      html: sent,
-    });
+    const answer = await askMailbox(
+      { command: 'set_signature', account_id: account.accountId, identity: address, html: sent },
+      'task_result',
+    );
+    const refusal = answer.ok ? null : answer.error;
     if (refusal === null) await accountsHub.refreshAccounts();
     setPush({ ...started, isRunning: false, refusal });
   };

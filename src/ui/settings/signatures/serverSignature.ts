@@ -1,6 +1,4 @@
-/** Copies a saved signature to the provider, and says only what the provider itself has confirmed. */
-import type { MailboxSettingsCommand, MailboxSettingsResult } from '../../../../bridge/gates.ts';
-import { shownFailure } from '../../shownFailure.ts';
+/** Which signature a provider keeps, and what may be said of a copy: only what the provider itself has confirmed. */
 import type { AccountSummary, SendAsIdentity } from '../../accountsHub/accountRecord.ts';
 import type { Feedback } from '../../design/FeedbackLine.tsx';
 import { bareAddress, type SigTarget } from './signatureTargets.ts';
@@ -37,22 +35,6 @@ export function readBackPhase(sent: string, before = '', after = ''): ServerSign
   // The same answer as before may be an old one.
   if (after === before) return 'unverified';
   return after === sent ? 'ok' : 'mismatch';
-}
-
-/** Null when the provider has accepted it, else why not. */
-export async function pushSignature(
-  send: (command: MailboxSettingsCommand) => Promise<MailboxSettingsResult>,
-  fields: { request_id: number; account_id: string; identity: string; html: string },
-): Promise<string | null> {
-  try {
-    const result = await send({ command: 'set_signature', ...fields });
-    if (!result.ok) return result.rejection.message;
-    const { event } = result;
-    if (event.event !== 'task_result') return `unexpected answer: ${event.event}`;
-    return event.ok ? null : (event.error ?? 'the provider gave no reason');
-  } catch (error) {
-    return shownFailure(error, 'the application did not answer');
-  }
 }
 
 export function serverSignatureFeedback(phase: ServerSignaturePhase, reason: string): Feedback | null {
