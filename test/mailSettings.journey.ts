@@ -341,14 +341,16 @@ test('rules file, star, mark and archive new letters on a plain mail server, wha
         lock.release();
         for (const { flags, envelope } of all) {
           const shown = [...flags!].filter((flag) => flag.startsWith('\\') && flag !== '\\Recent');
-          found.push(`${envelope!.subject} ${path}: ${shown.join(' ')}`);
+          found.push(`${envelope?.subject ?? 'moved meanwhile'} ${path}: ${shown.join(' ')}`);
         }
       }
       return found.toSorted().join('\n') === expected.toSorted().join('\n');
     };
-    await until('each letter lies where its rule wants it', isDone).catch(() => {});
+    await until('each letter lies where its rule wants it', isDone).catch((error: Error) => {
+      const missing = expected.filter((letter) => !found.includes(letter));
+      assert.fail(`${error.stack}\nmissing: ${missing.join(', ')}`);
+    });
     elsewhere.close();
-    assert.deepEqual(found.toSorted(), expected.toSorted());
   } finally {
     await server.remove();
   }
