@@ -1,6 +1,7 @@
 /** Shows what a mailbox replies now, and lets the user change it. Unread, it offers no form: that could undo a live reply. */
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { AccountId } from '../../../engine/accounts.ts';
+import type { OutOfOffice } from '../../../engine/commands.ts';
 import { localTimeFormat } from '../../../shared/localTime.ts';
 import { RichTextEditor } from '../../composer/editor/RichTextEditor.tsx';
 import { Button } from '../../design/Button.tsx';
@@ -14,6 +15,7 @@ import { showsNothing } from '../signatures/signatureTargets.ts';
 import { DateTimeField } from './DateTimeField.tsx';
 import { createOooDesk, type OooDesk, type OooSave } from './oooDesk.ts';
 import {
+  phaseOf,
   scheduleErrorMessage,
   summariseOoo,
   validateOooSchedule,
@@ -46,6 +48,9 @@ const AUDIENCES: ChoiceOption<OooAudience>[] = [
   { value: 'all', label: 'Everyone external' },
 ];
 
+const HEADINGS = { before: 'Set for later', during: 'Now', after: 'Over' };
+const whenItReplies = (record: OutOfOffice) => HEADINGS[phaseOf(record, Date.now())];
+
 export function OutOfOfficeReply({ accountId }: { accountId: AccountId }) {
   const [desk] = useState(() => createOooDesk(accountId));
   const { read, save, form, unsaved, version } = useSyncExternalStore(desk.subscribe, desk.snapshot);
@@ -74,7 +79,7 @@ export function OutOfOfficeReply({ accountId }: { accountId: AccountId }) {
   return (
     <>
       <p className="tavren-ooo-now">
-        <strong>{`Now: ${summariseOoo(read.record, wordsOf)}`}</strong>
+        <strong>{`${whenItReplies(read.record)}: ${summariseOoo(read.record, wordsOf)}`}</strong>
         <span>read from your mailbox just now</span>
       </p>
       <ReplyForm desk={desk} form={form} save={save} isUnsaved={unsaved !== null} version={version} />
