@@ -1,6 +1,6 @@
 /** An account's initials, and behind them the choice of its colour. */
-import { Popover } from 'radix-ui';
-import { useState, type FormEvent } from 'react';
+import { Popover, Toolbar } from 'radix-ui';
+import { useRef, useState, type FormEvent } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
 import { Button } from '../design/Button.tsx';
 import { TextField } from '../design/Field.tsx';
@@ -15,14 +15,29 @@ export interface AccountColourProps {
 
 export function AccountColour({ accountId, displayName }: AccountColourProps) {
   const [isOpen, setOpen] = useState(false);
+  const contentRef = useRef<HTMLDivElement>(null);
   const name = `Colour for ${displayName}`;
+  const beginAtCurrent = (event: Event) => {
+    const current = contentRef.current?.querySelector<HTMLElement>('[aria-pressed=true]');
+    if (!current) return;
+    event.preventDefault();
+    current.focus();
+  };
   return (
     <Popover.Root open={isOpen} onOpenChange={setOpen}>
       <Popover.Trigger className="tavren-account-colour" aria-label={name} data-tooltip={name}>
         <AccountAvatar accountId={accountId} label={displayName} size={36} />
       </Popover.Trigger>
       <Popover.Portal>
-        <Popover.Content className="tavren-colours" aria-label={name} align="start" sideOffset={6} collisionPadding={8}>
+        <Popover.Content
+          ref={contentRef}
+          className="tavren-colours"
+          aria-label={name}
+          align="start"
+          sideOffset={6}
+          collisionPadding={8}
+          onOpenAutoFocus={beginAtCurrent}
+        >
           <ColourChoice accountId={accountId} displayName={displayName} onDone={() => setOpen(false)} />
         </Popover.Content>
       </Popover.Portal>
@@ -55,11 +70,10 @@ function ColourChoice({ accountId, displayName, onDone }: AccountColourProps & {
 
   return (
     <>
-      <div className="tavren-swatches">
+      <Toolbar.Root className="tavren-swatches" aria-label="Colours">
         {ACCOUNT_ACCENT_PALETTE.map(({ name, hex }) => (
-          <button
+          <Toolbar.Button
             key={hex}
-            type="button"
             aria-label={name}
             aria-pressed={hex === current}
             data-tooltip={name}
@@ -67,7 +81,7 @@ function ColourChoice({ accountId, displayName, onDone }: AccountColourProps & {
             onClick={() => void keep(hex)}
           />
         ))}
-      </div>
+      </Toolbar.Root>
       <form noValidate onSubmit={keepCustom}>
         <TextField
           label="Custom colour"

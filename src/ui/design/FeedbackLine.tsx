@@ -1,4 +1,5 @@
 /** What came of a button, said beside it. */
+import { plainWords } from '../../engine/failures.ts';
 
 export interface Feedback {
   isFault: boolean;
@@ -10,7 +11,7 @@ export function FeedbackLine({ feedback }: { feedback: Feedback | null }) {
   const { isFault, text } = feedback;
   return (
     <p className="tavren-feedback" data-fault={isFault || undefined} role={isFault ? 'alert' : 'status'}>
-      {text}
+      {isFault ? plainWords(text) : text}
     </p>
   );
 }

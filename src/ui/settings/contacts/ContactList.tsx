@@ -13,6 +13,7 @@ import {
 } from 'react';
 import { useAppearance } from '../../appearance.ts';
 import { bringIntoView } from '../../mailbox/threadList/steadyRows.ts';
+import { defaultAccountLabel } from '../capabilityGate/readGrant.ts';
 import type { ContactsDesk } from './contactsDesk.ts';
 import {
   contactKey,
@@ -34,6 +35,12 @@ const ROW_HEIGHT_PX = { comfortable: 48, compact: 28 };
 const ROWS_AROUND = 5;
 const ROWS_BEFORE_END = 50;
 const ROWS_A_PAGE = 8;
+
+/** Somebody whom several mailboxes know stands below each other, once for each of them. */
+function isTwin(contact: ContactsListItem, ...neighbours: (ContactsListItem | undefined)[]): boolean {
+  const [name, email] = [contactPrimaryLabel(contact), contact.emails[0]];
+  return neighbours.some((other) => other && contactPrimaryLabel(other) === name && other.emails[0] === email);
+}
 
 const STEPS: Partial<Record<string, (at: number, last: number) => number>> = {
   ArrowDown: (at) => at + 1,
@@ -127,6 +134,7 @@ export const ContactList = memo(function ContactList({ desk, contacts, listKey, 
           key={key}
           id={`${idPrefix}${index}`}
           contact={contacts[index]!}
+          isTwin={isTwin(contacts[index]!, contacts[index - 1], contacts[index + 1])}
           offsetPx={start}
           heightPx={rowHeight}
           position={index + 1}
@@ -142,6 +150,8 @@ export const ContactList = memo(function ContactList({ desk, contacts, listKey, 
 interface ContactRowProps {
   id: string;
   contact: ContactsListItem;
+  /** Only its mailbox tells it from its neighbour. */
+  isTwin: boolean;
   /** From the top of the list. */
   offsetPx: number;
   heightPx: number;
@@ -152,7 +162,7 @@ interface ContactRowProps {
 }
 
 const ContactRow = memo(function ContactRow(props: ContactRowProps) {
-  const { id, contact, offsetPx, heightPx, position, count, hasCursor, onOpen } = props;
+  const { id, contact, isTwin: hasTwin, offsetPx, heightPx, position, count, hasCursor, onOpen } = props;
   const name = contactPrimaryLabel(contact);
   const [first, ...others] = contact.emails;
   const address = others.length > 0 ? `${first} and ${others.length} more` : first;
@@ -172,7 +182,10 @@ const ContactRow = memo(function ContactRow(props: ContactRowProps) {
         <bdi className="tavren-row-title">{name}</bdi>
         {address !== name && <span className="tavren-row-detail">{address}</span>}
       </span>
-      <span className="contacts-source">{contactSourceLabel(contact.source)}</span>
+      <span className="contacts-source">
+        {contactSourceLabel(contact.source)}
+        {hasTwin && contact.account_id?.startsWith('acc:') && ` · ${defaultAccountLabel(contact.account_id)}`}
+      </span>
     </div>
   );
 });

@@ -62,11 +62,16 @@ function SearchBar({ desk, text, canEdit, isBusy, onType }: SearchBarProps) {
     onType(next);
     desk.search(next);
   };
+  const goToList = async (field: HTMLInputElement) => {
+    await desk.catchUp();
+    if (document.activeElement !== field) return;
+    field.closest('.contacts')?.querySelector<HTMLElement>('[role=listbox]')?.focus();
+  };
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     if (event.key === 'Escape') search('');
     if (event.key !== 'ArrowDown' && event.key !== 'Enter') return;
     event.preventDefault();
-    event.currentTarget.closest('.contacts')?.querySelector<HTMLElement>('[role=listbox]')?.focus();
+    void goToList(event.currentTarget);
   };
   return (
     <div className="contacts-bar">

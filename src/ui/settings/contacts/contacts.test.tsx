@@ -129,6 +129,16 @@ async function openSection(port: ContactsPort) {
 }
 const openContact = (name: string) => act(async () => void fireEvent.click(screen.getByText(name)));
 
+test('whoever types a name and goes on at once opens that person, and nobody else', async () => {
+  await openSection(addressBook([person('Ada'), person('Zoe')]).port);
+  screen.getByLabelText('Search contacts').focus();
+  type('Search contacts', 'zoe');
+  const pressEnter = () => act(async () => void fireEvent.keyDown(document.activeElement!, { key: 'Enter' }));
+  await pressEnter();
+  await pressEnter();
+  assert.equal(screen.getByRole('heading').textContent, 'Zoe');
+});
+
 test('a contact that is renamed keeps all else, and one that another window changed is not overwritten unseen', async () => {
   const emails = Array.from({ length: 300 }, (_, index) => `p${index}@crowd.example`);
   const crowd = person('Crowd\nof Ada', { contact_id: 'c', emails, phones: ['1'], title: 'All' });

@@ -196,6 +196,12 @@ export function createContactsDesk(port: ContactsPort, onEngineEvent: SubscribeT
       if (snapshot().feedback) update({ feedback: null });
       loadSoon();
     },
+    /** Ends when the list shows what was typed last: whoever goes on to it must not open somebody else. */
+    async catchUp(): Promise<void> {
+      if (snapshot().term === wantedTerm) return;
+      clearTimeout(typing);
+      await load();
+    },
     async showMore(): Promise<void> {
       const { contacts, term, hasMore } = snapshot();
       if (!hasMore || isReading || term === null || term !== wantedTerm) return;

@@ -1,5 +1,6 @@
 /** Shows what a mailbox replies now, and lets the user change it. Unread, it offers no form: that could undo a live reply. */
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import type { OutOfOffice } from '../../../engine/commands.ts';
 import { localTimeFormat } from '../../../shared/localTime.ts';
 import type { AccountSummary } from '../../accountsHub/accountRecord.ts';
 import { RichTextEditor } from '../../composer/editor/RichTextEditor.tsx';
@@ -14,6 +15,7 @@ import { showsNothing } from '../signatures/signatureTargets.ts';
 import { DateTimeField } from './DateTimeField.tsx';
 import { createOooDesk, type OooDesk, type OooSave } from './oooDesk.ts';
 import {
+  phaseOf,
   scheduleErrorMessage,
   summariseOoo,
   validateOooSchedule,
@@ -46,6 +48,9 @@ const AUDIENCES: ChoiceOption<OooAudience>[] = [
   { value: 'all', label: 'Everyone external' },
 ];
 
+const HEADINGS = { before: 'Set for later', during: 'Now', after: 'Over' };
+const whenItReplies = (record: OutOfOffice) => HEADINGS[phaseOf(record, Date.now())];
+
 export function OutOfOfficeReply({ account }: { account: AccountSummary }) {
   const { accountId, oauthProvider } = account;
   const [desk] = useState(() => createOooDesk(accountId));
@@ -75,7 +80,7 @@ export function OutOfOfficeReply({ account }: { account: AccountSummary }) {
   return (
     <>
       <p className="tavren-ooo-now">
-        <strong>{`Now: ${summariseOoo(read.record, wordsOf)}`}</strong>
+        <strong>{`${whenItReplies(read.record)}: ${summariseOoo(read.record, wordsOf)}`}</strong>
         <span>read from your mailbox just now</span>
       </p>
       <ReplyForm
@@ -85,6 +90,7 @@ export function OutOfOfficeReply({ account }: { account: AccountSummary }) {
         isUnsaved={unsaved !== null}
         version={version}
         hasSubject={oauthProvider !== 'm365'}
+        hasOneText={oauthProvider === 'google'}
       />
     </>
   );
@@ -104,9 +110,11 @@ interface ReplyFormProps {
   isUnsaved: boolean;
   version: number;
   hasSubject: boolean;
+  /** The provider sends the same text to everybody. */
+  hasOneText: boolean;
 }
 
-function ReplyForm({ desk, form, save, isUnsaved, version, hasSubject }: ReplyFormProps) {
+function ReplyForm({ desk, form, save, isUnsaved, version, hasSubject, hasOneText }: ReplyFormProps) {
   const saveRef = useRef<HTMLDivElement>(null);
   useKeptFocus(saveRef, isUnsaved);
   const schedule = validateOooSchedule(form);
@@ -134,16 +142,24 @@ function ReplyForm({ desk, form, save, isUnsaved, version, hasSubject }: ReplyFo
         value={form.subject}
         onChange={({ target }) => desk.edit({ subject: target.value })}
       />
-      <ReplyText key={version} label="Reply to colleagues" html={form.internalHtml} onChange={edit('internalHtml')} />
+      <ReplyText
+        key={version}
+        label="Reply to colleagues"
+        html={form.internalHtml}
+        onChange={(html) => desk.edit({ internalHtml: html, ...(hasOneText && { externalHtml: html }) })}
+      />
       <ChoiceRow
         label="Who gets a reply"
         options={AUDIENCES}
         value={form.externalAudience}
         onChange={edit('externalAudience')}
       />
-      {form.externalAudience !== 'none' && (
-        <ExternalText key={`external ${version}`} form={form} onChange={edit('externalHtml')} />
-      )}
+      {form.externalAudience !== 'none' &&
+        (hasOneText ? (
+          <p className="tavren-field-note">Google sends people outside the same reply.</p>
+        ) : (
+          <ExternalText key={`external ${version}`} form={form} onChange={edit('externalHtml')} />
+        ))}
       <p className="tavren-field-note">Your mail provider sends the reply. Tavren never sends it.</p>
       <div ref={saveRef} className="tavren-settings-save" tabIndex={-1}>
         <div className="tavren-settings-actions">

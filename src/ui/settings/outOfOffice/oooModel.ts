@@ -116,6 +116,13 @@ export function formFromOoo(record: OutOfOffice): OooFormState {
   };
 }
 
+/** A reply with dates is switched on before them, and stays so after them. */
+export function phaseOf({ enabled, start, end }: OutOfOffice, nowMs: number): 'before' | 'during' | 'after' {
+  if (!enabled || !start?.trim() || !end?.trim()) return 'during';
+  if (Date.parse(start) > nowMs) return 'before';
+  return Date.parse(end) <= nowMs ? 'after' : 'during';
+}
+
 const AUDIENCES: Record<OooAudience, string> = {
   all: 'everyone external',
   contacts: 'contacts only',

@@ -9,6 +9,7 @@ import {
   buildOooPatch,
   emptyOooForm,
   formFromOoo,
+  phaseOf,
   summariseOoo,
   validateWindow,
   type OooFormState,
@@ -53,6 +54,11 @@ test('the provider gets what was set and nothing else', () => {
   // Gmail knows replies that have a first day alone. Saved as "always", this one would begin at once.
   const { end: _, ...begins } = record;
   assert.throws(() => buildOooPatch(formFromOoo(begins)), { reason: 'one_present' });
+  const days = ['2026-07-31', '2026-08-04', '2026-08-09'];
+  assert.deepEqual(
+    days.map((day) => phaseOf(record, Date.parse(day))),
+    ['before', 'during', 'after'],
+  );
 });
 
 test('a time of day is read as people type it', () => {
@@ -73,7 +79,7 @@ async function open(replies: TestReplies) {
 
 test('saved is only what the mailbox says back, and a refusal loses no text', async () => {
   let record = OFF;
-  let refusal: string | null = 'provider refused automaticRepliesSetting';
+  let refusal: string | null = 'refused: Write one text only';
   let wish = OFF;
   const { asked } = await open({
     get_out_of_office: () => ({ event: 'out_of_office', out_of_office: record }),
@@ -96,7 +102,7 @@ test('saved is only what the mailbox says back, and a refusal loses no text', as
     ['set_settings', 'apply_out_of_office', 'get_out_of_office'],
   );
   assert.deepEqual(asked[1], { command: 'apply_out_of_office' });
-  assert.equal(screen.getByRole('alert').textContent, refusal);
+  assert.equal(screen.getByRole('alert').textContent, 'Write one text only');
   assert.equal(screen.queryByText(/^Saved/), null);
   assert.equal(replySwitch().checked, false);
 

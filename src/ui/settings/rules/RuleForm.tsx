@@ -22,6 +22,8 @@ export interface RuleFormProps {
   isLocal: boolean;
   /** Whether a rule can be kept without being used. */
   canBeOff: boolean;
+  /** Whether a rule can star mail. */
+  canStar: boolean;
   isBusy: boolean;
   error: string | null;
 }
@@ -44,7 +46,7 @@ function folderOptions(folders: FolderTreeItem[] | 'unreadable' | undefined, cho
 
 const focusSenders = (form: HTMLFormElement | null) => form?.querySelector<HTMLElement>('[name=from]')?.focus();
 
-export function RuleForm({ accountId, desk, form, isLocal, canBeOff, isBusy, error }: RuleFormProps) {
+export function RuleForm({ accountId, desk, form, isLocal, canBeOff, canStar, isBusy, error }: RuleFormProps) {
   const { draft, before, fault } = form;
   const formRef = useRef<HTMLFormElement>(null);
   const folders = useFolderTree(accountId);
@@ -101,7 +103,9 @@ export function RuleForm({ accountId, desk, form, isLocal, canBeOff, isBusy, err
         <legend>Then</legend>
         <div className="tavren-rule-actions">
           <Checkbox label="Mark read" isChecked={draft.markRead} onChange={(markRead) => change({ markRead })} />
-          <Checkbox label="Star" isChecked={draft.star} onChange={(star) => change({ star })} />
+          {(canStar || draft.star) && (
+            <Checkbox label="Star" isChecked={draft.star} onChange={(star) => change({ star })} />
+          )}
           {isLocal ? (
             <Checkbox
               label="Archive"

@@ -64,6 +64,7 @@ export function Rules({ account, isLocal, onRefused }: RulesProps) {
         form={form}
         isLocal={isLocal}
         canBeOff={isLocal || oauthProvider !== 'google'}
+        canStar={isLocal || oauthProvider !== 'm365'}
         isBusy={isBusy}
         error={error}
       />

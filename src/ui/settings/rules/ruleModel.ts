@@ -36,12 +36,16 @@ const otherWords = (fields: object, known: readonly string[]) =>
     known.includes(name) || isBlank(value) ? [] : [name.replaceAll('_', ' ')],
   );
 
+/** A line has room for a few. */
+const anyOf = (texts: string[]) =>
+  (texts.length > 5 ? [...texts.slice(0, 4), `${texts.length - 4} more`] : texts).join(' or ');
+
 function conditionWords(conditions: RuleConditions): string[] {
   const { from = [], sender_domain: domain, subject_contains: words = [], has_attachment: hasFile } = conditions;
   return [
-    ...(isBlank(from) ? [] : [`from ${from.join(' or ')}`]),
+    ...(isBlank(from) ? [] : [`from ${anyOf(from)}`]),
     ...(isBlank(domain) ? [] : [`from anyone at ${domain}`]),
-    ...(isBlank(words) ? [] : [`subject contains ${words.join(' or ')}`]),
+    ...(isBlank(words) ? [] : [`subject contains ${anyOf(words)}`]),
     ...(hasFile ? ['has attachment'] : []),
     ...otherWords(conditions, ['from', 'sender_domain', 'subject_contains', 'has_attachment']),
   ];
