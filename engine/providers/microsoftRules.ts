@@ -96,6 +96,10 @@ export function microsoftRules(road: Road, folders: DiscoveredFolder[]): KeptRul
       const { wanted, warnings } = possible(rule);
       const earlier = (await rules()).find((known) => known.id === id);
       if (!earlier) throw ruleIsGone();
+      const before = (await shown([earlier]))[0]!;
+      // A folder that is not listed was not shown either, so nobody has taken it away.
+      const { moveToFolder: _, ...others } = earlier.actions ?? {};
+      const shownActions = before.actions.move_to_folder === undefined ? others : earlier.actions;
       const body = {
         displayName: wanted.name,
         isEnabled: wanted.enabled,
@@ -106,13 +110,15 @@ export function microsoftRules(road: Road, folders: DiscoveredFolder[]): KeptRul
         },
         actions: {
           ...earlier.actions,
-          ...cleared({ delete: true, markAsRead: true, moveToFolder: true }, earlier.actions),
+          ...cleared({ delete: true, markAsRead: true, moveToFolder: true }, shownActions),
           ...(await actionsFor(wanted.actions)),
         },
       };
       await road.ask(one(id), ANYTHING, { method: 'PATCH', body });
       const changed = (await listed()).find((known) => known.id === id);
-      if (!changed || !areAlike(comparable(changed), comparable(wanted))) {
+      const [had, has, wants] = [before, changed, wanted].map((one) => one?.conditions.from?.join().toLowerCase());
+      const isAsBefore = has === had && wants !== had;
+      if (!changed || isAsBefore || !areAlike(comparable(changed), comparable(wanted))) {
         throw refused('Microsoft reported success, but it keeps the rule as it was or in another form');
       }
       return { rule: changed, warnings };
