@@ -217,7 +217,7 @@ const described = (criteria: Filter['criteria']): string =>
 // --------------------------------------------------------------------------------------------- actions
 
 function actionsOf(
-  { addLabelIds: added, removeLabelIds: removed }: Action,
+  { addLabelIds: added, removeLabelIds: removed, forward }: Action,
   keys: Map<string, string>,
 ): MailRuleActions {
   const isDeleted = added.includes('TRASH');
@@ -228,6 +228,7 @@ function actionsOf(
     ...(!isDeleted && removed.includes('INBOX') && folder && { move_to_folder: folder }),
     ...(removed.includes('UNREAD') && { mark_read: true }),
     ...(added.includes('STARRED') && { star: true }),
+    ...(forward && { forward }),
   };
 }
 

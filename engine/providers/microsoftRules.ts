@@ -9,13 +9,21 @@ import { ANYTHING, type Road } from './road.ts';
 
 const texts = z.nullish(z.array(z.string()));
 const flag = z.nullish(z.boolean());
+const people = z.nullish(z.array(z.object({ emailAddress: z.object({ address: z.nullish(z.string()) }) })));
 const CONDITIONS = z.looseObject({
-  fromAddresses: z.nullish(z.array(z.object({ emailAddress: z.object({ address: z.nullish(z.string()) }) }))),
+  fromAddresses: people,
   senderContains: texts,
   subjectContains: texts,
   hasAttachments: flag,
 });
-const ACTIONS = z.looseObject({ delete: flag, markAsRead: flag, moveToFolder: z.nullish(z.string()) });
+const ACTIONS = z.looseObject({
+  delete: flag,
+  markAsRead: flag,
+  moveToFolder: z.nullish(z.string()),
+  forwardTo: people,
+  forwardAsAttachmentTo: people,
+  redirectTo: people,
+});
 const RULE = z.object({
   id: z.string(),
   displayName: z.nullish(z.string()),
@@ -140,10 +148,11 @@ export function microsoftRules(road: Road, folders: DiscoveredFolder[]): KeptRul
 const cleared = (fields: object, among: object | null | undefined = fields) =>
   Object.fromEntries(Object.keys(fields).flatMap((name) => (among && name in among ? [[name, null]] : [])));
 
-/** Microsoft writes the addresses of colleagues in a form of its own. */
-const comparable = (rule: MailRule): MailRule => ({
+/** Microsoft writes the addresses of colleagues in a form of its own, and forwards as its user has set there. */
+const comparable = ({ actions, conditions, ...rule }: MailRule): MailRule => ({
   ...rule,
-  conditions: { ...rule.conditions, ...(rule.conditions.from && { from: rule.conditions.from.map(() => '') }) },
+  conditions: { ...conditions, ...(conditions.from && { from: conditions.from.map(() => '') }) },
+  actions: { ...actions, forward: '' },
 });
 
 const conditionsFor = ({ from, sender_domain: domain, subject_contains: words, has_attachment }: RuleConditions) => ({
@@ -167,9 +176,14 @@ function conditionsOf(conditions: MessageRule['conditions']): RuleConditions {
 
 function actionsOf(actions: MessageRule['actions'], keys: Map<string, string>): MailRuleActions {
   const folder = keys.get(actions?.moveToFolder ?? '');
+  const { forwardTo, forwardAsAttachmentTo, redirectTo } = actions ?? {};
+  const forward = [forwardTo, forwardAsAttachmentTo, redirectTo]
+    .flatMap((people) => people ?? [])
+    .map(({ emailAddress }) => emailAddress.address ?? '?');
   return {
     ...(actions?.delete && { delete: true }),
     ...(folder && { move_to_folder: folder }),
     ...(actions?.markAsRead && { mark_read: true }),
+    ...(forward.length > 0 && { forward: forward.join(', ') }),
   };
 }

@@ -320,7 +320,7 @@ test('Gmail: a change whose end fails leaves two rules and not none, and says so
   held.google('alice@gmail.com').length = 0;
 });
 
-test('Microsoft: a change keeps a folder that only Outlook shows, and is done when the rule really has the new senders', async () => {
+test('Microsoft: a change keeps what only Outlook can set, forwarding shows, and it is done when the rule really has the new senders', async () => {
   const email = 'bob@contoso.com';
   const { account_id } = await connect('m365', email, [SETTINGS.m365]);
   await allow(account_id);
@@ -328,10 +328,13 @@ test('Microsoft: a change keeps a folder that only Outlook shows, and is done wh
   const change = { command: 'update_rule', account_id, rule_id: created.rule!.id! } as const;
   const [rule] = held.m365(email);
   // No list of folders has this id.
-  rule!.actions = { moveToFolder: 'deleteditems', markAsRead: true };
+  const forwardTo = [{ emailAddress: { address: 'eve@example.com' } }];
+  rule!.actions = { moveToFolder: 'deleteditems', markAsRead: true, forwardTo };
+  const actions = { mark_read: true, forward: 'eve@example.com' };
+  assert.partialDeepStrictEqual(await ask({ command: 'list_rules', account_id }), [{ actions }]);
   const renamed = { ...FROM_ANN, name: 'Renamed', actions: { mark_read: true } };
   assert.partialDeepStrictEqual(await ask({ ...change, rule: renamed }), { ok: true });
-  assert.deepEqual(rule!.actions, { moveToFolder: 'deleteditems', markAsRead: true });
+  assert.deepEqual(rule!.actions, { moveToFolder: 'deleteditems', markAsRead: true, forwardTo });
 
   Object.assign(providers.microsoft.settings.behaviour, { conduct: 'forgetful', which: /^PATCH/, times: 1 });
   const fromEve = { ...renamed, conditions: { from: ['eve@example.com'] } };
