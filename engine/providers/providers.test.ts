@@ -339,6 +339,13 @@ test('Microsoft: a change keeps what only Outlook can set, forwarding shows, and
   Object.assign(providers.microsoft.settings.behaviour, { conduct: 'forgetful', which: /^PATCH/, times: 1 });
   const fromEve = { ...renamed, conditions: { from: ['eve@example.com'] } };
   assert.match(String(await ask({ ...change, rule: fromEve })), /reported success/);
+  // As a part of an address it would mean the Inbox itself.
+  await ask({ command: 'delete_rule', account_id, rule_id: '..' });
+  const deletions = providers.microsoft.settings.answered.filter((asked) => asked.startsWith('DELETE'));
+  assert.ok(
+    deletions.every((asked) => asked.includes('/messageRules/')),
+    deletions.join(),
+  );
   held.m365(email).length = 0;
 });
 

@@ -77,6 +77,8 @@ export function openRoad({ config, tokens }: AccountSession, withinMs: number): 
     const url = URL.parse(address);
     // Pages of a list name the next one themselves.
     if (!url || !origins.includes(url.origin)) throw strangeAnswer(name);
+    // An id like this leads to something else than it should name.
+    if (/\/\.\.?(?=[/?]|$)/.test(address)) throw new ServerFailure('not_found', `not_found: ${name} has no such thing`);
     trustSystem();
     let status: number;
     let text: string | undefined;
