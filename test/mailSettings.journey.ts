@@ -231,7 +231,8 @@ for (const provider of ['google', 'microsoft'] as const) {
     await openSection('Out of office');
     await tick('Automatic replies');
     const writeReply = async (text: string) => {
-      for (const who of ['colleagues', 'people outside']) {
+      // Google sends everybody the same.
+      for (const who of provider === 'google' ? ['colleagues'] : ['colleagues', 'people outside']) {
         await application.evaluate(`document.querySelector('[aria-label="Reply to ${who}"]').focus()`);
         await application.press('Ctrl+A');
         await application.act({ do: 'type', text });

@@ -41,8 +41,10 @@ test('a condition that Gmail left out is told, and a rule without any does not s
 test('what the user wrote in Gmail itself stays as it is when something else of the rule is changed', async () => {
   const cases = [{ subject: 'invoice paid' }, { subject: '{bill invoice} -draft', from: '(ann@x.test OR bob@x.test)' }];
   for (const criteria of cases) {
-    const gmail = forgetting([], [{ id: 'old', criteria, action: { addLabelIds: ['STARRED'] } }]);
+    const action = { addLabelIds: ['STARRED'], forward: 'eve@x.test' };
+    const gmail = forgetting([], [{ id: 'old', criteria, action }]);
     const [rule] = await gmail.rules.list();
+    assert.deepEqual(rule!.actions, { star: true, forward: 'eve@x.test' });
     await gmail.rules.update('old', { ...rule!, actions: { mark_read: true } });
     assert.deepEqual(
       gmail.filters().map((filter) => filter.criteria),

@@ -226,7 +226,7 @@ const described = (criteria: Filter['criteria']): string =>
 // --------------------------------------------------------------------------------------------- actions
 
 function actionsOf(
-  { addLabelIds: added, removeLabelIds: removed }: Action,
+  { addLabelIds: added, removeLabelIds: removed, forward }: Action,
   keys: Map<string, string>,
 ): MailRuleActions {
   const isDeleted = added.includes('TRASH');
@@ -237,19 +237,20 @@ function actionsOf(
     ...(!isDeleted && removed.includes('INBOX') && folder && { move_to_folder: folder }),
     ...(removed.includes('UNREAD') && { mark_read: true }),
     ...(added.includes('STARRED') && { star: true }),
+    ...(forward && { forward }),
   };
 }
 
 /** What of a filter's action a rule cannot say, for its reader. */
 function foreignActions(action: Action, keys: Map<string, string>): object {
-  const { addLabelIds: added, removeLabelIds: removed, forward } = withForeign(NOTHING, action);
+  const { addLabelIds: added, removeLabelIds: removed } = withForeign(NOTHING, action);
   const label = added.find(isUserLabel);
   const others = [
     ...added.filter((id) => !isUserLabel(id)).map((id) => `mark_${id.toLowerCase()}`),
     ...removed.map((id) => `never_${id.toLowerCase()}`),
   ];
   return {
-    ...foreignFields({ forward, ...Object.fromEntries(others.map((name) => [name, true])) }),
+    ...Object.fromEntries(others.map((name) => [name, true])),
     ...(label && { add_label: { custom: keys.get(label) ?? label } }),
   };
 }

@@ -17,13 +17,21 @@ import { ANYTHING, type Road } from './road.ts';
 
 const texts = z.nullish(z.array(z.string()));
 const flag = z.nullish(z.boolean());
+const people = z.nullish(z.array(z.object({ emailAddress: z.object({ address: z.nullish(z.string()) }) })));
 const CONDITIONS = z.looseObject({
-  fromAddresses: z.nullish(z.array(z.object({ emailAddress: z.object({ address: z.nullish(z.string()) }) }))),
+  fromAddresses: people,
   senderContains: texts,
   subjectContains: texts,
   hasAttachments: flag,
 });
-const ACTIONS = z.looseObject({ delete: flag, markAsRead: flag, moveToFolder: z.nullish(z.string()) });
+const ACTIONS = z.looseObject({
+  delete: flag,
+  markAsRead: flag,
+  moveToFolder: z.nullish(z.string()),
+  forwardTo: people,
+  forwardAsAttachmentTo: people,
+  redirectTo: people,
+});
 const RULE = z.object({
   id: z.string(),
   displayName: z.nullish(z.string()),
@@ -105,6 +113,10 @@ export function microsoftRules(road: Road, folders: DiscoveredFolder[]): KeptRul
       const { wanted, warnings } = possible(rule);
       const earlier = (await rules()).find((known) => known.id === id);
       if (!earlier) throw ruleIsGone();
+      const before = (await shown([earlier]))[0]!;
+      // A folder that is not listed was not shown either, so nobody has taken it away.
+      const { moveToFolder: _, ...others } = earlier.actions ?? {};
+      const shownActions = before.actions.move_to_folder === undefined ? others : earlier.actions;
       const body = {
         displayName: wanted.name,
         isEnabled: wanted.enabled,
@@ -115,13 +127,15 @@ export function microsoftRules(road: Road, folders: DiscoveredFolder[]): KeptRul
         },
         actions: {
           ...earlier.actions,
-          ...cleared({ delete: true, markAsRead: true, moveToFolder: true }, earlier.actions),
+          ...cleared({ delete: true, markAsRead: true, moveToFolder: true }, shownActions),
           ...(await actionsFor(wanted.actions)),
         },
       };
       await road.ask(one(id), ANYTHING, { method: 'PATCH', body });
       const changed = (await listed()).find((known) => known.id === id);
-      if (!changed || !areAlike(comparable(changed), comparable(wanted))) {
+      const [had, has, wants] = [before, changed, wanted].map((one) => one?.conditions.from?.join().toLowerCase());
+      const isAsBefore = has === had && wants !== had;
+      if (!changed || isAsBefore || !areAlike(comparable(changed), comparable(wanted))) {
         throw refused('Microsoft reported success, but it keeps the rule as it was or in another form');
       }
       return { rule: changed, warnings };
@@ -174,16 +188,28 @@ function foreignConditions(conditions: MessageRule['conditions']) {
   return foreignFields({ ...others, ...(!conditionsOf(conditions).sender_domain && { senderContains }) });
 }
 
-function foreignActions(actions: MessageRule['actions']) {
-  const { delete: _, markAsRead: __, moveToFolder: ___, ...others } = actions ?? {};
-  return foreignFields(others);
-}
+const OWN_ACTIONS = new Set([
+  'delete',
+  'markAsRead',
+  'moveToFolder',
+  'forwardTo',
+  'forwardAsAttachmentTo',
+  'redirectTo',
+]);
+
+const foreignActions = (actions: MessageRule['actions']) =>
+  foreignFields(Object.fromEntries(Object.entries(actions ?? {}).filter(([name]) => !OWN_ACTIONS.has(name))));
 
 function actionsOf(actions: MessageRule['actions'], keys: Map<string, string>): MailRuleActions {
   const folder = keys.get(actions?.moveToFolder ?? '');
+  const { forwardTo, forwardAsAttachmentTo, redirectTo } = actions ?? {};
+  const forward = [forwardTo, forwardAsAttachmentTo, redirectTo]
+    .flatMap((people) => people ?? [])
+    .map(({ emailAddress }) => emailAddress.address ?? '?');
   return {
     ...(actions?.delete && { delete: true }),
     ...(folder && { move_to_folder: folder }),
     ...(actions?.markAsRead && { mark_read: true }),
+    ...(forward.length > 0 && { forward: forward.join(', ') }),
   };
 }

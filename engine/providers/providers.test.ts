@@ -328,6 +328,35 @@ test('Gmail: a change whose end fails leaves two rules and not none, and says so
   held.google('alice@gmail.com').length = 0;
 });
 
+test('Microsoft: a change keeps what only Outlook can set, forwarding shows, and it is done when the rule really has the new senders', async () => {
+  const email = 'bob@contoso.com';
+  const { account_id } = await connect('m365', email, [SETTINGS.m365]);
+  await allow(account_id);
+  const created = (await ask({ command: 'create_rule', account_id, rule: FROM_ANN })) as EventOf<'rule_result'>;
+  const change = { command: 'update_rule', account_id, rule_id: created.rule!.id! } as const;
+  const [rule] = held.m365(email);
+  // No list of folders has this id.
+  const forwardTo = [{ emailAddress: { address: 'eve@example.com' } }];
+  rule!.actions = { moveToFolder: 'deleteditems', markAsRead: true, forwardTo };
+  const actions = { mark_read: true, forward: 'eve@example.com' };
+  assert.partialDeepStrictEqual(await ask({ command: 'list_rules', account_id }), [{ actions }]);
+  const renamed = { ...FROM_ANN, name: 'Renamed', actions: { mark_read: true } };
+  assert.partialDeepStrictEqual(await ask({ ...change, rule: renamed }), { ok: true });
+  assert.deepEqual(rule!.actions, { moveToFolder: 'deleteditems', markAsRead: true, forwardTo });
+
+  Object.assign(providers.microsoft.settings.behaviour, { conduct: 'forgetful', which: /^PATCH/, times: 1 });
+  const fromEve = { ...renamed, conditions: { from: ['eve@example.com'] } };
+  assert.match(String(await ask({ ...change, rule: fromEve })), /reported success/);
+  // As a part of an address it would mean the Inbox itself.
+  await ask({ command: 'delete_rule', account_id, rule_id: '..' });
+  const deletions = providers.microsoft.settings.answered.filter((asked) => asked.startsWith('DELETE'));
+  assert.ok(
+    deletions.every((asked) => asked.includes('/messageRules/')),
+    deletions.join(),
+  );
+  held.m365(email).length = 0;
+});
+
 test('mail and settings renew their tokens one after another, so that no sign-in ends', async () => {
   const { microsoft } = providers;
   microsoft.identity.behaviour.tokenSeconds = 3;

@@ -36,6 +36,8 @@ const INTERFACES = {
 };
 
 const ANSWER_MS = 8000;
+/** A page of a thousand people takes about one. */
+const MOST_ANSWER_BYTES = 32 * 1024 * 1024;
 const ATTEMPTS = 3;
 const FIRST_PAUSE_MS = 400;
 
@@ -72,12 +74,14 @@ export function openRoad({ config, tokens }: AccountSession, withinMs: number): 
   const endsAtMs = performance.now() + withinMs;
 
   async function askOnce(address: string, { method, body, headers }: Request, token: AccessToken): Promise<unknown> {
-    const url = new URL(address);
+    const url = URL.parse(address);
     // Pages of a list name the next one themselves.
-    if (!origins.includes(url.origin)) throw strangeAnswer(name);
+    if (!url || !origins.includes(url.origin)) throw strangeAnswer(name);
+    // An id like this leads to something else than it should name.
+    if (/\/\.\.?(?=[/?]|$)/.test(address)) throw new ServerFailure('not_found', `not_found: ${name} has no such thing`);
     trustSystem();
     let status: number;
-    let text: string;
+    let text: string | undefined;
     let retryAfter: string | null;
     try {
       const response = await fetch(url, {
@@ -93,11 +97,12 @@ export function openRoad({ config, tokens }: AccountSession, withinMs: number): 
       });
       status = response.status;
       retryAfter = response.headers.get('retry-after');
-      text = await response.text();
+      text = await readText(response);
     } catch (error) {
       throw unreached(error, url.hostname);
     }
-    const answer = parsed(text);
+    // A refusal may quote what it was asked, and its words are shown and logged.
+    const answer = text === undefined ? undefined : parsed(text.replaceAll(token.text, '…'));
     const refusal = ERROR.safeParse(answer).data?.error;
     if (status >= 200 && status < 300) {
       if (answer === undefined || refusal) throw strangeAnswer(name);
@@ -139,6 +144,18 @@ export function openRoad({ config, tokens }: AccountSession, withinMs: number): 
 
 interface Refusal extends ServerFailure {
   retryAfterMs?: number;
+}
+
+/** Undefined for one that has no end in sight: it would fill the memory. */
+async function readText({ body }: Response): Promise<string | undefined> {
+  const chunks: Uint8Array[] = [];
+  let sizeBytes = 0;
+  for await (const chunk of body ?? []) {
+    sizeBytes += chunk.length;
+    if (sizeBytes > MOST_ANSWER_BYTES) return undefined;
+    chunks.push(chunk);
+  }
+  return new TextDecoder().decode(Buffer.concat(chunks));
 }
 
 /** Nothing is an answer too, to a deletion for example. */

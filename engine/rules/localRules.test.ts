@@ -128,6 +128,21 @@ test('what another program has filed or thrown away before a rule could act stay
   assert.deepEqual(ruleErrors(), []);
 });
 
+test('a letter that was put back into the Inbox while the program was closed is an old one', async () => {
+  await beginWith('Bills');
+  await trial.receive('Old invoice');
+  await save({ conditions: { subject_contains: ['invoice'] }, actions: { move_to_folder: 'Bills' } });
+  await trial.moveElsewhere('Old invoice', 'INBOX', 'Archive');
+  // Of the Inbox the engine hears at once, of other folders at its next look.
+  await until('the letter has left', () => trial.inStore('Old invoice') !== '["inbox"]');
+  await trial.engine.stop();
+  await trial.moveElsewhere('Old invoice', 'Archive', 'INBOX');
+  await trial.start();
+  await deliver('New invoice');
+  await lies('New invoice', { Bills: '' });
+  assert.deepEqual(await trial.onServer('Old invoice'), { INBOX: '' });
+});
+
 test('rules are kept, changed and put in order; what cannot be one changes nothing', async () => {
   await beginWith();
   const many = Array.from({ length: 1000 }, (_, index) => `person${index}@two.test`);

@@ -69,6 +69,7 @@ function startReader({ isComplete, ingest = async () => {} }: { isComplete: bool
   const store: Partial<MailStore> = {
     progress: ({ path }) => progress.get(path) ?? { uidValidity: '1', uidNext: 1, highestModseq: null, isComplete },
     saveProgress: ({ path }, next) => (progress.set(path, next), NOTHING),
+    forgetMailbox: ({ path }) => (progress.delete(path), NOTHING),
     knownUids: () => new Map([...known].map(([uid, isRead]) => [uid, { flags: { ...FLAGS, isRead }, hasBody: true }])),
     threadsOf: () => [],
     setFlags(_mailbox, flags) {
@@ -79,8 +80,8 @@ function startReader({ isComplete, ingest = async () => {} }: { isComplete: bool
       for (const uid of uids) known.delete(uid);
       return NOTHING;
     },
-    async ingest(_mailbox: MailboxRef, _uidValidity: string, messages: IncomingMessage[]) {
-      await ingest(messages);
+    async ingest(_mailbox: MailboxRef, _uidValidity: string, messages: IncomingMessage[], newsFrom = Infinity) {
+      await ingest(messages, newsFrom);
       for (const { uid, flags } of messages) known.set(uid, flags.isRead);
       return NOTHING;
     },
@@ -92,7 +93,7 @@ function startReader({ isComplete, ingest = async () => {} }: { isComplete: bool
   );
   return { reader, known, progress };
 }
-type MailStoreIngest = (messages: IncomingMessage[]) => Promise<void>;
+type MailStoreIngest = (messages: IncomingMessage[], newsFrom: number) => Promise<void>;
 
 const over =
   (client: ImapFlow): Connected =>
@@ -119,6 +120,26 @@ test('a mailbox counts as complete only when its own messages are stored, whatev
     /disk is full/,
   );
   assert.notEqual(progress.get('INBOX')?.isComplete, true);
+});
+
+test('of what the first synchronisation fetches, only that is new which came after its first look', async () => {
+  const seen = { uidValidity: '1', uidNext: 3, highestModseq: null, isComplete: false };
+  for (const [progressBefore, expected] of [
+    [seen, [3, 4]],
+    // Renumbered since, or never looked at: all of it is old.
+    [{ ...seen, uidValidity: '0' }, []],
+    [{ ...seen, uidNext: 0 }, []],
+  ] as const) {
+    const news: number[] = [];
+    const { reader, progress } = startReader({
+      isComplete: false,
+      ingest: async (messages, newsFrom) =>
+        void news.push(...messages.map(({ uid }) => uid).filter((uid) => uid >= newsFrom)),
+    });
+    progress.set('INBOX', progressBefore);
+    await reader.fillBacklog(over(connect({ uids: [1, 2, 3, 4] })), 'INBOX', () => {});
+    assert.deepEqual(news, expected);
+  }
 });
 
 test('all mail comes from a server that was busy, and all but one message where one is broken', async () => {

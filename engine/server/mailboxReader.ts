@@ -131,9 +131,8 @@ export function createMailboxReader(
     if (gone.length > 0) publish(store.removeCopies(ref, gone));
     const absent = living.map(({ uid }) => uid).filter(isAbsent);
     const fresh = rows.map(({ uid }) => uid).filter(isFresh);
-    const { uidNext } = progress;
-    if (!filterOf(path)) await fetchWhole(client, path, absent, uidNext);
-    if (progress.isComplete) await checkCount(client, path, fresh.length, tellsRemovals, uidNext);
+    if (!filterOf(path)) await fetchWhole(client, path, absent, progress);
+    if (progress.isComplete) await checkCount(client, path, fresh.length, tellsRemovals, progress);
     publishProgress(ref, {
       ...(store.progress(ref) ?? progress),
       uidNext: fresh.reduce((next, uid) => Math.max(next, uid + 1), progress.uidNext),
@@ -148,7 +147,7 @@ export function createMailboxReader(
     path: string,
     newCount: number,
     tellsRemovals: boolean,
-    newsFrom: number,
+    seen: MailboxProgress,
   ): Promise<void> {
     // As it was before a comparison: what comes or goes meanwhile makes a difference at the next look.
     const { exists } = openMailbox(client);
@@ -156,7 +155,7 @@ export function createMailboxReader(
     const isAsExpected = () =>
       exists === (counted === undefined ? store.knownUids(refOf(path)).size : counted + newCount);
     const isSame = !filterOf(path) && ((tellsRemovals && counted !== undefined) || isAsExpected());
-    if (!isSame) await fetchWhole(client, path, await compare(client, path), newsFrom);
+    if (!isSame) await fetchWhole(client, path, await compare(client, path), seen);
     counts.set(path, exists);
   }
 
@@ -226,8 +225,8 @@ export function createMailboxReader(
       onStored(openMailbox(client).exists - uids.length);
       return uids;
     });
-    // What came after the first look is news, whoever fetches it first.
-    const intake = createIntake(path, startedAt?.uidNext || Infinity, onStored);
+    // New mail may come between the first look and this one.
+    const intake = createIntake(path, startedAt, onStored);
     try {
       for (const uids of newestFirst(missing)) {
         await within((client) => requestWhole(client, path, uids, intake));
@@ -246,8 +245,8 @@ export function createMailboxReader(
     await within((client) => inTurn(path, () => finish(client)));
   }
 
-  async function fetchWhole(client: ImapFlow, path: string, uids: number[], newsFrom: number): Promise<void> {
-    const intake = createIntake(path, newsFrom);
+  async function fetchWhole(client: ImapFlow, path: string, uids: number[], seen: MailboxProgress): Promise<void> {
+    const intake = createIntake(path, seen);
     try {
       await requestWhole(client, path, uids, intake);
     } finally {
@@ -256,19 +255,28 @@ export function createMailboxReader(
   }
 
   /** One for each fetch: it has to learn what became of its own messages, whatever other connections fetch meanwhile. */
-  function createIntake(path: string, newsFrom: number, onStored: (count: number) => void = () => {}): Intake {
+  function createIntake(
+    path: string,
+    seen: MailboxProgress | undefined,
+    onStored: (count: number) => void = () => {},
+  ): Intake {
+    /** Once it is renumbered, old mail has new numbers too. Before the first look all of it is old. */
+    const newsFrom = (uidValidity: bigint) =>
+      seen?.uidValidity === String(uidValidity) && seen.uidNext > 0 ? seen.uidNext : Infinity;
     /** Pieces on their way, oldest first. */
     const storing: Promise<void>[] = [];
     return {
       async take(uidValidity: bigint, rows: FetchedMessage[]): Promise<void> {
-        const stored = ingest(path, uidValidity, rows, 'whole', newsFrom).then(() => onStored(rows.length));
+        const stored = ingest(path, uidValidity, rows, 'whole', newsFrom(uidValidity)).then(() =>
+          onStored(rows.length),
+        );
         // Whoever awaits it later sees the failure.
         stored.catch(() => {});
         storing.push(stored);
         if (storing.length >= PIECES_AT_ONCE) await storing.shift();
       },
       async takeHeaders(uidValidity: bigint, rows: FetchedMessage[]): Promise<void> {
-        await ingest(path, uidValidity, rows, 'header', newsFrom);
+        await ingest(path, uidValidity, rows, 'header', newsFrom(uidValidity));
       },
       allStored: () => Promise.all(storing.splice(0)),
     };

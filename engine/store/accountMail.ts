@@ -29,6 +29,7 @@ const TABLES_BESIDE = [
   'contact',
   'contact_address',
   'ruled_task',
+  'left_message',
 ];
 
 interface ThreadRow {

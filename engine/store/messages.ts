@@ -40,13 +40,12 @@ const DAY_MS = 86_400_000;
 const MOST_LEFT = 10_000;
 
 export function createMessages({ sql, place, folderKey, pathOf, mailboxOf, tasksFor, now }: MessagePorts) {
-  /** The latest that went, the oldest first. */
-  const left = new Set<string>();
-
-  function noteLeaving(messageId: string) {
-    left.delete(messageId);
-    left.add(messageId);
-    if (left.size > MOST_LEFT) left.delete(left.values().next().value!);
+  function noteLeaving(accountId: string, messageId: string) {
+    const { lastInsertRowid } = sql('INSERT OR REPLACE INTO left_message (account_id, message_id) VALUES (?, ?)').run(
+      accountId,
+      messageId,
+    );
+    sql('DELETE FROM left_message WHERE row_id <= ?').run(Number(lastInsertRowid) - MOST_LEFT);
   }
 
   function putCopy(mailboxId: number, uid: number, messageRow: number, flags: MessageFlags, hasBody: boolean) {
@@ -109,7 +108,7 @@ export function createMessages({ sql, place, folderKey, pathOf, mailboxOf, tasks
     if (!copies.length) {
       sql('DELETE FROM message WHERE row_id = ?').run(messageRow);
       touched.texts.add(message.thread_id);
-      noteLeaving(message.message_id);
+      noteLeaving(message.account_id, message.message_id);
       return;
     }
     const keys = message.local_folder === null ? copies.map((copy) => folderKey(copy.mailbox_id)) : [];
@@ -231,7 +230,7 @@ export function createMessages({ sql, place, folderKey, pathOf, mailboxOf, tasks
     putCopy,
 
     /** Another program moves a message, and it goes from one folder before it is met in the other: it is not new. */
-    hasLeft: (messageId: string) => left.has(messageId),
+    hasLeft: (messageId: string) => sql('SELECT 1 FROM left_message WHERE message_id = ?').get(messageId) !== undefined,
 
     /** Takes one message from the server. What counts as new may also be a draft that has now been sent. */
     take(

@@ -244,6 +244,9 @@ export const SCHEMA = `
     task_json TEXT NOT NULL
   );
 
+  -- The latest messages that went, the oldest first. One that comes back is not new.
+  CREATE TABLE left_message (row_id INTEGER PRIMARY KEY, account_id TEXT NOT NULL, message_id TEXT NOT NULL UNIQUE);
+
   CREATE TABLE write_probe (id INTEGER PRIMARY KEY, at_ms INTEGER NOT NULL);
 
   -- Accounts that are going away, or on under another id. Their mail takes a while.
@@ -332,5 +335,8 @@ export const STORE_LAYOUT: Layout = {
     // Rules run on new mail.
     10: `CREATE TABLE ruled_task (row_id INTEGER PRIMARY KEY, account_id TEXT NOT NULL, message_id TEXT NOT NULL,
       rule_id INTEGER NOT NULL, task_json TEXT NOT NULL)`,
+    // What comes back after a restart is not new either.
+    11: `CREATE TABLE left_message (row_id INTEGER PRIMARY KEY, account_id TEXT NOT NULL,
+      message_id TEXT NOT NULL UNIQUE)`,
   },
 };

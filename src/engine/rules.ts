@@ -17,6 +17,8 @@ export interface MailRuleActions {
   move_to_folder?: string;
   mark_read?: boolean;
   star?: boolean;
+  /** To whom the provider passes it on. Such a rule shows here, and is made at the provider alone. */
+  forward?: string;
 }
 
 /** Kept and run by the provider. */

@@ -152,11 +152,14 @@ export function createLiveAccountStore(
       for (const meanwhile of pending) meanwhile.set(accountId, null);
       publish(loadState);
     } else if (state.summary) {
+      const isNew = !rows.has(accountId);
       upsert(state.summary);
       for (const meanwhile of pending) meanwhile.set(accountId, state.summary);
       // Before the whole list has come, which is a moment away, each account would have the window drawn anew.
       if (loadState.kind === 'ready') publish(loadState);
       else if (pending.size === 0) publish({ kind: 'ready' });
+      // Another window has added it, and only the list says how it signs in.
+      if (isNew && loadState.kind === 'ready' && pending.size === 0) void readList();
     }
   });
   const firstAttempt = loadFirst(0);

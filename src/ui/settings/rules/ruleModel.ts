@@ -60,7 +60,8 @@ function actionWords(actions: AnyActions): string[] {
     ...(actions.mark_read ? ['mark read'] : []),
     ...(actions.star ? ['star'] : []),
     ...(label && !isBlank(label) ? [`add label ${label.custom}`] : []),
-    ...otherWords(actions, ['delete', 'move_to_folder', 'archive', 'mark_read', 'star', 'add_label']),
+    ...(actions.forward ? [`forward to ${actions.forward}`] : []),
+    ...otherWords(actions, ['delete', 'move_to_folder', 'archive', 'mark_read', 'star', 'add_label', 'forward']),
   ];
 }
 

@@ -41,6 +41,8 @@ test('a rule reads as one line, and only the exact shape blocks a sender', () =>
     actions: { mark_read: true, star: true },
   };
   assert.equal(describeRule(urgent), 'from ada@x.example; subject contains urgent; has attachment → mark read, star');
+  const forwards = { conditions: FROM_ADA, actions: { forward: 'eve@x.example' } };
+  assert.equal(describeRule(forwards), 'from ada@x.example → forward to eve@x.example');
   const block = buildBlockSenderRule('ada@x.example');
   assert.equal(isBlockSenderRule(block), true);
   assert.equal(isBlockSenderRule({ ...block, actions: { delete: true, star: true } }), false);
