@@ -61,7 +61,13 @@ export function createSignIns(engine: Pick<Engine, 'after' | 'emit' | 'now' | 's
       rounds.get(accountId)?.abort();
       rounds.set(accountId, round);
       try {
-        const bundle = await askForConsent(config, oauth, { ...engine, onAddress, signal: round.signal });
+        // The new tokens take the place of those that are kept, and must not be good for less. Unreadable ones are lost.
+        const granted = await stored.read(accountId).then(
+          (known) => known?.scopes ?? [],
+          () => [],
+        );
+        const wanted = { ...oauth, scopes: [...(oauth.scopes ?? []), ...granted] };
+        const bundle = await askForConsent(config, wanted, { ...engine, onAddress, signal: round.signal });
         let latest = bundle;
         const tokens: MailTokens = createMailTokens({
           ...engine,

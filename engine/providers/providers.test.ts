@@ -237,8 +237,12 @@ for (const [provider, email] of [
     }));
     const typed = { account_id, contact_id: 'own', display_name: 'My Ann', emails: ['person7@example.com'] };
     await engine.ask({ command: 'upsert_contact', contact: typed });
+    await connect(provider, email, [SETTINGS[provider]]);
     await connect(provider, email, [CONTACTS[provider]]);
     await status('ok');
+    // One permission does not take the place of another.
+    await allow(account_id);
+    assert.ok(Array.isArray(await ask({ command: 'list_rules', account_id })));
     const contacts = async (prefix: string) => {
       const answer = await engine.ask({ command: 'query_contacts', prefix, limit: 5000 });
       return (answer as EventOf<'contacts'>).contacts;

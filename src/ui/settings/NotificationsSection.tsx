@@ -40,6 +40,7 @@ export function NotificationsSection() {
       <FeedbackLine feedback={failure === null ? null : { isFault: true, text: failure }} />
       <Switch
         label="Notify me of new mail"
+        hint="Turned off, nobody reaches you, not even VIPs."
         isChecked={notificationsEnabled}
         isDisabled={loading}
         onChange={(isOn) => void set({ notificationsEnabled: isOn })}

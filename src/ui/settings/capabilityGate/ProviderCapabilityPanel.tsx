@@ -1,5 +1,5 @@
 /** Offers to read the calendars or address books that the user's providers keep, a row for each mailbox that has them. */
-import { useState, useSyncExternalStore } from 'react';
+import { useRef, useState, useSyncExternalStore } from 'react';
 import type { AccountId } from '../../../engine/accounts.ts';
 import { failureText } from '../../../shared/failureText.ts';
 import {
@@ -10,6 +10,7 @@ import {
 import { Button } from '../../design/Button.tsx';
 import { FeedbackLine } from '../../design/FeedbackLine.tsx';
 import { Card, ListRow } from '../../design/ListRow.tsx';
+import { useKeptFocus } from '../useKeptFocus.ts';
 import {
   capabilityView,
   defaultAccountLabel,
@@ -32,6 +33,9 @@ export interface ProviderCapabilityRowsProps {
 export function ProviderCapabilityRows({ capability, statuses, onConnect }: ProviderCapabilityRowsProps) {
   const [busyId, setBusyId] = useState<AccountId | null>(null);
   const [failures, setFailures] = useState<Record<AccountId, string>>({});
+  const rowsRef = useRef<HTMLDivElement>(null);
+  // What is connected needs no button any more.
+  useKeptFocus(rowsRef, statuses);
   const rows = Object.keys(statuses)
     .sort()
     .flatMap((accountId) => {
@@ -56,38 +60,40 @@ export function ProviderCapabilityRows({ capability, statuses, onConnect }: Prov
 
   return (
     <Card label={BLOCK_LABELS[capability]}>
-      {rows.map(({ accountId, view: { kind, headline, detail, canConnect } }) => {
-        const label = defaultAccountLabel(accountId);
-        const verb = kind === 'error' ? 'Reconnect' : 'Connect';
-        const failure = failures[accountId];
-        return (
-          <div key={accountId} className="tavren-capability">
-            <ListRow
-              title={label}
-              detail={
-                <>
-                  <span role="status">{headline}</span>
-                  {detail && <span>{` · ${detail}`}</span>}
-                </>
-              }
-              end={
-                canConnect && (
-                  <Button
-                    size="small"
-                    aria-label={`${verb} ${capability} for ${label}`}
-                    isBusy={busyId === accountId}
-                    aria-disabled={busyId !== null || undefined}
-                    onClick={() => void connect(accountId)}
-                  >
-                    {busyId === accountId ? 'Waiting for your provider…' : verb}
-                  </Button>
-                )
-              }
-            />
-            <FeedbackLine feedback={failure ? { isFault: true, text: failure } : null} />
-          </div>
-        );
-      })}
+      <div ref={rowsRef} className="tavren-capabilities" tabIndex={-1}>
+        {rows.map(({ accountId, view: { kind, headline, detail, canConnect } }) => {
+          const label = defaultAccountLabel(accountId);
+          const verb = kind === 'error' ? 'Reconnect' : 'Connect';
+          const failure = failures[accountId];
+          return (
+            <div key={accountId} className="tavren-capability">
+              <ListRow
+                title={label}
+                detail={
+                  <>
+                    <span role="status">{headline}</span>
+                    {detail && <span>{` · ${detail}`}</span>}
+                  </>
+                }
+                end={
+                  canConnect && (
+                    <Button
+                      size="small"
+                      aria-label={`${verb} ${capability} for ${label}`}
+                      isBusy={busyId === accountId}
+                      aria-disabled={busyId !== null || undefined}
+                      onClick={() => void connect(accountId)}
+                    >
+                      {busyId === accountId ? 'Waiting for your provider…' : verb}
+                    </Button>
+                  )
+                }
+              />
+              <FeedbackLine feedback={failure ? { isFault: true, text: failure } : null} />
+            </div>
+          );
+        })}
+      </div>
     </Card>
   );
 }
