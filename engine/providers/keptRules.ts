@@ -38,8 +38,9 @@ const RULE = z.object({
   }),
 });
 
-const ADDRESS = /^[^\s@"()<>]+@[^\s@"()<>]+$/;
-const DOMAIN = /^[^\s@"()<>]+$/;
+/** Without what searches understand: "-ann@example.com" is everybody but Ann, and "*@*" is everybody. */
+const ADDRESS = /^(?!-)[^\s@"()<>{}*|]+@[^\s@"()<>{}*|]+$/;
+const DOMAIN = /^[^\s@"()<>{}*|]+$/;
 
 /** A rule as it came from a page, without its blanks. Whatever would concern every message, or none, is refused. */
 export function readRule(given: unknown): MailRule {

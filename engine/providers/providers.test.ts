@@ -293,6 +293,9 @@ for (const [provider, email] of [
     const refusals: [Partial<MailRule>, RegExp][] = [
       [{ conditions: { from: [' '] } }, /would match EVERY message/],
       [{ conditions: { from: ['ann'] } }, /"ann" is no email address/],
+      [{ conditions: { from: ['-ann@example.com'] } }, /no email address/],
+      [{ conditions: { from: ['*@*'] } }, /no email address/],
+      [{ conditions: { sender_domain: '*' } }, /no email address/],
       [{ conditions: 7 as never }, /this is no rule/],
       [{ actions: {} }, /nothing to do/],
       [{ actions: { move_to_folder: 'Gone' } }, /no such folder/],
