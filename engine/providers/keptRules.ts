@@ -65,8 +65,9 @@ export function withoutForeign(rule: MailRule): MailRule {
   };
 }
 
-const ADDRESS = /^[^\s@"()<>]+@[^\s@"()<>]+$/;
-const DOMAIN = /^[^\s@"()<>]+$/;
+/** Without what searches understand: "-ann@example.com" is everybody but Ann, and "*@*" is everybody. */
+const ADDRESS = /^(?!-)[^\s@"()<>{}*|]+@[^\s@"()<>{}*|]+$/;
+const DOMAIN = /^[^\s@"()<>{}*|]+$/;
 
 /**
  * A rule as it came from a page, without its blanks. Whatever would concern every message, or none, is refused. What only

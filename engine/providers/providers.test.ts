@@ -304,6 +304,9 @@ for (const [provider, email] of [
     const refusals: [Partial<MailRule>, RegExp][] = [
       [{ conditions: { from: [' '] } }, /would match EVERY message/],
       [{ conditions: { from: ['ann'] } }, /"ann" is no email address/],
+      [{ conditions: { from: ['-ann@example.com'] } }, /no email address/],
+      [{ conditions: { from: ['*@*'] } }, /no email address/],
+      [{ conditions: { sender_domain: '*' } }, /no email address/],
       [{ conditions: 7 as never }, /this is no rule/],
       [{ conditions: { from: ['a@b.c'], sent_to_me: true } as never }, /no rules with "sent_to_me"/],
       [{ actions: {} }, /nothing to do/],

@@ -142,6 +142,10 @@ test('an event of the engine keeps how an account signs in, but never what a clo
     [account?.oauthProvider, account?.oauthLoginEmail, account?.capabilities],
     ['m365', 'me@x.example', undefined],
   );
+  // One that another window has added.
+  push(changed(row('b@x.example')));
+  await answer(1, [row('a@x.example', signIn), row('b@x.example', { oauth_provider: 'google' })]);
+  assert.equal(store.getAccounts()[1]?.oauthProvider, 'google');
 });
 
 test('an account offers only senders that can stand in a header', () => {
