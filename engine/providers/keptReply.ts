@@ -11,6 +11,7 @@ export interface KeptReply {
 /** Writes it, and counts as done only what the provider says afterwards. */
 export async function applyReply(reply: KeptReply, wish: OutOfOffice | undefined): Promise<void> {
   if (!wish) throw refused('no out-of-office reply has been written yet');
+  if (typeof wish.enabled !== 'boolean') throw refused('it is not said whether the reply is on');
   const { start, end } = wish;
   if ((start === undefined) !== (end === undefined))
     throw refused('an absence needs both its start and its end, or neither');

@@ -192,6 +192,7 @@ for (const [provider, email] of [
     const { end: _, ...half } = away;
     assert.match(String(await apply(half)), /needs both/);
     assert.match(String(await apply({ ...away, end: away.start! })), /before it begins/);
+    assert.match(String(await apply({ external_audience: 'all' } as OutOfOffice)), /whether the reply is on/);
     assert.deepEqual(await read(), away);
     const { start: __, ...always } = half;
     assert.equal(await apply({ ...always, external_audience: 'all' }), null);
