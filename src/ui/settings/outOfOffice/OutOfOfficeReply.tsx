@@ -51,7 +51,13 @@ const AUDIENCES: ChoiceOption<OooAudience>[] = [
 const HEADINGS = { before: 'Set for later', during: 'Now', after: 'Over' };
 const whenItReplies = (record: OutOfOffice) => HEADINGS[phaseOf(record, Date.now())];
 
-export function OutOfOfficeReply({ accountId }: { accountId: AccountId }) {
+export interface OutOfOfficeReplyProps {
+  accountId: AccountId;
+  /** Microsoft's replies have none of their own. */
+  hasSubject: boolean;
+}
+
+export function OutOfOfficeReply({ accountId, hasSubject }: OutOfOfficeReplyProps) {
   const [desk] = useState(() => createOooDesk(accountId));
   const { read, save, form, unsaved, version } = useSyncExternalStore(desk.subscribe, desk.snapshot);
   useEffect(() => void desk.open(), [desk]);
@@ -82,7 +88,7 @@ export function OutOfOfficeReply({ accountId }: { accountId: AccountId }) {
         <strong>{`${whenItReplies(read.record)}: ${summariseOoo(read.record, wordsOf)}`}</strong>
         <span>read from your mailbox just now</span>
       </p>
-      <ReplyForm desk={desk} form={form} save={save} isUnsaved={unsaved !== null} version={version} />
+      <ReplyForm {...{ desk, form, save, version, hasSubject }} isUnsaved={unsaved !== null} />
     </>
   );
 }
@@ -94,6 +100,7 @@ function feedbackOn(save: OooSave): Feedback | null {
 }
 
 interface ReplyFormProps {
+  hasSubject: boolean;
   desk: OooDesk;
   form: OooFormState;
   save: OooSave;
@@ -102,7 +109,7 @@ interface ReplyFormProps {
   version: number;
 }
 
-function ReplyForm({ desk, form, save, isUnsaved, version }: ReplyFormProps) {
+function ReplyForm({ desk, form, save, isUnsaved, version, hasSubject }: ReplyFormProps) {
   const saveRef = useRef<HTMLDivElement>(null);
   useKeptFocus(saveRef, isUnsaved);
   const schedule = validateOooSchedule(form);
@@ -121,14 +128,16 @@ function ReplyForm({ desk, form, save, isUnsaved, version }: ReplyFormProps) {
           )}
         </div>
       )}
-      <TextField
-        label="Subject"
-        className="tavren-ooo-subject"
-        dir="auto"
-        autoComplete="off"
-        value={form.subject}
-        onChange={({ target }) => desk.edit({ subject: target.value })}
-      />
+      {hasSubject && (
+        <TextField
+          label="Subject"
+          className="tavren-ooo-subject"
+          dir="auto"
+          autoComplete="off"
+          value={form.subject}
+          onChange={({ target }) => desk.edit({ subject: target.value })}
+        />
+      )}
       <ReplyText key={version} label="Reply to colleagues" html={form.internalHtml} onChange={edit('internalHtml')} />
       <ChoiceRow
         label="Who gets a reply"

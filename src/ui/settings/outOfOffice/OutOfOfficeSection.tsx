@@ -15,7 +15,7 @@ export function OutOfOfficeSection() {
       >
         {(account) => (
           <MailboxGate key={account.accountId} account={account} capabilityLabel="your out-of-office reply">
-            {() => <OutOfOfficeReply accountId={account.accountId} />}
+            {() => <OutOfOfficeReply accountId={account.accountId} hasSubject={account.oauthProvider !== 'm365'} />}
           </MailboxGate>
         )}
       </MailboxChoice>
