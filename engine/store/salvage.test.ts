@@ -15,7 +15,7 @@ const root = mkdtempSync(join(tmpdir(), 'salvage-'));
 afterAll(() => rmSync(root, { recursive: true }));
 
 /** Every eighth row is long and goes on in further pages. */
-const CONTENT: Record<string, (row: number) => (string | number | Buffer)[]> = {
+const CONTENT: Record<string, (row: number) => (string | number | Buffer | null)[]> = {
   draft: (row) => [
     'acc:me',
     `draft-${row}`,
