@@ -1,4 +1,5 @@
 /** Which new mail is told of, and when. */
+import { useRef } from 'react';
 import type { NotificationLevel } from '../../../bridge/notifications.ts';
 import { localTimeFormat } from '../../shared/localTime.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
@@ -29,6 +30,11 @@ export function NotificationsSection() {
   const { prefs, loading, failure, set, setAccountLevel } = useNotificationPrefs();
   const { notificationsEnabled, soundEnabled, dndEnabled, quietStart, quietEnd, accountLevels } = prefs;
   const isQuietAtTimes = quietStart !== quietEnd;
+  const lastNight = useRef(USUAL_NIGHT);
+  const setQuietHours = (isOn: boolean) => {
+    if (!isOn) lastNight.current = { quietStart, quietEnd };
+    void set(isOn ? lastNight.current : { quietStart: 0, quietEnd: 0 });
+  };
   const levels = Object.entries(LEVELS).map(([value, { label }]): ChoiceOption<NotificationLevel> => ({
     value: value as NotificationLevel,
     label,
@@ -63,7 +69,7 @@ export function NotificationsSection() {
         hint="Only VIPs reach you at these times, every day."
         isChecked={isQuietAtTimes}
         isDisabled={loading}
-        onChange={(isOn) => void set(isOn ? USUAL_NIGHT : { quietStart: 0, quietEnd: 0 })}
+        onChange={setQuietHours}
       />
       {isQuietAtTimes && (
         <div className="tavren-quiet-hours">

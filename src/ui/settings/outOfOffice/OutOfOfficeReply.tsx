@@ -103,6 +103,7 @@ function feedbackOn(save: OooSave): Feedback | null {
 }
 
 interface ReplyFormProps {
+  hasSubject: boolean;
   desk: OooDesk;
   form: OooFormState;
   save: OooSave;
@@ -133,15 +134,16 @@ function ReplyForm({ desk, form, save, isUnsaved, version, hasSubject, hasOneTex
           )}
         </div>
       )}
-      <TextField
-        label="Subject"
-        hint={!hasSubject && 'Microsoft writes the subject itself and keeps none from here.'}
-        className="tavren-ooo-subject"
-        dir="auto"
-        autoComplete="off"
-        value={form.subject}
-        onChange={({ target }) => desk.edit({ subject: target.value })}
-      />
+      {hasSubject && (
+        <TextField
+          label="Subject"
+          className="tavren-ooo-subject"
+          dir="auto"
+          autoComplete="off"
+          value={form.subject}
+          onChange={({ target }) => desk.edit({ subject: target.value })}
+        />
+      )}
       <ReplyText
         key={version}
         label="Reply to colleagues"
