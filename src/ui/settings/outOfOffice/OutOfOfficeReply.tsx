@@ -103,7 +103,6 @@ function feedbackOn(save: OooSave): Feedback | null {
 }
 
 interface ReplyFormProps {
-  hasSubject: boolean;
   desk: OooDesk;
   form: OooFormState;
   save: OooSave;
