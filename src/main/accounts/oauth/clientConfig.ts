@@ -5,7 +5,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import * as z from 'zod';
-import { STANDALONE_CAPABILITIES, type StandaloneCapability } from '../../../../bridge/accounts.ts';
+import type { StandaloneCapability } from '../../../../bridge/accounts.ts';
 import type { OAuthProvider } from '../../../engine/accounts.ts';
 import { filledText } from '../../schemas.ts';
 
@@ -129,13 +129,6 @@ export function withCapabilityScopes(
     capabilities.includes(capability as StandaloneCapability) ? [scope] : [],
   );
   return [...new Set([...base, ...asked])];
-}
-
-/** What of the table a sign-in includes. Providers write the same permission with its address and without. */
-export function capabilitiesAmong(scopes: readonly string[], provider: OAuthProvider): StandaloneCapability[] {
-  const nameOf = (scope: string) => scope.slice(scope.lastIndexOf('/') + 1).toLowerCase();
-  const granted = new Set(scopes.map(nameOf));
-  return STANDALONE_CAPABILITIES.filter((capability) => granted.has(nameOf(CAPABILITY_SCOPES[provider][capability])));
 }
 
 /** In the folder of what is shipped beside the program; the build writes it. */

@@ -109,11 +109,11 @@ function open(userData = mkdtempSync(join(tmpdir(), 'sign-in-'))) {
     call,
     showPage: (url = PAGE, index = -1) =>
       feed.publish({ event: 'oauth_authorize_url', request_id: round(index).request_id, url }),
-    saveTokens: (accountId = ID, name = 'new', scopes: string[] = []) =>
+    saveTokens: (accountId = ID, name = 'new') =>
       feed.publish({
         event: 'persist_oauth_tokens',
         account_id: accountId,
-        tokens: { access_token: `access-${name}`, refresh_token: name, expires_at: '2027-01-01T01:00:00Z', scopes },
+        tokens: { access_token: `access-${name}`, refresh_token: name, expires_at: '2027-01-01T01:00:00Z' },
       }),
     judge: (error: string | null = null, index = -1) =>
       feed.publish({ event: 'task_result', request_id: round(index).request_id, ok: error === null, error }),
@@ -203,24 +203,6 @@ test('a shared mailbox signs in as its delegate, also the second time, when a pa
     assert.ok(!answer.ok && answer.reason === 'invalid_request', JSON.stringify(request));
   }
   assert.equal(app.begun.length, 2);
-});
-
-test('whoever allows one thing more, or signs in again, keeps what was allowed before', async () => {
-  const app = open();
-  await signIn(app);
-  app.saveTokens(ID, 'wider', ['Mail.Send', 'Contacts.Read']);
-  for (const [capabilities, count] of [
-    [['mailbox_settings'], 2],
-    [undefined, 1],
-  ] as const) {
-    void app.connect({ reconsentAccountId: ID, capabilities });
-    await settle();
-    const { oauth } = app.round().config;
-    const scopes = oauth?.mode === 'standalone' ? (oauth.scopes ?? []) : [];
-    const asked = scopes.filter((scope) => scope.startsWith('https://graph.microsoft.com/'));
-    assert.equal(asked.length, count);
-    assert.ok(asked.includes('https://graph.microsoft.com/Contacts.Read'));
-  }
 });
 
 const MISMATCH = 'exchange failed: [identity-mismatch] You signed in as eve@mail.example.';

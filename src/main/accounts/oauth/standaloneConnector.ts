@@ -3,13 +3,12 @@
  * can keep it; what nobody waits for any more, or what cannot be kept, is taken back, and never anything that was there
  * before.
  */
-import type { ConnectStandaloneResult, StandaloneCapability } from '../../../../bridge/accounts.ts';
+import type { ConnectStandaloneResult } from '../../../../bridge/accounts.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import { failureText } from '../../../shared/failureText.ts';
 import type { AccountsEnginePort } from '../../engine/ports.ts';
 import type { AccountCredentialStore } from '../credentialStore.ts';
 import type { StandaloneAccountStore } from '../standaloneStore.ts';
-import { capabilitiesAmong } from './clientConfig.ts';
 import type { StandaloneConnectRequest } from './connectRequests.ts';
 import { type ConsentPorts, connectStandalone } from './consent.ts';
 import { standaloneAccountIdFor } from './standaloneConfig.ts';
@@ -20,7 +19,7 @@ export interface StandaloneConnectorPorts {
   /** Mailboxes with a password. */
   native: Pick<AccountCredentialStore, 'get' | 'has' | 'retentionOf'>;
   identities: Pick<StandaloneAccountStore, 'get' | 'put'>;
-  tokens: Pick<TokenKeeper, 'getVerified' | 'isSaved' | 'remove'>;
+  tokens: Pick<TokenKeeper, 'isSaved' | 'remove'>;
   /** Why no sign-in can be kept now; null when one can. */
   keepRefusal(): string | null;
   engine: Pick<AccountsEnginePort, 'addAccount'>;
@@ -44,12 +43,6 @@ export function createStandaloneConnector(ports: StandaloneConnectorPorts) {
     if (native.has(accountId)) return ALREADY_CONNECTED;
     if (identities.get(accountId)) return null;
     return native.retentionOf(accountId) ?? keepRefusal();
-  }
-
-  /** A new sign-in replaces the former one, so it has to include what the user has allowed before. */
-  function allowedBefore(accountId: AccountId, { provider }: StandaloneConnectRequest): StandaloneCapability[] {
-    if (!identities.get(accountId) || !tokens.isSaved(accountId)) return [];
-    return capabilitiesAmong(tokens.getVerified(accountId)?.scopes ?? [], provider);
   }
 
   function forgetTokens(accountId: AccountId): void {
@@ -109,16 +102,11 @@ export function createStandaloneConnector(ports: StandaloneConnectorPorts) {
         if (rounds.get(accountId) === round) rounds.delete(accountId);
       };
       try {
-        const capabilities = [...allowedBefore(accountId, request), ...(request.capabilities ?? [])];
-        const result = await connectStandalone(
-          provider,
-          { ...request, capabilities },
-          {
-            ...consent,
-            signal: round.signal,
-            onLateSuccess: (lateId) => void takeBack(lateId),
-          },
-        );
+        const result = await connectStandalone(provider, request, {
+          ...consent,
+          signal: round.signal,
+          onLateSuccess: (lateId) => void takeBack(lateId),
+        });
         if (!result.ok) {
           end();
           // The engine may have saved them before it failed. Those of a newer round, or of a mailbox that is there, stay.
