@@ -62,16 +62,22 @@ function SearchBar({ desk, text, canEdit, isBusy, onType }: SearchBarProps) {
     onType(next);
     desk.search(next);
   };
-  const goToList = async (field: HTMLInputElement) => {
+  /** Keys pressed before the list shows what was typed: the first leads there, and Enter then opens. */
+  const pressed = useRef<string[]>([]);
+  const goToList = async (field: HTMLInputElement, key: string) => {
+    if (pressed.current.push(key) > 1) return;
     await desk.catchUp();
+    const [, next] = pressed.current.splice(0);
     if (document.activeElement !== field) return;
     field.closest('.contacts')?.querySelector<HTMLElement>('[role=listbox]')?.focus();
+    const [first] = desk.snapshot().contacts;
+    if (next === 'Enter' && first) desk.openContact(first, 0);
   };
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     if (event.key === 'Escape') search('');
     if (event.key !== 'ArrowDown' && event.key !== 'Enter') return;
     event.preventDefault();
-    void goToList(event.currentTarget);
+    void goToList(event.currentTarget, event.key);
   };
   return (
     <div className="contacts-bar">

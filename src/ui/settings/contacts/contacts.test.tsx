@@ -133,9 +133,11 @@ test('whoever types a name and goes on at once opens that person, and nobody els
   await openSection(addressBook([person('Ada'), person('Zoe')]).port);
   screen.getByLabelText('Search contacts').focus();
   type('Search contacts', 'zoe');
-  const pressEnter = () => act(async () => void fireEvent.keyDown(document.activeElement!, { key: 'Enter' }));
-  await pressEnter();
-  await pressEnter();
+  const press = (key: string) => void fireEvent.keyDown(document.activeElement!, { key });
+  await act(async () => {
+    press('ArrowDown');
+    press('Enter');
+  });
   assert.equal(screen.getByRole('heading').textContent, 'Zoe');
 });
 
