@@ -71,7 +71,7 @@ afterAll(async () => {
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'sign-in-journey-'));
   for (const { identity } of [providers.google, providers.microsoft]) {
-    Object.assign(identity.behaviour, { tokenSeconds: 3600, codeSeconds: 60, whoSignsIn: undefined });
+    Object.assign(identity.behaviour, { tokenSeconds: 3600, renewsOnce: true, codeSeconds: 60, whoSignsIn: undefined });
     Object.assign(identity.behaviour, { isDeclined: false, delayMs: 0, forgesIdTokens: false, omitsEmail: false });
   }
   Object.assign(providers.cloud.behaviour, { conduct: 'well', delayMs: 0, tokenSeconds: 900, linkPage: 'approve' });
@@ -213,6 +213,9 @@ test('mailboxes at Google and Microsoft outlive their tokens, a crash and a rest
   }
   assert.deepEqual(await complaints(), []);
 
+  // A new refresh token that is lost with the engine must not be the only one that is good.
+  for (const { identity } of [providers.google, providers.microsoft]) identity.behaviour.renewsOnce = false;
+  await sleep(1000);
   process.kill(enginePid(userData())!, 'SIGKILL');
   for (const mailbox of mailboxes) await receive(mailbox);
   await application.quit();

@@ -8,6 +8,8 @@ import { createIdentityStore, type Grant } from './identityStore.ts';
 export interface Behaviour {
   /** How long a new access token lives. */
   tokenSeconds: number;
+  /** A refresh token is good once, as at the strictest providers. */
+  renewsOnce: boolean;
   /** How long the program has to fetch the first ones, once the user said yes. */
   codeSeconds: number;
   /** Who signs in, whatever address the program suggests. */
@@ -115,6 +117,7 @@ export function createIdentityProvider(kind: Kind): IdentityProvider {
   const granted = new Map<string, { scopes: string[]; endsAtMs: number }>();
   const behaviour: Behaviour = {
     tokenSeconds: 3600,
+    renewsOnce: true,
     codeSeconds: 60,
     whoSignsIn: undefined,
     isDeclined: false,
@@ -163,7 +166,7 @@ export function createIdentityProvider(kind: Kind): IdentityProvider {
       Grant: 86_400,
       Interaction: 600,
     },
-    rotateRefreshToken: true,
+    rotateRefreshToken: () => behaviour.renewsOnce,
     issueRefreshToken: async () => true,
     features: {
       devInteractions: { enabled: false },

@@ -40,7 +40,7 @@ async function dumpNamesIn(folder: string): Promise<string[]> {
 async function listIn(dir: string, folders: readonly string[]): Promise<CrashDump[]> {
   // Whoever looks behind a linked folder has already left the profile.
   await dumpNamesIn(dir);
-  const dumps: CrashDump[] = [];
+  const dumps = new Map<string, CrashDump>();
   for (const folder of folders) {
     for (const name of await dumpNamesIn(join(dir, folder))) {
       const path = join(dir, folder, name);
@@ -48,13 +48,14 @@ async function listIn(dir: string, folders: readonly string[]): Promise<CrashDum
         // Gone since the folder was read: it was sent or cleared.
         if (!isAbsent(error)) throw error;
       });
-      if (stats?.isFile()) dumps.push({ path, size: stats.size, mtimeMs: stats.mtimeMs });
+      if (stats?.isFile()) dumps.set(name, { path, size: stats.size, mtimeMs: stats.mtimeMs });
     }
   }
-  return dumps;
+  return [...dumps.values()];
 }
 
-export const listCrashDumps = (dir: string): Promise<CrashDump[]> => listIn(dir, ['.', ...QUEUE_FOLDERS]);
+/** The queue comes first: a dump that is set aside meanwhile is then seen in its new place. */
+export const listCrashDumps = (dir: string): Promise<CrashDump[]> => listIn(dir, [...QUEUE_FOLDERS, '.']);
 
 export async function removeDumps(dumps: readonly CrashDump[]): Promise<void> {
   for (const { path } of dumps) {
