@@ -1,10 +1,11 @@
 /** The settings that a provider keeps for its user: rules, the reply while away, and signatures. */
 import type { ClientCommand } from '../../src/engine/commands.ts';
+import type { MailRule } from '../../src/engine/rules.ts';
 import { writeSignature, readIdentities } from '../providers/googleIdentities.ts';
 import { googleReply } from '../providers/googleReply.ts';
 import { googleRules, type RuleNames } from '../providers/googleRules.ts';
 import { applyReply } from '../providers/keptReply.ts';
-import { type KeptRules, readRule, ruleIsGone, type StoredRule } from '../providers/keptRules.ts';
+import { type KeptRules, readRule, type StoredRule } from '../providers/keptRules.ts';
 import { microsoftReply } from '../providers/microsoftReply.ts';
 import { microsoftRules } from '../providers/microsoftRules.ts';
 import { followProviders } from '../providers/providerNews.ts';
@@ -101,12 +102,8 @@ export function createProviderSettingsFamily(engine: Engine): CommandFamily {
 
       async update_rule(command) {
         const rules = rulesFor(command);
-        const updated = inTurn(command, async () => {
-          const earlier = (await rules.list()).find(({ id }) => id === command.rule_id);
-          if (!earlier) throw ruleIsGone();
-          return rules.update(command.rule_id, readRule(command.rule, earlier));
-        });
-        return ruleResult(command.request_id, await updated);
+        const change = (earlier: MailRule) => readRule(command.rule, earlier);
+        return ruleResult(command.request_id, await inTurn(command, () => rules.update(command.rule_id, change)));
       },
 
       async delete_rule(command) {

@@ -45,7 +45,7 @@ test('what the user wrote in Gmail itself stays as it is when something else of 
     const gmail = forgetting([], [{ id: 'old', criteria, action }]);
     const [rule] = await gmail.rules.list();
     assert.deepEqual(rule!.actions, { star: true, forward: 'eve@x.test' });
-    await gmail.rules.update('old', { ...rule!, actions: { mark_read: true } });
+    await gmail.rules.update('old', () => ({ ...rule!, actions: { mark_read: true } }));
     assert.deepEqual(
       gmail.filters().map((filter) => filter.criteria),
       [criteria],
@@ -53,7 +53,7 @@ test('what the user wrote in Gmail itself stays as it is when something else of 
   }
   // A sender's name is nothing that a rule here can say, and Gmail has one field for all senders.
   const named = forgetting([], [{ id: 'old', criteria: { from: 'Boss', subject: 'x' }, action: {} }]);
-  const update = named.rules.update('old', { ...RULE, conditions: { sender_domain: 'x.test' } });
+  const update = named.rules.update('old', () => ({ ...RULE, conditions: { sender_domain: 'x.test' } }));
   await assert.rejects(update, /only be changed in Gmail/);
   assert.equal(named.filters().length, 1);
 });

@@ -12,10 +12,11 @@ import {
   type KeptRules,
   namesOfFolders,
   refused,
+  removeAt,
   ruleIsGone,
   type StoredRule,
 } from './keptRules.ts';
-import { ANYTHING, isLostAnswer, type Road } from './road.ts';
+import { isLostAnswer, type Road } from './road.ts';
 
 export const GMAIL = 'https://gmail.googleapis.com/gmail/v1/users';
 export const GOOGLE_SETTINGS_SCOPE = 'https://www.googleapis.com/auth/gmail.settings.basic';
@@ -51,11 +52,7 @@ export function googleRules(road: Road, folders: DiscoveredFolder[], names: Rule
   const address = `${GMAIL}/${road.mailbox}/settings/filters`;
   const known = namesOfFolders(folders);
   const filters = async () => (await road.ask(address, FILTERS)).filter;
-  const remove = (id: string) =>
-    road.ask(`${address}/${encodeURIComponent(id)}`, ANYTHING, { method: 'DELETE' }).catch((error: unknown) => {
-      // Gone is gone, also when the answer to an earlier try was lost.
-      if ((error as { kind?: unknown }).kind !== 'not_found') throw error;
-    });
+  const remove = (id: string) => removeAt(road, `${address}/${encodeURIComponent(id)}`);
 
   async function labels() {
     return (await road.ask(`${GMAIL}/${road.mailbox}/labels`, LABELS)).labels;
@@ -123,10 +120,10 @@ export function googleRules(road: Road, folders: DiscoveredFolder[], names: Rule
 
     create: async (rule) => (await put(rule)).stored,
 
-    async update(id, rule) {
+    async update(id, change) {
       const earlier = (await filters()).find((filter) => filter.id === id);
       if (!earlier) throw ruleIsGone();
-      const { filter, stored } = await put(rule, earlier);
+      const { filter, stored } = await put(change(shown(earlier, await keysOfLabels([earlier]))), earlier);
       if (filter.id === id) return stored;
       try {
         await remove(id);

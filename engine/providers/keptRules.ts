@@ -1,9 +1,9 @@
 /** What both providers have in common in the rules that they keep for a mailbox. */
 import { isDeepStrictEqual } from 'node:util';
 import * as z from 'zod/mini';
-import type { MailRule } from '../../src/engine/rules.ts';
+import { NO_ACTIONS, NO_CONDITIONS, type MailRule } from '../../src/engine/rules.ts';
 import { type DiscoveredFolder, ServerFailure } from '../types.ts';
-import { isLostAnswer } from './road.ts';
+import { ANYTHING, isLostAnswer, type Road } from './road.ts';
 
 export interface StoredRule {
   rule: MailRule;
@@ -14,7 +14,8 @@ export interface StoredRule {
 export interface KeptRules {
   list(): Promise<MailRule[]>;
   create(rule: MailRule): Promise<StoredRule>;
-  update(id: string, rule: MailRule): Promise<StoredRule>;
+  /** `change` makes the new rule of the earlier one. */
+  update(id: string, change: (earlier: MailRule) => MailRule): Promise<StoredRule>;
   remove(id: string): Promise<void>;
 }
 
@@ -111,10 +112,10 @@ export function readRule(given: unknown, earlier?: MailRule): MailRule {
     },
   };
   if (Object.keys(rule.conditions).length + staying.conditions.length === 0) {
-    throw new Error('rule has no conditions — it would match EVERY message; refusing to create (fail-closed)');
+    throw new Error(NO_CONDITIONS);
   }
   if (Object.keys(rule.actions).length + staying.actions.length === 0) {
-    throw new Error('rule has no actions — nothing to do; refusing to create (fail-closed)');
+    throw new Error(NO_ACTIONS);
   }
   return rule;
 }
@@ -142,6 +143,15 @@ export async function createOnce<Item extends { id: string }>(
   const created = (await list()).find((item) => (id === undefined ? isWanted(item) : item.id === id));
   if (created) return created;
   throw lost ?? refused('the provider reported success, but it keeps no such rule');
+}
+
+/** Gone is gone, also when the answer to an earlier try was lost. */
+export async function removeAt(road: Road, address: string): Promise<void> {
+  try {
+    await road.ask(address, ANYTHING, { method: 'DELETE' });
+  } catch (error) {
+    if (!(error instanceof ServerFailure && error.kind === 'not_found')) throw error;
+  }
 }
 
 /** Whether two rules do the same, whatever their ids. */

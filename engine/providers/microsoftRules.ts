@@ -9,6 +9,7 @@ import {
   foreignFields,
   type KeptRules,
   refused,
+  removeAt,
   ruleIsGone,
   withoutForeign,
 } from './keptRules.ts';
@@ -109,11 +110,11 @@ export function microsoftRules(road: Road, folders: DiscoveredFolder[]): KeptRul
       return { rule: created, warnings };
     },
 
-    async update(id, rule) {
-      const { wanted, warnings } = possible(rule);
-      const earlier = (await rules()).find((known) => known.id === id);
+    async update(id, change) {
+      const earlier = (await rules()).find((known) => known.id === id && !known.isReadOnly);
       if (!earlier) throw ruleIsGone();
       const before = (await shown([earlier]))[0]!;
+      const { wanted, warnings } = possible(change(before));
       // A folder that is not listed was not shown either, so nobody has taken it away.
       const { moveToFolder: _, ...others } = earlier.actions ?? {};
       const shownActions = before.actions.move_to_folder === undefined ? others : earlier.actions;
@@ -142,10 +143,7 @@ export function microsoftRules(road: Road, folders: DiscoveredFolder[]): KeptRul
     },
 
     async remove(id) {
-      await road.ask(one(id), ANYTHING, { method: 'DELETE' }).catch((error: unknown) => {
-        // Gone is gone, also when the answer to an earlier try was lost.
-        if ((error as { kind?: unknown }).kind !== 'not_found') throw error;
-      });
+      await removeAt(road, one(id));
       if ((await rules()).some((known) => known.id === id)) {
         throw refused('Microsoft reported success, but it still keeps the rule');
       }

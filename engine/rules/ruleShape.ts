@@ -1,6 +1,12 @@
 /** Judges a rule that a page would have us keep. One that says more than we understand would do something else than its user wants. */
 import { fieldsOf, isFilledText, isRecord } from '../../bridge/values.ts';
-import type { LocalRule, LocalRuleActions, RuleConditions } from '../../src/engine/rules.ts';
+import {
+  NO_ACTIONS,
+  NO_CONDITIONS,
+  type LocalRule,
+  type LocalRuleActions,
+  type RuleConditions,
+} from '../../src/engine/rules.ts';
 import { filledConditions, isForSome } from './conditions.ts';
 
 type Check = (value: unknown) => boolean;
@@ -52,12 +58,12 @@ export function readRule(rule: unknown): KeptRule | { fault: string } {
   const conditions = filledConditions(givenConditions as RuleConditions);
   const actions = filledActions(givenActions as LocalRuleActions);
   if (!isForSome(conditions)) {
-    return { fault: 'rule has no conditions — it would match EVERY message; refusing to create (fail-closed)' };
+    return { fault: NO_CONDITIONS };
   }
   const incomplete = conditions.from?.find((address) => !/^[^@\s].*@[^@\s]+$/.test(address.trim()));
   if (incomplete !== undefined) return { fault: `“${incomplete.trim()}” is not a whole email address` };
   if (Object.keys(actions).length === 0) {
-    return { fault: 'rule has no actions — nothing to do; refusing to create (fail-closed)' };
+    return { fault: NO_ACTIONS };
   }
   if (actions.move_to_folder !== undefined && actions.archive) {
     return { fault: 'rule would both move to a folder and archive' };

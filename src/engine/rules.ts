@@ -50,3 +50,7 @@ export interface LocalRule {
   conditions: RuleConditions;
   actions: LocalRuleActions;
 }
+
+/** Why no rule is kept that would concern every message, or do nothing. */
+export const NO_CONDITIONS = 'rule has no conditions — it would match EVERY message; refusing to create (fail-closed)';
+export const NO_ACTIONS = 'rule has no actions — nothing to do; refusing to create (fail-closed)';

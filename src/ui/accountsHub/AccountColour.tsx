@@ -31,7 +31,7 @@ export function AccountColour({ accountId, displayName }: AccountColourProps) {
       <Popover.Portal>
         <Popover.Content
           ref={contentRef}
-          className="tavren-colours"
+          className="tavren-menu tavren-colours"
           aria-label={name}
           align="start"
           sideOffset={6}

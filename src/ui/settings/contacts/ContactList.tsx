@@ -36,7 +36,7 @@ const ROWS_AROUND = 5;
 const ROWS_BEFORE_END = 50;
 const ROWS_A_PAGE = 8;
 
-/** Somebody whom several mailboxes know stands below each other, once for each of them. */
+/** Somebody who stands in several address books is listed once for each of them. */
 function isTwin(contact: ContactsListItem, ...neighbours: (ContactsListItem | undefined)[]): boolean {
   const [name, email] = [contactPrimaryLabel(contact), contact.emails[0]];
   return neighbours.some((other) => other && contactPrimaryLabel(other) === name && other.emails[0] === email);

@@ -1,12 +1,18 @@
 /** What a rule must have, and how it reads in one line. */
 import { systemRoleLabel } from '../../mailbox/folders/unifiedFolders.ts';
-import type { LocalRule, LocalRuleActions, MailRule, MailRuleActions, RuleConditions } from '../../../engine/rules.ts';
+import {
+  NO_ACTIONS,
+  NO_CONDITIONS,
+  type LocalRule,
+  type LocalRuleActions,
+  type MailRule,
+  type MailRuleActions,
+  type RuleConditions,
+} from '../../../engine/rules.ts';
 
 type Verdict = { ok: true } | { ok: false; reason: string };
 type AnyActions = MailRuleActions & LocalRuleActions;
 
-const NO_CONDITIONS = 'rule has no conditions — it would match EVERY message; refusing to create (fail-closed)';
-const NO_ACTIONS = 'rule has no actions — nothing to do; refusing to create (fail-closed)';
 const TWO_PLACES = 'rule would both move to a folder and archive; refusing to create (fail-closed)';
 
 /** Blanks say nothing, however deep they lie. */
