@@ -3,7 +3,6 @@
  * answer them compile against the same line here; `unknown` stands where a feature has not brought its records yet.
  */
 import type { AccountConfig, AccountId } from '../src/engine/accounts.ts';
-import type { CalendarEventWire } from '../src/engine/commands.ts';
 import type { EngineEvent } from '../src/engine/events.ts';
 import type { MessageModel, ThreadHeader } from '../src/engine/mail.ts';
 import type {
@@ -140,14 +139,22 @@ import type {
   ScheduleSendResult,
   UpdateOutboxStatusInput,
 } from './outbox.ts';
-import type { FetchRemoteImageResult, UnsubscribeOneClickResult } from './remote.ts';
 import type {
-  CalendarResponse,
-  ConfirmIntentRequest,
-  ConfirmIntentResponse,
-  SendDraftRequest,
-  SendDraftResult,
-} from './sending.ts';
+  AddCalendarAccountRequest,
+  CalendarAccountAnswer,
+  CalendarAccountsAnswer,
+  CalendarChangeAnswer,
+  CalendarPeriod,
+  CreateEventRequest,
+  DeleteEventRequest,
+  LocalEventsAnswer,
+  PlatformCalendarAnswer,
+  RemoveCalendarAnswer,
+  RsvpRequest,
+  UpdateEventRequest,
+} from './calendar.ts';
+import type { FetchRemoteImageResult, UnsubscribeOneClickResult } from './remote.ts';
+import type { ConfirmIntentRequest, ConfirmIntentResponse, SendDraftRequest, SendDraftResult } from './sending.ts';
 import type {
   AppInfo,
   CrashReportingState,
@@ -164,22 +171,10 @@ import type {
  * start-up misses one for everything else.
  */
 export const UNANSWERED = {
-  calendar: {
-    listAccounts: 'tavren:calendar:list-accounts',
-    setWriteEnabled: 'tavren:calendar:set-write-enabled',
-    createEvent: 'tavren:calendar:create-event',
-    updateEvent: 'tavren:calendar:update-event',
-    deleteEvent: 'tavren:calendar:delete-event',
-    rsvp: 'tavren:calendar:rsvp',
-    addAccount: 'tavren:calendar:add-account',
-    removeAccount: 'tavren:calendar:remove-account',
-    listLocalEvents: 'tavren:calendar:list-local-events',
-  },
   cloud: {
     platformListThreads: 'tavren:live:platformListThreads',
     platformGetThreadMessages: 'tavren:live:platformGetThreadMessages',
     platformTriage: 'tavren:live:platform-triage',
-    platformCalendar: 'tavren:live:platform-calendar',
     platformDownloadAttachment: 'tavren:live:platform-download-attachment',
     platformRequestSend: 'tavren:live:platform-request-permissions',
     platformOpenAttachment: 'tavren:live:platform-open-attachment',
@@ -237,7 +232,10 @@ export const MAILTO_CHANNELS = { openCompose: 'tavren:compose:open', ...MAILTO_I
 export const COMPOSE_OPEN_POPOUT_CHANNEL = 'tavren:compose:open-popout';
 export const MENU_ACTION_CHANNEL = 'tavren:menu:action';
 
-export const PLATFORM_READ_IPC = UNANSWERED.cloud;
+export const PLATFORM_READ_IPC = {
+  ...UNANSWERED.cloud,
+  platformCalendar: 'tavren:live:platform-calendar',
+} as const;
 
 export const MESSAGE_EXPORT_IPC = {
   print: 'tavren:message:print',
@@ -249,7 +247,17 @@ export const MESSAGE_EXPORT_IPC = {
 
 export const MESSAGE_EXPORT_RAW_IPC = 'message-export:raw';
 
-export const CALENDAR_IPC = UNANSWERED.calendar;
+export const CALENDAR_IPC = {
+  listAccounts: 'tavren:calendar:list-accounts',
+  setWriteEnabled: 'tavren:calendar:set-write-enabled',
+  createEvent: 'tavren:calendar:create-event',
+  updateEvent: 'tavren:calendar:update-event',
+  deleteEvent: 'tavren:calendar:delete-event',
+  rsvp: 'tavren:calendar:rsvp',
+  addAccount: 'tavren:calendar:add-account',
+  removeAccount: 'tavren:calendar:remove-account',
+  listLocalEvents: 'tavren:calendar:list-local-events',
+} as const;
 
 export const IPC = {
   ...UNANSWERED.app,
@@ -436,7 +444,7 @@ interface CloudCalls {
   [UNANSWERED.cloud.platformListThreads]: Call<[request: unknown], unknown>;
   [UNANSWERED.cloud.platformGetThreadMessages]: Call<[request: unknown], MessageModel[]>;
   [UNANSWERED.cloud.platformTriage]: Call<[request: unknown], unknown>;
-  [UNANSWERED.cloud.platformCalendar]: Call<[request: { since?: string; until?: string; limit?: number }], unknown>;
+  [PLATFORM_READ_IPC.platformCalendar]: Call<[request: CalendarPeriod], PlatformCalendarAnswer>;
   [UNANSWERED.cloud.platformDownloadAttachment]: Call<[request: unknown], unknown>;
   [UNANSWERED.cloud.platformRequestSend]: Call<[request: unknown], unknown>;
   [UNANSWERED.cloud.platformOpenAttachment]: Call<[request: unknown], unknown>;
@@ -563,45 +571,20 @@ interface SettingsCalls {
   [UNANSWERED.app.agentAccessRegenerate]: Call<[], unknown>;
 }
 
-/** What every change of a calendar carries: the user's yes to exactly this change. */
-interface ConfirmedCalendarChange {
-  accountId: AccountId;
-  operationId: string;
-  intentToken: string;
-}
-
 interface CalendarCalls {
-  [UNANSWERED.calendar.listAccounts]: Call<[], unknown>;
-  [UNANSWERED.calendar.setWriteEnabled]: Call<[request: { accountId: AccountId; writeEnabled: boolean }], unknown>;
-  [UNANSWERED.calendar.createEvent]: Call<[request: ConfirmedCalendarChange & { event: CalendarEventWire }], unknown>;
-  [UNANSWERED.calendar.updateEvent]: Call<
-    [request: ConfirmedCalendarChange & { eventId: string; event: CalendarEventWire }],
-    unknown
+  [CALENDAR_IPC.listAccounts]: Call<[], CalendarAccountsAnswer>;
+  [CALENDAR_IPC.setWriteEnabled]: Call<
+    [request: { accountId: AccountId; writeEnabled: boolean }],
+    CalendarAccountAnswer
   >;
-  [UNANSWERED.calendar.deleteEvent]: Call<
-    [request: ConfirmedCalendarChange & { eventId: string; etag?: string }],
-    unknown
-  >;
-  [UNANSWERED.calendar.rsvp]: Call<
-    [request: ConfirmedCalendarChange & { eventId: string; response: CalendarResponse; attendeeEmail?: string }],
-    unknown
-  >;
-  /** Its credential crosses once, on its way to the engine. */
-  [UNANSWERED.calendar.addAccount]: Call<[request: AddCalendarAccountRequest], unknown>;
-  [UNANSWERED.calendar.removeAccount]: Call<[request: { accountId: AccountId }], unknown>;
-  [UNANSWERED.calendar.listLocalEvents]: Call<[request: { since?: string; until?: string; limit?: number }], unknown>;
-}
-
-export interface AddCalendarAccountRequest {
-  provider: string;
-  calendarUrl: string;
-  email?: string;
-  displayName?: string;
-  username?: string;
-  password?: string;
-  credential?: unknown;
-  writeEnabled?: boolean;
-  accountId?: AccountId;
+  [CALENDAR_IPC.createEvent]: Call<[request: CreateEventRequest], CalendarChangeAnswer>;
+  [CALENDAR_IPC.updateEvent]: Call<[request: UpdateEventRequest], CalendarChangeAnswer>;
+  [CALENDAR_IPC.deleteEvent]: Call<[request: DeleteEventRequest], CalendarChangeAnswer>;
+  [CALENDAR_IPC.rsvp]: Call<[request: RsvpRequest], CalendarChangeAnswer>;
+  /** Its credential crosses once, on its way to the vault and the engine. */
+  [CALENDAR_IPC.addAccount]: Call<[request: AddCalendarAccountRequest], CalendarAccountAnswer>;
+  [CALENDAR_IPC.removeAccount]: Call<[request: { accountId: AccountId }], RemoveCalendarAnswer>;
+  [CALENDAR_IPC.listLocalEvents]: Call<[request: CalendarPeriod], LocalEventsAnswer>;
 }
 
 interface NotificationCalls {

@@ -1,5 +1,5 @@
 /** The confirmed send: no message leaves without a token, and no token exists without the user's yes. */
-import type { CalendarEventWire } from '../src/engine/commands.ts';
+import type { CalendarWriteEventInput } from './calendar.ts';
 
 export interface SendDraftRequest {
   operationId: string;
@@ -60,9 +60,9 @@ export type ConfirmIntentRequest =
       rail: 'calendar_write';
       op: 'create' | 'update' | 'delete' | 'rsvp';
       accountId: string;
-      event?: CalendarEventWire;
+      event?: CalendarWriteEventInput;
       eventId?: string;
-      etag?: string;
+      etag?: string | null;
       response?: CalendarResponse;
       attendeeEmail?: string;
     })

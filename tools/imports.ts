@@ -48,6 +48,7 @@ const PAGE_ORDER = [
   'onboarding',
   // Places and notices over the mail
   'commandBar',
+  'calendar',
   'attachments',
   'outbox',
   'settings',
@@ -87,15 +88,17 @@ function faultInPage(path: string, target: string): string | undefined {
 
 /**
  * Of all pure code the engine shares the wire records, the first looks at their values, the rules of the trust record that rides on them,
- * how headers are written, and what a letter shows of its own files.
+ * how headers are written, what a letter shows of its own files, and how calendar files are read.
  */
 const ENGINE_SHARES = [
   'bridge/values.ts',
   'src/engine/',
   'src/shared/accountTrust.ts',
+  'src/shared/calendarLimits.ts',
   'src/shared/contentIds.ts',
   'src/pim/addresses.ts',
   'src/pim/headers.ts',
+  'src/pim/ical/',
 ];
 
 const IMPORT =

@@ -1,6 +1,7 @@
 /** Everything that the main process may ask of the mail engine: one JSON object a frame, tagged by `command`. */
 import type { LocalRule, MailRule } from './rules.ts';
 import type { AccountConfig, AccountId, SendResolution } from './accounts.ts';
+import type { CalendarAccountWire, CalendarCredential, CalendarEventWire } from './calendar.ts';
 import type { MailTaskWire } from './tasks.ts';
 
 export interface OAuthTokensWire {
@@ -19,36 +20,6 @@ export interface ContactWire {
   email?: string;
   display_name: string | null;
   [field: string]: unknown;
-}
-
-export interface CalendarAccountWire {
-  account_id: string;
-  provider: 'caldav' | 'proton';
-  write_enabled: boolean;
-  email: string | null;
-  display_name: string | null;
-}
-
-export interface CalendarCredential {
-  username: string;
-  password: string;
-  auth_header?: string;
-}
-
-export interface CalendarEventWire {
-  event_id: string;
-  account_id: string;
-  subject: string;
-  start: string;
-  end: string;
-  all_day: boolean;
-  organizer_email: string | null;
-  location: string | null;
-  show_as: string;
-  attendees: { email: string; name: string; status: string }[];
-  etag: string | null;
-  sequence: number;
-  notes?: string;
 }
 
 export interface EvidenceQuery {
@@ -153,9 +124,17 @@ interface CommandFields {
   delete_contact: { account_id: AccountId; contact_id: string };
 
   list_calendar_accounts: object;
-  upsert_calendar_account: { account: CalendarAccountWire; config_json: string; credential?: CalendarCredential };
+  /** An empty `config_json` leaves the calendar's address as it is. */
+  upsert_calendar_account: {
+    account: CalendarAccountWire;
+    config_json: string;
+    credential?: CalendarCredential;
+    /** The user adds it now: it is refused unless its server lets us in. */
+    is_new?: true;
+  };
   remove_calendar_account: { account_id: AccountId };
-  list_calendar_events: { account_id: AccountId | null; since: string; until: string; limit: number };
+  /** Those that touch the period, the earliest first. */
+  list_calendar_events: { account_id: AccountId | null; since: string | null; until: string; limit: number };
   fetch_calendar_event: { account_id: AccountId; event_id: string };
   create_calendar_event: { account_id: AccountId; event: CalendarEventWire; intent: string };
   update_calendar_event: { account_id: AccountId; event_id: string; event: CalendarEventWire; intent: string };

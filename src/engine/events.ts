@@ -1,14 +1,8 @@
 /** Everything that the mail engine says: answers carry the `request_id` of their command, pushes come unasked. */
 import type { LocalRule, MailRule } from './rules.ts';
 import type { AccountId, AccountSummary, SendAsIdentityWire } from './accounts.ts';
-import type {
-  CalendarAccountWire,
-  CalendarEventWire,
-  ContactWire,
-  OAuthTokensWire,
-  OutOfOffice,
-  SettingsPatch,
-} from './commands.ts';
+import type { CalendarAccountRow, CalendarEventWire } from './calendar.ts';
+import type { ContactWire, OAuthTokensWire, OutOfOffice, SettingsPatch } from './commands.ts';
 import type { EmailAddress, FolderRole, MessageModel, ThreadHeader } from './mail.ts';
 
 export interface OfflineOpFailure {
@@ -180,7 +174,7 @@ interface Replies {
   scheduled_sends: { sends: ScheduledSendInfo[] };
   resend_preview: { preview: ResendPreview };
   contacts: { contacts: ContactWire[] };
-  calendar_accounts: { accounts: CalendarAccountWire[] };
+  calendar_accounts: { accounts: CalendarAccountRow[] };
   calendar_events: { events: CalendarEventWire[]; error?: string };
   calendar_event_result: { item?: CalendarEventWire; error?: string };
   store_write_probe: { ok: boolean; elapsed_ms: number; error?: string };

@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, test } from 'vitest';
-import type { AddCalendarAccountRequest } from '../../../bridge/channels.ts';
+import type { AddCalendarAccountRequest } from '../../../bridge/calendar.ts';
 import { BLANK_CALENDAR_FORM, type AddCalendarResult, calendarRequestOf } from './calendarAccount.ts';
 import { CalendarAccountSetup } from './CalendarAccountSetup.tsx';
 

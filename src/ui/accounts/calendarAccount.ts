@@ -1,5 +1,5 @@
 /** The rules by which a calendar's form becomes a request, and what a refusal means. */
-import type { AddCalendarAccountRequest } from '../../../bridge/channels.ts';
+import type { AddCalendarAccountRequest } from '../../../bridge/calendar.ts';
 import { fieldsOf } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { getBridge } from '../bridge/bridge.ts';

@@ -1,0 +1,35 @@
+/** An event as the calendar shows it, whoever told it. */
+import type { AccountId } from '../../engine/accounts.ts';
+
+export interface DisplayAttendee {
+  email: string;
+  name: string | null;
+  /** As calendars say it, such as "ACCEPTED". */
+  status: string | null;
+}
+
+export interface DisplayEvent {
+  eventId: string;
+  /** Together with the id it names the event: other accounts may have one with the same id. */
+  account: string;
+  provider: string;
+  title: string;
+  location: string | null;
+  organizer: string | null;
+  /** In UTC. Whole days run from midnight to midnight in UTC, and stay on their day in every zone. */
+  startTime: string;
+  endTime: string;
+  isAllDay: boolean;
+  attendees: readonly DisplayAttendee[];
+  /** How many are invited, where not all of them are listed. */
+  attendeeCount: number;
+  notes: string;
+  /** Of events on this computer: the version that a change is made from. */
+  etag: string | null;
+  /** Only in events of a calendar account that has an address of its own: those can be changed. */
+  localAccountId: AccountId | null;
+  /** One meeting of a series: a change concerns it alone. */
+  repeats: boolean;
+  isReadOnly: boolean;
+  source: 'platform' | 'local';
+}
