@@ -249,10 +249,7 @@ async function receive(subject: string, files: Record<string, string>): Promise<
   await server.deliver(HOME, message as Buffer);
   await application.untilShown(subject);
   await toInbox();
-  await application.press('Home', 'Enter');
-  await application.until(
-    `document.querySelector('article')?.ariaLabel === ${JSON.stringify(`Conversation: ${subject}`)}`,
-  );
+  await application.openConversation(subject);
   await application.until(`!!document.querySelector('[aria-label="Reply (r)"]')`);
 }
 

@@ -33,22 +33,6 @@ afterAll(async () => {
   rmSync(userData, { recursive: true, force: true });
 });
 
-/** Walks down the list until the row with the subject has the cursor, and opens it. */
-async function open(subject: string): Promise<void> {
-  await application.untilShown(subject);
-  await application.evaluate(`document.querySelector('[role=listbox]').focus()`);
-  await application.press('Home');
-  const isThere = `document.getElementById(document.activeElement.getAttribute('aria-activedescendant'))?.innerText.includes(${JSON.stringify(subject)})`;
-  for (let steps = 0; !(await application.evaluate(isThere)); steps++) {
-    assert.ok(steps < 40, `the keyboard never reaches "${subject}"`);
-    await application.press('j');
-  }
-  await application.press('Enter');
-  await application.until(
-    `document.querySelector('article')?.ariaLabel === ${JSON.stringify(`Conversation: ${subject}`)}`,
-  );
-}
-
 const letters = `[...document.querySelectorAll('article iframe')]`;
 const untilInLetter = (text: string) =>
   application.until(
@@ -57,7 +41,7 @@ const untilInLetter = (text: string) =>
 
 test('a designed letter keeps its pictures’ colours in the dark, tells its trackers and lets go of its reader', async () => {
   await application.evaluate(`tavren.setThemePreference('dark')`);
-  await open('Tidewater Letter, October');
+  await application.openConversation('Tidewater Letter, October');
   await untilInLetter('The Marigold sails again');
   await application.untilShown('1 tracker blocked');
   const picture = `${letters}[0].contentDocument.querySelector('img[alt^="The Marigold"]')`;
@@ -90,13 +74,13 @@ test('a designed letter keeps its pictures’ colours in the dark, tells its tra
 });
 
 test('an invitation shows what it is about', async () => {
-  await open('Invitation: Launch of the Marigold');
+  await application.openConversation('Invitation: Launch of the Marigold');
   await application.untilShown('Quay 4');
   await application.untilShown('Ruth Salcedo');
 });
 
 test('a program that calls itself a bill is named, and not run', async () => {
-  await open('Papers for the yard');
+  await application.openConversation('Papers for the yard');
   await application.goTo('Download invoice.pdf.exe');
   await application.press('Enter');
   assert.match(await application.untilAsked(/invoice/), /will not be opened[^]*Tavren Mail will not launch it/);
@@ -105,7 +89,7 @@ test('a program that calls itself a bill is named, and not run', async () => {
 });
 
 test('of thirty messages the new words show, what they quote is folded, and any word is found', async () => {
-  await open('Boat house key');
+  await application.openConversation('Boat house key');
   await application.untilShown('Not me. That was answer number 29.');
   assert.equal(await application.evaluate(`document.querySelectorAll('[data-message-id]').length`), 30);
   const shown = await application.evaluate<string>(`document.querySelector('article').innerText`);
@@ -131,7 +115,7 @@ test('an Arabic row begins with its subject, and a letter that is dark already i
     `From: port@far.example\nSubject: ${subject}\nMIME-Version: 1.0\nContent-Type: text/html; charset=utf-8\n\n` +
       `<div style="background:#101018;color:#eee">${words}</div>`,
   );
-  await open(subject);
+  await application.openConversation(subject);
   const [start, left, right] = await application.evaluate<number[]>(`(() => {
     const line = document.querySelector('[role=option][aria-current] .thread-subject');
     const first = document.createRange();
@@ -173,7 +157,7 @@ test('styles that would hold up the window for minutes cost a moment, and the sp
       requestAnimationFrame(look);
     })(); 0`;
   await application.evaluate(watchFrames);
-  await open('Three thousand rules');
+  await application.openConversation('Three thousand rules');
   await untilInLetter('Line 199');
   // Its answer is made ready meanwhile.
   await application.settled();
@@ -192,6 +176,8 @@ test('styles that would hold up the window for minutes cost a moment, and the sp
   await application.press('F5');
   await application.until(`!globalThis.longestMs && !!document.querySelector('[role=listbox]')`);
   await application.evaluate(watchFrames);
+  // Mail of the same second may stand above it.
+  await application.openConversation('Three thousand rules');
   await untilInLetter('Line 199');
   await application.settled();
   assert.ok((await application.evaluate<number>('longestMs')) < 4000);

@@ -140,6 +140,20 @@ export class Application {
     throw new Error(`${key} never leads to "${name}"\nthe window says:\n${await this.text()}`);
   }
 
+  /** Opens the conversation with this subject, wherever it stands in the list. */
+  async openConversation(subject: string): Promise<void> {
+    await this.untilShown(subject);
+    await this.evaluate(`document.querySelector('[role=listbox]').focus()`);
+    await this.press('Home');
+    const isThere = `document.getElementById(document.activeElement.getAttribute('aria-activedescendant'))?.innerText.includes(${JSON.stringify(subject)})`;
+    for (let steps = 0; !(await this.evaluate(isThere)); steps++) {
+      if (steps === 40) throw new Error(`the keyboard never reaches "${subject}"`);
+      await this.press('j');
+    }
+    await this.press('Enter');
+    await this.until(`document.querySelector('article')?.ariaLabel === ${JSON.stringify(`Conversation: ${subject}`)}`);
+  }
+
   /** Waits until the control with this name has the focus. */
   untilFocusOn(name: string): Promise<boolean> {
     return this.until<boolean>(`${FOCUSED_NAME} === ${JSON.stringify(name)}`);
