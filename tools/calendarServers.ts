@@ -42,6 +42,10 @@ export interface CalendarServers {
   remove(): Promise<void>;
 }
 
+/** For connections of this very process. */
+export const trustCertificate = (certificate: string): void =>
+  setDefaultCACertificates([...new Set([...getCACertificates('default'), certificate])]);
+
 const LOGINS = { alice: 'pw1', bob: 'pw2' };
 
 /** `certificates` are those of the providers, where a program is to meet both. */
@@ -59,10 +63,6 @@ export async function startCalendarServers(
     key: readFileSync(join(folder, 'key.pem'), 'utf8'),
     cert: readFileSync(join(folder, 'cert.pem'), 'utf8'),
   };
-  const trustHere = () => {
-    const authority = readFileSync(own.authorityFile, 'utf8');
-    setDefaultCACertificates([...new Set([...getCACertificates('default'), authority])]);
-  };
   const [radicalePort, xandikosPort, plainPort] = await freePorts();
   const radicale = createRadicale(join(folder, 'radicale'), folder, radicalePort);
   const xandikos = createXandikos(join(folder, 'xandikos'), own, xandikosPort, plainPort);
@@ -72,7 +72,7 @@ export async function startCalendarServers(
     xandikos,
     certificates: own,
     environment: { ...process.env, NODE_EXTRA_CA_CERTS: own.authorityFile },
-    trustHere,
+    trustHere: () => trustCertificate(readFileSync(own.authorityFile, 'utf8')),
     async start() {
       await Promise.all(both.map((server) => server.start()));
     },
