@@ -28,8 +28,11 @@ export interface CalendarServer {
 }
 
 export interface CalendarServers {
-  /** Knows bob with "pw2" too, and sends no invitations. */
-  radicale: CalendarServer;
+  /**
+   * Knows bob with "pw2" too. Files that are laid into the folder are events of alice's calendar: thousands take it minutes
+   * to accept.
+   */
+  radicale: CalendarServer & { calendarFolder: string };
   xandikos: CalendarServer;
   certificates: Certificates;
   /** For programs that are to trust the servers. */
@@ -110,7 +113,7 @@ function createDaemon(command: string[], log: string) {
 
 const RADICALE_REQUEST = /\] ([A-Z]+) request for '([^']*)'/g;
 
-function createRadicale(folder: string, certificateFolder: string, port: number): CalendarServer {
+function createRadicale(folder: string, certificateFolder: string, port: number): CalendarServers['radicale'] {
   mkdirSync(folder, { recursive: true });
   const users = join(folder, 'users');
   const config = join(folder, 'config');
@@ -135,8 +138,9 @@ filesystem_folder = ${join(folder, 'collections')}
 level = info
 `,
   );
+  const calendarOf = (name: string) => join(folder, 'collections', 'collection-root', name, 'calendar');
   for (const [name] of entries) {
-    const calendar = join(folder, 'collections', 'collection-root', name, 'calendar');
+    const calendar = calendarOf(name);
     mkdirSync(calendar, { recursive: true });
     writeFileSync(join(calendar, '.Radicale.props'), '{"tag": "VCALENDAR", "D:displayname": "Calendar"}');
   }
@@ -145,6 +149,7 @@ level = info
   return {
     url,
     calendarUrl: `${url}alice/calendar/`,
+    calendarFolder: calendarOf('alice'),
     requests: () =>
       [...readFileSync(log, 'utf8').matchAll(RADICALE_REQUEST)].map(([, method, path]) => `${method} ${path}`),
     start: () => daemon.start(port),

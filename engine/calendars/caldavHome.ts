@@ -45,7 +45,7 @@ async function homeAt(site: Site, address: string): Promise<CaldavHome | undefin
 export async function findCaldavHome(site: Site, address: string): Promise<CaldavHome> {
   let failure = new ServerFailure('not_found', `not_found: ${site.host} has no calendars at this address`);
   let isFirst = true;
-  for (const start of [address, new URL('/.well-known/caldav', address).href]) {
+  for (const start of [address, URL.parse('/.well-known/caldav', address)?.href ?? address]) {
     try {
       const home = await homeAt(site, start);
       if (home) return home;

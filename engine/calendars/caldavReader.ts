@@ -1,5 +1,5 @@
 /** Reads the events of a calendar on a CalDAV server: all of them once, then those that changed. */
-import { strangeAnswer } from '../server/failures.ts';
+import { isStrangeAnswer, strangeAnswer } from '../server/failures.ts';
 import { ServerFailure } from '../types.ts';
 import { type DavFile, escapeXml, propfind, report } from './davRequests.ts';
 import type { Site } from './site.ts';
@@ -11,6 +11,8 @@ const EVENTS = '<C:filter><C:comp-filter name="VCALENDAR"><C:comp-filter name="V
 
 /** So many are asked for at once, and handed on at once. */
 const PART = 100;
+/** In characters. */
+const PART_SIZE = 1_000_000;
 /** Small servers serve few connections, and the user's other programs need some of them. */
 const REQUESTS_AT_ONCE = 2;
 
@@ -19,7 +21,12 @@ const SPECIFIC: ReadonlySet<string> = new Set(['busy', 'full', 'not_found', 'ref
 const isSpecific = (error: unknown) => error instanceof ServerFailure && SPECIFIC.has(error.kind);
 
 const isGone = ({ status }: DavFile) => status === 404 || status === 410;
+const isFolder = ({ url }: DavFile, calendarUrl: string) => url.endsWith('/') || `${url}/` === calendarUrl;
 const versionOf = ({ properties }: DavFile) => properties.get('getetag')?.text.trim() ?? '';
+
+async function* each(parts: AsyncGenerator<DavFile[], void>): AsyncGenerator<DavFile, void> {
+  for await (const part of parts) yield* part;
+}
 
 /** The event in it as files hold it, with the line ends that XML takes away. Undefined for a task or a note. */
 function eventIn(file: DavFile): ServedObject | undefined {
@@ -34,17 +41,24 @@ export function createCalendarReader(site: Site) {
 
   /** Those that the server did not give now, though it has them, are left over. */
   async function fetchPart(calendarUrl: string, urls: string[]): Promise<CalendarChanges & { left: string[] }> {
-    const links = urls.map((url) => `<href>${escapeXml(new URL(url).pathname)}</href>`).join('');
-    const { files } = await report(site, calendarUrl, 'C:calendar-multiget', VERSION_AND_TEXT + links);
     const left = new Set(urls);
     const changed: ServedObject[] = [];
     const gone: string[] = [];
-    for await (const heard of files) {
-      for (const file of heard) {
-        if (file.isIncomplete || !left.delete(file.url)) continue;
-        const event = eventIn(file);
-        if (event) changed.push(event);
-        else gone.push(file.url);
+    for (let isWhole = false; !isWhole;) {
+      const before = left.size;
+      const links = Array.from(left, (url) => `<href>${escapeXml(new URL(url).pathname)}</href>`).join('');
+      const { files } = await report(site, calendarUrl, 'C:calendar-multiget', VERSION_AND_TEXT + links);
+      try {
+        for await (const file of each(files)) {
+          if (file.isIncomplete || !left.delete(file.url)) continue;
+          const event = eventIn(file);
+          if (event) changed.push(event);
+          else gone.push(file.url);
+        }
+        isWhole = true;
+      } catch (error) {
+        // Events with large files in them can be too much for one answer.
+        if (!isStrangeAnswer(error) || left.size === before || left.size === 0) throw error;
       }
     }
     return { changed, gone, left: [...left] };
@@ -77,16 +91,14 @@ export function createCalendarReader(site: Site) {
         isCut = false;
         const which = `<sync-token>${escapeXml(token)}</sync-token><sync-level>1</sync-level>`;
         const { files, syncToken } = await report(site, calendarUrl, 'sync-collection', which + VERSION);
-        for await (const heard of files) {
-          for (const file of heard) {
-            if (file.status === 507) isCut = true;
-            else if (isGone(file)) {
-              gone.add(file.url);
-              versions.delete(file.url);
-            } else if (file.url !== calendarUrl) {
-              versions.set(file.url, versionOf(file));
-              gone.delete(file.url);
-            }
+        for await (const file of each(files)) {
+          if (file.status === 507) isCut = true;
+          else if (isGone(file)) {
+            gone.add(file.url);
+            versions.delete(file.url);
+          } else if (!isFolder(file, calendarUrl)) {
+            versions.set(file.url, versionOf(file));
+            gone.delete(file.url);
           }
         }
         const next = syncToken();
@@ -105,8 +117,8 @@ export function createCalendarReader(site: Site) {
   }
 
   async function* folder(calendarUrl: string): AsyncGenerator<DavFile[], void> {
-    const { url, files } = await propfind(site, calendarUrl, 1, '<getetag/>');
-    yield files.filter((file) => file.url !== url && !file.url.endsWith('/'));
+    const { files } = await propfind(site, calendarUrl, 1, '<getetag/>');
+    yield files.filter((file) => !isFolder(file, calendarUrl));
   }
 
   /** Answers what is left over. */
@@ -121,25 +133,27 @@ export function createCalendarReader(site: Site) {
     const there = new Set<string>();
     const wanted = new Set<string>();
     let changed: ServedObject[] = [];
+    let size = 0;
     for (const [index, list] of ways.entries()) {
       there.clear();
       wanted.clear();
       try {
-        for await (const heard of list()) {
-          for (const file of heard) {
-            if (file.status === 507) throw strangeAnswer(site.host);
-            there.add(file.url);
-            if ((told.get(file.url) ?? known.get(file.url)) === versionOf(file)) continue;
-            const event = eventIn(file);
-            if (event) {
-              changed.push(event);
-              told.set(event.url, event.etag);
-            } else wanted.add(file.url);
+        for await (const file of each(list())) {
+          if (file.status === 507) throw strangeAnswer(site.host);
+          there.add(file.url);
+          if ((told.get(file.url) ?? known.get(file.url)) === versionOf(file)) continue;
+          const event = eventIn(file);
+          if (!event) {
+            wanted.add(file.url);
+            continue;
           }
-          if (changed.length >= PART) {
-            yield { changed, gone: [] };
-            changed = [];
-          }
+          told.set(event.url, event.etag);
+          changed.push(event);
+          size += event.ics.length;
+          if (changed.length < PART && size < PART_SIZE) continue;
+          yield { changed, gone: [] };
+          changed = [];
+          size = 0;
         }
         yield { changed, gone: [...known.keys()].filter((url) => !there.has(url)) };
         break;
