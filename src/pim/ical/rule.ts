@@ -10,16 +10,21 @@ export type Rule = ICAL.Recur;
 /** A rule that nothing fits, such as one for 30 February, would search for ever. This is some 250 years of days. */
 const MOST_LOOKS = 100_000;
 
+/** Nearly every series has a single one. */
+const MOST_RULES = 5;
+
 /** Those that make sense. */
 export const rulesOf = (part: CalendarPart): Rule[] =>
-  linesNamed(part, 'RRULE').flatMap(({ text }) => {
-    try {
-      const rule = ICAL.Recur.fromString(text.replace(/\s|^[^:]*:/g, '').toUpperCase());
-      return rule.freq ? rule : [];
-    } catch {
-      return [];
-    }
-  });
+  linesNamed(part, 'RRULE')
+    .slice(0, MOST_RULES)
+    .flatMap(({ text }) => {
+      try {
+        const rule = ICAL.Recur.fromString(text.replace(/\s|^[^:]*:/g, '').toUpperCase());
+        return rule.freq ? rule : [];
+      } catch {
+        return [];
+      }
+    });
 
 /** The first time that is too late for it. `timeAt` tells what the event's own clock shows at a moment. */
 export function endOfRule({ until }: Rule, timeAt: (moment: number) => ClockMs): ClockMs {

@@ -1,7 +1,7 @@
 /** Tells which days a rule means, such as the last Friday of a month. */
-import { type ClockMs, DAY_MS } from './clock.ts';
+import { type ClockMs, DAY_MS, WEEK_MS } from './clock.ts';
 import type { Rule } from './rule.ts';
-import { monthOf, startOfMonth, WEEK_MS, weeksOf } from './ruleUnits.ts';
+import { monthOf, startOfMonth, weeksOf } from './ruleUnits.ts';
 
 /** Gives the day itself if it fits, else one from which on it is worth looking. */
 export function dayCheck(rule: Rule, start: ClockMs): (day: ClockMs) => ClockMs {

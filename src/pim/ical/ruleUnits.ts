@@ -1,11 +1,10 @@
 /** Numbers the years, months, weeks, days, hours, minutes or seconds that a rule counts in. */
-import { type ClockMs, DAY_MS } from './clock.ts';
+import { type ClockMs, DAY_MS, WEEK_MS } from './clock.ts';
 import type { Rule } from './rule.ts';
 
 export const SECOND_MS = 1000;
 export const MINUTE_MS = 60_000;
 export const HOUR_MS = 3_600_000;
-export const WEEK_MS = 7 * DAY_MS;
 
 export interface Units {
   at(time: ClockMs): number;
