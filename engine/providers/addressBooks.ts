@@ -1,6 +1,7 @@
 /** The address books that Google and Microsoft keep. They are only ever read. */
 import * as z from 'zod/mini';
 import type { ProviderContact } from '../store/providerContacts.ts';
+import { googlePages } from './google.ts';
 import { graphOf, readAll } from './graph.ts';
 import type { Road } from './road.ts';
 
@@ -28,15 +29,11 @@ const PEOPLE = z.object({
   totalItems: z.optional(z.number()),
 });
 
-const MOST_PAGES = 1000;
-
 async function readGoogle(road: Road, onPage: () => void): Promise<ProviderContact[]> {
-  const address = new URL('https://people.googleapis.com/v1/people/me/connections');
-  address.searchParams.set('personFields', 'names,emailAddresses,phoneNumbers,organizations');
-  address.searchParams.set('pageSize', '1000');
+  const address = 'https://people.googleapis.com/v1/people/me/connections';
+  const query = { personFields: 'names,emailAddresses,phoneNumbers,organizations', pageSize: '1000' };
   const contacts: ProviderContact[] = [];
-  for (let count = 0; count < MOST_PAGES; count++) {
-    const { connections, nextPageToken } = await road.ask(address.href, PEOPLE);
+  for await (const { connections } of googlePages(road, address, query, PEOPLE)) {
     for (const { resourceName, names, emailAddresses, phoneNumbers, organizations } of connections) {
       const [name, organization] = [names?.[0], organizations?.[0]];
       contacts.push({
@@ -51,8 +48,6 @@ async function readGoogle(road: Road, onPage: () => void): Promise<ProviderConta
       });
     }
     onPage();
-    if (!nextPageToken) break;
-    address.searchParams.set('pageToken', nextPageToken);
   }
   return contacts;
 }

@@ -1,0 +1,2 @@
+/** Google's calendars, read over its own interface. */
+import * as z from 'zod/mini';
