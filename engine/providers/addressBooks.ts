@@ -70,7 +70,7 @@ const CONTACT = z.object({
 
 async function readMicrosoft(road: Road, onPage: () => void): Promise<ProviderContact[]> {
   const fields = Object.keys(CONTACT.shape).join(',');
-  const all = await readAll(road, `${graphOf(road)}/contacts?$top=500&$select=${fields}`, CONTACT, onPage);
+  const all = await readAll(road, `${graphOf(road)}/contacts?$top=500&$select=${fields}`, CONTACT, { onPage });
   return all.map((contact) => ({
     provider_id: contact.id,
     display_name: contact.displayName,

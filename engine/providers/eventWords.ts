@@ -72,7 +72,8 @@ const STATUSES: Record<string, string> = {
 const statusOf = (answer: Text) => STATUSES[answer?.toLowerCase() ?? ''] ?? 'NEEDS-ACTION';
 
 /** A text may hold "<ann@example.com>" and "a < b", which are no tags. */
-const HTML = /<\/?(?:a|b|br|div|em|font|h\d|hr|html|i|li|ol|p|span|strong|table|u|ul)(?:\s[^<>]*)?\/?>|&(?:amp|lt|gt|quot|nbsp|#39);/i;
+const HTML =
+  /<\/?(?:a|b|br|div|em|font|h\d|hr|html|i|li|ol|p|span|strong|table|u|ul)(?:\s[^<>]*)?\/?>|&(?:amp|lt|gt|quot|nbsp|#39);/i;
 /** Under its words lies what the user wants to open. */
 const LINK = /<a\s[^<>]{0,500}?href="(https?:[^"<>]{1,2000})"[^<>]{0,500}>([^<]{0,500})<\/a>/gi;
 /** More than any notes that are shown, with their tags. */

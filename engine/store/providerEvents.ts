@@ -20,13 +20,14 @@ interface Known {
 const OF_PROVIDER = `account_id = ? AND url = ''`;
 
 /**
- * From now on the account has exactly these events. Step by step, each with whether it has changed anything; others may write
- * between two of them.
+ * From now on the account has these events, and of the earlier ones only those that `stays` names. Step by step, each with
+ * whether it has changed anything; others may write between two of them.
  */
 export async function* saveProviderEvents(
   db: KeyedDatabase,
   accountId: string,
   events: Iterable<ProviderEvent>,
+  stays: (eventId: string) => boolean = () => false,
 ): AsyncGenerator<boolean> {
   const sql = createSql(db);
   const times = createCalendarTimes(sql);
@@ -57,7 +58,7 @@ export async function* saveProviderEvents(
 
   const given = new Map([...events].map((event) => [event.eventId, event]));
   const steps = [...given.values()].map((event) => () => take(event));
-  for (const [id, row] of known) if (!given.has(id)) steps.push(() => forget(row));
+  for (const [id, row] of known) if (!given.has(id) && !stays(id)) steps.push(() => forget(row));
   let hasChanged = false;
   const slices = inSlices(db, () => {
     hasChanged = steps.pop()?.() || hasChanged;
@@ -70,6 +71,10 @@ export async function* saveProviderEvents(
   }
   yield hasChanged;
 }
+
+/** Whether the account's user has allowed it, as far as was known at last. */
+export const hasProviderEvents = (db: KeyedDatabase, accountId: string): boolean =>
+  db.prepare(`SELECT 1 FROM calendar WHERE ${OF_PROVIDER}`).get(accountId) !== undefined;
 
 /** The account is gone, or its user allows it no more. Answers whether there was anything. */
 export async function forgetProviderEvents(db: KeyedDatabase, accountId: string): Promise<boolean> {

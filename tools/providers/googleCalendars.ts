@@ -89,7 +89,7 @@ export function calendarRoutes(): Route<{ calendars: GoogleCalendar[] }>[] {
         const size = Math.min(250, Number(call.query.get('maxResults') ?? 100));
         const listed = calendars.filter(({ hidden }) => !hidden || call.query.get('showHidden') === 'true');
         const start = Number(call.query.get('pageToken') ?? 0);
-        const items = listed.slice(start, start + size).map(({ events: _, ...calendar }) => calendar);
+        const items = listed.slice(start, start + size).map((calendar) => ({ ...calendar, events: undefined }));
         const rest = listed.length > start + size ? { nextPageToken: String(start + size) } : {};
         return answered({ kind: 'calendar#calendarList', ...rest, items }, call);
       },

@@ -21,9 +21,11 @@ export interface MicrosoftCalendar {
   events: MicrosoftEvent[];
 }
 
-const EVENT_FIELDS = ['attendees', 'body', 'bodyPreview', 'changeKey', 'end', 'iCalUId', 'id', 'isAllDay'].concat(
-  ['isCancelled', 'isOrganizer', 'lastModifiedDateTime', 'location', 'locations', 'organizer', 'responseStatus'],
-  ['sensitivity', 'seriesMasterId', 'showAs', 'start', 'subject', 'type', 'webLink'],
+const EVENT_FIELDS = new Set(
+  ['attendees', 'body', 'bodyPreview', 'changeKey', 'end', 'iCalUId', 'id', 'isAllDay', 'isCancelled'].concat(
+    ['isOrganizer', 'lastModifiedDateTime', 'location', 'locations', 'organizer', 'responseStatus', 'sensitivity'],
+    ['seriesMasterId', 'showAs', 'start', 'subject', 'type', 'webLink'],
+  ),
 );
 const LONGEST_VIEW_MS = 1825 * 24 * 60 * 60_000;
 
@@ -63,7 +65,7 @@ export const calendarRoutes = <Mailbox extends Holder>(
 ): Route<Mailbox>[] => [
   route('GET calendars', scopes('Calendars.Read'), ({ calendars }, call) =>
     paged(
-      calendars.map(({ events: _, ...calendar }) => calendar),
+      calendars.map((calendar) => ({ ...calendar, events: undefined })),
       call,
     ),
   ),
@@ -77,7 +79,7 @@ export const calendarRoutes = <Mailbox extends Holder>(
     const unknown = query
       .get('$select')
       ?.split(',')
-      .find((name) => !EVENT_FIELDS.includes(name));
+      .find((name) => !EVENT_FIELDS.has(name));
     if (unknown) return invalid(`Could not find a property named '${unknown}' on type 'microsoft.graph.event'.`);
     const shown = calendar.events.filter(({ start, end }) => momentOf(end) > from! && momentOf(start) < until!);
     return paged(
