@@ -2,7 +2,7 @@
 import * as z from 'zod/mini';
 import type { ProviderContact } from '../store/providerContacts.ts';
 import { googlePages } from './google.ts';
-import { graphOf, readAll } from './graph.ts';
+import { graphOf, graphPages } from './graph.ts';
 import type { Road } from './road.ts';
 
 /** `onPage` hears of each part that has come. */
@@ -70,17 +70,24 @@ const CONTACT = z.object({
 
 async function readMicrosoft(road: Road, onPage: () => void): Promise<ProviderContact[]> {
   const fields = Object.keys(CONTACT.shape).join(',');
-  const all = await readAll(road, `${graphOf(road)}/contacts?$top=500&$select=${fields}`, CONTACT, { onPage });
-  return all.map((contact) => ({
-    provider_id: contact.id,
-    display_name: contact.displayName,
-    given_name: contact.givenName,
-    family_name: contact.surname,
-    org: contact.companyName,
-    title: contact.jobTitle,
-    emails: valuesOf(contact.emailAddresses?.map(({ address }) => address)),
-    phones: valuesOf([contact.mobilePhone, ...(contact.businessPhones ?? []), ...(contact.homePhones ?? [])]),
-  }));
+  const contacts: ProviderContact[] = [];
+  const address = `${graphOf(road)}/contacts?$top=500&$select=${fields}`;
+  for await (const page of graphPages(road, address, CONTACT)) {
+    for (const contact of page) {
+      contacts.push({
+        provider_id: contact.id,
+        display_name: contact.displayName,
+        given_name: contact.givenName,
+        family_name: contact.surname,
+        org: contact.companyName,
+        title: contact.jobTitle,
+        emails: valuesOf(contact.emailAddresses?.map(({ address: email }) => email)),
+        phones: valuesOf([contact.mobilePhone, ...(contact.businessPhones ?? []), ...(contact.homePhones ?? [])]),
+      });
+    }
+    onPage();
+  }
+  return contacts;
 }
 
 const valuesOf = (values: (string | null | undefined)[] = []): string[] =>

@@ -26,13 +26,12 @@ export function calendarNews({ accounts, database, emit, now }: Engine, isCurren
   };
 
   function tell(accountId: string, news: CapabilityState): void {
-    emit({ event: 'provider_capability_status', account_id: accountId, capability: 'calendar', ...news });
-    if (news.state === 'not_connected') return;
     // Before an answer came, only what was saved earlier shows that there is a calendar at all.
-    if (news.state === 'error' && !hasProviderEvents(database, accountId)) return;
+    const isThere = news.state === 'error' ? hasProviderEvents(database, accountId) : news.state !== 'not_connected';
     const isPassing = news.state === 'error' && PASSING.has(news.error_class);
     const trouble = isPassing ? { state: 'backoff', next_retry_ms: now() + RETRY_MS } : {};
-    emit({ event: 'calendar_sync_status', calendar_account_id: accountId, ...news, ...trouble });
+    if (isThere) emit({ event: 'calendar_sync_status', calendar_account_id: accountId, ...news, ...trouble });
+    emit({ event: 'provider_capability_status', account_id: accountId, capability: 'calendar', ...news });
   }
 
   return {

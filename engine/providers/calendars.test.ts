@@ -182,7 +182,7 @@ for (const [provider, email] of [
     await readAgain();
     assert.equal(asked() - before, 2);
 
-    events[0] = told[provider]({ ...meeting!, title: 'Budget' });
+    events[0] = told[provider]({ ...meeting, title: 'Budget' });
     events.splice(1, 2);
     events.push(told[provider]({ id: 'new', title: 'Lunch', start: `${day(4)}T12:00`, end: `${day(4)}T13:00` }));
     await readAgain();
@@ -212,3 +212,119 @@ for (const [provider, email] of [
     events.length = 0;
   });
 }
+
+const GUEST_COUNT = 60;
+const guests = Array.from({ length: GUEST_COUNT }, (_, index) => `guest${index}@example.com`);
+
+test('Google: of the calendars that the user looks at, each event is told once and in plain words', async () => {
+  const email = 'alice@gmail.com';
+  const mailbox = providers.google.settings.mailbox(email);
+  const [main] = mailbox.calendars;
+  const event = (id: string, title: string, more: object = {}): GoogleEvent => ({
+    ...told.google({ id, title, start: `${day(2)}T09:00`, end: `${day(2)}T10:00` }),
+    ...more,
+  });
+  const calendar = (id: string, events: GoogleEvent[], more: object = {}) =>
+    ({ id, summary: id, accessRole: 'reader', selected: true, events, ...more }) as const;
+  const description = 'See <a href="https://meet.test/1">the room</a>,<br>then a &lt; b';
+  const talk = event('talk', ' Talk ', {
+    location: 'Room 1',
+    description,
+    organizer: { email: 'ann@example.com' },
+    attendees: guests.map((address, index) => ({
+      email: address,
+      ...(index === 0 ? { displayName: 'Guest', responseStatus: 'tentative' } : { responseStatus: 'needsAction' }),
+    })),
+  });
+  main!.events.push(talk, event('office', 'Office', { eventType: 'workingLocation' }));
+  mailbox.calendars = [
+    calendar('holidays#team@group.v.calendar.google.com', [event('talk', 'Busy'), event('other', 'Other')]),
+    main!,
+    calendar('closed', [], { isClosed: true }),
+    calendar('off', [event('off', 'Off')], { selected: false }),
+    calendar('hidden', [event('hidden', 'Hidden')], { hidden: true }),
+  ];
+  const { account_id } = await connectAmong(providers, engine, 'google', email, [SCOPES.google]);
+  await heard('ok');
+  assert.deepEqual(new Set(titles()), new Set(['Other', 'Talk']));
+  const { content } = rows().find(({ event_id }) => event_id === 'talk')!;
+  const { attendees, ...others } = content;
+  assert.deepEqual(others, {
+    subject: 'Talk',
+    all_day: false,
+    organizer_email: 'ann@example.com',
+    location: 'Room 1',
+    show_as: 'busy',
+    sequence: 0,
+    notes: 'See the room (https://meet.test/1),\nthen a < b',
+    attendee_count: GUEST_COUNT,
+  });
+  assert.deepEqual((attendees as object[]).slice(0, 2), [
+    { email: 'guest0@example.com', name: 'Guest', status: 'TENTATIVE' },
+    { email: 'guest1@example.com', name: null, status: 'NEEDS-ACTION' },
+  ]);
+
+  // Google keeps no mark for ever. What happened since shows all the same.
+  main!.hasForgotten = true;
+  main!.events = [event('late', 'Late')];
+  await readAgain();
+  assert.deepEqual(new Set(titles()), new Set(['Late', 'Other', 'Talk']));
+
+  assert.partialDeepStrictEqual(await engine.ask({ command: 'remove_account', account_id }), { ok: true });
+  assert.deepEqual(rows(), []);
+});
+
+test('Microsoft: whole days stay on their day, what was cancelled and what belongs to others is left out', async () => {
+  const email = 'bob@contoso.com';
+  const mailbox = providers.microsoft.settings.mailbox(email);
+  const owner = { name: 'Bob', address: email };
+  const events = Array.from({ length: 1100 }, (_, index) =>
+    told.m365({
+      id: `e${index}`,
+      title: `Event ${index}`,
+      start: `${day(index % 300)}T09:00`,
+      end: `${day(index % 300)}T10:00`,
+    }),
+  );
+  const days = { ...told.m365({ id: 'days', title: 'Fair', start: day(-9), end: day(-7) }) };
+  // As a program in Berlin wrote it.
+  const zoned = {
+    ...told.m365({ id: 'zoned', title: 'Trip', start: `${day(-6)}T23:00`, end: `${day(-5)}T23:00` }),
+    isAllDay: true,
+  };
+  const talk = {
+    ...told.m365({ id: 'talk', title: 'Talk', start: `${day(-3)}T09:00`, end: `${day(-3)}T10:00` }),
+    showAs: 'tentative',
+    body: { contentType: 'html', content: '<html><body><p>Bring <b>cake</b></p></body></html>' },
+    location: { displayName: 'Room 1' },
+    organizer: { emailAddress: { name: 'Ann', address: 'ann@example.com' } },
+    attendees: [{ emailAddress: { name: 'Bob', address: email }, status: { response: 'tentativelyAccepted' } }],
+  } as MicrosoftEvent;
+  const gone = { ...told.m365({ id: 'gone', title: 'Gone', start: day(-2), end: day(-1) }), isCancelled: true };
+  mailbox.calendars = [
+    { id: 'ann=', name: 'Ann', owner: { name: 'Ann', address: 'ann@contoso.com' }, events: [{ ...talk, id: 'hers' }] },
+    { id: 'birthdays=', name: 'Birthdays', owner, events: [days, zoned, gone] },
+    { id: 'main=', name: 'Calendar', owner, isDefaultCalendar: true, events: [talk, ...events] },
+  ];
+  await connectAmong(providers, engine, 'm365', email, [SCOPES.m365]);
+  await heard('ok');
+  const [fair, trip, first, ...others] = rows();
+  assert.equal(others.length, events.length);
+  assert.partialDeepStrictEqual(
+    [fair, trip],
+    [
+      { content: { subject: 'Fair' }, start: `${day(-9)}T00:00:00.000Z`, end: `${day(-7)}T00:00:00.000Z` },
+      { content: { subject: 'Trip' }, start: `${day(-5)}T00:00:00.000Z`, end: `${day(-4)}T00:00:00.000Z` },
+    ],
+  );
+  assert.deepEqual(first!.content, {
+    subject: 'Talk',
+    all_day: false,
+    organizer_email: 'ann@example.com',
+    location: 'Room 1',
+    show_as: 'tentative',
+    attendees: [{ email, name: 'Bob', status: 'TENTATIVE' }],
+    sequence: 0,
+    notes: 'Bring cake',
+  });
+});

@@ -44,57 +44,56 @@ const EVENTS = z.object({
 const FIELDS =
   'kind,nextPageToken,nextSyncToken,items(id,status,summary,location,description,eventType,transparency,recurringEventId,' +
   'organizer(email),start(date,dateTime),end(date,dateTime),attendees(email,displayName,responseStatus))';
-const PAGE_SIZE = '500';
+/** The engine answers nothing while it reads a page. */
+const PAGE_SIZE = '200';
 
 /** By then the events that have come into the period since are worth a whole reading. */
 const MARK_MS = 7 * 24 * 60 * 60_000;
 
-interface Told {
-  items: Event[];
-  mark: string | undefined;
-}
-
 export function googleCalendars(road: Road): ProviderCalendars {
-  async function ask(calendar: string, query: Record<string, string>): Promise<Told> {
-    const address = `${CALENDARS}/calendars/${encodeURIComponent(calendar)}/events`;
-    const wanted = { singleEvents: 'true', maxResults: PAGE_SIZE, fields: FIELDS, ...query };
-    const told: Told = { items: [], mark: undefined };
-    for await (const { items, nextSyncToken } of googlePages(road, address, wanted, EVENTS)) {
-      told.items.push(...items);
-      told.mark = nextSyncToken;
-    }
-    return told;
-  }
+  const pages = (calendar: string, query: Record<string, string>) =>
+    googlePages(
+      road,
+      `${CALENDARS}/calendars/${encodeURIComponent(calendar)}/events`,
+      { singleEvents: 'true', maxResults: PAGE_SIZE, fields: FIELDS, ...query },
+      EVENTS,
+    );
 
   async function readWhole(calendar: string, period: Period): Promise<CalendarNews> {
     const [timeMin, timeMax] = [period.fromMs, period.untilMs].map((ms) => new Date(ms).toISOString());
-    const { items, mark } = await ask(calendar, { timeMin: timeMin!, timeMax: timeMax! });
-    const changed = items.flatMap((item) => eventOf(item, period) ?? []);
+    const changed: ProviderEvent[] = [];
+    let mark: string | undefined;
+    for await (const { items, nextSyncToken } of pages(calendar, { timeMin: timeMin!, timeMax: timeMax! })) {
+      changed.push(...items.flatMap((item) => eventOf(item, period) ?? []));
+      mark = nextSyncToken;
+    }
     return { changed, now: { period, mark, versions: new Map(changed.map(({ eventId }) => [eventId, ''])) } };
   }
 
   /** Undefined where only a whole reading tells what has become of the calendar. */
   async function readChanges(calendar: string, before: ReadCalendar): Promise<CalendarNews | undefined> {
     if (!before.mark) return undefined;
-    let told: Told;
+    const versions = new Map(before.versions);
+    const changed: ProviderEvent[] = [];
+    let mark: string | undefined;
     try {
-      told = await ask(calendar, { syncToken: before.mark });
+      for await (const { items, nextSyncToken } of pages(calendar, { syncToken: before.mark })) {
+        for (const item of items) {
+          const event = eventOf(item, before.period);
+          // Of a series that was changed as a whole, not every meeting that is gone has to be told.
+          if (item.recurringEventId || (!event && !versions.has(item.id))) return undefined;
+          if (event) changed.push(event);
+          if (event) versions.set(item.id, '');
+          else versions.delete(item.id);
+        }
+        mark = nextSyncToken;
+      }
     } catch (error) {
       // Google keeps marks for a while only.
       if (error instanceof ServerFailure && ['refused', 'not_found'].includes(error.kind)) return undefined;
       throw error;
     }
-    const versions = new Map(before.versions);
-    const changed: ProviderEvent[] = [];
-    for (const item of told.items) {
-      const event = eventOf(item, before.period);
-      // Of a series that was changed as a whole, not every meeting that is gone has to be told.
-      if (item.recurringEventId || (!event && !versions.has(item.id))) return undefined;
-      if (event) changed.push(event);
-      if (event) versions.set(item.id, '');
-      else versions.delete(item.id);
-    }
-    return { changed, now: { period: before.period, mark: told.mark, versions } };
+    return { changed, now: { period: before.period, mark, versions } };
   }
 
   return {

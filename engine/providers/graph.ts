@@ -10,28 +10,27 @@ export const graphOf = ({ mailbox }: Road) => (mailbox === 'me' ? `${GRAPH}/me` 
 /** A list that goes in circles ends too. */
 const MOST_PAGES = 1000;
 
-export interface ListOptions {
-  headers?: Record<string, string>;
-  /** Hears of each part that has come. */
-  onPage?: () => void;
-}
-
-/** Reads a list to its end. */
-export async function readAll<Item extends z.ZodMiniType>(
+/** The parts of a list, to its end. */
+export async function* graphPages<Item extends z.ZodMiniType>(
   road: Road,
   address: string,
   item: Item,
-  { headers, onPage }: ListOptions = {},
-): Promise<z.infer<Item>[]> {
+  headers: Record<string, string> = {},
+): AsyncGenerator<z.infer<Item>[]> {
   const page = z.object({ value: z.array(item), '@odata.nextLink': z.optional(z.string()) });
-  const all: z.infer<Item>[] = [];
   let next: string | undefined = address;
   for (let count = 0; next !== undefined && count < MOST_PAGES; count++) {
-    const read: z.infer<typeof page> = await road.ask(next, page, headers ? { headers } : {});
-    all.push(...read.value);
-    onPage?.();
+    const read: z.infer<typeof page> = await road.ask(next, page, { headers });
+    yield read.value;
     next = read['@odata.nextLink'];
   }
+}
+
+export async function readAll<Item extends z.ZodMiniType>(
+  ...list: Parameters<typeof graphPages<Item>>
+): Promise<z.infer<Item>[]> {
+  const all: z.infer<Item>[] = [];
+  for await (const items of graphPages(...list)) all.push(...items);
   return all;
 }
 

@@ -4,7 +4,7 @@ import type { ProviderEvent } from '../calendars/types.ts';
 import type { Period } from '../store/calendarTimes.ts';
 import type { ProviderCalendars } from './calendars.ts';
 import { providerEvent } from './eventWords.ts';
-import { graphOf, IN_UTC, momentOf, readAll, UTC_TIME } from './graph.ts';
+import { graphOf, graphPages, IN_UTC, momentOf, readAll, UTC_TIME } from './graph.ts';
 import type { Road } from './road.ts';
 
 const SCOPE = 'https://graph.microsoft.com/Calendars.Read';
@@ -42,13 +42,13 @@ export function microsoftCalendars(road: Road): ProviderCalendars {
     { fromMs, untilMs }: Period,
     item: Item,
     size: number,
-  ): Promise<z.infer<Item>[]> {
+  ): AsyncGenerator<z.infer<Item>[]> {
     const url = new URL(`${address}/${encodeURIComponent(calendar)}/calendarView`);
     url.searchParams.set('startDateTime', new Date(fromMs).toISOString());
     url.searchParams.set('endDateTime', new Date(untilMs).toISOString());
     url.searchParams.set('$top', String(size));
     url.searchParams.set('$select', Object.keys(item.shape).join(','));
-    return readAll(road, url.href, item, { headers });
+    return graphPages(road, url.href, item, headers);
   }
 
   return {
@@ -62,12 +62,15 @@ export function microsoftCalendars(road: Road): ProviderCalendars {
     },
 
     async read(calendar, period, before) {
-      const listed = await view(calendar, period, VERSION, 1000);
-      const current = listed.filter(({ isCancelled }) => !isCancelled);
-      const versions = new Map(current.map(({ id, changeKey }) => [id, changeKey ?? '']));
-      const isNews = ({ id, changeKey }: z.infer<typeof VERSION>) =>
-        !changeKey || before?.versions.get(id) !== changeKey;
-      const news = current.filter(isNews);
+      const versions = new Map<string, string>();
+      const news: z.infer<typeof VERSION>[] = [];
+      for await (const page of view(calendar, period, VERSION, 1000)) {
+        for (const event of page) {
+          if (event.isCancelled) continue;
+          versions.set(event.id, event.changeKey ?? '');
+          if (!event.changeKey || before?.versions.get(event.id) !== event.changeKey) news.push(event);
+        }
+      }
       const changed: ProviderEvent[] = [];
       if (news.length > 0) {
         // One look at the time in which all of them lie.
@@ -75,7 +78,8 @@ export function microsoftCalendars(road: Road): ProviderCalendars {
         const lastMs = Math.max(...news.map(({ end }) => momentOf(end))) + MINUTE_MS;
         const fromMs = Math.max(period.fromMs, firstMs);
         const untilMs = Math.min(period.untilMs, lastMs);
-        for (const item of await view(calendar, { fromMs, untilMs }, EVENT, 200)) changed.push(...eventOf(item));
+        for await (const page of view(calendar, { fromMs, untilMs }, EVENT, 200))
+          changed.push(...page.flatMap(eventOf));
       }
       return { changed, now: { period, versions } };
     },

@@ -211,7 +211,7 @@ for (const [provider, email] of [
   test(`${provider}: with the user's yes the address book is read, and what the user did here stays`, async () => {
     const { account_id } = await connect(provider, email, []);
     const isStatus = (event: EngineEvent): event is EventOf<'provider_capability_status'> =>
-      event.event === 'provider_capability_status';
+      event.event === 'provider_capability_status' && event.capability === 'contacts';
     const status = async (state: string) => {
       const isIt = (event: EngineEvent) => isStatus(event) && event.state === state;
       return engine.events.find(isIt) ?? (await engine.until(isIt, 30_000));

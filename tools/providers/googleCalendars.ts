@@ -21,6 +21,8 @@ export interface GoogleCalendar {
   /** Whether Google's own page shows its events, and lists it at all. */
   selected?: boolean;
   hidden?: boolean;
+  /** It is listed, and that is all. */
+  isClosed?: boolean;
   events: GoogleEvent[];
   /** Refuses what it gave before as a sign of how far somebody has read. */
   hasForgotten?: boolean;
@@ -100,7 +102,7 @@ export function calendarRoutes(): Route<{ calendars: GoogleCalendar[] }>[] {
       answer({ calendars }, call) {
         const { query, named } = call;
         const calendar = calendars.find(({ id }) => id === named.calendar);
-        if (!calendar) return notFound;
+        if (!calendar || calendar.isClosed) return notFound;
         if (query.get('singleEvents') !== 'true') return invalid('This stand-in knows no series as a whole.');
         const [from, until] = [query.get('timeMin'), query.get('timeMax')];
         if (query.has('syncToken') && (from ?? until ?? query.get('orderBy')) !== null)

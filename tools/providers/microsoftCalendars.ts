@@ -18,6 +18,7 @@ export interface MicrosoftCalendar {
   id: string;
   name: string;
   isDefaultCalendar?: boolean;
+  owner?: { name: string; address: string };
   events: MicrosoftEvent[];
 }
 
