@@ -1,7 +1,7 @@
 /** Keeps the events of the calendars that a user has at his provider, for as long as he allows it. */
 import { forgetProviderEvents, hasProviderEvents, saveProviderEvents } from '../store/providerEvents.ts';
 import { type AccountSession, type Engine, ServerFailure } from '../types.ts';
-import { readCalendars, type ReadCalendar } from './calendars.ts';
+import { readCalendars, type ReadCalendar, type ReadingPorts } from './calendars.ts';
 import { type CapabilityState, readCapability } from './capability.ts';
 import type { IsCurrent, ProviderNews } from './providerNews.ts';
 import { isNotGranted, openRoad } from './road.ts';
@@ -25,13 +25,15 @@ export function calendarNews({ accounts, database, emit, now }: Engine, isCurren
     await inTurn(() => forgetProviderEvents(database, accountId));
   };
 
-  function tell(accountId: string, news: CapabilityState): void {
+  function tellCalendar(accountId: string, news: CapabilityState, isFirstReading: boolean): void {
+    if (news.state === 'not_connected') return;
+    // Later ones are over in a moment.
+    if (news.state === 'syncing' && !isFirstReading) return;
     // Before an answer came, only what was saved earlier shows that there is a calendar at all.
-    const isThere = news.state === 'error' ? hasProviderEvents(database, accountId) : news.state !== 'not_connected';
+    if (news.state === 'error' && !hasProviderEvents(database, accountId)) return;
     const isPassing = news.state === 'error' && PASSING.has(news.error_class);
     const trouble = isPassing ? { state: 'backoff', next_retry_ms: now() + RETRY_MS } : {};
-    if (isThere) emit({ event: 'calendar_sync_status', calendar_account_id: accountId, ...news, ...trouble });
-    emit({ event: 'provider_capability_status', account_id: accountId, capability: 'calendar', ...news });
+    emit({ event: 'calendar_sync_status', calendar_account_id: accountId, ...news, ...trouble });
   }
 
   return {
@@ -48,7 +50,7 @@ export function calendarNews({ accounts, database, emit, now }: Engine, isCurren
       const assertCurrent = () => {
         if (!isCurrent(session)) throw new ServerFailure('offline', 'offline: the account was stopped');
       };
-      const save: Parameters<typeof readCalendars>[3]['save'] = async (events, stays) => {
+      const save: ReadingPorts['save'] = async (events, stays) => {
         await inTurn(async () => {
           assertCurrent();
           for await (const _ of saveProviderEvents(database, account_id, events, stays)) assertCurrent();
@@ -66,7 +68,9 @@ export function calendarNews({ accounts, database, emit, now }: Engine, isCurren
         }
       };
       await readCapability(takeOver, now, (news) => {
-        if (isCurrent(session)) tell(account_id, news);
+        if (!isCurrent(session)) return;
+        tellCalendar(account_id, news, known.size === 0);
+        emit({ event: 'provider_capability_status', account_id, capability: 'calendar', ...news });
       });
     },
 

@@ -28,7 +28,7 @@ export interface ProviderCalendars {
   read(calendar: string, period: Period, before: ReadCalendar | undefined): Promise<CalendarNews>;
 }
 
-export interface EventKeeper {
+export interface ReadingPorts {
   /** An earlier event that is not among these stays only where `stays` says so. */
   save(events: ProviderEvent[], stays: (eventId: string) => boolean): Promise<void>;
   /** The first answer came: the user has allowed it. */
@@ -49,7 +49,7 @@ export async function readCalendars(
   road: Road,
   known: Map<string, ReadCalendar>,
   nowMs: number,
-  { save, onGranted }: EventKeeper,
+  { save, onGranted }: ReadingPorts,
 ): Promise<void> {
   const provider = road.provider === 'google' ? googleCalendars(road) : microsoftCalendars(road);
   const period = periodAt(nowMs);

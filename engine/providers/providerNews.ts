@@ -56,8 +56,8 @@ function contactNews({ database, emit, now }: Engine, isCurrent: IsCurrent): Pro
         if (hasChanged) emit({ event: 'contacts_changed', account_id });
       };
       await readCapability(takeOver, now, (news) => {
-        if (isCurrent(session))
-          emit({ event: 'provider_capability_status', account_id, capability: 'contacts', ...news });
+        if (!isCurrent(session)) return;
+        emit({ event: 'provider_capability_status', account_id, capability: 'contacts', ...news });
       });
     },
   };
@@ -93,11 +93,9 @@ export function followProviders(engine: Engine): () => void {
         if (!isExpected) log(`what a provider knows was not taken over: ${(error as Error).name}`);
       }
       isReading = false;
-      if (isCurrent(session))
-        waiting.set(
-          key,
-          after(isRead ? pauseMs : retryMs, () => void look()),
-        );
+      if (!isCurrent(session)) return;
+      const cancel = after(isRead ? pauseMs : retryMs, () => void look());
+      waiting.set(key, cancel);
     }
 
     const stopListening = session.onOnline(async () => {
@@ -109,8 +107,8 @@ export function followProviders(engine: Engine): () => void {
 
   const stopFollowing = accounts.onStarted((session) => {
     if (!session.tokens) return;
-    for (const [index, subject] of subjects.entries())
-      follow(session, subject, `${index} ${session.config.account_id}`);
+    const { account_id } = session.config;
+    for (const [index, subject] of subjects.entries()) follow(session, subject, `${index} ${account_id}`);
   });
 
   return () => {
