@@ -28,8 +28,11 @@ export interface CalendarServer {
 }
 
 export interface CalendarServers {
-  /** Knows bob with "pw2" too, and sends no invitations. */
-  radicale: CalendarServer;
+  /**
+   * Knows bob with "pw2" too. Files that are laid into the folder are events of alice's calendar: thousands take it minutes
+   * to accept.
+   */
+  radicale: CalendarServer & { calendarFolder: string };
   xandikos: CalendarServer;
   certificates: Certificates;
   /** For programs that are to trust the servers. */
@@ -41,6 +44,10 @@ export interface CalendarServers {
   /** Ends them and deletes their folder. */
   remove(): Promise<void>;
 }
+
+/** For connections of this very process. */
+export const trustCertificate = (certificate: string): void =>
+  setDefaultCACertificates([...new Set([...getCACertificates('default'), certificate])]);
 
 const LOGINS = { alice: 'pw1', bob: 'pw2' };
 
@@ -59,10 +66,6 @@ export async function startCalendarServers(
     key: readFileSync(join(folder, 'key.pem'), 'utf8'),
     cert: readFileSync(join(folder, 'cert.pem'), 'utf8'),
   };
-  const trustHere = () => {
-    const authority = readFileSync(own.authorityFile, 'utf8');
-    setDefaultCACertificates([...new Set([...getCACertificates('default'), authority])]);
-  };
   const [radicalePort, xandikosPort, plainPort] = await freePorts();
   const radicale = createRadicale(join(folder, 'radicale'), folder, radicalePort);
   const xandikos = createXandikos(join(folder, 'xandikos'), own, xandikosPort, plainPort);
@@ -72,7 +75,7 @@ export async function startCalendarServers(
     xandikos,
     certificates: own,
     environment: { ...process.env, NODE_EXTRA_CA_CERTS: own.authorityFile },
-    trustHere,
+    trustHere: () => trustCertificate(readFileSync(own.authorityFile, 'utf8')),
     async start() {
       await Promise.all(both.map((server) => server.start()));
     },
@@ -110,7 +113,7 @@ function createDaemon(command: string[], log: string) {
 
 const RADICALE_REQUEST = /\] ([A-Z]+) request for '([^']*)'/g;
 
-function createRadicale(folder: string, certificateFolder: string, port: number): CalendarServer {
+function createRadicale(folder: string, certificateFolder: string, port: number): CalendarServers['radicale'] {
   mkdirSync(folder, { recursive: true });
   const users = join(folder, 'users');
   const config = join(folder, 'config');
@@ -135,8 +138,9 @@ filesystem_folder = ${join(folder, 'collections')}
 level = info
 `,
   );
+  const calendarOf = (name: string) => join(folder, 'collections', 'collection-root', name, 'calendar');
   for (const [name] of entries) {
-    const calendar = join(folder, 'collections', 'collection-root', name, 'calendar');
+    const calendar = calendarOf(name);
     mkdirSync(calendar, { recursive: true });
     writeFileSync(join(calendar, '.Radicale.props'), '{"tag": "VCALENDAR", "D:displayname": "Calendar"}');
   }
@@ -145,6 +149,7 @@ level = info
   return {
     url,
     calendarUrl: `${url}alice/calendar/`,
+    calendarFolder: calendarOf('alice'),
     requests: () =>
       [...readFileSync(log, 'utf8').matchAll(RADICALE_REQUEST)].map(([, method, path]) => `${method} ${path}`),
     start: () => daemon.start(port),
