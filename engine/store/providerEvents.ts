@@ -2,12 +2,12 @@
  * Takes over the events that a provider's interface tells, each meeting of a series by itself. They lie beside those of other
  * calendars, under the id of the mail account, and nobody can change them from here.
  */
-import { createHash } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ProviderEvent } from '../calendars/types.ts';
+import { sha256Hex } from '../outbound/digest.ts';
 import { inSlices } from './accountMail.ts';
 import { removeGivenUp } from './calendars.ts';
-import { createCalendarTimes } from './calendarTimes.ts';
+import { createCalendarTimes, packTimes } from './calendarTimes.ts';
 import type { KeyedDatabase } from './open.ts';
 import { createSql } from './statements.ts';
 
@@ -20,13 +20,14 @@ interface Known {
 const OF_PROVIDER = `account_id = ? AND url = ''`;
 
 /**
- * From now on the account has exactly these events. Step by step, each with whether it has changed anything; others may write
- * between two of them.
+ * From now on the account has these events, and of the earlier ones only those that `stays` names. Step by step, each with
+ * whether it has changed anything; others may write between two of them.
  */
 export async function* saveProviderEvents(
   db: KeyedDatabase,
   accountId: string,
   events: Iterable<ProviderEvent>,
+  stays: (eventId: string) => boolean = () => false,
 ): AsyncGenerator<boolean> {
   const sql = createSql(db);
   const times = createCalendarTimes(sql);
@@ -37,7 +38,7 @@ export async function* saveProviderEvents(
 
   function take({ eventId, content, startMs, endMs }: ProviderEvent): boolean {
     const contents = JSON.stringify([content]);
-    const etag = createHash('sha256').update(`${startMs} ${endMs} ${contents}`).digest('hex').slice(0, 32);
+    const etag = sha256Hex(`${startMs} ${endMs} ${contents}`).slice(0, 32);
     if (known.get(eventId)?.etag === etag) return false;
     const eventRow = sql(
       `INSERT INTO calendar_event (calendar_id, event_id, url, etag, is_series, contents_json, ics)
@@ -46,7 +47,7 @@ export async function* saveProviderEvents(
     )
       .pluck()
       .get(calendarId, eventId, eventId, etag, contents) as number;
-    times.replace(eventRow, [{ content: 0, recurrence: '', startMs, endMs }]);
+    times.replace(eventRow, packTimes([{ content: 0, recurrence: '', startMs, endMs }]));
     return true;
   }
 
@@ -57,7 +58,7 @@ export async function* saveProviderEvents(
 
   const given = new Map([...events].map((event) => [event.eventId, event]));
   const steps = [...given.values()].map((event) => () => take(event));
-  for (const [id, row] of known) if (!given.has(id)) steps.push(() => forget(row));
+  for (const [id, row] of known) if (!given.has(id) && !stays(id)) steps.push(() => forget(row));
   let hasChanged = false;
   const slices = inSlices(db, () => {
     hasChanged = steps.pop()?.() || hasChanged;
@@ -70,6 +71,10 @@ export async function* saveProviderEvents(
   }
   yield hasChanged;
 }
+
+/** Whether the account's user has allowed it, as far as was known at last. */
+export const hasProviderEvents = (db: KeyedDatabase, accountId: string): boolean =>
+  db.prepare(`SELECT 1 FROM calendar WHERE ${OF_PROVIDER}`).get(accountId) !== undefined;
 
 /** The account is gone, or its user allows it no more. Answers whether there was anything. */
 export async function forgetProviderEvents(db: KeyedDatabase, accountId: string): Promise<boolean> {
