@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, test } from 'vitest';
 import type { OAuthProvider } from '../../src/engine/accounts.ts';
+import type { CalendarEventWire } from '../../src/engine/calendar.ts';
 import type { OAuthTokensWire } from '../../src/engine/commands.ts';
 import type { EngineEvent, EventOf } from '../../src/engine/events.ts';
 import type { EngineProcess } from '../../tools/engineProcess.ts';
@@ -12,7 +13,6 @@ import { accountAmong, connectAmong, startEngineAmong } from '../../tools/provid
 import type { GoogleEvent } from '../../tools/providers/googleCalendars.ts';
 import type { MicrosoftEvent } from '../../tools/providers/microsoftCalendars.ts';
 import { startProviders, type Providers } from '../../tools/providers/providers.ts';
-import { openKeyed } from '../store/open.ts';
 
 let providers: Providers;
 let folder: string;
@@ -65,30 +65,19 @@ async function nextReading(): Promise<EngineEvent> {
 }
 const readAgain = async () => assert.partialDeepStrictEqual(await nextReading(), { state: 'ok' });
 
-interface Row {
-  event_id: string;
-  content: Record<string, unknown>;
-  start: string;
-  end: string;
+/** In the order of their times, as the windows get them. */
+async function rows(): Promise<CalendarEventWire[]> {
+  const [since, until] = [-400, 800].map((count) => `${day(count)}T00:00:00Z`);
+  const asked = {
+    command: 'list_calendar_events',
+    account_id: null,
+    since: since!,
+    until: until!,
+    limit: 5000,
+  } as const;
+  return ((await engine.ask(asked)) as EventOf<'calendar_events'>).events;
 }
-
-function rows(): Row[] {
-  const db = openKeyed(join(folder, 'mail.sqlite'), 'ab'.repeat(32));
-  const all = db
-    .prepare(
-      `SELECT event_id, contents_json ->> '$[0]' AS content, times_json ->> '$[0][1]' AS startMs, times_json ->> '$[0][2]' AS endMs
-       FROM calendar_event JOIN calendar_times USING (event_row) JOIN calendar USING (calendar_id) ORDER BY startMs`,
-    )
-    .all() as { event_id: string; content: string; startMs: number; endMs: number }[];
-  db.close();
-  return all.map(({ event_id, content, startMs, endMs }) => ({
-    event_id,
-    content: JSON.parse(content) as Record<string, unknown>,
-    start: new Date(startMs).toISOString(),
-    end: new Date(endMs).toISOString(),
-  }));
-}
-const titles = () => rows().map(({ content }) => content.subject);
+const titles = async () => (await rows()).map(({ subject }) => subject);
 
 /** A day that is `count` from today, as "2027-01-05". */
 const day = (count: number) => new Date(Date.now() + count * 86_400_000).toISOString().slice(0, 10);
@@ -153,24 +142,25 @@ for (const [provider, email] of [
 
     await connectAmong(providers, engine, provider, email, [SCOPES[provider]]);
     await heard('ok');
-    const [first, ...others] = rows();
+    const [first, ...others] = await rows();
     assert.deepEqual(first, {
       event_id: 'one',
-      content: {
-        subject: 'Budget review',
-        all_day: false,
-        organizer_email: null,
-        location: null,
-        show_as: 'busy',
-        attendees: [],
-        sequence: 0,
-      },
+      account_id,
+      subject: 'Budget review',
       start: `${day(3)}T09:00:00.000Z`,
       end: `${day(3)}T10:30:00.000Z`,
+      all_day: false,
+      organizer_email: null,
+      location: null,
+      show_as: 'busy',
+      attendees: [],
+      sequence: 0,
+      etag: first!.etag,
+      read_only: true,
     });
     assert.partialDeepStrictEqual(others, [
-      { content: { all_day: true }, start: `${day(5)}T00:00:00.000Z`, end: `${day(7)}T00:00:00.000Z` },
-      ...weekly.map(({ id }) => ({ event_id: id, content: { repeats: true } })),
+      { all_day: true, start: `${day(5)}T00:00:00.000Z`, end: `${day(7)}T00:00:00.000Z` },
+      ...weekly.map(({ id }) => ({ event_id: id, repeats: true })),
     ]);
     assert.deepEqual(
       syncs().map(({ calendar_account_id, state }) => `${calendar_account_id} ${state}`),
@@ -186,7 +176,7 @@ for (const [provider, email] of [
     events.splice(1, 2);
     events.push(told[provider]({ id: 'new', title: 'Lunch', start: `${day(4)}T12:00`, end: `${day(4)}T13:00` }));
     await readAgain();
-    assert.deepEqual(titles(), ['Budget', 'Lunch', 'Stand-up', 'Stand-up']);
+    assert.deepEqual(await titles(), ['Budget', 'Lunch', 'Stand-up', 'Stand-up']);
 
     // Whatever is wrong there, what was read stays.
     for (const [conduct, error_class] of [
@@ -195,11 +185,11 @@ for (const [provider, email] of [
     ] as const) {
       Object.assign(site.behaviour, { conduct, which: ASKED[provider], times: Infinity });
       assert.partialDeepStrictEqual(await nextReading(), { state: 'backoff', error_class });
-      assert.equal(rows().length, 4, conduct);
+      assert.equal((await rows()).length, 4, conduct);
     }
     Object.assign(site.behaviour, { conduct: 'busy', which: ASKED[provider], times: 1 });
     await readAgain();
-    assert.equal(rows().length, 4);
+    assert.equal((await rows()).length, 4);
 
     // The next start finds that the user has taken the permission back.
     await engine.stop();
@@ -208,7 +198,7 @@ for (const [provider, email] of [
     engine = startEngine();
     await engine.ask({ command: 'add_account', config: accountAmong(providers, provider, email) });
     await heard('not_connected');
-    assert.deepEqual([rows(), syncs()], [[], []]);
+    assert.deepEqual([await rows(), syncs()], [[], []]);
     events.length = 0;
   });
 }
@@ -246,20 +236,16 @@ test('Google: of the calendars that the user looks at, each event is told once a
   ];
   const { account_id } = await connectAmong(providers, engine, 'google', email, [SCOPES.google]);
   await heard('ok');
-  assert.deepEqual(new Set(titles()), new Set(['Other', 'Talk']));
-  const { content } = rows().find(({ event_id }) => event_id === 'talk')!;
-  const { attendees, ...others } = content;
-  assert.deepEqual(others, {
+  assert.deepEqual(new Set(await titles()), new Set(['Other', 'Talk']));
+  const { attendees, ...shown } = (await rows()).find(({ event_id }) => event_id === 'talk')!;
+  assert.partialDeepStrictEqual(shown, {
     subject: 'Talk',
-    all_day: false,
     organizer_email: 'ann@example.com',
     location: 'Room 1',
-    show_as: 'busy',
-    sequence: 0,
     notes: 'See the room (https://meet.test/1),\nthen a < b',
     attendee_count: GUEST_COUNT,
   });
-  assert.deepEqual((attendees as object[]).slice(0, 2), [
+  assert.deepEqual(attendees.slice(0, 2), [
     { email: 'guest0@example.com', name: 'Guest', status: 'TENTATIVE' },
     { email: 'guest1@example.com', name: null, status: 'NEEDS-ACTION' },
   ]);
@@ -268,10 +254,10 @@ test('Google: of the calendars that the user looks at, each event is told once a
   main!.hasForgotten = true;
   main!.events = [event('late', 'Late')];
   await readAgain();
-  assert.deepEqual(new Set(titles()), new Set(['Late', 'Other', 'Talk']));
+  assert.deepEqual(new Set(await titles()), new Set(['Late', 'Other', 'Talk']));
 
   assert.partialDeepStrictEqual(await engine.ask({ command: 'remove_account', account_id }), { ok: true });
-  assert.deepEqual(rows(), []);
+  assert.deepEqual(await rows(), []);
 });
 
 test('Microsoft: whole days stay on their day, what was cancelled and what belongs to others is left out', async () => {
@@ -308,23 +294,21 @@ test('Microsoft: whole days stay on their day, what was cancelled and what belon
   ];
   await connectAmong(providers, engine, 'm365', email, [SCOPES.m365]);
   await heard('ok');
-  const [fair, trip, first, ...others] = rows();
+  const [fair, trip, first, ...others] = await rows();
   assert.equal(others.length, events.length);
   assert.partialDeepStrictEqual(
-    [fair, trip],
+    [fair, trip, first],
     [
-      { content: { subject: 'Fair' }, start: `${day(-9)}T00:00:00.000Z`, end: `${day(-7)}T00:00:00.000Z` },
-      { content: { subject: 'Trip' }, start: `${day(-5)}T00:00:00.000Z`, end: `${day(-4)}T00:00:00.000Z` },
+      { subject: 'Fair', start: `${day(-9)}T00:00:00.000Z`, end: `${day(-7)}T00:00:00.000Z` },
+      { subject: 'Trip', start: `${day(-5)}T00:00:00.000Z`, end: `${day(-4)}T00:00:00.000Z` },
+      {
+        subject: 'Talk',
+        organizer_email: 'ann@example.com',
+        location: 'Room 1',
+        show_as: 'tentative',
+        attendees: [{ email, name: 'Bob', status: 'TENTATIVE' }],
+        notes: 'Bring cake',
+      },
     ],
   );
-  assert.deepEqual(first!.content, {
-    subject: 'Talk',
-    all_day: false,
-    organizer_email: 'ann@example.com',
-    location: 'Room 1',
-    show_as: 'tentative',
-    attendees: [{ email, name: 'Bob', status: 'TENTATIVE' }],
-    sequence: 0,
-    notes: 'Bring cake',
-  });
 });

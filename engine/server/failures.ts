@@ -1,6 +1,6 @@
 /** Puts what went wrong with a mail server into words and kinds that the rest of the program can act on. */
 import type { ProbeFailureKind } from '../../src/engine/events.ts';
-import { REFUSALS, type ServerFailureWords } from '../../src/engine/failures.ts';
+import { REFUSALS, type ServerFailureKind, type ServerFailureWords } from '../../src/engine/failures.ts';
 import { ServerFailure } from '../types.ts';
 
 /** The fields that the protocol libraries and Node.js put on their errors. */
@@ -136,6 +136,24 @@ export function toServerFailure(error: unknown, host: string): ServerFailure {
   return fail('refused', `provider rejected the request: ${host} gave an answer that cannot be understood`);
 }
 
+const STRANGE = 'gave an answer that cannot be understood';
+
+/** For web services that answer with something else than they should, such as a page for people. */
+export const strangeAnswer = (name: string) => new ServerFailure('busy', `temporarily unavailable: ${name} ${STRANGE}`);
+
+export const isStrangeAnswer = (error: unknown): boolean =>
+  error instanceof ServerFailure && error.message.endsWith(STRANGE);
+
+/** Why `fetch` brought no answer, or broke off within it. */
+export function unreached(error: unknown, host: string): ServerFailure {
+  const { name, cause } = error as Error;
+  if (name === 'TimeoutError' || name === 'AbortError') return timedOut(host);
+  const failure = toServerFailure(cause ?? error, host);
+  return failure.kind === 'tls' || failure.kind === 'offline'
+    ? failure
+    : new ServerFailure('offline', `offline: ${host} could not be reached`);
+}
+
 export function startTlsRejected(host: string): ServerFailure {
   return new ServerFailure('tls', `STARTTLS rejected: no TLS handshake with ${host} is possible`);
 }
@@ -164,3 +182,18 @@ export function probeKind({ kind, message }: ServerFailure): ProbeFailureKind {
   if (kind !== 'tls') return 'protocol';
   return /invalid peer certificate|tls pin mismatch/.test(message) ? 'certificate' : 'tls';
 }
+
+const ERROR_CLASSES: Record<ServerFailureKind, string> = {
+  offline: 'network',
+  auth_required: 'auth',
+  tls: 'tls',
+  throttled: 'busy',
+  busy: 'busy',
+  full: 'full',
+  not_found: 'not_found',
+  refused: 'refused',
+};
+
+/** By this word the windows tell what the user can do about calendars and address books. */
+export const errorClassOf = (failure: ServerFailure): string =>
+  isStrangeAnswer(failure) ? 'strange' : ERROR_CLASSES[failure.kind];

@@ -2,12 +2,12 @@
  * Takes over the events that a provider's interface tells, each meeting of a series by itself. They lie beside those of other
  * calendars, under the id of the mail account, and nobody can change them from here.
  */
-import { createHash } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ProviderEvent } from '../calendars/types.ts';
+import { sha256Hex } from '../outbound/digest.ts';
 import { inSlices } from './accountMail.ts';
 import { removeGivenUp } from './calendars.ts';
-import { createCalendarTimes } from './calendarTimes.ts';
+import { createCalendarTimes, packTimes } from './calendarTimes.ts';
 import type { KeyedDatabase } from './open.ts';
 import { createSql } from './statements.ts';
 
@@ -38,7 +38,7 @@ export async function* saveProviderEvents(
 
   function take({ eventId, content, startMs, endMs }: ProviderEvent): boolean {
     const contents = JSON.stringify([content]);
-    const etag = createHash('sha256').update(`${startMs} ${endMs} ${contents}`).digest('hex').slice(0, 32);
+    const etag = sha256Hex(`${startMs} ${endMs} ${contents}`).slice(0, 32);
     if (known.get(eventId)?.etag === etag) return false;
     const eventRow = sql(
       `INSERT INTO calendar_event (calendar_id, event_id, url, etag, is_series, contents_json, ics)
@@ -47,7 +47,7 @@ export async function* saveProviderEvents(
     )
       .pluck()
       .get(calendarId, eventId, eventId, etag, contents) as number;
-    times.replace(eventRow, [{ content: 0, recurrence: '', startMs, endMs }]);
+    times.replace(eventRow, packTimes([{ content: 0, recurrence: '', startMs, endMs }]));
     return true;
   }
 

@@ -291,7 +291,9 @@ export const SCHEMA = `
     -- The digest of the user's name there: another one has other calendars.
     login TEXT,
     sends_invitations INTEGER,
-    last_ok_ms INTEGER
+    last_ok_ms INTEGER,
+    -- Where the server has them, so that nobody has to find it again.
+    place_json TEXT
   ) WITHOUT ROWID;
   -- One without an account is given up, and its events go by and by.
   CREATE TABLE calendar (
@@ -332,8 +334,16 @@ export const SCHEMA = `
   ) WITHOUT ROWID;
   CREATE INDEX calendar_times_by_event ON calendar_times (event_row);
   CREATE INDEX calendar_times_running ON calendar_times (last_end_ms) WHERE last_end_ms > (stretch + 1) * 1382400000;
-  -- For these, the times of all series are there, or are on their way.
-  CREATE TABLE calendar_stretch (stretch INTEGER PRIMARY KEY, is_whole INTEGER NOT NULL);
+  -- For these, the times of all series are there.
+  CREATE TABLE calendar_stretch (stretch INTEGER PRIMARY KEY);
+  -- Where new events were begun to be written from here, so that a second try is the same event.
+  CREATE TABLE calendar_new_event (
+    account_id TEXT NOT NULL,
+    event_id TEXT NOT NULL,
+    begun_ms INTEGER NOT NULL,
+    url TEXT NOT NULL,
+    PRIMARY KEY (account_id, event_id)
+  ) WITHOUT ROWID;
 `;
 
 export const STORE_LAYOUT: Layout = {
@@ -396,7 +406,7 @@ export const STORE_LAYOUT: Layout = {
     // Calendars have come.
     12: `CREATE TABLE calendar_account (account_id TEXT PRIMARY KEY, write_enabled INTEGER NOT NULL, provider TEXT
         NOT NULL, email TEXT, display_name TEXT, config_json TEXT NOT NULL, login TEXT, sends_invitations INTEGER,
-        last_ok_ms INTEGER) WITHOUT ROWID;
+        last_ok_ms INTEGER, place_json TEXT) WITHOUT ROWID;
       CREATE TABLE calendar (calendar_id INTEGER PRIMARY KEY, account_id TEXT, url TEXT NOT NULL, is_default
         INTEGER NOT NULL, is_read_only INTEGER NOT NULL, mark TEXT, since TEXT, UNIQUE (account_id, url));
       CREATE TABLE calendar_event (event_row INTEGER PRIMARY KEY, calendar_id INTEGER NOT NULL, event_id TEXT NOT
@@ -410,6 +420,8 @@ export const STORE_LAYOUT: Layout = {
       CREATE INDEX calendar_times_by_event ON calendar_times (event_row);
       CREATE INDEX calendar_times_running ON calendar_times (last_end_ms) WHERE last_end_ms > (stretch + 1) *
         1382400000;
-      CREATE TABLE calendar_stretch (stretch INTEGER PRIMARY KEY, is_whole INTEGER NOT NULL)`,
+      CREATE TABLE calendar_stretch (stretch INTEGER PRIMARY KEY);
+      CREATE TABLE calendar_new_event (account_id TEXT NOT NULL, event_id TEXT NOT NULL, begun_ms INTEGER NOT NULL,
+        url TEXT NOT NULL, PRIMARY KEY (account_id, event_id)) WITHOUT ROWID`,
   },
 };
