@@ -29,6 +29,7 @@ const ZONES: Record<string, string> = {
 
 export function inUtc({ dateTime, timeZone }: ZonedTime): ZonedTime | undefined {
   const wallMs = Date.parse(`${dateTime.replace(/(\.\d{1,3})\d*$/, '$1')}Z`);
+  if (timeZone === 'UTC') return { dateTime: new Date(wallMs).toISOString().replace('Z', '0000'), timeZone };
   try {
     const there = new Date(wallMs).toLocaleString('sv-SE', { timeZone: ZONES[timeZone] ?? timeZone });
     const offsetMs = Date.parse(`${there.replace(' ', 'T')}Z`) - Math.floor(wallMs / 1000) * 1000;
@@ -38,13 +39,17 @@ export function inUtc({ dateTime, timeZone }: ZonedTime): ZonedTime | undefined 
   }
 }
 
-/** Ten, unless more are asked for. */
-export function paged(all: object[], { url, query }: Call): Answer {
+/** Ten, unless more are asked for. `tell` says how one looks from outside. */
+export function paged<Item extends object>(
+  all: Item[],
+  { url, query }: Call,
+  tell: (item: Item) => object = (item) => item,
+): Answer {
   const [top, skip] = [Number(query.get('$top') ?? 10), Number(query.get('$skip') ?? 0)];
   if (!(top >= 1 && top <= 1000)) return invalid('The $top query option is not valid.', 'ErrorInvalidUrlQuery');
   const fields = query.get('$select')?.split(',');
   const value = all.slice(skip, skip + top).map((item) => {
-    const shown = Object.entries(item).filter(([name]) => !fields || name === 'id' || fields.includes(name));
+    const shown = Object.entries(tell(item)).filter(([name]) => !fields || name === 'id' || fields.includes(name));
     return { '@odata.etag': 'W/"EQAAABYAAAB"', ...Object.fromEntries(shown) };
   });
   const next = new URL(url);

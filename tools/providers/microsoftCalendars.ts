@@ -65,10 +65,7 @@ export const calendarRoutes = <Mailbox extends Holder>(
   route: (at: string, needed: string[], answer: (mailbox: Holder, call: Call) => Answer) => Route<Mailbox>,
 ): Route<Mailbox>[] => [
   route('GET calendars', scopes('Calendars.Read'), ({ calendars }, call) =>
-    paged(
-      calendars.map((calendar) => ({ ...calendar, events: undefined })),
-      call,
-    ),
+    paged(calendars, call, (calendar) => ({ ...calendar, events: undefined })),
   ),
   route('GET calendars/(?<id>[^/]+)/calendarView', scopes('Calendars.Read'), ({ calendars }, call) => {
     const { query, named } = call;
@@ -83,9 +80,6 @@ export const calendarRoutes = <Mailbox extends Holder>(
       .find((name) => !EVENT_FIELDS.has(name));
     if (unknown) return invalid(`Could not find a property named '${unknown}' on type 'microsoft.graph.event'.`);
     const shown = calendar.events.filter(({ start, end }) => momentOf(end) > from! && momentOf(start) < until!);
-    return paged(
-      shown.map((event) => told(event, call)),
-      call,
-    );
+    return paged(shown, call, (event) => told(event, call));
   }),
 ];
