@@ -1,4 +1,4 @@
-/** Rules for new mail, replies while away and contacts: set by keyboard in the real window, and then true at the server. */
+/** Rules for new mail, replies while away, calendars and contacts: set by keyboard in the real window, and then true at the server. */
 import assert from 'node:assert/strict';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -278,6 +278,22 @@ const RULES = [
   { sender: 'archives', does: ['Archive'], lies: 'Archive: ' },
   { sender: 'leaves', lies: 'INBOX: ' },
 ];
+
+for (const provider of ['google', 'microsoft'] as const) {
+  test(`${provider}: the user allows the calendar to be read, at the second try`, async () => {
+    const { email } = PROVIDERS[provider];
+    const { identity } = providers[provider];
+    await connect(provider);
+    await openSection('Accounts');
+    const name = `Connect calendar for ${email}`;
+    identity.behaviour.isDeclined = true;
+    await choose(name);
+    await application.untilShown('so nothing changed.');
+    identity.behaviour.isDeclined = false;
+    await choose(name);
+    await application.untilShown('Calendar connected');
+  });
+}
 
 test('rules file, star, mark and archive new letters on a plain mail server, whatever happens to the program', async () => {
   const server = await startMailServer({

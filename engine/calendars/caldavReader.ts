@@ -35,6 +35,9 @@ function eventIn(file: DavFile): ServedObject | undefined {
   return { url: file.url, etag: versionOf(file), ics: `${text.trim().replace(/\r?\n/g, '\r\n')}\r\n` };
 }
 
+/** Whether nothing is left over that the server could not give. `since` is what `changes` has returned. */
+export const isAllRead = (since: string | null): boolean => !since?.includes('\n');
+
 export function createCalendarReader(site: Site) {
   /** What the calendars were like when they were last listed. */
   const tokens = new Map<string, string>();

@@ -1,7 +1,8 @@
 /** The address books that Google and Microsoft keep. They are only ever read. */
 import * as z from 'zod/mini';
 import type { ProviderContact } from '../store/providerContacts.ts';
-import { graphOf, readAll } from './graph.ts';
+import { googlePages } from './google.ts';
+import { graphOf, graphPages } from './graph.ts';
 import type { Road } from './road.ts';
 
 /** `onPage` hears of each part that has come. */
@@ -28,15 +29,11 @@ const PEOPLE = z.object({
   totalItems: z.optional(z.number()),
 });
 
-const MOST_PAGES = 1000;
-
 async function readGoogle(road: Road, onPage: () => void): Promise<ProviderContact[]> {
-  const address = new URL('https://people.googleapis.com/v1/people/me/connections');
-  address.searchParams.set('personFields', 'names,emailAddresses,phoneNumbers,organizations');
-  address.searchParams.set('pageSize', '1000');
+  const address = 'https://people.googleapis.com/v1/people/me/connections';
+  const query = { personFields: 'names,emailAddresses,phoneNumbers,organizations', pageSize: '1000' };
   const contacts: ProviderContact[] = [];
-  for (let count = 0; count < MOST_PAGES; count++) {
-    const { connections, nextPageToken } = await road.ask(address.href, PEOPLE);
+  for await (const { connections } of googlePages(road, address, query, PEOPLE)) {
     for (const { resourceName, names, emailAddresses, phoneNumbers, organizations } of connections) {
       const [name, organization] = [names?.[0], organizations?.[0]];
       contacts.push({
@@ -51,8 +48,6 @@ async function readGoogle(road: Road, onPage: () => void): Promise<ProviderConta
       });
     }
     onPage();
-    if (!nextPageToken) break;
-    address.searchParams.set('pageToken', nextPageToken);
   }
   return contacts;
 }
@@ -75,17 +70,24 @@ const CONTACT = z.object({
 
 async function readMicrosoft(road: Road, onPage: () => void): Promise<ProviderContact[]> {
   const fields = Object.keys(CONTACT.shape).join(',');
-  const all = await readAll(road, `${graphOf(road)}/contacts?$top=500&$select=${fields}`, CONTACT, onPage);
-  return all.map((contact) => ({
-    provider_id: contact.id,
-    display_name: contact.displayName,
-    given_name: contact.givenName,
-    family_name: contact.surname,
-    org: contact.companyName,
-    title: contact.jobTitle,
-    emails: valuesOf(contact.emailAddresses?.map(({ address }) => address)),
-    phones: valuesOf([contact.mobilePhone, ...(contact.businessPhones ?? []), ...(contact.homePhones ?? [])]),
-  }));
+  const contacts: ProviderContact[] = [];
+  const address = `${graphOf(road)}/contacts?$top=500&$select=${fields}`;
+  for await (const page of graphPages(road, address, CONTACT)) {
+    for (const contact of page) {
+      contacts.push({
+        provider_id: contact.id,
+        display_name: contact.displayName,
+        given_name: contact.givenName,
+        family_name: contact.surname,
+        org: contact.companyName,
+        title: contact.jobTitle,
+        emails: valuesOf(contact.emailAddresses?.map(({ address: email }) => email)),
+        phones: valuesOf([contact.mobilePhone, ...(contact.businessPhones ?? []), ...(contact.homePhones ?? [])]),
+      });
+    }
+    onPage();
+  }
+  return contacts;
 }
 
 const valuesOf = (values: (string | null | undefined)[] = []): string[] =>

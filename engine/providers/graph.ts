@@ -10,21 +10,37 @@ export const graphOf = ({ mailbox }: Road) => (mailbox === 'me' ? `${GRAPH}/me` 
 /** A list that goes in circles ends too. */
 const MOST_PAGES = 1000;
 
-/** Reads a list to its end. */
-export async function readAll<Item extends z.ZodMiniType>(
+/** The parts of a list, to its end. */
+export async function* graphPages<Item extends z.ZodMiniType>(
   road: Road,
   address: string,
   item: Item,
-  onPage?: () => void,
-): Promise<z.infer<Item>[]> {
+  headers: Record<string, string> = {},
+): AsyncGenerator<z.infer<Item>[]> {
   const page = z.object({ value: z.array(item), '@odata.nextLink': z.optional(z.string()) });
-  const all: z.infer<Item>[] = [];
   let next: string | undefined = address;
   for (let count = 0; next !== undefined && count < MOST_PAGES; count++) {
-    const read: z.infer<typeof page> = await road.ask(next, page);
-    all.push(...read.value);
-    onPage?.();
+    const read: z.infer<typeof page> = await road.ask(next, page, { headers });
+    yield read.value;
     next = read['@odata.nextLink'];
   }
+}
+
+export async function readAll<Item extends z.ZodMiniType>(
+  ...list: Parameters<typeof graphPages<Item>>
+): Promise<z.infer<Item>[]> {
+  const all: z.infer<Item>[] = [];
+  for await (const items of graphPages(...list)) all.push(...items);
   return all;
 }
+
+/** Without it, some times come in the zone of the user. */
+export const IN_UTC = 'outlook.timezone="UTC"';
+export const UTC_TIME = z.object({
+  dateTime: z.string().check(z.regex(/^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d/)),
+  timeZone: z.literal('UTC'),
+});
+
+/** It writes seven digits after the second, and no zone. */
+export const momentOf = ({ dateTime }: z.infer<typeof UTC_TIME>): number =>
+  Date.parse(`${dateTime.replace(/(\.\d{3})\d*$/, '$1').replace(/Z$/, '')}Z`);

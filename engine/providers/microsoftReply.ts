@@ -1,15 +1,14 @@
 /** Microsoft's automatic replies. They have no subject of their own. */
 import * as z from 'zod/mini';
-import { graphOf } from './graph.ts';
+import { graphOf, IN_UTC, momentOf, UTC_TIME } from './graph.ts';
 import { filled, type KeptReply } from './keptReply.ts';
 import { ANYTHING, type Road } from './road.ts';
 
-const TIME = z.nullish(z.object({ dateTime: z.string(), timeZone: z.literal('UTC') }));
 const REPLIES = z.object({
   status: z.enum(['disabled', 'alwaysEnabled', 'scheduled']),
   externalAudience: z.enum(['none', 'contactsOnly', 'all']),
-  scheduledStartDateTime: TIME,
-  scheduledEndDateTime: TIME,
+  scheduledStartDateTime: z.nullish(UTC_TIME),
+  scheduledEndDateTime: z.nullish(UTC_TIME),
   internalReplyMessage: z.nullish(z.string()),
   externalReplyMessage: z.nullish(z.string()),
 });
@@ -20,14 +19,14 @@ export function microsoftReply(road: Road): KeptReply {
   const address = `${graphOf(road)}/mailboxSettings`;
   return {
     async read() {
-      const headers = { prefer: 'outlook.timezone="UTC"' };
+      const headers = { prefer: IN_UTC };
       const replies = await road.ask(`${address}/automaticRepliesSetting`, REPLIES, { headers });
       const { status, externalAudience, scheduledStartDateTime: start, scheduledEndDateTime: end } = replies;
       const [internal, external] = [replies.internalReplyMessage, replies.externalReplyMessage].map(bodyOf);
       return {
         enabled: status !== 'disabled',
         // At other times they mean nothing.
-        ...(status === 'scheduled' && start && end && { start: inUtc(start.dateTime), end: inUtc(end.dateTime) }),
+        ...(status === 'scheduled' && start && end && { start: inUtc(start), end: inUtc(end) }),
         ...(internal && { internal_html: internal }),
         ...(external && { external_html: external }),
         external_audience: externalAudience === 'contactsOnly' ? 'contacts' : externalAudience,
@@ -49,9 +48,7 @@ export function microsoftReply(road: Road): KeptReply {
   };
 }
 
-/** It writes seven digits after the second, and no zone. */
-const inUtc = (dateTime: string) =>
-  new Date(`${dateTime.replace(/(\.\d{3})\d*$/, '$1').replace(/Z$/, '')}Z`).toISOString();
+const inUtc = (time: z.infer<typeof UTC_TIME>) => new Date(momentOf(time)).toISOString();
 const zoned = (time: string) => ({ dateTime: new Date(time).toISOString().replace('Z', ''), timeZone: 'UTC' });
 
 /** It makes a page of what it was given. */

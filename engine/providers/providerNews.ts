@@ -1,92 +1,120 @@
 /**
- * What providers know of their users beside mail: as whom they may send, and the people in their address books. It is read
- * once an account has come online, and every hour from then on.
+ * What providers know of their users beside mail: as whom they may send, the people in their address books, and their calendars.
+ * It is read once an account has come online, and again and again from then on.
  */
 import { saveProviderContacts } from '../store/providerContacts.ts';
 import { createSql } from '../store/statements.ts';
-import { type AccountSession, type Engine, ServerFailure, type ServerFailureKind } from '../types.ts';
+import { type AccountSession, type Engine, ServerFailure } from '../types.ts';
 import { readAddressBook } from './addressBooks.ts';
+import { calendarNews } from './calendarNews.ts';
+import { readCapability } from './capability.ts';
 import { readIdentities } from './googleIdentities.ts';
-import { isNotGranted, openRoad } from './road.ts';
+import { openRoad } from './road.ts';
 
-const PAUSE_MS = 60 * 60_000;
-const RETRY_MS = 5 * 60_000;
+export interface ProviderNews {
+  pauseMs: number;
+  retryMs: number;
+  /** It is read also each time that the account has come online again. */
+  isWantedOnReturn?: true;
+  /** Rejects with what went wrong. Nobody may hear of an account that is no longer current. */
+  read(session: AccountSession): Promise<void>;
+  stop?(): void;
+}
+
+export type IsCurrent = (session: AccountSession) => boolean;
+
+const MINUTE_MS = 60_000;
+const PACE = { pauseMs: 60 * MINUTE_MS, retryMs: 5 * MINUTE_MS };
 /** A large address book comes in many pages. */
-const READING_MS = 10 * 60_000;
+const READING_MS = 10 * MINUTE_MS;
 
-/** By these words the windows tell what the user can do about it. */
-const ERROR_CLASSES: Partial<Record<ServerFailureKind, string>> = { auth_required: 'auth', offline: 'network' };
-
-/** Returns what ends it. */
-export function followProviders({ accounts, database, emit, now, after, log }: Engine): () => void {
-  const sql = createSql(database);
-  const waiting = new Map<string, () => void>();
-  let hasEnded = false;
-  const isCurrent = (session: AccountSession) => !hasEnded && accounts.get(session.config.account_id) === session;
-
-  async function readSendAs(session: AccountSession): Promise<void> {
+const sendAsNews = ({ accounts }: Engine, isCurrent: IsCurrent): ProviderNews => ({
+  ...PACE,
+  async read(session) {
     const road = openRoad(session, READING_MS);
     if (road?.provider !== 'google') return;
     const identities = await readIdentities(road);
     if (isCurrent(session)) accounts.showSendAs(session.config.account_id, identities);
-  }
+  },
+});
 
-  async function readContacts(session: AccountSession): Promise<void> {
-    const { account_id, mailbox_address: sharedMailbox } = session.config;
-    const road = openRoad(session, READING_MS);
-    if (!road || sharedMailbox) return;
-    const tell = (state: string, more: { last_ok_ms?: number; error_class?: string } = {}) => {
-      if (isCurrent(session)) {
-        emit({ event: 'provider_capability_status', account_id, capability: 'contacts', state, ...more });
-      }
-    };
-    try {
-      let isGranted = false;
-      const contacts = await readAddressBook(road, () => {
-        // Only an answer proves that the user has allowed it.
-        if (!isGranted) tell('syncing');
-        isGranted = true;
+function contactNews({ database, emit, now }: Engine, isCurrent: IsCurrent): ProviderNews {
+  const sql = createSql(database);
+  return {
+    ...PACE,
+    async read(session) {
+      const { account_id, mailbox_address: sharedMailbox } = session.config;
+      const road = openRoad(session, READING_MS);
+      if (!road || sharedMailbox) return;
+      const takeOver = async (onAnswer: () => void) => {
+        const contacts = await readAddressBook(road, onAnswer);
+        let hasChanged = false;
+        for await (const isNews of saveProviderContacts(database, sql, account_id, contacts)) {
+          hasChanged ||= isNews;
+          if (!isCurrent(session)) break;
+        }
+        if (hasChanged) emit({ event: 'contacts_changed', account_id });
+      };
+      await readCapability(takeOver, now, (news) => {
+        if (!isCurrent(session)) return;
+        emit({ event: 'provider_capability_status', account_id, capability: 'contacts', ...news });
       });
-      let hasChanged = false;
-      for await (const isNews of saveProviderContacts(database, sql, account_id, contacts)) {
-        hasChanged ||= isNews;
-        if (!isCurrent(session)) break;
-      }
-      if (hasChanged && !hasEnded) emit({ event: 'contacts_changed', account_id });
-      tell('ok', { last_ok_ms: now() });
-    } catch (error) {
-      if (isNotGranted(error)) return tell('not_connected');
-      if (error instanceof ServerFailure) tell('error', { error_class: ERROR_CLASSES[error.kind] ?? error.kind });
-      throw error;
-    }
-  }
+    },
+  };
+}
 
-  async function look(session: AccountSession): Promise<void> {
-    const results = await Promise.allSettled([readSendAs(session), readContacts(session)]);
-    if (!isCurrent(session)) return;
-    const failures = results.flatMap((result) => (result.status === 'rejected' ? [result.reason as Error] : []));
-    for (const failure of failures) {
-      if (!(failure instanceof ServerFailure)) log(`what a provider knows was not taken over: ${failure.name}`);
+/** Returns what ends it. */
+export function followProviders(engine: Engine): () => void {
+  const { accounts, steadyNow, after, log } = engine;
+  const waiting = new Map<string, () => void>();
+  let hasEnded = false;
+  const isCurrent: IsCurrent = (session) => !hasEnded && accounts.get(session.config.account_id) === session;
+  const subjects = [sendAsNews, contactNews, calendarNews].map((create) => create(engine, isCurrent));
+
+  function follow(
+    session: AccountSession,
+    { read, pauseMs, retryMs, isWantedOnReturn }: ProviderNews,
+    key: string,
+  ): void {
+    let isReading = false;
+    let readAtMs = -Infinity;
+
+    async function look(): Promise<void> {
+      if (isReading || !isCurrent(session)) return;
+      isReading = true;
+      waiting.get(key)?.();
+      let isRead = false;
+      try {
+        await read(session);
+        isRead = true;
+        readAtMs = steadyNow();
+      } catch (error) {
+        const isExpected = error instanceof ServerFailure || !isCurrent(session);
+        if (!isExpected) log(`what a provider knows was not taken over: ${(error as Error).name}`);
+      }
+      isReading = false;
+      if (!isCurrent(session)) return;
+      const cancel = after(isRead ? pauseMs : retryMs, () => void look());
+      waiting.set(key, cancel);
     }
-    const { account_id } = session.config;
-    waiting.get(account_id)?.();
-    waiting.set(
-      account_id,
-      after(failures.length > 0 ? RETRY_MS : PAUSE_MS, () => void look(session)),
-    );
+
+    const stopListening = session.onOnline(async () => {
+      if (!isWantedOnReturn) stopListening();
+      // Some lines break all the time.
+      if (steadyNow() - readAtMs > MINUTE_MS) void look();
+    });
   }
 
   const stopFollowing = accounts.onStarted((session) => {
     if (!session.tokens) return;
-    const stopListening = session.onOnline(async () => {
-      stopListening();
-      void look(session);
-    });
+    const { account_id } = session.config;
+    for (const [index, subject] of subjects.entries()) follow(session, subject, `${index} ${account_id}`);
   });
 
   return () => {
     hasEnded = true;
     stopFollowing();
+    for (const { stop } of subjects) stop?.();
     for (const cancel of waiting.values()) cancel();
   };
 }

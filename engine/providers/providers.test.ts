@@ -4,12 +4,12 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, test } from 'vitest';
-import type { AccountConfig, OAuthProvider } from '../../src/engine/accounts.ts';
+import type { OAuthProvider } from '../../src/engine/accounts.ts';
 import type { ClientCommand, OAuthTokensWire, OutOfOffice } from '../../src/engine/commands.ts';
 import type { EngineEvent, EventOf } from '../../src/engine/events.ts';
 import type { MailRule } from '../../src/engine/rules.ts';
 import type { EngineProcess } from '../../tools/engineProcess.ts';
-import { accountAmong, startEngineAmong } from '../../tools/providers/engineAmong.ts';
+import { accountAmong, connectAmong, startEngineAmong } from '../../tools/providers/engineAmong.ts';
 import { startProviders, type Providers } from '../../tools/providers/providers.ts';
 import { until } from '../../tools/until.ts';
 import { openKeyed } from '../store/open.ts';
@@ -42,12 +42,8 @@ const CONTACTS = {
   m365: 'https://graph.microsoft.com/Contacts.Read',
 };
 
-async function connect(provider: OAuthProvider, email: string, scopes: string[]): Promise<AccountConfig> {
-  const config = accountAmong(providers, provider, email, { scopes });
-  const answer = await engine.ask({ command: 'begin_standalone_oauth', config });
-  assert.deepEqual(answer.event === 'task_result' && answer.error, null);
-  return config;
-}
+const connect = (provider: OAuthProvider, email: string, scopes: string[]) =>
+  connectAmong(providers, engine, provider, email, scopes);
 
 async function allow(account_id: string): Promise<void> {
   await engine.ask({ command: 'set_settings', account_id, patch: { rules_scope_granted: true } });
@@ -215,7 +211,7 @@ for (const [provider, email] of [
   test(`${provider}: with the user's yes the address book is read, and what the user did here stays`, async () => {
     const { account_id } = await connect(provider, email, []);
     const isStatus = (event: EngineEvent): event is EventOf<'provider_capability_status'> =>
-      event.event === 'provider_capability_status';
+      event.event === 'provider_capability_status' && event.capability === 'contacts';
     const status = async (state: string) => {
       const isIt = (event: EngineEvent) => isStatus(event) && event.state === state;
       return engine.events.find(isIt) ?? (await engine.until(isIt, 30_000));

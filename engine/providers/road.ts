@@ -31,7 +31,7 @@ export interface Road {
 export const ANYTHING = z.unknown();
 
 const INTERFACES = {
-  google: { name: 'Gmail', origins: ['https://gmail.googleapis.com', 'https://people.googleapis.com'] },
+  google: { name: 'Gmail', origins: ['gmail', 'people', 'www'].map((name) => `https://${name}.googleapis.com`) },
   m365: { name: 'Graph', origins: ['https://graph.microsoft.com'] },
 };
 
@@ -137,10 +137,13 @@ export function openRoad({ config, tokens }: AccountSession, withinMs: number): 
     },
     async requireScope(scope) {
       const { scopes } = await tokens.forInterface.current();
-      if (scopes && !scopes.includes(scope)) throw notGranted();
+      if (scopes && !scopes.some((known) => nameOf(known) === nameOf(scope))) throw notGranted();
     },
   };
 }
+
+/** Microsoft may leave out where a scope belongs. */
+const nameOf = (scope: string) => scope.slice(scope.lastIndexOf('/') + 1).toLowerCase();
 
 interface Refusal extends ServerFailure {
   retryAfterMs?: number;
@@ -193,7 +196,7 @@ function refusalOf(
     return failure;
   }
   if (status === 403 && reasons.some((reason) => NO_SCOPE.has(reason))) return notGranted();
-  if (status === 404) return new ServerFailure('not_found', `not_found: ${words}`);
+  if (status === 404 || status === 410) return new ServerFailure('not_found', `not_found: ${words}`);
   if (status >= 500) return new ServerFailure('busy', `temporarily unavailable: ${words}`);
   return new ServerFailure('refused', `provider rejected the request: ${words}`);
 }

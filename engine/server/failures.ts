@@ -1,6 +1,6 @@
 /** Puts what went wrong with a mail server into words and kinds that the rest of the program can act on. */
 import type { ProbeFailureKind } from '../../src/engine/events.ts';
-import { REFUSALS, type ServerFailureWords } from '../../src/engine/failures.ts';
+import { REFUSALS, type ServerFailureKind, type ServerFailureWords } from '../../src/engine/failures.ts';
 import { ServerFailure } from '../types.ts';
 
 /** The fields that the protocol libraries and Node.js put on their errors. */
@@ -182,3 +182,18 @@ export function probeKind({ kind, message }: ServerFailure): ProbeFailureKind {
   if (kind !== 'tls') return 'protocol';
   return /invalid peer certificate|tls pin mismatch/.test(message) ? 'certificate' : 'tls';
 }
+
+const ERROR_CLASSES: Record<ServerFailureKind, string> = {
+  offline: 'network',
+  auth_required: 'auth',
+  tls: 'tls',
+  throttled: 'busy',
+  busy: 'busy',
+  full: 'full',
+  not_found: 'not_found',
+  refused: 'refused',
+};
+
+/** By this word the windows tell what the user can do about calendars and address books. */
+export const errorClassOf = (failure: ServerFailure): string =>
+  isStrangeAnswer(failure) ? 'strange' : ERROR_CLASSES[failure.kind];

@@ -1,4 +1,5 @@
 /** An engine among the providers, with what the main process and the user do for it: keep its tokens, and say yes in a browser. */
+import assert from 'node:assert/strict';
 import { execFile } from 'node:child_process';
 import type { AccountConfig, OAuthDescriptor, OAuthProvider } from '../../src/engine/accounts.ts';
 import type { OAuthTokensWire } from '../../src/engine/commands.ts';
@@ -56,4 +57,18 @@ export function accountAmong(
   const account_id = `acc:${email}${mailbox ? `::${mailbox}` : ''}`;
   const shared = mailbox ? { mailbox_address: mailbox } : {};
   return { account_id, email: mailbox ?? email, display_name: null, imap: BLANK, smtp: BLANK, oauth, ...shared };
+}
+
+/** The user connects a mailbox, and allows what the scopes name beside the usual. */
+export async function connectAmong(
+  providers: Providers,
+  engine: EngineProcess,
+  provider: OAuthProvider,
+  email: string,
+  scopes: string[],
+): Promise<AccountConfig> {
+  const config = accountAmong(providers, provider, email, { scopes });
+  const answer = await engine.ask({ command: 'begin_standalone_oauth', config });
+  assert.deepEqual(answer.event === 'task_result' && answer.error, null);
+  return config;
 }

@@ -1,6 +1,8 @@
 /** Gmail's filters, vacation responder, signatures and labels, and the address book, as Google's interfaces have them. */
 import { createHash, randomUUID } from 'node:crypto';
-import type { Answer, Route, SettingsKind } from './settingsSite.ts';
+import { createChangingList, failure, info, invalid, notFound, ok, scope } from './googleAnswers.ts';
+import { calendarRoutes, type GoogleCalendar } from './googleCalendars.ts';
+import type { Route, SettingsKind } from './settingsSite.ts';
 import { unknownField } from './settingsSite.ts';
 
 export interface GmailFilter {
@@ -24,20 +26,9 @@ export interface GoogleMailbox {
   vacation: Record<string, unknown>;
   sendAs: { sendAsEmail: string; signature: string; isPrimary?: boolean; [field: string]: unknown }[];
   people: GooglePerson[];
+  calendars: GoogleCalendar[];
 }
 
-const failure = (code: number, status: string, reason: string, message: string, details?: object[]): Answer => ({
-  status: code,
-  body: { error: { code, message, errors: [{ message, domain: 'global', reason }], status, details } },
-});
-const invalid = (message: string) => failure(400, 'INVALID_ARGUMENT', 'invalidArgument', message);
-const notFound = failure(404, 'NOT_FOUND', 'notFound', 'Requested entity was not found.');
-const info = (reason: string, domain = 'googleapis.com') => [
-  { '@type': 'type.googleapis.com/google.rpc.ErrorInfo', reason, domain },
-];
-const ok = (body: unknown): Answer => ({ status: 200, body });
-
-const scope = (name: string) => `https://www.googleapis.com/auth/${name}`;
 const CHANGE = [scope('gmail.settings.basic')];
 /** Whoever may read the mail may read its settings too. */
 const READ = [...CHANGE, scope('gmail.modify'), scope('gmail.readonly'), 'https://mail.google.com/'];
@@ -92,9 +83,10 @@ export function googleSettings(userFolders: (address: string) => string[]): Sett
     const [method, path] = at.split(' ');
     return { at: new RegExp(`^${method} /gmail/v1/users/(?<user>[^/]+)/${path}$`), scopes, answer };
   };
-  /** What is left of a list of people, by the token of its next page. */
-  const pages = new Map<string, { rest: GooglePerson[]; total: number; state: Map<string, string> }>();
-  const states = new Map<string, Map<string, string>>();
+  const listPeople = createChangingList<GooglePerson>(
+    ({ resourceName }) => resourceName,
+    ({ resourceName }) => ({ resourceName, metadata: { deleted: true } }),
+  );
 
   return {
     audience: /^https:/,
@@ -106,6 +98,7 @@ export function googleSettings(userFolders: (address: string) => string[]): Sett
         (identity) => ({ ...identity, isDefault: true }),
       ),
       people: [],
+      calendars: [{ id: address, summary: address, accessRole: 'owner', primary: true, selected: true, events: [] }],
     }),
     refusals: {
       noToken: failure(401, 'UNAUTHENTICATED', 'required', 'Request is missing required authentication credential.'),
@@ -188,39 +181,27 @@ export function googleSettings(userFolders: (address: string) => string[]): Sett
           if (!fields) return invalid('personFields mask is required. Please specify one or more valid paths.');
           const size = Number(query.get('pageSize') ?? 100);
           if (!(size >= 1 && size <= 1000)) return invalid('Page size must be between 1 and 1000.');
-          const [pageToken, syncToken] = [query.get('pageToken'), query.get('syncToken')];
-          if (pageToken && !pages.has(pageToken)) return invalid('Invalid page token.');
-          const known = syncToken ? states.get(syncToken) : new Map<string, string>();
-          if (!known) {
+          const page = listPeople(people, people, size, query);
+          if (page === 'pageToken') return invalid('Invalid page token.');
+          if (page === 'syncToken') {
             const message = 'Sync token is expired. Clear local cache and retry call without the sync token.';
             const details = info('EXPIRED_SYNC_TOKEN', 'people.googleapis.com');
             return failure(400, 'FAILED_PRECONDITION', 'failedPrecondition', message, details);
           }
-          const state = new Map(people.map((person) => [person.resourceName, JSON.stringify(person)]));
-          const changed = people.filter(({ resourceName: name }) => known.get(name) !== state.get(name));
-          const gone = [...known.keys()].filter((name) => !state.has(name));
-          const deleted = gone.map((resourceName) => ({ resourceName, metadata: { deleted: true } }));
-          const all: GooglePerson[] = [...changed, ...deleted];
-          const list = pageToken ? pages.get(pageToken)! : { rest: all, total: people.length, state };
-          const connections = list.rest.slice(0, size).map((person) => {
+          const { items, nextSyncToken, ...next } = page;
+          const connections = items.map((person) => {
             const { resourceName, metadata } = person;
             const shown = fields.flatMap((name) => (person[name] === undefined ? [] : [[name, person[name]]]));
             return { resourceName, etag: '%EgM=', ...(metadata ? { metadata } : {}), ...Object.fromEntries(shown) };
           });
-          const answer: Record<string, unknown> = connections.length > 0 ? { connections } : {};
-          if (!syncToken) Object.assign(answer, { totalPeople: list.total, totalItems: list.total });
-          const rest = list.rest.slice(size);
-          const token = randomUUID();
-          if (rest.length > 0) {
-            pages.set(token, { ...list, rest });
-            answer.nextPageToken = token;
-          } else if (syncToken || query.get('requestSyncToken') === 'true') {
-            states.set(token, list.state);
-            answer.nextSyncToken = token;
-          }
+          const answer: Record<string, unknown> = { ...next, ...(connections.length > 0 ? { connections } : {}) };
+          const hasSyncToken = query.has('syncToken');
+          if (!hasSyncToken) Object.assign(answer, { totalPeople: people.length, totalItems: people.length });
+          if (hasSyncToken || query.get('requestSyncToken') === 'true') Object.assign(answer, { nextSyncToken });
           return ok(answer);
         },
       },
+      ...calendarRoutes(),
     ],
   };
 }

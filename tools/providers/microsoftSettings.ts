@@ -1,6 +1,8 @@
 /** Message rules, automatic replies, folders and contacts of a mailbox, as Microsoft Graph has them. */
 import { randomUUID } from 'node:crypto';
-import type { Answer, Call, Route, SettingsKind } from './settingsSite.ts';
+import { failure, invalid, inUtc, notFound, ok, paged, scopes, type ZonedTime } from './microsoftAnswers.ts';
+import { calendarRoutes, type MicrosoftCalendar } from './microsoftCalendars.ts';
+import type { Answer, Route, SettingsKind } from './settingsSite.ts';
 import { unknownField } from './settingsSite.ts';
 
 export interface MessageRule {
@@ -13,11 +15,6 @@ export interface MessageRule {
   conditions: Record<string, unknown>;
   actions: Record<string, unknown>;
   exceptions?: Record<string, unknown>;
-}
-
-interface ZonedTime {
-  dateTime: string;
-  timeZone: string;
 }
 
 export interface AutomaticReplies {
@@ -48,18 +45,9 @@ export interface MicrosoftMailbox {
   timeZone: string;
   automaticReplies: AutomaticReplies;
   contacts: MicrosoftContact[];
+  calendars: MicrosoftCalendar[];
 }
 
-const failure = (status: number, code: string, message: string): Answer => ({
-  status,
-  body: { error: { code, message, innerError: { date: new Date().toISOString(), 'request-id': randomUUID() } } },
-});
-const invalid = (message: string, code = 'ErrorInvalidArgument') => failure(400, code, message);
-const notFound = failure(404, 'ErrorItemNotFound', 'The specified object was not found in the store.');
-const ok = (body: unknown): Answer => ({ status: 200, body });
-
-const GRAPH = 'https://graph.microsoft.com/';
-const scopes = (...names: string[]) => names.flatMap((name) => [name, GRAPH + name]);
 const SETTINGS = scopes('MailboxSettings.ReadWrite');
 const MAIL = scopes('Mail.ReadWrite', 'Mail.ReadWrite.Shared');
 const CONTACTS = scopes('Contacts.Read');
@@ -93,43 +81,8 @@ const WELL_KNOWN: Record<string, string> = {
 };
 const folderId = (path: string) => `AAMkAG${Buffer.from(path).toString('base64url')}`;
 
-/** Zones go by their Windows names or by those of the rest of the world. */
-const ZONES: Record<string, string> = {
-  'Pacific Standard Time': 'America/Los_Angeles',
-  'Eastern Standard Time': 'America/New_York',
-  'GMT Standard Time': 'Europe/London',
-  'W. Europe Standard Time': 'Europe/Berlin',
-  'Tokyo Standard Time': 'Asia/Tokyo',
-};
-
-function inUtc({ dateTime, timeZone }: ZonedTime): ZonedTime | undefined {
-  const wallMs = Date.parse(`${dateTime.replace(/(\.\d{1,3})\d*$/, '$1')}Z`);
-  try {
-    const there = new Date(wallMs).toLocaleString('sv-SE', { timeZone: ZONES[timeZone] ?? timeZone });
-    const offsetMs = Date.parse(`${there.replace(' ', 'T')}Z`) - Math.floor(wallMs / 1000) * 1000;
-    return { dateTime: new Date(wallMs - offsetMs).toISOString().replace('Z', '0000'), timeZone: 'UTC' };
-  } catch {
-    return undefined;
-  }
-}
-
 const asPage = (message: string) =>
   message === '' || /^\s*<html/i.test(message) ? message : `<html>\n<body>\n${message}\n</body>\n</html>\n`;
-
-/** Ten, unless more are asked for. */
-function paged(all: object[], { url, query }: Call): Answer {
-  const [top, skip] = [Number(query.get('$top') ?? 10), Number(query.get('$skip') ?? 0)];
-  if (!(top >= 1 && top <= 1000)) return invalid('The $top query option is not valid.', 'ErrorInvalidUrlQuery');
-  const fields = query.get('$select')?.split(',');
-  const value = all.slice(skip, skip + top).map((item) => {
-    const shown = Object.entries(item).filter(([name]) => !fields || name === 'id' || fields.includes(name));
-    return { '@odata.etag': 'W/"EQAAABYAAAB"', ...Object.fromEntries(shown) };
-  });
-  const next = new URL(url);
-  next.searchParams.set('$skip', `${skip + top}`);
-  const more = skip + top < all.length ? { '@odata.nextLink': next.href } : {};
-  return ok({ '@odata.context': `${GRAPH}v1.0/$metadata`, ...more, value });
-}
 
 export function microsoftSettings(userFolders: (address: string) => string[]): SettingsKind<MicrosoftMailbox> {
   const route = (at: string, needed: string[], answer: Route<MicrosoftMailbox>['answer']) => {
@@ -185,6 +138,7 @@ export function microsoftSettings(userFolders: (address: string) => string[]): S
         externalReplyMessage: '',
       },
       contacts: [],
+      calendars: [{ id: 'AAMkAGcalendar=', name: 'Calendar', isDefaultCalendar: true, events: [] }],
     }),
     refusals: {
       noToken: failure(401, 'InvalidAuthenticationToken', 'Access token is empty.'),
@@ -270,6 +224,7 @@ export function microsoftSettings(userFolders: (address: string) => string[]): S
         return path ? paged(foldersBelow(address, path), call) : notFound;
       }),
       route('GET contacts', CONTACTS, ({ contacts }, call) => paged(contacts, call)),
+      ...calendarRoutes(route),
     ],
   };
 }

@@ -80,7 +80,7 @@ const ADDRESSES: Record<string, string> = {
   'smtp.office365.com': MICROSOFT_MAIL,
   [new URL(CLOUD_ORIGIN).hostname]: CLOUD,
 };
-const SETTINGS_PATH = /^\/(?:gmail\/)?v1(?:\.0)?\//;
+const SETTINGS_PATH = /^\/(?:(?:gmail\/)?v1(?:\.0)?|calendar\/v3)\//;
 const MAIL_PORTS = [993, 465, 587];
 
 export async function startProviders(): Promise<Providers> {

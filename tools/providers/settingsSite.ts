@@ -5,7 +5,7 @@
  *     providers.google.settings.mailbox('alice@gmail.com').filters.length;
  *     Object.assign(providers.google.settings.behaviour, { conduct: 'cut', times: 1, which: /^POST .*filters/ });
  */
-import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http';
 import { text } from 'node:stream/consumers';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { IdentityProvider } from './identityProvider.ts';
@@ -37,6 +37,7 @@ export interface Call {
   query: URLSearchParams;
   body: Record<string, unknown>;
   url: URL;
+  headers: IncomingHttpHeaders;
 }
 
 export interface Route<Mailbox> {
@@ -115,7 +116,13 @@ export function createSettingsSite<Mailbox extends object>(
 
     const held = mailbox(address);
     const before = conduct === 'forgetful' ? structuredClone(held) : undefined;
-    const result = route.answer(held, { named, query: url.searchParams, body: body as Call['body'], url });
+    const result = route.answer(held, {
+      named,
+      query: url.searchParams,
+      body: body as Call['body'],
+      url,
+      headers: request.headers,
+    });
     if (before) Object.assign(held, before);
     return result;
   }

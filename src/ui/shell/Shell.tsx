@@ -53,6 +53,9 @@ const ConnectionStatusBanner = later(
   async () => (await import('../connection/ConnectionStatusBanner.tsx')).ConnectionStatusBanner,
 );
 const OnboardingWizard = later(async () => (await import('../onboarding/OnboardingWizard.tsx')).OnboardingWizard);
+const ProviderCapabilityPanel = later(
+  async () => (await import('../settings/capabilityGate/ProviderCapabilityPanel.tsx')).ProviderCapabilityPanel,
+);
 const SessionWatch = later(async () => (await import('../tavrenSession/SessionWatch.tsx')).SessionWatch);
 const TavrenAccountDialog = later(async () => (await import('../tavrenSession/TavrenAccount.tsx')).TavrenAccountDialog);
 const AttachmentsView = later(async () => (await import('../attachments/AttachmentsView.tsx')).AttachmentsView);
@@ -442,6 +445,7 @@ export function Shell({ platform }: { platform: string }) {
                   onEditAccount={editAccount}
                 />
                 <CalendarAccounts />
+                <ProviderCapabilityPanel capability="calendar" />
               </>
             }
           />

@@ -83,6 +83,10 @@ export function errorClassCopy(errorClass: string | null | undefined): string {
       return 'Your provider refused the permission.';
     case 'network':
       return 'Your provider can’t be reached right now.';
+    case 'busy':
+      return 'Your provider has too much to do right now.';
+    case 'strange':
+      return 'What came back was no answer of your provider.';
     default:
       return errorClass ? `Your provider reported a problem (${errorClass}).` : 'Your provider gave no reason.';
   }
