@@ -1,5 +1,5 @@
 /** Adds a calendar that has an address of its own. */
-import { useState, type FormEvent } from 'react';
+import { useRef, useState, type FormEvent } from 'react';
 import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
 import { Checkbox } from '../design/Choice.tsx';
@@ -28,6 +28,7 @@ export function CalendarAccountSetup({ onAdded, bridge }: CalendarAccountSetupPr
   const [form, setForm] = useState(BLANK_CALENDAR_FORM);
   const [isSaving, setSaving] = useState(false);
   const [error, setError] = useState<string | null>(null);
+  const credentialRef = useRef<HTMLInputElement>(null);
   const isProton = form.provider === 'proton';
   const change = (part: Partial<CalendarForm>) => setForm((current) => ({ ...current, ...part }));
   const field = (name: 'email' | 'displayName' | 'calendarUrl' | 'credential') => ({
@@ -56,6 +57,7 @@ export function CalendarAccountSetup({ onAdded, bridge }: CalendarAccountSetupPr
     }
     // No secret stays in the page, whatever came of it.
     change({ credential: '' });
+    credentialRef.current?.focus();
     setError(answer ? calendarFailureCopy(answer.reason) : 'Could not add the calendar account.');
   };
 
@@ -68,7 +70,6 @@ export function CalendarAccountSetup({ onAdded, bridge }: CalendarAccountSetupPr
       onSubmit={(event) => void submit(event)}
     >
       <h2>Add a calendar</h2>
-      {error && <Banner tone="danger">{error}</Banner>}
       <Select
         label="Calendar provider"
         options={PROVIDERS}
@@ -92,13 +93,14 @@ export function CalendarAccountSetup({ onAdded, bridge }: CalendarAccountSetupPr
         label="App password / bearer"
         type="password"
         hint="Your credential is stored encrypted on this device."
+        ref={credentialRef}
         {...field('credential')}
       />
       <div className="tavren-calendar-options">
         {isProton && (
           <Checkbox
             label="This is a public feed"
-            hint="It needs no password."
+            hint="Its link opens it without a password, as Proton’s own links do."
             isChecked={form.publicFeed}
             onChange={(publicFeed) => change({ publicFeed })}
           />
@@ -118,6 +120,7 @@ export function CalendarAccountSetup({ onAdded, bridge }: CalendarAccountSetupPr
           onChange={(fullSync) => change({ fullSync })}
         />
       </div>
+      {error && <Banner tone="danger">{error}</Banner>}
       <Button type="submit" look="primary" disabled={!isCalendarFormComplete(form)} isBusy={isSaving}>
         Add calendar
       </Button>
