@@ -62,6 +62,7 @@ const QUESTIONS: Record<SendSource, string> = {
 const sendTime = localTimeFormat({ dateStyle: 'full', timeStyle: 'short' });
 /** Takes what a clock shows, wherever it stands, as if that were in UTC. */
 const clockTime = localTimeFormat({ dateStyle: 'full', timeStyle: 'short', timeZone: 'UTC' });
+const exactClockTime = localTimeFormat({ dateStyle: 'full', timeStyle: 'medium', timeZone: 'UTC' });
 
 /** No recipient is ever cut off: whoever cannot be shown gets no message. */
 function recipientLine(label: string, entries: string[]): string[] {
@@ -146,13 +147,15 @@ function eventLines(event: object): string[] {
 
 const OFFSET = /([+-])(\d\d):?(\d\d)$/;
 
-/** As it leaves. One that carries an offset, as our pages write it, is also told by the clock on which it was typed. */
+/** By the clock on which it was typed: our pages write down how far that is from UTC. Any other text stays as it is. */
 function timeText(time: unknown): string {
   const text = clipped(time);
   const [, sign, hours, minutes] = OFFSET.exec(text) ?? [];
   const offsetMs = (Number(hours) * 60 + Number(minutes)) * MINUTE_MS * (sign === '-' ? -1 : 1);
   const shownMs = Date.parse(text) + offsetMs;
-  return Number.isNaN(shownMs) ? text : `${clockTime.format(shownMs)} (${text})`;
+  if (Number.isNaN(shownMs)) return text;
+  const format = shownMs % MINUTE_MS === 0 ? clockTime : exactClockTime;
+  return `${format.format(shownMs)} (UTC${sign}${hours}:${minutes})`;
 }
 
 /** Days as the calendar means them: a midnight at the end begins no further day. Null where the times are none. */
