@@ -4,6 +4,7 @@ import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
 import { Checkbox } from '../design/Choice.tsx';
 import { Select, TextField } from '../design/Field.tsx';
+import { toasts } from '../toast/toasts.ts';
 import {
   BLANK_CALENDAR_FORM,
   calendarAccountsBridge,
@@ -57,8 +58,11 @@ export function CalendarAccountSetup({ onAdded, bridge }: CalendarAccountSetupPr
     }
     // No secret stays in the page, whatever came of it.
     change({ credential: '' });
-    credentialRef.current?.focus();
-    setError(answer ? calendarFailureCopy(answer.reason) : 'Could not add the calendar account.');
+    const words = answer ? calendarFailureCopy(answer.reason) : 'Could not add the calendar account.';
+    setError(words);
+    // A server may take its time, and the form be closed meanwhile.
+    if (credentialRef.current) credentialRef.current.focus();
+    else toasts.danger(words, { durationMs: 15_000 });
   };
 
   return (
