@@ -64,8 +64,8 @@ const ADDITION = lenientObject({
 type Addition = z.output<typeof ADDITION>;
 
 const ADDRESS = /^[^\s@]+@[^\s@]+$/;
-/** Ends the address of a feed whose link alone opens it. */
-const PUBLIC_FEED = '#tavren-public';
+/** A feed whose link alone opens it ends its address with the one, or has the other in the place of a password. */
+const PUBLIC_FEED = { mark: '#tavren-public', credential: 'public' };
 
 /** A password within the address would go where addresses go. */
 function secureUrl(typed: string): string | null {
@@ -80,8 +80,9 @@ function credentialOf(asked: Addition, provider: CalendarProvider): CalendarCred
   if (password.trim() === '') return null;
   // Many servers know people by the part before the "@", which the engine tries next.
   const username = trimmedText.parse(pair['username']) || asked.username || asked.email;
-  if (provider === 'caldav' || asked.calendarUrl.includes(PUBLIC_FEED)) return { username, password };
   const token = password.trim();
+  const isPublic = asked.calendarUrl.includes(PUBLIC_FEED.mark) || token === PUBLIC_FEED.credential;
+  if (provider === 'caldav' || isPublic) return { username, password };
   return { username, password: '', auth_header: /^(?:basic|bearer) /i.test(token) ? token : `Bearer ${token}` };
 }
 
