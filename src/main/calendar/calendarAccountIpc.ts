@@ -87,27 +87,28 @@ function credentialOf(asked: Addition, provider: CalendarProvider): CalendarCred
 }
 
 /** The same for a calendar however its address was typed, and whatever the engine is to do with it. */
-function placeOf(url: unknown): string {
-  const { origin, pathname, search } = new URL(String(url));
-  return origin + pathname.replace(/\/+$/, '') + search;
+function placeOf(address: unknown): string {
+  const url = URL.parse(String(address));
+  return url ? url.origin + url.pathname.replace(/\/+$/, '') + url.search : String(address);
 }
 
 /**
  * Whoever adds a calendar again mends it, mostly with a new password. Another calendar under the same address is another
- * account, with a number.
+ * account, with a number in its id and, unless it was given a name, in that too.
  */
 function identify(
   { provider, email }: { provider: CalendarProvider; email: string },
   url: string,
   stored: readonly StoredCalendarAccount[],
-): { accountId: AccountId; number: number } {
+): { accountId: AccountId; usualName: string | null } {
   const first = `cal:${provider}:${email.toLowerCase()}`;
   const idOf = (number: number) => (number === 1 ? first : `${first}:${number}`);
   const own = new Map(stored.map((record) => [record.account.account_id, placeOf(urlOfConfig(record))]));
   let free = 1;
   while (own.has(idOf(free))) free++;
   const same = [...own].find(([id, place]) => (id === first || id.startsWith(`${first}:`)) && place === placeOf(url));
-  return { accountId: same?.[0] ?? idOf(free), number: free };
+  if (same) return { accountId: same[0], usualName: null };
+  return { accountId: idOf(free), usualName: free === 1 ? null : `${email} (${free})` };
 }
 
 export function createCalendarAddAccountHandler({ portOf, nextId, store, inTurn }: CalendarAccountPorts) {
@@ -124,7 +125,7 @@ export function createCalendarAddAccountHandler({ portOf, nextId, store, inTurn 
     const port = portOf();
     if (!port) return NO_ENGINE;
 
-    const { accountId, number } = identify({ provider, email }, url, store.list());
+    const { accountId, usualName } = identify({ provider, email }, url, store.list());
     return inTurn(accountId, async () => {
       const previous = store.get(accountId);
       const account = {
@@ -133,7 +134,7 @@ export function createCalendarAddAccountHandler({ portOf, nextId, store, inTurn 
         // The form only ever switches changes on; the list of calendars also switches them off.
         write_enabled: provider === 'caldav' && (writeEnabled || previous?.account.write_enabled === true),
         email,
-        display_name: displayName || previous?.account.display_name || (number > 1 ? `${email} (${number})` : null),
+        display_name: displayName || previous?.account.display_name || usualName,
       };
       const record = { account, config_json: JSON.stringify(calendarAddConfig(provider, url)), credential };
       const kept = store.put(record);

@@ -132,6 +132,7 @@ test('several calendars under one address are accounts of their own, which can b
   assert.deepEqual(await add('https://dav.example/work'), [ANN, null]);
   const home = [`${ANN}:2`, 'ann@one.example (2)'];
   assert.deepEqual(await add('https://dav.example/home'), home);
+  assert.deepEqual(await add('https://dav.example/work'), [ANN, null]);
   await set.call(CALENDAR_IPC.removeAccount, { accountId: ANN });
   assert.deepEqual(await add('https://dav.example/home/'), home);
   assert.deepEqual((await replayed(set)).length, 1);
