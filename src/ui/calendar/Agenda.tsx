@@ -6,7 +6,7 @@ import { AgendaEvent, eventKey, isSelectedBy } from './EventButtons.tsx';
 import type { PeriodViewProps } from './TimeGrid.tsx';
 
 /** At first, and each time the end comes near. */
-const ROWS_AT_ONCE = 80;
+const ROWS_AT_ONCE = 40;
 const NEAR_PX = 1500;
 
 /** Of the days with events, so many events as are to be drawn. */

@@ -48,10 +48,11 @@ function Loaded({ store, state, looks, now, load }: Omit<CalendarBodyProps, 'tab
     (): EventScene => ({ looks, zone, nowMs: clockAt(now, zone), onSelect: store.select }),
     [looks, zone, now, store],
   );
-  if (!load.cloud.ok && load.local === null) {
+  if (load.cloud?.ok === false && load.local === null) {
     return <CalendarUnavailable reason={load.cloud.reason} onRetry={() => void store.read(false)} />;
   }
   if (days.every(({ events: ofDay }) => ofDay.length === 0)) {
+    if (!load.isDone) return <CalendarSkeleton mode={mode} />;
     return (
       <EmptyState
         title="Nothing scheduled."

@@ -1,5 +1,5 @@
 /** What is ahead, from every connected calendar: those of the cloud and those that this computer keeps. */
-import { useEffect, useId, useMemo, useState, useSyncExternalStore, type KeyboardEvent } from 'react';
+import { memo, useEffect, useId, useMemo, useState, useSyncExternalStore, type KeyboardEvent } from 'react';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { IconButton } from '../design/Button.tsx';
@@ -19,9 +19,11 @@ import './calendar.css';
 
 export type CalendarViewProps = object;
 
+const rest = () => new Promise((done) => requestIdleCallback(done));
+
 function storeOfPage(): CalendarStore {
   const { live, calendar } = getBridge() as Partial<ReturnType<typeof getBridge>>;
-  return createCalendarStore({ ...live, ...calendar });
+  return createCalendarStore({ ...live, ...calendar, rest: 'requestIdleCallback' in window ? rest : undefined });
 }
 
 const TYPING = 'input, select, textarea, [role="dialog"]';
@@ -86,6 +88,11 @@ export function CalendarView(_props: CalendarViewProps) {
   );
 }
 
+/** Drawn for itself, because there are hundreds of zones. */
+const ZoneChoice = memo(function ZoneChoice({ zone, onChange }: { zone: string; onChange(zone: string): void }) {
+  return <Select label="Time zone" value={zone} options={zoneOptions()} onChange={onChange} />;
+});
+
 interface SideProps {
   store: CalendarStore;
   state: CalendarState;
@@ -97,7 +104,7 @@ function Side({ store, state, looks, id }: SideProps) {
   return (
     <aside id={id} className="calendar-side" aria-label="Calendars">
       <div className="calendar-choices">
-        <Select label="Time zone" value={state.zone} options={zoneOptions()} onChange={store.setZone} />
+        <ZoneChoice zone={state.zone} onChange={store.setZone} />
       </div>
       <div className="sync-badges">
         {[...state.syncs].map(([accountId, snapshot]) => (

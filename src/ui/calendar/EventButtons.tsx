@@ -93,12 +93,13 @@ type HourEventProps = EventButtonProps & Pick<Block, 'fromHour' | 'hours' | 'lan
 export const HourEvent = memo(function HourEvent({ fromHour, hours, lane, lanes, ...props }: HourEventProps) {
   const { placed, day } = props;
   const { event, fromMs, untilMs } = placed;
+  const isShort = hours < TWO_LINES_HOURS;
   const time = fromMs < day.startMs ? `until ${formatClock(untilMs)}` : formatClock(fromMs);
   return (
     <button
       className="calendar-event"
       {...sharedProps(props)}
-      data-short={hours < TWO_LINES_HOURS || undefined}
+      data-short={isShort || undefined}
       style={drawnBy({
         '--account-color': colorOf(props),
         '--from': fromHour,
@@ -108,10 +109,12 @@ export const HourEvent = memo(function HourEvent({ fromHour, hours, lane, lanes,
       })}
     >
       <strong>{titleOf(event)}</strong>
-      <span>
-        <span>{event.location ? `${time} · ${event.location}` : time}</span>
-        <Initials {...props} />
-      </span>
+      {!isShort && (
+        <span>
+          <span>{event.location ? `${time} · ${event.location}` : time}</span>
+          <Initials {...props} />
+        </span>
+      )}
     </button>
   );
 });

@@ -16,7 +16,7 @@ export function calendarErrorCopy(reason: string): string {
 
 /** Events on this computer stand in for the cloud's, which can't be reached. */
 export const isSavedOnly = ({ load }: Pick<CalendarState, 'load'>): boolean =>
-  load.kind === 'loaded' && !load.cloud.ok && !isSignedOut(load.cloud.reason) && load.local !== null;
+  load.kind === 'loaded' && load.cloud?.ok === false && !isSignedOut(load.cloud.reason) && load.local !== null;
 
 /** As old as the calendar that was heard of the longest ago. */
 export function savedEventsNote(syncs: CalendarSyncs, now: number): string {

@@ -38,7 +38,7 @@ import { settingsPlace } from '../settings/settingsPlace.ts';
 import { deriveConnectionStatus } from './connectionStatus.ts';
 import { later } from '../later.tsx';
 import { loadedHeaders } from './loadedHeaders.ts';
-import { useMailPeek, type MailPeek } from './mailPeek.ts';
+import { createMailPeek, PeekShown, type MailPeek } from './mailPeek.ts';
 import { modKey } from '../modifierKey.ts';
 import { ShellConnectionStatusProvider } from './ShellAccountMenu.tsx';
 import { SurfacePeek } from './SurfacePeek.tsx';
@@ -64,6 +64,11 @@ const OutboxOverlay = later(async () => (await import('../outbox/OutboxOverlay.t
 const SettingsOverlay = later(async () => (await import('../settings/SettingsOverlay.tsx')).SettingsOverlay);
 
 const OPENABLE_LAYERS: readonly OpenableLayer[] = ['calendar'];
+
+const PEEKS: Record<MailPeek, { label: string; key: string }> = {
+  calendar: { label: 'Calendar', key: '4' },
+  attachments: { label: 'Attachments', key: '5' },
+};
 
 const tellNotOpened = (error: unknown) =>
   toasts.danger(`Couldn’t open sign-in: ${shownFailure(error, 'please try again')}`);
@@ -152,7 +157,7 @@ export function Shell({ platform }: { platform: string }) {
   useState(quotasOfPage);
   // Also while another place covers the mail: what was begun there goes on.
   useEffect(() => mailboxOfPage().follow(), []);
-  const peek = useMailPeek();
+  const [peek] = useState(createMailPeek);
   const [dragFile] = useState(() => attachmentDragStart(getBridge().live));
   const goToMail = () => {
     settingsPlace.close();
@@ -160,7 +165,7 @@ export function Shell({ platform }: { platform: string }) {
     peek.close();
   };
   const openOverMail = (name: MailPeek) => {
-    if (accounts.length === 0) return;
+    if (!canCover(name) && accounts.length === 0) return;
     settingsPlace.close();
     setPlace('mail');
     peek.open(name);
@@ -285,6 +290,9 @@ export function Shell({ platform }: { platform: string }) {
   const showsMail = active !== undefined && place === 'mail';
   // What once led into the mail does so only once: it comes back as it was left.
   if (wanted && !showsMail) setWanted(undefined);
+  // Without a mailbox there may be calendars all the same.
+  const canCover = (name: MailPeek) =>
+    showsMail || (name === 'calendar' && firstRun === 'over' && accounts.length === 0);
   const connectionNotice = (
     <ErrorBoundary label="The notice about the connection">
       <ConnectionStatusBanner
@@ -292,6 +300,63 @@ export function Shell({ platform }: { platform: string }) {
         onSignInToTavren={signInToTavren}
       />
     </ErrorBoundary>
+  );
+
+  /** Drawn here, so that it stays untouched when a layer comes or goes over it. */
+  const underPeek = showsMail ? (
+    <ClassicView
+      accountId={activeAccountId}
+      accounts={accounts}
+      knownAccountCount={accountsLoadState.kind === 'ready' ? accounts.length : undefined}
+      onCompose={requestCompose}
+      isCovered={isLetterUnfolded}
+      answeredIds={answeredIds}
+      letters={
+        letters && (
+          <LetterStack
+            desk={letters}
+            accounts={accounts}
+            statuses={accountStatuses}
+            openPopout={getBridge().compose.openPopout}
+            onLeave={focusList}
+          />
+        )
+      }
+      status={
+        <>
+          {connectionNotice}
+          <ErrorBoundary label="The notice about your mailboxes">
+            <AccountHealthBanner
+              accounts={accounts}
+              statuses={accountStatuses}
+              onOpenAccounts={openAccounts}
+              onEditAccount={editAccount}
+            />
+          </ErrorBoundary>
+        </>
+      }
+      onAddAccount={addAccount}
+      onOpenAccountSettings={openAccounts}
+      onOpenAttachments={openAttachments}
+      onHeaders={loadedHeaders.set}
+      initialSelectedThreadId={wanted?.threadId ?? null}
+      initialSearch={wanted?.searchTerm ?? null}
+      navNonce={wanted?.count ?? 0}
+    />
+  ) : (
+    // An empty window for a moment, rather than one that the introduction covers at once.
+    (firstRun === 'over' || accountsLoadState.kind === 'loading') && (
+      <>
+        <AccountsView
+          {...hub}
+          onRename={hub.renameAccount}
+          onAddAccount={addAccount}
+          onEditAccount={editAccount}
+          onOpenMail={active && (() => setPlace('mail'))}
+        />
+        {connectionNotice}
+      </>
+    )
   );
 
   return (
@@ -302,13 +367,17 @@ export function Shell({ platform }: { platform: string }) {
         onCleared={returnToMail}
         onReady={setLetters}
       />
-      <UiStatePosts
-        route={!showsMail ? 'accounts' : (peek.shown ?? 'classic')}
-        activeAccountId={activeAccountId}
-        accountCount={accounts.length}
-        layers={{ 'account-setup': setup !== null, settings: settingsSection !== null, outbox: isOutboxOpen }}
-        mailbox={mailboxOfPage().state}
-      />
+      <PeekShown peek={peek}>
+        {(shown) => (
+          <UiStatePosts
+            route={shown && canCover(shown) ? shown : showsMail ? 'classic' : 'accounts'}
+            activeAccountId={activeAccountId}
+            accountCount={accounts.length}
+            layers={{ 'account-setup': setup !== null, settings: settingsSection !== null, outbox: isOutboxOpen }}
+            mailbox={mailboxOfPage().state}
+          />
+        )}
+      </PeekShown>
       <ShellConnectionStatusProvider
         status={status}
         actions={{
@@ -317,31 +386,35 @@ export function Shell({ platform }: { platform: string }) {
           onSignInToTavren: () => void signInToTavren().catch(tellNotOpened),
         }}
       >
-        <TitleBar
-          platform={platform}
-          layer={showsMail && peek.shown === 'calendar' ? 'calendar' : 'none'}
-          openableLayers={OPENABLE_LAYERS}
-          onToggleLayer={() => (showsMail && peek.shown === 'calendar' ? peek.close() : openCalendar())}
-          assistantOpen={false}
-          unread={0}
-          accounts={accounts}
-          activeAccountId={activeAccountId}
-          accountStatuses={accountStatuses}
-          userInitials={accountInitials(active?.displayName ?? '')}
-          onOpenCommandBar={commandBar.open}
-          onSelectAccount={(accountId) => {
-            selectAccount(accountId);
-            goToMail();
-          }}
-          onAddAccount={addAccount}
-          onOpenAccounts={openAccounts}
-          onOpenSettings={openSettings}
-          onOpenOutbox={openOutbox}
-          outboxCount={outbox.count ?? 0}
-          outboxFailedCount={outbox.failed ?? 0}
-          outboxUncertainCount={outbox.uncertain ?? 0}
-          outboxChangedCount={outbox.changed ?? 0}
-        />
+        <PeekShown peek={peek}>
+          {(shown) => (
+            <TitleBar
+              platform={platform}
+              layer={shown === 'calendar' && canCover(shown) ? shown : 'none'}
+              openableLayers={OPENABLE_LAYERS}
+              onToggleLayer={() => (shown === 'calendar' ? peek.close() : openCalendar())}
+              assistantOpen={false}
+              unread={0}
+              accounts={accounts}
+              activeAccountId={activeAccountId}
+              accountStatuses={accountStatuses}
+              userInitials={accountInitials(active?.displayName ?? '')}
+              onOpenCommandBar={commandBar.open}
+              onSelectAccount={(accountId) => {
+                selectAccount(accountId);
+                goToMail();
+              }}
+              onAddAccount={addAccount}
+              onOpenAccounts={openAccounts}
+              onOpenSettings={openSettings}
+              onOpenOutbox={openOutbox}
+              outboxCount={outbox.count ?? 0}
+              outboxFailedCount={outbox.failed ?? 0}
+              outboxUncertainCount={outbox.uncertain ?? 0}
+              outboxChangedCount={outbox.changed ?? 0}
+            />
+          )}
+        </PeekShown>
       </ShellConnectionStatusProvider>
       <ErrorBoundary label="The notice about the mail engine">
         <EngineHealthBanner />
@@ -355,83 +428,41 @@ export function Shell({ platform }: { platform: string }) {
       </ErrorBoundary>
       <main ref={mainRef} className="tavren-main">
         <ErrorBoundary label="Mailbox">
-          {showsMail ? (
-            <div className="tavren-under-peek" inert={peek.shown !== null}>
-              <ClassicView
-                accountId={activeAccountId}
-                accounts={accounts}
-                knownAccountCount={accountsLoadState.kind === 'ready' ? accounts.length : undefined}
-                onCompose={requestCompose}
-                isCovered={isLetterUnfolded}
-                answeredIds={answeredIds}
-                letters={
-                  letters && (
-                    <LetterStack
-                      desk={letters}
-                      accounts={accounts}
-                      statuses={accountStatuses}
-                      openPopout={getBridge().compose.openPopout}
-                      onLeave={focusList}
-                    />
-                  )
-                }
-                status={
-                  <>
-                    {connectionNotice}
-                    <ErrorBoundary label="The notice about your mailboxes">
-                      <AccountHealthBanner
-                        accounts={accounts}
-                        statuses={accountStatuses}
-                        onOpenAccounts={openAccounts}
-                        onEditAccount={editAccount}
-                      />
-                    </ErrorBoundary>
-                  </>
-                }
-                onAddAccount={addAccount}
-                onOpenAccountSettings={openAccounts}
-                onOpenAttachments={openAttachments}
-                onHeaders={loadedHeaders.set}
-                initialSelectedThreadId={wanted?.threadId ?? null}
-                initialSearch={wanted?.searchTerm ?? null}
-                navNonce={wanted?.count ?? 0}
-              />
-            </div>
-          ) : (
-            // An empty window for a moment, rather than one that the introduction covers at once.
-            (firstRun === 'over' || accountsLoadState.kind === 'loading') && (
-              <>
-                <AccountsView
-                  {...hub}
-                  onRename={hub.renameAccount}
-                  onAddAccount={addAccount}
-                  onEditAccount={editAccount}
-                  onOpenMail={active && (() => setPlace('mail'))}
-                />
-                {connectionNotice}
-              </>
-            )
-          )}
+          <PeekShown peek={peek}>
+            {(shown) => (
+              <div className="tavren-under-peek" inert={shown !== null && canCover(shown)}>
+                {underPeek}
+              </div>
+            )}
+          </PeekShown>
         </ErrorBoundary>
-        {showsMail && peek.shown === 'attachments' && (
-          <SurfacePeek label="Attachments" peek="attachments" hotkey={`${modKey(platform)}5`} onClose={peek.close}>
-            <ErrorBoundary label="Attachments">
-              <AttachmentsView
-                onOpenInThread={({ accountId, threadId, messageId }: AttachmentSourceRef) =>
-                  openConversation(accountId, threadId, messageId)
-                }
-                onDragStartAttachment={dragFile}
-              />
-            </ErrorBoundary>
-          </SurfacePeek>
-        )}
-        {showsMail && peek.shown === 'calendar' && (
-          <SurfacePeek label="Calendar" peek="calendar" hotkey={`${modKey(platform)}4`} onClose={peek.close}>
-            <ErrorBoundary label="Calendar">
-              <CalendarView />
-            </ErrorBoundary>
-          </SurfacePeek>
-        )}
+        <PeekShown peek={peek}>
+          {(shown) =>
+            shown !== null &&
+            canCover(shown) && (
+              <SurfacePeek
+                key={shown}
+                label={PEEKS[shown].label}
+                peek={shown}
+                hotkey={modKey(platform) + PEEKS[shown].key}
+                onClose={peek.close}
+              >
+                <ErrorBoundary label={PEEKS[shown].label}>
+                  {shown === 'calendar' ? (
+                    <CalendarView />
+                  ) : (
+                    <AttachmentsView
+                      onOpenInThread={({ accountId, threadId, messageId }: AttachmentSourceRef) =>
+                        openConversation(accountId, threadId, messageId)
+                      }
+                      onDragStartAttachment={dragFile}
+                    />
+                  )}
+                </ErrorBoundary>
+              </SurfacePeek>
+            )
+          }
+        </PeekShown>
       </main>
       <ErrorBoundary label="The command bar">
         <MailCommandBar
