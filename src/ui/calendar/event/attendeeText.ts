@@ -13,7 +13,7 @@ export interface ParsedAttendees {
 }
 
 /** Commas, semicolons and line ends part them; "Doe, Jane", as mail programs write a name, stays whole. */
-const tokensOf = (text: string): string[] =>
+export const tokensOf = (text: string): string[] =>
   (text.match(/(?:"[^"\r\n]*"|[^,;\r\n])+/g) ?? []).map((token) => token.trim()).filter(Boolean);
 
 export const countAttendeeTokens = (text: string): number => tokensOf(text).length;
@@ -40,3 +40,7 @@ export function attendeeText({ email, name }: { email: string; name?: string | n
   const shownName = name?.replace(/[,;<>"\s]+/g, ' ').trim();
   return shownName ? `${shownName} <${email}>` : email;
 }
+
+/** Whom the text can name. The others stay with the event without it. */
+export const listedGuests = <Guest extends { email: string }>(guests: readonly Guest[]): Guest[] =>
+  guests.filter(({ email }) => isPlausibleEmail(email));

@@ -2,7 +2,6 @@
 import type { CalendarWriteEventInput } from '../../../../bridge/calendar.ts';
 import {
   cleanEventText,
-  isPlausibleEmail,
   MAX_EVENT_ATTENDEES,
   MAX_LOCATION,
   MAX_NOTES,
@@ -10,8 +9,21 @@ import {
 } from '../../../shared/calendarLimits.ts';
 import { shiftDayKey, utcDayKey } from '../calendarModel.ts';
 import type { DisplayAttendee, DisplayEvent } from '../types.ts';
-import { attendeeText, countAttendeeTokens, parseAttendeeText, type AttendeeEntry } from './attendeeText.ts';
-import { allDayDatesToWire, isoToLocalInput, isoWithOffset, localInputToIso } from './localMoments.ts';
+import {
+  attendeeText,
+  countAttendeeTokens,
+  listedGuests,
+  parseAttendeeText,
+  type AttendeeEntry,
+} from './attendeeText.ts';
+import {
+  allDayDatesToWire,
+  isLocalDate,
+  isLocalMoment,
+  isoToLocalInput,
+  isoWithOffset,
+  localInputToIso,
+} from './localMoments.ts';
 
 /** All text as typed. */
 export interface ComposerDraft {
@@ -103,7 +115,10 @@ export function sanitizeComposerDraft(draft: ComposerDraft): SanitizeComposerRes
     return refusal('end', 'End date must be on or after the start date.');
   }
   const times = timesToWire(draft);
-  if (!times) return refusal(first ? 'end' : 'start', 'Start and end times are required.');
+  if (!times) {
+    const isStartThere = allDay ? isLocalDate(first) : isLocalMoment(first);
+    return refusal(isStartThere ? 'end' : 'start', 'Start and end times are required.');
+  }
   if (Date.parse(times.end) < Date.parse(times.start)) return refusal('end', 'End must be at or after start.');
 
   const { attendees, invalid } = parseAttendeeText(draft.attendeesText);
@@ -140,10 +155,7 @@ export function draftOfEvent(event: DisplayEvent, zone: string): ComposerDraft {
     startLocal: isAllDay ? firstDay : isoToLocalInput(startTime, zone),
     endLocal: isAllDay ? (lastDay > firstDay ? lastDay : firstDay) : isoToLocalInput(endTime, zone),
     allDay: isAllDay,
-    attendeesText: event.attendees
-      .filter(({ email }) => isPlausibleEmail(email))
-      .map(attendeeText)
-      .join('\n'),
+    attendeesText: listedGuests(event.attendees).map(attendeeText).join('\n'),
     etag: event.etag,
     zone,
     original: event,

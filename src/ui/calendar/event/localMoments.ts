@@ -43,7 +43,13 @@ export function movedLocal(local: string, byMs: number, zone = ''): string {
   return localText(byMs < 0 && leftOut > 0 ? wanted - leftOut : shown);
 }
 
-/** What the clock will really show. */
+/** How much later the second is, on the clock; 0 where one of them is no time. */
+export function clockMsBetween(first: string, second: string): number {
+  const [from, until] = [clockOf(first), clockOf(second)];
+  return from === null || until === null ? 0 : until - from;
+}
+
+/** What the clock will really show. A day stays as it is. */
 export const shownLocal = (local: string, zone = ''): string => movedLocal(local, 0, zone);
 
 /** Whole days run from midnight to midnight in UTC, and end with the day after the last. */

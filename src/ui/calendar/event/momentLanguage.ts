@@ -117,6 +117,15 @@ export function createMomentLanguage(locale?: string) {
     write: (local: string): string =>
       local.includes('T') ? momentFormat.format(Date.parse(`${local}Z`)) : dateFormat.format(Date.parse(local)),
 
+    /** Where the time stands in what `write` gives for it. Nowhere in a day. */
+    timeRange(local: string): [start: number, end: number] {
+      if (!local.includes('T')) return [0, 0];
+      const parts = momentFormat.formatToParts(Date.parse(`${local}Z`));
+      const lengthBefore = (at: number) => parts.slice(0, at).reduce((sum, { value }) => sum + value.length, 0);
+      const indexOf = (wanted: string) => parts.findIndex(({ type }) => type === wanted);
+      return [lengthBefore(indexOf('hour')), lengthBefore(indexOf('minute') + 1)];
+    },
+
     /** Null for anything that `write` would write otherwise. */
     readWritten(text: string): WrittenMoment | null {
       const found = patterns.map((pattern) => pattern.exec(plainly(text))?.groups).find(Boolean);
