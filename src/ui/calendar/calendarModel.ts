@@ -128,7 +128,7 @@ const clockTexts = new Map<number, string>();
 
 /** Such as "13:00", from what a clock shows. */
 export function formatClock(clockMs: number): string {
-  const minute = Math.floor((((clockMs % DAY_MS) + DAY_MS) % DAY_MS) / MINUTE_MS);
+  const minute = Math.floor((fractionOfDay(clockMs) * DAY_MS) / MINUTE_MS);
   let text = clockTexts.get(minute);
   if (text === undefined) clockTexts.set(minute, (text = hourAndMinute().format(minute * MINUTE_MS)));
   return text;
@@ -136,9 +136,8 @@ export function formatClock(clockMs: number): string {
 
 export const formatHourLabel = (hour: number): string => formatClock(hour * 60 * MINUTE_MS);
 
-/** How much of its day is over at that moment. */
-export const fractionOfDay = (instant: string | number, zone = ''): number =>
-  (((clockAt(typeof instant === 'number' ? instant : Date.parse(instant), zone) % DAY_MS) + DAY_MS) % DAY_MS) / DAY_MS;
+/** How much of its day is over when the clock shows that. */
+export const fractionOfDay = (clockMs: number): number => (((clockMs % DAY_MS) + DAY_MS) % DAY_MS) / DAY_MS;
 
 /* Events */
 

@@ -165,7 +165,7 @@ export function createCalendarStore({ now = Date.now, ...ports }: CalendarPorts)
     });
   }
 
-  function look(part: Partial<Period>): void {
+  function look(part: Partial<Period & Pick<CalendarState, 'today'>>): void {
     change({ ...part, selected: null });
     void read(false);
   }
@@ -196,6 +196,15 @@ export function createCalendarStore({ now = Date.now, ...ports }: CalendarPorts)
     read,
     listAccounts,
 
+    /** Whoever looks at today sees the next day from midnight on. */
+    followClock(nowMs: number): void {
+      const { anchor, today, zone } = snapshot();
+      const next = todayKey(nowMs, zone);
+      if (next === today) return;
+      change({ today: next, ...(anchor === today && { anchor: next }) });
+      if (anchor === today) void read(true);
+    },
+
     /** For as long as the calendar is open. */
     attend(): () => void {
       const leave = ports.onEngineEvent?.(hear);
@@ -212,9 +221,14 @@ export function createCalendarStore({ now = Date.now, ...ports }: CalendarPorts)
     },
 
     setMode: (mode: CalendarGridMode): void => look({ mode }),
-    setZone: (zone: string): void => look({ zone }),
+    setZone(zone: string): void {
+      const { anchor, today } = snapshot();
+      const next = todayKey(now(), zone);
+      look({ zone, today: next, ...(anchor === today && { anchor: next }) });
+    },
     /** Opens a day by itself. */
     openDay: (anchor: string): void => look({ mode: 'day', anchor }),
+    openAgenda: (anchor: string): void => look({ mode: 'agenda', anchor }),
     step(steps: -1 | 1): void {
       const { mode, anchor } = snapshot();
       look({ anchor: steppedAnchor(mode, anchor, steps) });

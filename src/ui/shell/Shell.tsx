@@ -38,11 +38,11 @@ import { settingsPlace } from '../settings/settingsPlace.ts';
 import { deriveConnectionStatus } from './connectionStatus.ts';
 import { later } from '../later.tsx';
 import { loadedHeaders } from './loadedHeaders.ts';
-import { useMailPeek } from './mailPeek.ts';
+import { useMailPeek, type MailPeek } from './mailPeek.ts';
 import { modKey } from '../modifierKey.ts';
 import { ShellConnectionStatusProvider } from './ShellAccountMenu.tsx';
 import { SurfacePeek } from './SurfacePeek.tsx';
-import { TitleBar } from './TitleBar.tsx';
+import { TitleBar, type OpenableLayer } from './TitleBar.tsx';
 import { UiStatePosts } from './UiStatePosts.tsx';
 
 const AccountSetupOverlay = later(
@@ -55,12 +55,15 @@ const ConnectionStatusBanner = later(
 const OnboardingWizard = later(async () => (await import('../onboarding/OnboardingWizard.tsx')).OnboardingWizard);
 const SessionWatch = later(async () => (await import('../tavrenSession/SessionWatch.tsx')).SessionWatch);
 const TavrenAccountDialog = later(async () => (await import('../tavrenSession/TavrenAccount.tsx')).TavrenAccountDialog);
+const CalendarView = later(async () => (await import('../calendar/CalendarView.tsx')).CalendarView);
 const AttachmentsView = later(async () => (await import('../attachments/AttachmentsView.tsx')).AttachmentsView);
 const LetterDeskOfWindow = later(async () => (await import('../composer/LetterDeskOfWindow.tsx')).LetterDeskOfWindow);
 const LetterStack = later(async () => (await import('../composer/LetterStack.tsx')).LetterStack);
 const MailCommandBar = later(async () => (await import('./MailCommandBar.tsx')).MailCommandBar);
 const OutboxOverlay = later(async () => (await import('../outbox/OutboxOverlay.tsx')).OutboxOverlay);
 const SettingsOverlay = later(async () => (await import('../settings/SettingsOverlay.tsx')).SettingsOverlay);
+
+const OPENABLE_LAYERS: readonly OpenableLayer[] = ['calendar'];
 
 const tellNotOpened = (error: unknown) =>
   toasts.danger(`Couldn’t open sign-in: ${shownFailure(error, 'please try again')}`);
@@ -149,19 +152,21 @@ export function Shell({ platform }: { platform: string }) {
   useState(quotasOfPage);
   // Also while another place covers the mail: what was begun there goes on.
   useEffect(() => mailboxOfPage().follow(), []);
-  const attachments = useMailPeek();
+  const peek = useMailPeek();
   const [dragFile] = useState(() => attachmentDragStart(getBridge().live));
   const goToMail = () => {
     settingsPlace.close();
     setPlace('mail');
-    attachments.close();
+    peek.close();
   };
-  const openAttachments = () => {
+  const openOverMail = (name: MailPeek) => {
     if (accounts.length === 0) return;
     settingsPlace.close();
     setPlace('mail');
-    attachments.open();
+    peek.open(name);
   };
+  const openAttachments = () => openOverMail('attachments');
+  const openCalendar = () => openOverMail('calendar');
   const followToMail = useEffectEvent(goToMail);
   useEffect(
     () =>
@@ -198,7 +203,12 @@ export function Shell({ platform }: { platform: string }) {
     if (activeElement === document.body || activeElement?.closest('.letters')) focusList();
   };
   useCommandBarHotkey();
-  useShellKeys({ onMail: goToMailByKey, onAttachments: openAttachments, onSettings: openSettings });
+  useShellKeys({
+    onMail: goToMailByKey,
+    onCalendar: openCalendar,
+    onAttachments: openAttachments,
+    onSettings: openSettings,
+  });
 
   const addAccount = () => setSetup({});
   const editAccount = (accountId: string) => {
@@ -206,7 +216,7 @@ export function Shell({ platform }: { platform: string }) {
     if (edited) setSetup({ edited });
   };
   const openAccounts = () => {
-    attachments.close();
+    peek.close();
     // The list has to be there before something in it is pointed out.
     flushSync(() => setPlace('accounts'));
     const ailing = buildBannerModel(accounts, accountStatuses);
@@ -293,7 +303,7 @@ export function Shell({ platform }: { platform: string }) {
         onReady={setLetters}
       />
       <UiStatePosts
-        route={!showsMail ? 'accounts' : attachments.isOpen ? 'attachments' : 'classic'}
+        route={!showsMail ? 'accounts' : (peek.shown ?? 'classic')}
         activeAccountId={activeAccountId}
         accountCount={accounts.length}
         layers={{ 'account-setup': setup !== null, settings: settingsSection !== null, outbox: isOutboxOpen }}
@@ -309,7 +319,9 @@ export function Shell({ platform }: { platform: string }) {
       >
         <TitleBar
           platform={platform}
-          layer="none"
+          layer={showsMail && peek.shown === 'calendar' ? 'calendar' : 'none'}
+          openableLayers={OPENABLE_LAYERS}
+          onToggleLayer={() => (showsMail && peek.shown === 'calendar' ? peek.close() : openCalendar())}
           assistantOpen={false}
           unread={0}
           accounts={accounts}
@@ -344,7 +356,7 @@ export function Shell({ platform }: { platform: string }) {
       <main ref={mainRef} className="tavren-main">
         <ErrorBoundary label="Mailbox">
           {showsMail ? (
-            <div className="tavren-under-peek" inert={attachments.isOpen}>
+            <div className="tavren-under-peek" inert={peek.shown !== null}>
               <ClassicView
                 accountId={activeAccountId}
                 accounts={accounts}
@@ -401,13 +413,8 @@ export function Shell({ platform }: { platform: string }) {
             )
           )}
         </ErrorBoundary>
-        {showsMail && attachments.isOpen && (
-          <SurfacePeek
-            label="Attachments"
-            peek="attachments"
-            hotkey={`${modKey(platform)}5`}
-            onClose={attachments.close}
-          >
+        {showsMail && peek.shown === 'attachments' && (
+          <SurfacePeek label="Attachments" peek="attachments" hotkey={`${modKey(platform)}5`} onClose={peek.close}>
             <ErrorBoundary label="Attachments">
               <AttachmentsView
                 onOpenInThread={({ accountId, threadId, messageId }: AttachmentSourceRef) =>
@@ -418,9 +425,22 @@ export function Shell({ platform }: { platform: string }) {
             </ErrorBoundary>
           </SurfacePeek>
         )}
+        {showsMail && peek.shown === 'calendar' && (
+          <SurfacePeek label="Calendar" peek="calendar" hotkey={`${modKey(platform)}4`} onClose={peek.close}>
+            <ErrorBoundary label="Calendar">
+              <CalendarView />
+            </ErrorBoundary>
+          </SurfacePeek>
+        )}
       </main>
       <ErrorBoundary label="The command bar">
-        <MailCommandBar account={active} onMail={goToMail} onSettings={openSettings} onOutbox={openOutbox} />
+        <MailCommandBar
+          account={active}
+          onMail={goToMail}
+          onCalendar={openCalendar}
+          onSettings={openSettings}
+          onOutbox={openOutbox}
+        />
       </ErrorBoundary>
       {isOutboxOpen && (
         <ErrorBoundary label="Outbox">
