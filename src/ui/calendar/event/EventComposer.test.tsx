@@ -3,7 +3,8 @@ import assert from 'node:assert/strict';
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, test, vi } from 'vitest';
 import type { SanitizeComposerResult } from './composerDraft.ts';
-import { EventComposer, type EventComposerProps, type InitialDraft } from './EventComposer.tsx';
+import { EventComposer, type EventComposerProps } from './EventComposer.tsx';
+import type { InitialDraft } from './useComposerDraft.ts';
 
 const ACCOUNT = {
   accountId: 'cal:caldav:ada@x.example',
@@ -121,7 +122,9 @@ test('an address that is none blocks the save, is named, and is put right', () =
 
 test('Escape closes it once and nothing around it; while it saves, nothing closes or changes it', () => {
   let outside = 0;
-  const hear = (event: KeyboardEvent) => void (event.key === 'Escape' && outside++);
+  const hear = ({ key }: KeyboardEvent) => {
+    if (key === 'Escape') outside++;
+  };
   document.addEventListener('keydown', hear);
   const { cancels, redraw, saved } = open();
   type('Event title', 'Load test');

@@ -34,6 +34,16 @@ export function whenText(event: DisplayEvent, zone: string): string {
   return event.isAllDay ? `${formatDay(first)} – ${formatDay(shiftDayKey(dayKeyAt(span.untilMs), -1))}` : time;
 }
 
+/** Of several days it is the one that was chosen. An event of another period has no place there. */
+function placeOfSelected(before: HTMLElement | null): HTMLElement | null {
+  if (before?.isConnected && before.closest('[data-selected]')) return before;
+  const chosen = document.activeElement?.closest<HTMLElement>('.calendar [data-selected]');
+  const place = chosen ?? document.querySelector<HTMLElement>('.calendar [data-selected]');
+  // A line of the agenda is as wide as the calendar.
+  const name = place?.matches('.agenda-event') ? place.querySelector('strong') : null;
+  return name ?? place ?? document.querySelector<HTMLElement>('.calendar-bar');
+}
+
 export function EventDetail({ store, looks }: { store: CalendarStore; looks: CalendarLooks }) {
   const state = useSyncExternalStore(store.subscribe, store.snapshot);
   const { desk, deleting, justSaved } = useEventDesk(store);
@@ -41,21 +51,21 @@ export function EventDetail({ store, looks }: { store: CalendarStore; looks: Cal
   const contentRef = useRef<HTMLDivElement>(null);
   const { selected: event, zone } = state;
   useLayoutEffect(() => {
-    // An event of another period has no place there.
-    anchorRef.current = document.querySelector('.calendar [data-selected]') ?? document.querySelector('.calendar-bar');
+    anchorRef.current = placeOfSelected(anchorRef.current);
   });
   if (!event) return null;
 
   const account = listedAccounts(state).find(({ accountId }) => accountId === event.localAccountId);
-  const isQuiet = justSaved !== null && sameEvent(justSaved, event);
   const title = event.title || '(No title)';
   const takeFocus = (opening: Event) => {
     opening.preventDefault();
-    if (!isQuiet) contentRef.current?.focus();
+    // Whoever has saved it goes on where the composer was opened.
+    if (justSaved && sameEvent(justSaved, event)) desk.forgetSaved();
+    else contentRef.current?.focus();
   };
   return (
     <Popover.Root open onOpenChange={() => store.select(null)}>
-      <Popover.Anchor virtualRef={anchorRef as { current: HTMLElement }} />
+      <Popover.Anchor virtualRef={anchorRef} />
       <Popover.Portal>
         <Popover.Content
           ref={contentRef}
@@ -137,7 +147,9 @@ function Facts({ event, calendar, account }: FactsProps) {
           <ul>
             {organizer && (
               <li title={organizer}>
-                {host?.name ?? organizer} <small>Organizer</small>
+                <span>
+                  {host?.name ?? organizer} <small>Organizer</small>
+                </span>
               </li>
             )}
             {guests.map((guest) => (
@@ -187,16 +199,20 @@ function Answers({ store, event, account }: AnswersProps) {
     <>
       {account && !account.readOnlyProvider && !isReadOnly && !isOwn && (
         <footer role="group" aria-label="Your answer">
-          {ANSWERS.map(([response, label, status]) => (
-            <Button
-              key={response}
-              aria-pressed={own?.status?.toUpperCase() === status}
-              isBusy={isBusy}
-              onClick={() => void desk.answer(event, response)}
-            >
-              {label}
-            </Button>
-          ))}
+          {ANSWERS.map(([response, label, status]) => {
+            const isChosen = own?.status?.toUpperCase() === status;
+            return (
+              <Button
+                key={response}
+                icon={isChosen ? 'accept' : undefined}
+                aria-pressed={isChosen}
+                aria-disabled={isBusy || undefined}
+                onClick={() => void desk.answer(event, response)}
+              >
+                {label}
+              </Button>
+            );
+          })}
           {repeats && <p className="tavren-field-note">Your answer holds for the whole series.</p>}
         </footer>
       )}

@@ -25,8 +25,8 @@ export interface MomentFieldProps {
   /** The name of a day means the first from here on. */
   from: string;
   isEnd?: boolean;
-  isInvalid?: boolean;
-  describedBy?: string;
+  'aria-invalid'?: true;
+  'aria-describedby'?: string;
   onChange(value: string): void;
 }
 
@@ -40,7 +40,7 @@ function oneStep(local: string, isLater: boolean, isByDay: boolean, zone: string
 }
 
 export function MomentField(props: MomentFieldProps) {
-  const { id, value, isWholeDay, zone, from, isEnd, isInvalid, describedBy, onChange } = props;
+  const { id, value, isWholeDay, zone, from, isEnd, onChange } = props;
   const [typed, setTyped] = useState<string | null>(null);
   const inputRef = useRef<HTMLInputElement>(null);
   /** What stays marked after a step with the arrow keys. */
@@ -91,8 +91,8 @@ export function MomentField(props: MomentFieldProps) {
         className="tavren-input moment-field"
         autoComplete="off"
         spellCheck={false}
-        aria-invalid={isInvalid || isPuzzling || undefined}
-        aria-describedby={isPuzzling ? noteId : describedBy}
+        aria-invalid={props['aria-invalid'] || isPuzzling || undefined}
+        aria-describedby={isPuzzling ? noteId : props['aria-describedby']}
         value={typed ?? shown}
         onFocus={({ target }) => target.select()}
         onChange={({ target }) => setTyped(target.value)}

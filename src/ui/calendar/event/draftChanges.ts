@@ -82,7 +82,9 @@ export function laidOverNewest(
     title: pick('title'),
     location: pick('location'),
     notes: pick('notes'),
-    ...{ startLocal, endLocal, allDay },
+    startLocal,
+    endLocal,
+    allDay,
     attendeesText: mergedGuests(mine.attendeesText, base.attendeesText, newest.attendeesText),
   };
   return { draft, disputed };

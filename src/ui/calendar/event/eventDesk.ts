@@ -34,7 +34,7 @@ export interface EventDeskState {
   /** Whose writes are being switched on or off. */
   switching: ReadonlySet<AccountId>;
   fault: { place: DeskPlace; text: string } | null;
-  /** It was shown because it was saved, and leaves the keyboard where it is. */
+  /** Its details open by themselves, and leave the keyboard where it is. */
   justSaved: DisplayEvent | null;
 }
 
@@ -111,7 +111,7 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
   function show(record: CalendarEventWire | null, accountId: AccountId): void {
     if (!record) return void calendar.read(true);
     const event = wireToDisplayEvent(record, accountOf(accountId));
-    change({ justSaved: event });
+    if (!calendar.snapshot().selected) change({ justSaved: event });
     calendar.putInOverlay(event);
     calendar.select(event);
   }
@@ -176,6 +176,7 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
       const initial = draftOfEvent(event, calendar.snapshot().zone);
       change({ composer: { mode: 'edit', initial }, fault: null });
     },
+    forgetSaved: (): void => change({ justSaved: null }),
     closeComposer: (): void => change({ composer: null, fault: null }),
 
     save({ accountId, eventId = '', event }: SanitizeComposerResult): Promise<void> {
