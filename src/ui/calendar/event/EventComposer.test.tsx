@@ -131,11 +131,12 @@ test('Escape closes it once and nothing around it; while it saves, nothing close
   fireEvent.keyDown(field('Starts'), { key: 'Escape' });
   assert.deepEqual([cancels(), outside], [1, 0]);
 
+  save();
   redraw({ busy: true });
   fireEvent.keyDown(field('Starts'), { key: 'Escape' });
   type('Event title', 'Another');
   save();
-  assert.deepEqual([cancels(), saved.length, field('Event title').value], [1, 0, 'Load test']);
+  assert.deepEqual([cancels(), saved.length, field('Event title').value], [1, 1, 'Load test']);
   document.removeEventListener('keydown', hear);
 });
 

@@ -30,7 +30,8 @@ export interface EventComposerProps {
 }
 
 export function EventComposer({ mode, initial, accounts, busy, fault, onSave, onCancel }: EventComposerProps) {
-  const fields = useComposerDraft(initial, busy);
+  const [isSent, setSent] = useState(false);
+  const fields = useComposerDraft(initial, busy && isSent);
   const { base, draft, disputed, set } = fields;
   const [refusal, setRefusal] = useState<SanitizeComposerError | null>(null);
   const dialogRef = useRef<HTMLFormElement>(null);
@@ -47,14 +48,19 @@ export function EventComposer({ mode, initial, accounts, busy, fault, onSave, on
     if (busy) return;
     const answer = sanitizeComposerDraft(draft);
     setRefusal(answer.ok ? null : answer);
-    if (answer.ok) onSave(answer);
-    else document.getElementById(`${id}-${answer.field}`)?.focus();
+    if (!answer.ok) return document.getElementById(`${id}-${answer.field}`)?.focus();
+    setSent(true);
+    onSave(answer);
   };
-  /** Also from a field where Enter begins a line. */
-  const saveByKeys = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
+  const handleKey = (event: KeyboardEvent) => {
+    if (!event.ctrlKey && !event.metaKey) return;
+    // Those that lead to other places would take what was typed along.
+    event.stopPropagation();
+    // Saves also from a field where Enter begins a line.
+    if (event.key !== 'Enter') return;
     event.preventDefault();
-    dialogRef.current?.requestSubmit();
+    // A time that is being typed is understood first.
+    queueMicrotask(() => dialogRef.current?.requestSubmit());
   };
   const naming = (name: ComposerField) => ({
     id: `${id}-${name}`,
@@ -77,7 +83,7 @@ export function EventComposer({ mode, initial, accounts, busy, fault, onSave, on
         aria-labelledby={`${id}-heading`}
         noValidate
         onSubmit={save}
-        onKeyDown={saveByKeys}
+        onKeyDown={handleKey}
       >
         <header>
           <h2 id={`${id}-heading`}>{mode === 'edit' ? 'Edit event' : 'New event'}</h2>

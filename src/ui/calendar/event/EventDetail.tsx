@@ -14,6 +14,9 @@ import type { DisplayAttendee, DisplayEvent } from '../types.ts';
 import { DAY_MS } from '../zoneClock.ts';
 import { useEventDesk } from './useEventDesk.ts';
 
+/** Notices stand at the foot of the window. */
+const ROOM_AROUND = { top: 12, right: 12, bottom: 64, left: 12 };
+
 const ANSWERS: [response: CalendarResponse, label: string, status: string][] = [
   ['accept', 'Accept', 'ACCEPTED'],
   ['tentative', 'Tentative', 'TENTATIVE'],
@@ -34,24 +37,29 @@ export function whenText(event: DisplayEvent, zone: string): string {
   return event.isAllDay ? `${formatDay(first)} – ${formatDay(shiftDayKey(dayKeyAt(span.untilMs), -1))}` : time;
 }
 
-/** Of several days it is the one that was chosen. An event of another period has no place there. */
+/** Of several days it is the one that was chosen. Null for an event of another period. */
 function placeOfSelected(before: HTMLElement | null): HTMLElement | null {
   if (before?.isConnected && before.closest('[data-selected]')) return before;
   const chosen = document.activeElement?.closest<HTMLElement>('.calendar [data-selected]');
   const place = chosen ?? document.querySelector<HTMLElement>('.calendar [data-selected]');
   // A line of the agenda is as wide as the calendar.
   const name = place?.matches('.agenda-event') ? place.querySelector('strong') : null;
-  return name ?? place ?? document.querySelector<HTMLElement>('.calendar-bar');
+  return name ?? place;
 }
 
 export function EventDetail({ store, looks }: { store: CalendarStore; looks: CalendarLooks }) {
   const state = useSyncExternalStore(store.subscribe, store.snapshot);
-  const { desk, deleting, justSaved } = useEventDesk(store);
+  const { desk, deleting } = useEventDesk(store);
   const anchorRef = useRef<HTMLElement>(null);
+  const elsewhereRef = useRef<HTMLElement>(null);
   const contentRef = useRef<HTMLDivElement>(null);
   const { selected: event, zone } = state;
   useLayoutEffect(() => {
-    anchorRef.current = placeOfSelected(anchorRef.current);
+    const place = placeOfSelected(anchorRef.current);
+    // What nobody has clicked, such as an event that was just saved, may lie at an hour that is out of sight.
+    const isClicked = place?.closest('[data-selected]')?.contains(document.activeElement);
+    if (place !== anchorRef.current && !isClicked) place?.scrollIntoView?.({ block: 'center' });
+    anchorRef.current = place ?? elsewhereRef.current;
   });
   if (!event) return null;
 
@@ -60,11 +68,11 @@ export function EventDetail({ store, looks }: { store: CalendarStore; looks: Cal
   const takeFocus = (opening: Event) => {
     opening.preventDefault();
     // Whoever has saved it goes on where the composer was opened.
-    if (justSaved && sameEvent(justSaved, event)) desk.forgetSaved();
-    else contentRef.current?.focus();
+    if (!desk.beginDetails(event)) contentRef.current?.focus();
   };
   return (
     <Popover.Root open onOpenChange={() => store.select(null)}>
+      <span ref={elsewhereRef} className="event-elsewhere" />
       <Popover.Anchor virtualRef={anchorRef} />
       <Popover.Portal>
         <Popover.Content
@@ -74,7 +82,7 @@ export function EventDetail({ store, looks }: { store: CalendarStore; looks: Cal
           style={{ '--account-color': looks(event.account).color } as CSSProperties}
           side="right"
           sideOffset={8}
-          collisionPadding={12}
+          collisionPadding={ROOM_AROUND}
           tabIndex={-1}
           onOpenAutoFocus={takeFocus}
           // The calendar gives it back to the event.
@@ -194,6 +202,7 @@ function Answers({ store, event, account }: AnswersProps) {
   const { desk, isBusy, fault } = useEventDesk(store);
   const { organizer, attendees, isReadOnly, repeats } = event;
   const isOwn = isSameAddress(organizer, account?.email) || (!organizer && attendees.length === 0);
+  const isAtFault = typeof fault?.place === 'object' && sameEvent(fault.place, event);
   const own = attendees.find(({ email }) => isSameAddress(email, account?.email));
   return (
     <>
@@ -216,7 +225,7 @@ function Answers({ store, event, account }: AnswersProps) {
           {repeats && <p className="tavren-field-note">Your answer holds for the whole series.</p>}
         </footer>
       )}
-      {fault?.place === 'event' && <FeedbackLine feedback={{ isFault: true, text: fault.text }} />}
+      {isAtFault && <FeedbackLine feedback={{ isFault: true, text: fault.text }} />}
     </>
   );
 }

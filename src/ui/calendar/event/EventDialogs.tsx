@@ -1,5 +1,5 @@
 /** What opens over the calendar for an event: its details, the composer, and the question before it is deleted. */
-import { useSyncExternalStore } from 'react';
+import { useEffect, useSyncExternalStore } from 'react';
 import { Button } from '../../design/Button.tsx';
 import { Dialog } from '../../design/Dialog.tsx';
 import { isWritable } from '../calendarData.ts';
@@ -13,6 +13,7 @@ import './event.css';
 export function EventDialogs({ store, looks }: { store: CalendarStore; looks: CalendarLooks }) {
   const { desk, composer, deleting, isBusy, fault } = useEventDesk(store);
   const state = useSyncExternalStore(store.subscribe, store.snapshot);
+  useEffect(() => desk.attend(), [desk]);
   const remove = () => deleting && void desk.remove(deleting);
   return (
     <>

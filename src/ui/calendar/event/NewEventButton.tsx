@@ -17,9 +17,9 @@ export function NewEventButton({ store, isSmall = false, className }: NewEventBu
   const isOff = !useIsCalendarThere(store) || !listedAccounts(state).some(isWritable);
   if (!desk.isWired()) return null;
   const shared = { className, disabled: isOff, 'aria-disabled': isOff || undefined, onClick: desk.openNew };
-  if (isSmall) return <IconButton {...shared} look="plain" icon="calendar-add" label="New event" />;
+  if (isSmall) return <IconButton {...shared} look="plain" icon="calendar-add" label="New event" shortcut="N" />;
   return (
-    <Button {...shared} icon="calendar-add">
+    <Button {...shared} icon="calendar-add" data-tooltip="New event" data-tooltip-shortcut="N">
       New event
     </Button>
   );

@@ -1,8 +1,9 @@
 /** Which calendars may be changed from here. Each is off until its user switches it on. */
-import { useId, useSyncExternalStore, type CSSProperties } from 'react';
+import { useId, useRef, useSyncExternalStore, type CSSProperties } from 'react';
 import type { CalendarWriteAccount } from '../../../../bridge/calendar.ts';
 import { Button } from '../../design/Button.tsx';
 import { FeedbackLine } from '../../design/FeedbackLine.tsx';
+import { useFocusHeir } from '../../design/focusHeir.ts';
 import { accountLabel, isWritable } from '../calendarData.ts';
 import type { CalendarLooks } from '../calendarLooks.ts';
 import type { CalendarStore } from '../calendarStore.ts';
@@ -14,16 +15,7 @@ export function WriteAccess({ store, looks }: { store: CalendarStore; looks: Cal
   const isThere = useIsCalendarThere(store);
   const id = useId();
 
-  if (accounts.kind === 'failed') {
-    return (
-      <div className="write-access" role="alert">
-        <p>Your local calendars couldn’t be loaded.</p>
-        <Button size="small" onClick={() => void store.listAccounts()}>
-          Retry
-        </Button>
-      </div>
-    );
-  }
+  if (accounts.kind === 'failed') return <Unlisted onRetry={() => void store.listAccounts()} />;
   if (accounts.kind === 'loading' || accounts.accounts.length === 0) return null;
   return (
     <section className="write-access" aria-labelledby={id}>
@@ -42,6 +34,19 @@ export function WriteAccess({ store, looks }: { store: CalendarStore; looks: Cal
       </ul>
       {fault?.place === 'access' && <FeedbackLine feedback={{ isFault: true, text: fault.text }} />}
     </section>
+  );
+}
+
+function Unlisted({ onRetry }: { onRetry(): void }) {
+  const ref = useRef<HTMLDivElement>(null);
+  useFocusHeir(ref, 'button:enabled, input:enabled');
+  return (
+    <div ref={ref} className="write-access" role="alert">
+      <p>Your local calendars couldn’t be loaded.</p>
+      <Button size="small" onClick={onRetry}>
+        Retry
+      </Button>
+    </div>
   );
 }
 

@@ -8,6 +8,7 @@ import type { AccountId } from '../../../engine/accounts.ts';
 import { CALENDAR_REFUSALS, type CalendarEventWire } from '../../../engine/calendar.ts';
 import { getBridge } from '../../bridge/bridge.ts';
 import { createStore } from '../../createStore.ts';
+import { toasts } from '../../toast/toasts.ts';
 import { isWritable, wireToDisplayEvent } from '../calendarData.ts';
 import { sameEvent } from '../calendarModel.ts';
 import { listedAccounts, READ_LIMIT, type CalendarStore } from '../calendarStore.ts';
@@ -22,8 +23,8 @@ export interface OpenComposer {
   initial: ComposerDraft;
 }
 
-/** Each fault is told where its click was. */
-export type DeskPlace = 'composer' | 'event' | 'access';
+/** Each fault is told where its click was: in the composer, beside the calendars, or with the event. */
+export type DeskPlace = 'composer' | 'access' | DisplayEvent;
 
 export interface EventDeskState {
   composer: OpenComposer | null;
@@ -34,7 +35,7 @@ export interface EventDeskState {
   /** Whose writes are being switched on or off. */
   switching: ReadonlySet<AccountId>;
   fault: { place: DeskPlace; text: string } | null;
-  /** Its details open by themselves, and leave the keyboard where it is. */
+  /** Its details are about to open by themselves. */
   justSaved: DisplayEvent | null;
 }
 
@@ -70,7 +71,14 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
     justSaved: null,
   });
   const change = (part: Partial<EventDeskState>) => set({ ...snapshot(), ...part });
-  const fail = (place: DeskPlace, text: string) => change({ fault: { place, text } });
+  let viewers = 0;
+  function fail(place: DeskPlace, text: string): void {
+    const { selected } = calendar.snapshot();
+    const isInSight = viewers > 0 && (typeof place === 'string' || (selected && sameEvent(selected, place)));
+    if (isInSight) return change({ fault: { place, text } });
+    // Whoever went on meanwhile would take it for done.
+    toasts.danger(typeof place === 'string' ? text : `${place.title}: ${text}`);
+  }
   const bridge = () => writeBridgeOf(getBridge());
   const accountOf = (accountId: AccountId | null): CalendarWriteAccount | undefined =>
     listedAccounts(calendar.snapshot()).find((account) => account.accountId === accountId);
@@ -142,14 +150,28 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
   function accountToChange(event: DisplayEvent, isWhat: string): CalendarWriteAccount | null {
     const account = accountOf(event.localAccountId);
     if (!account || !bridge()) {
-      return (fail('event', `${isWhat} is only available for local CalDAV events with writes enabled.`), null);
+      return (fail(event, `${isWhat} is only available for local CalDAV events with writes enabled.`), null);
     }
-    return isWritable(account) && !event.isReadOnly ? account : (fail('event', WRITES_OFF), null);
+    return isWritable(account) && !event.isReadOnly ? account : (fail(event, WRITES_OFF), null);
   }
 
   return {
     snapshot,
     subscribe,
+    /** For as long as what it says can be seen. */
+    attend(): () => void {
+      viewers++;
+      return () => {
+        viewers--;
+      };
+    },
+    /** The details of an event have opened. True if they did so because it was saved, and not by a click. */
+    beginDetails(event: DisplayEvent): boolean {
+      const { justSaved } = snapshot();
+      // What was told of it before is old by now.
+      change({ justSaved: null, fault: null });
+      return justSaved !== null && sameEvent(justSaved, event);
+    },
     isWired: (): boolean => bridge() !== null,
 
     openNew(): void {
@@ -176,7 +198,6 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
       const initial = draftOfEvent(event, calendar.snapshot().zone);
       change({ composer: { mode: 'edit', initial }, fault: null });
     },
-    forgetSaved: (): void => change({ justSaved: null }),
     closeComposer: (): void => change({ composer: null, fault: null }),
 
     save({ accountId, eventId = '', event }: SanitizeComposerResult): Promise<void> {
@@ -206,11 +227,11 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
     keep: (): void => change({ deleting: null }),
     remove(event: DisplayEvent): Promise<void> {
       change({ deleting: null });
-      return inTurn('event', 'Could not delete the event.', async () => {
+      return inTurn(event, 'Could not delete the event.', async () => {
         const { eventId, etag } = event;
         const accountId = event.localAccountId!;
         const operationId = `cal-delete:${accountId}:${eventId}:${now()}`;
-        const answer = await carryOut('event', operationId, { op: 'delete', accountId, eventId, etag });
+        const answer = await carryOut(event, operationId, { op: 'delete', accountId, eventId, etag });
         if (answer?.ok) calendar.forget(event);
       });
     },
@@ -218,12 +239,12 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
     answer(event: DisplayEvent, response: CalendarResponse): Promise<void> {
       const account = accountToChange(event, 'RSVP');
       if (!account) return Promise.resolve();
-      return inTurn('event', 'Could not send RSVP.', async () => {
+      return inTurn(event, 'Could not send RSVP.', async () => {
         const { accountId, email } = account;
         const { eventId } = event;
         const operationId = `cal-rsvp:${accountId}:${eventId}:${response}:${now()}`;
         const write = { op: 'rsvp', accountId, eventId, response, ...(email && { attendeeEmail: email }) } as const;
-        const answer = await carryOut('event', operationId, write);
+        const answer = await carryOut(event, operationId, write);
         if (answer?.ok) show(answer.event, accountId);
       });
     },
