@@ -2,9 +2,8 @@
 import assert from 'node:assert/strict';
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, test, vi } from 'vitest';
-import type { SanitizeComposerResult } from './composerDraft.ts';
+import type { InitialDraft, SanitizeComposerResult } from './composerDraft.ts';
 import { EventComposer, type EventComposerProps } from './EventComposer.tsx';
-import type { InitialDraft } from './useComposerDraft.ts';
 
 const ACCOUNT = {
   accountId: 'cal:caldav:ada@x.example',

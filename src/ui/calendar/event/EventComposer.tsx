@@ -10,11 +10,12 @@ import { useFocusTrap } from '../../useFocusTrap.ts';
 import {
   sanitizeComposerDraft,
   type ComposerField,
+  type InitialDraft,
   type SanitizeComposerError,
   type SanitizeComposerResult,
 } from './composerDraft.ts';
 import { EventFields, Theirs } from './EventFields.tsx';
-import { useComposerDraft, type InitialDraft } from './useComposerDraft.ts';
+import { useComposerDraft } from './useComposerDraft.ts';
 
 export interface EventComposerProps {
   mode: 'create' | 'edit';

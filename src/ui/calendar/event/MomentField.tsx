@@ -59,6 +59,7 @@ export function MomentField(props: MomentFieldProps) {
   const understand = (): string => {
     const text = typed?.trim();
     if (text === undefined || text === shown) return value;
+    if (text === '') return '';
     const now = isoToLocalInput(Date.now(), zone);
     const moment = readMoment(text, { value: isRead ? value : '', isWholeDay, now, from, isEnd }, words);
     return moment ? shownLocal(moment, zone) : text;

@@ -18,6 +18,8 @@ import {
 } from './attendeeText.ts';
 import {
   allDayDatesToWire,
+  defaultEndLocal,
+  defaultStartLocal,
   isLocalDate,
   isLocalMoment,
   isoToLocalInput,
@@ -140,6 +142,20 @@ export function sanitizeComposerDraft(draft: ComposerDraft): SanitizeComposerRes
   };
   return { ok: true, accountId, ...(eventId && { eventId }), event };
 }
+
+/** What a new event begins with; at least the calendar it belongs to. */
+export type InitialDraft = Pick<ComposerDraft, 'accountId'> & Partial<ComposerDraft>;
+
+export const wholeDraft = (initial: InitialDraft): ComposerDraft => ({
+  title: '',
+  location: '',
+  notes: '',
+  startLocal: defaultStartLocal(initial.zone),
+  endLocal: defaultEndLocal(initial.zone),
+  allDay: false,
+  attendeesText: '',
+  ...initial,
+});
 
 /** The fields for changing an event, filled with all that is known of it. */
 export function draftOfEvent(event: DisplayEvent, zone: string): ComposerDraft {

@@ -7,7 +7,7 @@ import { getBridge } from '../../bridge/bridge.ts';
 import { installTestBridge } from '../../testBridge.ts';
 import { toasts } from '../../toast/toasts.ts';
 import { createCalendarStore } from '../calendarStore.ts';
-import { sanitizeComposerDraft, type ComposerDraft } from './composerDraft.ts';
+import { sanitizeComposerDraft, wholeDraft, type ComposerDraft, type InitialDraft } from './composerDraft.ts';
 import { createEventDesk } from './eventDesk.ts';
 
 const NOW = Date.parse('2026-11-05T08:20:00Z');
@@ -77,8 +77,8 @@ async function open() {
   return { calendar, desk, crane };
 }
 
-function accepted(draft: ComposerDraft, change: Partial<ComposerDraft>) {
-  const answer = sanitizeComposerDraft({ ...draft, ...change });
+function accepted(initial: InitialDraft, change: Partial<ComposerDraft>) {
+  const answer = sanitizeComposerDraft({ ...wholeDraft(initial), ...change });
   assert.ok(answer.ok);
   return answer;
 }

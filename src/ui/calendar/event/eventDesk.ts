@@ -15,12 +15,11 @@ import { listedAccounts, READ_LIMIT, type CalendarStore } from '../calendarStore
 import type { DisplayEvent } from '../types.ts';
 import { DAY_MS } from '../zoneClock.ts';
 import { mintWriteIntent, sendWrite, writeBridgeOf, writeErrorCopy, type CalendarWrite } from './calendarWrites.ts';
-import { draftOfEvent, type ComposerDraft, type SanitizeComposerResult } from './composerDraft.ts';
-import { defaultEndLocal, defaultStartLocal } from './localMoments.ts';
+import { draftOfEvent, type InitialDraft, type SanitizeComposerResult } from './composerDraft.ts';
 
 export interface OpenComposer {
   mode: 'create' | 'edit';
-  initial: ComposerDraft;
+  initial: InitialDraft;
 }
 
 /** Each fault is told where its click was: in the composer, beside the calendars, or with the event. */
@@ -176,21 +175,10 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
 
     openNew(): void {
       const writable = listedAccounts(calendar.snapshot()).filter(isWritable);
-      const account = writable.find(({ accountId }) => accountId === lastAccountId) ?? writable[0];
+      const account = writable.find((each) => each.accountId === lastAccountId) ?? writable[0];
       if (!account || snapshot().composer || !bridge()) return;
-      const { zone } = calendar.snapshot();
-      const initial: ComposerDraft = {
-        accountId: account.accountId,
-        eventId: newEventId(now()),
-        title: '',
-        location: '',
-        notes: '',
-        startLocal: defaultStartLocal(zone, now()),
-        endLocal: defaultEndLocal(zone, now()),
-        allDay: false,
-        attendeesText: '',
-        zone,
-      };
+      const { accountId } = account;
+      const initial = { accountId, eventId: newEventId(now()), zone: calendar.snapshot().zone };
       change({ composer: { mode: 'create', initial }, fault: null });
     },
     openEdit(event: DisplayEvent): void {
@@ -205,14 +193,11 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
         const { composer } = snapshot();
         if (!composer) return;
         const isEdit = composer.mode === 'edit';
-        const answer = isEdit
-          ? await carryOut('composer', `cal-update:${accountId}:${eventId || 'x'}:${now()}`, {
-              op: 'update',
-              accountId,
-              eventId,
-              event,
-            })
-          : await carryOut('composer', `cal-create:${accountId}:${now()}`, { op: 'create', accountId, event });
+        const write: CalendarWrite = isEdit
+          ? { op: 'update', accountId, eventId, event }
+          : { op: 'create', accountId, event };
+        const name = isEdit ? `cal-update:${accountId}:${eventId || 'x'}` : `cal-create:${accountId}`;
+        const answer = await carryOut('composer', `${name}:${now()}`, write);
         if (answer?.ok) {
           lastAccountId = accountId;
           change({ composer: null });

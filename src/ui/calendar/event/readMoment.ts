@@ -82,22 +82,23 @@ const READINGS: [pattern: RegExp, read: Reading][] = [
   [/(\p{L}+(?:[-'’]\p{L}+)*)/uy, readWord],
 ];
 
+/** Where the text goes on after what was read, or null for what means nothing. */
+function readNext(text: string, at: number, typed: Typed, language: MomentLanguage): number | null {
+  for (const [pattern, read] of READINGS) {
+    pattern.lastIndex = at;
+    const match = pattern.exec(text);
+    if (!match) continue;
+    const groups = match.slice(1).filter((group) => group !== undefined);
+    return read(groups, typed, language, text.slice(0, at)) ? pattern.lastIndex : null;
+  }
+  return null;
+}
+
 function scan(text: string, language: MomentLanguage): Typed | null {
   const typed: Typed = { numbers: [] };
-  let at = 0;
-  while (at < text.length) {
-    const found = READINGS.values()
-      .map(([pattern, read]) => {
-        pattern.lastIndex = at;
-        return { match: pattern.exec(text), read };
-      })
-      .find(({ match }) => match);
-    const { match, read } = found ?? {};
-    const groups = match?.slice(1).filter((group) => group !== undefined);
-    if (!match || !groups || !read!(groups, typed, language, text.slice(0, at))) return null;
-    at += match[0].length;
-  }
-  return typed;
+  let at: number | null = 0;
+  while (at !== null && at < text.length) at = readNext(text, at, typed, language);
+  return at === null ? null : typed;
 }
 
 /** Says what the bare numbers count. False if one is left over. */

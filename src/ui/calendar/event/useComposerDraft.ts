@@ -1,22 +1,7 @@
 /** What stands in the event composer while it is open. */
 import { useState } from 'react';
-import type { ComposerDraft } from './composerDraft.ts';
+import { wholeDraft, type ComposerDraft, type InitialDraft } from './composerDraft.ts';
 import { laidOverNewest, withAllDay, type MergedField } from './draftChanges.ts';
-import { defaultEndLocal, defaultStartLocal } from './localMoments.ts';
-
-/** What a new event or a change begins with; at least the calendar it belongs to. */
-export type InitialDraft = Pick<ComposerDraft, 'accountId'> & Partial<ComposerDraft>;
-
-const wholeDraft = (initial: InitialDraft): ComposerDraft => ({
-  title: '',
-  location: '',
-  notes: '',
-  startLocal: defaultStartLocal(initial.zone),
-  endLocal: defaultEndLocal(initial.zone),
-  allDay: false,
-  attendeesText: '',
-  ...initial,
-});
 
 export function useComposerDraft(initial: InitialDraft, isLocked: boolean) {
   const [state, setState] = useState(() => {
