@@ -11,7 +11,7 @@ import { createStore } from '../../createStore.ts';
 import { toasts } from '../../toast/toasts.ts';
 import { isWritable, wireToDisplayEvent } from '../calendarData.ts';
 import { sameEvent } from '../calendarModel.ts';
-import { listedAccounts, READ_LIMIT, type CalendarStore } from '../calendarStore.ts';
+import { listedAccounts, type CalendarStore } from '../calendarStore.ts';
 import type { DisplayEvent } from '../types.ts';
 import { DAY_MS } from '../zoneClock.ts';
 import { mintWriteIntent, sendWrite, writeBridgeOf, writeErrorCopy, type CalendarWrite } from './calendarWrites.ts';
@@ -50,8 +50,9 @@ const MAY_HAVE_CHANGED: ReadonlySet<string> = new Set([
   CALENDAR_REFUSALS.unsure,
 ]);
 
-/** As far around its old time as one read may reach, an event is looked for that somebody has moved. */
-const SEARCH_MS = 200 * DAY_MS;
+/** So far around its old time an event is looked for that somebody has moved. One answer tells of little more than a year. */
+const SEARCHED_DAYS = [1, 31, 199];
+const MOST_AT_ONCE = 5000;
 
 function newEventId(now: number): string {
   const random = Array.from(crypto.getRandomValues(new Uint8Array(8)), (byte) => (byte % 36).toString(36)).join('');
@@ -98,7 +99,7 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
     if (answer.ok) return answer;
     fail(place, writeErrorCopy(answer.reason));
     // The calendar shows what is true by now.
-    if (MAY_HAVE_CHANGED.has(answer.reason)) await calendar.read(true);
+    if (MAY_HAVE_CHANGED.has(answer.reason)) void calendar.read(true);
     return answer;
   }
 
@@ -123,22 +124,26 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
     calendar.select(event);
   }
 
-  /** As it is stored by now, wherever it has been moved to. */
+  /** As it is stored by now, near its old time or wherever it has been moved to. */
   async function newestVersion(event: DisplayEvent): Promise<DisplayEvent | undefined> {
-    const isNewer = (other: DisplayEvent) => sameEvent(other, event) && other.etag !== event.etag;
-    const shown = calendar.snapshot().events.find(isNewer);
-    if (shown) return shown;
     const atMs = Date.parse(event.startTime);
-    const period = { since: atMs - SEARCH_MS, until: atMs + SEARCH_MS, limit: READ_LIMIT };
-    const answer = await getBridge().calendar.listLocalEvents(period);
-    const account = accountOf(event.localAccountId);
-    return answer.ok ? answer.events.map((record) => wireToDisplayEvent(record, account)).find(isNewer) : undefined;
+    for (const days of SEARCHED_DAYS) {
+      const period = { since: atMs - days * DAY_MS, until: atMs + days * DAY_MS, limit: MOST_AT_ONCE };
+      const answer = await getBridge().calendar.listLocalEvents(period);
+      const events = answer.ok ? answer.events : [];
+      const account = accountOf(event.localAccountId);
+      const newest = events
+        .map((record) => wireToDisplayEvent(record, account))
+        .find((other) => sameEvent(other, event) && other.etag !== event.etag);
+      if (newest) return newest;
+    }
+    return undefined;
   }
 
   /** Somebody else was faster. What the user has changed is laid over their version, and saving again keeps both. */
   async function layOverNewest({ initial, mode }: OpenComposer): Promise<void> {
     const newest = initial.original && (await newestVersion(initial.original));
-    if (!newest) return fail('composer', writeErrorCopy(CALENDAR_REFUSALS.gone));
+    if (!newest) return;
     change({
       composer: { mode, initial: draftOfEvent(newest, initial.zone ?? '') },
       fault: { place: 'composer', text: LAID_OVER },

@@ -7,7 +7,10 @@ import type { DisplayEvent } from '../types.ts';
 import { MINUTE_MS, momentAt } from '../zoneClock.ts';
 import type { ReminderLead } from './reminderLead.ts';
 
-/** Timers stand still while a computer sleeps, so the clock is looked at more often than events are read. */
+/**
+ * Timers stand still while a computer sleeps, so the clock is looked at more often than events are read. The first look waits
+ * as long: at the start others have more to do.
+ */
 const LOOK_EVERY_MS = 10_000;
 const READ_EVERY_MS = MINUTE_MS;
 /** Its events change through the network, and are asked for a while ahead. */
@@ -95,7 +98,6 @@ export function startReminders({ lead, storage, remind, now = Date.now, ...ports
     lastReadMs = 0;
     void look();
   });
-  void look();
   return () => {
     isOver = true;
     clearInterval(timer);
