@@ -12,6 +12,12 @@ import { calendarLooks, type CalendarLooks } from './calendarLooks.ts';
 import type { CalendarGridMode } from './calendarModel.ts';
 import { createCalendarStore, listedAccounts, type CalendarState, type CalendarStore } from './calendarStore.ts';
 import { CalendarSyncBadge } from './CalendarSyncBadge.tsx';
+import { EventDialogs } from './event/EventDialogs.tsx';
+import { eventDeskOf } from './event/eventDesk.ts';
+import { NewEventButton } from './event/NewEventButton.tsx';
+import { WriteAccess } from './event/WriteAccess.tsx';
+import { ReminderChoice } from './reminders/ReminderChoice.tsx';
+import { useWantedEvent } from './useWantedEvent.ts';
 import { isSavedOnly, savedEventsNote, statusLine } from './calendarWords.ts';
 import { zoneOptions } from './zoneOptions.ts';
 import { MINUTE_MS } from './zoneClock.ts';
@@ -34,6 +40,7 @@ export function CalendarView(_props: CalendarViewProps) {
   const now = useClock();
   useEffect(() => store.attend(), [store]);
   useEffect(() => store.followClock(now), [store, now]);
+  useWantedEvent(store);
   const { accounts: mailboxes } = useAccounts();
   const calendars = listedAccounts(state);
   const looks = useMemo(() => calendarLooks(calendars, mailboxes), [calendars, mailboxes]);
@@ -46,16 +53,17 @@ export function CalendarView(_props: CalendarViewProps) {
     if (event.defaultPrevented || event.ctrlKey || event.metaKey || event.altKey) return;
     // Dialogs that were opened from here stand elsewhere in the page.
     if (!(target instanceof Element) || !currentTarget.contains(target) || target.closest(TYPING)) return;
-    if (key !== 't') return;
+    const run = { t: store.goToToday, n: eventDeskOf(store).openNew }[key];
+    if (!run) return;
     event.preventDefault();
-    store.goToToday();
+    run();
   }
 
   return (
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- its keys also work from the controls
     <div className="calendar" data-side={isSideShown ? 'shown' : undefined} onKeyDown={handleKey}>
       <p className="calendar-status" role="status">
-        {statusLine(state, true)}
+        {statusLine(state, eventDeskOf(store).isWired())}
       </p>
       <Side {...{ store, state, looks }} id={`${id}side`} />
       <div className="calendar-main">
@@ -71,7 +79,7 @@ export function CalendarView(_props: CalendarViewProps) {
               onClick={() => setSideShown(!isSideShown)}
             />
           }
-          end={null}
+          end={<NewEventButton store={store} isSmall className="side-toggle" />}
         />
         {isSavedOnly(state) && (
           <p className="calendar-note" role="status">
@@ -84,6 +92,7 @@ export function CalendarView(_props: CalendarViewProps) {
           tabId={tabIdOf(state.mode)}
         />
       </div>
+      <EventDialogs store={store} looks={looks} />
     </div>
   );
 }
@@ -103,8 +112,11 @@ interface SideProps {
 function Side({ store, state, looks, id }: SideProps) {
   return (
     <aside id={id} className="calendar-side" aria-label="Calendars">
+      <NewEventButton store={store} className="compose-button" />
+      <WriteAccess store={store} looks={looks} />
       <div className="calendar-choices">
         <ZoneChoice zone={state.zone} onChange={store.setZone} />
+        <ReminderChoice />
       </div>
       <div className="sync-badges">
         {[...state.syncs].map(([accountId, snapshot]) => (

@@ -10,6 +10,8 @@ import { AccountsView, pointOutAccount } from '../accountsHub/AccountsView.tsx';
 import { attachmentDragStart } from '../message/attachmentDragSource.ts';
 import type { AttachmentSourceRef } from '../attachments/attachmentsModel.ts';
 import { getBridge } from '../bridge/bridge.ts';
+import type { DisplayEvent } from '../calendar/types.ts';
+import { wantedEvent } from '../calendar/wantedEvent.ts';
 import { EngineHealthBanner } from '../engineHealth/EngineHealthBanner.tsx';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { useClock } from '../useClock.ts';
@@ -56,6 +58,7 @@ const OnboardingWizard = later(async () => (await import('../onboarding/Onboardi
 const SessionWatch = later(async () => (await import('../tavrenSession/SessionWatch.tsx')).SessionWatch);
 const TavrenAccountDialog = later(async () => (await import('../tavrenSession/TavrenAccount.tsx')).TavrenAccountDialog);
 const CalendarView = later(async () => (await import('../calendar/CalendarView.tsx')).CalendarView);
+const EventReminders = later(async () => (await import('../calendar/reminders/EventReminders.tsx')).EventReminders);
 const AttachmentsView = later(async () => (await import('../attachments/AttachmentsView.tsx')).AttachmentsView);
 const LetterDeskOfWindow = later(async () => (await import('../composer/LetterDeskOfWindow.tsx')).LetterDeskOfWindow);
 const LetterStack = later(async () => (await import('../composer/LetterStack.tsx')).LetterStack);
@@ -172,6 +175,10 @@ export function Shell({ platform }: { platform: string }) {
   };
   const openAttachments = () => openOverMail('attachments');
   const openCalendar = () => openOverMail('calendar');
+  const showEvent = (event: DisplayEvent) => {
+    wantedEvent.set(event);
+    openCalendar();
+  };
   const followToMail = useEffectEvent(goToMail);
   useEffect(
     () =>
@@ -367,6 +374,7 @@ export function Shell({ platform }: { platform: string }) {
         onCleared={returnToMail}
         onReady={setLetters}
       />
+      <EventReminders onOpen={showEvent} />
       <PeekShown peek={peek}>
         {(shown) => (
           <UiStatePosts
