@@ -32,9 +32,14 @@ export function accountAccentColor(
 ): string {
   const chosen = overrides?.[accountId];
   if (chosen !== undefined && /^#[\da-f]{6}$/i.test(chosen)) return chosen;
+  return ACCOUNT_ACCENT_PALETTE[accountColorIndex(accountId)]!.hex;
+}
+
+/** Its place in the palette while the user has chosen no other colour. */
+export function accountColorIndex(accountId: AccountId): number {
   let hash = 0;
   for (const character of accountId) hash = (hash * 31 + character.codePointAt(0)!) % 1_000_003;
-  return ACCOUNT_ACCENT_PALETTE[hash % ACCOUNT_ACCENT_PALETTE.length]!.hex;
+  return hash % ACCOUNT_ACCENT_PALETTE.length;
 }
 
 /** From the first and the last word; an address gives those of its local part. */

@@ -21,6 +21,7 @@ import { loadedHeaders } from './loadedHeaders.ts';
 export interface MailCommandBarProps {
   account: AccountSummary | undefined;
   onMail(): void;
+  onCalendar(): void;
   onSettings(): void;
   onOutbox(): void;
 }
@@ -50,7 +51,7 @@ function listedAccount(): AccountId | null {
   return selection?.accountId ?? accountFilter;
 }
 
-export function MailCommandBar({ account, onMail, onSettings, onOutbox }: MailCommandBarProps) {
+export function MailCommandBar({ account, onMail, onCalendar, onSettings, onOutbox }: MailCommandBarProps) {
   const loaded = useSyncExternalStore(loadedHeaders.subscribe, loadedHeaders.snapshot);
   const isOpen = useCommandBarState();
   const listedId = useSyncExternalStore(mailboxOfPage().state.subscribe, listedAccount);
@@ -65,8 +66,8 @@ export function MailCommandBar({ account, onMail, onSettings, onOutbox }: MailCo
     [],
   );
   const ctx: CommandHost = {
-    views: ['classic'],
-    setView: onMail,
+    views: ['classic', 'calendar'],
+    setView: (view) => (view === 'calendar' ? onCalendar() : onMail()),
     composeNew: () => void requestCompose({ kind: 'new' }),
     cycleTheme,
     toggleDensity,

@@ -10,6 +10,8 @@ import { AccountsView, pointOutAccount } from '../accountsHub/AccountsView.tsx';
 import { attachmentDragStart } from '../message/attachmentDragSource.ts';
 import type { AttachmentSourceRef } from '../attachments/attachmentsModel.ts';
 import { getBridge } from '../bridge/bridge.ts';
+import type { DisplayEvent } from '../calendar/types.ts';
+import { wantedEvent } from '../calendar/wantedEvent.ts';
 import { EngineHealthBanner } from '../engineHealth/EngineHealthBanner.tsx';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { useClock } from '../useClock.ts';
@@ -38,11 +40,11 @@ import { settingsPlace } from '../settings/settingsPlace.ts';
 import { deriveConnectionStatus } from './connectionStatus.ts';
 import { later } from '../later.tsx';
 import { loadedHeaders } from './loadedHeaders.ts';
-import { useMailPeek } from './mailPeek.ts';
+import { createMailPeek, PeekShown, type MailPeek } from './mailPeek.ts';
 import { modKey } from '../modifierKey.ts';
 import { ShellConnectionStatusProvider } from './ShellAccountMenu.tsx';
 import { SurfacePeek } from './SurfacePeek.tsx';
-import { TitleBar } from './TitleBar.tsx';
+import { TitleBar, type OpenableLayer } from './TitleBar.tsx';
 import { UiStatePosts } from './UiStatePosts.tsx';
 
 const AccountSetupOverlay = later(
@@ -58,12 +60,21 @@ const ProviderCapabilityPanel = later(
 );
 const SessionWatch = later(async () => (await import('../tavrenSession/SessionWatch.tsx')).SessionWatch);
 const TavrenAccountDialog = later(async () => (await import('../tavrenSession/TavrenAccount.tsx')).TavrenAccountDialog);
+const CalendarView = later(async () => (await import('../calendar/CalendarView.tsx')).CalendarView);
+const EventReminders = later(async () => (await import('../calendar/reminders/EventReminders.tsx')).EventReminders);
 const AttachmentsView = later(async () => (await import('../attachments/AttachmentsView.tsx')).AttachmentsView);
 const LetterDeskOfWindow = later(async () => (await import('../composer/LetterDeskOfWindow.tsx')).LetterDeskOfWindow);
 const LetterStack = later(async () => (await import('../composer/LetterStack.tsx')).LetterStack);
 const MailCommandBar = later(async () => (await import('./MailCommandBar.tsx')).MailCommandBar);
 const OutboxOverlay = later(async () => (await import('../outbox/OutboxOverlay.tsx')).OutboxOverlay);
 const SettingsOverlay = later(async () => (await import('../settings/SettingsOverlay.tsx')).SettingsOverlay);
+
+const OPENABLE_LAYERS: readonly OpenableLayer[] = ['calendar'];
+
+const PEEKS: Record<MailPeek, { label: string; key: string }> = {
+  calendar: { label: 'Calendar', key: '4' },
+  attachments: { label: 'Attachments', key: '5' },
+};
 
 const tellNotOpened = (error: unknown) =>
   toasts.danger(`Couldn’t open sign-in: ${shownFailure(error, 'please try again')}`);
@@ -152,18 +163,24 @@ export function Shell({ platform }: { platform: string }) {
   useState(quotasOfPage);
   // Also while another place covers the mail: what was begun there goes on.
   useEffect(() => mailboxOfPage().follow(), []);
-  const attachments = useMailPeek();
+  const [peek] = useState(createMailPeek);
   const [dragFile] = useState(() => attachmentDragStart(getBridge().live));
   const goToMail = () => {
     settingsPlace.close();
     setPlace('mail');
-    attachments.close();
+    peek.close();
   };
-  const openAttachments = () => {
-    if (accounts.length === 0) return;
+  const openOverMail = (name: MailPeek) => {
+    if (!canCover(name) && accounts.length === 0) return;
     settingsPlace.close();
     setPlace('mail');
-    attachments.open();
+    peek.open(name);
+  };
+  const openAttachments = () => openOverMail('attachments');
+  const openCalendar = () => openOverMail('calendar');
+  const showEvent = (event: DisplayEvent) => {
+    wantedEvent.set(event);
+    openCalendar();
   };
   const followToMail = useEffectEvent(goToMail);
   useEffect(
@@ -201,7 +218,12 @@ export function Shell({ platform }: { platform: string }) {
     if (activeElement === document.body || activeElement?.closest('.letters')) focusList();
   };
   useCommandBarHotkey();
-  useShellKeys({ onMail: goToMailByKey, onAttachments: openAttachments, onSettings: openSettings });
+  useShellKeys({
+    onMail: goToMailByKey,
+    onCalendar: openCalendar,
+    onAttachments: openAttachments,
+    onSettings: openSettings,
+  });
 
   const addAccount = () => setSetup({});
   const editAccount = (accountId: string) => {
@@ -209,7 +231,7 @@ export function Shell({ platform }: { platform: string }) {
     if (edited) setSetup({ edited });
   };
   const openAccounts = () => {
-    attachments.close();
+    peek.close();
     // The list has to be there before something in it is pointed out.
     flushSync(() => setPlace('accounts'));
     const ailing = buildBannerModel(accounts, accountStatuses);
@@ -278,6 +300,9 @@ export function Shell({ platform }: { platform: string }) {
   const showsMail = active !== undefined && place === 'mail';
   // What once led into the mail does so only once: it comes back as it was left.
   if (wanted && !showsMail) setWanted(undefined);
+  // Without a mailbox there may be calendars all the same.
+  const canCover = (name: MailPeek) =>
+    showsMail || (name === 'calendar' && firstRun === 'over' && accounts.length === 0);
   const connectionNotice = (
     <ErrorBoundary label="The notice about the connection">
       <ConnectionStatusBanner
@@ -285,6 +310,63 @@ export function Shell({ platform }: { platform: string }) {
         onSignInToTavren={signInToTavren}
       />
     </ErrorBoundary>
+  );
+
+  /** Drawn here, so that it stays untouched when a layer comes or goes over it. */
+  const underPeek = showsMail ? (
+    <ClassicView
+      accountId={activeAccountId}
+      accounts={accounts}
+      knownAccountCount={accountsLoadState.kind === 'ready' ? accounts.length : undefined}
+      onCompose={requestCompose}
+      isCovered={isLetterUnfolded}
+      answeredIds={answeredIds}
+      letters={
+        letters && (
+          <LetterStack
+            desk={letters}
+            accounts={accounts}
+            statuses={accountStatuses}
+            openPopout={getBridge().compose.openPopout}
+            onLeave={focusList}
+          />
+        )
+      }
+      status={
+        <>
+          {connectionNotice}
+          <ErrorBoundary label="The notice about your mailboxes">
+            <AccountHealthBanner
+              accounts={accounts}
+              statuses={accountStatuses}
+              onOpenAccounts={openAccounts}
+              onEditAccount={editAccount}
+            />
+          </ErrorBoundary>
+        </>
+      }
+      onAddAccount={addAccount}
+      onOpenAccountSettings={openAccounts}
+      onOpenAttachments={openAttachments}
+      onHeaders={loadedHeaders.set}
+      initialSelectedThreadId={wanted?.threadId ?? null}
+      initialSearch={wanted?.searchTerm ?? null}
+      navNonce={wanted?.count ?? 0}
+    />
+  ) : (
+    // An empty window for a moment, rather than one that the introduction covers at once.
+    (firstRun === 'over' || accountsLoadState.kind === 'loading') && (
+      <>
+        <AccountsView
+          {...hub}
+          onRename={hub.renameAccount}
+          onAddAccount={addAccount}
+          onEditAccount={editAccount}
+          onOpenMail={active && (() => setPlace('mail'))}
+        />
+        {connectionNotice}
+      </>
+    )
   );
 
   return (
@@ -295,13 +377,18 @@ export function Shell({ platform }: { platform: string }) {
         onCleared={returnToMail}
         onReady={setLetters}
       />
-      <UiStatePosts
-        route={!showsMail ? 'accounts' : attachments.isOpen ? 'attachments' : 'classic'}
-        activeAccountId={activeAccountId}
-        accountCount={accounts.length}
-        layers={{ 'account-setup': setup !== null, settings: settingsSection !== null, outbox: isOutboxOpen }}
-        mailbox={mailboxOfPage().state}
-      />
+      <EventReminders onOpen={showEvent} />
+      <PeekShown peek={peek}>
+        {(shown) => (
+          <UiStatePosts
+            route={shown && canCover(shown) ? shown : showsMail ? 'classic' : 'accounts'}
+            activeAccountId={activeAccountId}
+            accountCount={accounts.length}
+            layers={{ 'account-setup': setup !== null, settings: settingsSection !== null, outbox: isOutboxOpen }}
+            mailbox={mailboxOfPage().state}
+          />
+        )}
+      </PeekShown>
       <ShellConnectionStatusProvider
         status={status}
         actions={{
@@ -310,29 +397,35 @@ export function Shell({ platform }: { platform: string }) {
           onSignInToTavren: () => void signInToTavren().catch(tellNotOpened),
         }}
       >
-        <TitleBar
-          platform={platform}
-          layer="none"
-          assistantOpen={false}
-          unread={0}
-          accounts={accounts}
-          activeAccountId={activeAccountId}
-          accountStatuses={accountStatuses}
-          userInitials={accountInitials(active?.displayName ?? '')}
-          onOpenCommandBar={commandBar.open}
-          onSelectAccount={(accountId) => {
-            selectAccount(accountId);
-            goToMail();
-          }}
-          onAddAccount={addAccount}
-          onOpenAccounts={openAccounts}
-          onOpenSettings={openSettings}
-          onOpenOutbox={openOutbox}
-          outboxCount={outbox.count ?? 0}
-          outboxFailedCount={outbox.failed ?? 0}
-          outboxUncertainCount={outbox.uncertain ?? 0}
-          outboxChangedCount={outbox.changed ?? 0}
-        />
+        <PeekShown peek={peek}>
+          {(shown) => (
+            <TitleBar
+              platform={platform}
+              layer={shown === 'calendar' && canCover(shown) ? shown : 'none'}
+              openableLayers={OPENABLE_LAYERS}
+              onToggleLayer={() => (shown === 'calendar' ? peek.close() : openCalendar())}
+              assistantOpen={false}
+              unread={0}
+              accounts={accounts}
+              activeAccountId={activeAccountId}
+              accountStatuses={accountStatuses}
+              userInitials={accountInitials(active?.displayName ?? '')}
+              onOpenCommandBar={commandBar.open}
+              onSelectAccount={(accountId) => {
+                selectAccount(accountId);
+                goToMail();
+              }}
+              onAddAccount={addAccount}
+              onOpenAccounts={openAccounts}
+              onOpenSettings={openSettings}
+              onOpenOutbox={openOutbox}
+              outboxCount={outbox.count ?? 0}
+              outboxFailedCount={outbox.failed ?? 0}
+              outboxUncertainCount={outbox.uncertain ?? 0}
+              outboxChangedCount={outbox.changed ?? 0}
+            />
+          )}
+        </PeekShown>
       </ShellConnectionStatusProvider>
       <ErrorBoundary label="The notice about the mail engine">
         <EngineHealthBanner />
@@ -346,84 +439,50 @@ export function Shell({ platform }: { platform: string }) {
       </ErrorBoundary>
       <main ref={mainRef} className="tavren-main">
         <ErrorBoundary label="Mailbox">
-          {showsMail ? (
-            <div className="tavren-under-peek" inert={attachments.isOpen}>
-              <ClassicView
-                accountId={activeAccountId}
-                accounts={accounts}
-                knownAccountCount={accountsLoadState.kind === 'ready' ? accounts.length : undefined}
-                onCompose={requestCompose}
-                isCovered={isLetterUnfolded}
-                answeredIds={answeredIds}
-                letters={
-                  letters && (
-                    <LetterStack
-                      desk={letters}
-                      accounts={accounts}
-                      statuses={accountStatuses}
-                      openPopout={getBridge().compose.openPopout}
-                      onLeave={focusList}
-                    />
-                  )
-                }
-                status={
-                  <>
-                    {connectionNotice}
-                    <ErrorBoundary label="The notice about your mailboxes">
-                      <AccountHealthBanner
-                        accounts={accounts}
-                        statuses={accountStatuses}
-                        onOpenAccounts={openAccounts}
-                        onEditAccount={editAccount}
-                      />
-                    </ErrorBoundary>
-                  </>
-                }
-                onAddAccount={addAccount}
-                onOpenAccountSettings={openAccounts}
-                onOpenAttachments={openAttachments}
-                onHeaders={loadedHeaders.set}
-                initialSelectedThreadId={wanted?.threadId ?? null}
-                initialSearch={wanted?.searchTerm ?? null}
-                navNonce={wanted?.count ?? 0}
-              />
-            </div>
-          ) : (
-            // An empty window for a moment, rather than one that the introduction covers at once.
-            (firstRun === 'over' || accountsLoadState.kind === 'loading') && (
-              <>
-                <AccountsView
-                  {...hub}
-                  onRename={hub.renameAccount}
-                  onAddAccount={addAccount}
-                  onEditAccount={editAccount}
-                  onOpenMail={active && (() => setPlace('mail'))}
-                />
-                {connectionNotice}
-              </>
-            )
-          )}
+          <PeekShown peek={peek}>
+            {(shown) => (
+              <div className="tavren-under-peek" inert={shown !== null && canCover(shown)}>
+                {underPeek}
+              </div>
+            )}
+          </PeekShown>
         </ErrorBoundary>
-        {showsMail && attachments.isOpen && (
-          <SurfacePeek
-            label="Attachments"
-            peek="attachments"
-            hotkey={`${modKey(platform)}5`}
-            onClose={attachments.close}
-          >
-            <ErrorBoundary label="Attachments">
-              <AttachmentsView
-                onOpenInThread={({ accountId, threadId, messageId }: AttachmentSourceRef) =>
-                  openConversation(accountId, threadId, messageId)
-                }
-                onDragStartAttachment={dragFile}
-              />
-            </ErrorBoundary>
-          </SurfacePeek>
-        )}
+        <PeekShown peek={peek}>
+          {(shown) =>
+            shown !== null &&
+            canCover(shown) && (
+              <SurfacePeek
+                key={shown}
+                label={PEEKS[shown].label}
+                peek={shown}
+                hotkey={modKey(platform) + PEEKS[shown].key}
+                onClose={peek.close}
+              >
+                <ErrorBoundary label={PEEKS[shown].label}>
+                  {shown === 'calendar' ? (
+                    <CalendarView />
+                  ) : (
+                    <AttachmentsView
+                      onOpenInThread={({ accountId, threadId, messageId }: AttachmentSourceRef) =>
+                        openConversation(accountId, threadId, messageId)
+                      }
+                      onDragStartAttachment={dragFile}
+                    />
+                  )}
+                </ErrorBoundary>
+              </SurfacePeek>
+            )
+          }
+        </PeekShown>
       </main>
       <ErrorBoundary label="The command bar">
-        <MailCommandBar account={active} onMail={goToMail} onSettings={openSettings} onOutbox={openOutbox} />
+        <MailCommandBar
+          account={active}
+          onMail={goToMail}
+          onCalendar={openCalendar}
+          onSettings={openSettings}
+          onOutbox={openOutbox}
+        />
       </ErrorBoundary>
       {isOutboxOpen && (
         <ErrorBoundary label="Outbox">

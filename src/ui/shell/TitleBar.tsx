@@ -15,13 +15,19 @@ import { ShellAccountMenu } from './ShellAccountMenu.tsx';
 /** What lies open over the mailbox. */
 export type ShellLayer = 'none' | 'digest' | 'calendar';
 
+export type OpenableLayer = Exclude<ShellLayer, 'none'>;
+
+const ALL_LAYERS: readonly OpenableLayer[] = ['digest', 'calendar'];
+
 export interface TitleBarProps {
   platform: string;
   layer: ShellLayer;
   assistantOpen: boolean;
   unread: number;
   onOpenCommandBar?(): void;
-  onToggleLayer?(layer: Exclude<ShellLayer, 'none'>): void;
+  onToggleLayer?(layer: OpenableLayer): void;
+  /** Those whose place exists. */
+  openableLayers?: readonly OpenableLayer[];
   onToggleAssistant?(): void;
   accounts: readonly AccountSummary[];
   activeAccountId: AccountId | null;
@@ -44,6 +50,7 @@ export interface TitleBarProps {
 
 export function TitleBar(props: TitleBarProps) {
   const { platform, layer, assistantOpen, unread, onOpenCommandBar, onToggleLayer, onToggleAssistant } = props;
+  const { openableLayers = ALL_LAYERS } = props;
   const { outboxCount = 0, outboxFailedCount = 0, outboxUncertainCount = 0, outboxChangedCount = 0 } = props;
   const outboxCounts = [outboxCount, outboxFailedCount, outboxUncertainCount, outboxChangedCount] as const;
   const { onOpenOutbox } = props;
@@ -67,24 +74,24 @@ export function TitleBar(props: TitleBarProps) {
         </button>
       )}
       <div className="tavren-title-bar-controls">
-        {onToggleLayer && (
-          <>
-            <LayerButton
-              icon="digest"
-              name="Digest"
-              shortcut={`${modifier}1`}
-              isPressed={layer === 'digest'}
-              badge={<Badge count={unread} what="unread" />}
-              onClick={() => onToggleLayer('digest')}
-            />
-            <LayerButton
-              icon="calendar"
-              name="Calendar"
-              shortcut={`${modifier}4`}
-              isPressed={layer === 'calendar'}
-              onClick={() => onToggleLayer('calendar')}
-            />
-          </>
+        {onToggleLayer && openableLayers.includes('digest') && (
+          <LayerButton
+            icon="digest"
+            name="Digest"
+            shortcut={`${modifier}1`}
+            isPressed={layer === 'digest'}
+            badge={<Badge count={unread} what="unread" />}
+            onClick={() => onToggleLayer('digest')}
+          />
+        )}
+        {onToggleLayer && openableLayers.includes('calendar') && (
+          <LayerButton
+            icon="calendar"
+            name="Calendar"
+            shortcut={`${modifier}4`}
+            isPressed={layer === 'calendar'}
+            onClick={() => onToggleLayer('calendar')}
+          />
         )}
         {onToggleAssistant && (
           <LayerButton
@@ -135,6 +142,7 @@ function LayerButton({ icon, name, shortcut, isPressed, badge, onClick }: LayerB
     >
       <TavrenIcon name={icon} />
       {badge}
+      <span className="layer-name">{name}</span>
     </button>
   );
 }

@@ -1,25 +1,36 @@
-/** Whether a layer covers the mail. Whoever closes it goes on with the keyboard where the mail was left. */
-import { useRef, useState } from 'react';
+/** Which layer covers the mail. Whoever closes it goes on with the keyboard where the mail was left. */
+import { useSyncExternalStore, type ReactNode } from 'react';
 import { flushSync } from 'react-dom';
+import { createStore } from '../createStore.ts';
 import { focusList } from '../mailbox/ListPane.tsx';
 
-export function useMailPeek() {
-  const [isOpen, setOpen] = useState(false);
-  const opener = useRef<Element>(null);
+export type MailPeek = 'attachments' | 'calendar';
+
+export type MailPeekStore = ReturnType<typeof createMailPeek>;
+
+export function createMailPeek() {
+  const { snapshot, subscribe, set } = createStore<MailPeek | null>(null);
+  let opener: Element | null = null;
   return {
-    isOpen,
-    open(): void {
-      if (isOpen) return;
-      opener.current = document.activeElement;
+    snapshot,
+    subscribe,
+    open(peek: MailPeek): void {
+      if (snapshot() === peek) return;
+      if (snapshot() === null) opener = document.activeElement;
       // What lies below takes no focus any more, and must not keep it.
-      flushSync(() => setOpen(true));
+      flushSync(() => set(peek));
       document.querySelector<HTMLElement>('.tavren-peek')?.focus();
     },
     close(): void {
-      if (!isOpen) return;
-      flushSync(() => setOpen(false));
-      if (opener.current instanceof HTMLElement) opener.current.focus();
+      if (snapshot() === null) return;
+      flushSync(() => set(null));
+      if (opener instanceof HTMLElement) opener.focus();
       if (document.activeElement === document.body) focusList();
     },
   };
+}
+
+/** Only what is drawn by it is drawn anew when a layer comes or goes, and the mail below stays as it is. */
+export function PeekShown({ peek, children }: { peek: MailPeekStore; children(shown: MailPeek | null): ReactNode }) {
+  return children(useSyncExternalStore(peek.subscribe, peek.snapshot));
 }

@@ -216,6 +216,7 @@ const OVER_THE_MAIL = `${DIALOG}, [role="menu"], [data-over-mail], ${LEAVING}`;
 export const isWithinMail = (target: EventTarget | null): boolean =>
   !(target instanceof Element && target.closest(`${TYPING}, ${OVER_THE_MAIL}`));
 
+const COVERED_MAIL = '.tavren-under-peek[inert]';
 const OPEN_LETTER = '.letter-sheet:not([hidden])';
 
 /**
@@ -234,5 +235,7 @@ export function isKeyForMail(event: KeyboardEvent): boolean {
   if (event.defaultPrevented || event.metaKey || event.ctrlKey || event.altKey) return false;
   // With a letter open and the focus nowhere, they are words that somebody thinks to be writing.
   if (event.target === document.body && document.querySelector(OPEN_LETTER)) return false;
+  // Nobody changes mail that they can't see, wherever the focus is.
+  if (document.querySelector(COVERED_MAIL)) return false;
   return isWithinMail(event.target);
 }

@@ -1,0 +1,75 @@
+/** The events of the period that was read, or why there are none to be seen. */
+import { useMemo, useRef } from 'react';
+import { EmptyState } from '../design/EmptyState.tsx';
+import { Agenda } from './Agenda.tsx';
+import { groupEventsByDay } from './arrangement.ts';
+import type { CalendarLooks } from './calendarLooks.ts';
+import { daysOfPeriod } from './calendarModel.ts';
+import { CalendarSkeleton } from './CalendarSkeleton.tsx';
+import type { CalendarState, CalendarStore, LoadedPeriod } from './calendarStore.ts';
+import { CalendarUnavailable } from './CalendarUnavailable.tsx';
+import type { EventScene } from './EventButtons.tsx';
+import { MonthGrid } from './MonthGrid.tsx';
+import { TimeGrid } from './TimeGrid.tsx';
+import { useBodyKeyboard } from './useBodyKeyboard.ts';
+import { clockAt } from './zoneClock.ts';
+
+export interface CalendarBodyProps {
+  store: CalendarStore;
+  state: CalendarState;
+  looks: CalendarLooks;
+  /** To the minute. */
+  now: number;
+  /** Of the tab that it belongs to. */
+  tabId: string;
+}
+
+export function CalendarBody({ store, state, looks, now, tabId }: CalendarBodyProps) {
+  const { load, mode } = state;
+  const bodyRef = useRef<HTMLDivElement>(null);
+  const keyboard = useBodyKeyboard(bodyRef, store, state);
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the arrows go through what lies in it
+    <div ref={bodyRef} className="calendar-body" role="tabpanel" aria-labelledby={tabId} tabIndex={-1} {...keyboard}>
+      {load.kind === 'loading' && <CalendarSkeleton mode={mode} />}
+      {load.kind === 'loaded' && <Loaded {...{ store, state, looks, now, load }} />}
+    </div>
+  );
+}
+
+function Loaded({ store, state, looks, now, load }: Omit<CalendarBodyProps, 'tabId'> & { load: LoadedPeriod }) {
+  const { events, selected, today } = state;
+  const { mode, anchor, zone } = load.period;
+  const days = useMemo(
+    () => groupEventsByDay(events, daysOfPeriod({ mode, anchor }), zone),
+    [events, mode, anchor, zone],
+  );
+  const scene = useMemo(
+    (): EventScene => ({ looks, zone, nowMs: clockAt(now, zone), onSelect: store.select }),
+    [looks, zone, now, store],
+  );
+  if (load.cloud?.ok === false && load.local === null) {
+    return <CalendarUnavailable reason={load.cloud.reason} onRetry={() => void store.read(false)} />;
+  }
+  if (days.every(({ events: ofDay }) => ofDay.length === 0)) {
+    if (!load.isDone) return <CalendarSkeleton mode={mode} />;
+    return (
+      <EmptyState
+        title="Nothing scheduled."
+        hint="No events on your connected calendars for this period."
+        visual={{ state: 'calendar_empty' }}
+      />
+    );
+  }
+  const shared = { days, today, scene, selected };
+  switch (mode) {
+    case 'agenda':
+      return <Agenda key={anchor} {...shared} />;
+    case 'month':
+      return <MonthGrid {...shared} anchor={anchor} onOpenDay={store.openDay} />;
+    case 'day':
+      return <TimeGrid key="day" {...shared} onOpenDay={store.openAgenda} />;
+    case 'week':
+      return <TimeGrid key="week" {...shared} onOpenDay={store.openDay} />;
+  }
+}

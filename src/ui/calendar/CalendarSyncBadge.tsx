@@ -1,0 +1,20 @@
+/** How the calendars of one account are doing. */
+import { useClock } from '../useClock.ts';
+import { syncBadgeText, type CalendarSyncSnapshot } from './calendarData.ts';
+
+export interface CalendarSyncBadgeProps {
+  label: string;
+  snapshot: CalendarSyncSnapshot;
+  /** By default the present. */
+  nowMs?: number;
+}
+
+export function CalendarSyncBadge({ label, snapshot, nowMs }: CalendarSyncBadgeProps) {
+  const clock = useClock();
+  const text = syncBadgeText(snapshot, nowMs ?? clock);
+  return (
+    <p className="sync-badge" role="status" data-state={snapshot.state} aria-label={`${label}: ${text}`}>
+      {`${label} — ${text}`}
+    </p>
+  );
+}

@@ -1,0 +1,150 @@
+/** Events as they stand in the agenda, in the hours, above them and in a month. Each opens its details. */
+import { memo, type CSSProperties } from 'react';
+import { continuation, type Block, type EventsOfDay, type PlacedEvent } from './arrangement.ts';
+import type { CalendarLooks } from './calendarLooks.ts';
+import { accountColorIndex, formatClock, formatEventTime, sameEvent } from './calendarModel.ts';
+import type { Chip } from './monthCells.ts';
+import type { DisplayEvent } from './types.ts';
+
+/** What all events of a period are drawn by. */
+export interface EventScene {
+  looks: CalendarLooks;
+  /** What the clock shows, to the minute. */
+  nowMs: number;
+  zone: string;
+  onSelect(event: DisplayEvent): void;
+}
+
+export interface EventButtonProps {
+  placed: PlacedEvent;
+  day: Pick<EventsOfDay, 'day' | 'startMs'>;
+  scene: EventScene;
+  isSelected: boolean;
+}
+
+export const eventKey = ({ account, eventId }: Pick<DisplayEvent, 'account' | 'eventId'>): string =>
+  `${account} ${eventId}`;
+
+export const isSelectedBy = (selected: DisplayEvent | null, { event }: PlacedEvent): boolean =>
+  selected !== null && sameEvent(selected, event);
+
+export const drawnBy = (measures: Record<`--${string}`, string | number>): CSSProperties => measures;
+
+const titleOf = ({ title }: DisplayEvent) => title || '(No title)';
+
+/** Said after the time, since only a look at the days around would tell it. */
+function continuationText({ placed, day }: EventButtonProps): string {
+  const { isFromBefore, goesOn } = continuation(placed, day);
+  if (isFromBefore && goesOn) return ', continues from the day before and into the next';
+  if (isFromBefore) return ', continues from the day before';
+  return goesOn ? ', continues into the next day' : '';
+}
+
+function sharedProps(props: EventButtonProps) {
+  const { placed, day, scene, isSelected } = props;
+  const { event, untilMs } = placed;
+  const time = formatEventTime(event, scene.zone);
+  return {
+    type: 'button' as const,
+    // The arrows lead from one to the next; the calendar lets Tab reach one of them.
+    tabIndex: -1,
+    title: `${titleOf(event)} – ${time}`,
+    'aria-label': `${titleOf(event)}, ${time}${continuationText(props)}`,
+    'data-day': day.day,
+    'data-event': eventKey(event),
+    'data-account-color': accountColorIndex(event.account),
+    'data-past': untilMs <= scene.nowMs || undefined,
+    'data-selected': isSelected || undefined,
+    onClick: () => scene.onSelect(event),
+  };
+}
+
+const colorOf = ({ placed, scene }: EventButtonProps) => scene.looks(placed.event.account).color;
+
+function Initials({ placed, scene }: EventButtonProps) {
+  return <em>{scene.looks(placed.event.account).initials}</em>;
+}
+
+/** When it is on this one day. */
+function timeOnDay({ placed, day, scene }: EventButtonProps): string {
+  const { isFromBefore, goesOn } = continuation(placed, day);
+  if (placed.event.isAllDay || (isFromBefore && goesOn)) return 'All day';
+  if (isFromBefore) return `until ${formatClock(placed.untilMs)}`;
+  return placed.isBand ? `from ${formatClock(placed.fromMs)}` : formatEventTime(placed.event, scene.zone);
+}
+
+export const AgendaEvent = memo(function AgendaEvent(props: EventButtonProps) {
+  const { event } = props.placed;
+  return (
+    <button className="agenda-event" {...sharedProps(props)} style={drawnBy({ '--account-color': colorOf(props) })}>
+      <time>{timeOnDay(props)}</time>
+      <strong>{titleOf(event)}</strong>
+      <span>{event.location}</span>
+      <Initials {...props} />
+    </button>
+  );
+});
+
+/** Shorter ones have room for one line. */
+const TWO_LINES_HOURS = 0.75;
+
+type HourEventProps = EventButtonProps & Pick<Block, 'fromHour' | 'hours' | 'lane' | 'lanes'>;
+
+export const HourEvent = memo(function HourEvent({ fromHour, hours, lane, lanes, ...props }: HourEventProps) {
+  const { placed, day } = props;
+  const { event, fromMs, untilMs } = placed;
+  const isShort = hours < TWO_LINES_HOURS;
+  const time = fromMs < day.startMs ? `until ${formatClock(untilMs)}` : formatClock(fromMs);
+  return (
+    <button
+      className="calendar-event"
+      {...sharedProps(props)}
+      data-short={isShort || undefined}
+      style={drawnBy({
+        '--account-color': colorOf(props),
+        '--from': fromHour,
+        '--hours': hours,
+        '--lane': lane,
+        '--lanes': lanes,
+      })}
+    >
+      <strong>{titleOf(event)}</strong>
+      {!isShort && (
+        <span>
+          <span>{event.location ? `${time} · ${event.location}` : time}</span>
+          <Initials {...props} />
+        </span>
+      )}
+    </button>
+  );
+});
+
+export const BandEvent = memo(function BandEvent({ gridArea, ...props }: EventButtonProps & { gridArea: string }) {
+  return (
+    <button
+      className="calendar-event band"
+      {...sharedProps(props)}
+      style={{ ...drawnBy({ '--account-color': colorOf(props) }), gridArea }}
+    >
+      <strong>{titleOf(props.placed.event)}</strong>
+      <Initials {...props} />
+    </button>
+  );
+});
+
+export const MonthChip = memo(function MonthChip({ nameDays, ...props }: EventButtonProps & Pick<Chip, 'nameDays'>) {
+  const { placed, day } = props;
+  const { isFromBefore, goesOn } = continuation(placed, day);
+  return (
+    <button
+      className={placed.isBand ? 'month-chip band' : 'month-chip'}
+      {...sharedProps(props)}
+      data-from-before={(placed.isBand && isFromBefore) || undefined}
+      data-goes-on={(placed.isBand && goesOn) || undefined}
+      style={drawnBy({ '--account-color': colorOf(props), '--name-days': nameDays })}
+    >
+      <span>{nameDays > 0 && titleOf(placed.event)}</span>
+      {!placed.isBand && !isFromBefore && <time>{formatClock(placed.fromMs)}</time>}
+    </button>
+  );
+});

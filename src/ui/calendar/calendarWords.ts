@@ -1,0 +1,40 @@
+/** What the calendar says of its sources. */
+import type { CalendarSyncs } from './calendarData.ts';
+import { isWritable, timeAgo } from './calendarData.ts';
+import { isUnavailable, listedAccounts, type CalendarState } from './calendarStore.ts';
+
+/** Signed out is no outage: whoever has calendars on this computer misses nothing. */
+export const isSignedOut = (reason: string): boolean => reason === 'no_jwt' || reason === 'not_live';
+
+export function calendarErrorCopy(reason: string): string {
+  if (isSignedOut(reason)) return 'Sign in to Tavren to see your connected calendars.';
+  if (reason === 'http_403') return 'Your Tavren plan does not include the calendar.';
+  if (reason.startsWith('network:')) return 'The calendar is online-only, and Tavren can’t be reached right now.';
+  if (reason === 'bad_response') return 'Your calendar couldn’t load. Nothing in it has changed.';
+  return 'Your calendar can’t be shown right now. Nothing in it has changed.';
+}
+
+/** Events on this computer stand in for the cloud's, which can't be reached. */
+export const isSavedOnly = ({ load }: Pick<CalendarState, 'load'>): boolean =>
+  load.kind === 'loaded' && load.cloud?.ok === false && !isSignedOut(load.cloud.reason) && load.local !== null;
+
+/** As old as the calendar that was heard of the longest ago. */
+export function savedEventsNote(syncs: CalendarSyncs, now: number): string {
+  const known = [...syncs.values()].flatMap(({ lastOkMs }) => lastOkMs ?? []);
+  const age = known.length > 0 ? `last synced ${timeAgo(Math.min(...known), now)}` : 'last sync time unknown';
+  return `Cloud calendar unavailable — showing saved events — ${age}`;
+}
+
+const VIEW_ONLY = 'Calendars from your accounts are view-only here.';
+
+export function statusLine(state: CalendarState, canWrite: boolean): string {
+  if (isSavedOnly(state)) return 'Saved on this device · cloud calendar unreachable';
+  if (isUnavailable(state)) return 'Writes stay off until the calendar loads';
+  if (!canWrite) return 'Your cloud calendars · online-only · platform read-only';
+  if (state.accounts.kind === 'failed') return `${VIEW_ONLY} Couldn’t load local calendars (retry below).`;
+  if (state.accounts.kind === 'loading') return VIEW_ONLY;
+  const accounts = listedAccounts(state);
+  if (accounts.some(isWritable)) return `${VIEW_ONLY} You can add events to your CalDAV calendars.`;
+  if (accounts.length > 0) return `${VIEW_ONLY} To add events, enable local CalDAV writes below.`;
+  return `${VIEW_ONLY} To add events, connect a calendar you can edit — add a local CalDAV calendar in Settings → Accounts.`;
+}

@@ -1,0 +1,232 @@
+/** All that is known of one event, beside its place in the calendar, and what can be done with it. */
+import { Popover } from 'radix-ui';
+import { useLayoutEffect, useRef, useSyncExternalStore, type CSSProperties, type ReactNode } from 'react';
+import type { CalendarWriteAccount } from '../../../../bridge/calendar.ts';
+import type { CalendarResponse } from '../../../../bridge/sending.ts';
+import { Button, IconButton } from '../../design/Button.tsx';
+import { FeedbackLine } from '../../design/FeedbackLine.tsx';
+import type { IconName } from '../../graphics/names.ts';
+import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
+import type { CalendarLooks } from '../calendarLooks.ts';
+import { clockSpanOf, dayKeyAt, formatDay, formatEventTime, sameEvent, shiftDayKey } from '../calendarModel.ts';
+import { listedAccounts, type CalendarStore } from '../calendarStore.ts';
+import type { DisplayAttendee, DisplayEvent } from '../types.ts';
+import { DAY_MS } from '../zoneClock.ts';
+import { useEventDesk } from './useEventDesk.ts';
+
+/** Notices stand at the foot of the window. */
+const ROOM_AROUND = { top: 12, right: 12, bottom: 64, left: 12 };
+
+const ANSWERS: [response: CalendarResponse, label: string, status: string][] = [
+  ['accept', 'Accept', 'ACCEPTED'],
+  ['tentative', 'Tentative', 'TENTATIVE'],
+  ['decline', 'Decline', 'DECLINED'],
+];
+const ANSWER_WORDS = new Map(ANSWERS.map(([, , status]) => [status, status.toLowerCase()]));
+
+const isSameAddress = (a: string | null | undefined, b: string | null | undefined): boolean =>
+  !!a && a.toLowerCase() === b?.toLowerCase();
+
+/** Such as "Friday 10 October 2025, 10:00–11:30". */
+export function whenText(event: DisplayEvent, zone: string): string {
+  const time = formatEventTime(event, zone);
+  const span = clockSpanOf(event, zone);
+  if (!span) return time;
+  const first = dayKeyAt(span.fromMs);
+  if (span.untilMs - span.fromMs <= DAY_MS) return `${formatDay(first)}, ${time}`;
+  return event.isAllDay ? `${formatDay(first)} – ${formatDay(shiftDayKey(dayKeyAt(span.untilMs), -1))}` : time;
+}
+
+/** Of several days it is the one that was chosen. Null for an event of another period. */
+function placeOfSelected(before: HTMLElement | null): HTMLElement | null {
+  if (before?.isConnected && before.closest('[data-selected]')) return before;
+  const chosen = document.activeElement?.closest<HTMLElement>('.calendar [data-selected]');
+  const place = chosen ?? document.querySelector<HTMLElement>('.calendar [data-selected]');
+  // A line of the agenda is as wide as the calendar.
+  const name = place?.matches('.agenda-event') ? place.querySelector('strong') : null;
+  return name ?? place;
+}
+
+export function EventDetail({ store, looks }: { store: CalendarStore; looks: CalendarLooks }) {
+  const state = useSyncExternalStore(store.subscribe, store.snapshot);
+  const { desk, deleting } = useEventDesk(store);
+  const anchorRef = useRef<HTMLElement>(null);
+  const elsewhereRef = useRef<HTMLElement>(null);
+  const contentRef = useRef<HTMLDivElement>(null);
+  const { selected: event, zone } = state;
+  useLayoutEffect(() => {
+    if (!event) return;
+    const place = placeOfSelected(anchorRef.current);
+    // What nobody has clicked, such as an event that was just saved, may lie at an hour that is out of sight.
+    const isClicked = place?.closest('[data-selected]')?.contains(document.activeElement);
+    if (place !== anchorRef.current && !isClicked) place?.scrollIntoView?.({ block: 'center' });
+    anchorRef.current = place ?? elsewhereRef.current;
+  });
+  if (!event) return null;
+
+  const account = listedAccounts(state).find(({ accountId }) => accountId === event.localAccountId);
+  const title = event.title || '(No title)';
+  const takeFocus = (opening: Event) => {
+    opening.preventDefault();
+    // Whoever has saved it goes on where the composer was opened.
+    if (!desk.beginDetails(event)) contentRef.current?.focus();
+  };
+  return (
+    <Popover.Root open onOpenChange={() => store.select(null)}>
+      <span ref={elsewhereRef} className="event-elsewhere" />
+      <Popover.Anchor virtualRef={anchorRef} />
+      <Popover.Portal>
+        <Popover.Content
+          ref={contentRef}
+          className="event-detail"
+          aria-label={`Event detail: ${title}`}
+          style={{ '--account-color': looks(event.account).color } as CSSProperties}
+          side="right"
+          sideOffset={8}
+          collisionPadding={ROOM_AROUND}
+          tabIndex={-1}
+          onOpenAutoFocus={takeFocus}
+          // The calendar gives it back to the event.
+          onCloseAutoFocus={(closing) => closing.preventDefault()}
+          onFocusOutside={(leaving) => leaving.preventDefault()}
+          onEscapeKeyDown={(key) => deleting && key.preventDefault()}
+          onPointerDownOutside={(press) => {
+            const target = press.target as Element;
+            if (target.closest('.tavren-scrim, .tavren-toasts, [data-selected]')) press.preventDefault();
+          }}
+        >
+          <header>
+            <h3>{title}</h3>
+            {account && !account.readOnlyProvider && !event.isReadOnly && (
+              <>
+                <IconButton icon="edit" label="Edit" onClick={() => desk.openEdit(event)} />
+                <IconButton icon="trash" label="Delete" onClick={() => desk.askToDelete(event)} />
+              </>
+            )}
+            <IconButton icon="close" label="Close" hasTooltip={false} onClick={() => store.select(null)} />
+          </header>
+          <p className="event-time">{whenText(event, zone)}</p>
+          <Facts event={event} calendar={looks(event.account).label} account={account} />
+          <Answers {...{ store, event, account }} />
+        </Popover.Content>
+      </Popover.Portal>
+    </Popover.Root>
+  );
+}
+
+function Fact({ icon, name, children }: { icon?: IconName; name: string; children: ReactNode }) {
+  return (
+    <>
+      <dt>
+        {icon ? <TavrenIcon name={icon} /> : <i aria-hidden="true" />}
+        <span className="tavren-visually-hidden">{name}</span>
+      </dt>
+      <dd>{children}</dd>
+    </>
+  );
+}
+
+interface FactsProps {
+  event: DisplayEvent;
+  /** By its name. */
+  calendar: string;
+  account: CalendarWriteAccount | undefined;
+}
+
+function Facts({ event, calendar, account }: FactsProps) {
+  const { location, organizer, attendees, attendeeCount, notes, repeats } = event;
+  const host = attendees.find(({ email }) => isSameAddress(email, organizer));
+  const guests = attendees.filter((guest) => guest !== host);
+  const unlisted = attendeeCount - attendees.length;
+  return (
+    <dl>
+      {location && (
+        <Fact icon="location" name="Location">
+          {location}
+        </Fact>
+      )}
+      {repeats && (
+        <Fact icon="repeat" name="Series">
+          One meeting of a series
+        </Fact>
+      )}
+      <Fact name="Calendar">{calendar}</Fact>
+      {(organizer || attendees.length > 0) && (
+        <Fact icon="attendees" name="Organizer and attendees">
+          <ul>
+            {organizer && (
+              <li title={organizer}>
+                <span>
+                  {host?.name ?? organizer} <small>Organizer</small>
+                </span>
+              </li>
+            )}
+            {guests.map((guest) => (
+              <Guest key={guest.email} {...guest} />
+            ))}
+            {unlisted > 0 && <li>and {unlisted} more</li>}
+          </ul>
+          {attendees.length > 0 && account?.sendsInvitations === false && (
+            <p className="tavren-field-note">This calendar’s server sends no invitations.</p>
+          )}
+        </Fact>
+      )}
+      {notes && (
+        <Fact icon="align-start" name="Notes">
+          <p className="event-notes">{notes}</p>
+        </Fact>
+      )}
+    </dl>
+  );
+}
+
+function Guest({ name, email, status }: DisplayAttendee) {
+  const answer = ANSWER_WORDS.get(status?.toUpperCase() ?? '');
+  return (
+    <li>
+      <span>
+        {name || email} {name && <small>{email}</small>}
+      </span>
+      {answer && <small>{answer}</small>}
+    </li>
+  );
+}
+
+interface AnswersProps {
+  store: CalendarStore;
+  event: DisplayEvent;
+  account: CalendarWriteAccount | undefined;
+}
+
+/** For an event that somebody else has called. */
+function Answers({ store, event, account }: AnswersProps) {
+  const { desk, isBusy, fault } = useEventDesk(store);
+  const { organizer, attendees, isReadOnly, repeats } = event;
+  const isOwn = isSameAddress(organizer, account?.email) || (!organizer && attendees.length === 0);
+  const isAtFault = typeof fault?.place === 'object' && sameEvent(fault.place, event);
+  const own = attendees.find(({ email }) => isSameAddress(email, account?.email));
+  return (
+    <>
+      {account && !account.readOnlyProvider && !isReadOnly && !isOwn && (
+        <footer role="group" aria-label="Your answer">
+          {ANSWERS.map(([response, label, status]) => {
+            const isChosen = own?.status?.toUpperCase() === status;
+            return (
+              <Button
+                key={response}
+                icon={isChosen ? 'accept' : undefined}
+                aria-pressed={isChosen}
+                aria-disabled={isBusy || undefined}
+                onClick={() => void desk.answer(event, response)}
+              >
+                {label}
+              </Button>
+            );
+          })}
+          {repeats && <p className="tavren-field-note">Your answer holds for the whole series.</p>}
+        </footer>
+      )}
+      {isAtFault && <FeedbackLine feedback={{ isFault: true, text: fault.text }} />}
+    </>
+  );
+}

@@ -1,0 +1,272 @@
+/**
+ * Where events are written, changed, deleted and answered. It holds what is open for that, and tells the calendar what came of
+ * it. Nothing here begins by itself: every change starts with a click.
+ */
+import type { CalendarChangeAnswer, CalendarWriteAccount } from '../../../../bridge/calendar.ts';
+import type { CalendarResponse } from '../../../../bridge/sending.ts';
+import type { AccountId } from '../../../engine/accounts.ts';
+import { CALENDAR_REFUSALS, type CalendarEventWire } from '../../../engine/calendar.ts';
+import { getBridge } from '../../bridge/bridge.ts';
+import { createStore } from '../../createStore.ts';
+import { toasts } from '../../toast/toasts.ts';
+import { isWritable, wireToDisplayEvent } from '../calendarData.ts';
+import { sameEvent } from '../calendarModel.ts';
+import { READ_LIMIT, readLocal, type LocalRead } from '../calendarReads.ts';
+import { listedAccounts, type CalendarStore } from '../calendarStore.ts';
+import type { DisplayEvent } from '../types.ts';
+import { DAY_MS } from '../zoneClock.ts';
+import { mintWriteIntent, sendWrite, writeBridgeOf, writeErrorCopy, type CalendarWrite } from './calendarWrites.ts';
+import { draftOfEvent, type InitialDraft, type SanitizeComposerResult } from './composerDraft.ts';
+
+export interface OpenComposer {
+  mode: 'create' | 'edit';
+  initial: InitialDraft;
+}
+
+/** Each fault is told where its click was: in the composer, beside the calendars, or with the event. */
+export type DeskPlace = 'composer' | 'access' | DisplayEvent;
+
+export interface EventDeskState {
+  composer: OpenComposer | null;
+  /** The user is asked whether it is to go. */
+  deleting: DisplayEvent | null;
+  /** One change at a time. */
+  isBusy: boolean;
+  /** Whose writes are being switched on or off. */
+  switching: ReadonlySet<AccountId>;
+  fault: { place: DeskPlace; text: string } | null;
+  /** Its details are about to open by themselves. */
+  justSaved: DisplayEvent | null;
+}
+
+const NOT_WIRED = 'Calendar write is unavailable (bridge not wired).';
+const NO_TOKEN = 'Could not confirm this change (no intent token).';
+const WRITES_OFF = 'Read-only — enable writes for this calendar first.';
+
+const LAID_OVER =
+  'Somebody else has changed this event, so nothing was saved yet. Your changes now stand in their version: save again to keep both.';
+const MAY_HAVE_CHANGED: ReadonlySet<string> = new Set([
+  CALENDAR_REFUSALS.changed,
+  CALENDAR_REFUSALS.gone,
+  CALENDAR_REFUSALS.unsure,
+]);
+
+/** So far around its old time an event is looked for that somebody has moved. One answer tells of little more than a year. */
+const SEARCHED_DAYS = [1, 31, 199];
+
+function newEventId(now: number): string {
+  const random = Array.from(crypto.getRandomValues(new Uint8Array(8)), (byte) => (byte % 36).toString(36)).join('');
+  return `evt-${now.toString(36)}-${random}`;
+}
+
+export type EventDesk = ReturnType<typeof createEventDesk>;
+
+export function createEventDesk(calendar: CalendarStore, now: () => number = Date.now) {
+  const { snapshot, subscribe, set } = createStore<EventDeskState>({
+    composer: null,
+    deleting: null,
+    isBusy: false,
+    switching: new Set(),
+    fault: null,
+    justSaved: null,
+  });
+  const change = (part: Partial<EventDeskState>) => set({ ...snapshot(), ...part });
+  let viewers = 0;
+  function fail(place: DeskPlace, text: string): void {
+    const { selected } = calendar.snapshot();
+    const isInSight = viewers > 0 && (typeof place === 'string' || (selected && sameEvent(selected, place)));
+    if (isInSight) return change({ fault: { place, text } });
+    // Whoever went on meanwhile would take it for done.
+    toasts.danger(typeof place === 'string' ? text : `${place.title}: ${text}`);
+  }
+  const bridge = () => writeBridgeOf(getBridge());
+  const accountOf = (accountId: AccountId | null): CalendarWriteAccount | undefined =>
+    listedAccounts(calendar.snapshot()).find((account) => account.accountId === accountId);
+  /** The next event most likely goes where the last one went. */
+  let lastAccountId: AccountId | undefined;
+
+  /** Done exactly as the user has confirmed it, or told why not. */
+  async function carryOut(
+    place: DeskPlace,
+    operationId: string,
+    write: CalendarWrite,
+  ): Promise<CalendarChangeAnswer | null> {
+    const wired = bridge();
+    if (!wired) return (fail(place, NOT_WIRED), null);
+    const intentToken = await mintWriteIntent(operationId, write, wired);
+    if (!intentToken) return (fail(place, NO_TOKEN), null);
+    const answer = await sendWrite(wired, write, { operationId, intentToken });
+    if (answer.ok) return answer;
+    fail(place, writeErrorCopy(answer.reason));
+    // The calendar shows what is true by now.
+    if (MAY_HAVE_CHANGED.has(answer.reason)) void calendar.read(true);
+    return answer;
+  }
+
+  /** One after another. `failure` is told when it breaks off. */
+  async function inTurn(place: DeskPlace, failure: string, work: () => Promise<void>): Promise<void> {
+    if (snapshot().isBusy) return;
+    change({ isBusy: true, fault: null });
+    try {
+      await work();
+    } catch {
+      fail(place, failure);
+    } finally {
+      change({ isBusy: false });
+    }
+  }
+
+  function show(record: CalendarEventWire | null, accountId: AccountId): void {
+    if (!record) return void calendar.read(true);
+    const event = wireToDisplayEvent(record, accountOf(accountId));
+    if (!calendar.snapshot().selected) change({ justSaved: event });
+    calendar.putInOverlay(event);
+    calendar.select(event);
+  }
+
+  /** As it is stored by now, near its old time or wherever it has been moved to. */
+  async function newestVersion(event: DisplayEvent): Promise<DisplayEvent | undefined> {
+    const { eventId, account, etag, startTime, localAccountId } = event;
+    const isNewest = (record: CalendarEventWire) =>
+      record.event_id === eventId && record.account_id === account && record.etag !== etag;
+    for (const days of SEARCHED_DAYS) {
+      const [since, until] = [-days, days].map((away) => new Date(Date.parse(startTime) + away * DAY_MS).toISOString());
+      const { listLocalEvents } = getBridge().calendar;
+      const isWanted = ({ records }: LocalRead) => !records.some(isNewest);
+      const read = await readLocal(listLocalEvents, { since: since!, until: until! }, READ_LIMIT, isWanted);
+      const newest = read?.records.find(isNewest);
+      if (newest) return wireToDisplayEvent(newest, accountOf(localAccountId));
+    }
+    return undefined;
+  }
+
+  /** Somebody else was faster. What the user has changed is laid over their version, and saving again keeps both. */
+  async function layOverNewest({ initial, mode }: OpenComposer): Promise<void> {
+    const newest = initial.original && (await newestVersion(initial.original));
+    if (!newest) return;
+    change({
+      composer: { mode, initial: draftOfEvent(newest, initial.zone ?? '') },
+      fault: { place: 'composer', text: LAID_OVER },
+    });
+  }
+
+  /** Null, and a sentence, for an event that can't be changed from here. */
+  function accountToChange(event: DisplayEvent, isWhat: string): CalendarWriteAccount | null {
+    const account = accountOf(event.localAccountId);
+    if (!account || !bridge()) {
+      return (fail(event, `${isWhat} is only available for local CalDAV events with writes enabled.`), null);
+    }
+    return isWritable(account) && !event.isReadOnly ? account : (fail(event, WRITES_OFF), null);
+  }
+
+  return {
+    snapshot,
+    subscribe,
+    /** For as long as what it says can be seen. */
+    attend(): () => void {
+      viewers++;
+      return () => {
+        viewers--;
+      };
+    },
+    /** The details of an event have opened. True if they did so because it was saved, and not by a click. */
+    beginDetails(event: DisplayEvent): boolean {
+      const { justSaved } = snapshot();
+      // What was told of it before is old by now.
+      change({ justSaved: null, fault: null });
+      return justSaved !== null && sameEvent(justSaved, event);
+    },
+    isWired: (): boolean => bridge() !== null,
+
+    openNew(): void {
+      const writable = listedAccounts(calendar.snapshot()).filter(isWritable);
+      const account = writable.find((each) => each.accountId === lastAccountId) ?? writable[0];
+      if (!account || snapshot().composer || !bridge()) return;
+      const { accountId } = account;
+      const initial = { accountId, eventId: newEventId(now()), zone: calendar.snapshot().zone };
+      change({ composer: { mode: 'create', initial }, fault: null });
+    },
+    openEdit(event: DisplayEvent): void {
+      if (!accountToChange(event, 'Editing')) return;
+      const initial = draftOfEvent(event, calendar.snapshot().zone);
+      change({ composer: { mode: 'edit', initial }, fault: null });
+    },
+    closeComposer: (): void => change({ composer: null, fault: null }),
+
+    save({ accountId, eventId = '', event }: SanitizeComposerResult): Promise<void> {
+      return inTurn('composer', 'Could not save the event.', async () => {
+        const { composer } = snapshot();
+        if (!composer) return;
+        const isEdit = composer.mode === 'edit';
+        const write: CalendarWrite = isEdit
+          ? { op: 'update', accountId, eventId, event }
+          : { op: 'create', accountId, event };
+        const name = isEdit ? `cal-update:${accountId}:${eventId || 'x'}` : `cal-create:${accountId}`;
+        const answer = await carryOut('composer', `${name}:${now()}`, write);
+        if (answer?.ok) {
+          lastAccountId = accountId;
+          change({ composer: null });
+          show(answer.event, accountId);
+        } else if (isEdit && answer?.reason === CALENDAR_REFUSALS.changed) await layOverNewest(composer);
+      });
+    },
+
+    askToDelete(event: DisplayEvent): void {
+      if (accountToChange(event, 'Delete')) change({ deleting: event, fault: null });
+    },
+    keep: (): void => change({ deleting: null }),
+    remove(event: DisplayEvent): Promise<void> {
+      change({ deleting: null });
+      return inTurn(event, 'Could not delete the event.', async () => {
+        const { eventId, etag } = event;
+        const accountId = event.localAccountId!;
+        const operationId = `cal-delete:${accountId}:${eventId}:${now()}`;
+        const answer = await carryOut(event, operationId, { op: 'delete', accountId, eventId, etag });
+        if (answer?.ok) calendar.forget(event);
+      });
+    },
+
+    answer(event: DisplayEvent, response: CalendarResponse): Promise<void> {
+      const account = accountToChange(event, 'RSVP');
+      if (!account) return Promise.resolve();
+      return inTurn(event, 'Could not send RSVP.', async () => {
+        const { accountId, email } = account;
+        const { eventId } = event;
+        const operationId = `cal-rsvp:${accountId}:${eventId}:${response}:${now()}`;
+        const write = { op: 'rsvp', accountId, eventId, response, ...(email && { attendeeEmail: email }) } as const;
+        const answer = await carryOut(event, operationId, write);
+        if (answer?.ok) show(answer.event, accountId);
+      });
+    },
+
+    async switchWrites(accountId: AccountId, writeEnabled: boolean): Promise<void> {
+      const wired = bridge();
+      const account = accountOf(accountId);
+      if (!wired) return fail('access', NOT_WIRED);
+      if (!account || snapshot().switching.has(accountId)) return;
+      if (writeEnabled && account.readOnlyProvider) {
+        return fail('access', 'This calendar provider is read-only (e.g. Proton).');
+      }
+      change({ switching: new Set(snapshot().switching).add(accountId), fault: null });
+      try {
+        const answer = await wired.setWriteEnabled({ accountId, writeEnabled });
+        if (answer.ok) calendar.putAccount({ ...(accountOf(accountId) ?? account), writeEnabled });
+        else fail('access', writeErrorCopy(answer.reason));
+      } catch {
+        fail('access', 'Could not update write permission.');
+      }
+      const switching = new Set(snapshot().switching);
+      switching.delete(accountId);
+      change({ switching });
+    },
+  };
+}
+
+const desks = new WeakMap<CalendarStore, EventDesk>();
+
+/** The one that belongs to this calendar. */
+export function eventDeskOf(calendar: CalendarStore): EventDesk {
+  const desk = desks.get(calendar) ?? createEventDesk(calendar);
+  desks.set(calendar, desk);
+  return desk;
+}

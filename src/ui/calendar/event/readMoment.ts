@@ -1,0 +1,175 @@
+/**
+ * Understands a day and a time as people type them: "14", "14:30", "tomorrow 9", "10.10. 14:00", "fri". What isn't said
+ * stays as it was.
+ */
+import { shiftDayKey } from '../calendarModel.ts';
+import { isLocalDate } from './localMoments.ts';
+import { plainly, type MomentLanguage, type WrittenMoment } from './momentLanguage.ts';
+
+export interface MomentContext {
+  /** What the field holds, as `localMoments.ts` has it; empty if it is no time. */
+  value: string;
+  /** Only the day is asked for. */
+  isWholeDay: boolean;
+  now: string;
+  /** The name of a day means the first from here on. */
+  from: string;
+  /** An hour that would lie before `from` is one of the next day. */
+  isEnd?: boolean;
+}
+
+/** For a day that is typed where no time stands. */
+const USUAL_TIME = '09:00';
+/** So that 29 February is found in any year. */
+const MOST_DAYS = 8 * 366;
+
+const digits = (number: number, count = 2): string => String(number).padStart(count, '0');
+
+interface Typed extends WrittenMoment {
+  /** What they count depends on the rest. */
+  numbers: number[];
+}
+
+type Reading = (groups: string[], typed: Typed, language: MomentLanguage, before: string) => boolean;
+
+const setTime = (typed: Typed, hour: number, minute = 0, half?: string): boolean => {
+  if (typed.hour !== undefined || (half && (hour < 1 || hour > 12))) return false;
+  typed.hour = half ? (hour % 12) + (half === 'p' ? 12 : 0) : hour;
+  typed.minute = minute;
+  return true;
+};
+
+const readNumericDate: Reading = ([first, separator, second, year], typed, { isDayFirst, hasDottedDates }) => {
+  const [a, b] = [Number(first), Number(second)];
+  // Dots stand in dates that begin with the day, except where a language has them otherwise.
+  const comesDayFirst = isDayFirst || (separator === '.' && !hasDottedDates);
+  const [day, month] = (comesDayFirst && b <= 12) || a > 12 ? [a, b] : [b, a];
+  const isDate = typed.day === undefined && month >= 1 && month <= 12 && day >= 1 && day <= 31;
+  if (!isDate) return separator === '.' && !year && setTime(typed, a, b);
+  Object.assign(typed, { day, month, ...(year && { year: Number(year) + (year.length === 2 ? 2000 : 0) }) });
+  return true;
+};
+
+/** Also with a short word between them: "10 de mar". */
+const ENDS_WITH_NUMBER = /\d\W*(?:\p{L}{1,2}\W+)?$/u;
+
+const readWord: Reading = ([word], typed, language, before) => {
+  const meaning = language.wordMeaning(word!);
+  if (!meaning) return false;
+  const { weekday, month } = meaning;
+  if (weekday === undefined || month === undefined) Object.assign(typed, meaning);
+  else Object.assign(typed, ENDS_WITH_NUMBER.test(before) ? { month } : { weekday });
+  return true;
+};
+
+/** The first that fits where the text goes on. */
+const READINGS: [pattern: RegExp, read: Reading][] = [
+  [/[\s.,;()-]+/y, () => true],
+  [
+    /(\d{4})[-./] ?(\d{1,2})[-./] ?(\d{1,2})(?!\d)/y,
+    ([year, month, day], typed) =>
+      !!Object.assign(typed, { year: Number(year), month: Number(month), day: Number(day) }),
+  ],
+  [/(\d{1,2})([-./]) ?(\d{1,2})(?:\2 ?(\d{4})|\2(\d\d)|\2)?(?![\d:])/y, readNumericDate],
+  [
+    /(\d{1,2}):(\d\d)(?: ?([ap])\.?m\b)?/y,
+    ([hour, minute, half], typed) => setTime(typed, Number(hour), Number(minute), half),
+  ],
+  [/(\d{1,2}) ?([ap])\.?m\b/y, ([hour, half], typed) => setTime(typed, Number(hour), 0, half)],
+  [/(\d{1,2}) ?h(?: ?(\d\d))?\b/y, ([hour, minute = 0], typed) => setTime(typed, Number(hour), Number(minute))],
+  [/(\d{1,2})(?:\.|st|nd|rd|th)(?!\d)/y, ([day], typed) => !!Object.assign(typed, { day: Number(day) })],
+  [/(\d{1,4})(?!\d)/y, ([number], typed) => typed.numbers.push(Number(number)) > 0],
+  [/(\p{L}+(?:[-'’]\p{L}+)*)/uy, readWord],
+];
+
+/** Where the text goes on after what was read, or null for what means nothing. */
+function readNext(text: string, at: number, typed: Typed, language: MomentLanguage): number | null {
+  for (const [pattern, read] of READINGS) {
+    pattern.lastIndex = at;
+    const match = pattern.exec(text);
+    if (!match) continue;
+    const groups = match.slice(1).filter((group) => group !== undefined);
+    return read(groups, typed, language, text.slice(0, at)) ? pattern.lastIndex : null;
+  }
+  return null;
+}
+
+function scan(text: string, language: MomentLanguage): Typed | null {
+  const typed: Typed = { numbers: [] };
+  let at: number | null = 0;
+  while (at !== null && at < text.length) at = readNext(text, at, typed, language);
+  return at === null ? null : typed;
+}
+
+/** Says what the bare numbers count. False if one is left over. */
+function placeNumbers(typed: Typed, isWholeDay: boolean): boolean {
+  const { numbers } = typed;
+  if (typed.month !== undefined) {
+    typed.day ??= numbers.shift();
+    if (numbers[0]! >= 1900) typed.year ??= numbers.shift();
+  }
+  if (typed.hour === undefined && !isWholeDay && numbers.length > 0) {
+    const time = numbers.pop()!;
+    if (time < 100) setTime(typed, time);
+    else setTime(typed, Math.trunc(time / 100), time % 100);
+  }
+  typed.day ??= numbers.shift();
+  return numbers.length === 0;
+}
+
+function readLoosely(text: string, isWholeDay: boolean, language: MomentLanguage): WrittenMoment | null {
+  const typed = scan(plainly(text), language);
+  return typed && placeNumbers(typed, isWholeDay) ? typed : null;
+}
+
+/** Null for a day that no calendar has. */
+function dateOf(wanted: WrittenMoment, time: string, { value, now, from, isEnd }: MomentContext): string | null {
+  const { daysAhead, day, month, year, weekday } = wanted;
+  if (daysAhead !== undefined) return shiftDayKey(now.slice(0, 10), daysAhead);
+  if (day === undefined && month !== undefined) return null;
+  if (day === undefined && weekday === undefined) {
+    const shown = (value || now).slice(0, 10);
+    if (!isEnd || `${shown}T${time}` >= from) return shown;
+    return shiftDayKey(from.slice(0, 10), time < from.slice(11) ? 1 : 0);
+  }
+  if (year !== undefined) {
+    const date = [digits(year, 4), digits(month ?? 0), digits(day ?? 0)].join('-');
+    return isLocalDate(date) ? date : null;
+  }
+  const fits = (date: string) => {
+    if (day === undefined) return new Date(date).getUTCDay() === weekday && `${date}T${time}` >= from;
+    return Number(date.slice(8)) === day && (month === undefined || Number(date.slice(5, 7)) === month);
+  };
+  let date = from.slice(0, 10);
+  for (let days = 0; !fits(date); days++) {
+    if (days === MOST_DAYS) return null;
+    date = shiftDayKey(date, 1);
+  }
+  return date;
+}
+
+/** Whoever changes "Fri" to "Sat" and leaves the date beside it wants the Saturday after it. */
+function withChangedWeekday(written: WrittenMoment, { value }: MomentContext): WrittenMoment {
+  const { weekday, year, month, day } = written;
+  const shown = value.slice(0, 10);
+  const isOtherDate = [year, month, day].some((part, at) => part !== Number(shown.split('-')[at]));
+  if (isOtherDate || weekday === undefined) return written;
+  const daysOn = (weekday - new Date(shown).getUTCDay() + 7) % 7;
+  const [nextYear, nextMonth, nextDay] = shiftDayKey(shown, daysOn).split('-').map(Number);
+  return { ...written, year: nextYear, month: nextMonth, day: nextDay };
+}
+
+/** Null for what nobody could be sure about. */
+export function readMoment(text: string, context: MomentContext, language: MomentLanguage): string | null {
+  const { value, isWholeDay } = context;
+  const written = language.readWritten(text);
+  const wanted = written ? withChangedWeekday(written, context) : readLoosely(text, isWholeDay, language);
+  if (!wanted || (isWholeDay && wanted.hour !== undefined)) return null;
+  const { hour, minute = 0 } = wanted;
+  if (minute > 59 || (hour ?? 0) * 60 + minute > 24 * 60) return null;
+
+  const time = hour === undefined ? value.slice(11) || USUAL_TIME : `${digits(hour)}:${digits(minute)}`;
+  const date = dateOf(wanted, time, context);
+  if (!date || isWholeDay) return date;
+  return hour === 24 ? `${shiftDayKey(date, 1)}T00:00` : `${date}T${time}`;
+}

@@ -1,0 +1,94 @@
+import assert from 'node:assert/strict';
+import { afterEach, beforeEach, test, vi } from 'vitest';
+import type { CalendarPeriod, LocalEventsAnswer } from '../../../../bridge/calendar.ts';
+import type { CalendarEventWire } from '../../../engine/calendar.ts';
+import { createReminderLead } from './reminderLead.ts';
+import { planReminders, startReminders } from './reminders.ts';
+
+const MINUTE_MS = 60_000;
+const NOON = Date.parse('2026-11-05T12:00:00Z');
+const after = (minutes: number) => new Date(NOON + minutes * MINUTE_MS).toISOString();
+
+test('events are planned from now up to the lead, its last moment included', () => {
+  const rows = [-1, 0, 10, 11].map((minutes) => ({ startTime: after(minutes) }));
+  const rowsAndNoMoment = [...rows, { startTime: 'soon' }];
+  assert.deepEqual(planReminders(rowsAndNoMoment, NOON, 10), [rows[1], rows[2]]);
+  assert.deepEqual(planReminders(rows, NOON, 0), []);
+});
+
+const eventAt = (id: string, minutes: number) =>
+  ({
+    event_id: id,
+    account_id: 'a',
+    subject: id,
+    start: after(minutes),
+    end: after(minutes + 30),
+    all_day: false,
+    attendees: [],
+  }) as unknown as CalendarEventWire;
+
+let stop = () => {};
+beforeEach(() => void vi.useFakeTimers({ now: NOON }));
+afterEach(() => {
+  stop();
+  vi.useRealTimers();
+});
+
+function start(events: CalendarEventWire[], stored = new Map<string, string>()) {
+  const storage = { getItem: (key: string) => stored.get(key) ?? null, setItem: stored.set.bind(stored) };
+  const reminded: string[] = [];
+  const lead = createReminderLead(storage);
+  const answers = { isThere: true };
+  stop = startReminders({
+    lead,
+    storage,
+    remind: ({ title }) => reminded.push(title),
+    async listLocalEvents({ since, until }: CalendarPeriod): Promise<LocalEventsAnswer> {
+      if (!answers.isThere) return { ok: false, reason: 'engine_unavailable' };
+      const isIn = ({ start: begin, end }: CalendarEventWire) =>
+        Date.parse(begin) < Date.parse(String(until)) && Date.parse(end) > Date.parse(String(since));
+      return { ok: true, events: events.filter(isIn) };
+    },
+  });
+  return { reminded, lead, answers, stored };
+}
+const pass = (minutes: number) => vi.advanceTimersByTimeAsync(minutes * MINUTE_MS);
+
+test('each event is told of once, also over a new start, and again when it is moved', async () => {
+  const events = [eventAt('crane', 15), eventAt('over', -60)];
+  const { reminded, stored } = start(events);
+  await pass(4);
+  assert.deepEqual(reminded, []);
+  await pass(8);
+  assert.deepEqual(reminded, ['crane']);
+  stop();
+  events[0] = eventAt('crane', 25);
+  const second = start(events, stored);
+  await pass(1);
+  assert.deepEqual(second.reminded, []);
+  await pass(10);
+  assert.deepEqual(second.reminded, ['crane']);
+});
+
+test('after sleep, what has just begun is told at once, and what began long ago is not', async () => {
+  const { reminded } = start([eventAt('long ago', 100), eventAt('just now', 178), eventAt('next', 185)]);
+  await pass(1);
+  // The clock goes on while timers stand still.
+  vi.setSystemTime(NOON + 180 * MINUTE_MS);
+  await pass(0.2);
+  assert.deepEqual(reminded, ['just now', 'next']);
+});
+
+test('what was due while nobody answered is told later, and another choice counts at once', async () => {
+  const { reminded, lead, answers } = start([eventAt('crane', 6), eventAt('briefing', 40)]);
+  answers.isThere = false;
+  lead.choose(5);
+  await pass(3);
+  answers.isThere = true;
+  await pass(1.2);
+  assert.deepEqual(reminded, ['crane']);
+  lead.choose(60);
+  await pass(0);
+  assert.deepEqual(reminded, ['crane', 'briefing']);
+  lead.choose(0);
+});

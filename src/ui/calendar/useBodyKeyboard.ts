@@ -1,0 +1,71 @@
+/** Keeps the keyboard among days and events, whatever is read, opened or deleted there meanwhile. */
+import { useLayoutEffect, useRef, type FocusEvent, type KeyboardEvent, type RefObject } from 'react';
+import { firstPlace, isArrowKey, itemTowards, letTabReach, nearestItem } from './calendarKeys.ts';
+import { daysOfPeriod, shiftDayKey } from './calendarModel.ts';
+import type { CalendarState, CalendarStore } from './calendarStore.ts';
+import { eventKey } from './EventButtons.tsx';
+
+const DAYS_IN_WEEK = 7;
+
+export function useBodyKeyboard(
+  bodyRef: RefObject<HTMLElement | null>,
+  store: CalendarStore,
+  { load, selected }: Pick<CalendarState, 'load' | 'selected'>,
+) {
+  /** Where the keyboard is at work, or is to go on once that day is read. Null while it is elsewhere. */
+  const dayRef = useRef<string | null>(null);
+  const selectedRef = useRef(selected);
+
+  useLayoutEffect(() => {
+    const body = bodyRef.current!;
+    const closed = selected ? null : selectedRef.current;
+    selectedRef.current = selected;
+    const { activeElement } = document;
+    const isNowhere = activeElement === document.body;
+    // Whoever has just opened the calendar, or lost what was under the focus, goes on here.
+    const isAwaited = activeElement === body || (isNowhere && dayRef.current !== null) || isAround(activeElement, body);
+    if (closed && isNowhere) {
+      const opener = body.querySelector<HTMLElement>(`[data-event="${CSS.escape(eventKey(closed))}"]`);
+      (opener ?? firstPlace(body) ?? body).focus({ preventScroll: true });
+    } else if (isAwaited && load.kind !== 'opening') {
+      (nearestItem(body, dayRef.current) ?? body.querySelector<HTMLElement>('button') ?? body).focus();
+    }
+    if (!body.querySelector('[data-day][tabindex="0"]')) letTabReach(body, firstPlace(body));
+  }, [bodyRef, load, selected]);
+
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    const { key, currentTarget: body } = event;
+    const target = event.target as HTMLElement;
+    const isHeld = event.ctrlKey || event.metaKey || event.altKey || event.shiftKey;
+    if (!isArrowKey(key) || isHeld || event.defaultPrevented || load.kind !== 'loaded') return;
+    if (target !== body && !('day' in target.dataset)) return;
+    event.preventDefault();
+    const isUpright = key === 'ArrowUp' || key === 'ArrowDown';
+    const next = target === body ? (isUpright ? firstPlace(body) : undefined) : itemTowards(body, target, key);
+    if (next) return next.focus();
+    if (isUpright && load.period.mode !== 'month') return;
+    const steps = key === 'ArrowLeft' || key === 'ArrowUp' ? -1 : 1;
+    const days = daysOfPeriod(load.period);
+    dayRef.current = isUpright
+      ? shiftDayKey(target.dataset['day'] ?? load.period.anchor, steps * DAYS_IN_WEEK)
+      : shiftDayKey(steps === 1 ? days.at(-1)! : days[0]!, steps);
+    store.step(steps);
+  };
+
+  return {
+    onKeyDown,
+    onFocus({ currentTarget: body, target }: FocusEvent<HTMLElement>): void {
+      const { day } = target.dataset;
+      if (day === undefined) return;
+      dayRef.current = day;
+      letTabReach(body, target);
+    },
+    onBlur({ currentTarget: body, relatedTarget }: FocusEvent<HTMLElement>): void {
+      // What is taken away is left for nothing, and its place is kept.
+      if (relatedTarget && !body.contains(relatedTarget)) dayRef.current = null;
+    },
+  };
+}
+
+const isAround = (focused: Element | null, body: HTMLElement) =>
+  focused !== null && focused !== document.body && focused !== body && focused.contains(body);

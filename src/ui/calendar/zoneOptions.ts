@@ -1,0 +1,11 @@
+/** The zones in which times can be shown. */
+import type { SelectOption } from '../design/Field.tsx';
+
+let options: SelectOption[] | undefined;
+
+export function zoneOptions(): readonly SelectOption[] {
+  return (options ??= [
+    { value: '', label: 'Device time zone' },
+    ...Intl.supportedValuesOf('timeZone').map((zone) => ({ value: zone, label: zone.replaceAll('_', ' ') })),
+  ]);
+}
