@@ -9,7 +9,7 @@ import { AttachmentList } from './AttachmentList.tsx';
 import { isBodyNotDownloaded, type ReaderBodyFetchState } from './bodyDownload.ts';
 import type { Theme } from '../../message/frameDocument.ts';
 import { unshownInlineParts } from '../../message/inlineImages.ts';
-import { useInvitation } from './invitePart.ts';
+import { sentReplyTo, useInvitation } from './invitePart.ts';
 import type { OnLinkStatus } from './letter.ts';
 import { MessageBody, type BodyChoices } from './MessageBody.tsx';
 import { MessageBodyState } from './MessageBodyState.tsx';
@@ -212,10 +212,14 @@ function OpenMessage(props: OpenMessageProps) {
         </div>
       </header>
       {showsDetails && <Details message={message} onShowSource={services.onShowSource} />}
-      {invitation !== undefined && (
+      {invitation?.isComing && <div className="invite-card invite-card--coming" aria-busy="true" />}
+      {invitation && !invitation.isComing && (
         <InviteCard
-          ics={invitation}
+          ics={invitation.ics}
           attendeeEmail={message.accountEmail ?? ''}
+          ownAddresses={services.mailboxAddresses}
+          letterKey={`${message.accountId} ${message.messageId}`}
+          sentReply={sentReplyTo(message, services)}
           onRespond={onInviteRespond && ((response, reply) => onInviteRespond(message, response, reply))}
         />
       )}

@@ -1,36 +1,46 @@
-/** Finds the invitation that a message carries, in its text or as a file. */
+/** Finds the invitation that a message carries, in its text or as a file, and the answer that was sent to it. */
 import { useEffect, useEffectEvent, useState } from 'react';
-import { extractIcsText, INVITE_PART_MAX_BYTES } from '../../../pim/inviteText.ts';
+import { isOwnSender } from '../../../data/render/quoteFold.ts';
+import { extractIcsText, INVITE_PART_MAX_BYTES, isCalendarFile } from '../../../pim/inviteText.ts';
 import type { ReaderAttachment, ReaderMessageVM } from '../../message/viewModels.ts';
 import type { MessageReaderProps } from './readerProps.ts';
 
-const isCalendarFile = ({ mime, name }: ReaderAttachment) => /text\/calendar/i.test(mime) || /\.ics$/i.test(name);
-
 export const invitePartOf = ({ attachments, inlineAttachments }: ReaderMessageVM): ReaderAttachment | undefined =>
-  [...attachments, ...inlineAttachments].find(isCalendarFile);
+  [...attachments, ...inlineAttachments].find(({ mime, name }) => isCalendarFile(mime, name));
 
 type FetchContent = MessageReaderProps['fetchAttachmentContent'];
 
-/** Undefined without an invitation; null while its file is not here or cannot be had. */
-export function useInvitation(message: ReaderMessageVM, fetchContent: FetchContent): string | null | undefined {
+/** Null when it can't be had. */
+async function readPart(
+  { accountId, messageId }: ReaderMessageVM,
+  part: ReaderAttachment,
+  fetchContent: FetchContent,
+): Promise<string | null> {
+  if (!fetchContent || part.sizeBytes > INVITE_PART_MAX_BYTES) return null;
+  const { id: attachmentId, name: filename, mime } = part;
+  const request = { accountId, messageId, attachmentId, filename, mime, maxBytes: INVITE_PART_MAX_BYTES };
+  const answer = await fetchContent(request).catch(() => ({ ok: false }) as const);
+  return answer.ok ? textOfBase64(answer.contentBase64) : null;
+}
+
+export interface FoundInvitation {
+  /** Null when it can't be had. */
+  ics: string | null;
+  /** Its file is on its way. */
+  isComing?: true;
+}
+
+/** Undefined without an invitation. */
+export function useInvitation(message: ReaderMessageVM, fetchContent: FetchContent): FoundInvitation | undefined {
   const inBody = extractIcsText(message.bodyText);
   const part = inBody ? undefined : invitePartOf(message);
   const [found, setFound] = useState<{ partId: string; ics: string | null }>();
-  const { accountId, messageId } = message;
   const partId = part?.id;
-
-  /** The text of the file; empty when it cannot be had. */
-  const read = useEffectEvent(async (attachmentId: string): Promise<string | null> => {
-    if (!part || !fetchContent || part.sizeBytes > INVITE_PART_MAX_BYTES) return null;
-    const { name: filename, mime } = part;
-    const request = { accountId, messageId, attachmentId, filename, mime, maxBytes: INVITE_PART_MAX_BYTES };
-    const answer = await fetchContent(request).catch(() => ({ ok: false }) as const);
-    return answer.ok ? textOfBase64(answer.contentBase64) : '';
-  });
+  const read = useEffectEvent(() => readPart(message, part!, fetchContent));
   useEffect(() => {
     if (partId === undefined) return undefined;
     let isOver = false;
-    void read(partId).then((ics) => {
+    void read().then((ics) => {
       if (!isOver) setFound({ partId, ics });
     });
     return () => {
@@ -38,9 +48,31 @@ export function useInvitation(message: ReaderMessageVM, fetchContent: FetchConte
     };
   }, [partId]);
 
-  if (inBody) return inBody;
+  if (inBody) return { ics: inBody };
   if (!part) return undefined;
-  return found?.partId === part.id ? found.ics : null;
+  return found?.partId === part.id ? { ics: found.ics } : { ics: null, isComing: true };
+}
+
+export interface SentReply {
+  messageId: string;
+  /** Its calendar text; null when that can't be had. */
+  read(): Promise<string | null>;
+}
+
+/** The latest answer that was sent to this message, from here or elsewhere. */
+export function sentReplyTo(
+  { messageIdHeader }: ReaderMessageVM,
+  { messages, selfAddresses, fetchAttachmentContent }: MessageReaderProps,
+): SentReply | undefined {
+  const replies = messages.flatMap((message) => {
+    const part = invitePartOf(message);
+    const isReply = !message.isDraft && message.references.includes(messageIdHeader ?? '');
+    return part && isReply && isOwnSender(message.fromEmail, selfAddresses) ? { message, part } : [];
+  });
+  const latest = replies.toSorted((one, other) => Date.parse(one.message.iso) - Date.parse(other.message.iso)).at(-1);
+  if (!latest) return undefined;
+  const { message, part } = latest;
+  return { messageId: message.messageId, read: () => readPart(message, part, fetchAttachmentContent) };
 }
 
 function textOfBase64(base64: string): string {
