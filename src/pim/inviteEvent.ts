@@ -47,7 +47,7 @@ export function nameOfPerson(person: ICAL.Property | null): string | null {
 
 /** Of the guest who stands first: in an answer, whoever gives it. */
 export const statusOfGuest = (event: ICAL.Component): string =>
-  String(event.getFirstProperty('attendee')?.getFirstParameter('partstat') ?? '').toUpperCase();
+  `${event.getFirstProperty('attendee')?.getFirstParameter('partstat')}`.toUpperCase();
 
 const CANCELLED = 'This event was cancelled.';
 const ANSWERS: Partial<Record<string, string>> = {

@@ -13,7 +13,6 @@ import { asciiAddress } from '../../shared/compose/recipientAddress.ts';
 import { draftIdOfAnswer } from '../../shared/sending/draftIds.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { senderNameOf, senderProblemOf } from '../composer/letterSender.ts';
-import { newDraftId } from '../composer/model/seedDraft.ts';
 import { fromSendabilityHint } from '../composer/model/sendingMailbox.ts';
 import { sendFinishedLetter } from '../composer/send/finishedLetter.ts';
 import type { ReaderMessageVM } from '../message/viewModels.ts';
@@ -27,6 +26,8 @@ export interface InvitationAnswer {
   reply: RsvpReply;
 }
 
+const IN_DOUBT =
+  'Nobody knows yet whether your earlier reply arrived. Look at the Outbox first. Nothing more was sent.';
 const IN_OUTBOX = 'The reply waits in the Outbox and leaves when the connection returns.';
 
 export async function answerInvitation(
@@ -38,7 +39,8 @@ export async function answerInvitation(
   if (problem) return { ok: false, reason: fromSendabilityHint(problem, { accountKnown: account !== undefined }) };
   const to = resolveRsvpRecipient(reply, { reply_to: message.replyTo?.[0], from: message.fromEmail });
   if (!to) return { ok: false, reason: 'This invitation names nobody who could get an answer.' };
-  const draftId = waitingAnswer(message, conversation) ?? newDraftId();
+  const draftId = await draftIdFor(message, conversation, bridge.live);
+  if (!draftId) return { ok: false, reason: IN_DOUBT };
   const subject = rsvpSubject(response, reply.summary);
   const rfc822 = buildRsvpRfc822({
     from: formatAddress(senderNameOf(account, fromAddress), asciiAddress(fromAddress) ?? fromAddress),
@@ -73,9 +75,29 @@ function senderOf(account: AccountSummary | undefined, invited: string): string 
   return identity?.address ?? account?.email ?? '';
 }
 
-/** An answer that has not left yet: the new one takes its place, and the organiser gets only that. */
-const waitingAnswer = ({ messageIdHeader }: ReaderMessageVM, conversation: readonly ReaderMessageVM[]) =>
-  conversation
-    .filter(({ isDraft, references }) => isDraft && references.includes(messageIdHeader ?? ''))
-    .map((draft) => draftIdOfAnswer(draft.messageIdHeader))
-    .findLast(Boolean);
+/**
+ * An answer that has not left yet makes way for the new one, and the organiser gets only that. Undefined while nobody knows
+ * whether an earlier one has left: a second one might contradict it.
+ */
+async function draftIdFor(
+  { accountId, messageId }: ReaderMessageVM,
+  conversation: readonly ReaderMessageVM[],
+  { listUnfiledSends, outboxList }: Pick<TavrenBridge['live'], 'listUnfiledSends' | 'outboxList'>,
+): Promise<string | undefined> {
+  // What waits is found by the invitation's own id at its end.
+  const ending = `.${messageId.replace(/[^\w+-]/g, '').slice(-80)}`;
+  const isAnswer = (letter: { accountId: string; draftId: string }) =>
+    letter.accountId === accountId && letter.draftId.endsWith(ending);
+  const [journal, outbox] = await Promise.all([listUnfiledSends(), outboxList()]);
+  const sends = journal.ok ? journal.rows.filter(isAnswer) : [];
+  const waiting = outbox.filter(isAnswer);
+  const isInDoubt =
+    sends.some(({ phase }) => phase === 'unconfirmed') || waiting.some(({ status }) => status === 'uncertain');
+  if (isInDoubt) return undefined;
+  const drafts = conversation.flatMap((message) => (message.isDraft && draftIdOfAnswer(message.messageIdHeader)) || []);
+  const sent = new Set(sends.map(({ draftId }) => draftId));
+  const unsent = [...waiting.map(({ draftId }) => draftId), ...drafts].find(
+    (draftId) => draftId.endsWith(ending) && !sent.has(draftId),
+  );
+  return unsent ?? `rsvp-${crypto.randomUUID()}${ending}`;
+}

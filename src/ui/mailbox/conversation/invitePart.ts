@@ -1,6 +1,7 @@
 /** Finds the invitation that a message carries, in its text or as a file, and the answer that was sent to it. */
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useCallback, useEffect, useEffectEvent, useState } from 'react';
 import { isOwnSender } from '../../../data/render/quoteFold.ts';
+import { failureKind } from '../../../engine/failures.ts';
 import { extractIcsText, INVITE_PART_MAX_BYTES, isCalendarFile } from '../../../pim/inviteText.ts';
 import type { ReaderAttachment, ReaderMessageVM } from '../../message/viewModels.ts';
 import type { MessageReaderProps } from './readerProps.ts';
@@ -10,47 +11,60 @@ export const invitePartOf = ({ attachments, inlineAttachments }: ReaderMessageVM
 
 type FetchContent = MessageReaderProps['fetchAttachmentContent'];
 
-/** Null when it can't be had. */
-async function readPart(
+const readPart = (
   { accountId, messageId }: ReaderMessageVM,
-  part: ReaderAttachment,
+  { id: attachmentId, name: filename, mime }: ReaderAttachment,
+  fetchContent: NonNullable<FetchContent>,
+) =>
+  fetchContent({ accountId, messageId, attachmentId, filename, mime, maxBytes: INVITE_PART_MAX_BYTES }).catch(
+    () => ({ ok: false, reason: '' }) as const,
+  );
+
+export type InvitationState =
+  | { kind: 'none' }
+  | { kind: 'coming' }
+  /** Null for a file that is no invitation. */
+  | { kind: 'here'; ics: string | null }
+  | { kind: 'failed'; reason: 'offline' | 'error' };
+
+export function useInvitation(
+  message: ReaderMessageVM,
   fetchContent: FetchContent,
-): Promise<string | null> {
-  if (!fetchContent || part.sizeBytes > INVITE_PART_MAX_BYTES) return null;
-  const { id: attachmentId, name: filename, mime } = part;
-  const request = { accountId, messageId, attachmentId, filename, mime, maxBytes: INVITE_PART_MAX_BYTES };
-  const answer = await fetchContent(request).catch(() => ({ ok: false }) as const);
-  return answer.ok ? textOfBase64(answer.contentBase64) : null;
-}
-
-export interface FoundInvitation {
-  /** Null when it can't be had. */
-  ics: string | null;
-  /** Its file is on its way. */
-  isComing?: true;
-}
-
-/** Undefined without an invitation. */
-export function useInvitation(message: ReaderMessageVM, fetchContent: FetchContent): FoundInvitation | undefined {
+): { state: InvitationState; retry(): void } {
   const inBody = extractIcsText(message.bodyText);
   const part = inBody ? undefined : invitePartOf(message);
-  const [found, setFound] = useState<{ partId: string; ics: string | null }>();
-  const partId = part?.id;
-  const read = useEffectEvent(() => readPart(message, part!, fetchContent));
+  const [attempt, setAttempt] = useState(0);
+  const [fetched, setFetched] = useState<{ key: string; state: InvitationState }>();
+  const retry = useCallback(() => setAttempt((number) => number + 1), []);
+  const isFetched = part !== undefined && fetchContent !== undefined && part.sizeBytes <= INVITE_PART_MAX_BYTES;
+  const key = isFetched ? `${attempt} ${part.id}` : undefined;
+  const read = useEffectEvent(() => readPart(message, part!, fetchContent!));
   useEffect(() => {
-    if (partId === undefined) return undefined;
+    if (key === undefined) return undefined;
     let isOver = false;
-    void read().then((ics) => {
-      if (!isOver) setFound({ partId, ics });
+    void read().then((answer) => {
+      if (!isOver) setFetched({ key, state: stateOf(answer) });
     });
     return () => {
       isOver = true;
     };
-  }, [partId]);
+  }, [key]);
 
-  if (inBody) return { ics: inBody };
-  if (!part) return undefined;
-  return found?.partId === part.id ? { ics: found.ics } : { ics: null, isComing: true };
+  const state = fetched?.key === key ? fetched?.state : undefined;
+  const isOffline = state?.kind === 'failed' && state.reason === 'offline';
+  useEffect(() => {
+    if (!isOffline) return undefined;
+    window.addEventListener('online', retry);
+    return () => window.removeEventListener('online', retry);
+  }, [isOffline, retry]);
+
+  if (isFetched) return { state: state ?? { kind: 'coming' }, retry };
+  return { state: inBody || part ? { kind: 'here', ics: inBody } : { kind: 'none' }, retry };
+}
+
+function stateOf(answer: Awaited<ReturnType<typeof readPart>>): InvitationState {
+  if (answer.ok) return { kind: 'here', ics: textOfBase64(answer.contentBase64) };
+  return { kind: 'failed', reason: failureKind(answer.reason) === 'offline' ? 'offline' : 'error' };
 }
 
 export interface SentReply {
@@ -70,9 +84,15 @@ export function sentReplyTo(
     return part && isReply && isOwnSender(message.fromEmail, selfAddresses) ? { message, part } : [];
   });
   const latest = replies.toSorted((one, other) => Date.parse(one.message.iso) - Date.parse(other.message.iso)).at(-1);
-  if (!latest) return undefined;
+  if (!latest || !fetchAttachmentContent) return undefined;
   const { message, part } = latest;
-  return { messageId: message.messageId, read: () => readPart(message, part, fetchAttachmentContent) };
+  return {
+    messageId: message.messageId,
+    async read() {
+      const answer = await readPart(message, part, fetchAttachmentContent);
+      return answer.ok ? textOfBase64(answer.contentBase64) : null;
+    },
+  };
 }
 
 function textOfBase64(base64: string): string {
