@@ -1,8 +1,10 @@
 /** What a person needs to know of an invitation before answering it. */
 import ICAL from 'ical.js';
+import { MAX_LOCATION } from '../shared/calendarLimits.ts';
 import { localTimeFormat } from '../shared/localTime.ts';
+import { inviteEventOf, nameOfPerson, shownText, textOfProperty, titleOf, whyNotAnswered } from './inviteEvent.ts';
 import { extractIcsText } from './inviteText.ts';
-import { addressOf, inviteEventOf, textOfProperty } from './rsvpIcs.ts';
+import { emailFromValue } from './rsvpMail.ts';
 
 export interface Invite {
   summary: string;
@@ -10,31 +12,37 @@ export interface Invite {
   when: string;
   location?: string;
   organizer?: string;
-  /** The organiser has called it off: there is nothing left to answer. */
-  isCanceled: boolean;
+  /** Null when it names nobody to whom one could write. */
+  organizerEmail: string | null;
+  /** The addresses of all who are invited. */
+  guests: string[];
+  /** A sentence, where there is nothing to answer. */
+  whyNotAnswered?: string;
 }
 
 export type ReadInviteResult = { ok: true; invite: Invite } | { ok: false; reason: string };
 
 export function readInvite(text: string | null | undefined): ReadInviteResult {
-  if (!text?.trim()) return { ok: false, reason: 'This message has no calendar invitation.' };
+  if (!text?.trim()) return { ok: false, reason: 'This message has no calendar invitation that can be read.' };
   const ics = extractIcsText(text);
   if (!ics) return { ok: false, reason: 'This calendar invitation can’t be read.' };
   try {
-    const { calendar, event } = inviteEventOf(ics);
-    const organizer = event.getFirstProperty('organizer');
-    const name = organizer?.getFirstParameter('cn') || addressOf(textOfProperty(event, 'organizer'));
-    const location = textOfProperty(event, 'location');
-    const isCanceled =
-      /^cancel$/i.test(textOfProperty(calendar, 'method')) || /^cancelled$/i.test(textOfProperty(event, 'status'));
+    const invitation = inviteEventOf(ics);
+    const { event } = invitation;
+    const location = shownText(textOfProperty(event, 'location'), MAX_LOCATION);
+    const organizerEmail = emailFromValue(textOfProperty(event, 'organizer'));
+    const organizer = nameOfPerson(event.getFirstProperty('organizer'));
+    const obstacle = whyNotAnswered(invitation);
     return {
       ok: true,
       invite: {
-        summary: textOfProperty(event, 'summary') || 'Untitled event',
+        summary: titleOf(event),
         when: timeText(new ICAL.Event(event)),
         ...(location && { location }),
-        ...(name && { organizer: name }),
-        isCanceled,
+        ...(organizer && { organizer }),
+        organizerEmail,
+        guests: event.getAllProperties('attendee').flatMap((guest) => emailFromValue(guest.getFirstValue()) ?? []),
+        ...(obstacle && { whyNotAnswered: obstacle }),
       },
     };
   } catch (error) {

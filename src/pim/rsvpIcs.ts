@@ -1,5 +1,10 @@
 /** Answers an invitation that came by mail. Nothing here sends: the answer is a text for whoever does. */
 import ICAL from 'ical.js';
+import { inviteEventOf, statusOfGuest, textOfProperty, titleOf, whyNotAnswered } from './inviteEvent.ts';
+import { emailFromValue } from './rsvpMail.ts';
+
+export * from './inviteText.ts';
+export * from './rsvpMail.ts';
 
 export type RsvpResponse = 'accept' | 'tentative' | 'decline';
 export type ParticipationStatus = 'ACCEPTED' | 'TENTATIVE' | 'DECLINED';
@@ -8,7 +13,9 @@ export interface RsvpReply {
   /** The calendar text that tells the organiser. */
   ics: string;
   partstat: ParticipationStatus;
-  /** Lower case; null when the invitation names nobody. */
+  /** Who answers, in lower case. */
+  attendeeEmail: string;
+  /** Lower case; null when the invitation names nobody to whom one could write. */
   organizerEmail: string | null;
   summary: string;
 }
@@ -19,29 +26,18 @@ const PARTSTATS: Record<RsvpResponse, ParticipationStatus> = {
   decline: 'DECLINED',
 };
 
-/** The invitation's event; throws a sentence for whoever asked. */
-export function inviteEventOf(ics: string): { calendar: ICAL.Component; event: ICAL.Component } {
-  let calendar: ICAL.Component;
-  try {
-    calendar = new ICAL.Component(ICAL.parse(ics) as unknown[]);
-  } catch {
-    throw new Error('This calendar invitation can’t be read.');
-  }
-  const event = calendar.getFirstSubcomponent('vevent');
-  if (!event) throw new Error('This calendar file holds no invitation.');
-  return { calendar, event };
-}
-
-export const textOfProperty = (component: ICAL.Component, name: string): string =>
-  String(component.getFirstPropertyValue(name) ?? '').trim();
-
-export const addressOf = (calendarAddress: string): string | null => {
-  const address = calendarAddress
-    .replace(/^mailto:/i, '')
-    .trim()
-    .toLowerCase();
-  return address.includes('@') ? address : null;
+const WORDS: Record<RsvpResponse, string[]> = {
+  accept: ['accept', 'accepted', 'yes'],
+  decline: ['decline', 'declined', 'no'],
+  tentative: ['tentative', 'maybe'],
 };
+
+export function parseRsvpResponse(value: unknown): RsvpResponse | null {
+  if (typeof value !== 'string') return null;
+  const word = value.trim().toLowerCase();
+  const found = Object.entries(WORDS).find(([, words]) => words.includes(word));
+  return found ? (found[0] as RsvpResponse) : null;
+}
 
 export interface RsvpRequest {
   inviteIcs: string;
@@ -50,38 +46,65 @@ export interface RsvpRequest {
 }
 
 /** What identifies the event goes back as it came; of the people only the one who answers. */
-const ECHOED = ['uid', 'sequence', 'recurrence-id', 'summary', 'dtstart', 'dtend', 'duration', 'organizer'];
+const ECHOED = ['uid', 'sequence', 'recurrence-id', 'dtstart', 'dtend', 'duration', 'organizer'];
 
+const copyOf = (part: ICAL.Component | ICAL.Property) => structuredClone(part.toJSON()) as unknown[];
+
+/** Throws a sentence when the invitation can't be read, or nobody waits for an answer. */
 export function buildRsvpReplyIcs({ inviteIcs, response, attendeeEmail }: RsvpRequest): RsvpReply {
-  const { calendar, event } = inviteEventOf(inviteIcs);
+  const invite = inviteEventOf(inviteIcs);
+  const obstacle = whyNotAnswered(invite);
+  if (obstacle) throw new Error(obstacle);
+  const address = emailFromValue(attendeeEmail);
+  if (!address) throw new Error('Your email address is needed before a reply can be sent.');
+  const { calendar, event, all } = invite;
   const partstat = PARTSTATS[response];
-  const reply = new ICAL.Component('vevent');
-  for (const name of ECHOED) {
-    const property = event.getFirstProperty(name);
-    if (property) reply.addProperty(new ICAL.Property(structuredClone(property.toJSON()) as unknown[]));
+
+  function answerTo(invited: ICAL.Component): ICAL.Component {
+    const reply = new ICAL.Component('vevent');
+    for (const name of ECHOED) {
+      const property = invited.getFirstProperty(name);
+      if (property) reply.addProperty(new ICAL.Property(copyOf(property)));
+    }
+    reply.addPropertyWithValue('summary', titleOf(invited));
+    reply.addPropertyWithValue('dtstamp', ICAL.Time.fromJSDate(new Date(), true));
+    const guest = invited.getAllProperties('attendee').find((one) => emailFromValue(one.getFirstValue()) === address);
+    const attendee = reply.addPropertyWithValue('attendee', `mailto:${address}`);
+    const name = guest?.getFirstParameter('cn');
+    if (name) attendee.setParameter('cn', name);
+    attendee.setParameter('partstat', partstat);
+    return reply;
   }
-  reply.addPropertyWithValue('dtstamp', ICAL.Time.fromJSDate(new Date(), true));
-  const address = attendeeEmail.trim();
-  const invited = event
-    .getAllProperties('attendee')
-    .find((attendee) => addressOf(String(attendee.getFirstValue())) === address.toLowerCase());
-  const attendee = reply.addPropertyWithValue('attendee', `mailto:${address}`);
-  const name = invited?.getFirstParameter('cn');
-  if (name) attendee.setParameter('cn', name);
-  attendee.setParameter('partstat', partstat);
 
   const answer = new ICAL.Component('vcalendar');
   answer.addPropertyWithValue('prodid', '-//Tavren Mail//EN');
   answer.addPropertyWithValue('version', '2.0');
   answer.addPropertyWithValue('method', 'REPLY');
-  for (const zone of calendar.getAllSubcomponents('vtimezone')) {
-    answer.addSubcomponent(new ICAL.Component(structuredClone(zone.toJSON()) as unknown[]));
-  }
-  answer.addSubcomponent(reply);
+  for (const zone of calendar.getAllSubcomponents('vtimezone'))
+    answer.addSubcomponent(new ICAL.Component(copyOf(zone)));
+  for (const invited of all) answer.addSubcomponent(answerTo(invited));
   return {
     ics: `${answer.toString()}\r\n`,
     partstat,
-    organizerEmail: addressOf(textOfProperty(event, 'organizer')),
-    summary: textOfProperty(event, 'summary'),
+    attendeeEmail: address,
+    organizerEmail: emailFromValue(textOfProperty(event, 'organizer')),
+    summary: titleOf(event),
   };
+}
+
+/** What a sent answer says to this invitation; null where it answers another one, or one that was changed since. */
+export function responseTo(inviteIcs: string, replyIcs: string): RsvpResponse | null {
+  const invite = inviteEventOf(inviteIcs);
+  const reply = inviteEventOf(replyIcs);
+  const isSame = ['uid', 'recurrence-id'].every(
+    (name) => textOfProperty(invite.event, name) === textOfProperty(reply.event, name),
+  );
+  const [asked, answered] = [invite, reply].map(({ event }) => Number(textOfProperty(event, 'sequence'))) as [
+    number,
+    number,
+  ];
+  if (!isSame || answered < asked || !/^reply$/i.test(textOfProperty(reply.calendar, 'method'))) return null;
+  const partstat = statusOfGuest(reply.event);
+  const found = Object.entries(PARTSTATS).find(([, status]) => status === partstat);
+  return found ? (found[0] as RsvpResponse) : null;
 }

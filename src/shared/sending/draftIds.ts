@@ -7,3 +7,7 @@ export const isEngineDraftId = (id: unknown): id is string => typeof id === 'str
 
 /** Names a draft among those that nobody may write, because they are being sent. */
 export const draftLockKey = (accountId: string, draftId: string): string => `${accountId}\0${draftId}`;
+
+/** Of an answer to an invitation, by the Message-ID that it has until it is sent and ever after; undefined for other letters. */
+export const draftIdOfAnswer = (messageIdHeader: string | null): string | undefined =>
+  /^<([^<>@]+)@tavren-rsvp>$/.exec(messageIdHeader ?? '')?.[1];

@@ -17,6 +17,25 @@ export interface ComposerFacts {
   formatOf(accountId: AccountId): 'html' | 'plain';
 }
 
+/** As recipients see it beside the address; undefined where nobody has given one. */
+export function senderNameOf(account: AccountSummary | undefined, address: string): string | undefined {
+  const identity = account?.sendAsIdentities.find((one) => one.address === address);
+  const name = identity?.displayName ?? account?.importedDisplayName;
+  return name && name !== address ? name : undefined;
+}
+
+/** Why nothing can be sent from there; null when it can. */
+export function senderProblemOf(account: AccountSummary | undefined, fromAddress: string): FromProblem | null {
+  const isPlatform = account?.source === 'platform';
+  const sendability = fromSendability({
+    route: isPlatform ? 'platform' : 'engine',
+    writable: isPlatform ? account.capabilities?.send === true : account !== undefined,
+    sendIdentityCount: account?.sendAsIdentities.length ?? 0,
+    effectiveFrom: fromAddress,
+  });
+  return sendability.ok ? null : sendability.reason;
+}
+
 export type LetterSender = ReturnType<typeof createLetterSender>;
 
 export function createLetterSender(
@@ -46,10 +65,8 @@ export function createLetterSender(
   }
 
   function nameOf(accountId: AccountId, address: string): Pick<ComposerDraft, 'fromName'> {
-    const account = accountOf(accountId);
-    const identity = account?.sendAsIdentities.find((one) => one.address === address);
-    const name = identity?.displayName ?? account?.importedDisplayName;
-    return name && name !== address ? { fromName: name } : {};
+    const fromName = senderNameOf(accountOf(accountId), address);
+    return fromName ? { fromName } : {};
   }
 
   /** The letter before anybody wrote in it, under its first id, which its quoted pictures go on bearing. */
@@ -103,17 +120,6 @@ export function createLetterSender(
 
     isMailboxGone: (accountId: AccountId): boolean => facts.accounts.length > 0 && !accountOf(accountId),
 
-    /** Why nothing can be sent from there; null when it can. */
-    problemOf(accountId: AccountId, fromAddress: string): FromProblem | null {
-      const account = accountOf(accountId);
-      const isPlatform = account?.source === 'platform';
-      const sendability = fromSendability({
-        route: isPlatform ? 'platform' : 'engine',
-        writable: isPlatform ? account.capabilities?.send === true : account !== undefined,
-        sendIdentityCount: account?.sendAsIdentities.length ?? 0,
-        effectiveFrom: fromAddress,
-      });
-      return sendability.ok ? null : sendability.reason;
-    },
+    problemOf: (accountId: AccountId, fromAddress: string) => senderProblemOf(accountOf(accountId), fromAddress),
   };
 }

@@ -2,15 +2,14 @@
  * Takes the open letter through its review, the time in which it can be taken back, and its send, or hands it to the outbox
  * or the schedule. Keeps all of them from crossing with its saves.
  */
-import type { TavrenComposeBridge } from '../../../bridge/bridge.ts';
 import type { EnqueueOutboxInput } from '../../../bridge/outbox.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { createStore } from '../createStore.ts';
-import { tellOutboxChanged } from './send/outboxNews.ts';
 import type { ComposerSession } from './composerSession.ts';
 import type { ComposerDraft } from './draft.ts';
 import { createProgress } from './letterProgress.ts';
 import { wasSendCompleted } from './model/sendCompletion.ts';
+import { addressesOf, keepInOutbox, markSend, type SendMarks } from './send/leavingLetter.ts';
 import { createPendingSend } from './send/pendingSend.ts';
 import { ComposerSendController, type SendBridge } from './send/sendController.ts';
 import {
@@ -23,7 +22,7 @@ import {
 
 export interface LetterSendingPorts {
   bridge: SendBridge;
-  marks: Pick<TavrenComposeBridge, 'forgetPendingSend' | 'keepPendingSend'>;
+  marks: SendMarks;
   session: ComposerSession;
   isPlatformSend(accountId: AccountId): boolean;
   /** For how long a confirmed letter can be taken back; zero for not at all. */
@@ -49,8 +48,6 @@ const CHANGED_SINCE = 'Changed since you sent it, so it won’t leave by itself.
 const ALREADY_SENDING = 'Already sending';
 const NOT_CLOSED = 'This message is about to be sent. Send it now or undo that before you close it.';
 const SEND_THREW = 'Nobody can tell how far this message came. Check Sent before you send it again.';
-
-const addressesOf = ({ to }: ComposerDraft) => to.filter(({ valid }) => valid).map(({ email }) => email);
 
 export function createLetterSending(ports: LetterSendingPorts) {
   const { bridge, marks, session, isPlatformSend, undoWindowMs, turnToAsk, rememberSender } = ports;
@@ -86,18 +83,11 @@ export function createLetterSending(ports: LetterSendingPorts) {
   }));
   let { draft: reviewed, accountId: sendingId } = session.snapshot();
 
-  /** Should the program end before anybody knows how far the letter came, the next start says so. */
   function note(state: SendGateState): void {
     const before = snapshot();
     set(state);
-    if (pending.snapshot().phase !== 'idle') return;
-    const { draft, accountId } = session.snapshot();
-    const { draftId: id, subject } = draft;
-    const now = Date.now();
-    if (state.phase === 'confirming' && before.phase === 'previewing' && before.sendAt === undefined) {
-      const record = { id, accountId, to: addressesOf(draft), subject, armedAt: now, dueAt: now };
-      marks.keepPendingSend({ ...record, status: 'firing' }).catch(() => {});
-    } else if (before.phase === 'confirming') marks.forgetPendingSend(id).catch(() => {});
+    // One that counts down has its mark already.
+    if (pending.snapshot().phase === 'idle') markSend(marks, session.snapshot(), before, state);
   }
 
   pending.subscribe(() => {
@@ -119,12 +109,9 @@ export function createLetterSending(ports: LetterSendingPorts) {
     return controller.reviewAndSend(reviewed, sendAt);
   }
 
-  /** Only what the outbox shows afterwards is in it. */
   async function toOutbox(item: EnqueueOutboxInput): Promise<void> {
     handOver.set({ state: 'pending', line: null });
-    const answer = await bridge.live.outboxEnqueue(item).catch(() => null);
-    tellOutboxChanged();
-    const isSaved = answer !== null && !answer.refused && answer.items.some(({ id }) => id === item.id);
+    const isSaved = await keepInOutbox(bridge.live, item);
     const state = snapshot();
     const isUnrecorded =
       state.phase === 'rejected' &&

@@ -7,12 +7,14 @@ import { getBridge } from '../bridge/bridge.ts';
 import { publishInboundSelection } from './inboundSelection.ts';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { escapeHtml } from '../../shared/escapeHtml.ts';
+import { draftIdOfAnswer } from '../../shared/sending/draftIds.ts';
 import type { OnCompose } from '../composer/draft.ts';
 import { typedAhead } from '../composer/typedAhead.ts';
 import { fireForward, fireReply, fireReplyAll, type AnswerRequest } from './composeHandOff.ts';
 import { sourceFromReaderVM } from './composeSeeds.ts';
 import { isBodyNotDownloaded, withBody } from './conversation/bodyDownload.ts';
 import { MessageSourceView } from './conversation/MessageSourceView.tsx';
+import type { MessageReaderProps } from './conversation/readerProps.ts';
 import { reconstructSource, textOfRaw } from './data/sourceText.ts';
 import type { FolderTrees } from './folders/folderModel.ts';
 import { FolderPicker } from './folders/FolderPicker.tsx';
@@ -87,10 +89,8 @@ function OpenConversation(props: OpenConversationProps) {
   const [source, setSource] = useState<{ message: ReaderMessageVM; raw: string | undefined }>();
   const [picker, setPicker] = useState<Picker>(null);
   const account = accounts.find(({ accountId }) => accountId === open?.accountId);
-  const selfAddresses = useMemo(
-    () => accounts.flatMap(({ email, sendAsIdentities }) => [email, ...sendAsIdentities.map(({ address }) => address)]),
-    [accounts],
-  );
+  const selfAddresses = useMemo(() => accounts.flatMap(addressesOf), [accounts]);
+  const mailboxAddresses = useMemo(() => account && addressesOf(account), [account]);
   const folders = (open && trees.byAccount[open.accountId]) ?? [];
   const { labels, unavailableReason } = useAccountLabels(open?.accountId ?? null, folders);
 
@@ -120,9 +120,12 @@ function OpenConversation(props: OpenConversationProps) {
     return open ? messageExports(ports, { ...open, messages, messageInFocus }) : {};
   }, [open, messages, mailbox.preparation, messageInFocus]);
   const answers = useAnswers(open, selfAddresses, onCompose);
+  const answerInvite = useInviteAnswer(account, messages);
   const newest = messages.at(-1);
   // The answer's own draft comes and goes by itself, and the buttons would move under the pointer. Its bar leads to it.
-  const isOwnAnswer = messages.some(({ messageId }) => props.answeredIds?.includes(messageId));
+  const isOwnAnswer =
+    messages.some(({ messageId }) => props.answeredIds?.includes(messageId)) ||
+    draftIdOfAnswer(newest?.messageIdHeader ?? null) !== undefined;
   const offersDraft = useWhileRead(newest?.isDraft === true && !isOwnAnswer, props.isCovered === true, open?.threadId);
   const editDraft = () => {
     if (newest?.isDraft) answers.onEditDraft?.(newest);
@@ -201,6 +204,7 @@ function OpenConversation(props: OpenConversationProps) {
         thread={open}
         accountEmail={account?.email || null}
         selfAddresses={selfAddresses}
+        mailboxAddresses={mailboxAddresses}
         pool={mailbox.pool}
         renderer={mailbox.renderer}
         preparation={mailbox.preparation}
@@ -210,6 +214,7 @@ function OpenConversation(props: OpenConversationProps) {
         onMessages={keepMessages}
         onShowSource={(message) => void showSource(message)}
         {...answers}
+        onInviteRespond={answerInvite}
         {...(props.onOpenAccountSettings && { onOpenAccountSettings: props.onOpenAccountSettings })}
       />
       {source && open && (
@@ -221,6 +226,23 @@ function OpenConversation(props: OpenConversationProps) {
       )}
     </>
   );
+}
+
+const addressesOf = ({ email, sendAsIdentities }: AccountSummary) => [
+  email,
+  ...sendAsIdentities.map(({ address }) => address),
+];
+
+function useInviteAnswer(account: AccountSummary | undefined, conversation: readonly ReaderMessageVM[]) {
+  const latest = useRef({ account, conversation });
+  useEffect(() => {
+    latest.current = { account, conversation };
+  });
+  return useCallback<NonNullable<MessageReaderProps['onInviteRespond']>>(async (message, response, reply) => {
+    const answer = { ...latest.current, message, response, reply };
+    const { answerInvitation } = await import('./answerInvitation.ts');
+    return answerInvitation(answer, getBridge());
+  }, []);
 }
 
 /** Stays as it is while a letter lies over the conversation: whoever clicks twice means the same button. */

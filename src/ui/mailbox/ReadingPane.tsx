@@ -17,6 +17,7 @@ import { AttachmentRail, type AttachmentRailProps } from './attachments/Attachme
 import { railRowsFromMessages, showAttachmentsLabel, type RailMode } from './attachments/railRows.ts';
 import { MessageReader } from './conversation/MessageReader.tsx';
 import type { Preparation } from './conversation/preparedMessage.ts';
+import type { MessageReaderProps } from './conversation/readerProps.ts';
 import { createInlinePictures } from './data/inlinePictures.ts';
 import { proxyRemoteImage } from './data/remoteImageProxy.ts';
 import { useThreadMessages } from './data/threadMessages.ts';
@@ -36,6 +37,7 @@ export interface ReadingPaneProps {
   /** The mailbox's own address. */
   accountEmail: string | null;
   selfAddresses: readonly string[];
+  mailboxAddresses?: readonly string[] | undefined;
   pool: MessageBodyPool;
   renderer: MessageRenderer;
   preparation: Preparation;
@@ -51,6 +53,7 @@ export interface ReadingPaneProps {
   onReply?(message: ReaderMessageVM): void;
   onReplyAll?(message: ReaderMessageVM): void;
   onForward?(message: ReaderMessageVM): void;
+  onInviteRespond?: MessageReaderProps['onInviteRespond'];
 }
 
 /** Its failure is told beside the file. */
@@ -121,6 +124,7 @@ export function ReadingPane(props: ReadingPaneProps) {
         threadId={thread.threadId}
         startsAt={thread.messageId}
         selfAddresses={selfAddresses}
+        mailboxAddresses={props.mailboxAddresses}
         loadRemoteImagesByDefault={loadRemoteImagesByDefault}
         remoteImagesAllowedFor={mayLoad}
         onAlwaysLoadImagesFrom={alwaysLoadImagesFrom}
@@ -140,6 +144,7 @@ export function ReadingPane(props: ReadingPaneProps) {
         {...(props.onReply && { onReply: props.onReply })}
         {...(props.onReplyAll && { onReplyAll: props.onReplyAll })}
         {...(props.onForward && { onForward: props.onForward })}
+        {...(props.onInviteRespond && { onInviteRespond: props.onInviteRespond })}
         headerActions={
           files > 0 && (
             <button

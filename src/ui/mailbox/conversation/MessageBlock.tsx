@@ -9,18 +9,15 @@ import { AttachmentList } from './AttachmentList.tsx';
 import { isBodyNotDownloaded, type ReaderBodyFetchState } from './bodyDownload.ts';
 import type { Theme } from '../../message/frameDocument.ts';
 import { unshownInlineParts } from '../../message/inlineImages.ts';
-import { useInvitation } from './invitePart.ts';
+import { Invitation } from './Invitation.tsx';
 import type { OnLinkStatus } from './letter.ts';
 import { MessageBody, type BodyChoices } from './MessageBody.tsx';
 import { MessageBodyState } from './MessageBodyState.tsx';
 import { useNearView } from './nearView.ts';
 import type { Preparation } from './preparedMessage.ts';
 import type { MessageReaderProps } from './readerProps.ts';
-import { later } from '../../later.tsx';
 import { EDIT_DRAFT } from '../triage/mailActions.ts';
 import { UnsubscribeChip } from './UnsubscribeChip.tsx';
-
-const InviteCard = later(async () => (await import('./InviteCard.tsx')).InviteCard);
 
 export interface MessageBlockProps {
   message: ReaderMessageVM;
@@ -133,7 +130,6 @@ function OpenMessage(props: OpenMessageProps) {
   const isDrawn = useNearView(bodyRef, props.mayWait, props.isSearched);
   const whole = preparation.body(message, threadSubject);
   const body = isPlain ? preparation.plainText(message, threadSubject) : whole;
-  const invitation = useInvitation(message, services.fetchAttachmentContent);
 
   const { onRenderedHtml } = services;
   const shownHtml =
@@ -145,7 +141,7 @@ function OpenMessage(props: OpenMessageProps) {
   const isClean = whole.kind === 'text' || (whole.kind === 'html' && whole.blockedRemoteCount === 0);
   const canShowOriginal = body.kind === 'html' && body.isDesigned && theme === 'dark';
   const canShowPlain = whole.kind === 'html' && Boolean(message.bodyText?.trim());
-  const { onEditDraft, onUnsubscribe, onInviteRespond } = services;
+  const { onEditDraft, onUnsubscribe } = services;
   return (
     <>
       <header className="msg-head">
@@ -212,13 +208,7 @@ function OpenMessage(props: OpenMessageProps) {
         </div>
       </header>
       {showsDetails && <Details message={message} onShowSource={services.onShowSource} />}
-      {invitation !== undefined && (
-        <InviteCard
-          ics={invitation}
-          attendeeEmail={message.accountEmail ?? ''}
-          onRespond={onInviteRespond && ((response, reply) => onInviteRespond(message, response, reply))}
-        />
-      )}
+      <Invitation message={message} services={services} />
       <AttachmentList
         message={message}
         files={[...message.attachments, ...unshownInlineParts(message)]}

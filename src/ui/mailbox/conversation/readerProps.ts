@@ -21,6 +21,8 @@ export interface MessageReaderProps {
   /** The message to begin at; without it, where reading goes on. */
   startsAt?: string | undefined;
   selfAddresses?: readonly string[];
+  /** Those of the mailbox that the conversation lies in. */
+  mailboxAddresses?: readonly string[] | undefined;
   loadRemoteImagesByDefault?: boolean;
   /** Whether this sender's pictures load without a click; in place of the default for everyone. */
   remoteImagesAllowedFor?(senderEmail: string): boolean;
