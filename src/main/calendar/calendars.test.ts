@@ -7,10 +7,11 @@ import type { CalendarAccountAnswer, CalendarChangeAnswer, LocalEventsAnswer } f
 import { CALENDAR_IPC } from '../../../bridge/channels.ts';
 import { type CalendarServers, startCalendarServers } from '../../../tools/calendarServers.ts';
 import { until } from '../../../tools/until.ts';
+import { CALENDAR_REFUSALS } from '../../engine/calendar.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import { plainWords } from '../../engine/failures.ts';
 import { encodeJsonFrame } from '../../engine/frames.ts';
-import { canonicalCalendarWrite } from '../../shared/sending/calendarWrite.ts';
+import { type CalendarOperation, canonicalCalendarWrite } from '../../shared/sending/calendarWrite.ts';
 import { spawnEngine } from '../engine/childProcess.ts';
 import { EngineSupervisor } from '../engine/supervisor.ts';
 import { createFakeDesktop } from '../fakeDesktop.ts';
@@ -66,12 +67,13 @@ test.for(['radicale', 'xandikos'] as const)(
       const request = { provider: 'caldav', email: EMAIL, calendarUrl: servers[name].calendarUrl, credential };
       return call(CALENDAR_IPC.addAccount, request) as Promise<CalendarAccountAnswer>;
     };
-    const create = (event: object) => {
-      const write = canonicalCalendarWrite('create', { accountId: ID, event })!;
-      const { token } = gate.mint({ operationId: 'op', kind: 'send', bind: calendarWriteBind(write) });
-      const request = { accountId: ID, event, operationId: 'op', intentToken: token };
-      return call(CALENDAR_IPC.createEvent, request) as Promise<CalendarChangeAnswer>;
+    const change = (op: CalendarOperation, channel: string, fields: object) => {
+      const request = { accountId: ID, operationId: 'op', ...fields };
+      const bind = calendarWriteBind(canonicalCalendarWrite(op, request)!);
+      const { token } = gate.mint({ operationId: 'op', kind: 'send', bind });
+      return call(channel, { ...request, intentToken: token }) as Promise<CalendarChangeAnswer>;
     };
+    const create = (event: object) => change('create', CALENDAR_IPC.createEvent, { event });
     const titles = async () => {
       const period = { since: '2027-03-01T00:00:00Z', until: '2027-03-08T00:00:00Z' };
       const read = (await call(CALENDAR_IPC.listLocalEvents, period)) as LocalEventsAnswer;
@@ -83,6 +85,7 @@ test.for(['radicale', 'xandikos'] as const)(
       subject: 'Lunch',
       start: '2027-03-02T13:00:00+01:00',
       end: '2027-03-02T14:00:00+01:00',
+      attendees: [{ email: EMAIL, name: 'Alice' }],
     };
 
     supervisor.start();
@@ -99,6 +102,10 @@ test.for(['radicale', 'xandikos'] as const)(
       const created = await create(lunch);
       assert.ok(created.ok && created.event?.start === '2027-03-02T12:00:00.000Z');
       assert.deepEqual(await titles(), ['Lunch']);
+      const accepted = await change('rsvp', CALENDAR_IPC.rsvp, { eventId: 'lunch', response: 'accept' });
+      assert.deepEqual(accepted.ok && accepted.event?.attendees, [{ email: EMAIL, name: 'Alice', status: 'ACCEPTED' }]);
+      const outdated = await change('delete', CALENDAR_IPC.deleteEvent, { eventId: 'lunch', etag: created.event.etag });
+      assert.deepEqual(outdated, { ok: false, reason: CALENDAR_REFUSALS.changed });
 
       // A password that was mistyped takes nothing away.
       assert.equal((await add('wrong')).ok, false);
