@@ -180,7 +180,7 @@ export type CalendarReplayOutcome = { accountId: AccountId } & Verdict;
 export async function replayStoredCalendarAccounts(
   port: CalendarEngine,
   nextId: () => number,
-  store: CalendarCredentialStore,
+  store: Pick<CalendarCredentialStore, 'get' | 'list'>,
   inTurn: Turns,
 ): Promise<CalendarReplayOutcome[]> {
   const outcomes: CalendarReplayOutcome[] = [];

@@ -240,6 +240,23 @@ test('a new engine is told of an account as it is when its turn comes', async ()
   assert.deepEqual([engine.rows.get(ANN)?.write_enabled, engine.rows.has('cal:caldav:bo@one.example')], [false, false]);
 });
 
+test('accounts that a locked keychain hid from the engine are told to it once they can be read', async () => {
+  const set = setUpCalendars();
+  const { call, keychain, heard, open } = set;
+  await call(CALENDAR_IPC.addAccount, addition());
+  const { decryptString } = keychain;
+  keychain.decryptString = () => {
+    throw new Error('locked');
+  };
+  assert.deepEqual([heard().length, await open().replay(), heard()], [1, [], []]);
+  keychain.decryptString = decryptString;
+  for (const _ of [1, 2]) await call(CALENDAR_IPC.listAccounts);
+  assert.deepEqual(
+    heard().map((command) => isUpsert(command) && command.credential?.password),
+    ['secret'],
+  );
+});
+
 const record = (change: { account?: object; config?: object; credential?: object }) => ({
   account: { account_id: 'a', provider: 'caldav', ...change.account },
   config_json: JSON.stringify({ calendar_url: 'https://dav.example', ...change.config }),

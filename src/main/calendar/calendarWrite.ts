@@ -29,6 +29,8 @@ export interface CalendarWritePorts {
   /** What the next engine will be told of the switch. */
   keepWriteEnabled(accountId: AccountId, isEnabled: boolean): VaultWriteOutcome;
   inTurn: Turns;
+  /** After pages have asked which accounts there are. */
+  onListed(): void;
   /** After the switch of an account was set. */
   onSwitched(): void;
 }
@@ -54,7 +56,7 @@ export function validateWriteIntent(
 }
 
 export function registerCalendarWrite(ipc: Channels, ports: CalendarWritePorts): void {
-  const { port: engine, nextId, gate, ledger, keepWriteEnabled, inTurn, onSwitched } = ports;
+  const { port: engine, nextId, gate, ledger, keepWriteEnabled, inTurn, onListed, onSwitched } = ports;
 
   async function change(op: CalendarOperation, input: unknown): Promise<CalendarChangeAnswer> {
     const port = engine();
@@ -124,7 +126,7 @@ export function registerCalendarWrite(ipc: Channels, ports: CalendarWritePorts):
 
   ipc.handle(CALENDAR_IPC.listAccounts, async () => {
     const port = engine();
-    return port ? listAccountsFromEngine(port, nextId) : NO_ENGINE;
+    return port ? listAccountsFromEngine(port, nextId).finally(onListed) : NO_ENGINE;
   });
   ipc.handle(CALENDAR_IPC.setWriteEnabled, async (_event, input) => {
     const { accountId: named, writeEnabled } = table.parse(input);

@@ -34,6 +34,21 @@ export function createCalendars({ desktop, supervisor, publish }: CalendarsPorts
   const nextId = () => supervisor.nextRequestId();
   const portOf = () => (supervisor.status().phase === 'running' ? supervisor : null);
 
+  /** The accounts that the present engine was told of. */
+  const told = new Set<AccountId>();
+  /** Also later: the keychain may have been locked when the engine started, and nobody could read them. */
+  async function tellEngine(): Promise<CalendarReplayFailure[]> {
+    const untold = store.list().filter(({ account }) => !told.has(account.account_id));
+    for (const { account } of untold) told.add(account.account_id);
+    const outcomes = await replayStoredCalendarAccounts(
+      supervisor,
+      nextId,
+      { list: () => untold, get: (accountId) => store.get(accountId) },
+      inTurn,
+    );
+    return outcomes.filter((outcome) => !outcome.ok);
+  }
+
   const tellOfChange = () => publish({ event: 'calendar_accounts_changed' });
   async function telling<Answer extends { ok: boolean }>(work: Promise<Answer>): Promise<Answer> {
     const answer = await work;
@@ -49,9 +64,9 @@ export function createCalendars({ desktop, supervisor, publish }: CalendarsPorts
     },
 
     /** Runs after each start of the engine. Answers which accounts it did not take. */
-    async replay(): Promise<CalendarReplayFailure[]> {
-      const outcomes = await replayStoredCalendarAccounts(supervisor, nextId, store, inTurn);
-      return outcomes.filter((outcome) => !outcome.ok);
+    replay(): Promise<CalendarReplayFailure[]> {
+      told.clear();
+      return tellEngine();
     },
 
     registerChannels(channels: Channels, { gate, ledger, isSignedIn }: CalendarChannelPorts): void {
@@ -66,6 +81,7 @@ export function createCalendars({ desktop, supervisor, publish }: CalendarsPorts
         ledger,
         keepWriteEnabled: (accountId, isEnabled) => store.setWriteEnabled(accountId, isEnabled),
         inTurn,
+        onListed: () => void tellEngine(),
         onSwitched: tellOfChange,
       });
       channels.handle(CALENDAR_IPC.addAccount, (_event, request) => telling(add(request)));

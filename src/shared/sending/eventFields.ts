@@ -4,11 +4,15 @@
  */
 import { isFilledText, isRecord } from '../../../bridge/values.ts';
 import type { CalendarAttendee } from '../../engine/calendar.ts';
-import { cleanEventText, isPlausibleEmail, MAX_EVENT_ATTENDEES } from '../calendarLimits.ts';
+import {
+  cleanEventText,
+  isPlausibleEmail,
+  MAX_EVENT_ATTENDEES,
+  MAX_GUEST_NAME,
+  MAX_GUEST_STATUS,
+} from '../calendarLimits.ts';
 
 export const MAX_EMAIL = 254;
-const MAX_NAME = 200;
-const MAX_STATUS = 40;
 
 /** Null for what is no text, or holds none. */
 export function sanitizeText(value: unknown, most: number, hasLines = false): string | null {
@@ -26,8 +30,8 @@ export function sanitizeAttendees(value: unknown): CalendarAttendee[] {
     if (!isRecord(item) || !isFilledText(item['email']) || !isPlausibleEmail(item['email'])) continue;
     attendees.push({
       email: item['email'].trim().toLowerCase(),
-      name: sanitizeText(item['name'], MAX_NAME),
-      status: sanitizeText(item['status'], MAX_STATUS),
+      name: sanitizeText(item['name'], MAX_GUEST_NAME),
+      status: sanitizeText(item['status'], MAX_GUEST_STATUS),
     });
   }
   return attendees;

@@ -1,6 +1,5 @@
 /** Adds a calendar that has an address of its own. */
 import { useRef, useState, type FormEvent } from 'react';
-import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
 import { Checkbox } from '../design/Choice.tsx';
 import { Select, TextField } from '../design/Field.tsx';
@@ -28,7 +27,8 @@ export interface CalendarAccountSetupProps {
 export function CalendarAccountSetup({ onAdded, bridge }: CalendarAccountSetupProps) {
   const [form, setForm] = useState(BLANK_CALENDAR_FORM);
   const [isSaving, setSaving] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  // Stands at the password, which has to be typed again in any case.
+  const [error, setError] = useState<string>();
   const credentialRef = useRef<HTMLInputElement>(null);
   const isProton = form.provider === 'proton';
   const change = (part: Partial<CalendarForm>) => setForm((current) => ({ ...current, ...part }));
@@ -48,7 +48,7 @@ export function CalendarAccountSetup({ onAdded, bridge }: CalendarAccountSetupPr
       return;
     }
     setSaving(true);
-    setError(null);
+    setError(undefined);
     const answer = await add(calendarRequestOf(form)).catch(() => null);
     setSaving(false);
     if (answer?.ok) {
@@ -97,6 +97,7 @@ export function CalendarAccountSetup({ onAdded, bridge }: CalendarAccountSetupPr
         label="App password / bearer"
         type="password"
         hint="Your credential is stored encrypted on this device."
+        error={error}
         ref={credentialRef}
         {...field('credential')}
       />
@@ -124,7 +125,6 @@ export function CalendarAccountSetup({ onAdded, bridge }: CalendarAccountSetupPr
           onChange={(fullSync) => change({ fullSync })}
         />
       </div>
-      {error && <Banner tone="danger">{error}</Banner>}
       <Button type="submit" look="primary" disabled={!isCalendarFormComplete(form)} isBusy={isSaving}>
         Add calendar
       </Button>
