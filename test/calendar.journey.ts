@@ -17,6 +17,30 @@ const DAY = new Date(Date.now() + 3 * DAY_MS).toISOString().slice(0, 10);
 const compact = (day: string) => day.replaceAll('-', '');
 const dayAfter = (days: number) => new Date(Date.parse(DAY) + days * DAY_MS).toISOString().slice(0, 10);
 
+const SERIES = `BEGIN:VCALENDAR
+VERSION:2.0
+PRODID:-//harbour.example//Planner//EN
+BEGIN:VEVENT
+UID:briefing@harbour.example
+DTSTAMP:20260101T000000Z
+DTSTART:${compact(DAY)}T080000Z
+DURATION:PT30M
+RRULE:FREQ=DAILY;COUNT=3
+SUMMARY:Harbour briefing
+URL:https://harbour.example/briefing
+X-ROOM-KEY:17
+ORGANIZER;CN=Mateusz:mailto:mateusz@harbour.example
+ATTENDEE;PARTSTAT=NEEDS-ACTION:mailto:alice@harbour.example
+ATTENDEE;PARTSTAT=ACCEPTED:mailto:mateusz@harbour.example
+BEGIN:VALARM
+ACTION:DISPLAY
+DESCRIPTION:Briefing
+TRIGGER:-PT5M
+END:VALARM
+END:VEVENT
+END:VCALENDAR
+`;
+
 let folder: string;
 let servers: CalendarServers;
 let application: Application;
@@ -32,7 +56,7 @@ async function open(zone = 'UTC'): Promise<void> {
 
 async function openCalendar(): Promise<void> {
   await application.press('Ctrl+4');
-  await application.until(`!!document.querySelector('.calendar')`);
+  await application.until(`document.querySelector('.calendar button')?.disabled === false`);
 }
 
 beforeAll(async () => {
@@ -106,12 +130,10 @@ for (const name of ['radicale', 'xandikos'] as const) {
     await application.press('Enter');
     await application.untilFocusOn('Event title');
     await application.goTo('Starts');
-    await application.press('ArrowDown', 'ArrowDown', 'Enter');
+    await application.press('ArrowUp', 'ArrowUp', 'Enter');
     await say(/Update this event\?/, 'Update');
-    await until('the other program sees the new time', async () =>
-      (await elsewhere()).includes(`${DAY} 10:30 - ${DAY} 11:30 Crane; inspection, Größe`),
-    );
     await application.until(`document.querySelector('.event-detail')?.innerText.includes('10:30')`);
+    assert.deepEqual(await elsewhere(), [`${DAY} 10:30 - ${DAY} 11:30 Crane; inspection, Größe`]);
 
     // The program dies, the network goes: what was read is there.
     process.kill(enginePid(join(folder, 'profile'))!, 'SIGKILL');
@@ -132,5 +154,57 @@ for (const name of ['radicale', 'xandikos'] as const) {
     await say(/Delete this event\?/, 'Delete');
     await application.untilShown('Nothing scheduled.');
     assert.deepEqual(await elsewhere(), []);
+  });
+
+  test(`${name}: of a series one meeting is moved and one declined, while another program changes it too: nothing of either is lost`, async () => {
+    const server = servers[name];
+    other = await openOtherCalendarClient(join(folder, 'other'), servers, server);
+    await other.sync();
+    other.write('series.ics', SERIES);
+    await other.sync();
+    await connect(server.url);
+    await openCalendar();
+    await application.untilShown('Harbour briefing');
+
+    // The first meeting has the keyboard's cursor.
+    await application.until(`document.activeElement.innerText.includes('Harbour briefing')`);
+    await application.press('Enter');
+    await application.until(`!!document.querySelector('.event-detail')`);
+    await application.goTo('Decline');
+    await application.press('Enter');
+    await say(/Reply “decline” to this invitation\?/, 'Reply');
+    await application.until(`document.querySelector('.event-detail')?.innerText.includes('declined')`);
+
+    await application.goTo('Edit');
+    await application.press('Enter');
+    await application.untilFocusOn('Event title');
+    await application.goTo('Starts');
+    await application.press('ArrowUp', 'ArrowUp');
+    await other.sync();
+    const [file, text] = Object.entries(other.files())[0]!;
+    assert.match(text.replace(/\r?\n[ \t]/g, ''), /PARTSTAT=DECLINED/);
+    other.write(file, text.replace('SUMMARY:Harbour briefing', 'SUMMARY:Harbour briefing in Office 3'));
+    await other.sync();
+
+    await application.press('Enter');
+    await say(/Update this event\?/, 'Update');
+    await application.untilShown('Somebody else has changed this event');
+    assert.equal(
+      await application.evaluate(`document.querySelector('[aria-label="Event title"]').value`),
+      'Harbour briefing in Office 3',
+    );
+    await application.goTo('Save');
+    await application.press('Enter');
+    await say(/Update this event\?/, 'Update');
+    await application.until(`!document.querySelector('.event-composer')`);
+
+    const title = 'Harbour briefing in Office 3';
+    assert.deepEqual(await elsewhere(), [
+      `${DAY} 08:30 - ${DAY} 09:00 ${title}`,
+      ...[1, 2].map((days) => `${dayAfter(days)} 08:00 - ${dayAfter(days)} 08:30 ${title}`),
+    ]);
+    const [kept] = Object.values(other.files());
+    for (const line of ['BEGIN:VALARM', 'X-ROOM-KEY:17', 'URL:https://harbour.example/briefing'])
+      assert.ok(kept!.includes(line));
   });
 }
