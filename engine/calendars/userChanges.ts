@@ -47,6 +47,7 @@ const changedElsewhere = () => new ServerFailure('refused', CALENDAR_REFUSALS.ch
 const gone = () => new ServerFailure('not_found', CALENDAR_REFUSALS.gone);
 const unsure = () => new ServerFailure('offline', CALENDAR_REFUSALS.unsure);
 
+const onlyRead = () => new ServerFailure('refused', 'refused: this calendar can only be read');
 /** A new event never takes the place of one that is there. */
 const otherEvent = () => new ServerFailure('refused', 'refused: another event has this id');
 
@@ -65,7 +66,7 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
     work: (desk: Desk) => Promise<Answer>,
   ): Promise<Answer> {
     const { source, accountId } = session;
-    if (!('write' in source)) throw new ServerFailure('refused', 'refused: this calendar can only be read');
+    if (!('write' in source)) throw onlyRead();
     const desk: Desk = { session, source, isTooLate: false, isSent: false };
     const key = JSON.stringify([accountId, store.find(accountId, eventId)?.eventId ?? eventId]);
     const turn = (turns.get(key) ?? Promise.resolve()).then(() => work(desk));
@@ -104,6 +105,7 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
   async function write(desk: Desk, place: Place, ics: string | null): Promise<boolean> {
     const { session, source } = desk;
     const { calendar, url, etag } = place;
+    if (calendar.isReadOnly) throw onlyRead();
     if (desk.isTooLate) throw timedOut('the calendar server');
     desk.isSent = true;
     let isDone = false;

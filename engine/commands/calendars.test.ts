@@ -345,6 +345,30 @@ test('the accounts: who is let in, what is kept, and what is forgotten', async (
   assert.equal(errorOutput, '');
 });
 
+test('a published calendar is only read, and its link stays secret', async () => {
+  const [server] = (await both()) as [CalendarServer];
+  await put(server, 'meeting', 'meeting');
+  const engine = start(newStore());
+  const read = engine.until(isOk);
+  await engine.ask({
+    command: 'upsert_calendar_account',
+    account: { account_id: ID, provider: 'proton', write_enabled: true, email: null, display_name: null },
+    config_json: JSON.stringify({ ics_feed_url: `${server.calendarUrl}?key=secret` }),
+    credential: { username: '', password: '', auth_header: `Basic ${btoa('alice:pw1')}` },
+  });
+  await read;
+  const [meeting] = await january(engine);
+  assert.deepEqual([meeting!.subject, meeting!.read_only], ['meeting', true]);
+  assert.equal(await update(engine, meeting!), 'refused: this calendar can only be read');
+  await server.stop();
+  const trouble = engine.until((event) => event.event === 'calendar_sync_status' && event.state === 'backoff');
+  engine.tell({ command: 'network_changed' });
+  await trouble;
+  await server.start();
+  await engine.stop();
+  assert.doesNotMatch(JSON.stringify(engine.events) + (await engine.ended).errorOutput, /secret/);
+});
+
 // --------------------------------------------------------------------------------------------- writing
 
 test('an event is entered, changed, answered and deleted, and its file keeps what rows do not show', async () => {
