@@ -55,15 +55,16 @@ export function createCaldavSource({
   let home: CaldavHome | undefined = place;
   let sendsInvitations: boolean | undefined;
 
+  /** Many servers tell all their abilities only when they are asked for them alone. */
   async function hearAboutInvitations(url: string, told: Headers): Promise<void> {
+    if (announcesInvitations(told)) sendsInvitations = true;
     if (sendsInvitations !== undefined) return;
-    let announced = told.get('dav');
-    if (announced === null) {
-      const answer = await site.ask(url, { method: 'OPTIONS', expects: [403, 404, 405, 501] });
-      answer.leave();
-      announced = answer.headers.get('dav') ?? '';
-    }
-    sendsInvitations = announced.split(',').some((ability) => ability.trim() === 'calendar-auto-schedule');
+    const answer = await site
+      .ask(url, { method: 'OPTIONS', expects: [400, 403, 404, 405, 501] })
+      .catch(() => undefined);
+    answer?.leave();
+    // Who could not be asked now is asked next time.
+    if (answer) sendsInvitations = announcesInvitations(answer.headers);
   }
 
   async function listAt({ url: homeUrl, isCalendar: isOne }: CaldavHome): Promise<ServedCalendar[]> {
@@ -128,6 +129,10 @@ export function createCaldavSource({
     },
   };
 }
+
+/** The whole word: some announce what only begins like it. */
+const announcesInvitations = (headers: Headers): boolean =>
+  (headers.get('dav') ?? '').split(',').some((ability) => ability.trim() === 'calendar-auto-schedule');
 
 function markOf({ properties }: DavFile): string | null {
   const marks = ['getctag', 'sync-token'].map((name) => properties.get(name)?.text.trim()).filter(Boolean);

@@ -11,7 +11,6 @@ import {
 } from '../../src/pim/ical/calendarText.ts';
 import { type CalendarTime, timeNamed } from '../../src/pim/ical/clock.ts';
 import { UTC, zoneOf } from '../../src/pim/ical/zone.ts';
-import { cleanEventText, MAX_GUEST_NAME } from '../../src/shared/calendarLimits.ts';
 import { type EventChange, type EventTime, NO_ANSWER } from './eventChange.ts';
 import { cleanText, guestOf, type TextName } from './eventContent.ts';
 
@@ -107,7 +106,7 @@ function changedGuest(line: CalendarLine, change: CalendarAttendee | undefined):
 
 const newGuestLine = ({ email, name, status }: CalendarAttendee): CalendarLine =>
   newLine('ATTENDEE', 'cal-address', `mailto:${email}`, {
-    ...(name && { cn: cleanEventText(name, MAX_GUEST_NAME) }),
+    ...(name && { cn: name }),
     role: 'REQ-PARTICIPANT',
     partstat: status ?? NO_ANSWER,
     rsvp: 'TRUE',

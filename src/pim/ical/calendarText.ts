@@ -30,8 +30,8 @@ type LibraryProperty = [
 
 const NAME = /^([A-Za-z\d-]+)[;:]/;
 const FOLD = /\r?\n[ \t]/g;
-/** Nothing that is shown takes more, and reading ten times as much would hold up everybody else. */
-const LONGEST_SHOWN = 1_000_000;
+/** Nothing that is shown takes more, and the library may read a hundred times as long for ten times as much. */
+const LONGEST_SHOWN = 100_000;
 
 /** Throws when the text is no calendar, or only the beginning of one. */
 export function parseCalendar(text: string): CalendarPart {

@@ -2,6 +2,7 @@
 import { type CalendarPart, type CalendarProperty, linesNamed, readLine } from './calendarText.ts';
 
 export const DAY_MS = 86_400_000;
+export const WEEK_MS = 7 * DAY_MS;
 
 /**
  * What a clock shows, counted as if it hung in Greenwich: 9:00 in Berlin and 9:00 in New York are the same number. Only a zone

@@ -2,8 +2,9 @@
 import ICAL from 'ical.js';
 import { type CalendarPart, linesNamed, readLine, textOf } from './calendarText.ts';
 import { type CalendarTime, DAY_MS, timeNamed, timeOf, timesNamed } from './clock.ts';
+import type { Zone } from './offsets.ts';
 import { endOfRule, rulesOf, timesByRule } from './rule.ts';
-import { type Zone, zoneOf } from './zone.ts';
+import { zoneOf } from './zone.ts';
 
 export interface CalendarEvent {
   uid: string;

@@ -2,31 +2,29 @@
 import ICAL from 'ical.js';
 import { type CalendarPart, linesNamed } from './calendarText.ts';
 import { type ClockMs, DAY_MS, timeOf } from './clock.ts';
+import { dayCheck } from './ruleDays.ts';
+import { HOUR_MS, MINUTE_MS, SECOND_MS, unitMsOf, unitsOf } from './ruleUnits.ts';
 
 export type Rule = ICAL.Recur;
-
-const HOUR_MS = 3_600_000;
-const MINUTE_MS = 60_000;
-const SECOND_MS = 1000;
-const WEEK_MS = 7 * DAY_MS;
 
 /** A rule that nothing fits, such as one for 30 February, would search for ever. This is some 250 years of days. */
 const MOST_LOOKS = 100_000;
 
+/** Nearly every series has a single one. */
+const MOST_RULES = 5;
+
 /** Those that make sense. */
 export const rulesOf = (part: CalendarPart): Rule[] =>
-  linesNamed(part, 'RRULE').flatMap(({ text }) => {
-    try {
-      return ICAL.Recur.fromString(
-        text
-          .replace(/\s/g, '')
-          .replace(/^[^:]*:/, '')
-          .toUpperCase(),
-      );
-    } catch {
-      return [];
-    }
-  });
+  linesNamed(part, 'RRULE')
+    .slice(0, MOST_RULES)
+    .flatMap(({ text }) => {
+      try {
+        const rule = ICAL.Recur.fromString(text.replace(/\s|^[^:]*:/g, '').toUpperCase());
+        return rule.freq ? rule : [];
+      } catch {
+        return [];
+      }
+    });
 
 /** The first time that is too late for it. `timeAt` tells what the event's own clock shows at a moment. */
 export function endOfRule({ until }: Rule, timeAt: (moment: number) => ClockMs): ClockMs {
@@ -42,7 +40,7 @@ export function endOfRule({ until }: Rule, timeAt: (moment: number) => ClockMs):
  */
 export function* timesByRule(rule: Rule, start: ClockMs, from: ClockMs, before: ClockMs): Generator<ClockMs> {
   const units = unitsOf(rule);
-  const basesIn = isByDays(rule) ? daysOf(rule, start) : momentsOf(rule, start);
+  const basesIn = unitMsOf(rule) < DAY_MS ? momentsOf(rule, start) : daysOf(rule, start);
   const offsets = offsetsOf(rule, start);
   const interval = Math.max(1, rule.interval);
   const first = units.at(start);
@@ -77,45 +75,6 @@ function placesAmong(count: number, positions: readonly number[]): number[] {
   const places = positions.map((position) => (position > 0 ? position - 1 : count + position));
   return [...new Set(places)].filter((place) => place >= 0 && place < count).sort((one, other) => one - other);
 }
-
-/** The years, months, weeks, days, hours, minutes or seconds of a rule, numbered. */
-interface Units {
-  at(time: ClockMs): number;
-  startOf(unit: number): ClockMs;
-}
-
-const equalUnits = (length: number, offset = 0): Units => ({
-  at: (time) => Math.floor((time - offset) / length),
-  startOf: (unit) => unit * length + offset,
-});
-
-const monthUnits = (months: number): Units => ({
-  at: (time) => Math.floor(monthOf(new Date(time)) / months),
-  startOf: (unit) => startOfMonth(unit * months),
-});
-
-const monthOf = (date: Date) => (date.getUTCFullYear() - 1970) * 12 + date.getUTCMonth();
-const startOfMonth = (month: number) => Date.UTC(1970, month);
-
-/** The first day of 1970 was a Thursday, which the library numbers 5. */
-const weeksOf = (rule: Rule) => equalUnits(WEEK_MS, (rule.wkst - 5) * DAY_MS);
-
-function unitsOf(rule: Rule): Units {
-  switch (rule.freq) {
-    case 'YEARLY':
-      return monthUnits(12);
-    case 'MONTHLY':
-      return monthUnits(1);
-    case 'WEEKLY':
-      return weeksOf(rule);
-    default:
-      return equalUnits(unitMsOf(rule));
-  }
-}
-
-const isByDays = (rule: Rule) => !['HOURLY', 'MINUTELY', 'SECONDLY'].includes(rule.freq);
-const SHORT_UNITS: Partial<Record<string, number>> = { HOURLY: HOUR_MS, MINUTELY: MINUTE_MS, SECONDLY: SECOND_MS };
-const unitMsOf = ({ freq }: Rule) => SHORT_UNITS[freq] ?? DAY_MS;
 
 /** How long after the beginning of its day, hour or minute an event takes place. */
 function offsetsOf(rule: Rule, start: ClockMs): number[] {
@@ -171,64 +130,3 @@ function momentsOf(rule: Rule, start: ClockMs): BasesIn {
     return { bases: next === unitStart ? [unitStart] : [], looked: 1, next };
   };
 }
-
-/** Gives the day itself if it fits, else one from which on it is worth looking. */
-function dayCheck(rule: Rule, start: ClockMs): (day: ClockMs) => ClockMs {
-  const { months, monthDays, yearDays, weeks, weekdays } = namedDays(rule, new Date(start));
-  const units = weeksOf(rule);
-  const weekOfJanuary4 = (year: number) => units.startOf(units.at(startOfMonth((year - 1970) * 12) + 3 * DAY_MS));
-  /** Without months, "the second Monday" is that of the year. */
-  const weekdaySpan = rule.freq === 'YEARLY' && !rule.parts.BYMONTH ? 12 : 1;
-
-  if (!months && !monthDays && !yearDays && !weeks && !weekdays) return (day) => day;
-  return (day) => {
-    const date = new Date(day);
-    const month = monthOf(date);
-    if (months && !months.includes(date.getUTCMonth() + 1)) return startOfMonth(month + 1);
-    const later = day + DAY_MS;
-    if (monthDays && !isOneOf(monthDays, day, startOfMonth(month), startOfMonth(month + 1), DAY_MS)) return later;
-    const yearStart = month - date.getUTCMonth();
-    if (yearDays && !isOneOf(yearDays, day, startOfMonth(yearStart), startOfMonth(yearStart + 12), DAY_MS))
-      return later;
-    if (weeks) {
-      // A week belongs to the year in which its fourth day lies.
-      const year = new Date(units.startOf(units.at(day)) + 3 * DAY_MS).getUTCFullYear();
-      if (!isOneOf(weeks, day, weekOfJanuary4(year), weekOfJanuary4(year + 1), WEEK_MS)) return later;
-    }
-    if (!weekdays) return day;
-    const spanStart = month - (month - yearStart) * (weekdaySpan === 12 ? 1 : 0);
-    const fits = weekdays.some(
-      ({ weekday, number }) =>
-        weekday === date.getUTCDay() &&
-        (!number || isOneOf([number], day, startOfMonth(spanStart), startOfMonth(spanStart + weekdaySpan), WEEK_MS)),
-    );
-    return fits ? day : later;
-  };
-}
-
-/** Whether the day, or its week, has one of these numbers within a month or a year: 1 is the first, -1 the last. */
-const isOneOf = (numbers: number[], day: ClockMs, from: ClockMs, until: ClockMs, length: number): boolean =>
-  numbers.includes(Math.ceil((day + DAY_MS - from) / length)) || numbers.includes(-Math.ceil((until - day) / length));
-
-/** What the rule leaves open is as on the first day. */
-function namedDays({ freq, parts }: Rule, first: Date) {
-  const { BYMONTH, BYMONTHDAY, BYYEARDAY, BYWEEKNO, BYDAY } = parts;
-  const isOpen = !BYMONTHDAY && !BYYEARDAY && !BYDAY;
-  const takesDate = isOpen && !BYWEEKNO && (freq === 'YEARLY' || freq === 'MONTHLY');
-  const takesWeekday = isOpen && (BYWEEKNO || freq === 'WEEKLY');
-  return {
-    months: BYMONTH ?? (takesDate && freq === 'YEARLY' ? [first.getUTCMonth() + 1] : undefined),
-    monthDays: BYMONTHDAY ?? (takesDate ? [first.getUTCDate()] : undefined),
-    yearDays: BYYEARDAY,
-    weeks: BYWEEKNO,
-    weekdays: BYDAY?.map(parseWeekday) ?? (takesWeekday ? [{ weekday: first.getUTCDay(), number: 0 }] : undefined),
-  };
-}
-
-const WEEKDAYS = ['SU', 'MO', 'TU', 'WE', 'TH', 'FR', 'SA'];
-
-/** Such as "-1FR". */
-const parseWeekday = (text: string) => ({
-  weekday: WEEKDAYS.indexOf(text.slice(-2)),
-  number: Number(text.slice(0, -2)),
-});
