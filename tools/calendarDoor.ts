@@ -1,7 +1,7 @@
 /** Stands before a calendar server, and does with requests what lines and servers do at times. */
 import { createServer, request as ask } from 'node:https';
 import type { AddressInfo } from 'node:net';
-import { buffer } from 'node:stream/consumers';
+import { buffer, text } from 'node:stream/consumers';
 import type { CalendarServer, CalendarServers } from './calendarServers.ts';
 
 /** A number is answered in the place of the server. */
@@ -12,6 +12,8 @@ export interface CalendarDoor {
   calendarUrl: string;
   /** What came, such as "PUT meeting.ics". */
   requests: string[];
+  /** What they asked for. */
+  bodies: string[];
   /** Asked for each request, by the same name. */
   fault: (request: string) => CalendarFault | undefined;
   close(): void;
@@ -37,12 +39,14 @@ export async function openCalendarDoor(
     });
     behind.on('error', () => response.destroy());
     request.pipe(behind);
+    void text(request).then((body) => door.bodies.push(body));
   });
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
   const { port } = server.address() as AddressInfo;
   const door: CalendarDoor = {
     calendarUrl: calendarUrl.replace(url, `https://localhost:${port}/`),
     requests: [],
+    bodies: [],
     fault: () => undefined,
     close() {
       server.closeAllConnections();

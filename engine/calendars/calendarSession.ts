@@ -63,14 +63,17 @@ export function createCalendarSession(
       if (changedHere.has(url)) isWhole = false;
       return !changedHere.has(url);
     };
-    for (;;) {
-      const { done, value } = await changes.next();
+    for (let next = changes.next(); ;) {
+      const { done, value } = await next;
       stopped.throwIfAborted();
       if (done) {
         // Else the next look hears it once more.
         if (isWhole) store.finishReading(calendar, isAllRead(value) ? mark : null, value);
         return;
       }
+      // The server goes on telling while this is written down. What goes wrong there is heard in its turn.
+      next = changes.next();
+      next.catch(() => {});
       const [changed, gone] = [value.changed.filter(({ url }) => isTaken(url)), value.gone.filter(isTaken)];
       await keeper.take(calendar, { changed, gone });
     }

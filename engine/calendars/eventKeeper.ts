@@ -17,7 +17,7 @@ const LONGEST_PERIOD_MS = 800 * DAY_MS;
 /** Whoever looks there goes on to the next month, or back. */
 const MARGIN_MS = 60 * DAY_MS;
 /** For one visit to the thread that reads them. */
-const AT_ONCE = 25;
+const AT_ONCE = 50;
 
 export interface EventKeeperPorts extends Pick<Engine, 'now' | 'after' | 'log'> {
   store: CalendarStore;
@@ -45,9 +45,21 @@ export function createEventKeeper({ store, files, now, after, log }: EventKeeper
   }
 
   async function save(objects: (ServedObject & { calendar: KeptCalendar })[]): Promise<void> {
-    const texts = objects.map(({ ics }) => ics);
-    const read = await files.read(texts, store.times.periods());
-    await write(store.save(objects.map((object, index) => ({ ...object, file: read[index] }))));
+    const periods = store.times.periods();
+    const parts = Array.from({ length: Math.ceil(objects.length / AT_ONCE) }, (_, index) =>
+      objects.slice(index * AT_ONCE, (index + 1) * AT_ONCE),
+    );
+    // The thread reads the next ones while this one writes.
+    const readings = parts.map((part) =>
+      files.read(
+        part.map(({ ics }) => ics),
+        periods,
+      ),
+    );
+    for (const [index, part] of parts.entries()) {
+      const read = await readings[index]!;
+      await write(store.save(part.map((object, place) => ({ ...object, file: read[place] }))));
+    }
   }
 
   const cover = (period: Period) =>
@@ -99,13 +111,11 @@ export function createEventKeeper({ store, files, now, after, log }: EventKeeper
       await cover({ fromMs: period.fromMs - MARGIN_MS, untilMs: period.untilMs + MARGIN_MS });
     },
 
-    async take(calendar: KeptCalendar, { changed, gone }: CalendarChanges): Promise<void> {
-      if (gone.length > 0) await inTurn(() => write(store.remove(calendar, gone)));
-      for (let start = 0; start < changed.length; start += AT_ONCE) {
-        const some = changed.slice(start, start + AT_ONCE);
-        await inTurn(() => save(some.map((object) => ({ ...object, calendar }))));
-      }
-    },
+    take: (calendar: KeptCalendar, { changed, gone }: CalendarChanges) =>
+      inTurn(async () => {
+        if (gone.length > 0) await write(store.remove(calendar, gone));
+        await save(changed.map((object) => ({ ...object, calendar })));
+      }),
 
     stop: () => stopping.abort(new Error('the mail engine is stopping')),
   };

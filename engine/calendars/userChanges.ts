@@ -5,7 +5,7 @@
 import { type CalendarEventWire, CALENDAR_REFUSALS } from '../../src/engine/calendar.ts';
 import { sha256Hex } from '../outbound/digest.ts';
 import { timedOut } from '../server/failures.ts';
-import { type CalendarStore, isEventId, type KeptCalendar } from '../store/calendars.ts';
+import { type CalendarStore, isEventId, type KeptCalendar, type KeptEvent } from '../store/calendars.ts';
 import { type Engine, ServerFailure } from '../types.ts';
 import type { CalendarSession } from './calendarSession.ts';
 import type { EventFiles } from './eventFiles.ts';
@@ -47,6 +47,7 @@ const changedElsewhere = () => new ServerFailure('refused', CALENDAR_REFUSALS.ch
 const gone = () => new ServerFailure('not_found', CALENDAR_REFUSALS.gone);
 const unsure = () => new ServerFailure('offline', CALENDAR_REFUSALS.unsure);
 
+const onlyRead = () => new ServerFailure('refused', 'refused: this calendar can only be read');
 /** A new event never takes the place of one that is there. */
 const otherEvent = () => new ServerFailure('refused', 'refused: another event has this id');
 
@@ -65,7 +66,7 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
     work: (desk: Desk) => Promise<Answer>,
   ): Promise<Answer> {
     const { source, accountId } = session;
-    if (!('write' in source)) throw new ServerFailure('refused', 'refused: this calendar can only be read');
+    if (!('write' in source)) throw onlyRead();
     const desk: Desk = { session, source, isTooLate: false, isSent: false };
     const key = JSON.stringify([accountId, store.find(accountId, eventId)?.eventId ?? eventId]);
     const turn = (turns.get(key) ?? Promise.resolve()).then(() => work(desk));
@@ -104,6 +105,7 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
   async function write(desk: Desk, place: Place, ics: string | null): Promise<boolean> {
     const { session, source } = desk;
     const { calendar, url, etag } = place;
+    if (calendar.isReadOnly) throw onlyRead();
     if (desk.isTooLate) throw timedOut('the calendar server');
     desk.isSent = true;
     let isDone = false;
@@ -154,11 +156,21 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
       const after = seen ? await files.answerAgain(seen, wanted, newest) : wanted;
       if (!after) throw changedElsewhere();
       seen ??= newest;
-      const ics = await files.change(kept.ics, kept.recurrence, newest, after);
-      if (ics === kept.ics) return newest;
+      const text = await textOf(desk, kept);
+      const ics = await files.change(text, kept.recurrence, newest, after);
+      if (ics === text) return newest;
       if (await write(desk, kept, ics)) return rowOf(accountId, eventId);
       if (tries > MOST_NEWER) throw changedElsewhere();
     }
+  }
+
+  /** That of the version which is kept here. */
+  async function textOf(desk: Desk, kept: KeptEvent): Promise<string> {
+    if (kept.ics) return kept.ics;
+    const found = await refresh(desk, kept);
+    if (!found) throw gone();
+    if (found.etag !== kept.etag) throw changedElsewhere();
+    return found.ics;
   }
 
   /** Whoever names no version means the latest. */
@@ -211,7 +223,7 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
         const kept = store.find(session.accountId, eventId);
         if (!kept) throw gone();
         await requireVersion(desk, kept, etag);
-        const ics = kept.recurrence ? await files.without(kept.ics, kept.recurrence) : null;
+        const ics = kept.recurrence ? await files.without(await textOf(desk, kept), kept.recurrence) : null;
         if (!(await write(desk, kept, ics))) throw changedElsewhere();
       }),
   };

@@ -1,6 +1,6 @@
 /** The engine as a program, among two real calendar servers and a line that fails. */
 import assert from 'node:assert/strict';
-import { mkdtempSync } from 'node:fs';
+import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, test } from 'vitest';
@@ -222,7 +222,80 @@ test('what others change, add and delete follows; a calendar that can’t be rea
       assert.deepEqual([told.state, told.error_class], [state, error_class]);
       assert.equal((await titles(engine)).length, 3);
     }
+
+    // All calendars of the server, until this one is deleted there.
+    const whole = await startWith({ calendarUrl: server.url });
+    assert.ok((await titles(whole)).includes('comes'));
+    await send(server.calendarUrl, 'DELETE', '');
+    await look(whole);
+    assert.ok(!(await titles(whole)).includes('comes'));
   }
+});
+
+test('events show in every period that they touch, however odd their files are', async () => {
+  const files = {
+    once: ['once'],
+    // Two files say that they are the same event.
+    'once again': ['once again'],
+    long: ['for ten years', 'DTSTART:20200301T080000Z', 'DTEND:20300301T080000Z'],
+    daily: ['daily', 'DTSTART:20170101T070000Z', 'DTEND:20170101T071500Z', 'RRULE:FREQ=DAILY'],
+    breakfast: ['breakfast', 'DTSTART:20270105T060000', 'DTEND:20270105T063000'],
+    holiday: ['holiday', 'DTSTART;VALUE=DATE:20270105', 'DTEND;VALUE=DATE:20270106'],
+    backwards: ['backwards', 'DTSTART:20270105T200000Z', 'DTEND:20270105T100000Z'],
+    ceaseless: ['ceaseless', 'DTSTART:20270105T210000Z', 'RRULE:FREQ=SECONDLY;BYMONTH=2'],
+  };
+  const { calendarFolder } = servers.radicale;
+  for (const [name, lines] of Object.entries(files)) {
+    writeFileSync(join(calendarFolder, `${name}.ics`), ics(name.split(' ')[0]!, ...lines));
+  }
+  const store = newStore();
+  const engine = await startWith(servers.radicale, store);
+  const shown = async (from: EngineProcess, day: string) =>
+    (await list(from, `${day}T00:00:00Z`, `${day}T23:59:59Z`)).map(
+      ({ subject, start }) => `${start.slice(0, 16)} ${subject}`,
+    );
+  const fifth = [
+    '2020-03-01T08:00 for ten years',
+    '2027-01-05T00:00 holiday',
+    '2027-01-05T06:00 breakfast',
+    '2027-01-05T07:00 daily',
+    '2027-01-05T08:00 once',
+    '2027-01-05T08:00 once again',
+    '2027-01-05T20:00 backwards',
+    '2027-01-05T21:00 ceaseless',
+  ];
+  assert.deepEqual((await shown(engine, '2027-01-05')).sort(), fifth);
+  assert.deepEqual(await shown(engine, '2043-06-07'), ['2043-06-07T07:00 daily']);
+  const ids = (await january(engine)).map(({ event_id }) => event_id);
+  assert.equal(new Set(ids).size, ids.length);
+  const earliest = await list(engine, null, '2027-02-01T00:00:00Z', 2);
+  assert.equal(earliest[0]?.subject, 'for ten years');
+
+  await engine.stop();
+
+  // Breakfast is at six wherever one is, and also without a network.
+  const inTokyo = start(store, { TZ: 'Asia/Tokyo' });
+  const moved = fifth.map((event) => event.replace('05T06:00 b', '04T21:00 b'));
+  const both = [...(await shown(inTokyo, '2027-01-04')), ...(await shown(inTokyo, '2027-01-05'))];
+  assert.deepEqual(
+    [...new Set(both)].filter((event) => fifth.includes(event) || moved.includes(event)).sort(),
+    moved.toSorted(),
+  );
+});
+
+test('an event that nobody can read keeps no other away, and is not fetched again', async () => {
+  const [, xandikos] = (await both()) as [CalendarServer, CalendarServer];
+  await put(xandikos, 'never', 'never', 'X-DTSTART:nobody knows');
+  await put(xandikos, 'meeting', 'meeting');
+  const door = await openCalendarDoor(servers, xandikos);
+  doors.push(door);
+  const engine = await startWith(door);
+  assert.deepEqual(await titles(engine), ['meeting']);
+  await put(xandikos, 'another', 'another');
+  door.bodies.length = 0;
+  await look(engine);
+  assert.deepEqual((await titles(engine)).sort(), ['another', 'meeting']);
+  assert.ok(door.bodies.join().includes('another.ics') && !door.bodies.join().includes('never.ics'));
 });
 
 test('the accounts: who is let in, what is kept, and what is forgotten', async () => {
@@ -270,6 +343,30 @@ test('the accounts: who is let in, what is kept, and what is forgotten', async (
   await engine.stop();
   const { errorOutput } = await engine.ended;
   assert.equal(errorOutput, '');
+});
+
+test('a published calendar is only read, and its link stays secret', async () => {
+  const [server] = (await both()) as [CalendarServer];
+  await put(server, 'meeting', 'meeting');
+  const engine = start(newStore());
+  const read = engine.until(isOk);
+  await engine.ask({
+    command: 'upsert_calendar_account',
+    account: { account_id: ID, provider: 'proton', write_enabled: true, email: null, display_name: null },
+    config_json: JSON.stringify({ ics_feed_url: `${server.calendarUrl}?key=secret` }),
+    credential: { username: '', password: '', auth_header: `Basic ${btoa('alice:pw1')}` },
+  });
+  await read;
+  const [meeting] = await january(engine);
+  assert.deepEqual([meeting!.subject, meeting!.read_only], ['meeting', true]);
+  assert.equal(await update(engine, meeting!), 'refused: this calendar can only be read');
+  await server.stop();
+  const trouble = engine.until((event) => event.event === 'calendar_sync_status' && event.state === 'backoff');
+  engine.tell({ command: 'network_changed' });
+  await trouble;
+  await server.start();
+  await engine.stop();
+  assert.doesNotMatch(JSON.stringify(engine.events) + (await engine.ended).errorOutput, /secret/);
 });
 
 // --------------------------------------------------------------------------------------------- writing
@@ -331,6 +428,10 @@ test('who was slower changes nothing, and sees the new version; an answer is giv
     const attendees = [{ ...fresh!.attendees[0]!, status: 'DECLINED' }];
     assert.equal(await update(engine, { ...fresh!, attendees }), 'by Bea again');
     assert.match(await send(server.calendarUrl, 'GET', 'meeting.ics'), /DECLINED/);
+
+    const [latest] = await january(engine);
+    const both = ['one', 'other'].map((subject) => update(engine, { ...latest!, subject }));
+    assert.deepEqual(await Promise.all(both), ['one', CALENDAR_REFUSALS.changed]);
   }
 });
 

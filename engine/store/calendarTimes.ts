@@ -5,8 +5,11 @@
 import type { Occurrence } from '../calendars/types.ts';
 import type { Sql } from './statements.ts';
 
+const DAY_MS = 86_400_000;
 /** The index of the times that run on into later stretches has this number too. */
-const STRETCH_MS = 16 * 86_400_000;
+const STRETCH_MS = 16 * DAY_MS;
+/** Nobody can see more of one event, and others need room in an answer. */
+const MOST_IN_DAY = 48;
 const LONGEST_PERIOD_MS = 8 * STRETCH_MS;
 
 export interface Period {
@@ -29,12 +32,17 @@ const stretchOf = (ms: number): number => Math.floor(ms / STRETCH_MS);
 
 export function packTimes(occurrences: Iterable<Occurrence>): StretchTimes[] {
   const byStretch = new Map<number, Map<string, KeptTime>>();
+  const countOfDay = new Map<number, number>();
   for (const { recurrence, startMs, endMs, content } of occurrences) {
     const stretch = stretchOf(startMs);
     const times = byStretch.get(stretch) ?? new Map<string, KeptTime>();
-    // Who asks for one period after another hears twice of what runs on from one to the next.
-    times.set(recurrence, [recurrence, startMs, endMs, content]);
     byStretch.set(stretch, times);
+    // Who asks for one period after another hears twice of what runs on from one to the next.
+    if (times.has(recurrence)) continue;
+    const day = Math.floor(startMs / DAY_MS);
+    const count = (countOfDay.get(day) ?? 0) + 1;
+    countOfDay.set(day, count);
+    if (count <= MOST_IN_DAY) times.set(recurrence, [recurrence, startMs, endMs, content]);
   }
   return Array.from(byStretch, ([stretch, times]) => ({
     stretch,

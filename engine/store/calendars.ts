@@ -36,6 +36,8 @@ export interface ReadObject extends ServedObject {
 }
 
 export interface KeptEvent extends ServedObject {
+  /** Empty where it is long: its server has it. */
+  ics: string;
   eventRow: number;
   eventId: string;
   isSeries: boolean;
@@ -84,6 +86,8 @@ export const isEventId = (text: string): boolean => PLAIN_ID.test(text) && !MEET
 /** Time enough to try again. */
 const NEW_EVENT_MS = 30 * 86_400_000;
 
+/** The engine answers nobody while more is written. It mostly has a large file in it. */
+const MAX_KEPT_LENGTH = 1024 * 1024;
 /** Of one answer. Its frame has room for four times as much. */
 const MAX_TEXT_LENGTH = 16 * 1024 * 1024;
 
@@ -180,6 +184,8 @@ export function createCalendarStore(db: KeyedDatabase) {
 
   function save({ calendar, url, etag, ics, file }: ReadObject): void {
     if (!isCurrent(calendar)) return;
+    // When a series takes place, or one without a zone, is read from it again.
+    const isKept = file && (file.isSeries || file.isFloating || ics.length <= MAX_KEPT_LENGTH);
     const known = sql('SELECT event_row, event_id FROM calendar_event WHERE calendar_id = ? AND url = ?').get(
       calendar.calendarId,
       url,
@@ -199,7 +205,7 @@ export function createCalendarStore(db: KeyedDatabase) {
         file?.isSeries ? 1 : 0,
         file?.isFloating ? localZone() : null,
         file?.contentsJson ?? '[]',
-        file ? ics : '',
+        isKept ? ics : '',
       ) as number;
     times.replace(eventRow, file?.times ?? []);
   }
