@@ -80,8 +80,11 @@ export interface CalendarState extends Period {
 
 export type CalendarStore = ReturnType<typeof createCalendarStore>;
 
+/** Always the same, so that nobody takes it for news. */
+const NOTHING: never[] = [];
+
 export const listedAccounts = ({ accounts }: Pick<CalendarState, 'accounts'>): readonly CalendarWriteAccount[] =>
-  accounts.kind === 'listed' ? accounts.accounts : [];
+  accounts.kind === 'listed' ? accounts.accounts : NOTHING;
 
 /** Neither the cloud nor this computer had an answer. Nothing can be written then. */
 export const isUnavailable = ({ load }: Pick<CalendarState, 'load'>): boolean =>
@@ -97,8 +100,6 @@ type Sources = [
   overlay: CalendarState['overlay'],
   accounts: CalendarAccountsState,
 ];
-
-const NOTHING: never[] = [];
 
 const sourcesOf = ({ load, overlay, accounts }: CalendarState): Sources => [
   (load.kind === 'loaded' && load.local?.records) || NOTHING,
