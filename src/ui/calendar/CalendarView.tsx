@@ -11,7 +11,7 @@ import { calendarLooks } from './calendarLooks.ts';
 import type { CalendarGridMode } from './calendarModel.ts';
 import { CalendarSide } from './CalendarSide.tsx';
 import { createCalendarStore, listedAccounts, type CalendarStore } from './calendarStore.ts';
-import { isSavedOnly, savedEventsNote, statusLine } from './calendarWords.ts';
+import { isCut, isSavedOnly, savedEventsNote, statusLine } from './calendarWords.ts';
 import { EventDialogs } from './event/EventDialogs.tsx';
 import { eventDeskOf } from './event/eventDesk.ts';
 import { NewEventButton } from './event/NewEventButton.tsx';
@@ -93,6 +93,12 @@ export function CalendarView(_props: CalendarViewProps) {
         {isSavedOnly(state) && (
           <p className="calendar-note" role="status">
             <TavrenIcon name="cloud-unreachable" /> {savedEventsNote(state.syncs, now)}
+          </p>
+        )}
+        {isCut(state) && (
+          <p className="calendar-note" role="status">
+            <TavrenIcon name="status-warning" /> Not all events of this period could be read. A shorter one shows the
+            rest.
           </p>
         )}
         <CalendarBody

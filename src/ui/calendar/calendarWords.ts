@@ -25,6 +25,12 @@ export function savedEventsNote(syncs: CalendarSyncs, now: number): string {
   return `Cloud calendar unavailable — showing saved events — ${age}`;
 }
 
+/** A read that stopped before its end says so: days without events could have some. */
+export const isCut = ({ load }: Pick<CalendarState, 'load'>): boolean =>
+  load.kind === 'loaded' &&
+  load.isDone &&
+  (load.local?.isWhole === false || (load.cloud?.ok && !load.cloud.isWhole) === true);
+
 const VIEW_ONLY = 'Calendars from your accounts are view-only here.';
 
 export function statusLine(state: CalendarState, canWrite: boolean): string {
