@@ -55,6 +55,7 @@ export function EventDetail({ store, looks }: { store: CalendarStore; looks: Cal
   const contentRef = useRef<HTMLDivElement>(null);
   const { selected: event, zone } = state;
   useLayoutEffect(() => {
+    if (!event) return;
     const place = placeOfSelected(anchorRef.current);
     // What nobody has clicked, such as an event that was just saved, may lie at an hour that is out of sight.
     const isClicked = place?.closest('[data-selected]')?.contains(document.activeElement);

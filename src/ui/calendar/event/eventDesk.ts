@@ -11,6 +11,7 @@ import { createStore } from '../../createStore.ts';
 import { toasts } from '../../toast/toasts.ts';
 import { isWritable, wireToDisplayEvent } from '../calendarData.ts';
 import { sameEvent } from '../calendarModel.ts';
+import { READ_LIMIT, readLocal, type LocalRead } from '../calendarReads.ts';
 import { listedAccounts, type CalendarStore } from '../calendarStore.ts';
 import type { DisplayEvent } from '../types.ts';
 import { DAY_MS } from '../zoneClock.ts';
@@ -52,7 +53,6 @@ const MAY_HAVE_CHANGED: ReadonlySet<string> = new Set([
 
 /** So far around its old time an event is looked for that somebody has moved. One answer tells of little more than a year. */
 const SEARCHED_DAYS = [1, 31, 199];
-const MOST_AT_ONCE = 5000;
 
 function newEventId(now: number): string {
   const random = Array.from(crypto.getRandomValues(new Uint8Array(8)), (byte) => (byte % 36).toString(36)).join('');
@@ -126,16 +126,16 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
 
   /** As it is stored by now, near its old time or wherever it has been moved to. */
   async function newestVersion(event: DisplayEvent): Promise<DisplayEvent | undefined> {
-    const atMs = Date.parse(event.startTime);
+    const { eventId, account, etag, startTime, localAccountId } = event;
+    const isNewest = (record: CalendarEventWire) =>
+      record.event_id === eventId && record.account_id === account && record.etag !== etag;
     for (const days of SEARCHED_DAYS) {
-      const period = { since: atMs - days * DAY_MS, until: atMs + days * DAY_MS, limit: MOST_AT_ONCE };
-      const answer = await getBridge().calendar.listLocalEvents(period);
-      const events = answer.ok ? answer.events : [];
-      const account = accountOf(event.localAccountId);
-      const newest = events
-        .map((record) => wireToDisplayEvent(record, account))
-        .find((other) => sameEvent(other, event) && other.etag !== event.etag);
-      if (newest) return newest;
+      const [since, until] = [-days, days].map((away) => new Date(Date.parse(startTime) + away * DAY_MS).toISOString());
+      const { listLocalEvents } = getBridge().calendar;
+      const isWanted = ({ records }: LocalRead) => !records.some(isNewest);
+      const read = await readLocal(listLocalEvents, { since: since!, until: until! }, READ_LIMIT, isWanted);
+      const newest = read?.records.find(isNewest);
+      if (newest) return wireToDisplayEvent(newest, accountOf(localAccountId));
     }
     return undefined;
   }

@@ -3,18 +3,18 @@ import { useEffect, useEffectEvent } from 'react';
 import { getBridge } from '../../bridge/bridge.ts';
 import { pageStorage } from '../../storedList.ts';
 import { toasts } from '../../toast/toasts.ts';
-import { formatDay, formatEventTime, todayKey } from '../calendarModel.ts';
+import { formatDay, formatEventTime, localDayKey, todayKey } from '../calendarModel.ts';
 import type { DisplayEvent } from '../types.ts';
 import { MINUTE_MS } from '../zoneClock.ts';
 import { reminderLead } from './reminderLead.ts';
-import { startMsOf, startReminders } from './reminders.ts';
+import { startReminders } from './reminders.ts';
 
 /** It stays until the event has begun, and a little longer for whoever comes back late. */
 const STAYS_AFTER_START_MS = 5 * MINUTE_MS;
 
 /** What, when and where. */
 export function reminderText(event: DisplayEvent, now: number): string {
-  const day = todayKey(startMsOf(event));
+  const day = localDayKey(event.startTime);
   const when = [...(day === todayKey(now) ? [] : [formatDay(day)]), formatEventTime(event)];
   return [event.title || '(No title)', ...when, ...(event.location ? [event.location] : [])].join(' · ');
 }
@@ -31,7 +31,7 @@ export function EventReminders({ onOpen }: { onOpen(event: DisplayEvent): void }
       remind(event) {
         const now = Date.now();
         toasts.info(reminderText(event, now), {
-          durationMs: Math.max(startMsOf(event) - now, 0) + STAYS_AFTER_START_MS,
+          durationMs: Math.max(Date.parse(event.startTime) - now, 0) + STAYS_AFTER_START_MS,
           action: { label: 'Show', run: () => open(event) },
         });
       },

@@ -10,8 +10,8 @@ const NOON = Date.parse('2026-11-05T12:00:00Z');
 const after = (minutes: number) => new Date(NOON + minutes * MINUTE_MS).toISOString();
 
 test('events are planned from now up to the lead, its last moment included', () => {
-  const rows = [-1, 0, 10, 11].map((minutes) => ({ startTime: after(minutes), endTime: after(60), isAllDay: false }));
-  const rowsAndNoMoment = [...rows, { startTime: 'soon', endTime: '', isAllDay: false }];
+  const rows = [-1, 0, 10, 11].map((minutes) => ({ startTime: after(minutes) }));
+  const rowsAndNoMoment = [...rows, { startTime: 'soon' }];
   assert.deepEqual(planReminders(rowsAndNoMoment, NOON, 10), [rows[1], rows[2]]);
   assert.deepEqual(planReminders(rows, NOON, 0), []);
 });
@@ -46,7 +46,7 @@ function start(events: CalendarEventWire[], stored = new Map<string, string>()) 
     async listLocalEvents({ since, until }: CalendarPeriod): Promise<LocalEventsAnswer> {
       if (!answers.isThere) return { ok: false, reason: 'engine_unavailable' };
       const isIn = ({ start: begin, end }: CalendarEventWire) =>
-        Date.parse(begin) < Number(until) && Date.parse(end) > Number(since);
+        Date.parse(begin) < Date.parse(String(until)) && Date.parse(end) > Date.parse(String(since));
       return { ok: true, events: events.filter(isIn) };
     },
   });

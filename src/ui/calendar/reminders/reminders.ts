@@ -1,10 +1,16 @@
 /** Reminds of events before they begin, also while the calendar is closed. It reads; it never changes anything. */
-import type { CalendarPeriod, LocalEventsAnswer, PlatformCalendarAnswer } from '../../../../bridge/calendar.ts';
 import { readList, writeList, type ListStorage } from '../../storedList.ts';
-import { platformToDisplayEvent, wireToDisplayEvent } from '../calendarData.ts';
-import { clockSpanOf } from '../calendarModel.ts';
+import { wireToDisplayEvent } from '../calendarData.ts';
+import {
+  READ_LIMIT,
+  readCloud,
+  readLocal,
+  type CloudCall,
+  type LocalCall,
+  type PeriodBounds,
+} from '../calendarReads.ts';
 import type { DisplayEvent } from '../types.ts';
-import { MINUTE_MS, momentAt } from '../zoneClock.ts';
+import { MINUTE_MS } from '../zoneClock.ts';
 import type { ReminderLead } from './reminderLead.ts';
 
 /**
@@ -13,38 +19,39 @@ import type { ReminderLead } from './reminderLead.ts';
  */
 const LOOK_EVERY_MS = 10_000;
 const READ_EVERY_MS = MINUTE_MS;
-/** Its events change through the network, and are asked for a while ahead. */
+/** It is asked through the network, and so for a while ahead. */
 const READ_CLOUD_EVERY_MS = 10 * MINUTE_MS;
+const CLOUD_AHEAD_MS = 90 * MINUTE_MS;
 /** Whoever opens the computer a little late still wants to know. */
 const LONG_AGO_MS = 10 * MINUTE_MS;
-const MOST_AT_ONCE = 200;
+const MOST_TOLD = 200;
 const TOLD_KEY = 'tavren.calendar.reminded';
 
-type Times = Pick<DisplayEvent, 'startTime' | 'endTime' | 'isAllDay'>;
-
-/** Whole days begin at midnight of this computer. NaN where the beginning is no moment. */
-export function startMsOf(event: Times): number {
-  if (!event.isAllDay) return Date.parse(event.startTime);
-  const span = clockSpanOf(event);
-  return span ? momentAt(span.fromMs, '') : NaN;
-}
-
-export function planReminders<Row extends Times>(rows: readonly Row[], now: number, leadMinutes: number): Row[] {
+export function planReminders<Row extends Pick<DisplayEvent, 'startTime'>>(
+  rows: readonly Row[],
+  now: number,
+  leadMinutes: number,
+): Row[] {
   if (leadMinutes <= 0) return [];
-  return rows.filter((row) => {
-    const start = startMsOf(row);
+  return rows.filter(({ startTime }) => {
+    const start = Date.parse(startTime);
     return start >= now && start <= now + leadMinutes * MINUTE_MS;
   });
 }
 
 export interface ReminderPorts {
-  listLocalEvents?(period: CalendarPeriod): Promise<LocalEventsAnswer>;
-  platformCalendar?(period: CalendarPeriod): Promise<PlatformCalendarAnswer>;
+  listLocalEvents?: LocalCall;
+  platformCalendar?: CloudCall;
   lead: ReminderLead;
   storage: ListStorage | undefined;
   remind(event: DisplayEvent): void;
   now?(): number;
 }
+
+const periodBetween = (sinceMs: number, untilMs: number): PeriodBounds => ({
+  since: new Date(sinceMs).toISOString(),
+  until: new Date(untilMs).toISOString(),
+});
 
 const nameOf = ({ account, eventId, startTime }: DisplayEvent): string => [account, eventId, startTime].join('\n');
 
@@ -53,21 +60,17 @@ export function startReminders({ lead, storage, remind, now = Date.now, ...ports
   let told = readList(TOLD_KEY, storage);
   let lastLookMs = 0;
   let lastReadMs = 0;
-  let cloud: { readMs: number; events: readonly DisplayEvent[] } = { readMs: 0, events: [] };
+  let lastCloudReadMs = 0;
+  let ofCloud: readonly DisplayEvent[] = [];
   let isReading = false;
   let isOver = false;
 
-  /** Null without an answer: whatever was due then is told later. */
-  async function readLocal(period: CalendarPeriod): Promise<DisplayEvent[] | null> {
-    const answer = await ports.listLocalEvents?.(period).catch(() => undefined);
-    return answer?.ok ? answer.events.map((record) => wireToDisplayEvent(record)) : null;
-  }
-  async function readCloud(period: CalendarPeriod): Promise<readonly DisplayEvent[]> {
-    const nowMs = now();
-    if (nowMs - cloud.readMs < READ_CLOUD_EVERY_MS) return cloud.events;
-    const answer = await ports.platformCalendar?.(period).catch(() => undefined);
-    cloud = { readMs: nowMs, events: answer?.ok ? answer.events.map(platformToDisplayEvent) : cloud.events };
-    return cloud.events;
+  /** What it says counts from the next look on: nobody waits for the cloud. */
+  async function lookAtCloud(nowMs: number): Promise<void> {
+    if (nowMs - lastCloudReadMs < READ_CLOUD_EVERY_MS) return;
+    lastCloudReadMs = nowMs;
+    const answer = await readCloud(ports.platformCalendar, periodBetween(nowMs, nowMs + CLOUD_AHEAD_MS));
+    if (answer.ok) ofCloud = answer.events;
   }
 
   async function look(): Promise<void> {
@@ -76,19 +79,20 @@ export function startReminders({ lead, storage, remind, now = Date.now, ...ports
     if (minutes === 0 || isReading || nowMs - lastReadMs < READ_EVERY_MS) return;
     isReading = true;
     lastReadMs = nowMs;
+    void lookAtCloud(nowMs);
     const since = Math.max(lastLookMs, nowMs - LONG_AGO_MS);
     const until = nowMs + minutes * MINUTE_MS;
-    const [local, online] = await Promise.all([
-      readLocal({ since, until: until + 1, limit: MOST_AT_ONCE }),
-      readCloud({ since, until: until + READ_CLOUD_EVERY_MS, limit: MOST_AT_ONCE }),
-    ]);
+    const local = await readLocal(ports.listLocalEvents, periodBetween(since, until + 1), READ_LIMIT, () => !isOver);
     isReading = false;
     if (isOver) return;
+    // What was due while nobody answered is told later.
     if (local) lastLookMs = nowMs;
-    const due = planReminders([...(local ?? []), ...online], since, (until - since) / MINUTE_MS);
-    const untold = due.filter((event) => !told.includes(nameOf(event)));
+    const events = [...(local?.records ?? []).map((record) => wireToDisplayEvent(record)), ...ofCloud];
+    const due = planReminders(events, since, (until - since) / MINUTE_MS);
+    // Whole days begin when nobody wants to hear of them.
+    const untold = due.filter((event) => !event.isAllDay && !told.includes(nameOf(event)));
     if (untold.length === 0) return;
-    told = [...told, ...untold.map(nameOf)].slice(-MOST_AT_ONCE);
+    told = [...told, ...untold.map(nameOf)].slice(-MOST_TOLD);
     writeList(TOLD_KEY, told, storage);
     untold.forEach(remind);
   }
