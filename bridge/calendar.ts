@@ -64,7 +64,6 @@ export interface AddCalendarAccountRequest {
   password?: string;
   credential?: unknown;
   writeEnabled?: boolean;
-  accountId?: AccountId;
 }
 
 /** Moments as text or in epoch milliseconds. */

@@ -3,6 +3,8 @@ import { awaitedRequestId, type ClientCommand } from '../src/engine/commands.ts'
 import type { EngineEvent } from '../src/engine/events.ts';
 import type { Clock } from './clock.ts';
 import { createAccountFamily } from './commands/accounts.ts';
+import type { EventFiles } from './calendars/eventFiles.ts';
+import { createCalendarFamily } from './commands/calendars.ts';
 import { createContactsFamily } from './commands/contacts.ts';
 import { createFilesFamily } from './commands/files.ts';
 import { createLocalRulesFamily } from './commands/localRules.ts';
@@ -28,6 +30,7 @@ export interface EnginePorts {
   database: KeyedDatabase;
   queue: KeyedDatabase;
   parsers: Parsers;
+  eventFiles: EventFiles;
   send(event: EngineEvent): void;
   log(line: string): void;
   clock: Clock;
@@ -54,7 +57,7 @@ const isUnhurried = (command: ClientCommand): boolean =>
 const CONTACTS_PAUSE_MS = 2000;
 
 export function createEngine(ports: EnginePorts): RunningEngine {
-  const { database, queue, parsers, send, log, clock, onDamage, checkpoints } = ports;
+  const { database, queue, parsers, eventFiles, send, log, clock, onDamage, checkpoints } = ports;
   const learned = new Map<string, () => void>();
   const store = createMailStore({
     db: database,
@@ -101,8 +104,13 @@ export function createEngine(ports: EnginePorts): RunningEngine {
     createExportFamily(engine),
     createLocalRulesFamily(localRules),
     createProviderSettingsFamily(engine),
+    createCalendarFamily(engine, eventFiles),
   ];
-  const handlers: CommandHandlers = Object.assign({}, ...families.map((family) => family.handlers));
+  const handlers: CommandHandlers = Object.assign({}, ...families.map((family) => family.handlers), {
+    network_changed() {
+      for (const family of families) family.networkChanged?.();
+    },
+  });
 
   return {
     async execute(command) {

@@ -14,11 +14,11 @@ afterAll(() => rmSync(folder, { recursive: true }));
 
 test('lives as long as its input, answers what it cannot do, and says why it refuses a store', async () => {
   const first = new EngineProcess(path);
-  assert.deepEqual(await first.ask({ command: 'list_calendar_accounts' }), {
+  assert.deepEqual(await first.ask({ command: 'set_push_relay_credential', relay_origin: '', relay_bearer: '' }), {
     event: 'task_result',
     request_id: 1,
     ok: false,
-    error: 'unsupported: list_calendar_accounts',
+    error: 'unsupported: set_push_relay_credential',
   });
   // A token comes under a number of the engine's own, so an answer would reach somebody else's request.
   const token = { command: 'provide_token', account_id: 'platform:7', token: 'secret', error: null } as const;

@@ -15,6 +15,7 @@ import {
 import type { LetterName } from '../src/engine/events.ts';
 import { encodeJsonFrame, FrameDecoder } from '../src/engine/frames.ts';
 import { engineNotice, MAIL_STORE_REBUILDING_NEEDLE, offlineQueueDamagedMessage } from '../src/engine/notices.ts';
+import { createEventFiles } from './calendars/eventFiles.ts';
 import { systemClock, type Clock } from './clock.ts';
 import { createEngine, type RunningEngine } from './engine.ts';
 import { createParsers } from './mime/parsers.ts';
@@ -118,6 +119,7 @@ function start(path: string, keyHex: string, script: URL, clock: Clock): Running
       database: db,
       queue: queue.db,
       parsers: createParsers(script),
+      eventFiles: createEventFiles(script),
       checkpoints: startCheckpoints(db, keyHex, script),
       send,
       log: (line) => console.error(line),

@@ -1,7 +1,7 @@
 /**
  * What the engine's parts know of each other. `store/` alone writes conversations, `server/` connects to mail servers,
  * `rules/` says what is to happen to new mail, `outbound/` carries out what the user changes and sends, `providers/` speaks to the interfaces that Google and Microsoft
- * have beside their mail servers, `import/` takes in old mail, `export/` writes mail into files, `commands/` answers the
+ * have beside their mail servers, `calendars/` speaks to calendar servers, `import/` takes in old mail, `export/` writes mail into files, `commands/` answers the
  * main process.
  */
 import type { Database } from 'better-sqlite3-multiple-ciphers';
@@ -292,5 +292,7 @@ export type CommandHandlers = { [Name in CommandName]?: CommandHandler<Name> };
 /** A family of commands, with what it starts. */
 export interface CommandFamily {
   handlers: CommandHandlers;
+  /** The computer's network has changed: whoever waits for a server tries again now. */
+  networkChanged?(): void;
   stop?(): Promise<void> | void;
 }

@@ -54,6 +54,7 @@ export function startEngineParts(db: KeyedDatabase) {
     fetched,
     states,
     handlers: family.handlers as Required<typeof family.handlers>,
+    networkChanged: () => family.networkChanged!(),
     stop: () => family.stop!(),
     add: (config: AccountConfig) => family.handlers.add_account!({ command: 'add_account', request_id: 1, config }),
     /** What each folder holds: "subject, read or not, starred or not", sorted. */

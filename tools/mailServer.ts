@@ -124,7 +124,7 @@ function output(command: string, ...args: string[]): string {
  * Four ports in a row that nobody listens on. They lie below those that systems hand out by themselves, or another
  * program's connection could take one before the server does.
  */
-async function freePorts(): Promise<[number, number, number, number]> {
+export async function freePorts(): Promise<[number, number, number, number]> {
   for (;;) {
     const first = randomInt(12_000, 32_000);
     const ports: [number, number, number, number] = [first, first + 1, first + 2, first + 3];
@@ -141,7 +141,7 @@ function isFree(port: number): Promise<boolean> {
   });
 }
 
-async function waitForPort(port: number, log: string): Promise<void> {
+export async function waitForPort(port: number, log: string): Promise<void> {
   for (const deadline = Date.now() + START_WITHIN_MS; Date.now() < deadline;) {
     const reached = await new Promise<boolean>((done) => {
       const socket = connect(port, '127.0.0.1');
@@ -151,9 +151,7 @@ async function waitForPort(port: number, log: string): Promise<void> {
     if (reached) return;
     await sleep(25);
   }
-  throw new Error(
-    `the mail server did not start: ${existsSync(log) ? readFileSync(log, 'utf8').slice(-2000) : 'no log'}`,
-  );
+  throw new Error(`the server did not start: ${existsSync(log) ? readFileSync(log, 'utf8').slice(-2000) : 'no log'}`);
 }
 
 /** Also replaces the one that a server has, from its next start on. */

@@ -13,9 +13,9 @@ const ownNode = join(root, 'node_modules', 'node', 'bin', process.platform === '
 const NEEDS = {
   start: ['chromium'],
   try: ['chromium', 'dovecot'],
-  test: ['chromium', 'dovecot', 'keyring', 'screen', 'readers'],
-  bench: ['chromium', 'dovecot', 'screen', 'indexers'],
-  check: ['chromium', 'dovecot', 'keyring', 'screen', 'readers'],
+  test: ['chromium', 'dovecot', 'calendars', 'keyring', 'screen', 'readers'],
+  bench: ['chromium', 'dovecot', 'calendars', 'screen', 'indexers'],
+  check: ['chromium', 'dovecot', 'calendars', 'keyring', 'screen', 'readers'],
   build: [],
   feed: [],
 };
@@ -37,6 +37,12 @@ const PROGRAMS = {
     names: ['dovecot'],
     packages: ['dovecot-imapd', 'dovecot-lmtpd', 'dovecot-submissiond', 'openssl'],
     what: 'the mail server Dovecot, which holds the sample mail',
+  },
+  calendars: {
+    names: ['radicale', 'xandikos', 'khal', 'vdirsyncer'],
+    all: true,
+    packages: ['radicale', 'xandikos', 'khal', 'vdirsyncer'],
+    what: 'the calendar servers Radicale and Xandikos, and khal with vdirsyncer, another program that reads them',
   },
   keyring: {
     names: ['gnome-keyring-daemon'],

@@ -210,11 +210,9 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
         for (const session of sessions.values()) session.setInterval(intervalMs);
         return taskResult(request_id);
       },
-
-      network_changed() {
-        for (const session of sessions.values()) session.networkChanged();
-        return undefined;
-      },
+    },
+    networkChanged() {
+      for (const session of sessions.values()) session.networkChanged();
     },
     async stop() {
       signIns.stop();

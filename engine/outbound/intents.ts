@@ -24,7 +24,7 @@ export function createIntents({ queue, now }: Pick<Engine, 'queue' | 'now'>) {
   const spend = queue.prepare('INSERT OR IGNORE INTO spent_intent VALUES (?, ?)');
   return {
     /** Uses it up, and answers whether it was still good. */
-    spend({ token }: Intent): boolean {
+    spend({ token }: Pick<Intent, 'token'>): boolean {
       forgetOld.run(now() - MEMORY_MS);
       return spend.run(sha256Hex(Buffer.from(token)), now()).changes > 0;
     },

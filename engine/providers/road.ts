@@ -6,7 +6,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import * as z from 'zod/mini';
 import type { OAuthProvider } from '../../src/engine/accounts.ts';
 import { standaloneOf, trustSystem } from '../oauth/providers.ts';
-import { readableWords, timedOut, toServerFailure } from '../server/failures.ts';
+import { readableWords, strangeAnswer, unreached } from '../server/failures.ts';
 import { signedIn } from '../server/signedIn.ts';
 import { type AccessToken, type AccountSession, ServerFailure } from '../types.ts';
 
@@ -166,18 +166,6 @@ function parsed(text: string): unknown {
   } catch {
     return undefined;
   }
-}
-
-const strangeAnswer = (name: string) =>
-  new ServerFailure('busy', `temporarily unavailable: ${name} gave an answer that cannot be understood`);
-
-function unreached(error: unknown, host: string): ServerFailure {
-  const { name, cause } = error as Error;
-  if (name === 'TimeoutError' || name === 'AbortError') return timedOut(host);
-  const failure = toServerFailure(cause ?? error, host);
-  return failure.kind === 'tls' || failure.kind === 'offline'
-    ? failure
-    : new ServerFailure('offline', `offline: ${host} could not be reached`);
 }
 
 const RATE = /rateLimit|quota|throttl/i;

@@ -136,6 +136,24 @@ export function toServerFailure(error: unknown, host: string): ServerFailure {
   return fail('refused', `provider rejected the request: ${host} gave an answer that cannot be understood`);
 }
 
+const STRANGE = 'gave an answer that cannot be understood';
+
+/** For web services that answer with something else than they should, such as a page for people. */
+export const strangeAnswer = (name: string) => new ServerFailure('busy', `temporarily unavailable: ${name} ${STRANGE}`);
+
+export const isStrangeAnswer = (error: unknown): boolean =>
+  error instanceof ServerFailure && error.message.endsWith(STRANGE);
+
+/** Why `fetch` brought no answer, or broke off within it. */
+export function unreached(error: unknown, host: string): ServerFailure {
+  const { name, cause } = error as Error;
+  if (name === 'TimeoutError' || name === 'AbortError') return timedOut(host);
+  const failure = toServerFailure(cause ?? error, host);
+  return failure.kind === 'tls' || failure.kind === 'offline'
+    ? failure
+    : new ServerFailure('offline', `offline: ${host} could not be reached`);
+}
+
 export function startTlsRejected(host: string): ServerFailure {
   return new ServerFailure('tls', `STARTTLS rejected: no TLS handshake with ${host} is possible`);
 }

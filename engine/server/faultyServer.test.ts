@@ -91,7 +91,7 @@ describe.concurrent('an account whose server', () => {
     if (says) assert.match(lastState(engine)?.message ?? '', says);
     liar.reform();
     await until('the loss is noticed', () => lastState(engine)?.state !== 'idle');
-    void engine.handlers.network_changed({ command: 'network_changed' });
+    engine.networkChanged();
     await until('all is here', () => lastState(engine)?.state === 'idle');
     assert.equal(engine.countMessages(), COUNT);
     await engine.stop();

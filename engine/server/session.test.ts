@@ -49,7 +49,7 @@ describe('an account', () => {
     assert.match(engine.states().at(-1)?.message ?? '', /^mail could not be stored: database or disk is full$/);
     assert.deepEqual(disagreements(engine.db), []);
     engine.db.pragma('max_page_count = 1000000');
-    void engine.handlers.network_changed({ command: 'network_changed' });
+    engine.networkChanged();
     await until('all is here', () => engine.states().at(-1)?.state === 'idle');
     assert.deepEqual([engine.countMessages(), disagreements(engine.db)], [COUNT, []]);
     await engine.stop();
@@ -158,7 +158,7 @@ describe('an account', () => {
     );
     await server.deliver('alice', mail('while away'));
     network.setOnline(true);
-    void engine.handlers.network_changed({ command: 'network_changed' });
+    engine.networkChanged();
     await until('the mail is here', () => engine.folder('inbox').includes('while away unread'), SOON_MS);
     await engine.stop();
     await network.close();
@@ -169,7 +169,7 @@ describe('an account', () => {
     await engine.add({ ...config, imap: { ...config.imap, password: 'wrong' } });
     await until('the refusal is told', () => engine.states().at(-1)?.state === 'error');
     assert.match(engine.states().at(-1)?.message ?? '', /^auth_required: authentication failed: /);
-    void engine.handlers.network_changed({ command: 'network_changed' });
+    engine.networkChanged();
     await engine.handlers.set_app_activity({ command: 'set_app_activity', active: true });
     await sleep(100);
     assert.deepEqual(

@@ -279,6 +279,71 @@ export const SCHEMA = `
     PRIMARY KEY (account_id, email)
   ) WITHOUT ROWID;
   CREATE INDEX contact_address_by_contact ON contact_address (account_id, contact_id);
+
+  -- Calendars that the user has connected. What signs in there is never written down.
+  CREATE TABLE calendar_account (
+    account_id TEXT PRIMARY KEY,
+    write_enabled INTEGER NOT NULL,
+    provider TEXT NOT NULL,
+    email TEXT,
+    display_name TEXT,
+    config_json TEXT NOT NULL,
+    -- The digest of the user's name there: another one has other calendars.
+    login TEXT,
+    sends_invitations INTEGER,
+    last_ok_ms INTEGER,
+    -- Where the server has them, so that nobody has to find it again.
+    place_json TEXT
+  ) WITHOUT ROWID;
+  -- One without an account is given up, and its events go by and by.
+  CREATE TABLE calendar (
+    calendar_id INTEGER PRIMARY KEY,
+    account_id TEXT,
+    url TEXT NOT NULL,
+    is_default INTEGER NOT NULL,
+    is_read_only INTEGER NOT NULL,
+    mark TEXT,
+    -- Up to where its changes have been read.
+    since TEXT,
+    UNIQUE (account_id, url)
+  );
+  -- The file of each event as its server has it. It comes last, so that reading the columns before it does not read it.
+  CREATE TABLE calendar_event (
+    event_row INTEGER PRIMARY KEY,
+    calendar_id INTEGER NOT NULL,
+    event_id TEXT NOT NULL,
+    url TEXT NOT NULL,
+    etag TEXT NOT NULL,
+    is_series INTEGER NOT NULL,
+    -- The computer's, where the event takes place by that.
+    zone TEXT,
+    contents_json TEXT NOT NULL,
+    ics TEXT NOT NULL,
+    UNIQUE (calendar_id, url)
+  );
+  CREATE INDEX calendar_event_by_id ON calendar_event (event_id);
+  CREATE INDEX calendar_series ON calendar_event (event_row) WHERE is_series = 1;
+  CREATE INDEX calendar_event_by_zone ON calendar_event (zone) WHERE zone IS NOT NULL;
+  -- When events take place, each time in the stretch of sixteen days in which it begins.
+  CREATE TABLE calendar_times (
+    stretch INTEGER NOT NULL,
+    event_row INTEGER NOT NULL,
+    last_end_ms INTEGER NOT NULL,
+    times_json TEXT NOT NULL,
+    PRIMARY KEY (stretch, event_row)
+  ) WITHOUT ROWID;
+  CREATE INDEX calendar_times_by_event ON calendar_times (event_row);
+  CREATE INDEX calendar_times_running ON calendar_times (last_end_ms) WHERE last_end_ms > (stretch + 1) * 1382400000;
+  -- For these, the times of all series are there.
+  CREATE TABLE calendar_stretch (stretch INTEGER PRIMARY KEY);
+  -- Where new events were begun to be written from here, so that a second try is the same event.
+  CREATE TABLE calendar_new_event (
+    account_id TEXT NOT NULL,
+    event_id TEXT NOT NULL,
+    begun_ms INTEGER NOT NULL,
+    url TEXT NOT NULL,
+    PRIMARY KEY (account_id, event_id)
+  ) WITHOUT ROWID;
 `;
 
 export const STORE_LAYOUT: Layout = {
@@ -338,5 +403,25 @@ export const STORE_LAYOUT: Layout = {
     // What comes back after a restart is not new either.
     11: `CREATE TABLE left_message (row_id INTEGER PRIMARY KEY, account_id TEXT NOT NULL,
       message_id TEXT NOT NULL UNIQUE)`,
+    // Calendars have come.
+    12: `CREATE TABLE calendar_account (account_id TEXT PRIMARY KEY, write_enabled INTEGER NOT NULL, provider TEXT
+        NOT NULL, email TEXT, display_name TEXT, config_json TEXT NOT NULL, login TEXT, sends_invitations INTEGER,
+        last_ok_ms INTEGER, place_json TEXT) WITHOUT ROWID;
+      CREATE TABLE calendar (calendar_id INTEGER PRIMARY KEY, account_id TEXT, url TEXT NOT NULL, is_default
+        INTEGER NOT NULL, is_read_only INTEGER NOT NULL, mark TEXT, since TEXT, UNIQUE (account_id, url));
+      CREATE TABLE calendar_event (event_row INTEGER PRIMARY KEY, calendar_id INTEGER NOT NULL, event_id TEXT NOT
+        NULL, url TEXT NOT NULL, etag TEXT NOT NULL, is_series INTEGER NOT NULL, zone TEXT, contents_json TEXT NOT
+        NULL, ics TEXT NOT NULL, UNIQUE (calendar_id, url));
+      CREATE INDEX calendar_event_by_id ON calendar_event (event_id);
+      CREATE INDEX calendar_series ON calendar_event (event_row) WHERE is_series = 1;
+      CREATE INDEX calendar_event_by_zone ON calendar_event (zone) WHERE zone IS NOT NULL;
+      CREATE TABLE calendar_times (stretch INTEGER NOT NULL, event_row INTEGER NOT NULL, last_end_ms INTEGER NOT
+        NULL, times_json TEXT NOT NULL, PRIMARY KEY (stretch, event_row)) WITHOUT ROWID;
+      CREATE INDEX calendar_times_by_event ON calendar_times (event_row);
+      CREATE INDEX calendar_times_running ON calendar_times (last_end_ms) WHERE last_end_ms > (stretch + 1) *
+        1382400000;
+      CREATE TABLE calendar_stretch (stretch INTEGER PRIMARY KEY);
+      CREATE TABLE calendar_new_event (account_id TEXT NOT NULL, event_id TEXT NOT NULL, begun_ms INTEGER NOT NULL,
+        url TEXT NOT NULL, PRIMARY KEY (account_id, event_id)) WITHOUT ROWID`,
   },
 };

@@ -251,6 +251,8 @@ interface Pushes {
     error_class?: string;
     next_retry_ms?: number;
   };
+  /** By the main process: one was added, removed, or may be changed from now on, or no longer. */
+  calendar_accounts_changed: object;
   mailbox_quota: { account_id: AccountId; quota: MailboxQuota };
 }
 

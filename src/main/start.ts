@@ -11,6 +11,7 @@ import { createMessageFiles } from './attachments/messageFiles.ts';
 import { createAppActivityTracker, reportAppActivity } from './activity/appActivity.ts';
 import { findClientPackageJson, readAppVersion, readBuildSha } from './build/buildConfig.ts';
 import { createCloudSignIn } from './auth/cloudSignIn.ts';
+import { createCalendars } from './calendar/calendars.ts';
 import type { Channels } from './channels/channels.ts';
 import { decideRendererPermission } from './channels/permissions.ts';
 import { installIpcSenderGuard, isTrustedIpcSender } from './channels/senderGuard.ts';
@@ -116,7 +117,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
     { name: 'letters, and the sweep of what they left behind', run: app.registerDraftsIpc },
     { name: 'export, sending and erase channels', run: app.registerSendingIpc },
     { name: 'embedding store and model' },
-    { name: 'assistant and calendar channels' },
+    { name: 'assistant and calendar channels', run: app.registerCalendarIpc },
     { name: 'sign-in', run: app.registerSignInIpc },
     { name: 'token bridges', run: app.signIns.start },
     { name: 'push relay' },
@@ -255,6 +256,11 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
   });
   const pictures = createDiskRemoteImageCache({ dir: join(desktop.paths.userData, REMOTE_IMAGE_CACHE_FOLDER) });
   const cloud = createCloudSignIn({ desktop, version, env: process.env, fetch: createTavrenFetch(fetch) });
+  const calendars = createCalendars({
+    desktop,
+    supervisor: engine.supervisor,
+    publish: enginePushes.pushEngineEventToRenderer,
+  });
   const accounts = createMailAccounts({
     providerConnector: createProviderConnector({ platformApi: cloud.api, openExternal: (url) => links.open(url) }),
     desktop,
@@ -263,6 +269,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     publish: enginePushes.pushEngineEventToRenderer,
     forgetDrafts: (accountId) => drafts.forgetAccount(accountId),
     forgetPictures: pictures.clear,
+    replayCalendars: calendars.replay,
     letters: {
       isAnyLeaving: letters.isAnyConfirmed,
       forgetWaiting: (accountId) => outbox.forgetAccount(accountId),
@@ -358,7 +365,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
   const sending = createSending({
     supervisor: engine.supervisor,
     hasAccount: accounts.isWritable,
-    describeAccount: accounts.addressOf,
+    describeAccount: (accountId) => calendars.nameOf(accountId) ?? accounts.addressOf(accountId),
     showBox,
     fillStagedFiles: stagedFiles.fill,
     sizeOfStagedFile: stagedFiles.sizeOf,
@@ -546,6 +553,10 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       outbox.registerChannels(channels);
       pendingSends.registerChannels(channels);
       mailErase.registerChannels(channels);
+    },
+    registerCalendarIpc(): void {
+      const isSignedIn = () => cloud.runtime.authState().signedIn;
+      calendars.registerChannels(channels, { gate: sending.gate, ledger, isSignedIn });
     },
     registerSignInIpc: () => cloud.registerChannels(channels),
     logLocalRuleErrors: () => void attachLocalRuleErrorLog(engine.supervisor, warn),

@@ -29,7 +29,7 @@ import { requestRevocation } from './revocation.ts';
 import { RailMapStore } from './railMap.ts';
 import { buildAccountRoutes } from './rails.ts';
 import { createAccountRemoval, type RemovalPorts } from './removal.ts';
-import { createAccountReplay } from './replay.ts';
+import { type AccountReplayPorts, createAccountReplay } from './replay.ts';
 import { StandaloneAccountStore } from './standaloneStore.ts';
 import { isWritableEngineAccount } from './writableAccounts.ts';
 
@@ -44,6 +44,7 @@ export interface MailAccountsPorts {
   /** Removes the pictures that senders' servers gave. Nobody knows whose mail showed which of them. */
   forgetPictures(): Promise<unknown>;
   letters: RemovalPorts['letters'];
+  replayCalendars?: AccountReplayPorts['replayCalendars'];
   /** Absent without a cloud service. */
   providerConnector?: ProviderConnector;
 }
@@ -52,7 +53,7 @@ export type MailAccounts = ReturnType<typeof createMailAccounts>;
 
 export function createMailAccounts(ports: MailAccountsPorts) {
   const { desktop, settings, supervisor, publish, forgetDrafts, forgetPictures, letters } = ports;
-  const { providerConnector } = ports;
+  const { providerConnector, replayCalendars } = ports;
   const { userData } = desktop.paths;
   const warn = (line: string) => console.warn(line);
 
@@ -139,6 +140,7 @@ export function createMailAccounts(ports: MailAccountsPorts) {
     standalone,
     engine,
     standaloneConfig: signIns.configOf,
+    ...(replayCalendars && { replayCalendars }),
     publish,
     warn,
   });

@@ -115,6 +115,8 @@ export function createSending(ports: SendingPorts) {
   }
 
   return {
+    /** Spends a yes to something else than a letter: it is given in the same questions. */
+    gate: { validate: gate.validate.bind(gate) },
     /** Before the program ends. Most letters are gone soon, and nobody knows the fate of one that is cut off. */
     async settled(): Promise<void> {
       const patience = delay(LONGEST_FAREWELL_MS, undefined, { ref: false });

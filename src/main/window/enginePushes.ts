@@ -32,11 +32,17 @@ export function createEnginePushes({ engine, mainWindow }: EnginePushPorts) {
     syncReports.observe(event);
     latestReports.observe(event);
     if (isForLater(event)) untold.push(event);
+    // By this question a calendar begins that was not open before.
+    if (event.event === 'calendar_accounts') for (const report of latestReports.ofCalendars()) push(report);
   });
 
   function send(page: ContractPushes & Pick<PageContents, 'isDestroyed'>, event: EngineEvent): void {
     if (!mayLeaveMainProcess(event) || FILE_EVENTS.has(event.event) || page.isDestroyed()) return;
     page.send(IPC.engineEvent, event);
+  }
+
+  function push(event: EngineEvent): void {
+    for (const window of [hasPage && mainWindow(), ...composers.keys()]) if (window) send(window.contents, event);
   }
 
   return {
@@ -74,8 +80,6 @@ export function createEnginePushes({ engine, mainWindow }: EnginePushPorts) {
       stopObserving();
     },
     /** For an event that the main process made itself. Without a page it is dropped: a new one asks for everything. */
-    pushEngineEventToRenderer(event: EngineEvent): void {
-      for (const window of [hasPage && mainWindow(), ...composers.keys()]) if (window) send(window.contents, event);
-    },
+    pushEngineEventToRenderer: push,
   };
 }

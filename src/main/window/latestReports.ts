@@ -1,23 +1,44 @@
 /**
- * Keeps the latest of what the engine tells at most every half hour, for pages that were not there to hear it: how full a
- * mailbox is, and what its provider lets us read.
+ * Keeps the latest of what the engine tells now and then, for pages that were not there to hear it: how full a mailbox is, what
+ * its provider lets us read, and how the synchronisation of a calendar went.
  */
 import type { AccountId } from '../../engine/accounts.ts';
 import type { EngineEvent, EventOf } from '../../engine/events.ts';
 
-type Report = EventOf<'mailbox_quota'> | EventOf<'provider_capability_status'>;
+type Report = EventOf<'mailbox_quota' | 'provider_capability_status' | 'calendar_sync_status'>;
+
+const CALENDAR_ID = /^cal:/;
 
 export function createLatestReports() {
   const latest = new Map<AccountId, Map<string, Report>>();
-  const keep = (subject: string, report: Report) => {
-    latest.set(report.account_id, new Map(latest.get(report.account_id)).set(subject, report));
+  const keep = (accountId: AccountId, subject: string, report: Report) => {
+    latest.set(accountId, new Map(latest.get(accountId)).set(subject, report));
   };
+  const all = (): Report[] => [...latest.values()].flatMap((reports) => [...reports.values()]);
   return {
     observe(event: EngineEvent): void {
-      if (event.event === 'account_state' && event.state.state === 'removed') latest.delete(event.account_id);
-      if (event.event === 'mailbox_quota') keep('quota', event);
-      if (event.event === 'provider_capability_status') keep(event.capability, event);
+      switch (event.event) {
+        case 'account_state':
+          if (event.state.state === 'removed') latest.delete(event.account_id);
+          break;
+        case 'calendar_accounts': {
+          const ids = new Set(event.accounts.map(({ account_id }) => account_id));
+          for (const id of latest.keys()) if (CALENDAR_ID.test(id) && !ids.has(id)) latest.delete(id);
+          break;
+        }
+        case 'mailbox_quota':
+          keep(event.account_id, 'quota', event);
+          break;
+        case 'provider_capability_status':
+          keep(event.account_id, event.capability, event);
+          break;
+        case 'calendar_sync_status':
+          keep(event.calendar_account_id, 'calendar events', event);
+          break;
+        default:
+      }
     },
-    all: (): Report[] => [...latest.values()].flatMap((reports) => [...reports.values()]),
+    all,
+    ofCalendars: (): Report[] => all().filter(({ event }) => event === 'calendar_sync_status'),
   };
 }

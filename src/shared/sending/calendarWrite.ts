@@ -8,6 +8,8 @@ export type CanonicalCalendarWrite =
   | { op: 'delete'; accountId: string; eventId: string; etag: string | null }
   | { op: 'rsvp'; accountId: string; eventId: string; response: string; attendeeEmail: string | null };
 
+export type CalendarOperation = CanonicalCalendarWrite['op'];
+
 const id = z.string().trim().min(1);
 const event = z.custom<object>(isObject);
 const textOrNull = z.string().nullable().catch(null);

@@ -68,6 +68,7 @@ test('no value begins a line of its own, turns the reading direction round or pu
 });
 
 const event = { subject: 'Lunch', start: '2026-11-05T00:00:00Z', end: '2026-11-06T00:00:00Z', all_day: true };
+const GUESTS = Array.from({ length: 50 }, (_, index) => ({ email: `guest${index}${'n'.repeat(40)}@two.test` }));
 const create = (change: object): CanonicalCalendarWrite => ({
   op: 'create',
   accountId: 'a',
@@ -111,6 +112,29 @@ test.for<[name: string, write: CanonicalCalendarWrite, message: string, lines: s
       'Where: Bar',
       'Invitations go to (1): bob@two.test',
     ],
+  ],
+  [
+    'a meeting as a page writes it, with everybody whom it invites',
+    create({
+      all_day: undefined,
+      allDay: false,
+      start: '2026-11-05T23:30:00+01:00',
+      end: '2026-11-06T00:15:07+01:00',
+      attendees: [...GUESTS, { email: 'no address' }],
+    }),
+    'Create this event?',
+    [
+      'Title: Lunch',
+      'Starts: Thursday, November 5, 2026 at 23:30 (UTC+01:00)',
+      'Ends: Friday, November 6, 2026 at 00:15:07 (UTC+01:00)',
+      `Invitations go to (50): ${GUESTS.map(({ email }) => email).join(', ')}`,
+    ],
+  ],
+  [
+    'days as a page writes them',
+    create({ all_day: undefined, allDay: true }),
+    'Create this event?',
+    ['Title: Lunch', 'All day: 2026-11-05'],
   ],
   [
     'a removal',

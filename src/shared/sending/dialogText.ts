@@ -5,6 +5,7 @@
 import { formatBytes } from '../formatBytes.ts';
 import { localTimeFormat } from '../localTime.ts';
 import type { CanonicalCalendarWrite } from './calendarWrite.ts';
+import { isWholeDays, sanitizeAttendees } from './eventFields.ts';
 
 export interface SendConfirmPrompt {
   title: string;
@@ -36,7 +37,8 @@ export interface SendDialogFields {
 /** In each of To, Cc and Bcc: all of them are shown before a letter leaves. */
 export const MOST_RECIPIENTS = 25;
 const LONGEST_VALUE = 600;
-const DAY_MS = 24 * 60 * 60 * 1000;
+const MINUTE_MS = 60 * 1000;
+const DAY_MS = 24 * 60 * MINUTE_MS;
 
 const LINE_ENDS = /[\n\v\f\r\u{85}\u{2028}\u{2029}]/gu;
 const DIRECTION_MARKS = /[\u{202a}-\u{202e}\u{2066}-\u{2069}]/gu;
@@ -58,6 +60,9 @@ const QUESTIONS: Record<SendSource, string> = {
 };
 
 const sendTime = localTimeFormat({ dateStyle: 'full', timeStyle: 'short' });
+/** Takes what a clock shows, wherever it stands, as if that were in UTC. */
+const clockTime = localTimeFormat({ dateStyle: 'full', timeStyle: 'short', timeZone: 'UTC' });
+const exactClockTime = localTimeFormat({ dateStyle: 'full', timeStyle: 'medium', timeZone: 'UTC' });
 
 /** No recipient is ever cut off: whoever cannot be shown gets no message. */
 function recipientLine(label: string, entries: string[]): string[] {
@@ -127,17 +132,30 @@ export function describeCalendar(write: CanonicalCalendarWrite, accountLabel: st
 
 /** Pages hand the event over, so each field may be anything. */
 function eventLines(event: object): string[] {
-  const { subject, start, end, all_day, location, attendees } = event as Record<string, unknown>;
-  const days = all_day === true ? allDayRangeLine(start, end) : null;
-  const invited = (Array.isArray(attendees) ? (attendees as unknown[]) : [])
-    .map((attendee) => (attendee as { email?: unknown } | null)?.email)
-    .filter((email) => typeof email === 'string' && email !== '');
+  const fields = event as Record<string, unknown>;
+  const { subject, start, end, location } = fields;
+  const days = isWholeDays(fields) ? allDayRangeLine(start, end) : null;
+  // Just those who will be invited, and all of them.
+  const invited = sanitizeAttendees(fields['attendees']).map(({ email }) => neutraliseDialogText(email));
   return [
     `Title: ${clipped(subject) || '(no title)'}`,
-    ...(days ? [days] : [`Starts: ${clipped(start)}`, `Ends: ${clipped(end)}`]),
+    ...(days ? [days] : [`Starts: ${timeText(start)}`, `Ends: ${timeText(end)}`]),
     ...(clipped(location) ? [`Where: ${clipped(location)}`] : []),
-    ...(invited.length > 0 ? [`Invitations go to (${invited.length}): ${clipped(invited.join(', '))}`] : []),
+    ...(invited.length > 0 ? [`Invitations go to (${invited.length}): ${invited.join(', ')}`] : []),
   ];
+}
+
+const OFFSET = /([+-])(\d\d):?(\d\d)$/;
+
+/** By the clock on which it was typed: our pages write down how far that is from UTC. Any other text stays as it is. */
+function timeText(time: unknown): string {
+  const text = clipped(time);
+  const [, sign, hours, minutes] = OFFSET.exec(text) ?? [];
+  const offsetMs = (Number(hours) * 60 + Number(minutes)) * MINUTE_MS * (sign === '-' ? -1 : 1);
+  const shownMs = Date.parse(text) + offsetMs;
+  if (Number.isNaN(shownMs)) return text;
+  const format = shownMs % MINUTE_MS === 0 ? clockTime : exactClockTime;
+  return `${format.format(shownMs)} (UTC${sign}${hours}:${minutes})`;
 }
 
 /** Days as the calendar means them: a midnight at the end begins no further day. Null where the times are none. */

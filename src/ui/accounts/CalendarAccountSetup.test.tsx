@@ -29,13 +29,16 @@ test('a calendar’s password leaves the page with the request, whatever comes o
   assert.ok(screen.getByText('Could not confirm this change. Try again.'));
   assert.equal(screen.getByLabelText<HTMLInputElement>('App password / bearer').value, '');
 
+  assert.equal(submit().disabled, true);
+  type('App password / bearer', 'new secret');
+
   answer = { ok: true, account: { accountId: 'cal:1' } };
   await act(async () => fireEvent.click(submit()));
   assert.deepEqual(
     sent.map(({ calendarUrl, credential }) => [calendarUrl, credential]),
     [
       ['https://dav.example/ann', 'secret'],
-      ['https://dav.example/ann', ''],
+      ['https://dav.example/ann', 'new secret'],
     ],
   );
   assert.deepEqual(added, ['cal:1']);

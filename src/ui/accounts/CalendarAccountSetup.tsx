@@ -1,9 +1,9 @@
 /** Adds a calendar that has an address of its own. */
-import { useState, type FormEvent } from 'react';
-import { Banner } from '../design/Banner.tsx';
+import { useRef, useState, type FormEvent } from 'react';
 import { Button } from '../design/Button.tsx';
 import { Checkbox } from '../design/Choice.tsx';
 import { Select, TextField } from '../design/Field.tsx';
+import { toasts } from '../toast/toasts.ts';
 import {
   BLANK_CALENDAR_FORM,
   calendarAccountsBridge,
@@ -27,7 +27,9 @@ export interface CalendarAccountSetupProps {
 export function CalendarAccountSetup({ onAdded, bridge }: CalendarAccountSetupProps) {
   const [form, setForm] = useState(BLANK_CALENDAR_FORM);
   const [isSaving, setSaving] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  // Stands at the password, which has to be typed again in any case.
+  const [error, setError] = useState<string>();
+  const credentialRef = useRef<HTMLInputElement>(null);
   const isProton = form.provider === 'proton';
   const change = (part: Partial<CalendarForm>) => setForm((current) => ({ ...current, ...part }));
   const field = (name: 'email' | 'displayName' | 'calendarUrl' | 'credential') => ({
@@ -46,7 +48,7 @@ export function CalendarAccountSetup({ onAdded, bridge }: CalendarAccountSetupPr
       return;
     }
     setSaving(true);
-    setError(null);
+    setError(undefined);
     const answer = await add(calendarRequestOf(form)).catch(() => null);
     setSaving(false);
     if (answer?.ok) {
@@ -56,7 +58,11 @@ export function CalendarAccountSetup({ onAdded, bridge }: CalendarAccountSetupPr
     }
     // No secret stays in the page, whatever came of it.
     change({ credential: '' });
-    setError(answer ? calendarFailureCopy(answer.reason) : 'Could not add the calendar account.');
+    const words = answer ? calendarFailureCopy(answer.reason) : 'Could not add the calendar account.';
+    setError(words);
+    // A server may take its time, and the form be closed meanwhile.
+    if (credentialRef.current) credentialRef.current.focus();
+    else toasts.danger(words, { durationMs: 15_000 });
   };
 
   return (
@@ -68,7 +74,6 @@ export function CalendarAccountSetup({ onAdded, bridge }: CalendarAccountSetupPr
       onSubmit={(event) => void submit(event)}
     >
       <h2>Add a calendar</h2>
-      {error && <Banner tone="danger">{error}</Banner>}
       <Select
         label="Calendar provider"
         options={PROVIDERS}
@@ -92,13 +97,15 @@ export function CalendarAccountSetup({ onAdded, bridge }: CalendarAccountSetupPr
         label="App password / bearer"
         type="password"
         hint="Your credential is stored encrypted on this device."
+        error={error}
+        ref={credentialRef}
         {...field('credential')}
       />
       <div className="tavren-calendar-options">
         {isProton && (
           <Checkbox
             label="This is a public feed"
-            hint="It needs no password."
+            hint="Its link opens it without a password, as Proton’s own links do."
             isChecked={form.publicFeed}
             onChange={(publicFeed) => change({ publicFeed })}
           />

@@ -1,7 +1,13 @@
 /** The rules by which a calendar's form becomes a request, and what a refusal means. */
-import type { AddCalendarAccountRequest } from '../../../bridge/calendar.ts';
-import { fieldsOf } from '../../../bridge/values.ts';
+import type {
+  AddCalendarAccountRequest,
+  CalendarAccountAnswer,
+  CalendarAccountsAnswer,
+  RemoveCalendarAnswer,
+} from '../../../bridge/calendar.ts';
 import type { AccountId } from '../../engine/accounts.ts';
+import type { EngineEvent } from '../../engine/events.ts';
+import { plainWords } from '../../engine/failures.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { isEmailAddress } from './accountForm.ts';
 
@@ -30,25 +36,19 @@ export const BLANK_CALENDAR_FORM: CalendarForm = {
 export type AddCalendarResult = { ok: true; account: { accountId: AccountId } } | { ok: false; reason: string };
 
 export interface CalendarAccountsBridge {
-  listAccounts?(): Promise<unknown>;
-  setWriteEnabled?(request: { accountId: AccountId; writeEnabled: boolean }): Promise<unknown>;
+  listAccounts?(): Promise<CalendarAccountsAnswer>;
+  setWriteEnabled?(request: { accountId: AccountId; writeEnabled: boolean }): Promise<CalendarAccountAnswer>;
   add?(request: AddCalendarAccountRequest): Promise<AddCalendarResult>;
+  remove?(request: { accountId: AccountId }): Promise<RemoveCalendarAnswer>;
+  onEngineEvent?(listener: (event: EngineEvent) => void): () => void;
   /** Why there is no `add`. */
   unavailableReason?: string;
 }
 
 export function calendarAccountsBridge(): CalendarAccountsBridge {
-  const { listAccounts, setWriteEnabled, addAccount } = getBridge().calendar;
-  return {
-    listAccounts,
-    setWriteEnabled,
-    async add(request) {
-      const { ok, account, reason } = fieldsOf(await addAccount(request));
-      const { accountId } = fieldsOf(account);
-      if (ok === true && typeof accountId === 'string') return { ok, account: { accountId } };
-      return { ok: false, reason: typeof reason === 'string' ? reason : 'no_answer' };
-    },
-  };
+  const { calendar, live } = getBridge();
+  const { listAccounts, setWriteEnabled, addAccount, removeAccount } = calendar;
+  return { listAccounts, setWriteEnabled, add: addAccount, remove: removeAccount, onEngineEvent: live.onEngineEvent };
 }
 
 /** The engine reads these marks from the address's end. */
@@ -67,9 +67,7 @@ export function calendarCredentialForSubmit(
 
 export function isCalendarFormComplete(form: CalendarForm): boolean {
   const isSecure = URL.parse(form.calendarUrl.trim())?.protocol === 'https:';
-  // A server that asks for no password is the user's affair; a private feed of Proton's can't be read without its key.
-  const hasCredential = form.provider === 'caldav' || calendarCredentialForSubmit(form).trim() !== '';
-  return isSecure && hasCredential && isEmailAddress(form.email);
+  return isSecure && calendarCredentialForSubmit(form).trim() !== '' && isEmailAddress(form.email);
 }
 
 export function calendarRequestOf(form: CalendarForm): AddCalendarAccountRequest {
@@ -103,6 +101,6 @@ export function calendarFailureCopy(reason: string): string {
     default:
       return reason.startsWith('intent_')
         ? 'Could not confirm this change. Try again.'
-        : `Could not add calendar: ${reason}`;
+        : `Could not add calendar: ${plainWords(reason)}`;
   }
 }

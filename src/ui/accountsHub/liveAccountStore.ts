@@ -9,6 +9,7 @@ import { shownFailure } from '../shownFailure.ts';
 import { parseAccountsList } from '../accounts/accountsList.ts';
 import { createStore } from '../createStore.ts';
 import { wireSummaryToUi, type AccountSummary, type WireAccountSummary } from './accountRecord.ts';
+import { calendarSyncs } from './calendarSyncs.ts';
 import { providerCapabilityStore } from './providerCapabilities.ts';
 
 export interface LiveAccountStoreBridge {
@@ -144,6 +145,7 @@ export function createLiveAccountStore(
 
   const unsubscribe = bridge.onEngineEvent((event) => {
     providerCapabilityStore().push(event);
+    calendarSyncs.push(event);
     if (event.event !== 'account_state') return;
     const { account_id: accountId, state } = event;
     const { loadState } = snapshot();

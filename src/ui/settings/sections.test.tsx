@@ -6,7 +6,6 @@ import { CLAUDE_IPC, IPC } from '../../../bridge/channels.ts';
 import type { ClaudeAccountStatus, ClaudeSetTokenRequest, ClaudeSetTokenResult } from '../../../bridge/claude.ts';
 import type { NotificationPrefs } from '../../../bridge/notifications.ts';
 import { SETTINGS_DEFAULTS } from '../../shared/settings/settingsFields.ts';
-import { CalendarAccounts } from '../accounts/CalendarAccounts.tsx';
 import { installTestBridge } from '../testBridge.ts';
 import { claudeAccountStore } from './claudeAccount.ts';
 import { ClaudeSection } from './ClaudeSection.tsx';
@@ -135,29 +134,4 @@ test('cloud mailboxes are only promised where somebody can ask for them', async 
   await click(shown());
   assert.equal(screen.queryByText('This version can’t show them yet.'), null);
   assert.equal(settings.ingestionAutoPopulate, true);
-});
-
-test('a calendar’s writes are on only once that is confirmed, and its switch keeps the focus meanwhile', async () => {
-  const answers = [
-    { ok: false, reason: 'provider_read_only' },
-    { ok: true, account: { writeEnabled: true } },
-  ];
-  const account = { accountId: 'cal:1', displayName: 'Crew', writeEnabled: false };
-  render(
-    <CalendarAccounts
-      bridge={{
-        listAccounts: async () => ({ ok: true, accounts: [account] }),
-        setWriteEnabled: async () => answers.shift(),
-      }}
-    />,
-  );
-  await settle();
-  assert.match(screen.getByRole('alert').textContent, /Calendar account add is unavailable/);
-  const writes = screen.getByRole<HTMLInputElement>('switch', { name: 'Enable calendar writes' });
-  writes.focus();
-  await click(writes);
-  assert.ok(screen.getByText('Calendar writes weren’t turned on: provider_read_only'));
-  assert.deepEqual([writes.checked, document.activeElement], [false, writes]);
-  await click(writes);
-  assert.equal(writes.checked, true);
 });

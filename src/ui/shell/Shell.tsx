@@ -50,7 +50,7 @@ import { UiStatePosts } from './UiStatePosts.tsx';
 const AccountSetupOverlay = later(
   async () => (await import('../accounts/AccountSetupOverlay.tsx')).AccountSetupOverlay,
 );
-const CalendarAccounts = later(async () => (await import('../accounts/CalendarAccounts.tsx')).CalendarAccounts);
+const CalendarAccounts = later(async () => (await import('../accountsHub/CalendarAccounts.tsx')).CalendarAccounts);
 const ConnectionStatusBanner = later(
   async () => (await import('../connection/ConnectionStatusBanner.tsx')).ConnectionStatusBanner,
 );

@@ -1,0 +1,157 @@
+/** Reads and changes the calendars of one user on a CalDAV server. */
+import { ServerFailure } from '../types.ts';
+import { type CaldavHome, findCaldavHome, isCalendar, linkIn } from './caldavHome.ts';
+import { createCalendarReader } from './caldavReader.ts';
+import { asFolder, type DavFile, propfind } from './davRequests.ts';
+import { openSite, type SiteRequest } from './site.ts';
+import type { ServedCalendar, WritableSource } from './types.ts';
+
+/** What was found out about a server, so that nobody has to find it again. */
+export interface CaldavPlace extends CaldavHome {
+  /** The user name that opened it. */
+  login: string;
+}
+
+export interface CaldavAccess {
+  /** As the user has entered it. */
+  address: string;
+  /** User names, the likeliest first. The rest is only tried when that is refused. */
+  logins: readonly string[];
+  password: string;
+  /** As `onFound` has told it. */
+  place?: CaldavPlace | undefined;
+  onFound?(place: CaldavPlace): void;
+  /** How long the server may be silent. */
+  patienceMs?: number;
+}
+
+/** Ends the address of a server that leaves out changes: all versions there are compared each time. */
+const COMPARES_ALL = '#tavren-full';
+
+const CALENDAR =
+  '<resourcetype/><displayname/><current-user-privilege-set/><sync-token/><S:getctag/>' +
+  '<C:supported-calendar-component-set/><C:schedule-default-calendar-URL/>';
+const WRITING = new Set(['all', 'write', 'write-content', 'bind']);
+/** What servers call the calendar that they make for everybody. */
+const USUAL_NAME = /^(?:calendar|default|personal)$/i;
+
+const ICS = { 'content-type': 'text/calendar; charset=utf-8' };
+const IS_OTHER = 412;
+const IS_GONE = [404, 410];
+
+export function createCaldavSource({
+  address,
+  logins,
+  password,
+  place,
+  onFound,
+  patienceMs,
+}: CaldavAccess): WritableSource {
+  const names = place ? [place.login] : logins;
+  const authorizations = names.map((name) => `Basic ${Buffer.from(`${name}:${password}`).toString('base64')}`);
+  const site = openSite({ address, authorizations, ...(patienceMs ? { patienceMs } : {}) });
+  const comparesAll = address.endsWith(COMPARES_ALL);
+  const reader = createCalendarReader(site);
+  let home: CaldavHome | undefined = place;
+  let sendsInvitations: boolean | undefined;
+
+  async function hearAboutInvitations(url: string, told: Headers): Promise<void> {
+    if (sendsInvitations !== undefined) return;
+    let announced = told.get('dav');
+    if (announced === null) {
+      const answer = await site.ask(url, { method: 'OPTIONS', expects: [403, 404, 405, 501] });
+      answer.leave();
+      announced = answer.headers.get('dav') ?? '';
+    }
+    sendsInvitations = announced.split(',').some((ability) => ability.trim() === 'calendar-auto-schedule');
+  }
+
+  async function listAt({ url: homeUrl, isCalendar: isOne }: CaldavHome): Promise<ServedCalendar[]> {
+    const { url, headers, files } = await propfind(site, homeUrl, isOne ? 0 : 1, CALENDAR);
+    await hearAboutInvitations(url, headers);
+    const calendars = files
+      .filter((file) => isCalendar(file) && holdsEvents(file))
+      .map((file) => ({ ...file, url: asFolder(file.url) }));
+    const usual = usualCalendar(files, calendars, url);
+    for (const { url: at, properties } of calendars) reader.noteToken(at, properties.get('sync-token')?.text.trim());
+    return calendars.map((calendar) => ({
+      url: calendar.url,
+      isDefault: calendar === usual,
+      isReadOnly: !isWritable(calendar),
+      mark: comparesAll ? null : markOf(calendar),
+    }));
+  }
+
+  /** Answers the status, where it is one of those that are foreseen. */
+  async function change(url: string, request: SiteRequest): Promise<number> {
+    const answer = await site.ask(url, request);
+    answer.leave();
+    // Some servers tell a refusal within an answer that looks like a success.
+    if (answer.status === 207) throw new ServerFailure('refused', `refused: ${site.host} does not take this event`);
+    return answer.status;
+  }
+
+  return {
+    async list() {
+      if (home) {
+        try {
+          return await listAt(home);
+        } catch (error) {
+          // Servers move.
+          if (!(error instanceof ServerFailure) || error.kind !== 'not_found') throw error;
+        }
+      }
+      const found = await findCaldavHome(site, address);
+      const calendars = await listAt(found);
+      home = found;
+      const login = names[authorizations.indexOf(site.accepted()!)];
+      if (login !== undefined) onFound?.({ ...found, login });
+      return calendars;
+    },
+
+    sendsInvitations: () => sendsInvitations,
+
+    changes: ({ url }, since, known) => reader.changes(url, comparesAll ? null : since, known),
+
+    read: reader.read,
+
+    async write(url, ics, etag) {
+      const version: Record<string, string> = etag === null ? { 'if-none-match': '*' } : { 'if-match': etag };
+      // Some servers say of one that is gone that it is not there, instead of that it differs.
+      const expects = etag === null ? [IS_OTHER] : [IS_OTHER, ...IS_GONE];
+      return (await change(url, { method: 'PUT', headers: { ...ICS, ...version }, body: ics, expects })) < 300;
+    },
+
+    async remove(url, etag) {
+      const expects = [IS_OTHER, ...IS_GONE];
+      return (await change(url, { method: 'DELETE', headers: { 'if-match': etag }, expects })) !== IS_OTHER;
+    },
+  };
+}
+
+function markOf({ properties }: DavFile): string | null {
+  const marks = ['getctag', 'sync-token'].map((name) => properties.get(name)?.text.trim()).filter(Boolean);
+  return marks.length > 0 ? marks.join(' ') : null;
+}
+
+function holdsEvents({ properties }: DavFile): boolean {
+  const kinds = properties.get('supported-calendar-component-set')?.children;
+  return !kinds || kinds.length === 0 || kinds.some(({ attributes }) => attributes['name']?.toUpperCase() === 'VEVENT');
+}
+
+/** Servers that tell no rights let one try. */
+function isWritable({ properties }: DavFile): boolean {
+  const rights = properties.get('current-user-privilege-set')?.children;
+  return !rights || rights.some(({ children }) => children.some(({ name }) => WRITING.has(name)));
+}
+
+/** The one for new events. */
+function usualCalendar(files: DavFile[], calendars: DavFile[], base: string): DavFile | undefined {
+  const writable = calendars.filter(isWritable).sort((one, other) => (one.url < other.url ? -1 : 1));
+  const links = new Set(files.map(({ properties }) => linkIn(properties.get('schedule-default-calendar-URL'), base)));
+  const hasUsualName = ({ url, properties }: DavFile) =>
+    [url.split('/').findLast(Boolean), properties.get('displayname')?.text.trim()].some(
+      (name) => name !== undefined && USUAL_NAME.test(name),
+    );
+  return writable.find(({ url }) => links.has(url)) ?? writable.find(hasUsualName) ?? writable[0];
+}

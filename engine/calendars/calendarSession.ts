@@ -1,0 +1,170 @@
+/** Keeps the calendars of one account in step with their server. */
+import type { ServerFailureKind } from '../../src/engine/failures.ts';
+import { isStrangeAnswer } from '../server/failures.ts';
+import { createSignal } from '../server/signal.ts';
+import type { CalendarStore, KeptCalendar } from '../store/calendars.ts';
+import { type Engine, ServerFailure } from '../types.ts';
+import { isAllRead } from './caldavReader.ts';
+import type { EventKeeper } from './eventKeeper.ts';
+import type { CalendarSource, ServedCalendar, WritableSource } from './types.ts';
+
+const SECOND = 1000;
+const MINUTE = 60 * SECOND;
+
+const LOOK_EVERY_MS = 5 * MINUTE;
+
+/** By these words the windows tell what the user can do about it. */
+const ERROR_CLASSES: Record<ServerFailureKind, string> = {
+  offline: 'network',
+  auth_required: 'auth',
+  tls: 'tls',
+  throttled: 'busy',
+  busy: 'busy',
+  full: 'full',
+  not_found: 'not_found',
+  refused: 'refused',
+};
+
+/** They pass by themselves. What does not is asked again less often, and providers lock accounts after a few wrong passwords. */
+const PASSING: ReadonlySet<ServerFailureKind> = new Set(['offline', 'throttled', 'busy']);
+/** Waits between attempts: the first, doubled each time up to the longest. */
+const RETRY_MS = { passing: [15 * SECOND, 15 * MINUTE], lasting: [5 * MINUTE, 60 * MINUTE] } as const;
+
+export interface CalendarSessionPorts {
+  engine: Pick<Engine, 'emit' | 'now' | 'after' | 'log'>;
+  store: CalendarStore;
+  keeper: EventKeeper;
+}
+
+export type CalendarSession = ReturnType<typeof createCalendarSession>;
+
+/** `listed` is what the server has just told, where somebody has asked it already. */
+export function createCalendarSession(
+  { engine, store, keeper }: CalendarSessionPorts,
+  accountId: string,
+  source: CalendarSource | WritableSource,
+  listed?: ServedCalendar[],
+) {
+  const { emit, now, log } = engine;
+  const rest = createSignal(engine);
+  const stopping = new AbortController();
+  const { signal: stopped } = stopping;
+  /** What was changed from here since the latest look began: the answer to that may be older. */
+  const changedHere = new Set<string>();
+  let failures = 0;
+  let failure: ServerFailure | undefined;
+  let state: string | undefined;
+
+  function tell(next: string, more: { error_class?: string; next_retry_ms?: number } = {}): void {
+    if (stopped.aborted) return;
+    state = next;
+    const lastOkMs = store.account(accountId)?.lastOkMs;
+    emit({
+      event: 'calendar_sync_status',
+      calendar_account_id: accountId,
+      state: next,
+      ...(lastOkMs === undefined ? {} : { last_ok_ms: lastOkMs }),
+      ...more,
+    });
+  }
+
+  async function read(calendar: KeptCalendar, mark: string | null): Promise<void> {
+    const changes = source.changes(calendar, calendar.since, store.versions(calendar));
+    let isWhole = true;
+    const isTaken = (url: string) => {
+      if (changedHere.has(url)) isWhole = false;
+      return !changedHere.has(url);
+    };
+    for (;;) {
+      const { done, value } = await changes.next();
+      stopped.throwIfAborted();
+      if (done) {
+        // Else the next look hears it once more.
+        if (isWhole) store.finishReading(calendar, isAllRead(value) ? mark : null, value);
+        return;
+      }
+      const [changed, gone] = [value.changed.filter(({ url }) => isTaken(url)), value.gone.filter(isTaken)];
+      await keeper.take(calendar, { changed, gone });
+    }
+  }
+
+  async function look(served: ServedCalendar[]): Promise<void> {
+    const marks = new Map(served.map(({ url, mark }) => [url, mark]));
+    const before = store.calendarsOf(accountId);
+    const calendars = store.saveCalendars(accountId, served);
+    if (before.some(({ url }) => !marks.has(url))) void keeper.tidy();
+    let fault: ServerFailure | undefined;
+    for (const calendar of calendars) {
+      const mark = marks.get(calendar.url) ?? null;
+      if (mark !== null && mark === calendar.mark) continue;
+      if (state !== 'syncing') tell('syncing');
+      try {
+        await read(calendar, mark);
+      } catch (error) {
+        // One that is closed to this user does not keep the others away.
+        if (!(error instanceof ServerFailure) || !['refused', 'not_found'].includes(error.kind)) throw error;
+        fault = error;
+      }
+    }
+    if (fault) throw fault;
+  }
+
+  /** Says what is wrong, and answers how long to wait. */
+  function fail(error: unknown): number {
+    failure = error instanceof ServerFailure ? error : undefined;
+    if (!failure && !stopped.aborted) log(`calendars could not be stored: ${(error as Error).name}`);
+    // On this computer, too, it is mostly room that is missing.
+    const kind = failure?.kind ?? 'full';
+    const isPassing = PASSING.has(kind);
+    const [first, longest] = RETRY_MS[isPassing ? 'passing' : 'lasting'];
+    const waitMs = Math.min(longest, first * 2 ** Math.min(failures, 16)) * (0.75 + Math.random() / 2);
+    failures++;
+    tell(isPassing ? 'backoff' : 'error', {
+      error_class: isStrangeAnswer(error) ? 'strange' : ERROR_CLASSES[kind],
+      next_retry_ms: Math.round(now() + waitMs),
+    });
+    return waitMs;
+  }
+
+  async function run(): Promise<void> {
+    tell('syncing');
+    while (!stopped.aborted) {
+      let waitMs = LOOK_EVERY_MS;
+      try {
+        changedHere.clear();
+        const served = listed ?? (await source.list());
+        listed = undefined;
+        stopped.throwIfAborted();
+        await look(served);
+        failures = 0;
+        failure = undefined;
+        store.noteRead(accountId, now(), source.sendsInvitations());
+        tell('ok');
+      } catch (error) {
+        waitMs = fail(error);
+      }
+      if (!stopped.aborted) await rest.wait(waitMs);
+    }
+  }
+
+  void run();
+
+  return {
+    accountId,
+    source,
+    changedHere,
+
+    look: rest.raise,
+
+    networkChanged(): void {
+      if (failure?.kind === 'auth_required') return;
+      failures = 0;
+      rest.raise();
+    },
+
+    stop(): void {
+      stopping.abort();
+      rest.raise();
+    },
+  };
+}

@@ -1,0 +1,37 @@
+/** Opens the calendars of an account, whoever serves them. */
+import type { CalendarAccountWire, CalendarCredential } from '../../src/engine/calendar.ts';
+import { createCaldavSource } from './caldav.ts';
+import type { CaldavHome } from './caldavHome.ts';
+import { createFeedSource } from './feed.ts';
+import type { CalendarSource, WritableSource } from './types.ts';
+
+export interface CalendarAccess {
+  provider: CalendarAccountWire['provider'];
+  url: string;
+  email: string | null;
+  credential: CalendarCredential;
+}
+
+/** Where a server has the calendars of an account, and which of the possible user names it knows. */
+export interface CalendarPlace extends CaldavHome {
+  login: number;
+}
+
+export function openCalendarSource(
+  { provider, url, email, credential }: CalendarAccess,
+  place: CalendarPlace | undefined,
+  onFound: (place: CalendarPlace) => void,
+): CalendarSource | WritableSource {
+  if (provider === 'proton') return createFeedSource({ address: url, credential });
+  const { username, password } = credential;
+  // The address stands where no name was given. Many servers know people by what is before the "@".
+  const logins = username === email ? [username, username.split('@')[0]!] : [username];
+  const login = place && logins[place.login];
+  return createCaldavSource({
+    address: url,
+    logins,
+    password,
+    ...(login === undefined ? {} : { place: { ...place!, login } }),
+    onFound: (found) => onFound({ ...found, login: logins.indexOf(found.login) }),
+  });
+}

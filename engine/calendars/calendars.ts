@@ -1,0 +1,135 @@
+/**
+ * The calendar accounts that the user has connected. Their rows outlive the engine; what signs in there is in memory only, and
+ * comes anew from the main process after each start.
+ */
+import { isDeepStrictEqual } from 'node:util';
+import type { CalendarAccountRow, CalendarAccountWire } from '../../src/engine/calendar.ts';
+import type { Command } from '../../src/engine/commands.ts';
+import { sha256Hex } from '../outbound/digest.ts';
+import { within } from '../server/imapClient.ts';
+import type { CalendarStore } from '../store/calendars.ts';
+import { type Engine, ServerFailure } from '../types.ts';
+import { type CalendarSession, createCalendarSession } from './calendarSession.ts';
+import { type CalendarAccess, openCalendarSource } from './calendarSource.ts';
+import type { EventKeeper } from './eventKeeper.ts';
+
+export interface CalendarsPorts {
+  engine: Pick<Engine, 'emit' | 'now' | 'after' | 'log'>;
+  store: CalendarStore;
+  keeper: EventKeeper;
+}
+
+/** Less than the main process waits. */
+const ANSWER_MS = 25_000;
+/** Ends the address of a calendar that its user wants to have read anew. */
+const ANEW = '#tavren-full';
+
+const ADDRESS_KEYS = { caldav: 'calendar_url', proton: 'ics_feed_url' };
+
+function addressOf({ provider }: CalendarAccountWire, configJson: string): string | undefined {
+  try {
+    const url = (JSON.parse(configJson) as Record<string, unknown> | null)?.[ADDRESS_KEYS[provider]];
+    return typeof url === 'string' && URL.parse(url)?.protocol === 'https:' ? url : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+interface Running {
+  access: CalendarAccess;
+  session: CalendarSession;
+}
+
+export type Calendars = ReturnType<typeof createCalendars>;
+
+export function createCalendars({ engine, store, keeper }: CalendarsPorts) {
+  const running = new Map<string, Running>();
+  const turns = new Map<string, Promise<unknown>>();
+  let isStopped = false;
+
+  /** Two changes of one account wait for each other. */
+  function inTurn<Answer>(accountId: string, change: () => Promise<Answer>): Promise<Answer> {
+    const turn = (turns.get(accountId) ?? Promise.resolve()).then(change);
+    turns.set(
+      accountId,
+      turn.catch(() => {}),
+    );
+    return turn;
+  }
+
+  function stop(accountId: string): void {
+    running.get(accountId)?.session.stop();
+    running.delete(accountId);
+  }
+
+  async function upsert({ account, config_json, credential: given, is_new }: Command<'upsert_calendar_account'>) {
+    const { account_id: accountId, provider, email } = account;
+    const known = store.account(accountId);
+    const configJson = config_json || known?.configJson;
+    if (configJson === undefined) throw new ServerFailure('not_found', 'not_found: unknown calendar account');
+    const url = addressOf(account, configJson);
+    if (url === undefined) throw new ServerFailure('refused', 'refused: a calendar needs an address with https');
+
+    const present = running.get(accountId)?.access;
+    const credential = given ?? present?.credential;
+    const access = credential && { provider, url, email, credential };
+    const login = given ? sha256Hex(given.username) : (known?.login ?? null);
+    const isOther =
+      known !== undefined &&
+      (url !== addressOf(known.account, known.configJson) ||
+        (known.login !== null && login !== known.login) ||
+        (is_new === true && url.endsWith(ANEW)));
+    if (!is_new && !isOther && isDeepStrictEqual(access, present)) return store.saveAccount(account, configJson, login);
+
+    let place = isOther ? undefined : known?.place;
+    const source =
+      access &&
+      openCalendarSource(access, place, (found) => {
+        place = found;
+        store.notePlace(accountId, found);
+      });
+    // Whoever adds a calendar hears at once what is wrong with it.
+    if (is_new && !source) throw new ServerFailure('auth_required', 'auth_required: a calendar needs a password');
+    const served = is_new && source ? await within(ANSWER_MS, source.list(), new URL(url).hostname) : undefined;
+    if (isStopped) return;
+    stop(accountId);
+    if (isOther) store.forgetCalendars(accountId);
+    store.saveAccount(account, configJson, login);
+    if (place) store.notePlace(accountId, place);
+    if (access && source) {
+      const session = createCalendarSession({ engine, store, keeper }, accountId, source, served);
+      running.set(accountId, { access, session });
+    }
+    if (isOther) void keeper.tidy();
+  }
+
+  return {
+    list: (): CalendarAccountRow[] =>
+      store.accounts().map(({ account, sendsInvitations }) => ({
+        ...account,
+        ...(sendsInvitations === undefined ? {} : { sends_invitations: sendsInvitations }),
+      })),
+
+    upsert: (command: Command<'upsert_calendar_account'>) => inTurn(command.account.account_id, () => upsert(command)),
+
+    /** Answers whether it was known. */
+    remove: (accountId: string) =>
+      inTurn(accountId, async () => {
+        stop(accountId);
+        const isKnown = store.removeAccount(accountId);
+        void keeper.tidy();
+        return isKnown;
+      }),
+
+    session: (accountId: string): CalendarSession | undefined => running.get(accountId)?.session,
+
+    networkChanged(): void {
+      for (const { session } of running.values()) session.networkChanged();
+    },
+
+    stop(): void {
+      isStopped = true;
+      for (const accountId of running.keys()) stop(accountId);
+    },
+  };
+}

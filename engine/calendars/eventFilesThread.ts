@@ -1,0 +1,57 @@
+/** The thread that reads and changes the files of events. */
+import { isMainThread, parentPort } from 'node:worker_threads';
+import { packTimes, type Period, type StretchTimes } from '../store/calendarTimes.ts';
+import { answerAgain } from './answerAgain.ts';
+import { changeCalendarObject, newCalendarObject, readCalendarObject, withoutOccurrence } from './calendarObject.ts';
+
+/** What the file of an event tells, as the store keeps it. */
+export interface EventFile {
+  uid: string;
+  isSeries: boolean;
+  isFloating: boolean;
+  /** A list of `EventContent`. */
+  contentsJson: string;
+  /** Those of a series within the periods that were asked for. */
+  times: StretchTimes[];
+}
+
+/** The earliest and the latest moment that a date can name. */
+const ALWAYS: Period = { fromMs: -8.64e15, untilMs: 8.64e15 };
+
+const TASKS = {
+  /** Null for one that holds no event. */
+  read(ics: string, periods: readonly Period[]): EventFile | null {
+    const object = readCalendarObject(ics);
+    if (!object) return null;
+    const { uid, isSeries, isFloating, contents, occurrences } = object;
+    const times = (isSeries ? periods : [ALWAYS]).flatMap(({ fromMs, untilMs }) => occurrences(fromMs, untilMs));
+    return { uid, isSeries, isFloating, contentsJson: JSON.stringify(contents), times: packTimes(times) };
+  },
+  create: newCalendarObject,
+  change: changeCalendarObject,
+  without: withoutOccurrence,
+  answerAgain,
+};
+
+export type Tasks = typeof TASKS;
+
+export interface Task {
+  name: keyof Tasks;
+  values: unknown[];
+}
+
+/** Undefined where it could not be done. */
+export type Result = { answer: unknown } | undefined;
+
+export function serveEventFiles(): void {
+  if (isMainThread) throw new Error('the files of events are read on a thread of their own');
+  parentPort!.on('message', (tasks: Task[]) => parentPort!.postMessage(tasks.map(carryOut)));
+}
+
+function carryOut({ name, values }: Task): Result {
+  try {
+    return { answer: (TASKS[name] as (...values: unknown[]) => unknown)(...values) };
+  } catch {
+    return undefined;
+  }
+}

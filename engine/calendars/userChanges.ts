@@ -1,0 +1,218 @@
+/**
+ * Carries out what the user changes in a calendar. Only the version that he saw is written over, and no answer says "saved" or
+ * "not saved" before that is known.
+ */
+import { type CalendarEventWire, CALENDAR_REFUSALS } from '../../src/engine/calendar.ts';
+import { sha256Hex } from '../outbound/digest.ts';
+import { timedOut } from '../server/failures.ts';
+import { type CalendarStore, isEventId, type KeptCalendar } from '../store/calendars.ts';
+import { type Engine, ServerFailure } from '../types.ts';
+import type { CalendarSession } from './calendarSession.ts';
+import type { EventFiles } from './eventFiles.ts';
+import type { EventKeeper } from './eventKeeper.ts';
+import type { ServedObject, WritableSource } from './types.ts';
+
+export interface UserChangesPorts extends Pick<Engine, 'now'> {
+  store: CalendarStore;
+  keeper: EventKeeper;
+  files: EventFiles;
+}
+
+/** The calendars of one account, for one change. */
+interface Desk {
+  session: CalendarSession;
+  source: WritableSource;
+  /** Nobody waits for it any more: nothing may be sent from now on. */
+  isTooLate: boolean;
+  /** The server may have done it. */
+  isSent: boolean;
+}
+
+interface Place {
+  calendar: KeptCalendar;
+  url: string;
+  /** Of the version that is written over; null for a new file. */
+  etag: string | null;
+}
+
+/** Less than the main process waits. */
+const ANSWER_MS = 25_000;
+/** How often an answer to an invitation is tried on a newer version. */
+const MOST_NEWER = 2;
+
+const SAFE_NAME = /^\w[\w.@-]{0,180}$/;
+const fileName = (eventId: string): string => `${SAFE_NAME.test(eventId) ? eventId : sha256Hex(eventId)}.ics`;
+
+const changedElsewhere = () => new ServerFailure('refused', CALENDAR_REFUSALS.changed);
+const gone = () => new ServerFailure('not_found', CALENDAR_REFUSALS.gone);
+const unsure = () => new ServerFailure('offline', CALENDAR_REFUSALS.unsure);
+
+/** A new event never takes the place of one that is there. */
+const otherEvent = () => new ServerFailure('refused', 'refused: another event has this id');
+
+const isLostAnswer = (error: unknown): boolean =>
+  error instanceof ServerFailure && (error.kind === 'offline' || error.kind === 'busy');
+
+export type UserChanges = ReturnType<typeof createUserChanges>;
+
+export function createUserChanges({ store, keeper, files, now }: UserChangesPorts) {
+  const turns = new Map<string, Promise<unknown>>();
+
+  /** Two changes of one event wait for each other. */
+  async function change<Answer>(
+    session: CalendarSession,
+    eventId: string,
+    work: (desk: Desk) => Promise<Answer>,
+  ): Promise<Answer> {
+    const { source, accountId } = session;
+    if (!('write' in source)) throw new ServerFailure('refused', 'refused: this calendar can only be read');
+    const desk: Desk = { session, source, isTooLate: false, isSent: false };
+    const key = JSON.stringify([accountId, store.find(accountId, eventId)?.eventId ?? eventId]);
+    const turn = (turns.get(key) ?? Promise.resolve()).then(() => work(desk));
+    const ended = turn
+      .catch(() => {})
+      .then(() => {
+        if (turns.get(key) === ended) turns.delete(key);
+      });
+    turns.set(key, ended);
+    let timer: NodeJS.Timeout | undefined;
+    const limit = new Promise<never>((_, reject) => {
+      timer = setTimeout(() => {
+        desk.isTooLate = true;
+        reject(desk.isSent ? unsure() : timedOut('the calendar server'));
+      }, ANSWER_MS);
+    });
+    return Promise.race([turn, limit]).finally(() => clearTimeout(timer));
+  }
+
+  /** Takes what lies there now into the store. */
+  async function refresh({ source }: Desk, { calendar, url }: Place): Promise<ServedObject | null> {
+    const found = await source.read(url);
+    await keeper.take(calendar, found ? { changed: [found], gone: [] } : { changed: [], gone: [url] });
+    return found;
+  }
+
+  async function tellTheSame(one: string, other: string): Promise<boolean> {
+    const [first, second] = await files.read([one, other], store.times.periods());
+    return first !== undefined && JSON.stringify(first) === JSON.stringify(second);
+  }
+
+  /**
+   * Writes a file, or deletes it where there is no text. The store has what the server has then. False when somebody else was
+   * faster, and the event is not as it should be.
+   */
+  async function write(desk: Desk, place: Place, ics: string | null): Promise<boolean> {
+    const { session, source } = desk;
+    const { calendar, url, etag } = place;
+    if (desk.isTooLate) throw timedOut('the calendar server');
+    desk.isSent = true;
+    let isDone = false;
+    let failure: unknown;
+    try {
+      isDone = await (ics === null ? source.remove(url, etag!) : source.write(url, ics, etag));
+    } catch (error) {
+      if (!isLostAnswer(error)) throw error;
+      failure = error;
+    }
+    session.changedHere.add(url);
+    let found: ServedObject | null;
+    try {
+      found = await refresh(desk, place);
+    } catch {
+      if (failure) throw unsure();
+      if (!isDone) throw changedElsewhere();
+      // Without its version it is read again by the next look.
+      await keeper.take(
+        calendar,
+        ics === null ? { changed: [], gone: [url] } : { changed: [{ url, etag: '', ics }], gone: [] },
+      );
+      session.look();
+      return true;
+    }
+    // Nothing has arrived.
+    if (failure && (found?.etag ?? null) === etag) throw failure;
+    if (ics === null) return found === null;
+    if (!found) throw gone();
+    return isDone || tellTheSame(found.ics, ics);
+  }
+
+  const rowOf = (accountId: string, eventId: string): CalendarEventWire => {
+    const kept = store.find(accountId, eventId);
+    const row = kept && store.rowOf(kept, now());
+    if (!row) throw gone();
+    return row;
+  };
+
+  async function update(desk: Desk, eventId: string, wanted: CalendarEventWire): Promise<CalendarEventWire> {
+    const { accountId } = desk.session;
+    let seen: CalendarEventWire | undefined;
+    for (let tries = 1; ; tries++) {
+      const kept = store.find(accountId, eventId);
+      if (!kept) throw gone();
+      const newest = rowOf(accountId, eventId);
+      if (!seen) await requireVersion(desk, kept, wanted.etag);
+      const after = seen ? await files.answerAgain(seen, wanted, newest) : wanted;
+      if (!after) throw changedElsewhere();
+      seen ??= newest;
+      const ics = await files.change(kept.ics, kept.recurrence, newest, after);
+      if (ics === kept.ics) return newest;
+      if (await write(desk, kept, ics)) return rowOf(accountId, eventId);
+      if (tries > MOST_NEWER) throw changedElsewhere();
+    }
+  }
+
+  /** Whoever names no version means the latest. */
+  async function requireVersion(desk: Desk, place: Place, etag: string | null): Promise<void> {
+    if (place.etag && (etag === null || etag === place.etag)) return;
+    await refresh(desk, place).catch(() => {});
+    throw changedElsewhere();
+  }
+
+  /** Where a new event is written. A second try goes where the first one went. */
+  function placeOfNew(accountId: string, eventId: string, begunAt: string | undefined): Place {
+    const calendars = store.calendarsOf(accountId).filter(({ isReadOnly }) => !isReadOnly);
+    const begunIn = calendars.find(({ url }) => begunAt?.startsWith(url));
+    const calendar = begunIn ?? calendars.find(({ isDefault }) => isDefault) ?? calendars[0];
+    if (!calendar) throw new ServerFailure('refused', 'refused: no calendar of this account takes new events');
+    const url = begunIn ? begunAt! : calendar.url + fileName(eventId);
+    return { calendar, url, etag: null };
+  }
+
+  async function create(desk: Desk, event: CalendarEventWire): Promise<CalendarEventWire> {
+    const { accountId } = desk.session;
+    const { event_id: eventId } = event;
+    const begunAt = store.newEventUrl(accountId, eventId);
+    const isTaken = begunAt === undefined && store.find(accountId, eventId) !== undefined;
+    if (isTaken || !isEventId(eventId)) throw otherEvent();
+    const place = placeOfNew(accountId, eventId, begunAt);
+    store.noteNewEvent(accountId, eventId, place.url, now());
+    const bringUpToDate = () => update(desk, eventId, { ...event, etag: null });
+    if (begunAt !== undefined) {
+      const found = await refresh(desk, place).catch(() => {
+        throw unsure();
+      });
+      if (found) return bringUpToDate();
+    }
+    if (await write(desk, place, await files.create(event))) return rowOf(accountId, eventId);
+    // An earlier try has arrived only now.
+    if (begunAt !== undefined) return bringUpToDate();
+    throw otherEvent();
+  }
+
+  return {
+    create: (session: CalendarSession, event: CalendarEventWire) =>
+      change(session, event.event_id, (desk) => create(desk, event)),
+
+    update: (session: CalendarSession, eventId: string, wanted: CalendarEventWire) =>
+      change(session, eventId, (desk) => update(desk, eventId, wanted)),
+
+    remove: (session: CalendarSession, eventId: string, etag: string | null) =>
+      change(session, eventId, async (desk) => {
+        const kept = store.find(session.accountId, eventId);
+        if (!kept) throw gone();
+        await requireVersion(desk, kept, etag);
+        const ics = kept.recurrence ? await files.without(kept.ics, kept.recurrence) : null;
+        if (!(await write(desk, kept, ics))) throw changedElsewhere();
+      }),
+  };
+}

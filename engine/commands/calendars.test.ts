@@ -1,0 +1,373 @@
+/** The engine as a program, among two real calendar servers and a line that fails. */
+import assert from 'node:assert/strict';
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, test } from 'vitest';
+import { type CalendarEventWire, CALENDAR_REFUSALS } from '../../src/engine/calendar.ts';
+import type { EngineEvent } from '../../src/engine/events.ts';
+import { type CalendarDoor, openCalendarDoor } from '../../tools/calendarDoor.ts';
+import { type CalendarServer, type CalendarServers, startCalendarServers } from '../../tools/calendarServers.ts';
+import { EngineProcess } from '../../tools/engineProcess.ts';
+
+const ID = 'cal:caldav:alice@far.example';
+const ALICE = { username: 'alice', password: 'pw1' };
+
+let folder = '';
+let servers: CalendarServers;
+let engines: EngineProcess[] = [];
+let doors: CalendarDoor[] = [];
+let lastNumber = 0;
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'calendars-'));
+  servers = await startCalendarServers(join(folder, 'servers'));
+  servers.trustHere();
+});
+afterEach(async () => {
+  for (const engine of engines) engine.kill();
+  for (const door of doors) door.close();
+  engines = [];
+  doors = [];
+});
+afterAll(() => servers.remove());
+
+/** An empty calendar on each server. */
+async function both(): Promise<CalendarServer[]> {
+  const name = `calendar-${++lastNumber}`;
+  const all = [servers.radicale, servers.xandikos].map((server) => ({
+    ...server,
+    calendarUrl: new URL(`../${name}/`, server.calendarUrl).href,
+  }));
+  const wanted = '<C:mkcalendar xmlns="DAV:" xmlns:C="urn:ietf:params:xml:ns:caldav"><set><prop/></set></C:mkcalendar>';
+  for (const { calendarUrl } of all) await send(calendarUrl, 'MKCALENDAR', '', wanted);
+  return all;
+}
+
+// ------------------------------------------------------------------------------------------ the server
+
+async function send(calendarUrl: string, method: string, name: string, body?: string): Promise<string> {
+  const type = method === 'PUT' ? 'text/calendar' : 'text/xml';
+  const headers = { authorization: `Basic ${btoa('alice:pw1')}`, 'content-type': type, depth: '1' };
+  const answer = await fetch(new URL(name, calendarUrl), { method, headers, ...(body === undefined ? {} : { body }) });
+  assert.ok(answer.ok, `${method} ${name}: ${answer.status}`);
+  return answer.text();
+}
+
+async function filesOn(calendarUrl: string): Promise<string[]> {
+  const listed = await send(calendarUrl, 'PROPFIND', '', '<propfind xmlns="DAV:"><prop><getetag/></prop></propfind>');
+  return [...listed.matchAll(/<(?:\w+:)?href>[^<]*\/([^</]+)<\//g)].map(([, name]) => decodeURIComponent(name!));
+}
+
+/** Lines of an event stand as they are; any other text is its title. */
+function ics(uid: string, ...lines: string[]): string {
+  const own = lines.map((line) => (/^[A-Z-]+[:;]/.test(line) ? line : `SUMMARY:${line}`)).join('\n');
+  const times = own.includes('DTSTART') ? '' : 'DTSTART:20270105T080000Z\nDTEND:20270105T090000Z\n';
+  const event = `BEGIN:VEVENT\nUID:${uid}\nDTSTAMP:20270101T000000Z\n${times}${own}\nEND:VEVENT`;
+  return `BEGIN:VCALENDAR\nVERSION:2.0\nPRODID:test\n${event}\nEND:VCALENDAR\n`.replaceAll('\n', '\r\n');
+}
+const put = (server: { calendarUrl: string }, uid: string, ...lines: string[]) =>
+  send(server.calendarUrl, 'PUT', `${uid}.ics`, ics(uid, ...lines));
+
+// ------------------------------------------------------------------------------------------ the engine
+
+const newStore = () => join(mkdtempSync(join(folder, 'store-')), 'store.sqlite');
+
+function start(store: string, environment: NodeJS.ProcessEnv = {}): EngineProcess {
+  const among = { command: [], environment: { ...servers.environment, ...environment } };
+  const engine = new EngineProcess(store, { among });
+  engines.push(engine);
+  return engine;
+}
+
+const isOk = (event: EngineEvent) => event.event === 'calendar_sync_status' && event.state === 'ok';
+
+interface Connection {
+  isNew?: boolean;
+  mayWrite?: boolean;
+  credential?: typeof ALICE;
+}
+
+async function connect(engine: EngineProcess, { calendarUrl }: { calendarUrl: string }, how: Connection = {}) {
+  const { isNew = false, mayWrite = true, credential = ALICE } = how;
+  const answer = await engine.ask({
+    command: 'upsert_calendar_account',
+    account: {
+      account_id: ID,
+      provider: 'caldav',
+      write_enabled: mayWrite,
+      email: 'alice@far.example',
+      display_name: null,
+    },
+    config_json: JSON.stringify({ calendar_url: calendarUrl }),
+    credential,
+    ...(isNew ? { is_new: true as const } : {}),
+  });
+  assert.equal(answer.event, 'task_result');
+  return answer.error;
+}
+
+/** With all that its calendars hold. */
+async function startWith(server: { calendarUrl: string }, store = newStore()): Promise<EngineProcess> {
+  const engine = start(store);
+  const read = engine.until(isOk);
+  assert.equal(await connect(engine, server), null);
+  await read;
+  return engine;
+}
+
+async function look(engine: EngineProcess): Promise<void> {
+  const read = engine.until(isOk);
+  engine.tell({ command: 'network_changed' });
+  await read;
+}
+
+async function list(engine: EngineProcess, since: string | null, until: string, limit = 1000) {
+  const answer = await engine.ask({ command: 'list_calendar_events', account_id: null, since, until, limit });
+  assert.ok(answer.event === 'calendar_events' && answer.error === undefined);
+  return answer.events;
+}
+const january = (engine: EngineProcess) => list(engine, '2027-01-01T00:00:00Z', '2027-02-01T00:00:00Z');
+const titles = async (engine: EngineProcess) => (await january(engine)).map(({ subject }) => subject);
+
+const yes = () => `yes ${++lastNumber}`;
+
+const newEvent = (event_id: string, subject: string): CalendarEventWire => ({
+  event_id,
+  account_id: ID,
+  subject,
+  start: '2027-01-07T12:00:00+01:00',
+  end: '2027-01-07T13:00:00+01:00',
+  all_day: false,
+  organizer_email: null,
+  location: null,
+  show_as: 'busy',
+  attendees: [],
+  etag: null,
+  sequence: 0,
+});
+
+/** What came of a change: the title as it is stored now, or why not. */
+async function outcome(answering: Promise<EngineEvent>): Promise<string | null | undefined> {
+  const answer = await answering;
+  if (answer.event === 'calendar_event_result') return answer.error ?? answer.item?.subject;
+  return answer.event === 'task_result' ? answer.error : answer.event;
+}
+const create = (engine: EngineProcess, event: CalendarEventWire, intent = yes()) =>
+  outcome(engine.ask({ command: 'create_calendar_event', account_id: ID, event, intent }));
+const update = (engine: EngineProcess, event: CalendarEventWire) =>
+  outcome(
+    engine.ask({ command: 'update_calendar_event', account_id: ID, event_id: event.event_id, event, intent: yes() }),
+  );
+const remove = (engine: EngineProcess, { event_id, etag }: CalendarEventWire) =>
+  outcome(engine.ask({ command: 'delete_calendar_event', account_id: ID, event_id, etag, intent: yes() }));
+
+// --------------------------------------------------------------------------------------------- reading
+
+test('events are here after kill -9 in the middle of the first reading, and without a network; the rest is fetched once', async () => {
+  for (const server of await both()) {
+    const names = Array.from({ length: 130 }, (_, n) => `meeting-${n}`);
+    for (const name of names) await put(server, name, name);
+    const door = await openCalendarDoor(servers, server);
+    doors.push(door);
+    door.fault = (request) => (request.startsWith('REPORT') ? 'stops near the end' : undefined);
+    const store = newStore();
+    const first = start(store);
+    await connect(first, door);
+    let some: string[] = [];
+    while (some.length === 0) some = await titles(first);
+    first.kill();
+
+    const offline = start(store);
+    const accounts = await offline.ask({ command: 'list_calendar_accounts' });
+    assert.ok(accounts.event === 'calendar_accounts' && accounts.accounts[0]?.account_id === ID);
+    assert.ok((await titles(offline)).length >= some.length);
+    await offline.stop();
+
+    door.fault = () => undefined;
+    const second = await startWith(door, store);
+    assert.deepEqual((await titles(second)).sort(), names.toSorted());
+    await second.stop();
+    door.requests.length = 0;
+    // An unchanged replay begins nothing anew.
+    const third = await startWith(door, store);
+    await look(third);
+    assert.ok(door.requests.filter((request) => request.startsWith('REPORT')).length === 0, door.requests.join());
+  }
+});
+
+test('what others change, add and delete follows; a calendar that can’t be read keeps its events', async () => {
+  for (const server of await both()) {
+    await put(server, 'stays', 'stays');
+    await put(server, 'changes', 'before');
+    await put(server, 'goes', 'goes');
+    const door = await openCalendarDoor(servers, server);
+    doors.push(door);
+    const engine = await startWith(door);
+    await put(server, 'changes', 'after');
+    await put(server, 'comes', 'comes');
+    await send(server.calendarUrl, 'DELETE', 'goes.ics');
+    await look(engine);
+    assert.deepEqual((await titles(engine)).sort(), ['after', 'comes', 'stays']);
+
+    for (const [fault, state, error_class] of [
+      [401, 'error', 'auth'],
+      [503, 'backoff', 'busy'],
+      ['loses the request', 'backoff', 'network'],
+    ] as const) {
+      door.fault = () => fault;
+      const trouble = engine.until((event) => event.event === 'calendar_sync_status' && event.state !== 'syncing');
+      await connect(engine, door, { credential: { ...ALICE, password: `pw1${fault}` } });
+      const told = await trouble;
+      assert.ok(told.event === 'calendar_sync_status' && told.last_ok_ms && told.next_retry_ms);
+      assert.deepEqual([told.state, told.error_class], [state, error_class]);
+      assert.equal((await titles(engine)).length, 3);
+    }
+  }
+});
+
+test('the accounts: who is let in, what is kept, and what is forgotten', async () => {
+  const [server] = (await both()) as [CalendarServer];
+  await put(server, 'meeting', 'meeting');
+  const store = newStore();
+  const engine = start(store);
+  const wrong = { username: 'alice', password: 'not this one' };
+  assert.match(String(await connect(engine, server, { isNew: true, credential: wrong })), /^auth_required: /);
+  const accounts = async () => {
+    const answer = await engine.ask({ command: 'list_calendar_accounts' });
+    return answer.event === 'calendar_accounts' && answer.accounts;
+  };
+  assert.deepEqual(await accounts(), []);
+  const read = engine.until(isOk);
+  assert.equal(await connect(engine, server, { isNew: true }), null);
+  await read;
+  const account = {
+    account_id: ID,
+    provider: 'caldav' as const,
+    write_enabled: false,
+    email: 'alice@far.example',
+    display_name: 'Harbour',
+    sends_invitations: false,
+  };
+  // Without an address and a password, both stay.
+  await engine.ask({ command: 'upsert_calendar_account', account, config_json: '' });
+  assert.deepEqual(await accounts(), [account]);
+  assert.equal(await create(engine, newEvent('evt-1', 'new')), CALENDAR_REFUSALS.writes_off);
+  assert.deepEqual(await filesOn(server.calendarUrl), ['meeting.ics']);
+  await look(engine);
+
+  // Another user has other calendars.
+  const bob = { username: 'bob', password: 'pw2' };
+  const readAnew = engine.until(isOk);
+  assert.equal(await connect(engine, { calendarUrl: `${server.url}bob/calendar/` }, { credential: bob }), null);
+  assert.deepEqual(await titles(engine), []);
+  await readAnew;
+  assert.deepEqual(await titles(engine), []);
+
+  const removal = () => outcome(engine.ask({ command: 'remove_calendar_account', account_id: ID }));
+  assert.equal(await removal(), null);
+  assert.equal(await removal(), 'unknown calendar account');
+  assert.deepEqual(await accounts(), []);
+  await engine.stop();
+  const { errorOutput } = await engine.ended;
+  assert.equal(errorOutput, '');
+});
+
+// --------------------------------------------------------------------------------------------- writing
+
+test('an event is entered, changed, answered and deleted, and its file keeps what rows do not show', async () => {
+  for (const server of await both()) {
+    const guests = ['ATTENDEE;PARTSTAT=NEEDS-ACTION:mailto:alice@far.example', 'ORGANIZER:mailto:bea@far.example'];
+    await put(server, 'daily', 'daily', 'RRULE:FREQ=DAILY;COUNT=4', 'X-ROPE:blue', ...guests);
+    const engine = await startWith(server);
+    const fileOf = (name: string) => send(server.calendarUrl, 'GET', name);
+
+    const intent = yes();
+    assert.equal(await create(engine, newEvent('evt-1', 'new'), intent), 'new');
+    assert.equal(await create(engine, newEvent('evt-2', 'twice'), intent), 'refused: this change was not confirmed');
+    const [, , , created] = await january(engine);
+    assert.deepEqual([created!.event_id, created!.start], ['evt-1', '2027-01-07T11:00:00.000Z']);
+    assert.equal(await update(engine, { ...created!, subject: 'newer' }), 'newer');
+    assert.match(await fileOf('evt-1.ics'), /SUMMARY:newer/);
+
+    const [first, second, third] = (await january(engine)).filter(({ repeats }) => repeats);
+    assert.equal(await update(engine, { ...second!, subject: 'this one' }), 'this one');
+    assert.equal(await remove(engine, first!), CALENDAR_REFUSALS.changed);
+    const [firstNow] = await january(engine);
+    assert.equal(await remove(engine, firstNow!), null);
+    const thirdNow = (await january(engine)).find(({ event_id }) => event_id === third!.event_id)!;
+    const attendees = thirdNow.attendees.map((guest) => ({ ...guest, status: 'ACCEPTED' }));
+    assert.equal(await update(engine, { ...thirdNow, attendees }), 'daily');
+    const rows = (await january(engine)).filter(({ repeats }) => repeats);
+    assert.deepEqual(
+      rows.map(({ subject, start, attendees: [guest] }) => [subject, start.slice(0, 10), guest?.status]),
+      [
+        ['this one', '2027-01-06', 'ACCEPTED'],
+        ['daily', '2027-01-07', 'ACCEPTED'],
+        ['daily', '2027-01-08', 'ACCEPTED'],
+      ],
+    );
+    assert.match(await fileOf('daily.ics'), /X-ROPE:blue/);
+
+    const one = (await january(engine)).find(({ event_id }) => event_id === 'evt-1')!;
+    assert.equal(await remove(engine, one), null);
+    assert.deepEqual(await filesOn(server.calendarUrl), ['daily.ics']);
+    assert.equal(await update(engine, one), CALENDAR_REFUSALS.gone);
+  }
+});
+
+test('who was slower changes nothing, and sees the new version; an answer is given to that one', async () => {
+  for (const server of await both()) {
+    const guest = 'ATTENDEE;PARTSTAT=NEEDS-ACTION:mailto:alice@far.example';
+    await put(server, 'meeting', 'before', guest);
+    const engine = await startWith(server);
+    const [seen] = await january(engine);
+    await put(server, 'meeting', 'by Bea', guest);
+    assert.equal(await update(engine, { ...seen!, subject: 'by Alice' }), CALENDAR_REFUSALS.changed);
+    assert.deepEqual(await titles(engine), ['by Bea']);
+    assert.equal(await remove(engine, seen!), CALENDAR_REFUSALS.changed);
+
+    const [fresh] = await january(engine);
+    await put(server, 'meeting', 'by Bea again', guest);
+    const attendees = [{ ...fresh!.attendees[0]!, status: 'DECLINED' }];
+    assert.equal(await update(engine, { ...fresh!, attendees }), 'by Bea again');
+    assert.match(await send(server.calendarUrl, 'GET', 'meeting.ics'), /DECLINED/);
+  }
+});
+
+test('after a lost answer it is known what became of the change, and no event is written twice', async () => {
+  for (const server of await both()) {
+    await put(server, 'meeting', 'before');
+    const door = await openCalendarDoor(servers, server);
+    doors.push(door);
+    const store = newStore();
+    const engine = await startWith(door, store);
+    const faults = (...list: [start: string, fault: ReturnType<CalendarDoor['fault']>][]) => {
+      door.fault = (request) => list.find(([beginning]) => request.startsWith(beginning))?.[1];
+    };
+    const [seen] = await january(engine);
+
+    faults(['PUT', 'loses the answer']);
+    assert.equal(await update(engine, { ...seen!, subject: 'arrived' }), 'arrived');
+    assert.equal(await create(engine, newEvent('evt-1', 'arrived too')), 'arrived too');
+    faults(['PUT', 'loses the request']);
+    const [arrived] = await january(engine);
+    assert.match(String(await update(engine, { ...arrived!, subject: 'lost' })), /^offline: (?!nobody)/);
+    assert.match(String(await create(engine, newEvent('evt-2', 'lost'))), /^offline: (?!nobody)/);
+    faults(['DELETE', 'loses the answer']);
+    assert.equal(await remove(engine, arrived!), null);
+
+    let hasWritten = false;
+    door.fault = (request) => {
+      if (hasWritten) return 'loses the request';
+      hasWritten = request.startsWith('PUT');
+      return hasWritten ? 'loses the answer' : undefined;
+    };
+    assert.equal(await create(engine, newEvent('evt-3', 'unsure')), CALENDAR_REFUSALS.unsure);
+    engine.kill();
+    faults();
+    const next = await startWith(door, store);
+    assert.equal(await create(next, newEvent('evt-3', 'tried again')), 'tried again');
+    assert.deepEqual((await titles(next)).sort(), ['arrived too', 'tried again']);
+    assert.deepEqual((await filesOn(server.calendarUrl)).sort(), ['evt-1.ics', 'evt-3.ics']);
+  }
+});

@@ -1,0 +1,413 @@
+/**
+ * The only writer of calendars: the accounts that the user has connected, their calendars, and the file of each event with
+ * what rows tell of it.
+ */
+import type { CalendarAccountWire, CalendarEventWire } from '../../src/engine/calendar.ts';
+import type { CalendarPlace } from '../calendars/calendarSource.ts';
+import type { EventFile } from '../calendars/eventFilesThread.ts';
+import type { EventContent, Occurrence, ServedCalendar, ServedObject } from '../calendars/types.ts';
+import { sha256Hex } from '../outbound/digest.ts';
+import { inSlices } from './accountMail.ts';
+import { createCalendarTimes, type EventTime, type StretchTimes } from './calendarTimes.ts';
+import type { KeyedDatabase } from './open.ts';
+import { createSql } from './statements.ts';
+
+export interface KeptAccount {
+  account: CalendarAccountWire;
+  configJson: string;
+  /** Null until somebody has signed in there. */
+  login: string | null;
+  sendsInvitations: boolean | undefined;
+  lastOkMs: number | undefined;
+  place: CalendarPlace | undefined;
+}
+
+export interface KeptCalendar extends ServedCalendar {
+  calendarId: number;
+  accountId: string;
+  /** Up to where its changes have been read. */
+  since: string | null;
+}
+
+export interface ReadObject extends ServedObject {
+  calendar: KeptCalendar;
+  /** Undefined for one that nobody can read. It is not asked for again until it changes. */
+  file: EventFile | undefined;
+}
+
+export interface KeptEvent extends ServedObject {
+  eventRow: number;
+  eventId: string;
+  isSeries: boolean;
+  contents: EventContent[];
+  calendar: KeptCalendar;
+  /** Which meeting of the series was asked for; empty for all of it. */
+  recurrence: string;
+}
+
+interface AccountRow extends Omit<CalendarAccountWire, 'write_enabled'> {
+  write_enabled: number;
+  config_json: string;
+  login: string | null;
+  sends_invitations: number | null;
+  last_ok_ms: number | null;
+  place_json: string | null;
+}
+
+interface CalendarRow {
+  calendar_id: number;
+  account_id: string;
+  url: string;
+  is_default: number;
+  is_read_only: number;
+  mark: string | null;
+  since: string | null;
+}
+
+interface EventRow {
+  event_row: number;
+  calendar_id: number;
+  event_id: string;
+  url: string;
+  etag: string;
+  is_series: number;
+  contents_json: string;
+  ics: string;
+}
+
+/** Pages send it back as it is, with the name of a meeting behind it. */
+const PLAIN_ID = /^[\x21-\x7e]{1,180}$/;
+const MEETING = /^(.+)#(\d{8}(?:T\d{6}Z)?)$/;
+/** Whether a whole event can be called so. */
+export const isEventId = (text: string): boolean => PLAIN_ID.test(text) && !MEETING.test(text);
+
+/** Time enough to try again. */
+const NEW_EVENT_MS = 30 * 86_400_000;
+
+/** Of one answer. Its frame has room for four times as much. */
+const MAX_TEXT_LENGTH = 16 * 1024 * 1024;
+
+const READ_ONLY = { read_only: true } as const;
+
+const localZone = () => new Intl.DateTimeFormat().resolvedOptions().timeZone;
+
+const toAccount = (row: AccountRow): KeptAccount => ({
+  account: {
+    account_id: row.account_id,
+    provider: row.provider,
+    write_enabled: row.write_enabled === 1,
+    email: row.email,
+    display_name: row.display_name,
+  },
+  configJson: row.config_json,
+  login: row.login,
+  sendsInvitations: row.sends_invitations === null ? undefined : row.sends_invitations === 1,
+  lastOkMs: row.last_ok_ms ?? undefined,
+  place: row.place_json === null ? undefined : (JSON.parse(row.place_json) as CalendarPlace),
+});
+
+const toCalendar = (row: CalendarRow): KeptCalendar => ({
+  calendarId: row.calendar_id,
+  accountId: row.account_id,
+  url: row.url,
+  isDefault: row.is_default === 1,
+  isReadOnly: row.is_read_only === 1,
+  mark: row.mark,
+  since: row.since,
+});
+
+/** What nobody has any more goes from the file, a little with each step. */
+export function removeGivenUp(db: KeyedDatabase): Generator<void> {
+  const sql = createSql(db);
+  const times = createCalendarTimes(sql);
+  return inSlices(db, () => {
+    const calendarId = sql('SELECT calendar_id FROM calendar WHERE account_id IS NULL LIMIT 1').pluck().get();
+    if (calendarId === undefined) return false;
+    const event = sql('SELECT event_row FROM calendar_event WHERE calendar_id = ? LIMIT 1').pluck().get(calendarId);
+    if (event === undefined) sql('DELETE FROM calendar WHERE calendar_id = ?').run(calendarId);
+    else {
+      times.remove(event as number);
+      sql('DELETE FROM calendar_event WHERE event_row = ?').run(event);
+    }
+    return true;
+  });
+}
+
+export type CalendarStore = ReturnType<typeof createCalendarStore>;
+
+export function createCalendarStore(db: KeyedDatabase) {
+  const sql = createSql(db);
+  const times = createCalendarTimes(sql);
+
+  const allCalendars = () =>
+    new Map(
+      (sql('SELECT * FROM calendar WHERE account_id IS NOT NULL').all() as CalendarRow[]).map((row) => [
+        row.calendar_id,
+        toCalendar(row),
+      ]),
+    );
+
+  const calendarsOf = (accountId: string) =>
+    (sql('SELECT * FROM calendar WHERE account_id = ? ORDER BY calendar_id').all(accountId) as CalendarRow[]).map(
+      toCalendar,
+    );
+
+  /** While something was read for it, the calendar may have been given up, and its number may be another's by now. */
+  const isCurrent = ({ calendarId, accountId, url }: KeptCalendar): boolean =>
+    sql('SELECT 1 FROM calendar WHERE calendar_id = ? AND account_id = ? AND url = ?').get(
+      calendarId,
+      accountId,
+      url,
+    ) !== undefined;
+
+  /** In small steps, between which others have their turn. */
+  function forEach<Item>(items: readonly Item[], work: (item: Item) => void): Generator<void> {
+    const left = [...items].reverse();
+    return inSlices(db, () => {
+      const item = left.pop();
+      if (item !== undefined) work(item);
+      return left.length > 0;
+    });
+  }
+
+  /** Others of the account may have the same, whatever the standard says. */
+  function newEventId({ accountId }: KeptCalendar, url: string, uid: string): string {
+    const isTaken = sql(
+      'SELECT 1 FROM calendar_event JOIN calendar USING (calendar_id) WHERE event_id = ? AND account_id = ?',
+    );
+    return isEventId(uid) && !isTaken.get(uid, accountId) ? uid : sha256Hex(url).slice(0, 32);
+  }
+
+  function save({ calendar, url, etag, ics, file }: ReadObject): void {
+    if (!isCurrent(calendar)) return;
+    const known = sql('SELECT event_row, event_id FROM calendar_event WHERE calendar_id = ? AND url = ?').get(
+      calendar.calendarId,
+      url,
+    ) as EventRow | undefined;
+    const eventRow = sql(
+      `INSERT OR REPLACE INTO calendar_event
+         (event_row, calendar_id, event_id, url, etag, is_series, zone, contents_json, ics)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?) RETURNING event_row`,
+    )
+      .pluck()
+      .get(
+        known?.event_row ?? null,
+        calendar.calendarId,
+        known?.event_id ?? newEventId(calendar, url, file?.uid ?? ''),
+        url,
+        etag,
+        file?.isSeries ? 1 : 0,
+        file?.isFloating ? localZone() : null,
+        file?.contentsJson ?? '[]',
+        file ? ics : '',
+      ) as number;
+    times.replace(eventRow, file?.times ?? []);
+  }
+
+  function remove(calendar: KeptCalendar, url: string): void {
+    if (!isCurrent(calendar)) return;
+    const eventRow = sql('DELETE FROM calendar_event WHERE calendar_id = ? AND url = ? RETURNING event_row')
+      .pluck()
+      .get(calendar.calendarId, url) as number | undefined;
+    if (eventRow !== undefined) times.remove(eventRow);
+  }
+
+  const toWire = (
+    { accountId, isReadOnly }: KeptCalendar,
+    { event_id, etag }: Pick<EventRow, 'event_id' | 'etag'>,
+    content: EventContent,
+    { startMs, endMs, recurrence }: Occurrence,
+  ): CalendarEventWire => ({
+    ...content,
+    event_id: recurrence ? `${event_id}#${recurrence}` : event_id,
+    account_id: accountId,
+    start: new Date(startMs).toISOString(),
+    end: new Date(endMs).toISOString(),
+    etag,
+    ...(isReadOnly && READ_ONLY),
+  });
+
+  return {
+    times,
+    removeGivenUp: () => removeGivenUp(db),
+
+    // -------------------------------------------------------------------------------------- accounts
+
+    accounts: (): KeptAccount[] =>
+      (sql('SELECT * FROM calendar_account ORDER BY account_id').all() as AccountRow[]).map(toAccount),
+
+    account(accountId: string): KeptAccount | undefined {
+      const row = sql('SELECT * FROM calendar_account WHERE account_id = ?').get(accountId) as AccountRow | undefined;
+      return row && toAccount(row);
+    },
+
+    saveAccount(account: CalendarAccountWire, configJson: string, login: string | null): void {
+      sql(
+        `INSERT INTO calendar_account (account_id, provider, write_enabled, email, display_name, config_json, login)
+         VALUES (?, ?, ?, ?, ?, ?, ?)
+         ON CONFLICT DO UPDATE SET provider = excluded.provider, write_enabled = excluded.write_enabled,
+           email = excluded.email, display_name = excluded.display_name, config_json = excluded.config_json,
+           login = excluded.login`,
+      ).run(
+        account.account_id,
+        account.provider,
+        account.write_enabled ? 1 : 0,
+        account.email,
+        account.display_name,
+        configJson,
+        login,
+      );
+    },
+
+    notePlace(accountId: string, place: CalendarPlace): void {
+      sql('UPDATE calendar_account SET place_json = ? WHERE account_id = ?').run(JSON.stringify(place), accountId);
+    },
+
+    noteRead(accountId: string, atMs: number, sendsInvitations: boolean | undefined): void {
+      sql(
+        'UPDATE calendar_account SET last_ok_ms = ?, sends_invitations = coalesce(?, sends_invitations) WHERE account_id = ?',
+      ).run(atMs, sendsInvitations === undefined ? null : Number(sendsInvitations), accountId);
+    },
+
+    /** Answers whether it was known. */
+    removeAccount: db.transaction((accountId: string): boolean => {
+      sql('UPDATE calendar SET account_id = NULL WHERE account_id = ?').run(accountId);
+      return sql('DELETE FROM calendar_account WHERE account_id = ?').run(accountId).changes > 0;
+    }).immediate,
+
+    // ------------------------------------------------------------------------------------- calendars
+
+    calendarsOf,
+
+    forgetCalendars: (accountId: string) =>
+      void sql('UPDATE calendar SET account_id = NULL WHERE account_id = ?').run(accountId),
+
+    /** What the server lists now: the others are given up. */
+    saveCalendars: db.transaction((accountId: string, served: ServedCalendar[]): KeptCalendar[] => {
+      const urls = new Set(served.map(({ url }) => url));
+      for (const { calendarId, url } of calendarsOf(accountId)) {
+        if (!urls.has(url)) sql('UPDATE calendar SET account_id = NULL WHERE calendar_id = ?').run(calendarId);
+      }
+      for (const { url, isDefault, isReadOnly } of served) {
+        sql(
+          `INSERT INTO calendar (account_id, url, is_default, is_read_only) VALUES (?, ?, ?, ?)
+           ON CONFLICT DO UPDATE SET is_default = excluded.is_default, is_read_only = excluded.is_read_only`,
+        ).run(accountId, url, Number(isDefault), Number(isReadOnly));
+      }
+      return calendarsOf(accountId);
+    }).immediate,
+
+    /** All that was told has been taken. */
+    finishReading({ calendarId }: KeptCalendar, mark: string | null, since: string | null): void {
+      sql('UPDATE calendar SET mark = ?, since = ? WHERE calendar_id = ?').run(mark, since, calendarId);
+    },
+
+    // ---------------------------------------------------------------------------------------- events
+
+    /** Where somebody has begun to write a new event from here. */
+    newEventUrl: (accountId: string, eventId: string) =>
+      sql('SELECT url FROM calendar_new_event WHERE account_id = ? AND event_id = ?')
+        .pluck()
+        .get(accountId, eventId) as string | undefined,
+
+    noteNewEvent(accountId: string, eventId: string, url: string, nowMs: number): void {
+      sql('DELETE FROM calendar_new_event WHERE begun_ms < ?').run(nowMs - NEW_EVENT_MS);
+      sql('INSERT OR REPLACE INTO calendar_new_event (account_id, event_id, begun_ms, url) VALUES (?, ?, ?, ?)').run(
+        accountId,
+        eventId,
+        nowMs,
+        url,
+      );
+    },
+
+    versions: ({ calendarId }: KeptCalendar): Map<string, string> =>
+      new Map(
+        sql('SELECT url, etag FROM calendar_event WHERE calendar_id = ?').raw().all(calendarId) as [string, string][],
+      ),
+
+    save: (objects: readonly ReadObject[]) => forEach(objects, save),
+    remove: (calendar: KeptCalendar, urls: readonly string[]) => forEach(urls, (url) => remove(calendar, url)),
+
+    /** In the order of their rows. */
+    seriesAfter: (eventRow: number, limit: number) =>
+      sql(
+        `SELECT event_row AS eventRow, ics FROM calendar_event
+         WHERE is_series = 1 AND event_row > ? ORDER BY event_row LIMIT ?`,
+      ).all(eventRow, limit) as { eventRow: number; ics: string }[],
+
+    addTimes: (series: readonly { eventRow: number; times: StretchTimes[] }[]) =>
+      forEach(series, ({ eventRow, times: more }) => times.add(eventRow, more)),
+
+    /** Events that take place by the computer's clock, which was in another zone when they were read. */
+    ofOtherZone(limit: number): (ServedObject & { calendar: KeptCalendar })[] {
+      const calendars = allCalendars();
+      const rows = sql(
+        `SELECT calendar_id, calendar_event.url, etag, ics FROM calendar_event JOIN calendar USING (calendar_id)
+         WHERE zone IS NOT NULL AND zone <> ? AND account_id IS NOT NULL LIMIT ?`,
+      ).all(localZone(), limit) as EventRow[];
+      return rows.map(({ calendar_id, url, etag, ics }) => ({ url, etag, ics, calendar: calendars.get(calendar_id)! }));
+    },
+
+    /** By the id in a row, or by that of a whole series. */
+    find(accountId: string, eventId: string): KeptEvent | undefined {
+      const calendars = new Map(calendarsOf(accountId).map((calendar) => [calendar.calendarId, calendar]));
+      const rowOf = (id: string) =>
+        (sql('SELECT * FROM calendar_event WHERE event_id = ?').all(id) as EventRow[]).find((row) =>
+          calendars.has(row.calendar_id),
+        );
+      const [, seriesId, recurrence = ''] = MEETING.exec(eventId) ?? [];
+      const row = rowOf(eventId) ?? (seriesId && rowOf(seriesId));
+      if (!row) return undefined;
+      return {
+        eventRow: row.event_row,
+        eventId: row.event_id,
+        isSeries: row.is_series === 1,
+        url: row.url,
+        etag: row.etag,
+        ics: row.ics,
+        contents: JSON.parse(row.contents_json) as EventContent[],
+        calendar: calendars.get(row.calendar_id)!,
+        recurrence: row.event_id === eventId ? '' : recurrence,
+      };
+    },
+
+    /** Of a whole series it is the meeting that comes next. */
+    rowOf({ eventRow, eventId, etag, contents, calendar, recurrence, isSeries }: KeptEvent, nowMs: number) {
+      const all = times.of(eventRow);
+      const time =
+        isSeries && !recurrence
+          ? (all.find(({ endMs }) => endMs > nowMs) ?? all.at(-1))
+          : all.find((one) => one.recurrence === recurrence);
+      return time && toWire(calendar, { event_id: eventId, etag }, contents[time.content]!, { ...time, recurrence });
+    },
+
+    /** Those that touch the period, the earliest first. */
+    list(accountId: string | null, sinceMs: number | null, untilMs: number, limit: number): CalendarEventWire[] {
+      const calendars = allCalendars();
+      const events = new Map<number, { row: EventRow; contents: EventContent[] } | undefined>();
+      const read = ({ eventRow }: EventTime) => {
+        if (events.has(eventRow)) return events.get(eventRow);
+        const row = sql(
+          'SELECT event_id, calendar_id, etag, contents_json FROM calendar_event WHERE event_row = ?',
+        ).get(eventRow) as EventRow;
+        const isWanted = accountId === null || calendars.get(row.calendar_id)?.accountId === accountId;
+        const event =
+          isWanted && calendars.has(row.calendar_id)
+            ? { row, contents: JSON.parse(row.contents_json) as EventContent[] }
+            : undefined;
+        events.set(eventRow, event);
+        return event;
+      };
+      const rows: CalendarEventWire[] = [];
+      let textLength = 0;
+      for (const time of times.touching(sinceMs, untilMs)) {
+        const event = read(time);
+        if (!event) continue;
+        textLength += event.row.contents_json.length / event.contents.length;
+        if (rows.length === limit || textLength > MAX_TEXT_LENGTH) break;
+        rows.push(toWire(calendars.get(event.row.calendar_id)!, event.row, event.contents[time.content]!, time));
+      }
+      return rows;
+    },
+  };
+}

@@ -1,0 +1,68 @@
+/** Reads from the engine which calendar accounts there are, and which of them may be changed. */
+import * as z from 'zod';
+import type { CalendarAccountsAnswer, CalendarWriteAccount } from '../../../bridge/calendar.ts';
+import type { AccountId } from '../../engine/accounts.ts';
+import type { EngineCommandPort } from '../engine/ports.ts';
+import { lenientObject, perhaps, present } from '../schemas.ts';
+
+export type CalendarEngine = Pick<EngineCommandPort, 'sendCommand'>;
+
+const textOrNull = z.string().nullable().catch(null);
+
+const ROW = lenientObject({
+  account_id: z.string().catch(''),
+  provider: z.string().catch(''),
+  write_enabled: z.unknown().optional(),
+  email: textOrNull,
+  display_name: textOrNull,
+  sends_invitations: perhaps(z.boolean()),
+});
+
+/** Only a CalDAV server takes changes; the others hand out a file. */
+const isReadOnlyProvider = (provider: string) => provider !== 'caldav';
+
+export function toWriteAccount(row: unknown): CalendarWriteAccount {
+  const { account_id, provider, write_enabled, email, display_name, sends_invitations } = ROW.parse(row);
+  return present({
+    accountId: account_id,
+    provider,
+    writeEnabled: write_enabled === true,
+    email,
+    displayName: display_name,
+    readOnlyProvider: isReadOnlyProvider(provider),
+    sendsInvitations: sends_invitations,
+  });
+}
+
+export async function listAccountsFromEngine(
+  port: CalendarEngine,
+  nextId: () => number,
+): Promise<CalendarAccountsAnswer> {
+  try {
+    const answer = await port.sendCommand({ command: 'list_calendar_accounts', request_id: nextId() });
+    if (answer.event !== 'calendar_accounts') return { ok: false, reason: `unexpected_event:${answer.event}` };
+    if (!Array.isArray(answer.accounts)) return { ok: false, reason: 'bad_response' };
+    return { ok: true, accounts: answer.accounts.map(toWriteAccount) };
+  } catch {
+    return { ok: false, reason: 'engine_unavailable' };
+  }
+}
+
+export type FoundAccount = { ok: true; account: CalendarWriteAccount } | { ok: false; reason: string };
+
+export async function findAccount(
+  port: CalendarEngine,
+  nextId: () => number,
+  accountId: AccountId,
+): Promise<FoundAccount> {
+  const listed = await listAccountsFromEngine(port, nextId);
+  if (!listed.ok) return listed;
+  const account = listed.accounts.find((one) => one.accountId === accountId);
+  return account ? { ok: true, account } : { ok: false, reason: 'unknown_account' };
+}
+
+/** Why its events may not be changed. */
+export function writeRefusal({ readOnlyProvider, writeEnabled }: CalendarWriteAccount): string | null {
+  if (readOnlyProvider) return 'provider_read_only';
+  return writeEnabled ? null : 'write_disabled';
+}

@@ -1,0 +1,142 @@
+/**
+ * The one way on which pages change a calendar. Each change carries the user's yes to exactly this change, as the page sent
+ * it; one that was confirmed otherwise never reaches the engine.
+ */
+import type { CalendarAccountAnswer, CalendarChangeAnswer } from '../../../bridge/calendar.ts';
+import { CALENDAR_IPC } from '../../../bridge/channels.ts';
+import type { AccountId } from '../../engine/accounts.ts';
+import { parseRsvpResponse } from '../../pim/rsvpResponse.ts';
+import { type CalendarOperation, canonicalCalendarWrite } from '../../shared/sending/calendarWrite.ts';
+import type { Channels } from '../channels/channels.ts';
+import { table, trimmedText } from '../schemas.ts';
+import type { VaultWriteOutcome } from '../secrets/recordVault.ts';
+import type { ConfirmedSendLedger } from '../sending/confirmedSendLedger.ts';
+import { calendarWriteBind } from '../sending/digests.ts';
+import type { IntentNonceStore } from '../sending/intentNonceStore.ts';
+import { type CalendarEngine, findAccount, listAccountsFromEngine } from './accountRows.ts';
+import { commandOfChange, summarizeMutation } from './eventChange.ts';
+import type { Turns } from './turns.ts';
+
+type Gate = Pick<IntentNonceStore, 'validate'>;
+type Ledger = Pick<ConfirmedSendLedger, 'take'>;
+
+export interface CalendarWritePorts {
+  /** Null when no engine runs. */
+  port(): CalendarEngine | null;
+  nextId(): number;
+  gate: Gate;
+  ledger?: Ledger;
+  /** What the next engine will be told of the switch. */
+  keepWriteEnabled(accountId: AccountId, isEnabled: boolean): VaultWriteOutcome;
+  inTurn: Turns;
+  /** After pages have asked which accounts there are. */
+  onListed(): void;
+  /** After the switch of an account was set. */
+  onSwitched(): void;
+}
+
+const refuse = (reason: string) => ({ ok: false, reason }) as const;
+const NO_ENGINE = refuse('engine_unavailable');
+
+/** Spends the user's yes, whatever comes of the change. The token comes back when it was given for this very request. */
+export function validateWriteIntent(
+  gate: Gate,
+  request: Record<string, unknown>,
+  op: CalendarOperation,
+  ledger?: Ledger,
+): { ok: true; intent: string } | { ok: false; reason: string } {
+  const intent = trimmedText.parse(request['intentToken']);
+  const operationId = trimmedText.parse(request['operationId']);
+  if (!intent) return refuse('intent_missing');
+  if (!operationId) return refuse('operation_id_required');
+  ledger?.take(intent);
+  const write = canonicalCalendarWrite(op, request);
+  const verdict = gate.validate(intent, operationId, 'send', write ? calendarWriteBind(write) : undefined);
+  return verdict.ok ? { ok: true, intent } : refuse(`intent_${verdict.reason}`);
+}
+
+export function registerCalendarWrite(ipc: Channels, ports: CalendarWritePorts): void {
+  const { port: engine, nextId, gate, ledger, keepWriteEnabled, inTurn, onListed, onSwitched } = ports;
+
+  async function change(op: CalendarOperation, input: unknown): Promise<CalendarChangeAnswer> {
+    const port = engine();
+    if (!port) return NO_ENGINE;
+    const request = table.parse(input);
+    const accountId = trimmedText.parse(request['accountId']);
+    const eventId = op === 'create' ? '' : trimmedText.parse(request['eventId']);
+    if (op === 'create' && !accountId) return refuse('account_id_required');
+    if (op !== 'create' && !(accountId && eventId)) return refuse('account_and_event_required');
+    if (op === 'rsvp' && !parseRsvpResponse(request['response'])) return refuse('invalid_rsvp_response');
+    const confirmed = validateWriteIntent(gate, request, op, ledger);
+    if (!confirmed.ok) return confirmed;
+    const made = await commandOfChange(port, nextId, { op, accountId, eventId, request, intent: confirmed.intent });
+    return made.ok ? port.sendCommand(made.command).then(summarizeMutation, () => NO_ENGINE) : made;
+  }
+
+  async function switchWrites(accountId: AccountId, isEnabled: boolean): Promise<CalendarAccountAnswer> {
+    const port = engine();
+    if (!port) return NO_ENGINE;
+    const found = await findAccount(port, nextId, accountId);
+    if (!found.ok) return found;
+    const { account } = found;
+    if (isEnabled && account.readOnlyProvider) return refuse('provider_read_only');
+
+    /** Answers why the engine did not take it. */
+    const tellEngine = async (writeEnabled: boolean): Promise<string | null> => {
+      const { provider, email, displayName } = account;
+      try {
+        const answer = await port.sendCommand({
+          command: 'upsert_calendar_account',
+          request_id: nextId(),
+          account: {
+            account_id: accountId,
+            provider: provider as 'caldav' | 'proton',
+            write_enabled: writeEnabled,
+            email,
+            display_name: displayName,
+          },
+          // Any address here would take the place of the calendar's own.
+          config_json: '',
+        });
+        if (answer.event !== 'task_result') return `unexpected_event:${answer.event}`;
+        return answer.ok ? null : answer.error || 'upsert_failed';
+      } catch {
+        return 'engine_unavailable';
+      }
+    };
+
+    // Whatever ends the program in between, changes that were switched off never come back by themselves: "off" is kept
+    // before the engine hears of it, "on" only once the engine has agreed.
+    if (!isEnabled) {
+      const kept = keepWriteEnabled(accountId, false);
+      if (!kept.ok) return refuse(kept.error);
+    }
+    const refusal = await tellEngine(isEnabled);
+    if (refusal !== null) return refuse(refusal);
+    if (isEnabled) {
+      const kept = keepWriteEnabled(accountId, true);
+      if (!kept.ok) {
+        await tellEngine(false);
+        return refuse(kept.error);
+      }
+    }
+    onSwitched();
+    return { ok: true, account: { ...account, writeEnabled: isEnabled } };
+  }
+
+  ipc.handle(CALENDAR_IPC.listAccounts, async () => {
+    const port = engine();
+    return port ? listAccountsFromEngine(port, nextId).finally(onListed) : NO_ENGINE;
+  });
+  ipc.handle(CALENDAR_IPC.setWriteEnabled, async (_event, input) => {
+    const { accountId: named, writeEnabled } = table.parse(input);
+    const accountId = trimmedText.parse(named);
+    if (!engine()) return NO_ENGINE;
+    if (!accountId) return refuse('account_id_required');
+    return inTurn(accountId, () => switchWrites(accountId, writeEnabled === true));
+  });
+  ipc.handle(CALENDAR_IPC.createEvent, (_event, request) => change('create', request));
+  ipc.handle(CALENDAR_IPC.updateEvent, (_event, request) => change('update', request));
+  ipc.handle(CALENDAR_IPC.deleteEvent, (_event, request) => change('delete', request));
+  ipc.handle(CALENDAR_IPC.rsvp, (_event, request) => change('rsvp', request));
+}

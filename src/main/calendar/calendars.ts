@@ -1,0 +1,97 @@
+/** The user's calendars on this computer, put together: their accounts, what is read of them, and the way on which they change. */
+import { CALENDAR_IPC, PLATFORM_READ_IPC } from '../../../bridge/channels.ts';
+import type { AccountId } from '../../engine/accounts.ts';
+import type { EngineEvent } from '../../engine/events.ts';
+import type { Desktop } from '../../runtime/desktop.ts';
+import type { CalendarReplayFailure } from '../accounts/replay.ts';
+import type { Channels } from '../channels/channels.ts';
+import type { EngineSupervisor } from '../engine/supervisor.ts';
+import {
+  createCalendarAddAccountHandler,
+  createCalendarRemoveAccountHandler,
+  replayStoredCalendarAccounts,
+} from './calendarAccountIpc.ts';
+import { CalendarCredentialStore } from './calendarCredentialStore.ts';
+import { createCalendarLocalListHandler } from './calendarLocalRead.ts';
+import { type CalendarWritePorts, registerCalendarWrite } from './calendarWrite.ts';
+import { createTurns } from './turns.ts';
+
+export interface CalendarsPorts {
+  desktop: Pick<Desktop, 'keychain' | 'paths'>;
+  supervisor: Pick<EngineSupervisor, 'nextRequestId' | 'sendCommand' | 'status'>;
+  /** Shows an event of our own to the window. */
+  publish(event: EngineEvent): void;
+}
+
+export interface CalendarChannelPorts extends Pick<CalendarWritePorts, 'gate' | 'ledger'> {
+  /** Whether somebody is signed in to the Tavren cloud. */
+  isSignedIn(): boolean;
+}
+
+export function createCalendars({ desktop, supervisor, publish }: CalendarsPorts) {
+  const store = new CalendarCredentialStore(desktop.paths.userData, desktop.keychain);
+  const inTurn = createTurns();
+  const nextId = () => supervisor.nextRequestId();
+  const portOf = () => (supervisor.status().phase === 'running' ? supervisor : null);
+
+  /** The accounts that the present engine was told of. */
+  const told = new Set<AccountId>();
+  /** Also later: the keychain may have been locked when the engine started, and nobody could read them. */
+  async function tellEngine(): Promise<CalendarReplayFailure[]> {
+    const untold = store.list().filter(({ account }) => !told.has(account.account_id));
+    for (const { account } of untold) told.add(account.account_id);
+    const outcomes = await replayStoredCalendarAccounts(
+      supervisor,
+      nextId,
+      { list: () => untold, get: (accountId) => store.get(accountId) },
+      inTurn,
+    );
+    return outcomes.filter((outcome) => !outcome.ok);
+  }
+
+  const tellOfChange = () => publish({ event: 'calendar_accounts_changed' });
+  async function telling<Answer extends { ok: boolean }>(work: Promise<Answer>): Promise<Answer> {
+    const answer = await work;
+    if (answer.ok) tellOfChange();
+    return answer;
+  }
+
+  return {
+    /** By which the user knows the calendar; null for one that is not kept here. */
+    nameOf(accountId: AccountId): string | null {
+      const account = store.get(accountId)?.account;
+      return account ? account.display_name || account.email : null;
+    },
+
+    /** Runs after each start of the engine. Answers which accounts it did not take. */
+    replay(): Promise<CalendarReplayFailure[]> {
+      told.clear();
+      return tellEngine();
+    },
+
+    registerChannels(channels: Channels, { gate, ledger, isSignedIn }: CalendarChannelPorts): void {
+      const accounts = { portOf, nextId, store, inTurn };
+      const add = createCalendarAddAccountHandler(accounts);
+      const remove = createCalendarRemoveAccountHandler(accounts);
+      const listLocalEvents = createCalendarLocalListHandler(accounts);
+      registerCalendarWrite(channels, {
+        port: portOf,
+        nextId,
+        gate,
+        ledger,
+        keepWriteEnabled: (accountId, isEnabled) => store.setWriteEnabled(accountId, isEnabled),
+        inTurn,
+        onListed: () => void tellEngine(),
+        onSwitched: tellOfChange,
+      });
+      channels.handle(CALENDAR_IPC.addAccount, (_event, request) => telling(add(request)));
+      channels.handle(CALENDAR_IPC.removeAccount, (_event, request) => telling(remove(request)));
+      channels.handle(CALENDAR_IPC.listLocalEvents, (_event, request) => listLocalEvents(request));
+      // The cloud has no calendars for us yet.
+      channels.handle(PLATFORM_READ_IPC.platformCalendar, () => ({
+        ok: false,
+        reason: isSignedIn() ? 'not_live' : 'no_jwt',
+      }));
+    },
+  };
+}

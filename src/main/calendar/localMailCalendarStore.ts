@@ -1,0 +1,145 @@
+/** What the assistant may do with the calendars on this computer. Without any, it reads those in the cloud. */
+import type { CalendarWriteAccount } from '../../../bridge/calendar.ts';
+import { isFilledText, isRecord } from '../../../bridge/values.ts';
+import type { EngineEvent } from '../../engine/events.ts';
+import type { CalendarOperation } from '../../shared/sending/calendarWrite.ts';
+import { type CalendarEngine, listAccountsFromEngine } from './accountRows.ts';
+import { listEventsFromEngine, validateLocalListRequest } from './calendarLocalRead.ts';
+import { commandOfChange } from './eventChange.ts';
+import {
+  boundsOf,
+  BRIEFED_MEETINGS,
+  eventIdOf,
+  holdsQuery,
+  type MailCalendarStore,
+  queryOf,
+  type ToolAnswer,
+  type ToolArguments,
+} from './platformBackedCalendarStore.ts';
+
+/** How far ahead is read when the assistant names no end. */
+const USUAL_PERIOD_MS = 30 * 24 * 60 * 60 * 1000;
+
+type Accounts = { ok: true; accounts: CalendarWriteAccount[] } | { ok: false; reason: string };
+
+export class LocalMailCalendarStore implements MailCalendarStore {
+  readonly #port: CalendarEngine;
+  readonly #nextId: () => number;
+  readonly #platform: MailCalendarStore;
+
+  constructor(port: CalendarEngine, nextId: () => number, platform: MailCalendarStore) {
+    this.#port = port;
+    this.#nextId = nextId;
+    this.#platform = platform;
+  }
+
+  /** Whether there is an account that takes them is found out by each write. */
+  supportsLocalWrites(): boolean {
+    return true;
+  }
+
+  async listEvents(args: ToolArguments): Promise<ToolAnswer> {
+    const listed = await this.#accounts();
+    if (listed.ok && listed.accounts.length === 0) return this.#platform.listEvents(args);
+    const read = listed.ok ? await this.#read(args) : listed;
+    return read.ok ? { events: read.events, source: 'local' } : { events: [], error: read.reason, source: 'local' };
+  }
+
+  async getEvent(args: ToolArguments): Promise<ToolAnswer> {
+    const eventId = eventIdOf(args);
+    if (eventId === null) return { error: 'event_id required' };
+    const listed = await this.#accounts();
+    if (!listed.ok) return { error: listed.reason };
+    if (listed.accounts.length === 0) return this.#platform.getEvent(args);
+    for (const { accountId } of listed.accounts) {
+      if (isFilledText(args['account_id']) && args['account_id'] !== accountId) continue;
+      const answer = await this.#port
+        .sendCommand({
+          command: 'fetch_calendar_event',
+          request_id: this.#nextId(),
+          account_id: accountId,
+          event_id: eventId,
+        })
+        .catch(() => null);
+      if (!answer) return { error: 'engine_unavailable' };
+      if (answer.event === 'calendar_event_result' && answer.item) return { event: answer.item, source: 'local' };
+    }
+    return { error: 'event not found in the calendars on this computer' };
+  }
+
+  async meetingBrief(args: ToolArguments): Promise<ToolAnswer> {
+    const listed = await this.#accounts();
+    if (listed.ok && listed.accounts.length === 0) return this.#platform.meetingBrief(args);
+    const read = listed.ok ? await this.#read(args) : listed;
+    if (!read.ok) return { error: read.reason, attendees: [], events: [] };
+    const query = queryOf(args);
+    const events = read.events
+      .filter(({ subject, organizer_email, location }) => holdsQuery(query, [subject, organizer_email, location]))
+      .slice(0, BRIEFED_MEETINGS);
+    const attendees = new Set(events.flatMap((event) => event.attendees.map(({ email }) => email)));
+    return { source: 'local', events, attendees: [...attendees] };
+  }
+
+  createEvent(args: ToolArguments, intentToken: string): Promise<ToolAnswer> {
+    return this.#write('create', args, intentToken);
+  }
+
+  updateEvent(args: ToolArguments, intentToken: string): Promise<ToolAnswer> {
+    return this.#write('update', args, intentToken);
+  }
+
+  deleteEvent(args: ToolArguments, intentToken: string): Promise<ToolAnswer> {
+    return this.#write('delete', args, intentToken);
+  }
+
+  #accounts(): Promise<Accounts> {
+    return listAccountsFromEngine(this.#port, this.#nextId);
+  }
+
+  async #read(args: ToolArguments) {
+    const { since = new Date().toISOString(), until } = boundsOf(args);
+    const { limit } = args;
+    const usualEnd = Date.parse(since) + USUAL_PERIOD_MS;
+    const asked = validateLocalListRequest({ since, until: until ?? usualEnd, limit });
+    if (!asked.ok) return asked;
+    const { ok: _, ...period } = asked;
+    return listEventsFromEngine(this.#port, this.#nextId, period);
+  }
+
+  async #write(op: Exclude<CalendarOperation, 'rsvp'>, args: ToolArguments, intent: string): Promise<ToolAnswer> {
+    if (!isFilledText(intent)) return { error: 'a confirmed intent token is required to change a calendar' };
+    const event = isRecord(args['event']) ? args['event'] : args;
+    const accountId = [args['account_id'], event['account_id']].find(isFilledText);
+    const eventId = eventIdOf(args) ?? eventIdOf(event);
+    if (!accountId || (op !== 'create' && !eventId)) return { error: 'account_id and event_id required' };
+    // It was confirmed as a series, and would be written as a single event.
+    if (op !== 'delete' && isFilledText(event['rrule']))
+      return { error: 'repeating events cannot be written from here' };
+    const input = { eventId, organizerEmail: event['organizer_email'], ...event };
+    const request = { event: input, etag: args['etag'] };
+    const change = { op, accountId, eventId: eventId ?? '', request, intent };
+    const made = await commandOfChange(this.#port, this.#nextId, change);
+    if (!made.ok) return { error: made.reason };
+    return this.#port.sendCommand(made.command).then(answerOf, () => ({ error: 'engine_unavailable' }));
+  }
+}
+
+function answerOf(answer: EngineEvent): ToolAnswer {
+  switch (answer.event) {
+    case 'calendar_event_result':
+      return answer.item && !answer.error
+        ? { event: answer.item, source: 'local' }
+        : { error: answer.error || 'write failed' };
+    case 'task_result':
+      return answer.ok ? { ok: true } : { error: answer.error || 'write failed' };
+    default:
+      return { error: `unexpected engine response: ${answer.event}` };
+  }
+}
+
+/** Without an engine there are no calendars on this computer. */
+export const createLocalOrPlatformCalendarStore = (
+  port: CalendarEngine | null,
+  nextId: () => number,
+  platform: MailCalendarStore,
+): MailCalendarStore => (port ? new LocalMailCalendarStore(port, nextId, platform) : platform);
