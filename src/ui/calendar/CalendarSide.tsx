@@ -1,5 +1,6 @@
 /** What can be written to, how times are shown, and whether all is up to date. */
 import { memo, type RefObject } from 'react';
+import type { CalendarSyncs } from '../accountsHub/calendarSyncs.ts';
 import { Select } from '../design/Field.tsx';
 import type { CalendarLooks } from './calendarLooks.ts';
 import type { CalendarState, CalendarStore } from './calendarStore.ts';
@@ -15,9 +16,10 @@ export interface CalendarSideProps {
   store: CalendarStore;
   state: CalendarState;
   looks: CalendarLooks;
+  syncs: CalendarSyncs;
 }
 
-export function CalendarSide({ ref, id, store, state, looks }: CalendarSideProps) {
+export function CalendarSide({ ref, id, store, state, looks, syncs }: CalendarSideProps) {
   return (
     <aside ref={ref} id={id} className="calendar-side" aria-label="Calendars">
       <NewEventButton store={store} className="compose-button" />
@@ -27,7 +29,7 @@ export function CalendarSide({ ref, id, store, state, looks }: CalendarSideProps
         <ReminderChoice />
       </div>
       <div className="sync-badges">
-        {[...state.syncs].map(([accountId, snapshot]) => (
+        {[...syncs].map(([accountId, snapshot]) => (
           <CalendarSyncBadge key={accountId} label={looks(accountId).label} snapshot={snapshot} />
         ))}
       </div>

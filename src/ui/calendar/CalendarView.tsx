@@ -1,6 +1,8 @@
 /** What is ahead, from every connected calendar: those of the cloud and those that this computer keeps. */
 import { useEffect, useId, useMemo, useState, useSyncExternalStore, type KeyboardEvent } from 'react';
+import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
+import { calendarSyncs, type CalendarSyncs } from '../accountsHub/calendarSyncs.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { IconButton } from '../design/Button.tsx';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
@@ -10,7 +12,12 @@ import { CalendarBody } from './CalendarBody.tsx';
 import { calendarLooks } from './calendarLooks.ts';
 import type { CalendarGridMode } from './calendarModel.ts';
 import { CalendarSide } from './CalendarSide.tsx';
-import { createCalendarStore, listedAccounts, type CalendarStore } from './calendarStore.ts';
+import {
+  createCalendarStore,
+  listedAccounts,
+  type CalendarAccountsState,
+  type CalendarStore,
+} from './calendarStore.ts';
 import { isCut, isSavedOnly, savedEventsNote, statusLine } from './calendarWords.ts';
 import { EventDialogs } from './event/EventDialogs.tsx';
 import { eventDeskOf } from './event/eventDesk.ts';
@@ -31,6 +38,16 @@ function storeOfPage(): CalendarStore {
 
 const TYPING = 'input:not([type="checkbox"]), select, textarea, [role="dialog"]';
 
+/** Of removed accounts nobody wants to hear any more. */
+function useSyncsOf(accounts: CalendarAccountsState, mailboxes: readonly AccountSummary[]): CalendarSyncs {
+  const syncs = useSyncExternalStore(calendarSyncs.subscribe, calendarSyncs.snapshot);
+  return useMemo(() => {
+    if (accounts.kind !== 'listed') return syncs;
+    const known = new Set([...accounts.accounts, ...mailboxes].map(({ accountId }) => accountId));
+    return new Map([...syncs].filter(([accountId]) => known.has(accountId)));
+  }, [syncs, accounts, mailboxes]);
+}
+
 export function CalendarView(_props: CalendarViewProps) {
   const [store] = useState(storeOfPage);
   const state = useSyncExternalStore(store.subscribe, store.snapshot);
@@ -40,6 +57,7 @@ export function CalendarView(_props: CalendarViewProps) {
   useWantedEvent(store);
   const { accounts: mailboxes } = useAccounts();
   const calendars = listedAccounts(state);
+  const syncs = useSyncsOf(state.accounts, mailboxes);
   const looks = useMemo(() => calendarLooks(calendars, mailboxes), [calendars, mailboxes]);
   const side = useSideDrawer();
   const id = useId();
@@ -73,7 +91,7 @@ export function CalendarView(_props: CalendarViewProps) {
       <p className="calendar-status" role="status">
         {statusLine(state, eventDeskOf(store).isWired())}
       </p>
-      <CalendarSide {...{ store, state, looks }} ref={side.sideRef} id={`${id}side`} />
+      <CalendarSide {...{ store, state, looks, syncs }} ref={side.sideRef} id={`${id}side`} />
       <div className="calendar-main">
         <CalendarBar
           {...{ store, state, tabIdOf }}
@@ -92,7 +110,7 @@ export function CalendarView(_props: CalendarViewProps) {
         />
         {isSavedOnly(state) && (
           <p className="calendar-note" role="status">
-            <TavrenIcon name="cloud-unreachable" /> {savedEventsNote(state.syncs, now)}
+            <TavrenIcon name="cloud-unreachable" /> {savedEventsNote(syncs, now)}
           </p>
         )}
         {isCut(state) && (

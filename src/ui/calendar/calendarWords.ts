@@ -1,6 +1,6 @@
 /** What the calendar says of its sources. */
-import type { CalendarSyncs } from './calendarData.ts';
-import { isWritable, timeAgo } from './calendarData.ts';
+import { timeAgo, type CalendarSyncs } from '../accountsHub/calendarSyncs.ts';
+import { isWritable } from './calendarData.ts';
 import { isUnavailable, listedAccounts, type CalendarState } from './calendarStore.ts';
 
 /** Signed out is no outage: whoever has calendars on this computer misses nothing. */
