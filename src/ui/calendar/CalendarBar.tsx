@@ -1,6 +1,7 @@
 /** The period by its name, and the ways to another one. */
 import type { KeyboardEvent, ReactNode } from 'react';
 import { Button, IconButton } from '../design/Button.tsx';
+import { DirectionProvider } from '../graphics/direction.tsx';
 import { periodLabel, type CalendarGridMode } from './calendarModel.ts';
 import type { CalendarState, CalendarStore } from './calendarStore.ts';
 
@@ -24,8 +25,11 @@ export function CalendarBar({ store, state, tabIdOf, start, end }: CalendarBarPr
   return (
     <div className="calendar-bar">
       {start}
-      <IconButton icon="chevron-start" label="Previous" onClick={() => store.step(-1)} />
-      <IconButton icon="chevron-end" label="Next" onClick={() => store.step(1)} />
+      {/* Days run from left to right in every language, as the whole window does. */}
+      <DirectionProvider dir="ltr">
+        <IconButton icon="chevron-start" label="Previous" onClick={() => store.step(-1)} />
+        <IconButton icon="chevron-end" label="Next" onClick={() => store.step(1)} />
+      </DirectionProvider>
       <Button look="quiet" data-tooltip="Today" data-tooltip-shortcut="T" onClick={store.goToToday}>
         Today
       </Button>

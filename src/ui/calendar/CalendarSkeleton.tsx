@@ -4,11 +4,12 @@ import { drawnBy } from './EventButtons.tsx';
 
 const BODY_ROWS = 4;
 const AGENDA_ROWS = 3;
-const COLUMNS = { day: 1, week: 7, month: 7 };
+/** Beside a narrow first one. */
+const COLUMNS = { agenda: 2, day: 1, week: 7, month: 7 };
 
 export function CalendarSkeleton({ mode }: { mode: CalendarGridMode }) {
   const isAgenda = mode === 'agenda';
-  const columns = isAgenda ? 0 : COLUMNS[mode];
+  const columns = COLUMNS[mode];
   const rowCount = isAgenda ? AGENDA_ROWS : 1 + BODY_ROWS;
   return (
     <div

@@ -1,6 +1,6 @@
 /** How the calendars of one account are doing. */
 import { useClock } from '../useClock.ts';
-import { syncBadgeText, type CalendarSyncSnapshot } from './calendarData.ts';
+import { syncBadgeText, type CalendarSyncSnapshot } from '../accountsHub/calendarSyncs.ts';
 
 export interface CalendarSyncBadgeProps {
   label: string;

@@ -1,25 +1,29 @@
 /** What is ahead, from every connected calendar: those of the cloud and those that this computer keeps. */
-import { memo, useEffect, useId, useMemo, useState, useSyncExternalStore, type KeyboardEvent } from 'react';
+import { useEffect, useId, useMemo, useState, useSyncExternalStore, type KeyboardEvent } from 'react';
+import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
+import { calendarSyncs, type CalendarSyncs } from '../accountsHub/calendarSyncs.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { IconButton } from '../design/Button.tsx';
-import { Select } from '../design/Field.tsx';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { useClock } from '../useClock.ts';
 import { CalendarBar } from './CalendarBar.tsx';
 import { CalendarBody } from './CalendarBody.tsx';
-import { calendarLooks, type CalendarLooks } from './calendarLooks.ts';
+import { calendarLooks } from './calendarLooks.ts';
 import type { CalendarGridMode } from './calendarModel.ts';
-import { createCalendarStore, listedAccounts, type CalendarState, type CalendarStore } from './calendarStore.ts';
-import { CalendarSyncBadge } from './CalendarSyncBadge.tsx';
+import { CalendarSide } from './CalendarSide.tsx';
+import {
+  createCalendarStore,
+  listedAccounts,
+  type CalendarAccountsState,
+  type CalendarStore,
+} from './calendarStore.ts';
+import { isCut, isSavedOnly, savedEventsNote, statusLine } from './calendarWords.ts';
 import { EventDialogs } from './event/EventDialogs.tsx';
 import { eventDeskOf } from './event/eventDesk.ts';
 import { NewEventButton } from './event/NewEventButton.tsx';
-import { WriteAccess } from './event/WriteAccess.tsx';
-import { ReminderChoice } from './reminders/ReminderChoice.tsx';
+import { useSideDrawer } from './useSideDrawer.ts';
 import { useWantedEvent } from './useWantedEvent.ts';
-import { isSavedOnly, savedEventsNote, statusLine } from './calendarWords.ts';
-import { zoneOptions } from './zoneOptions.ts';
 import { MINUTE_MS } from './zoneClock.ts';
 import './calendar.css';
 
@@ -32,7 +36,17 @@ function storeOfPage(): CalendarStore {
   return createCalendarStore({ ...live, ...calendar, rest: 'requestIdleCallback' in window ? rest : undefined });
 }
 
-const TYPING = 'input, select, textarea, [role="dialog"]';
+const TYPING = 'input:not([type="checkbox"]), select, textarea, [role="dialog"]';
+
+/** Of removed accounts nobody wants to hear any more. */
+function useSyncsOf(accounts: CalendarAccountsState, mailboxes: readonly AccountSummary[]): CalendarSyncs {
+  const syncs = useSyncExternalStore(calendarSyncs.subscribe, calendarSyncs.snapshot);
+  return useMemo(() => {
+    if (accounts.kind !== 'listed') return syncs;
+    const known = new Set([...accounts.accounts, ...mailboxes].map(({ accountId }) => accountId));
+    return new Map([...syncs].filter(([accountId]) => known.has(accountId)));
+  }, [syncs, accounts, mailboxes]);
+}
 
 export function CalendarView(_props: CalendarViewProps) {
   const [store] = useState(storeOfPage);
@@ -43,17 +57,24 @@ export function CalendarView(_props: CalendarViewProps) {
   useWantedEvent(store);
   const { accounts: mailboxes } = useAccounts();
   const calendars = listedAccounts(state);
+  const syncs = useSyncsOf(state.accounts, mailboxes);
   const looks = useMemo(() => calendarLooks(calendars, mailboxes), [calendars, mailboxes]);
-  const [isSideShown, setSideShown] = useState(false);
+  const side = useSideDrawer();
   const id = useId();
   const tabIdOf = (mode: CalendarGridMode) => `${id}${mode}`;
 
   function handleKey(event: KeyboardEvent<HTMLElement>): void {
     const { key, target, currentTarget } = event;
     if (event.defaultPrevented || event.ctrlKey || event.metaKey || event.altKey) return;
+    if (side.takesKey(event)) return event.preventDefault();
     // Dialogs that were opened from here stand elsewhere in the page.
     if (!(target instanceof Element) || !currentTarget.contains(target) || target.closest(TYPING)) return;
-    const run = { t: store.goToToday, n: eventDeskOf(store).openNew }[key];
+    const goToToday = () => {
+      // The keyboard comes along when it is at work among the days.
+      target.closest<HTMLElement>('[role="tabpanel"]')?.focus();
+      store.goToToday();
+    };
+    const run = { t: goToToday, n: eventDeskOf(store).openNew }[key];
     if (!run) return;
     event.preventDefault();
     run();
@@ -61,29 +82,41 @@ export function CalendarView(_props: CalendarViewProps) {
 
   return (
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- its keys also work from the controls
-    <div className="calendar" data-side={isSideShown ? 'shown' : undefined} onKeyDown={handleKey}>
+    <div
+      className="calendar"
+      data-side={side.isShown ? 'shown' : undefined}
+      onFocus={side.followFocus}
+      onKeyDown={handleKey}
+    >
       <p className="calendar-status" role="status">
         {statusLine(state, eventDeskOf(store).isWired())}
       </p>
-      <Side {...{ store, state, looks }} id={`${id}side`} />
+      <CalendarSide {...{ store, state, looks, syncs }} ref={side.sideRef} id={`${id}side`} />
       <div className="calendar-main">
         <CalendarBar
           {...{ store, state, tabIdOf }}
           start={
             <IconButton
+              ref={side.toggleRef}
               className="side-toggle"
               icon="sidebar"
               label="Show calendars"
               aria-controls={`${id}side`}
-              aria-expanded={isSideShown}
-              onClick={() => setSideShown(!isSideShown)}
+              aria-expanded={side.isShown}
+              onClick={side.toggle}
             />
           }
           end={<NewEventButton store={store} isSmall className="side-toggle" />}
         />
         {isSavedOnly(state) && (
           <p className="calendar-note" role="status">
-            <TavrenIcon name="cloud-unreachable" /> {savedEventsNote(state.syncs, now)}
+            <TavrenIcon name="cloud-unreachable" /> {savedEventsNote(syncs, now)}
+          </p>
+        )}
+        {isCut(state) && (
+          <p className="calendar-note" role="status">
+            <TavrenIcon name="status-warning" /> Not all events of this period could be read. A shorter one shows the
+            rest.
           </p>
         )}
         <CalendarBody
@@ -94,35 +127,5 @@ export function CalendarView(_props: CalendarViewProps) {
       </div>
       <EventDialogs store={store} looks={looks} />
     </div>
-  );
-}
-
-/** Drawn for itself, because there are hundreds of zones. */
-const ZoneChoice = memo(function ZoneChoice({ zone, onChange }: { zone: string; onChange(zone: string): void }) {
-  return <Select label="Time zone" value={zone} options={zoneOptions()} onChange={onChange} />;
-});
-
-interface SideProps {
-  store: CalendarStore;
-  state: CalendarState;
-  looks: CalendarLooks;
-  id: string;
-}
-
-function Side({ store, state, looks, id }: SideProps) {
-  return (
-    <aside id={id} className="calendar-side" aria-label="Calendars">
-      <NewEventButton store={store} className="compose-button" />
-      <WriteAccess store={store} looks={looks} />
-      <div className="calendar-choices">
-        <ZoneChoice zone={state.zone} onChange={store.setZone} />
-        <ReminderChoice />
-      </div>
-      <div className="sync-badges">
-        {[...state.syncs].map(([accountId, snapshot]) => (
-          <CalendarSyncBadge key={accountId} label={looks(accountId).label} snapshot={snapshot} />
-        ))}
-      </div>
-    </aside>
   );
 }

@@ -6,7 +6,7 @@ import type { CalendarAccountsAnswer, CalendarWriteAccount } from '../../../brid
 import type { CalendarEventWire } from '../../engine/calendar.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import { createStore } from '../createStore.ts';
-import { syncSnapshotOf, wireToDisplayEvent, type CalendarSyncs } from './calendarData.ts';
+import { wireToDisplayEvent } from './calendarData.ts';
 import {
   boundsOfPeriod,
   sameEvent,
@@ -75,13 +75,15 @@ export interface CalendarState extends Period {
   /** Everything that is known of, each event once: also such as lie outside of the period. */
   events: readonly DisplayEvent[];
   selected: DisplayEvent | null;
-  syncs: CalendarSyncs;
 }
 
 export type CalendarStore = ReturnType<typeof createCalendarStore>;
 
+/** Always the same, so that nobody takes it for news. */
+const NOTHING: never[] = [];
+
 export const listedAccounts = ({ accounts }: Pick<CalendarState, 'accounts'>): readonly CalendarWriteAccount[] =>
-  accounts.kind === 'listed' ? accounts.accounts : [];
+  accounts.kind === 'listed' ? accounts.accounts : NOTHING;
 
 /** Neither the cloud nor this computer had an answer. Nothing can be written then. */
 export const isUnavailable = ({ load }: Pick<CalendarState, 'load'>): boolean =>
@@ -97,8 +99,6 @@ type Sources = [
   overlay: CalendarState['overlay'],
   accounts: CalendarAccountsState,
 ];
-
-const NOTHING: never[] = [];
 
 const sourcesOf = ({ load, overlay, accounts }: CalendarState): Sources => [
   (load.kind === 'loaded' && load.local?.records) || NOTHING,
@@ -132,7 +132,6 @@ export function createCalendarStore({ now = Date.now, ...ports }: CalendarPorts)
     overlay: [],
     events: [],
     selected: null,
-    syncs: new Map(),
   });
   const shelf = createPeriodShelf();
   let reads = 0;
@@ -266,9 +265,10 @@ export function createCalendarStore({ now = Date.now, ...ports }: CalendarPorts)
   }
 
   function hear(event: EngineEvent): void {
-    if (event.event !== 'calendar_sync_status') return;
-    change({ syncs: new Map(snapshot().syncs).set(event.calendar_account_id, syncSnapshotOf(event)) });
-    if (event.state !== 'ok') return;
+    const isForAccounts = event.event === 'calendar_accounts_changed';
+    if (isForAccounts) void listAccounts();
+    const isSynced = event.event === 'calendar_sync_status' && event.state === 'ok';
+    if (!isForAccounts && !isSynced) return;
     reread ??= setTimeout(() => {
       reread = undefined;
       readAnew();

@@ -1,6 +1,6 @@
 /** What the calendar says of its sources. */
-import type { CalendarSyncs } from './calendarData.ts';
-import { isWritable, timeAgo } from './calendarData.ts';
+import { timeAgo, type CalendarSyncs } from '../accountsHub/calendarSyncs.ts';
+import { isWritable } from './calendarData.ts';
 import { isUnavailable, listedAccounts, type CalendarState } from './calendarStore.ts';
 
 /** Signed out is no outage: whoever has calendars on this computer misses nothing. */
@@ -24,6 +24,12 @@ export function savedEventsNote(syncs: CalendarSyncs, now: number): string {
   const age = known.length > 0 ? `last synced ${timeAgo(Math.min(...known), now)}` : 'last sync time unknown';
   return `Cloud calendar unavailable — showing saved events — ${age}`;
 }
+
+/** A read that stopped before its end says so: days without events could have some. */
+export const isCut = ({ load }: Pick<CalendarState, 'load'>): boolean =>
+  load.kind === 'loaded' &&
+  load.isDone &&
+  (load.local?.isWhole === false || (load.cloud?.ok && !load.cloud.isWhole) === true);
 
 const VIEW_ONLY = 'Calendars from your accounts are view-only here.';
 

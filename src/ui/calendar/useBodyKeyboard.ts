@@ -10,7 +10,7 @@ const DAYS_IN_WEEK = 7;
 export function useBodyKeyboard(
   bodyRef: RefObject<HTMLElement | null>,
   store: CalendarStore,
-  { load, selected }: Pick<CalendarState, 'load' | 'selected'>,
+  { load, selected, today }: Pick<CalendarState, 'load' | 'selected' | 'today'>,
 ) {
   /** Where the keyboard is at work, or is to go on once that day is read. Null while it is elsewhere. */
   const dayRef = useRef<string | null>(null);
@@ -46,6 +46,8 @@ export function useBodyKeyboard(
     if (isUpright && load.period.mode !== 'month') return;
     const steps = key === 'ArrowLeft' || key === 'ArrowUp' ? -1 : 1;
     const days = daysOfPeriod(load.period);
+    // The same day may also stand in the next period, and must not keep the focus.
+    body.focus({ preventScroll: true });
     dayRef.current = isUpright
       ? shiftDayKey(target.dataset['day'] ?? load.period.anchor, steps * DAYS_IN_WEEK)
       : shiftDayKey(steps === 1 ? days.at(-1)! : days[0]!, steps);
@@ -55,10 +57,11 @@ export function useBodyKeyboard(
   return {
     onKeyDown,
     onFocus({ currentTarget: body, target }: FocusEvent<HTMLElement>): void {
-      const { day } = target.dataset;
+      // Whoever comes to the days and to none of them means today.
+      const day = target === body ? today : target.dataset['day'];
       if (day === undefined) return;
       dayRef.current = day;
-      letTabReach(body, target);
+      if (target !== body) letTabReach(body, target);
     },
     onBlur({ currentTarget: body, relatedTarget }: FocusEvent<HTMLElement>): void {
       // What is taken away is left for nothing, and its place is kept.
