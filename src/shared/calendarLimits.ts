@@ -4,6 +4,8 @@ export const MAX_EVENT_ATTENDEES = 50;
 export const MAX_TITLE = 500;
 export const MAX_LOCATION = 500;
 export const MAX_NOTES = 20_000;
+export const MAX_GUEST_NAME = 200;
+export const MAX_GUEST_STATUS = 40;
 
 const CONTROLS = /[\p{Cc}\u{2028}\u{2029}]/gu;
 const ALL_BUT_LINE_ENDS = /(?!\n)[\p{Cc}\u{2028}\u{2029}]/gu;
