@@ -197,8 +197,8 @@ test('without a network an answer waits, and who changes it sends only the last 
   network.setOnline(false);
   await answer('Accept', 'Regatta');
   await application.untilShown('You accepted. The reply waits in the Outbox');
-  await application.evaluate('location.reload()');
-  await application.ready();
+  await application.evaluate('globalThis.isLeft = true; location.reload()');
+  await application.until('!globalThis.isLeft && globalThis.tavren');
   await openInvitation('Regatta');
   await answer('Decline', 'Regatta');
   await application.untilShown('You declined. The reply waits in the Outbox');

@@ -1,53 +1,54 @@
 /** Reads what a calendar file that came by mail is about, and whether somebody waits for an answer to it. */
-import ICAL from 'ical.js';
 import { cleanEventText, MAX_TITLE } from '../shared/calendarLimits.ts';
 import { readInOrder } from '../shared/readInOrder.ts';
+import { parseCalendar, propertyOf, textOf, type CalendarPart, type CalendarProperty } from './ical/calendarText.ts';
 import { emailFromValue } from './rsvpMail.ts';
 
 export interface InviteEvent {
-  calendar: ICAL.Component;
+  calendar: CalendarPart;
   /** The series, where single meetings of it came along. */
-  event: ICAL.Component;
+  event: CalendarPart;
   /** Those, and the event itself at their head. */
-  all: ICAL.Component[];
+  all: CalendarPart[];
 }
-
-const NOT_READABLE = 'This calendar invitation can’t be read.';
 
 /** Throws a sentence for whoever asked. */
 export function inviteEventOf(ics: string): InviteEvent {
-  let calendar: ICAL.Component;
-  try {
-    calendar = new ICAL.Component(ICAL.parse(ics) as unknown[]);
-  } catch {
-    throw new Error(NOT_READABLE);
-  }
-  const events = calendar.getAllSubcomponents('vevent');
-  const event = events.find((one) => !one.hasProperty('recurrence-id')) ?? events[0];
+  const calendar = readCalendar(ics);
+  const events = calendar.parts.filter(({ name }) => name === 'VEVENT');
+  const event = events.find((one) => !propertyOf(one, 'RECURRENCE-ID')) ?? events[0];
   if (!event) throw new Error('This calendar file holds no invitation.');
-  const uid = textOfProperty(event, 'uid');
-  const others = events.filter((one) => one !== event && textOfProperty(one, 'uid') === uid);
+  const others = events.filter((one) => one !== event && textOf(one, 'UID') === textOf(event, 'UID'));
   return { calendar, event, all: [event, ...others] };
 }
 
-export const textOfProperty = (component: ICAL.Component, name: string): string =>
-  String(component.getFirstPropertyValue(name) ?? '').trim();
+function readCalendar(ics: string): CalendarPart {
+  try {
+    return parseCalendar(ics);
+  } catch {
+    throw new Error('This calendar invitation can’t be read.');
+  }
+}
 
 /** Strangers wrote it: it stays on one line and in reading order. */
 export const shownText = (text: string, most = MAX_TITLE): string => cleanEventText(readInOrder(text), most);
 
-export const titleOf = (event: ICAL.Component): string =>
-  shownText(textOfProperty(event, 'summary')) || 'Untitled event';
+export const titleOf = (event: CalendarPart): string => shownText(textOf(event, 'SUMMARY')) || 'Untitled event';
+
+const parameterOf = (person: CalendarProperty | undefined, name: string): string =>
+  [person?.params[name]].flat()[0] ?? '';
+
+export const addressOf = (person: CalendarProperty | undefined): string | null => emailFromValue(person?.values[0]);
 
 /** One that looks like an address might be taken for the one that gets the answer. */
-export function nameOfPerson(person: ICAL.Property | null): string | null {
-  const name = shownText(person?.getFirstParameter('cn') ?? '');
-  return name && !name.includes('@') ? name : emailFromValue(person?.getFirstValue());
+export function nameOf(person: CalendarProperty | undefined): string | null {
+  const name = shownText(parameterOf(person, 'cn'));
+  return name && !name.includes('@') ? name : addressOf(person);
 }
 
 /** Of the guest who stands first: in an answer, whoever gives it. */
-export const statusOfGuest = (event: ICAL.Component): string =>
-  `${event.getFirstProperty('attendee')?.getFirstParameter('partstat')}`.toUpperCase();
+export const statusOfGuest = (event: CalendarPart): string =>
+  parameterOf(propertyOf(event, 'ATTENDEE'), 'partstat').toUpperCase();
 
 const CANCELLED = 'This event was cancelled.';
 const ANSWERS: Partial<Record<string, string>> = {
@@ -56,10 +57,12 @@ const ANSWERS: Partial<Record<string, string>> = {
   DECLINED: 'declined',
 };
 
+export const methodOf = (calendar: CalendarPart): string => textOf(calendar, 'METHOD').trim().toUpperCase();
+
 /** Why there is nothing to answer; undefined for an invitation. */
-export function whyNotAnswered({ calendar, event }: Pick<InviteEvent, 'calendar' | 'event'>): string | undefined {
-  if (/^cancelled$/i.test(textOfProperty(event, 'status'))) return CANCELLED;
-  switch (textOfProperty(calendar, 'method').toUpperCase()) {
+export function whyNotAnswered({ calendar, event }: InviteEvent): string | undefined {
+  if (/^cancelled$/i.test(textOf(event, 'STATUS').trim())) return CANCELLED;
+  switch (methodOf(calendar)) {
     case '':
     case 'REQUEST':
       return undefined;
@@ -68,7 +71,7 @@ export function whyNotAnswered({ calendar, event }: Pick<InviteEvent, 'calendar'
     case 'REPLY': {
       const answer = ANSWERS[statusOfGuest(event)];
       if (!answer) return 'This is an answer to an invitation.';
-      return `${nameOfPerson(event.getFirstProperty('attendee')) ?? 'A guest'} ${answer}.`;
+      return `${nameOf(propertyOf(event, 'ATTENDEE')) ?? 'A guest'} ${answer}.`;
     }
     case 'COUNTER':
       return 'A guest proposes another time for this event.';

@@ -1,10 +1,20 @@
 /** What a person needs to know of an invitation before answering it. */
-import ICAL from 'ical.js';
 import { MAX_LOCATION } from '../shared/calendarLimits.ts';
 import { localTimeFormat } from '../shared/localTime.ts';
-import { inviteEventOf, nameOfPerson, shownText, textOfProperty, titleOf, whyNotAnswered } from './inviteEvent.ts';
+import { propertiesOf, propertyOf, textOf, type CalendarPart } from './ical/calendarText.ts';
+import { DAY_MS } from './ical/clock.ts';
+import { isSeries, meetingIn } from './ical/meetings.ts';
+import { rulesOf } from './ical/rule.ts';
+import {
+  addressOf,
+  inviteEventOf,
+  nameOf,
+  shownText,
+  titleOf,
+  whyNotAnswered,
+  type InviteEvent,
+} from './inviteEvent.ts';
 import { extractIcsText } from './inviteText.ts';
-import { emailFromValue } from './rsvpMail.ts';
 
 export interface Invite {
   summary: string;
@@ -29,19 +39,19 @@ export function readInvite(text: string | null | undefined): ReadInviteResult {
   try {
     const invitation = inviteEventOf(ics);
     const { event } = invitation;
-    const location = shownText(textOfProperty(event, 'location'), MAX_LOCATION);
-    const organizerEmail = emailFromValue(textOfProperty(event, 'organizer'));
-    const organizer = nameOfPerson(event.getFirstProperty('organizer'));
+    const location = shownText(textOf(event, 'LOCATION'), MAX_LOCATION);
+    const organizer = propertyOf(event, 'ORGANIZER');
+    const organizerName = nameOf(organizer);
     const obstacle = whyNotAnswered(invitation);
     return {
       ok: true,
       invite: {
         summary: titleOf(event),
-        when: timeText(new ICAL.Event(event)),
+        when: timeText(invitation),
         ...(location && { location }),
-        ...(organizer && { organizer }),
-        organizerEmail,
-        guests: event.getAllProperties('attendee').flatMap((guest) => emailFromValue(guest.getFirstValue()) ?? []),
+        ...(organizerName && { organizer: organizerName }),
+        organizerEmail: addressOf(organizer),
+        guests: propertiesOf(event, 'ATTENDEE').flatMap((guest) => addressOf(guest) ?? []),
         ...(obstacle && { whyNotAnswered: obstacle }),
       },
     };
@@ -51,15 +61,26 @@ export function readInvite(text: string | null | undefined): ReadInviteResult {
 }
 
 const DAY: Intl.DateTimeFormatOptions = { weekday: 'long', day: 'numeric', month: 'long', year: 'numeric' };
-const dayText = new Intl.DateTimeFormat(undefined, DAY);
+/** Whole days are the same in every zone. */
+const dayText = new Intl.DateTimeFormat(undefined, { ...DAY, timeZone: 'UTC' });
 const momentText = localTimeFormat({ ...DAY, hour: '2-digit', minute: '2-digit' });
 
-function timeText(event: ICAL.Event): string {
-  const { startDate: start, endDate: end } = event;
-  if (!start) return 'No time given';
-  if (!start.isDate) return momentText.formatRange(start.toJSDate(), (end ?? start).toJSDate());
-  const last = (end ?? start).clone();
-  // A whole day ends where the next one begins.
-  if (last.compare(start) > 0) last.adjust(-1, 0, 0, 0);
-  return dayText.formatRange(start.toJSDate(), last.toJSDate());
+function timeText({ calendar, event }: InviteEvent): string {
+  const meeting = meetingIn(event, calendar);
+  if (!meeting) return 'No time given';
+  const { version, recurrence, startMs, endMs } = meeting;
+  const time = version.start.isDate
+    ? dayText.formatRange(startMs, endMs - DAY_MS)
+    : momentText.formatRange(startMs, endMs);
+  if (recurrence) return `${time}, one meeting of a series`;
+  return isSeries(event) ? `${time}, ${rhythmOf(event)}` : time;
+}
+
+const UNITS: Partial<Record<string, string>> = { DAILY: 'day', WEEKLY: 'week', MONTHLY: 'month', YEARLY: 'year' };
+
+function rhythmOf(series: CalendarPart): string {
+  const [rule] = rulesOf(series);
+  const unit = rule && UNITS[rule.freq];
+  if (!unit) return 'and again';
+  return rule.interval > 1 ? `every ${rule.interval} ${unit}s` : `every ${unit}`;
 }

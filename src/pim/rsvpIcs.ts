@@ -1,13 +1,20 @@
 /** Answers an invitation that came by mail. Nothing here sends: the answer is a text for whoever does. */
-import ICAL from 'ical.js';
-import { inviteEventOf, statusOfGuest, textOfProperty, titleOf, whyNotAnswered } from './inviteEvent.ts';
+import {
+  linesNamed,
+  newLine,
+  partText,
+  propertiesOf,
+  propertyOf,
+  textOf,
+  type CalendarPart,
+} from './ical/calendarText.ts';
+import { addressOf, inviteEventOf, methodOf, statusOfGuest, titleOf, whyNotAnswered } from './inviteEvent.ts';
 import { emailFromValue } from './rsvpMail.ts';
+import { RSVP_PARTSTAT, type ParticipationStatus, type RsvpResponse } from './rsvpResponse.ts';
 
 export * from './inviteText.ts';
 export * from './rsvpMail.ts';
-
-export type RsvpResponse = 'accept' | 'tentative' | 'decline';
-export type ParticipationStatus = 'ACCEPTED' | 'TENTATIVE' | 'DECLINED';
+export * from './rsvpResponse.ts';
 
 export interface RsvpReply {
   /** The calendar text that tells the organiser. */
@@ -20,25 +27,6 @@ export interface RsvpReply {
   summary: string;
 }
 
-const PARTSTATS: Record<RsvpResponse, ParticipationStatus> = {
-  accept: 'ACCEPTED',
-  tentative: 'TENTATIVE',
-  decline: 'DECLINED',
-};
-
-const WORDS: Record<RsvpResponse, string[]> = {
-  accept: ['accept', 'accepted', 'yes'],
-  decline: ['decline', 'declined', 'no'],
-  tentative: ['tentative', 'maybe'],
-};
-
-export function parseRsvpResponse(value: unknown): RsvpResponse | null {
-  if (typeof value !== 'string') return null;
-  const word = value.trim().toLowerCase();
-  const found = Object.entries(WORDS).find(([, words]) => words.includes(word));
-  return found ? (found[0] as RsvpResponse) : null;
-}
-
 export interface RsvpRequest {
   inviteIcs: string;
   response: RsvpResponse;
@@ -46,9 +34,7 @@ export interface RsvpRequest {
 }
 
 /** What identifies the event goes back as it came; of the people only the one who answers. */
-const ECHOED = ['uid', 'sequence', 'recurrence-id', 'dtstart', 'dtend', 'duration', 'organizer'];
-
-const copyOf = (part: ICAL.Component | ICAL.Property) => structuredClone(part.toJSON()) as unknown[];
+const ECHOED = ['UID', 'SEQUENCE', 'RECURRENCE-ID', 'DTSTART', 'DTEND', 'DURATION', 'ORGANIZER'];
 
 /** Throws a sentence when the invitation can't be read, or nobody waits for an answer. */
 export function buildRsvpReplyIcs({ inviteIcs, response, attendeeEmail }: RsvpRequest): RsvpReply {
@@ -58,36 +44,37 @@ export function buildRsvpReplyIcs({ inviteIcs, response, attendeeEmail }: RsvpRe
   const address = emailFromValue(attendeeEmail);
   if (!address) throw new Error('Your email address is needed before a reply can be sent.');
   const { calendar, event, all } = invite;
-  const partstat = PARTSTATS[response];
+  const partstat = RSVP_PARTSTAT[response];
+  const now = `${new Date().toISOString().slice(0, 19)}Z`;
 
-  function answerTo(invited: ICAL.Component): ICAL.Component {
-    const reply = new ICAL.Component('vevent');
-    for (const name of ECHOED) {
-      const property = invited.getFirstProperty(name);
-      if (property) reply.addProperty(new ICAL.Property(copyOf(property)));
-    }
-    reply.addPropertyWithValue('summary', titleOf(invited));
-    reply.addPropertyWithValue('dtstamp', ICAL.Time.fromJSDate(new Date(), true));
-    const guest = invited.getAllProperties('attendee').find((one) => emailFromValue(one.getFirstValue()) === address);
-    const attendee = reply.addPropertyWithValue('attendee', `mailto:${address}`);
-    const name = guest?.getFirstParameter('cn');
-    if (name) attendee.setParameter('cn', name);
-    attendee.setParameter('partstat', partstat);
-    return reply;
-  }
-
-  const answer = new ICAL.Component('vcalendar');
-  answer.addPropertyWithValue('prodid', '-//Tavren Mail//EN');
-  answer.addPropertyWithValue('version', '2.0');
-  answer.addPropertyWithValue('method', 'REPLY');
-  for (const zone of calendar.getAllSubcomponents('vtimezone'))
-    answer.addSubcomponent(new ICAL.Component(copyOf(zone)));
-  for (const invited of all) answer.addSubcomponent(answerTo(invited));
+  const answerTo = (invited: CalendarPart): CalendarPart => {
+    const guest = propertiesOf(invited, 'ATTENDEE').find((one) => addressOf(one) === address);
+    const name = guest?.params['cn'];
+    return {
+      name: 'VEVENT',
+      lines: [
+        ...ECHOED.flatMap((echoed) => linesNamed(invited, echoed).slice(0, 1)),
+        newLine('SUMMARY', 'text', titleOf(invited)),
+        newLine('DTSTAMP', 'date-time', now),
+        newLine('ATTENDEE', 'cal-address', `mailto:${address}`, { ...(name && { cn: name }), partstat }),
+      ],
+      parts: [],
+    };
+  };
+  const answer: CalendarPart = {
+    name: 'VCALENDAR',
+    lines: [
+      newLine('PRODID', 'text', '-//Tavren Mail//EN'),
+      newLine('VERSION', 'text', '2.0'),
+      newLine('METHOD', 'text', 'REPLY'),
+    ],
+    parts: [...calendar.parts.filter((part) => part.name === 'VTIMEZONE'), ...all.map(answerTo)],
+  };
   return {
-    ics: `${answer.toString()}\r\n`,
+    ics: partText(answer),
     partstat,
     attendeeEmail: address,
-    organizerEmail: emailFromValue(textOfProperty(event, 'organizer')),
+    organizerEmail: addressOf(propertyOf(event, 'ORGANIZER')),
     summary: titleOf(event),
   };
 }
@@ -96,15 +83,9 @@ export function buildRsvpReplyIcs({ inviteIcs, response, attendeeEmail }: RsvpRe
 export function responseTo(inviteIcs: string, replyIcs: string): RsvpResponse | null {
   const invite = inviteEventOf(inviteIcs);
   const reply = inviteEventOf(replyIcs);
-  const isSame = ['uid', 'recurrence-id'].every(
-    (name) => textOfProperty(invite.event, name) === textOfProperty(reply.event, name),
-  );
-  const [asked, answered] = [invite, reply].map(({ event }) => Number(textOfProperty(event, 'sequence'))) as [
-    number,
-    number,
-  ];
-  if (!isSame || answered < asked || !/^reply$/i.test(textOfProperty(reply.calendar, 'method'))) return null;
-  const partstat = statusOfGuest(reply.event);
-  const found = Object.entries(PARTSTATS).find(([, status]) => status === partstat);
+  const isSame = ['UID', 'RECURRENCE-ID'].every((name) => textOf(invite.event, name) === textOf(reply.event, name));
+  const [asked, answered] = [invite, reply].map(({ event }) => Number(textOf(event, 'SEQUENCE'))) as [number, number];
+  if (!isSame || answered < asked || methodOf(reply.calendar) !== 'REPLY') return null;
+  const found = Object.entries(RSVP_PARTSTAT).find(([, status]) => status === statusOfGuest(reply.event));
   return found ? (found[0] as RsvpResponse) : null;
 }

@@ -3,7 +3,8 @@ import { fieldsOf, isRecord } from '../../bridge/values.ts';
 import { asciiAddress } from '../shared/compose/recipientAddress.ts';
 import { parseMailbox } from '../shared/sending/headerReader.ts';
 import { encodedWords, foldHeader, needsEncodedWord, stripHeaderInjection } from './headers.ts';
-import type { RsvpReply, RsvpResponse } from './rsvpIcs.ts';
+import type { RsvpReply } from './rsvpIcs.ts';
+import type { RsvpResponse } from './rsvpResponse.ts';
 
 // ------------------------------------------------------------------------------------------- people
 
@@ -98,12 +99,13 @@ const PIECES = /.{1,240}(?: |$)|.{1,240}/gu;
 
 const withLineEnds = (text: string) => text.replace(/\r\n?|\n/g, '\r\n');
 
-const inShortLines = (text: string) =>
+/** `continuation` stands at the beginning of each further line of one that was too long. */
+const inShortLines = (text: string, continuation = '') =>
   text
     .split('\r\n')
-    .flatMap((line) => {
+    .map((line) => {
       const isLong = new TextEncoder().encode(line).length > LONGEST_LINE_BYTES;
-      return isLong ? (line.match(PIECES) ?? []) : line;
+      return isLong ? (line.match(PIECES) ?? []).join(`\r\n${continuation}`) : line;
     })
     .join('\r\n');
 
@@ -138,7 +140,7 @@ export function buildRsvpRfc822(letter: RsvpLetter): string {
     'Content-Transfer-Encoding: 8bit',
     'Content-Disposition: attachment; filename="invite-reply.ics"',
     '',
-    withLineEnds(letter.replyIcs),
+    inShortLines(withLineEnds(letter.replyIcs), ' '),
     `--${boundary}--`,
     '',
   ].join('\r\n');

@@ -88,6 +88,10 @@ const textLines = ({ name, lines, parts }: CalendarPart): string[] => [
 export const linesNamed = (part: CalendarPart, name: string): CalendarLine[] =>
   part.lines.filter((line) => line.name === name);
 
+/** Those that can be read. */
+export const propertiesOf = (part: CalendarPart, name: string): CalendarProperty[] =>
+  linesNamed(part, name).flatMap((line) => readLine(line) ?? []);
+
 /** Undefined where there is none, or none that can be read. */
 export function propertyOf(part: CalendarPart, name: string, most?: number): CalendarProperty | undefined {
   const line = part.lines.find((each) => each.name === name);

@@ -66,10 +66,7 @@ function eventOf(uid: string, parts: CalendarPart[], calendar: CalendarPart): Ca
   const asUsual = usual && !isCalledOff(usual) ? meetingsAsUsual(usual, calendar, [...single.keys()]) : () => [];
   const changed = [...single.values()]
     .filter((version) => !isCalledOff(version))
-    .map((version) => {
-      const startMs = version.zone.momentOf(version.start.clockMs);
-      return { version, recurrence: version.recurrence, startMs, endMs: endFinder(version, calendar)(startMs) };
-    });
+    .map((version) => meetingOf(version, calendar));
   return {
     uid,
     versions: usual ? [usual, ...others] : others,
@@ -78,6 +75,17 @@ function eventOf(uid: string, parts: CalendarPart[], calendar: CalendarPart): Ca
       return [...asUsual(fromMs, untilMs), ...moved].sort((one, other) => one.startMs - other.startMs);
     },
   };
+}
+
+function meetingOf(version: EventVersion, calendar: CalendarPart): Meeting {
+  const startMs = version.zone.momentOf(version.start.clockMs);
+  return { version, recurrence: version.recurrence, startMs, endMs: endFinder(version, calendar)(startMs) };
+}
+
+/** What this part of a calendar says, called off or not: of a series its first meeting. */
+export function meetingIn(part: CalendarPart, calendar: CalendarPart): Meeting | undefined {
+  const version = versionOf(part, calendar);
+  return version && meetingOf(version, calendar);
 }
 
 const touches = (startMs: number, endMs: number, fromMs: number, untilMs: number): boolean =>
