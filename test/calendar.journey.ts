@@ -3,13 +3,12 @@ import assert from 'node:assert/strict';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, afterEach, beforeAll, beforeEach, test } from 'vitest';
+import { afterEach, beforeAll, beforeEach, test } from 'vitest';
 import { Application } from '../tools/application.ts';
 import { buildApplication } from '../tools/build.ts';
 import { startCalendarServers, type CalendarServers } from '../tools/calendarServers.ts';
 import { openOtherCalendarClient, type OtherCalendarClient } from '../tools/otherCalendarClient.ts';
 import { enginePid } from '../tools/processes.ts';
-import { until } from '../tools/until.ts';
 
 const DAY_MS = 86_400_000;
 /** In three days, so that it is ahead whenever this runs. */
@@ -72,7 +71,6 @@ afterEach(async () => {
   await servers?.remove();
   rmSync(folder, { recursive: true, force: true });
 });
-afterAll(() => {});
 
 async function connect(address: string): Promise<void> {
   await application.press('Ctrl+,');
@@ -99,8 +97,6 @@ async function say(question: RegExp, button: string): Promise<string> {
   await application.act({ do: 'answerDialog', button });
   return asked;
 }
-
-const shown = (title: string) => `[aria-label^=${JSON.stringify(title)}]`;
 
 /** What the other program sees of these days. */
 async function elsewhere(days = 14): Promise<string[]> {
