@@ -24,6 +24,7 @@ import { eventDeskOf } from './event/eventDesk.ts';
 import { NewEventButton } from './event/NewEventButton.tsx';
 import { useSideDrawer } from './useSideDrawer.ts';
 import { useWantedEvent } from './useWantedEvent.ts';
+import { takeNewEventKey } from './wantedEvent.ts';
 import { MINUTE_MS } from './zoneClock.ts';
 import './calendar.css';
 
@@ -54,7 +55,7 @@ export function CalendarView(_props: CalendarViewProps) {
   const now = useClock();
   useEffect(() => store.attend(), [store]);
   useEffect(() => store.followClock(now), [store, now]);
-  useWantedEvent(store);
+  useWantedEvent(store, state);
   const { accounts: mailboxes } = useAccounts();
   const calendars = listedAccounts(state);
   const syncs = useSyncsOf(state.accounts, mailboxes);
@@ -69,15 +70,12 @@ export function CalendarView(_props: CalendarViewProps) {
     if (side.takesKey(event)) return event.preventDefault();
     // Dialogs that were opened from here stand elsewhere in the page.
     if (!(target instanceof Element) || !currentTarget.contains(target) || target.closest(TYPING)) return;
-    const goToToday = () => {
-      // The keyboard comes along when it is at work among the days.
-      target.closest<HTMLElement>('[role="tabpanel"]')?.focus();
-      store.goToToday();
-    };
-    const run = { t: goToToday, n: eventDeskOf(store).openNew }[key];
-    if (!run) return;
+    takeNewEventKey(event);
+    if (key !== 't') return;
     event.preventDefault();
-    run();
+    // The keyboard comes along when it is at work among the days.
+    target.closest<HTMLElement>('[role="tabpanel"]')?.focus();
+    store.goToToday();
   }
 
   return (

@@ -11,7 +11,7 @@ import { attachmentDragStart } from '../message/attachmentDragSource.ts';
 import type { AttachmentSourceRef } from '../attachments/attachmentsModel.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import type { DisplayEvent } from '../calendar/types.ts';
-import { wantedEvent } from '../calendar/wantedEvent.ts';
+import { takeNewEventKey, wantedEvent } from '../calendar/wantedEvent.ts';
 import { EngineHealthBanner } from '../engineHealth/EngineHealthBanner.tsx';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { useClock } from '../useClock.ts';
@@ -457,6 +457,7 @@ export function Shell({ platform }: { platform: string }) {
                 peek={shown}
                 hotkey={modKey(platform) + PEEKS[shown].key}
                 onClose={peek.close}
+                {...(shown === 'calendar' && { onKey: takeNewEventKey })}
               >
                 <ErrorBoundary label={PEEKS[shown].label}>
                   {shown === 'calendar' ? (
