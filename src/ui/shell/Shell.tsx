@@ -212,10 +212,10 @@ export function Shell({ platform }: { platform: string }) {
   const openOutbox = () => showOutbox(true);
   useEffect(() => mountOneReplayer(getBridge()), []);
   const goToMailByKey = () => {
+    // From the middle of a letter it leads to the list, to look something up; from another place back to where the mail was left.
+    const isInLetter = document.activeElement?.closest('.letters') != null;
     flushSync(goToMail);
-    const { activeElement } = document;
-    // From the middle of a letter it leads to the list, to look something up.
-    if (activeElement === document.body || activeElement?.closest('.letters')) focusList();
+    if (isInLetter || document.activeElement === document.body) focusList();
   };
   useCommandBarHotkey();
   useShellKeys({
