@@ -1,5 +1,5 @@
 /** What is ahead, from every connected calendar: those of the cloud and those that this computer keeps. */
-import { useEffect, useId, useMemo, useState, useSyncExternalStore, type KeyboardEvent } from 'react';
+import { useEffect, useId, useMemo, useRef, useState, useSyncExternalStore, type KeyboardEvent } from 'react';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { calendarSyncs, type CalendarSyncs } from '../accountsHub/calendarSyncs.ts';
@@ -63,6 +63,12 @@ export function CalendarView(_props: CalendarViewProps) {
   const side = useSideDrawer();
   const id = useId();
   const tabIdOf = (mode: CalendarGridMode) => `${id}${mode}`;
+  const rootRef = useRef<HTMLDivElement>(null);
+  const goToToday = () => {
+    // Whoever has read on from today comes back to it.
+    rootRef.current?.querySelector('.agenda')?.scrollTo({ top: 0 });
+    store.goToToday();
+  };
 
   function handleKey(event: KeyboardEvent<HTMLElement>): void {
     const { key, target, currentTarget } = event;
@@ -75,12 +81,13 @@ export function CalendarView(_props: CalendarViewProps) {
     event.preventDefault();
     // The keyboard comes along when it is at work among the days.
     target.closest<HTMLElement>('[role="tabpanel"]')?.focus();
-    store.goToToday();
+    goToToday();
   }
 
   return (
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- its keys also work from the controls
     <div
+      ref={rootRef}
       className="calendar"
       data-side={side.isShown ? 'shown' : undefined}
       onFocus={side.followFocus}
@@ -92,7 +99,7 @@ export function CalendarView(_props: CalendarViewProps) {
       <CalendarSide {...{ store, state, looks, syncs }} ref={side.sideRef} id={`${id}side`} />
       <div className="calendar-main">
         <CalendarBar
-          {...{ store, state, tabIdOf }}
+          {...{ store, state, tabIdOf, goToToday }}
           start={
             <IconButton
               ref={side.toggleRef}
