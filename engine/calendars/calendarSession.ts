@@ -58,7 +58,7 @@ export function createCalendarSession(
   function tell(next: string, more: { error_class?: string; next_retry_ms?: number } = {}): void {
     if (stopped.aborted) return;
     state = next;
-    const lastOkMs = store.account(accountId)?.lastOkMs;
+    const lastOkMs = store.accounts.get(accountId)?.lastOkMs;
     emit({
       event: 'calendar_sync_status',
       calendar_account_id: accountId,
@@ -145,7 +145,7 @@ export function createCalendarSession(
         await look(served);
         failures = 0;
         failure = undefined;
-        store.noteRead(accountId, now(), source.sendsInvitations());
+        store.accounts.noteRead(accountId, now(), source.sendsInvitations());
         tell('ok');
       } catch (error) {
         waitMs = fail(error);

@@ -21,7 +21,7 @@ export function createCalendarFamily(engine: Engine, files: EventFiles): Command
 
   /** What a change needs beside the version: that the user said yes to it, and lets this calendar be changed at all. */
   function openForChange(accountId: string, intent: string): CalendarSession {
-    const known = store.account(accountId);
+    const known = store.accounts.get(accountId);
     if (!known) throw new Error('unknown calendar account');
     if (!known.account.write_enabled) throw new Error(CALENDAR_REFUSALS.writes_off);
     const session = calendars.session(accountId);
