@@ -18,6 +18,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   attachments: async () => (await import('./bench/attachments.ts')).benchAttachments(),
   'sign-in': async () => (await import('./bench/signIn.ts')).benchSignIn(),
   contacts: async () => (await import('./bench/contacts.ts')).benchContacts(),
+  calendars: async () => (await import('./bench/calendars.ts')).benchCalendars(),
   erase: async () => (await import('./bench/erase.ts')).benchErase(),
 };
 
