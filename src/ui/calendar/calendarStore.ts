@@ -10,6 +10,7 @@ import { wireToDisplayEvent } from './calendarData.ts';
 import {
   boundsOfPeriod,
   sameEvent,
+  periodsNear,
   steppedAnchor,
   todayKey,
   type CalendarGridMode,
@@ -203,13 +204,7 @@ export function createCalendarStore({ now = Date.now, ...ports }: CalendarPorts)
 
   /** Where most people go next, for as long as nobody goes anywhere. */
   async function readAhead(own: number, period: Period): Promise<void> {
-    const { mode, anchor } = period;
-    const next: Period[] = [
-      { ...period, mode: 'month' },
-      { ...period, anchor: steppedAnchor(mode, anchor, 1) },
-      { ...period, anchor: steppedAnchor(mode, anchor, -1) },
-    ];
-    for (const bounds of next.map(boundsOfPeriod)) {
+    for (const bounds of periodsNear(period).map(boundsOfPeriod)) {
       if (!ports.rest || shelf.has(bounds)) continue;
       await ports.rest();
       const local = await readLocal(
