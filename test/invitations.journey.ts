@@ -98,6 +98,13 @@ async function answer(label: string, title: string): Promise<void> {
   await application.act({ do: 'answerDialog', button: 'Send' });
 }
 
+async function reload(): Promise<void> {
+  await application.act({ do: 'crashPage' });
+  await application.untilAsked(/Reload Tavren Mail\?/);
+  await application.act({ do: 'answerDialog', button: 'Reload' });
+  await application.untilShown('Drafts');
+}
+
 async function open(): Promise<void> {
   application = await Application.open({ userData: join(folder, 'profile') });
   await application.ready();
@@ -197,8 +204,7 @@ test('without a network an answer waits, and who changes it sends only the last 
   network.setOnline(false);
   await answer('Accept', 'Regatta');
   await application.untilShown('You accepted. The reply waits in the Outbox');
-  await application.evaluate('globalThis.isLeft = true; location.reload()');
-  await application.until('!globalThis.isLeft && globalThis.tavren');
+  await reload();
   await openInvitation('Regatta');
   await answer('Decline', 'Regatta');
   await application.untilShown('You declined. The reply waits in the Outbox');
