@@ -85,8 +85,10 @@ async function answers() {
 async function openInvitation(title: string): Promise<void> {
   const row = `[role=option][aria-label*="Invitation: ${title}"]`;
   await application.until(`!!document.querySelector(${JSON.stringify(row)})`);
-  await application.act({ do: 'click', selector: row });
+  // What was just answered moves the others down, away from any pointer.
+  await application.evaluate(`document.querySelector(${JSON.stringify(row)}).click()`);
   await application.until(`document.querySelector('.invite-card h3')?.innerText.startsWith(${JSON.stringify(title)})`);
+  await application.evaluate(`document.querySelector('article').focus()`);
 }
 
 /** Up to the moment in which the user has said yes. */
