@@ -8,6 +8,10 @@ let options: SelectOption[] | undefined;
 export function zoneOptions(): readonly SelectOption[] {
   return (options ??= [
     { value: '', label: 'Device time zone' },
-    ...Intl.supportedValuesOf('timeZone').map((zone) => ({ value: zone, label: zoneName(zone) })),
+    // Browsers list only the zones of places.
+    ...['UTC', ...Intl.supportedValuesOf('timeZone').filter((zone) => zone !== 'UTC')].map((zone) => ({
+      value: zone,
+      label: zoneName(zone),
+    })),
   ]);
 }
