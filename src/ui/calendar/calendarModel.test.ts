@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import {
   boundsOfPeriod,
+  formatClock,
   formatDayHeading,
   formatEventTime,
   localDayKey,
@@ -82,5 +83,13 @@ test('times are those of the chosen zone', () => {
       time('2026-11-04T13:00:00Z', '2026-11-04T14:30:00Z', 'Mars/Olympus'),
     ],
     ['22:00–23:30', '13:00', 'All day', ''],
+  );
+});
+
+test('every minute of the day is written as the clock shows it', () => {
+  const minutes = Array.from({ length: 24 * 60 }, (_, minute) => Date.UTC(2026, 10, 4, 0, minute));
+  assert.deepEqual(
+    minutes.map(formatClock),
+    minutes.map((ms) => new Date(ms).toISOString().slice(11, 16)),
   );
 });

@@ -139,7 +139,7 @@ const clockTexts = new Map<number, string>();
 
 /** Such as "13:00", from what a clock shows. */
 export function formatClock(clockMs: number): string {
-  const minute = Math.floor((fractionOfDay(clockMs) * DAY_MS) / MINUTE_MS);
+  const minute = Math.floor(sinceMidnight(clockMs) / MINUTE_MS);
   let text = clockTexts.get(minute);
   if (text === undefined) clockTexts.set(minute, (text = hourAndMinute().format(minute * MINUTE_MS)));
   return text;
@@ -147,8 +147,10 @@ export function formatClock(clockMs: number): string {
 
 export const formatHourLabel = (hour: number): string => formatClock(hour * 60 * MINUTE_MS);
 
+const sinceMidnight = (clockMs: number): number => ((clockMs % DAY_MS) + DAY_MS) % DAY_MS;
+
 /** How much of its day is over when the clock shows that. */
-export const fractionOfDay = (clockMs: number): number => (((clockMs % DAY_MS) + DAY_MS) % DAY_MS) / DAY_MS;
+export const fractionOfDay = (clockMs: number): number => sinceMidnight(clockMs) / DAY_MS;
 
 /* Events */
 
