@@ -1,6 +1,6 @@
 /** All that is known of one event, beside its place in the calendar, and what can be done with it. */
 import { Popover } from 'radix-ui';
-import { useLayoutEffect, useRef, useSyncExternalStore, type CSSProperties, type ReactNode } from 'react';
+import { useEffect, useLayoutEffect, useRef, useSyncExternalStore, type CSSProperties, type ReactNode } from 'react';
 import type { CalendarWriteAccount } from '../../../../bridge/calendar.ts';
 import type { CalendarResponse } from '../../../../bridge/sending.ts';
 import { Button, IconButton } from '../../design/Button.tsx';
@@ -53,6 +53,8 @@ export function EventDetail({ store, looks }: { store: CalendarStore; looks: Cal
   const anchorRef = useRef<HTMLElement>(null);
   const elsewhereRef = useRef<HTMLElement>(null);
   const contentRef = useRef<HTMLDivElement>(null);
+  /** Whose details the keyboard has been told of. */
+  const toldRef = useRef<DisplayEvent | null>(null);
   const { selected: event, zone } = state;
   useLayoutEffect(() => {
     if (!event) return;
@@ -62,15 +64,21 @@ export function EventDetail({ store, looks }: { store: CalendarStore; looks: Cal
     if (place !== anchorRef.current && !isClicked) place?.scrollIntoView?.({ block: 'center' });
     anchorRef.current = place ?? elsewhereRef.current;
   });
+  const takeFocus = () => {
+    const content = contentRef.current;
+    if (!event || !content || (toldRef.current && sameEvent(toldRef.current, event))) return;
+    toldRef.current = event;
+    // Whoever has saved it goes on in the calendar.
+    if (!desk.beginDetails(event)) content.focus();
+  };
+  useEffect(() => {
+    if (event) takeFocus();
+    else toldRef.current = null;
+  });
   if (!event) return null;
 
   const account = listedAccounts(state).find(({ accountId }) => accountId === event.localAccountId);
   const title = event.title || '(No title)';
-  const takeFocus = (opening: Event) => {
-    opening.preventDefault();
-    // Whoever has saved it goes on where the composer was opened.
-    if (!desk.beginDetails(event)) contentRef.current?.focus();
-  };
   return (
     <Popover.Root open onOpenChange={() => store.select(null)}>
       <span ref={elsewhereRef} className="event-elsewhere" />
@@ -85,7 +93,10 @@ export function EventDetail({ store, looks }: { store: CalendarStore; looks: Cal
           sideOffset={8}
           collisionPadding={ROOM_AROUND}
           tabIndex={-1}
-          onOpenAutoFocus={takeFocus}
+          onOpenAutoFocus={(opening) => {
+            opening.preventDefault();
+            takeFocus();
+          }}
           // The calendar gives it back to the event.
           onCloseAutoFocus={(closing) => closing.preventDefault()}
           onFocusOutside={(leaving) => leaving.preventDefault()}
