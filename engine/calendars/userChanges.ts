@@ -8,6 +8,7 @@ import { timedOut } from '../server/failures.ts';
 import { type CalendarStore, isEventId, type KeptCalendar, type KeptEvent } from '../store/calendars.ts';
 import { type Engine, ServerFailure } from '../types.ts';
 import type { CalendarSession } from './calendarSession.ts';
+import { timeIn } from './eventChange.ts';
 import type { EventFiles } from './eventFiles.ts';
 import type { EventKeeper } from './eventKeeper.ts';
 import type { ServedObject, WritableSource } from './types.ts';
@@ -157,6 +158,9 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
       if (!after) throw changedElsewhere();
       seen ??= newest;
       const text = await textOf(desk, kept);
+      // A meeting may go to where nobody has looked yet, and is to be found there.
+      const { startMs } = timeIn(after);
+      await keeper.cover({ fromMs: startMs, untilMs: startMs + 1 });
       const ics = await files.change(text, kept.recurrence, newest, after);
       if (ics === text) return newest;
       if (await write(desk, kept, ics)) return rowOf(accountId, eventId);
