@@ -3,7 +3,13 @@
  * comes anew from the main process after each start.
  */
 import { isDeepStrictEqual } from 'node:util';
-import type { CalendarAccountRow, CalendarAccountWire } from '../../src/engine/calendar.ts';
+import {
+  ADDRESS_MARKS,
+  CALDAV_CONFIG_URL_KEY,
+  type CalendarAccountRow,
+  type CalendarAccountWire,
+  PROTON_CONFIG_URL_KEY,
+} from '../../src/engine/calendar.ts';
 import type { Command } from '../../src/engine/commands.ts';
 import { sha256Hex } from '../outbound/digest.ts';
 import { within } from '../server/imapClient.ts';
@@ -21,10 +27,8 @@ export interface CalendarsPorts {
 
 /** Less than the main process waits. */
 const ANSWER_MS = 25_000;
-/** Ends the address of a calendar that its user wants to have read anew. */
-const ANEW = '#tavren-full';
 
-const ADDRESS_KEYS = { caldav: 'calendar_url', proton: 'ics_feed_url' };
+const ADDRESS_KEYS = { caldav: CALDAV_CONFIG_URL_KEY, proton: PROTON_CONFIG_URL_KEY };
 
 function addressOf({ provider }: CalendarAccountWire, configJson: string): string | undefined {
   try {
@@ -78,7 +82,7 @@ export function createCalendars({ engine, store, keeper }: CalendarsPorts) {
       known !== undefined &&
       (url !== addressOf(known.account, known.configJson) ||
         (known.login !== null && login !== known.login) ||
-        (is_new === true && url.endsWith(ANEW)));
+        (is_new === true && url.includes(ADDRESS_MARKS.full)));
     if (!is_new && !isOther && isDeepStrictEqual(access, present)) return store.saveAccount(account, configJson, login);
 
     let place = isOther ? undefined : known?.place;

@@ -6,7 +6,7 @@ import * as z from 'zod';
 import type { CalendarAccountAnswer, RemoveCalendarAnswer } from '../../../bridge/calendar.ts';
 import { isOneOf, isRecord } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
-import type { CalendarCredential } from '../../engine/calendar.ts';
+import { type CalendarCredential, PUBLIC_FEED_PASSWORD } from '../../engine/calendar.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { lenientObject, table, trimmedText } from '../schemas.ts';
@@ -64,8 +64,6 @@ const ADDITION = lenientObject({
 type Addition = z.output<typeof ADDITION>;
 
 const ADDRESS = /^[^\s@]+@[^\s@]+$/;
-/** A feed whose link alone opens it ends its address with the one, or has the other in the place of a password. */
-const PUBLIC_FEED = { mark: '#tavren-public', credential: 'public' };
 
 /** A password within the address would go where addresses go. */
 function secureUrl(typed: string): string | null {
@@ -80,9 +78,9 @@ function credentialOf(asked: Addition, provider: CalendarProvider): CalendarCred
   if (password.trim() === '') return null;
   // Many servers know people by the part before the "@", which the engine tries next.
   const username = trimmedText.parse(pair['username']) || asked.username || asked.email;
+  if (provider === 'caldav') return { username, password };
   const token = password.trim();
-  const isPublic = asked.calendarUrl.includes(PUBLIC_FEED.mark) || token === PUBLIC_FEED.credential;
-  if (provider === 'caldav' || isPublic) return { username, password };
+  if (token === PUBLIC_FEED_PASSWORD) return { username, password: token };
   return { username, password: '', auth_header: /^(?:basic|bearer) /i.test(token) ? token : `Bearer ${token}` };
 }
 
