@@ -11,6 +11,7 @@ import {
   PROTON_CONFIG_URL_KEY,
 } from '../../src/engine/calendar.ts';
 import type { Command } from '../../src/engine/commands.ts';
+import { createTurns } from '../../src/shared/turns.ts';
 import { sha256Hex } from '../outbound/digest.ts';
 import { within } from '../server/imapClient.ts';
 import type { CalendarStore } from '../store/calendars.ts';
@@ -48,18 +49,9 @@ export type Calendars = ReturnType<typeof createCalendars>;
 
 export function createCalendars({ engine, store, keeper }: CalendarsPorts) {
   const running = new Map<string, Running>();
-  const turns = new Map<string, Promise<unknown>>();
+  /** By account. */
+  const inTurn = createTurns();
   let isStopped = false;
-
-  /** Two changes of one account wait for each other. */
-  function inTurn<Answer>(accountId: string, change: () => Promise<Answer>): Promise<Answer> {
-    const turn = (turns.get(accountId) ?? Promise.resolve()).then(change);
-    turns.set(
-      accountId,
-      turn.catch(() => {}),
-    );
-    return turn;
-  }
 
   function stop(accountId: string): void {
     running.get(accountId)?.session.stop();

@@ -3,6 +3,7 @@
  * "not saved" before that is known.
  */
 import { type CalendarEventWire, CALENDAR_REFUSALS } from '../../src/engine/calendar.ts';
+import { createTurns } from '../../src/shared/turns.ts';
 import { sha256Hex } from '../outbound/digest.ts';
 import { timedOut } from '../server/failures.ts';
 import { type CalendarStore, isEventId, type KeptCalendar, type KeptEvent } from '../store/calendars.ts';
@@ -58,9 +59,9 @@ const isLostAnswer = (error: unknown): boolean =>
 export type UserChanges = ReturnType<typeof createUserChanges>;
 
 export function createUserChanges({ store, keeper, files, now }: UserChangesPorts) {
-  const turns = new Map<string, Promise<unknown>>();
+  /** By event. */
+  const inTurn = createTurns();
 
-  /** Two changes of one event wait for each other. */
   async function change<Answer>(
     session: CalendarSession,
     eventId: string,
@@ -70,13 +71,7 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
     if (!('write' in source)) throw onlyRead();
     const desk: Desk = { session, source, isTooLate: false, isSent: false };
     const key = JSON.stringify([accountId, store.find(accountId, eventId)?.eventId ?? eventId]);
-    const turn = (turns.get(key) ?? Promise.resolve()).then(() => work(desk));
-    const ended = turn
-      .catch(() => {})
-      .then(() => {
-        if (turns.get(key) === ended) turns.delete(key);
-      });
-    turns.set(key, ended);
+    const turn = inTurn(key, () => work(desk));
     let timer: NodeJS.Timeout | undefined;
     const limit = new Promise<never>((_, reject) => {
       timer = setTimeout(() => {

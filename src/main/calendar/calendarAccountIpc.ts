@@ -13,7 +13,7 @@ import { lenientObject, table, trimmedText } from '../schemas.ts';
 import { type CalendarEngine, toWriteAccount } from './accountRows.ts';
 import { calendarAddConfig, CALENDAR_PROVIDERS, type CalendarProvider } from './calendarAddConfig.ts';
 import { type CalendarCredentialStore, type StoredCalendarAccount, urlOfConfig } from './calendarCredentialStore.ts';
-import type { Turns } from './turns.ts';
+import type { Turns } from '../../shared/turns.ts';
 
 export interface CalendarAccountPorts {
   /** Null when no engine runs. */

@@ -15,7 +15,7 @@ import { calendarWriteBind } from '../sending/digests.ts';
 import type { IntentNonceStore } from '../sending/intentNonceStore.ts';
 import { type CalendarEngine, findAccount, listAccountsFromEngine } from './accountRows.ts';
 import { commandOfChange, summarizeMutation } from './eventChange.ts';
-import type { Turns } from './turns.ts';
+import type { Turns } from '../../shared/turns.ts';
 
 type Gate = Pick<IntentNonceStore, 'validate'>;
 type Ledger = Pick<ConfirmedSendLedger, 'take'>;

@@ -14,7 +14,7 @@ import {
 import { CalendarCredentialStore } from './calendarCredentialStore.ts';
 import { createCalendarLocalListHandler } from './calendarLocalRead.ts';
 import { type CalendarWritePorts, registerCalendarWrite } from './calendarWrite.ts';
-import { createTurns } from './turns.ts';
+import { createTurns } from '../../shared/turns.ts';
 
 export interface CalendarsPorts {
   desktop: Pick<Desktop, 'keychain' | 'paths'>;
@@ -30,6 +30,7 @@ export interface CalendarChannelPorts extends Pick<CalendarWritePorts, 'gate' | 
 
 export function createCalendars({ desktop, supervisor, publish }: CalendarsPorts) {
   const store = new CalendarCredentialStore(desktop.paths.userData, desktop.keychain);
+  /** A new engine may be told of all accounts while a page adds, switches or removes one: an old word that comes last would win. */
   const inTurn = createTurns();
   const nextId = () => supervisor.nextRequestId();
   const portOf = () => (supervisor.status().phase === 'running' ? supervisor : null);
