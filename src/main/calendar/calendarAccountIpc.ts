@@ -4,16 +4,18 @@
  */
 import * as z from 'zod';
 import type { CalendarAccountAnswer, RemoveCalendarAnswer } from '../../../bridge/calendar.ts';
+import { CALENDAR_IPC } from '../../../bridge/channels.ts';
 import { isOneOf, isRecord } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { type CalendarCredential, PUBLIC_FEED_PASSWORD } from '../../engine/calendar.ts';
-import type { EngineEvent } from '../../engine/events.ts';
 import { failureText } from '../../shared/failureText.ts';
+import type { Turns } from '../../shared/turns.ts';
+import type { Channels } from '../channels/channels.ts';
 import { lenientObject, table, trimmedText } from '../schemas.ts';
-import { type CalendarEngine, toWriteAccount } from './accountRows.ts';
+import { type CalendarEngine, toWriteAccount, type Verdict, verdictOf } from './accountRows.ts';
 import { calendarAddConfig, CALENDAR_PROVIDERS, type CalendarProvider } from './calendarAddConfig.ts';
 import { type CalendarCredentialStore, type StoredCalendarAccount, urlOfConfig } from './calendarCredentialStore.ts';
-import type { Turns } from '../../shared/turns.ts';
+import { createCalendarLocalListHandler } from './calendarLocalRead.ts';
 
 export interface CalendarAccountPorts {
   /** Null when no engine runs. */
@@ -23,15 +25,8 @@ export interface CalendarAccountPorts {
   inTurn: Turns;
 }
 
-type Verdict = { ok: true } | { ok: false; reason: string };
-
 const refuse = (reason: string) => ({ ok: false, reason }) as const;
 const NO_ENGINE = refuse('engine_unavailable');
-
-function verdictOf(answer: EngineEvent): Verdict {
-  if (answer.event !== 'task_result') return refuse(`unexpected_event:${answer.event}`);
-  return answer.ok ? { ok: true } : refuse(answer.error || 'refused');
-}
 
 async function tellEngine(
   port: CalendarEngine,
@@ -40,12 +35,12 @@ async function tellEngine(
   mark: { is_new?: true } = {},
 ): Promise<Verdict> {
   const command = 'upsert_calendar_account';
-  return verdictOf(await port.sendCommand({ command, request_id: nextId(), ...record, ...mark }));
+  return verdictOf(await port.sendCommand({ command, request_id: nextId(), ...record, ...mark }), 'refused');
 }
 
 async function forgetInEngine(port: CalendarEngine, nextId: () => number, accountId: AccountId): Promise<Verdict> {
   const command = 'remove_calendar_account';
-  return verdictOf(await port.sendCommand({ command, request_id: nextId(), account_id: accountId }));
+  return verdictOf(await port.sendCommand({ command, request_id: nextId(), account_id: accountId }), 'refused');
 }
 
 // -------------------------------------------------------------------------------------------- adding
@@ -169,6 +164,27 @@ export function createCalendarRemoveAccountHandler({ portOf, nextId, store, inTu
       return verdict.ok ? { ok: true, accountId } : verdict;
     });
   };
+}
+
+// ---------------------------------------------------------------------------------------- channels
+
+/** `onChanged` runs after an account has come or gone. */
+export function registerCalendarAddAccountIpc(
+  ipc: Channels,
+  accounts: CalendarAccountPorts,
+  onChanged: () => void,
+): void {
+  const telling =
+    <Answer extends { ok: boolean }>(change: (request: unknown) => Promise<Answer>) =>
+    async (_event: unknown, request: unknown): Promise<Answer> => {
+      const answer = await change(request);
+      if (answer.ok) onChanged();
+      return answer;
+    };
+  const listLocalEvents = createCalendarLocalListHandler(accounts);
+  ipc.handle(CALENDAR_IPC.addAccount, telling(createCalendarAddAccountHandler(accounts)));
+  ipc.handle(CALENDAR_IPC.removeAccount, telling(createCalendarRemoveAccountHandler(accounts)));
+  ipc.handle(CALENDAR_IPC.listLocalEvents, (_event, request) => listLocalEvents(request));
 }
 
 // ----------------------------------------------------------------------------------- a new engine
