@@ -5,7 +5,7 @@
 import { type CalendarEventWire, CALENDAR_REFUSALS } from '../../src/engine/calendar.ts';
 import { createTurns } from '../../src/shared/turns.ts';
 import { sha256Hex } from '../outbound/digest.ts';
-import { timedOut } from '../server/failures.ts';
+import { isLostAnswer, timedOut } from '../server/failures.ts';
 import { type CalendarStore, isEventId, type KeptCalendar, type KeptEvent } from '../store/calendars.ts';
 import { type Engine, ServerFailure } from '../types.ts';
 import type { CalendarSession } from './calendarSession.ts';
@@ -52,11 +52,6 @@ const unsure = () => new ServerFailure('offline', CALENDAR_REFUSALS.unsure);
 const onlyRead = () => new ServerFailure('refused', 'refused: this calendar can only be read');
 /** A new event never takes the place of one that is there. */
 const otherEvent = () => new ServerFailure('refused', 'refused: another event has this id');
-
-const isLostAnswer = (error: unknown): boolean =>
-  error instanceof ServerFailure && (error.kind === 'offline' || error.kind === 'busy');
-
-export type UserChanges = ReturnType<typeof createUserChanges>;
 
 export function createUserChanges({ store, keeper, files, now }: UserChangesPorts) {
   /** By event. */
