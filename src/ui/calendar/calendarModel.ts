@@ -141,6 +141,8 @@ export const fractionOfDay = (clockMs: number): number => (((clockMs % DAY_MS) +
 
 /* Events */
 
+export const titleOf = ({ title }: Pick<DisplayEvent, 'title'>): string => title || '(No title)';
+
 export const sameEvent = (
   a: Pick<DisplayEvent, 'account' | 'eventId'>,
   b: Pick<DisplayEvent, 'account' | 'eventId'>,

@@ -8,7 +8,15 @@ import { FeedbackLine } from '../../design/FeedbackLine.tsx';
 import type { IconName } from '../../graphics/names.ts';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
 import type { CalendarLooks } from '../calendarLooks.ts';
-import { clockSpanOf, dayKeyAt, formatDay, formatEventTime, sameEvent, shiftDayKey } from '../calendarModel.ts';
+import {
+  clockSpanOf,
+  dayKeyAt,
+  formatDay,
+  formatEventTime,
+  sameEvent,
+  shiftDayKey,
+  titleOf,
+} from '../calendarModel.ts';
 import { listedAccounts, type CalendarStore } from '../calendarStore.ts';
 import type { DisplayAttendee, DisplayEvent } from '../types.ts';
 import { DAY_MS } from '../zoneClock.ts';
@@ -28,7 +36,7 @@ const isSameAddress = (a: string | null | undefined, b: string | null | undefine
   !!a && a.toLowerCase() === b?.toLowerCase();
 
 /** Such as "Friday 10 October 2025, 10:00–11:30". */
-export function whenText(event: DisplayEvent, zone: string): string {
+function whenText(event: DisplayEvent, zone: string): string {
   const time = formatEventTime(event, zone);
   const span = clockSpanOf(event, zone);
   if (!span) return time;
@@ -65,7 +73,7 @@ export function EventDetail({ store, looks }: { store: CalendarStore; looks: Cal
   if (!event) return null;
 
   const account = listedAccounts(state).find(({ accountId }) => accountId === event.localAccountId);
-  const title = event.title || '(No title)';
+  const title = titleOf(event);
   const takeFocus = (opening: Event) => {
     opening.preventDefault();
     // Whoever has saved it goes on where the composer was opened.
