@@ -83,4 +83,6 @@ test('times are those of the chosen zone', () => {
     ],
     ['22:00–23:30', '13:00', 'All day', ''],
   );
+  // From one hour to the same of the next day: without its days it would seem to last no time at all.
+  assert.match(time('2026-11-04T13:00:00Z', '2026-11-05T13:00:00Z', 'UTC'), /4.* 13:00 – .*5.* 13:00$/);
 });

@@ -173,12 +173,12 @@ export function clockSpanOf({ startTime, endTime, isAllDay }: Times, zone = ''):
 
 const dayAndClock = (clockMs: number) => `${formatShortDay(dayKeyAt(clockMs))} ${formatClock(clockMs)}`;
 
-/** Such as "10:00–11:30" or "All day", with its days where it lasts longer than one; empty for a zone that the system does not know. */
+/** Such as "10:00–11:30" or "All day", with its days where it lasts a day or longer; empty for a zone that the system does not know. */
 export function formatEventTime(event: Times, zone = ''): string {
   if (event.isAllDay) return 'All day';
   const span = timeZoneSupported(zone) ? clockSpanOf(event, zone) : null;
   if (!span) return '';
   const { fromMs, untilMs } = span;
-  if (untilMs - fromMs > DAY_MS) return `${dayAndClock(fromMs)} – ${dayAndClock(untilMs)}`;
+  if (untilMs - fromMs >= DAY_MS) return `${dayAndClock(fromMs)} – ${dayAndClock(untilMs)}`;
   return untilMs > fromMs ? `${formatClock(fromMs)}–${formatClock(untilMs)}` : formatClock(fromMs);
 }
