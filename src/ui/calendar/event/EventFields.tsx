@@ -2,8 +2,8 @@
 import type { ReactNode } from 'react';
 import type { CalendarWriteAccount } from '../../../../bridge/calendar.ts';
 import { MAX_LOCATION, MAX_NOTES } from '../../../shared/calendarLimits.ts';
+import { calendarLabel } from '../../accountsHub/accountLooks.ts';
 import { Checkbox } from '../../design/Choice.tsx';
-import { accountLabel } from '../calendarData.ts';
 import { weekStartKey } from '../calendarModel.ts';
 import { countAttendeeTokens, listedGuests } from './attendeeText.ts';
 import type { ComposerDraft, ComposerField } from './composerDraft.ts';
@@ -55,7 +55,7 @@ export function EventFields({ fields, accounts, isAccountFixed, naming }: EventF
         >
           {accounts.map((each) => (
             <option key={each.accountId} value={each.accountId}>
-              {accountLabel(each)}
+              {calendarLabel(each)}
             </option>
           ))}
         </select>
