@@ -33,7 +33,7 @@ export function weekStartKey(day: string): string {
   return shiftDayKey(day, -((new Date(clockOfKey(day)).getUTCDay() + 6) % 7));
 }
 
-export const dayKeysFrom = (first: string, count: number): string[] =>
+const dayKeysFrom = (first: string, count: number): string[] =>
   Array.from({ length: count }, (_, days) => shiftDayKey(first, days));
 
 export const weekDayKeys = (day: string): string[] => dayKeysFrom(weekStartKey(day), 7);

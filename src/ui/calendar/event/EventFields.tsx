@@ -140,5 +140,5 @@ function Row({ label, id, children }: { label: string; id: string; children: Rea
 
 /** What somebody else has written where the user wrote too: neither is lost. */
 export function Theirs({ isShown, children }: { isShown: boolean; children(): string }) {
-  return isShown && <p className="tavren-field-note event-theirs">Theirs: “{children()}”</p>;
+  return isShown && <p className="tavren-field-note">Theirs: “{children()}”</p>;
 }
