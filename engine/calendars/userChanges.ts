@@ -40,7 +40,7 @@ const ANSWER_MS = 25_000;
 /** How often an answer to an invitation is tried on a newer version. */
 const MOST_NEWER = 2;
 
-const SAFE_NAME = /^\w[\w.@-]{0,180}$/;
+const SAFE_NAME = /^\w[\w.-]{0,180}$/;
 const fileName = (eventId: string): string => `${SAFE_NAME.test(eventId) ? eventId : sha256Hex(eventId)}.ics`;
 
 const changedElsewhere = () => new ServerFailure('refused', CALENDAR_REFUSALS.changed);
@@ -48,6 +48,7 @@ const gone = () => new ServerFailure('not_found', CALENDAR_REFUSALS.gone);
 const unsure = () => new ServerFailure('offline', CALENDAR_REFUSALS.unsure);
 
 const onlyRead = () => new ServerFailure('refused', 'refused: this calendar can only be read');
+const onlySingly = () => new ServerFailure('refused', 'refused: the meetings of a series are changed one by one');
 /** A new event never takes the place of one that is there. */
 const otherEvent = () => new ServerFailure('refused', 'refused: another event has this id');
 
@@ -153,8 +154,9 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
       if (!kept) throw gone();
       const newest = rowOf(accountId, eventId);
       if (!seen) await requireVersion(desk, kept, wanted.etag);
-      const after = seen ? await files.answerAgain(seen, wanted, newest) : wanted;
-      if (!after) throw changedElsewhere();
+      const isWholeSeries = kept.isSeries && !kept.recurrence;
+      const after = seen || isWholeSeries ? await files.answerAgain(seen ?? newest, wanted, newest) : wanted;
+      if (!after) throw isWholeSeries ? onlySingly() : changedElsewhere();
       seen ??= newest;
       const text = await textOf(desk, kept);
       const ics = await files.change(text, kept.recurrence, newest, after);

@@ -6,7 +6,7 @@ import { calendarSyncs, type CalendarSyncs } from '../accountsHub/calendarSyncs.
 import { getBridge } from '../bridge/bridge.ts';
 import { IconButton } from '../design/Button.tsx';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
-import { useClock } from '../useClock.ts';
+import { TICK_MS, useClock } from '../useClock.ts';
 import { CalendarBar } from './CalendarBar.tsx';
 import { CalendarBody } from './CalendarBody.tsx';
 import { calendarLooks } from './calendarLooks.ts';
@@ -110,7 +110,7 @@ export function CalendarView(_props: CalendarViewProps) {
         />
         {isSavedOnly(state) && (
           <p className="calendar-note" role="status">
-            <TavrenIcon name="cloud-unreachable" /> {savedEventsNote(syncs, now)}
+            <TavrenIcon name="cloud-unreachable" /> {savedEventsNote(syncs, now + TICK_MS)}
           </p>
         )}
         {isCut(state) && (

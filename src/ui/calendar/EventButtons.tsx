@@ -106,12 +106,16 @@ export const HourEvent = memo(function HourEvent({ fromHour, hours, lane, lanes,
         '--lanes': lanes,
       })}
     >
-      <strong>{titleOf(event)}</strong>
-      {!isShort && (
-        <span>
-          <span>{event.location ? `${time} · ${event.location}` : time}</span>
-          <Initials {...props} />
-        </span>
+      {isShort ? (
+        titleOf(event)
+      ) : (
+        <>
+          <strong>{titleOf(event)}</strong>
+          <span>
+            <span>{event.location ? `${time} · ${event.location}` : time}</span>
+            <Initials {...props} />
+          </span>
+        </>
       )}
     </button>
   );

@@ -24,7 +24,7 @@ export interface PeriodViewProps {
 const OPENS_AT = 7;
 const MOST_BANDS = { week: 3, day: 6 };
 /** Side by side with more, none of them could be read. */
-const MOST_LANES = { week: 3, day: 10 };
+const LANES = { week: { most: 3, crowded: 2 }, day: { most: 10, crowded: 10 } };
 
 const HOURS = Array.from({ length: GRID_TOTAL_HOURS }, (_, hour) => GRID_HOUR_START + hour);
 
@@ -58,7 +58,7 @@ export function TimeGrid({ days, today, scene, selected, onOpenDay }: PeriodView
         </ol>
         {days.map((ofDay) => (
           <div key={ofDay.day} className="hours-of-day" data-today={ofDay.day === today || undefined}>
-            {blocksOfDay(ofDay, MOST_LANES[size]).map(({ placed, count, ...place }) =>
+            {blocksOfDay(ofDay, LANES[size]).map(({ placed, count, ...place }) =>
               placed ? (
                 <HourEvent
                   key={eventKey(placed.event)}

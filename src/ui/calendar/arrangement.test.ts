@@ -49,6 +49,8 @@ test('every event stands on each day that it touches, and whole days are the sam
   ]);
 });
 
+const LIMITS = { most: 3, crowded: 2 };
+
 test('what overlaps shares the width, and what finds no room is counted', () => {
   const day = (...events: DisplayEvent[]) => groupEventsByDay(events, ['2026-11-04'], 'UTC')[0]!;
   const shown = (blocks: ReturnType<typeof blocksOfDay>) =>
@@ -61,7 +63,7 @@ test('what overlaps shares the width, and what finds no room is counted', () => 
     shown(
       blocksOfDay(
         day(at('a', '09:00', '11:00'), at('b', '10:00', '12:00'), at('c', '11:00', '11:05'), at('d', '12:00', '12:00')),
-        3,
+        LIMITS,
       ),
     ),
     [
@@ -72,10 +74,9 @@ test('what overlaps shares the width, and what finds no room is counted', () => 
     ],
   );
   const meetings = Array.from({ length: 300 }, (_, number) => at(`m${number}`, '09:00', '10:00'));
-  assert.deepEqual(shown(blocksOfDay(day(...meetings, at('last', '23:59', '23:59')), 3)), [
-    ['m0', '9+1', '0/3'],
-    ['m1', '9+1', '1/3'],
-    ['+298', '9+1', '2/3'],
+  assert.deepEqual(shown(blocksOfDay(day(...meetings, at('last', '23:59', '23:59')), LIMITS)), [
+    ['m0', '9+1', '0/2'],
+    ['+299', '9+1', '1/2'],
     ['last', '23.5+0.5', '0/1'],
   ]);
 });

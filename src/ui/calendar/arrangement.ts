@@ -66,8 +66,14 @@ interface Drawn {
   lane: number;
 }
 
-/** Events that overlap share the width of their day. Where more than `mostLanes` do, the last lane says how many there are. */
-export function blocksOfDay({ startMs, events }: EventsOfDay, mostLanes: number): Block[] {
+export interface LaneLimits {
+  most: number;
+  /** Where there are more: the last of them says how many events have none. */
+  crowded: number;
+}
+
+/** Events that overlap share the width of their day. */
+export function blocksOfDay({ startMs, events }: EventsOfDay, limits: LaneLimits): Block[] {
   const endMs = startMs + DAY_MS;
   const blocks: Block[] = [];
   let group: Drawn[] = [];
@@ -75,8 +81,8 @@ export function blocksOfDay({ startMs, events }: EventsOfDay, mostLanes: number)
   let groupEndMs = -Infinity;
 
   const finishGroup = () => {
-    const lanes = Math.min(laneEnds.length, mostLanes);
-    const isCrowded = laneEnds.length > mostLanes;
+    const isCrowded = laneEnds.length > limits.most;
+    const lanes = isCrowded ? limits.crowded : laneEnds.length;
     const place = (fromMs: number, untilMs: number, lane: number): Place => ({
       fromHour: fractionOfDay(fromMs) * GRID_TOTAL_HOURS,
       hours: (untilMs - fromMs) / HOUR_MS,

@@ -84,6 +84,17 @@ export function steppedAnchor(mode: CalendarGridMode, anchor: string, steps: -1 
   return sameDay.startsWith(first.slice(0, 7)) ? sameDay : shiftDayKey(firstOfNextMonth(first), -1);
 }
 
+/** Where most people go next, the likeliest first. A list is read quickly enough when it is asked for. */
+export function periodsNear({ mode, anchor, zone }: Period): Period[] {
+  const near = (other: CalendarGridMode, steps?: -1 | 1) => ({
+    mode: other,
+    anchor: steps ? steppedAnchor(other, anchor, steps) : anchor,
+    zone,
+  });
+  if (mode === 'month') return [near('month', 1), near('month', -1)];
+  return mode === 'week' ? [near('week', 1), near('month'), near('week', -1)] : [near('week'), near('month')];
+}
+
 /* Words. Every text is made of what a clock shows, so the formatters serve each zone, also when the computer changes its own. */
 
 /** Made when first needed, since each takes a while. */

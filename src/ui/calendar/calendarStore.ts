@@ -10,6 +10,7 @@ import { wireToDisplayEvent } from './calendarData.ts';
 import {
   boundsOfPeriod,
   sameEvent,
+  periodsNear,
   steppedAnchor,
   todayKey,
   type CalendarGridMode,
@@ -28,6 +29,7 @@ import {
 } from './calendarReads.ts';
 import { createPeriodShelf } from './periodShelf.ts';
 import type { DisplayEvent } from './types.ts';
+import { computerZone } from './zoneClock.ts';
 
 /** A synchronisation of several calendars ends in a burst, which costs one read. */
 export const SYNC_REFETCH_COALESCE_MS = 300;
@@ -110,15 +112,13 @@ const sourcesOf = ({ load, overlay, accounts }: CalendarState): Sources => [
 /** What was written wins over what was read before, and this computer's copy over the cloud's. */
 function mergedEvents([records, ofCloud, overlay, accounts]: Sources): DisplayEvent[] {
   const accountOf = new Map(listedAccounts({ accounts }).map((account) => [account.accountId, account]));
-  const events = new Map<string, DisplayEvent>();
-  const add = (event: DisplayEvent) => {
-    const key = keyOf(event);
-    if (!events.has(key) && !Number.isNaN(Date.parse(event.startTime))) events.set(key, event);
-  };
-  for (const { event } of overlay) add(event);
-  for (const record of records) add(wireToDisplayEvent(record, accountOf.get(record.account_id)));
-  ofCloud.forEach(add);
-  return [...events.values()];
+  const written = overlay.map(({ event }) => event);
+  // Each record is there once. Mostly nothing else is, and there may be thousands.
+  const kept = records.map((record) => wireToDisplayEvent(record, accountOf.get(record.account_id)));
+  const left = written.length > 0 ? kept.filter((event) => !written.some((other) => sameEvent(other, event))) : kept;
+  if (ofCloud.length === 0) return written.length > 0 ? [...written, ...left] : left;
+  const known = new Set([...written, ...left].map(keyOf));
+  return [...written, ...left, ...ofCloud.filter((event) => !known.has(keyOf(event)))];
 }
 
 export function createCalendarStore({ now = Date.now, ...ports }: CalendarPorts) {
@@ -134,6 +134,7 @@ export function createCalendarStore({ now = Date.now, ...ports }: CalendarPorts)
     selected: null,
   });
   const shelf = createPeriodShelf();
+  let atZone = computerZone();
   let reads = 0;
   let patience: ReturnType<typeof setTimeout> | undefined;
   let reread: ReturnType<typeof setTimeout> | undefined;
@@ -203,13 +204,7 @@ export function createCalendarStore({ now = Date.now, ...ports }: CalendarPorts)
 
   /** Where most people go next, for as long as nobody goes anywhere. */
   async function readAhead(own: number, period: Period): Promise<void> {
-    const { mode, anchor } = period;
-    const next: Period[] = [
-      { ...period, mode: 'month' },
-      { ...period, anchor: steppedAnchor(mode, anchor, 1) },
-      { ...period, anchor: steppedAnchor(mode, anchor, -1) },
-    ];
-    for (const bounds of next.map(boundsOfPeriod)) {
+    for (const bounds of periodsNear(period).map(boundsOfPeriod)) {
       if (!ports.rest || shelf.has(bounds)) continue;
       await ports.rest();
       const local = await readLocal(
@@ -281,13 +276,16 @@ export function createCalendarStore({ now = Date.now, ...ports }: CalendarPorts)
     read,
     listAccounts,
 
-    /** Whoever looks at today sees the next day from midnight on. */
+    /** Whoever looks at today sees the next day from midnight on, and travellers the clock of where they are. */
     followClock(nowMs: number): void {
-      const { anchor, today, zone } = snapshot();
+      const { anchor, today, zone, events } = snapshot();
       const next = todayKey(nowMs, zone);
-      if (next === today) return;
-      change({ today: next, ...(anchor === today && { anchor: next }) });
-      if (anchor === today) void read(true);
+      const hasMoved = zone === '' && computerZone() !== atZone;
+      if (next === today && !hasMoved) return;
+      atZone = computerZone();
+      // The same events stand elsewhere by another clock.
+      change({ today: next, events: [...events], ...(anchor === today && { anchor: next }) });
+      if (hasMoved || anchor === today) readAnew();
     },
 
     /** For as long as the calendar is open. */
