@@ -123,17 +123,24 @@ test('grey shapes come only when reading takes a while, and nobody waits for the
   assert.deepEqual([kind(), titles()], ['loaded', 'here']);
 });
 
-test('what was written shows until a read has it, and what was deleted leaves no other account’s event', async () => {
+test('what was written shows at once and until it is read, and what was deleted leaves no other account’s event', async () => {
   const stored = [record('crane', 5), record('crane', 5, { account_id: 'cal:b', subject: 'other crane' })];
-  const { store, settle, titles, sync } = open(stored);
+  const { store, settle, titles } = open(stored);
+  stored.push(record('new', 6, { subject: 'new, from its server' }));
   // The answer of the first read is still on its way, and knows nothing of this.
   store.putInOverlay(wireToDisplayEvent(record('new', 6)));
+  assert.equal(titles(), 'new');
   await settle();
-  assert.equal(titles(), 'new,crane,other crane');
-  stored.push(record('new', 6, { subject: 'new, from its server' }));
-  sync('ok');
-  await vi.advanceTimersByTimeAsync(SYNC_REFETCH_COALESCE_MS);
   assert.equal(titles(), 'crane,other crane,new, from its server');
+
+  // In another month, and deleted by somebody else before anybody has looked there.
+  store.putInOverlay(wireToDisplayEvent(record('dentist', 60)));
+  await settle();
+  store.openAgenda('2026-12-30');
+  await settle();
+  assert.equal(titles(), '');
+  store.goToToday();
+  await settle();
 
   stored.shift();
   store.forget(wireToDisplayEvent(record('crane', 5)));
