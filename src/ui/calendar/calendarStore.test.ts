@@ -4,7 +4,7 @@ import type { CalendarPeriod, LocalEventsAnswer, PlatformCalendarAnswer } from '
 import type { CalendarEventWire } from '../../engine/calendar.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import { wireToDisplayEvent } from './calendarData.ts';
-import { createCalendarStore, SYNC_REFETCH_COALESCE_MS, type CalendarPorts } from './calendarStore.ts';
+import { createCalendarStore, isUnavailable, SYNC_REFETCH_COALESCE_MS, type CalendarPorts } from './calendarStore.ts';
 
 /** A Wednesday, wherever this runs. */
 const NOW = new Date(2026, 10, 4, 9, 58).getTime();
@@ -92,6 +92,21 @@ test('a burst of finished synchronisations costs one read of the same days; othe
   close();
   await vi.advanceTimersByTimeAsync(10_000);
   assert.equal(asked.length, 2);
+});
+
+test('an engine that comes back without a network brings the calendar back', async () => {
+  const noEngine = { ok: false, reason: 'engine_unavailable' } as const;
+  let isThere = false;
+  const { store, sync, settle, titles } = open([], {
+    listLocalEvents: async () => (isThere ? { ok: true, events: [record('crane', 5)] } : noEngine),
+    listAccounts: async () => (isThere ? { ok: true, accounts: [] } : noEngine),
+  });
+  await settle();
+  assert.deepEqual([isUnavailable(store.snapshot()), store.snapshot().accounts.kind], [true, 'failed']);
+  isThere = true;
+  sync('backoff');
+  await vi.advanceTimersByTimeAsync(SYNC_REFETCH_COALESCE_MS);
+  assert.deepEqual([titles(), store.snapshot().accounts.kind], ['crane', 'listed']);
 });
 
 test('the last period that was asked for is shown, whichever answer comes last', async () => {

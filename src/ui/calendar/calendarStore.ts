@@ -91,6 +91,10 @@ export const listedAccounts = ({ accounts }: Pick<CalendarState, 'accounts'>): r
 export const isUnavailable = ({ load }: Pick<CalendarState, 'load'>): boolean =>
   load.kind === 'loaded' && load.cloud?.ok === false && load.local === null;
 
+/** The engine gave no answer. When it reports something it is back, and has one. */
+const lacksEngine = ({ accounts, load }: CalendarState): boolean =>
+  accounts.kind === 'failed' || (load.kind === 'loaded' && load.localSeam && !load.local);
+
 const keyOf = ({ account, eventId }: Pick<DisplayEvent, 'account' | 'eventId'>) => `${account}\n${eventId}`;
 const isSameRecord = (record: CalendarEventWire, event: DisplayEvent) =>
   record.event_id === event.eventId && record.account_id === event.account;
@@ -262,10 +266,11 @@ export function createCalendarStore({ now = Date.now, ...ports }: CalendarPorts)
   function hear(event: EngineEvent): void {
     const isForAccounts = event.event === 'calendar_accounts_changed';
     if (isForAccounts) void listAccounts();
-    const isSynced = event.event === 'calendar_sync_status' && event.state === 'ok';
-    if (!isForAccounts && !isSynced) return;
+    const isNews = event.event === 'calendar_sync_status' && (event.state === 'ok' || lacksEngine(snapshot()));
+    if (!isForAccounts && !isNews) return;
     reread ??= setTimeout(() => {
       reread = undefined;
+      if (snapshot().accounts.kind === 'failed') void listAccounts();
       readAnew();
     }, SYNC_REFETCH_COALESCE_MS);
   }
