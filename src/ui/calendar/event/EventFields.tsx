@@ -40,7 +40,7 @@ export function EventFields({ fields, accounts, isAccountFixed, naming }: EventF
   const unlisted = original ? original.attendeeCount - listedGuests(original.attendees).length : 0;
   const from = firstDayMeant(base);
   const endFrom = isLocalMoment(startLocal) ? startLocal : from;
-  const { id } = naming('account');
+  const helpId = `${naming('notes').id}-help`;
 
   return (
     <div className="event-fields">
@@ -87,9 +87,9 @@ export function EventFields({ fields, accounts, isAccountFixed, naming }: EventF
           {() => [base.startLocal, base.endLocal].map(momentLanguageOfPage().write).join(' – ')}
         </Theirs>
       </Row>
-      <Row label="Location" id={`${id}-location`}>
+      <Row label="Location" id={naming('location').id}>
         <input
-          id={`${id}-location`}
+          {...naming('location')}
           className="tavren-input"
           autoComplete="off"
           maxLength={MAX_LOCATION}
@@ -110,17 +110,17 @@ export function EventFields({ fields, accounts, isAccountFixed, naming }: EventF
         {unlisted > 0 && <p className="tavren-field-note">and {unlisted} more</p>}
         {isSilent && <p className="tavren-field-note">This calendar’s server sends no invitations.</p>}
       </Row>
-      <Row label="Notes" id={`${id}-notes`}>
+      <Row label="Notes" id={naming('notes').id}>
         <textarea
-          id={`${id}-notes`}
+          {...naming('notes')}
           className="tavren-input"
           rows={2}
           maxLength={MAX_NOTES}
-          aria-describedby={`${id}-notes-help`}
+          aria-describedby={helpId}
           value={draft.notes}
           onChange={({ target }) => set({ notes: target.value })}
         />
-        <p className="tavren-field-note" id={`${id}-notes-help`}>
+        <p className="tavren-field-note" id={helpId}>
           Notes are saved with the event.
         </p>
         <Theirs isShown={disputed.includes('notes')}>{() => base.notes}</Theirs>
