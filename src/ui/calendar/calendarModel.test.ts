@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import {
   boundsOfPeriod,
+  formatClock,
   formatDayHeading,
   formatEventTime,
   localDayKey,
@@ -68,6 +69,14 @@ test('a period is called as people call it', () => {
   assert.deepEqual(
     [label('week', '2026-11-01'), label('agenda', '2026-11-04')],
     [range('2026-10-26', '2026-11-01'), range('2026-11-04', '2026-11-17')],
+  );
+});
+
+test('each minute of a day is shown as itself', () => {
+  const minutes = Array.from({ length: 24 * 60 }, (_, minute) => Date.UTC(2026, 10, 4, 0, minute));
+  assert.deepEqual(
+    minutes.map(formatClock),
+    minutes.map((clockMs) => new Date(clockMs).toISOString().slice(11, 16)),
   );
 });
 

@@ -135,11 +135,13 @@ export const formatGridDayHead = (day: string): { weekday: string; day: string }
   day: String(Number(day.slice(8))),
 });
 
+const msOfDay = (clockMs: number): number => ((clockMs % DAY_MS) + DAY_MS) % DAY_MS;
+
 const clockTexts = new Map<number, string>();
 
 /** Such as "13:00", from what a clock shows. */
 export function formatClock(clockMs: number): string {
-  const minute = Math.floor((fractionOfDay(clockMs) * DAY_MS) / MINUTE_MS);
+  const minute = Math.floor(msOfDay(clockMs) / MINUTE_MS);
   let text = clockTexts.get(minute);
   if (text === undefined) clockTexts.set(minute, (text = hourAndMinute().format(minute * MINUTE_MS)));
   return text;
@@ -148,7 +150,7 @@ export function formatClock(clockMs: number): string {
 export const formatHourLabel = (hour: number): string => formatClock(hour * 60 * MINUTE_MS);
 
 /** How much of its day is over when the clock shows that. */
-export const fractionOfDay = (clockMs: number): number => (((clockMs % DAY_MS) + DAY_MS) % DAY_MS) / DAY_MS;
+export const fractionOfDay = (clockMs: number): number => msOfDay(clockMs) / DAY_MS;
 
 /* Events */
 
