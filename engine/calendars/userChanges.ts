@@ -5,7 +5,7 @@
 import { type CalendarEventWire, CALENDAR_REFUSALS } from '../../src/engine/calendar.ts';
 import { createTurns } from '../../src/shared/turns.ts';
 import { sha256Hex } from '../outbound/digest.ts';
-import { isLostAnswer, timedOut } from '../server/failures.ts';
+import { isLostAnswer, isUnheard, timedOut } from '../server/failures.ts';
 import { type CalendarStore, isEventId, type KeptCalendar, type KeptEvent } from '../store/calendars.ts';
 import { type Engine, ServerFailure } from '../types.ts';
 import type { CalendarSession } from './calendarSession.ts';
@@ -105,7 +105,9 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
     try {
       isDone = await (ics === null ? source.remove(url, etag!) : source.write(url, ics, etag));
     } catch (error) {
-      if (!isLostAnswer(error)) throw error;
+      // Whoever looks at the calendar sees that its server is away.
+      if (isUnheard(error)) session.look();
+      if (isUnheard(error) || !isLostAnswer(error)) throw error;
       failure = error;
     }
     session.changedHere.add(url);
@@ -201,7 +203,11 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
       });
       if (found) return bringUpToDate();
     }
-    if (await write(desk, place, await files.create(event))) return rowOf(accountId, eventId);
+    const isWritten = await write(desk, place, await files.create(event)).catch((error: unknown) => {
+      if (begunAt === undefined && isUnheard(error)) store.forgetNewEvent(accountId, eventId);
+      throw error;
+    });
+    if (isWritten) return rowOf(accountId, eventId);
     // An earlier try has arrived only now.
     if (begunAt !== undefined) return bringUpToDate();
     throw otherEvent();

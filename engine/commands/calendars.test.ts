@@ -483,5 +483,11 @@ test('after a lost answer it is known what became of the change, and no event is
     assert.equal(await create(next, newEvent('evt-3', 'tried again')), 'tried again');
     assert.deepEqual((await titles(next)).sort(), ['arrived too', 'tried again']);
     assert.deepEqual((await filesOn(server.calendarUrl)).sort(), ['evt-1.ics', 'evt-3.ics']);
+
+    // Without a network there is no doubt, however often somebody tries.
+    door.close();
+    for (const subject of ['offline', 'offline still']) {
+      assert.match(String(await create(next, newEvent('evt-4', subject))), /^offline: (?!nobody)/);
+    }
   }
 });
