@@ -63,8 +63,12 @@ export function createCalendarSession(
       if (changedHere.has(url)) isWhole = false;
       return !changedHere.has(url);
     };
+    keeper.prepare();
+    // One part is written down while the next is read.
+    let taken: Promise<void> | undefined;
     for (;;) {
       const { done, value } = await changes.next();
+      if (done) await taken;
       stopped.throwIfAborted();
       if (done) {
         // Else the next look hears it once more.
@@ -72,7 +76,11 @@ export function createCalendarSession(
         return;
       }
       const [changed, gone] = [value.changed.filter(({ url }) => isTaken(url)), value.gone.filter(isTaken)];
-      await keeper.take(calendar, { changed, gone });
+      const next = keeper.take(calendar, { changed, gone });
+      // Its failure is heard in its turn, unless something fails before.
+      next.catch(() => {});
+      await taken;
+      taken = next;
     }
   }
 

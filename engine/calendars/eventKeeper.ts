@@ -3,6 +3,7 @@
  * beyond that once somebody looks there.
  */
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { isDeepStrictEqual } from 'node:util';
 import type { CalendarStore, KeptCalendar } from '../store/calendars.ts';
 import { type Period, periodsOf } from '../store/calendarTimes.ts';
 import type { Engine } from '../types.ts';
@@ -17,21 +18,25 @@ const LONGEST_PERIOD_MS = 800 * DAY_MS;
 /** Whoever looks there goes on to the next month, or back. */
 const MARGIN_MS = 60 * DAY_MS;
 /** For one visit to the thread that reads them. */
-const AT_ONCE = 25;
+const AT_ONCE = 50;
 
 export interface EventKeeperPorts extends Pick<Engine, 'now' | 'after' | 'log'> {
   store: CalendarStore;
   files: EventFiles;
 }
 
+type PlacedObject = ServedObject & { calendar: KeptCalendar };
+
 export type EventKeeper = ReturnType<typeof createEventKeeper>;
 
 export function createEventKeeper({ store, files, now, after, log }: EventKeeperPorts) {
   const stopping = new AbortController();
+  let beforeLatest: Promise<unknown> = Promise.resolve();
   let latest: Promise<unknown> = Promise.resolve();
   /** So that what was read still holds when it is written down. */
   function inTurn(work: () => Promise<void>): Promise<void> {
     const turn = latest.then(work);
+    beforeLatest = latest;
     latest = turn.catch(() => {});
     return turn;
   }
@@ -44,10 +49,27 @@ export function createEventKeeper({ store, files, now, after, log }: EventKeeper
     }
   }
 
-  async function save(objects: (ServedObject & { calendar: KeptCalendar })[]): Promise<void> {
+  async function read(objects: readonly PlacedObject[]) {
+    stopping.signal.throwIfAborted();
+    const periods = store.times.periods();
     const texts = objects.map(({ ics }) => ics);
-    const read = await files.read(texts, store.times.periods());
-    await write(store.save(objects.map((object, index) => ({ ...object, file: read[index] }))));
+    return { objects, periods, files: await files.read(texts, periods) };
+  }
+
+  const writeDown = ({ objects, files: found }: Awaited<ReturnType<typeof read>>) =>
+    write(store.save(objects.map((object, index) => ({ ...object, file: found[index] }))));
+
+  /** They are read while those before them are written down. */
+  function save(objects: readonly PlacedObject[]): Promise<void> {
+    const reading = beforeLatest.then(() => read(objects));
+    // Its failure is heard in its turn.
+    reading.catch(() => {});
+    return inTurn(async () => {
+      const ready = await reading;
+      // Somebody may have looked farther ahead since.
+      const isEnough = isDeepStrictEqual(ready.periods, store.times.periods());
+      await writeDown(isEnough ? ready : await read(objects));
+    });
   }
 
   const cover = (period: Period) =>
@@ -69,7 +91,9 @@ export function createEventKeeper({ store, files, now, after, log }: EventKeeper
   /** Events without a zone take place by the clock of this computer, which may be elsewhere now. */
   const moveClocks = () =>
     inTurn(async () => {
-      for (let some = store.ofOtherZone(AT_ONCE); some.length > 0; some = store.ofOtherZone(AT_ONCE)) await save(some);
+      for (let some = store.ofOtherZone(AT_ONCE); some.length > 0; some = store.ofOtherZone(AT_ONCE)) {
+        await writeDown(await read(some));
+      }
     });
 
   function report(error: unknown): void {
@@ -99,12 +123,17 @@ export function createEventKeeper({ store, files, now, after, log }: EventKeeper
       await cover({ fromMs: period.fromMs - MARGIN_MS, untilMs: period.untilMs + MARGIN_MS });
     },
 
+    /** The thread that reads events takes a moment to begin, in which others are waited for anyway. */
+    prepare: () => void files.read([], []),
+
     async take(calendar: KeptCalendar, { changed, gone }: CalendarChanges): Promise<void> {
       if (gone.length > 0) await inTurn(() => write(store.remove(calendar, gone)));
+      const saved: Promise<void>[] = [];
       for (let start = 0; start < changed.length; start += AT_ONCE) {
         const some = changed.slice(start, start + AT_ONCE);
-        await inTurn(() => save(some.map((object) => ({ ...object, calendar }))));
+        saved.push(save(some.map((object) => ({ ...object, calendar }))));
       }
+      await Promise.all(saved);
     },
 
     stop: () => stopping.abort(new Error('the mail engine is stopping')),
