@@ -150,6 +150,10 @@ export const strangeAnswer = (name: string) => new ServerFailure('busy', `tempor
 export const isStrangeAnswer = (error: unknown): boolean =>
   error instanceof ServerFailure && error.message.endsWith(STRANGE);
 
+/** Whether the other side may have done what it was asked. */
+export const isLostAnswer = (error: unknown): boolean =>
+  error instanceof ServerFailure && (error.kind === 'offline' || error.kind === 'busy');
+
 /** Why `fetch` brought no answer, or broke off within it. */
 export function unreached(error: unknown, host: string): ServerFailure {
   const { name, cause } = error as Error;

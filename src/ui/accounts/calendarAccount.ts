@@ -6,6 +6,7 @@ import type {
   RemoveCalendarAnswer,
 } from '../../../bridge/calendar.ts';
 import type { AccountId } from '../../engine/accounts.ts';
+import { ADDRESS_MARKS, PUBLIC_FEED_PASSWORD } from '../../engine/calendar.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import { connectionWords, failureKind } from '../../engine/failures.ts';
 import { getBridge } from '../bridge/bridge.ts';
@@ -51,9 +52,8 @@ export function calendarAccountsBridge(): CalendarAccountsBridge {
   return { listAccounts, setWriteEnabled, add: addAccount, remove: removeAccount, onEngineEvent: live.onEngineEvent };
 }
 
-/** The engine reads these marks from the address's end. */
 export function calendarUrlWithFlags(url: string, flags: { publicFeed?: boolean; fullSync?: boolean }): string {
-  return `${url}${flags.fullSync ? '#tavren-full' : ''}${flags.publicFeed ? '#tavren-public' : ''}`;
+  return `${url}${flags.fullSync ? ADDRESS_MARKS.full : ''}${flags.publicFeed ? ADDRESS_MARKS.public : ''}`;
 }
 
 const isPublicFeed = ({ provider, publicFeed }: Pick<CalendarForm, 'provider' | 'publicFeed'>) =>
@@ -62,7 +62,7 @@ const isPublicFeed = ({ provider, publicFeed }: Pick<CalendarForm, 'provider' | 
 export function calendarCredentialForSubmit(
   form: Pick<CalendarForm, 'provider' | 'publicFeed' | 'credential'>,
 ): string {
-  return isPublicFeed(form) && form.credential.trim() === '' ? 'public' : form.credential;
+  return isPublicFeed(form) && form.credential.trim() === '' ? PUBLIC_FEED_PASSWORD : form.credential;
 }
 
 /** Hardly anybody types the beginning that all these addresses have. */

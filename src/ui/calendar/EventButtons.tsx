@@ -2,7 +2,7 @@
 import { memo, type CSSProperties } from 'react';
 import { continuation, type EventsOfDay, type Place, type PlacedEvent } from './arrangement.ts';
 import type { CalendarLooks } from './calendarLooks.ts';
-import { accountColorIndex, formatClock, formatEventTime, sameEvent } from './calendarModel.ts';
+import { accountColorIndex, formatClock, formatEventTime, sameEvent, titleOf } from './calendarModel.ts';
 import type { Chip } from './monthCells.ts';
 import type { DisplayEvent } from './types.ts';
 
@@ -29,8 +29,6 @@ export const isSelectedBy = (selected: DisplayEvent | null, { event }: PlacedEve
   selected !== null && sameEvent(selected, event);
 
 export const drawnBy = (measures: Record<`--${string}`, string | number>): CSSProperties => measures;
-
-const titleOf = ({ title }: DisplayEvent) => title || '(No title)';
 
 /** Said after the time, since only a look at the days around would tell it. */
 function continuationText({ placed, day }: EventButtonProps): string {

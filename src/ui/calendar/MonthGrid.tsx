@@ -20,7 +20,7 @@ const weeksOf = (days: readonly EventsOfDay[]) =>
 /** How many lines a day has room for. Until it is known how high the calendar is, as many as there may be. */
 function roomOf(heightPx: number | null, weekCount: number): number {
   const ofWeek = heightPx === null ? Infinity : (heightPx - NAMES_PX) / weekCount;
-  return Math.max(1, Math.min(Math.floor((ofWeek - HEAD_PX) / ROW_PX), MONTH_MAX_CHIPS + 1));
+  return Math.max(1, Math.min(Math.floor((ofWeek - HEAD_PX) / ROW_PX), MONTH_MAX_CHIPS));
 }
 
 export interface MonthGridProps extends PeriodViewProps {

@@ -1,29 +1,23 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import { bandsOf, blocksOfDay, groupEventsByDay } from './arrangement.ts';
+import { platformToDisplayEvent } from './calendarData.ts';
 import { weekDayKeys } from './calendarModel.ts';
 import { cellsOfWeek } from './monthCells.ts';
 import type { DisplayEvent } from './types.ts';
 
-const event = (title: string, startTime: string, endTime: string): DisplayEvent => ({
-  eventId: title,
-  account: 'a',
-  provider: 'caldav',
-  title,
-  location: null,
-  organizer: null,
-  startTime,
-  endTime,
-  isAllDay: !startTime.includes('T'),
-  attendees: [],
-  attendeeCount: 0,
-  notes: '',
-  etag: null,
-  localAccountId: null,
-  repeats: false,
-  isReadOnly: false,
-  source: 'local',
-});
+const event = (title: string, startTime: string, endTime: string): DisplayEvent =>
+  platformToDisplayEvent({
+    eventId: title,
+    account: 'a',
+    provider: 'caldav',
+    title,
+    location: null,
+    organizer: null,
+    startTime,
+    endTime,
+    isAllDay: !startTime.includes('T'),
+  });
 /** On Wednesday, 4 November 2026 */
 const at = (title: string, from: string, until: string) =>
   event(title, `2026-11-04T${from}:00Z`, `2026-11-04T${until}:00Z`);

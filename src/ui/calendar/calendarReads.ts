@@ -1,6 +1,7 @@
 /** Asks both sources for the events of a period. */
 import type { CalendarPeriod, LocalEventsAnswer, PlatformCalendarAnswer } from '../../../bridge/calendar.ts';
 import type { CalendarEventWire } from '../../engine/calendar.ts';
+import { reportReadThroughResult } from '../readThroughSignal.ts';
 import { platformToDisplayEvent } from './calendarData.ts';
 import type { DisplayEvent } from './types.ts';
 
@@ -28,7 +29,12 @@ export type LocalCall = ((period: CalendarPeriod) => Promise<LocalEventsAnswer>)
 export async function readCloud(call: CloudCall, bounds: PeriodBounds): Promise<CloudRead> {
   try {
     const answer = await call?.({ ...bounds, limit: READ_LIMIT });
-    if (!answer?.ok) return { ok: false, reason: answer?.reason ?? 'bad_response' };
+    if (!answer?.ok) {
+      const reason = answer?.reason ?? 'bad_response';
+      if (reason.startsWith('network:')) reportReadThroughResult(false);
+      return { ok: false, reason };
+    }
+    reportReadThroughResult(true);
     const events = answer.events.map(platformToDisplayEvent);
     return { ok: true, events, isWhole: events.length < READ_LIMIT };
   } catch {

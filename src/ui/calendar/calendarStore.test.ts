@@ -4,7 +4,7 @@ import type { CalendarPeriod, LocalEventsAnswer, PlatformCalendarAnswer } from '
 import type { CalendarEventWire } from '../../engine/calendar.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import { wireToDisplayEvent } from './calendarData.ts';
-import { createCalendarStore, SYNC_REFETCH_COALESCE_MS, type CalendarPorts } from './calendarStore.ts';
+import { createCalendarStore, isUnavailable, SYNC_REFETCH_COALESCE_MS, type CalendarPorts } from './calendarStore.ts';
 
 /** A Wednesday, wherever this runs. */
 const NOW = new Date(2026, 10, 4, 9, 58).getTime();
@@ -94,6 +94,21 @@ test('a burst of finished synchronisations costs one read of the same days; othe
   assert.equal(asked.length, 2);
 });
 
+test('an engine that comes back without a network brings the calendar back', async () => {
+  const noEngine = { ok: false, reason: 'engine_unavailable' } as const;
+  let isThere = false;
+  const { store, sync, settle, titles } = open([], {
+    listLocalEvents: async () => (isThere ? { ok: true, events: [record('crane', 5)] } : noEngine),
+    listAccounts: async () => (isThere ? { ok: true, accounts: [] } : noEngine),
+  });
+  await settle();
+  assert.deepEqual([isUnavailable(store.snapshot()), store.snapshot().accounts.kind], [true, 'failed']);
+  isThere = true;
+  sync('backoff');
+  await vi.advanceTimersByTimeAsync(SYNC_REFETCH_COALESCE_MS);
+  assert.deepEqual([titles(), store.snapshot().accounts.kind], ['crane', 'listed']);
+});
+
 test('the last period that was asked for is shown, whichever answer comes last', async () => {
   const answers: ((answer: LocalEventsAnswer) => void)[] = [];
   const { store, settle, titles } = open([], {
@@ -123,17 +138,24 @@ test('grey shapes come only when reading takes a while, and nobody waits for the
   assert.deepEqual([kind(), titles()], ['loaded', 'here']);
 });
 
-test('what was written shows until a read has it, and what was deleted leaves no other account’s event', async () => {
+test('what was written shows at once and until it is read, and what was deleted leaves no other account’s event', async () => {
   const stored = [record('crane', 5), record('crane', 5, { account_id: 'cal:b', subject: 'other crane' })];
-  const { store, settle, titles, sync } = open(stored);
+  const { store, settle, titles } = open(stored);
+  stored.push(record('new', 6, { subject: 'new, from its server' }));
   // The answer of the first read is still on its way, and knows nothing of this.
   store.putInOverlay(wireToDisplayEvent(record('new', 6)));
+  assert.equal(titles(), 'new');
   await settle();
-  assert.equal(titles(), 'new,crane,other crane');
-  stored.push(record('new', 6, { subject: 'new, from its server' }));
-  sync('ok');
-  await vi.advanceTimersByTimeAsync(SYNC_REFETCH_COALESCE_MS);
   assert.equal(titles(), 'crane,other crane,new, from its server');
+
+  // In another month, and deleted by somebody else before anybody has looked there.
+  store.putInOverlay(wireToDisplayEvent(record('dentist', 60)));
+  await settle();
+  store.openAgenda('2026-12-30');
+  await settle();
+  assert.equal(titles(), '');
+  store.goToToday();
+  await settle();
 
   stored.shift();
   store.forget(wireToDisplayEvent(record('crane', 5)));

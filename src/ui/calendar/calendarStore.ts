@@ -72,9 +72,9 @@ export interface CalendarState extends Period {
   today: string;
   load: CalendarLoad;
   accounts: CalendarAccountsState;
-  /** What writes returned, the newest first, until a read that began after them has it too. */
-  overlay: readonly { event: DisplayEvent; readsBefore: number }[];
-  /** Everything that is known of, each event once: also such as lie outside of the period. */
+  /** What writes returned, the newest first, until it was read. */
+  overlay: readonly DisplayEvent[];
+  /** Everything that is known of, each event once. A few may lie outside of the period. */
   events: readonly DisplayEvent[];
   selected: DisplayEvent | null;
 }
@@ -90,6 +90,10 @@ export const listedAccounts = ({ accounts }: Pick<CalendarState, 'accounts'>): r
 /** Neither the cloud nor this computer had an answer. Nothing can be written then. */
 export const isUnavailable = ({ load }: Pick<CalendarState, 'load'>): boolean =>
   load.kind === 'loaded' && load.cloud?.ok === false && load.local === null;
+
+/** The engine gave no answer. When it reports something it is back, and has one. */
+const lacksEngine = ({ accounts, load }: CalendarState): boolean =>
+  accounts.kind === 'failed' || (load.kind === 'loaded' && load.localSeam && !load.local);
 
 const keyOf = ({ account, eventId }: Pick<DisplayEvent, 'account' | 'eventId'>) => `${account}\n${eventId}`;
 const isSameRecord = (record: CalendarEventWire, event: DisplayEvent) =>
@@ -110,9 +114,8 @@ const sourcesOf = ({ load, overlay, accounts }: CalendarState): Sources => [
 ];
 
 /** What was written wins over what was read before, and this computer's copy over the cloud's. */
-function mergedEvents([records, ofCloud, overlay, accounts]: Sources): DisplayEvent[] {
+function mergedEvents([records, ofCloud, written, accounts]: Sources): DisplayEvent[] {
   const accountOf = new Map(listedAccounts({ accounts }).map((account) => [account.accountId, account]));
-  const written = overlay.map(({ event }) => event);
   // Each record is there once. Mostly nothing else is, and there may be thousands.
   const kept = records.map((record) => wireToDisplayEvent(record, accountOf.get(record.account_id)));
   const left = written.length > 0 ? kept.filter((event) => !written.some((other) => sameEvent(other, event))) : kept;
@@ -154,14 +157,15 @@ export function createCalendarStore({ now = Date.now, ...ports }: CalendarPorts)
   }
 
   /** Everything that was heard so far. */
-  function show(own: number, read: Omit<LoadedPeriod, 'kind' | 'localSeam'>): void {
+  function show(read: Omit<LoadedPeriod, 'kind' | 'localSeam'>): void {
     clearTimeout(patience);
     patience = undefined;
     const { load, overlay } = snapshot();
     const before = load.kind === 'loaded' ? load.local : null;
     const local = before && read.local ? keepUnchanged(before, read.local) : read.local;
     const isNews = (event: DisplayEvent) => !local?.records.some((record) => isSameRecord(record, event));
-    const left = overlay.filter(({ event, readsBefore }) => readsBefore >= own || isNews(event));
+    // Each write begins a read of its own. What all of that lacks lies in another period, or was deleted since.
+    const left = local?.isWhole ? NOTHING : overlay.filter(isNews);
     change({
       load: { kind: 'loaded', localSeam: ports.listLocalEvents !== undefined, ...read, local },
       overlay: left.length < overlay.length ? left : overlay,
@@ -188,15 +192,15 @@ export function createCalendarStore({ now = Date.now, ...ports }: CalendarPorts)
       // Each time all of it is drawn anew, so each time it at least doubles.
       if (!isQuiet && part.records.length >= 2 * shownCount) {
         shownCount = part.records.length;
-        show(own, { period, cloud, local: part, isDone: false });
+        show({ period, cloud, local: part, isDone: false });
       }
       return true;
     });
     if (own !== reads) return;
-    if (local && local.records.length > 0 && !isCloudIn) show(own, { period, cloud, local, isDone: false });
+    if (local && local.records.length > 0 && !isCloudIn) show({ period, cloud, local, isDone: false });
     await fromCloud;
     if (own !== reads) return;
-    show(own, { period, cloud, local, isDone: true });
+    show({ period, cloud, local, isDone: true });
     if (!local) return;
     shelf.put(bounds, { cloud, local });
     await readAhead(own, period);
@@ -262,10 +266,11 @@ export function createCalendarStore({ now = Date.now, ...ports }: CalendarPorts)
   function hear(event: EngineEvent): void {
     const isForAccounts = event.event === 'calendar_accounts_changed';
     if (isForAccounts) void listAccounts();
-    const isSynced = event.event === 'calendar_sync_status' && event.state === 'ok';
-    if (!isForAccounts && !isSynced) return;
+    const isNews = event.event === 'calendar_sync_status' && (event.state === 'ok' || lacksEngine(snapshot()));
+    if (!isForAccounts && !isNews) return;
     reread ??= setTimeout(() => {
       reread = undefined;
+      if (snapshot().accounts.kind === 'failed') void listAccounts();
       readAnew();
     }, SYNC_REFETCH_COALESCE_MS);
   }
@@ -322,8 +327,8 @@ export function createCalendarStore({ now = Date.now, ...ports }: CalendarPorts)
     select: (selected: DisplayEvent | null): void => change({ selected }),
     /** After a write, with what it returned. The read that follows also brings what else it has changed. */
     putInOverlay(event: DisplayEvent): void {
-      const others = snapshot().overlay.filter((written) => !sameEvent(written.event, event));
-      change({ overlay: [{ event, readsBefore: reads }, ...others] });
+      const others = snapshot().overlay.filter((written) => !sameEvent(written, event));
+      change({ overlay: [event, ...others] });
       readAnew();
     },
     /** After a deletion: it leaves the screen at once. */
@@ -331,7 +336,7 @@ export function createCalendarStore({ now = Date.now, ...ports }: CalendarPorts)
       const { load, overlay } = snapshot();
       change({
         selected: null,
-        overlay: overlay.filter((written) => !sameEvent(written.event, event)),
+        overlay: overlay.filter((written) => !sameEvent(written, event)),
         ...(load.kind === 'loaded' && {
           load: {
             ...load,

@@ -378,10 +378,10 @@ export function Shell({ platform }: { platform: string }) {
         onReady={setLetters}
       />
       <EventReminders onOpen={showEvent} />
-      <PeekShown peek={peek}>
+      <PeekShown peek={peek} canCover={canCover}>
         {(shown) => (
           <UiStatePosts
-            route={shown && canCover(shown) ? shown : showsMail ? 'classic' : 'accounts'}
+            route={shown ?? (showsMail ? 'classic' : 'accounts')}
             activeAccountId={activeAccountId}
             accountCount={accounts.length}
             layers={{ 'account-setup': setup !== null, settings: settingsSection !== null, outbox: isOutboxOpen }}
@@ -397,11 +397,11 @@ export function Shell({ platform }: { platform: string }) {
           onSignInToTavren: () => void signInToTavren().catch(tellNotOpened),
         }}
       >
-        <PeekShown peek={peek}>
+        <PeekShown peek={peek} canCover={canCover}>
           {(shown) => (
             <TitleBar
               platform={platform}
-              layer={shown === 'calendar' && canCover(shown) ? shown : 'none'}
+              layer={shown === 'calendar' ? shown : 'none'}
               openableLayers={OPENABLE_LAYERS}
               onToggleLayer={() => (shown === 'calendar' ? peek.close() : openCalendar())}
               assistantOpen={false}
@@ -439,18 +439,17 @@ export function Shell({ platform }: { platform: string }) {
       </ErrorBoundary>
       <main ref={mainRef} className="tavren-main">
         <ErrorBoundary label="Mailbox">
-          <PeekShown peek={peek}>
+          <PeekShown peek={peek} canCover={canCover}>
             {(shown) => (
-              <div className="tavren-under-peek" inert={shown !== null && canCover(shown)}>
+              <div className="tavren-under-peek" inert={shown !== null}>
                 {underPeek}
               </div>
             )}
           </PeekShown>
         </ErrorBoundary>
-        <PeekShown peek={peek}>
+        <PeekShown peek={peek} canCover={canCover}>
           {(shown) =>
-            shown !== null &&
-            canCover(shown) && (
+            shown && (
               <SurfacePeek
                 key={shown}
                 label={PEEKS[shown].label}

@@ -11,7 +11,7 @@ import { typedAhead } from '../../composer/typedAhead.ts';
 import { createStore } from '../../createStore.ts';
 import { toasts } from '../../toast/toasts.ts';
 import { isWritable, wireToDisplayEvent } from '../calendarData.ts';
-import { sameEvent } from '../calendarModel.ts';
+import { sameEvent, titleOf } from '../calendarModel.ts';
 import { READ_LIMIT, readLocal, type LocalRead } from '../calendarReads.ts';
 import { listedAccounts, type CalendarStore } from '../calendarStore.ts';
 import type { DisplayEvent } from '../types.ts';
@@ -80,7 +80,7 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
     const isInSight = viewers > 0 && (typeof place === 'string' || (selected && sameEvent(selected, place)));
     if (isInSight) return change({ fault: { place, text } });
     // Whoever went on meanwhile would take it for done.
-    toasts.danger(typeof place === 'string' ? text : `${place.title}: ${text}`);
+    toasts.danger(typeof place === 'string' ? text : `${titleOf(place)}: ${text}`);
   }
   const bridge = () => writeBridgeOf(getBridge());
   const accountOf = (accountId: AccountId | null): CalendarWriteAccount | undefined =>
