@@ -14,6 +14,8 @@ import type { DisplayAttendee, DisplayEvent } from '../types.ts';
 import { DAY_MS } from '../zoneClock.ts';
 import { useEventDesk } from './useEventDesk.ts';
 
+/** Of the details, with the gap before them. */
+const WIDTH_PX = 344;
 /** Notices stand at the foot of the window. */
 const ROOM_AROUND = { top: 12, right: 12, bottom: 64, left: 12 };
 
@@ -50,10 +52,24 @@ function placeOfSelected(before: HTMLElement | null): HTMLElement | null {
   return name ?? place;
 }
 
+/** What the details stand beside: of a wide event no more than leaves them room among the days. */
+const anchorAt = (place: HTMLElement) => ({
+  contextElement: place,
+  getBoundingClientRect(): DOMRect {
+    const whole = place.getBoundingClientRect();
+    const days = place.closest('.calendar-main')?.getBoundingClientRect() ?? whole;
+    const lastStart = innerWidth - ROOM_AROUND.right - WIDTH_PX;
+    const hasRoom = whole.right <= lastStart || whole.left - WIDTH_PX >= days.left;
+    if (hasRoom) return whole;
+    return new DOMRect(whole.x, whole.y, Math.max(lastStart - whole.x, 0), whole.height);
+  },
+});
+
 export function EventDetail({ store, looks }: { store: CalendarStore; looks: CalendarLooks }) {
   const state = useSyncExternalStore(store.subscribe, store.snapshot);
   const { desk, deleting } = useEventDesk(store);
-  const anchorRef = useRef<HTMLElement>(null);
+  const placeRef = useRef<HTMLElement>(null);
+  const anchorRef = useRef<ReturnType<typeof anchorAt>>(null);
   const elsewhereRef = useRef<HTMLElement>(null);
   const contentRef = useRef<HTMLDivElement>(null);
   /** Whose details the keyboard has been told of. */
@@ -61,11 +77,13 @@ export function EventDetail({ store, looks }: { store: CalendarStore; looks: Cal
   const { selected: event, zone } = state;
   useLayoutEffect(() => {
     if (!event) return;
-    const place = placeOfSelected(anchorRef.current);
+    const place = placeOfSelected(placeRef.current);
     // What nobody has clicked, such as an event that was just saved, may lie at an hour that is out of sight.
     const isClicked = place?.closest('[data-selected]')?.contains(document.activeElement);
-    if (place !== anchorRef.current && !isClicked) place?.scrollIntoView?.({ block: 'center' });
-    anchorRef.current = place ?? elsewhereRef.current;
+    if (place !== placeRef.current && !isClicked) place?.scrollIntoView?.({ block: 'center' });
+    const next = place ?? elsewhereRef.current!;
+    if (next !== placeRef.current) anchorRef.current = anchorAt(next);
+    placeRef.current = next;
   });
   const takeFocus = () => {
     const content = contentRef.current;
