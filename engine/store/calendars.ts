@@ -278,6 +278,7 @@ export function createCalendarStore(db: KeyedDatabase) {
     /** Answers whether it was known. */
     removeAccount: db.transaction((accountId: string): boolean => {
       sql('UPDATE calendar SET account_id = NULL WHERE account_id = ?').run(accountId);
+      sql('DELETE FROM calendar_new_event WHERE account_id = ?').run(accountId);
       return sql('DELETE FROM calendar_account WHERE account_id = ?').run(accountId).changes > 0;
     }).immediate,
 
