@@ -77,11 +77,13 @@ export type LocalEventsAnswer = { ok: true; events: CalendarEventWire[] } | Refu
 
 export interface PlatformCalendarEvent {
   eventId: string;
+  /** Together with the id it names the event: other accounts may have one with the same id. */
   account: string;
   provider: string;
   title: string;
   location: string | null;
   organizer: string | null;
+  /** In UTC. Whole days run from midnight to midnight in UTC, and stay on their day in every zone. */
   startTime: string;
   endTime: string;
   isAllDay: boolean;

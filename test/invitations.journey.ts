@@ -85,8 +85,10 @@ async function answers() {
 async function openInvitation(title: string): Promise<void> {
   const row = `[role=option][aria-label*="Invitation: ${title}"]`;
   await application.until(`!!document.querySelector(${JSON.stringify(row)})`);
-  await application.act({ do: 'click', selector: row });
+  // What was just answered moves the others down, away from any pointer.
+  await application.evaluate(`document.querySelector(${JSON.stringify(row)}).click()`);
   await application.until(`document.querySelector('.invite-card h3')?.innerText.startsWith(${JSON.stringify(title)})`);
+  await application.evaluate(`document.querySelector('article').focus()`);
 }
 
 /** Up to the moment in which the user has said yes. */
@@ -96,6 +98,13 @@ async function answer(label: string, title: string): Promise<void> {
   await application.press('Enter');
   await application.untilAsked(before);
   await application.act({ do: 'answerDialog', button: 'Send' });
+}
+
+async function reload(): Promise<void> {
+  await application.act({ do: 'crashPage' });
+  await application.untilAsked(/Reload Tavren Mail\?/);
+  await application.act({ do: 'answerDialog', button: 'Reload' });
+  await application.untilShown('Drafts');
 }
 
 async function open(): Promise<void> {
@@ -197,8 +206,7 @@ test('without a network an answer waits, and who changes it sends only the last 
   network.setOnline(false);
   await answer('Accept', 'Regatta');
   await application.untilShown('You accepted. The reply waits in the Outbox');
-  await application.evaluate('globalThis.isLeft = true; location.reload()');
-  await application.until('!globalThis.isLeft && globalThis.tavren');
+  await reload();
   await openInvitation('Regatta');
   await answer('Decline', 'Regatta');
   await application.untilShown('You declined. The reply waits in the Outbox');

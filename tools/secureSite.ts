@@ -11,6 +11,8 @@ import { makeCertificate } from './mailServer.ts';
 export interface SecureSite {
   /** `https://localhost:PORT/` */
   url: string;
+  /** For other programs that are to trust it. */
+  certificate: string;
   /** What answers from now on. */
   listener: RequestListener;
   close(): void;
@@ -26,6 +28,7 @@ export async function startSecureSite({ isTrusted = true } = {}): Promise<Secure
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
   const site: SecureSite = {
     url: `https://localhost:${(server.address() as AddressInfo).port}/`,
+    certificate: cert!,
     listener: (_, response) => void response.writeHead(404).end(),
     close() {
       server.closeAllConnections();

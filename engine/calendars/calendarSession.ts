@@ -46,7 +46,7 @@ export function createCalendarSession(
   function tell(next: string, more: { error_class?: string; next_retry_ms?: number } = {}): void {
     if (stopped.aborted) return;
     state = next;
-    const lastOkMs = store.account(accountId)?.lastOkMs;
+    const lastOkMs = store.accounts.get(accountId)?.lastOkMs;
     emit({
       event: 'calendar_sync_status',
       calendar_account_id: accountId,
@@ -63,19 +63,23 @@ export function createCalendarSession(
       if (changedHere.has(url)) isWhole = false;
       return !changedHere.has(url);
     };
-    for (let next = changes.next(); ;) {
-      const { done, value } = await next;
-      stopped.throwIfAborted();
+    let taking = Promise.resolve();
+    for (;;) {
+      const { done, value } = await changes.next();
       if (done) {
+        await taking;
+        stopped.throwIfAborted();
         // Else the next look hears it once more.
         if (isWhole) store.finishReading(calendar, isAllRead(value) ? mark : null, value);
         return;
       }
-      // The server goes on telling while this is written down. What goes wrong there is heard in its turn.
-      next = changes.next();
-      next.catch(() => {});
       const [changed, gone] = [value.changed.filter(({ url }) => isTaken(url)), value.gone.filter(isTaken)];
-      await keeper.take(calendar, { changed, gone });
+      // The server tells the next part while this one is written down.
+      const earlier = taking;
+      taking = keeper.take(calendar, { changed, gone });
+      taking.catch(() => {});
+      await earlier;
+      stopped.throwIfAborted();
     }
   }
 
@@ -129,7 +133,7 @@ export function createCalendarSession(
         await look(served);
         failures = 0;
         failure = undefined;
-        store.noteRead(accountId, now(), source.sendsInvitations());
+        store.accounts.noteRead(accountId, now(), source.sendsInvitations());
         tell('ok');
       } catch (error) {
         waitMs = fail(error);

@@ -60,7 +60,7 @@ export function createCalendars({ engine, store, keeper }: CalendarsPorts) {
 
   async function upsert({ account, config_json, credential: given, is_new }: Command<'upsert_calendar_account'>) {
     const { account_id: accountId, provider, email } = account;
-    const known = store.account(accountId);
+    const known = store.accounts.get(accountId);
     const configJson = config_json || known?.configJson;
     if (configJson === undefined) throw new ServerFailure('not_found', 'not_found: unknown calendar account');
     const url = addressOf(account, configJson);
@@ -75,23 +75,24 @@ export function createCalendars({ engine, store, keeper }: CalendarsPorts) {
       (url !== addressOf(known.account, known.configJson) ||
         (known.login !== null && login !== known.login) ||
         (is_new === true && url.includes(ADDRESS_MARKS.full)));
-    if (!is_new && !isOther && isDeepStrictEqual(access, present)) return store.saveAccount(account, configJson, login);
+    if (!is_new && !isOther && isDeepStrictEqual(access, present))
+      return store.accounts.save(account, configJson, login);
 
-    let place = isOther ? undefined : known?.place;
+    let place = isOther || is_new ? undefined : known?.place;
     const source =
       access &&
       openCalendarSource(access, place, (found) => {
         place = found;
-        store.notePlace(accountId, found);
+        store.accounts.notePlace(accountId, found);
       });
     // Whoever adds a calendar hears at once what is wrong with it.
     if (is_new && !source) throw new ServerFailure('auth_required', 'auth_required: a calendar needs a password');
     const served = is_new && source ? await within(ANSWER_MS, source.list(), new URL(url).hostname) : undefined;
     if (isStopped) return;
     stop(accountId);
-    if (isOther) store.forgetCalendars(accountId);
-    store.saveAccount(account, configJson, login);
-    if (place) store.notePlace(accountId, place);
+    if (isOther) store.giveUpCalendars(accountId);
+    store.accounts.save(account, configJson, login);
+    if (place) store.accounts.notePlace(accountId, place);
     if (access && source) {
       const session = createCalendarSession({ engine, store, keeper }, accountId, source, served);
       running.set(accountId, { access, session });
@@ -101,7 +102,7 @@ export function createCalendars({ engine, store, keeper }: CalendarsPorts) {
 
   return {
     list: (): CalendarAccountRow[] =>
-      store.accounts().map(({ account, sendsInvitations }) => ({
+      store.accounts.all().map(({ account, sendsInvitations }) => ({
         ...account,
         ...(sendsInvitations === undefined ? {} : { sends_invitations: sendsInvitations }),
       })),
@@ -112,7 +113,8 @@ export function createCalendars({ engine, store, keeper }: CalendarsPorts) {
     remove: (accountId: string) =>
       inTurn(accountId, async () => {
         stop(accountId);
-        const isKnown = store.removeAccount(accountId);
+        store.giveUpCalendars(accountId);
+        const isKnown = store.accounts.remove(accountId);
         void keeper.tidy();
         return isKnown;
       }),

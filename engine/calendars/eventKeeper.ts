@@ -3,7 +3,7 @@
  * beyond that once somebody looks there.
  */
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import type { CalendarStore, KeptCalendar } from '../store/calendars.ts';
+import type { CalendarStore, KeptCalendar, ReadObject } from '../store/calendars.ts';
 import { type Period, periodsOf } from '../store/calendarTimes.ts';
 import type { Engine } from '../types.ts';
 import type { EventFiles } from './eventFiles.ts';
@@ -19,6 +19,8 @@ const MARGIN_MS = 60 * DAY_MS;
 /** For one visit to the thread that reads them. */
 const AT_ONCE = 50;
 
+type ServedEvent = ServedObject & { calendar: KeptCalendar };
+
 export interface EventKeeperPorts extends Pick<Engine, 'now' | 'after' | 'log'> {
   store: CalendarStore;
   files: EventFiles;
@@ -28,6 +30,8 @@ export type EventKeeper = ReturnType<typeof createEventKeeper>;
 
 export function createEventKeeper({ store, files, now, after, log }: EventKeeperPorts) {
   const stopping = new AbortController();
+  /** How often more periods have become known since the start. */
+  let widenings = 0;
   let latest: Promise<unknown> = Promise.resolve();
   /** So that what was read still holds when it is written down. */
   function inTurn(work: () => Promise<void>): Promise<void> {
@@ -44,22 +48,10 @@ export function createEventKeeper({ store, files, now, after, log }: EventKeeper
     }
   }
 
-  async function save(objects: (ServedObject & { calendar: KeptCalendar })[]): Promise<void> {
-    const periods = store.times.periods();
-    const parts = Array.from({ length: Math.ceil(objects.length / AT_ONCE) }, (_, index) =>
-      objects.slice(index * AT_ONCE, (index + 1) * AT_ONCE),
-    );
-    // The thread reads the next ones while this one writes.
-    const readings = parts.map((part) =>
-      files.read(
-        part.map(({ ics }) => ics),
-        periods,
-      ),
-    );
-    for (const [index, part] of parts.entries()) {
-      const read = await readings[index]!;
-      await write(store.save(part.map((object, place) => ({ ...object, file: read[place] }))));
-    }
+  async function read(objects: ServedEvent[]): Promise<ReadObject[]> {
+    const texts = objects.map(({ ics }) => ics);
+    const found = await files.read(texts, store.times.periods());
+    return objects.map((object, index) => ({ ...object, file: found[index] }));
   }
 
   const cover = (period: Period) =>
@@ -76,12 +68,15 @@ export function createEventKeeper({ store, files, now, after, log }: EventKeeper
         );
       }
       store.times.note(missing);
+      widenings++;
     });
 
   /** Events without a zone take place by the clock of this computer, which may be elsewhere now. */
   const moveClocks = () =>
     inTurn(async () => {
-      for (let some = store.ofOtherZone(AT_ONCE); some.length > 0; some = store.ofOtherZone(AT_ONCE)) await save(some);
+      for (let some = store.ofOtherZone(AT_ONCE); some.length > 0; some = store.ofOtherZone(AT_ONCE)) {
+        await write(store.save(await read(some)));
+      }
     });
 
   function report(error: unknown): void {
@@ -111,11 +106,17 @@ export function createEventKeeper({ store, files, now, after, log }: EventKeeper
       await cover({ fromMs: period.fromMs - MARGIN_MS, untilMs: period.untilMs + MARGIN_MS });
     },
 
-    take: (calendar: KeptCalendar, { changed, gone }: CalendarChanges) =>
-      inTurn(async () => {
-        if (gone.length > 0) await write(store.remove(calendar, gone));
-        await save(changed.map((object) => ({ ...object, calendar })));
-      }),
+    async take(calendar: KeptCalendar, { changed, gone }: CalendarChanges): Promise<void> {
+      const objects = changed.map((object) => ({ ...object, calendar }));
+      const before = widenings;
+      // The thread reads them while this one still writes earlier ones.
+      const reading = read(objects);
+      await inTurn(async () => {
+        const isStillRight = before === widenings;
+        await write(store.remove(calendar, gone));
+        await write(store.save(await (isStillRight ? reading : read(objects))));
+      });
+    },
 
     stop: () => stopping.abort(new Error('the mail engine is stopping')),
   };

@@ -5,7 +5,7 @@
 import { type CalendarEventWire, CALENDAR_REFUSALS } from '../../src/engine/calendar.ts';
 import { createTurns } from '../../src/shared/turns.ts';
 import { sha256Hex } from '../outbound/digest.ts';
-import { isLostAnswer, timedOut } from '../server/failures.ts';
+import { isLostAnswer, isUnheard, timedOut } from '../server/failures.ts';
 import { type CalendarStore, isEventId, type KeptCalendar, type KeptEvent } from '../store/calendars.ts';
 import { type Engine, ServerFailure } from '../types.ts';
 import type { CalendarSession } from './calendarSession.ts';
@@ -42,7 +42,7 @@ const ANSWER_MS = 25_000;
 /** How often an answer to an invitation is tried on a newer version. */
 const MOST_NEWER = 2;
 
-const SAFE_NAME = /^\w[\w.@-]{0,180}$/;
+const SAFE_NAME = /^\w[\w.-]{0,180}$/;
 const fileName = (eventId: string): string => `${SAFE_NAME.test(eventId) ? eventId : sha256Hex(eventId)}.ics`;
 
 const changedElsewhere = () => new ServerFailure('refused', CALENDAR_REFUSALS.changed);
@@ -50,6 +50,7 @@ const gone = () => new ServerFailure('not_found', CALENDAR_REFUSALS.gone);
 const unsure = () => new ServerFailure('offline', CALENDAR_REFUSALS.unsure);
 
 const onlyRead = () => new ServerFailure('refused', 'refused: this calendar can only be read');
+const onlySingly = () => new ServerFailure('refused', 'refused: the meetings of a series are changed one by one');
 /** A new event never takes the place of one that is there. */
 const otherEvent = () => new ServerFailure('refused', 'refused: another event has this id');
 
@@ -104,7 +105,9 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
     try {
       isDone = await (ics === null ? source.remove(url, etag!) : source.write(url, ics, etag));
     } catch (error) {
-      if (!isLostAnswer(error)) throw error;
+      // Whoever looks at the calendar sees that its server is away.
+      if (isUnheard(error)) session.look();
+      if (isUnheard(error) || !isLostAnswer(error)) throw error;
       failure = error;
     }
     session.changedHere.add(url);
@@ -144,8 +147,9 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
       if (!kept) throw gone();
       const newest = rowOf(accountId, eventId);
       if (!seen) await requireVersion(desk, kept, wanted.etag);
-      const after = seen ? await files.answerAgain(seen, wanted, newest) : wanted;
-      if (!after) throw changedElsewhere();
+      const isWholeSeries = kept.isSeries && !kept.recurrence;
+      const after = seen || isWholeSeries ? await files.answerAgain(seen ?? newest, wanted, newest) : wanted;
+      if (!after) throw isWholeSeries ? onlySingly() : changedElsewhere();
       seen ??= newest;
       const text = await textOf(desk, kept);
       // A meeting may go to where nobody has looked yet, and is to be found there.
@@ -199,7 +203,11 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
       });
       if (found) return bringUpToDate();
     }
-    if (await write(desk, place, await files.create(event))) return rowOf(accountId, eventId);
+    const isWritten = await write(desk, place, await files.create(event)).catch((error: unknown) => {
+      if (begunAt === undefined && isUnheard(error)) store.forgetNewEvent(accountId, eventId);
+      throw error;
+    });
+    if (isWritten) return rowOf(accountId, eventId);
     // An earlier try has arrived only now.
     if (begunAt !== undefined) return bringUpToDate();
     throw otherEvent();

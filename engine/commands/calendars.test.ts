@@ -386,14 +386,17 @@ test('an event is entered, changed, answered and deleted, and its file keeps wha
     assert.equal(await update(engine, { ...created!, subject: 'newer' }), 'newer');
     assert.match(await fileOf('evt-1.ics'), /SUMMARY:newer/);
 
-    const [first, second, third] = (await january(engine)).filter(({ repeats }) => repeats);
+    const [first, second] = (await january(engine)).filter(({ repeats }) => repeats);
     assert.equal(await update(engine, { ...second!, subject: 'this one' }), 'this one');
     assert.equal(await remove(engine, first!), CALENDAR_REFUSALS.changed);
     const [firstNow] = await january(engine);
     assert.equal(await remove(engine, firstNow!), null);
-    const thirdNow = (await january(engine)).find(({ event_id }) => event_id === third!.event_id)!;
-    const attendees = thirdNow.attendees.map((guest) => ({ ...guest, status: 'ACCEPTED' }));
-    assert.equal(await update(engine, { ...thirdNow, attendees }), 'daily');
+    // An invitation names the series.
+    const series = await engine.ask({ command: 'fetch_calendar_event', account_id: ID, event_id: 'daily' });
+    assert.ok(series.event === 'calendar_event_result' && series.item?.event_id === 'daily');
+    assert.match(String(await update(engine, { ...series.item, subject: 'all' })), /one by one$/);
+    const attendees = series.item.attendees.map((guest) => ({ ...guest, status: 'ACCEPTED' }));
+    assert.equal(await update(engine, { ...series.item, attendees }), 'daily');
     // To where nobody has looked yet.
     const fifth = (await january(engine)).find(({ start }) => start.startsWith('2027-01-09'))!;
     const later = { start: '2035-03-01T08:00:00.000Z', end: '2035-03-01T09:00:00.000Z' };
@@ -408,6 +411,12 @@ test('an event is entered, changed, answered and deleted, and its file keeps wha
       ],
     );
     assert.match(await fileOf('daily.ics'), /X-ROPE:blue/);
+
+    // A page may call an event as it likes.
+    assert.equal(await create(engine, newEvent('../../bob/evt', 'elsewhere')), 'elsewhere');
+    const elsewhere = (await january(engine)).find(({ subject }) => subject === 'elsewhere')!;
+    assert.equal((await filesOn(server.calendarUrl)).length, 3);
+    assert.equal(await remove(engine, elsewhere), null);
 
     const one = (await january(engine)).find(({ event_id }) => event_id === 'evt-1')!;
     assert.equal(await remove(engine, one), null);
@@ -474,5 +483,11 @@ test('after a lost answer it is known what became of the change, and no event is
     assert.equal(await create(next, newEvent('evt-3', 'tried again')), 'tried again');
     assert.deepEqual((await titles(next)).sort(), ['arrived too', 'tried again']);
     assert.deepEqual((await filesOn(server.calendarUrl)).sort(), ['evt-1.ics', 'evt-3.ics']);
+
+    // Without a network there is no doubt, however often somebody tries.
+    door.close();
+    for (const subject of ['offline', 'offline still']) {
+      assert.match(String(await create(next, newEvent('evt-4', subject))), /^offline: (?!nobody)/);
+    }
   }
 });

@@ -21,7 +21,7 @@ export function createCalendarFamily(engine: Engine, files: EventFiles): Command
 
   /** What a change needs beside the version: that the user said yes to it, and lets this calendar be changed at all. */
   function openForChange(accountId: string, intent: string): CalendarSession {
-    const known = store.account(accountId);
+    const known = store.accounts.get(accountId);
     if (!known) throw new Error('unknown calendar account');
     if (!known.account.write_enabled) throw new Error(CALENDAR_REFUSALS.writes_off);
     const session = calendars.session(accountId);
@@ -53,13 +53,17 @@ export function createCalendarFamily(engine: Engine, files: EventFiles): Command
         taskResult(request_id, (await calendars.remove(account_id)) ? null : 'unknown calendar account'),
 
       async list_calendar_events({ request_id, account_id, since, until, limit }) {
+        const answer = { event: 'calendar_events' as const, request_id };
         const sinceMs = since === null ? null : Date.parse(since);
         const untilMs = Date.parse(until);
-        if (Number.isNaN(sinceMs) || Number.isNaN(untilMs)) {
-          return { event: 'calendar_events', request_id, events: [], error: 'this is no period' };
+        if (Number.isNaN(sinceMs) || Number.isNaN(untilMs)) return { ...answer, events: [], error: 'not a period' };
+        try {
+          await keeper.cover({ fromMs: sinceMs ?? now(), untilMs });
+          return { ...answer, events: store.list(account_id, sinceMs, untilMs, limit) };
+        } catch (error) {
+          // On a full disk, for example, where nobody can look further ahead than before.
+          return { ...answer, events: [], error: (error as Error).message };
         }
-        await keeper.cover({ fromMs: sinceMs ?? now(), untilMs });
-        return { event: 'calendar_events', request_id, events: store.list(account_id, sinceMs, untilMs, limit) };
       },
 
       fetch_calendar_event({ request_id, account_id, event_id }) {

@@ -1,26 +1,13 @@
-/**
- * The only writer of calendars: the accounts that the user has connected, their calendars, and the file of each event with
- * what rows tell of it.
- */
-import type { CalendarAccountWire, CalendarEventWire } from '../../src/engine/calendar.ts';
-import type { CalendarPlace } from '../calendars/calendarSource.ts';
+/** The only writer of calendars, with the file of each event and what rows tell of it. */
+import type { CalendarEventWire } from '../../src/engine/calendar.ts';
 import type { EventFile } from '../calendars/eventFilesThread.ts';
 import type { EventContent, Occurrence, ServedCalendar, ServedObject } from '../calendars/types.ts';
 import { sha256Hex } from '../outbound/digest.ts';
 import { inSlices } from './accountMail.ts';
+import { createCalendarAccounts } from './calendarAccounts.ts';
 import { createCalendarTimes, type EventTime, type StretchTimes } from './calendarTimes.ts';
 import type { KeyedDatabase } from './open.ts';
 import { createSql } from './statements.ts';
-
-export interface KeptAccount {
-  account: CalendarAccountWire;
-  configJson: string;
-  /** Null until somebody has signed in there. */
-  login: string | null;
-  sendsInvitations: boolean | undefined;
-  lastOkMs: number | undefined;
-  place: CalendarPlace | undefined;
-}
 
 export interface KeptCalendar extends ServedCalendar {
   calendarId: number;
@@ -45,15 +32,6 @@ export interface KeptEvent extends ServedObject {
   calendar: KeptCalendar;
   /** Which meeting of the series was asked for; empty for all of it. */
   recurrence: string;
-}
-
-interface AccountRow extends Omit<CalendarAccountWire, 'write_enabled'> {
-  write_enabled: number;
-  config_json: string;
-  login: string | null;
-  sends_invitations: number | null;
-  last_ok_ms: number | null;
-  place_json: string | null;
 }
 
 interface CalendarRow {
@@ -94,21 +72,6 @@ const MAX_TEXT_LENGTH = 16 * 1024 * 1024;
 const READ_ONLY = { read_only: true } as const;
 
 const localZone = () => new Intl.DateTimeFormat().resolvedOptions().timeZone;
-
-const toAccount = (row: AccountRow): KeptAccount => ({
-  account: {
-    account_id: row.account_id,
-    provider: row.provider,
-    write_enabled: row.write_enabled === 1,
-    email: row.email,
-    display_name: row.display_name,
-  },
-  configJson: row.config_json,
-  login: row.login,
-  sendsInvitations: row.sends_invitations === null ? undefined : row.sends_invitations === 1,
-  lastOkMs: row.last_ok_ms ?? undefined,
-  place: row.place_json === null ? undefined : (JSON.parse(row.place_json) as CalendarPlace),
-});
 
 const toCalendar = (row: CalendarRow): KeptCalendar => ({
   calendarId: row.calendar_id,
@@ -234,60 +197,18 @@ export function createCalendarStore(db: KeyedDatabase) {
   });
 
   return {
+    accounts: createCalendarAccounts(sql),
     times,
     removeGivenUp: () => removeGivenUp(db),
-
-    // -------------------------------------------------------------------------------------- accounts
-
-    accounts: (): KeptAccount[] =>
-      (sql('SELECT * FROM calendar_account ORDER BY account_id').all() as AccountRow[]).map(toAccount),
-
-    account(accountId: string): KeptAccount | undefined {
-      const row = sql('SELECT * FROM calendar_account WHERE account_id = ?').get(accountId) as AccountRow | undefined;
-      return row && toAccount(row);
-    },
-
-    saveAccount(account: CalendarAccountWire, configJson: string, login: string | null): void {
-      sql(
-        `INSERT INTO calendar_account (account_id, provider, write_enabled, email, display_name, config_json, login)
-         VALUES (?, ?, ?, ?, ?, ?, ?)
-         ON CONFLICT DO UPDATE SET provider = excluded.provider, write_enabled = excluded.write_enabled,
-           email = excluded.email, display_name = excluded.display_name, config_json = excluded.config_json,
-           login = excluded.login`,
-      ).run(
-        account.account_id,
-        account.provider,
-        account.write_enabled ? 1 : 0,
-        account.email,
-        account.display_name,
-        configJson,
-        login,
-      );
-    },
-
-    notePlace(accountId: string, place: CalendarPlace): void {
-      sql('UPDATE calendar_account SET place_json = ? WHERE account_id = ?').run(JSON.stringify(place), accountId);
-    },
-
-    noteRead(accountId: string, atMs: number, sendsInvitations: boolean | undefined): void {
-      sql(
-        'UPDATE calendar_account SET last_ok_ms = ?, sends_invitations = coalesce(?, sends_invitations) WHERE account_id = ?',
-      ).run(atMs, sendsInvitations === undefined ? null : Number(sendsInvitations), accountId);
-    },
-
-    /** Answers whether it was known. */
-    removeAccount: db.transaction((accountId: string): boolean => {
-      sql('UPDATE calendar SET account_id = NULL WHERE account_id = ?').run(accountId);
-      sql('DELETE FROM calendar_new_event WHERE account_id = ?').run(accountId);
-      return sql('DELETE FROM calendar_account WHERE account_id = ?').run(accountId).changes > 0;
-    }).immediate,
 
     // ------------------------------------------------------------------------------------- calendars
 
     calendarsOf,
 
-    forgetCalendars: (accountId: string) =>
-      void sql('UPDATE calendar SET account_id = NULL WHERE account_id = ?').run(accountId),
+    /** They and their events are seen no more, and go from the file by and by. */
+    giveUpCalendars(accountId: string): void {
+      sql('UPDATE calendar SET account_id = NULL WHERE account_id = ?').run(accountId);
+    },
 
     /** What the server lists now: the others are given up. */
     saveCalendars: db.transaction((accountId: string, served: ServedCalendar[]): KeptCalendar[] => {
@@ -325,6 +246,11 @@ export function createCalendarStore(db: KeyedDatabase) {
         nowMs,
         url,
       );
+    },
+
+    /** It has certainly not arrived. */
+    forgetNewEvent(accountId: string, eventId: string): void {
+      sql('DELETE FROM calendar_new_event WHERE account_id = ? AND event_id = ?').run(accountId, eventId);
     },
 
     versions: ({ calendarId }: KeptCalendar): Map<string, string> =>
@@ -378,12 +304,13 @@ export function createCalendarStore(db: KeyedDatabase) {
       };
     },
 
-    /** Of a whole series it is the meeting that comes next. */
+    /** Of a whole series it is the next meeting that is like most others. */
     rowOf({ eventRow, eventId, etag, contents, calendar, recurrence, isSeries }: KeptEvent, nowMs: number) {
       const all = times.of(eventRow);
+      const usual = all.filter(({ content }) => content === 0);
       const time =
         isSeries && !recurrence
-          ? (all.find(({ endMs }) => endMs > nowMs) ?? all.at(-1))
+          ? (usual.find(({ endMs }) => endMs > nowMs) ?? usual.at(-1) ?? all.at(-1))
           : all.find((one) => one.recurrence === recurrence);
       return time && toWire(calendar, { event_id: eventId, etag }, contents[time.content]!, { ...time, recurrence });
     },

@@ -2,7 +2,8 @@
 import { useSyncExternalStore } from 'react';
 import { createStore } from './createStore.ts';
 
-const TICK_MS = 10_000;
+/** So much may the clock be behind. */
+export const TICK_MS = 10_000;
 
 const clock = createStore(Date.now());
 let watchers = 0;

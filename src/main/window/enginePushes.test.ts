@@ -67,6 +67,27 @@ test('a new page is told how full the mailboxes are that are still there, and wh
   assert.deepEqual(told, [quotaOf('a', 3), contactsOf('a', 'ok')]);
 });
 
+test('whoever asks for the calendars hears again how they are', () => {
+  const { supervisor, latest } = superviseFakes();
+  const told: EngineEvent[] = [];
+  const { window, load } = windowOf(told);
+  const { publishTo } = createEnginePushes({ engine: supervisor, mainWindow: () => window });
+  publishTo(window);
+  supervisor.start();
+  load();
+  const syncOf = (id: string): EngineEvent => ({ event: 'calendar_sync_status', calendar_account_id: id, state: 'ok' });
+  // The last one belongs to a mailbox.
+  for (const id of ['cal:caldav:gone', 'cal:caldav:here', 'acc:here']) latest().say(syncOf(id));
+  told.length = 0;
+  const here = { account_id: 'cal:caldav:here', provider: 'caldav', write_enabled: true } as const;
+  const accounts = [{ ...here, email: null, display_name: null }];
+  latest().say({ event: 'calendar_accounts', request_id: 1, accounts });
+  assert.deepEqual(
+    told.filter(({ event }) => event === 'calendar_sync_status'),
+    [syncOf('cal:caldav:here'), syncOf('acc:here')],
+  );
+});
+
 test('a page that still loads hears nothing twice, and not that the engine gets its mailboxes', () => {
   const { supervisor, latest } = superviseFakes();
   const told: EngineEvent[] = [];

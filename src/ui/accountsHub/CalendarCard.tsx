@@ -15,6 +15,7 @@ import { deviceNoun } from '../deviceNoun.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { shownFailure } from '../shownFailure.ts';
 import { useClock } from '../useClock.ts';
+import { calendarLabel } from './accountLooks.ts';
 import type { CalendarListStore } from './calendarList.ts';
 import { calendarSyncs, syncBadgeText } from './calendarSyncs.ts';
 
@@ -33,8 +34,8 @@ export interface CalendarCardProps {
 }
 
 export function CalendarCard({ account, bridge, list }: CalendarCardProps) {
-  const { accountId, displayName, email, provider, writeEnabled, readOnlyProvider } = account;
-  const name = displayName?.trim() || email?.trim() || accountId;
+  const { accountId, email, provider, writeEnabled, readOnlyProvider } = account;
+  const name = calendarLabel(account);
   const [isAsking, setAsking] = useState(false);
   const cardRef = useRef<HTMLDivElement>(null);
   // Of a calendar that was removed, the keyboard goes on to the way to add one.

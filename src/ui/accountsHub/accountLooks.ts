@@ -1,4 +1,5 @@
-/** By which an account is told apart at a glance: its colour and its initials. */
+/** By which an account is told apart at a glance: its name, its colour and its initials. */
+import type { CalendarWriteAccount } from '../../../bridge/calendar.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 
 export interface AccentColor {
@@ -41,6 +42,9 @@ export function accountColorIndex(accountId: AccountId): number {
   for (const character of accountId) hash = (hash * 31 + character.codePointAt(0)!) % 1_000_003;
   return hash % ACCOUNT_ACCENT_PALETTE.length;
 }
+
+export const calendarLabel = ({ displayName, email, accountId }: CalendarWriteAccount): string =>
+  displayName?.trim() || email?.trim() || accountId;
 
 /** From the first and the last word; an address gives those of its local part. */
 export function accountInitials(label: string): string {

@@ -13,7 +13,7 @@ export interface CalendarSyncSnapshot {
   nextRetryMs: number | null;
 }
 
-export const syncSnapshotOf = (event: EventOf<'calendar_sync_status'>): CalendarSyncSnapshot => ({
+const syncSnapshotOf = (event: EventOf<'calendar_sync_status'>): CalendarSyncSnapshot => ({
   state: event.state,
   lastOkMs: event.last_ok_ms ?? null,
   errorClass: event.error_class ?? null,

@@ -1,6 +1,8 @@
 /** The events of the period that was read, or why there are none to be seen. */
-import { useMemo, useRef } from 'react';
+import { useEffect, useMemo, useRef, useState, type RefObject } from 'react';
+import { Button } from '../design/Button.tsx';
 import { EmptyState } from '../design/EmptyState.tsx';
+import { ADD_CALENDAR } from './addCalendar.ts';
 import { Agenda } from './Agenda.tsx';
 import { groupEventsByDay } from './arrangement.ts';
 import type { CalendarLooks } from './calendarLooks.ts';
@@ -24,20 +26,38 @@ export interface CalendarBodyProps {
   tabId: string;
 }
 
+/** Told by the browser when it has laid out the page, so that nobody makes it do so earlier. */
+function useHeight(ref: RefObject<HTMLElement | null>): number | null {
+  const [heightPx, setHeight] = useState<number | null>(null);
+  useEffect(() => {
+    if (!('ResizeObserver' in window)) return undefined;
+    const observer = new ResizeObserver(([entry]) => setHeight(entry!.contentRect.height));
+    observer.observe(ref.current!);
+    return () => observer.disconnect();
+  }, [ref]);
+  return heightPx;
+}
+
 export function CalendarBody({ store, state, looks, now, tabId }: CalendarBodyProps) {
   const { load, mode } = state;
   const bodyRef = useRef<HTMLDivElement>(null);
+  const heightPx = useHeight(bodyRef);
   const keyboard = useBodyKeyboard(bodyRef, store, state);
   return (
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the arrows go through what lies in it
     <div ref={bodyRef} className="calendar-body" role="tabpanel" aria-labelledby={tabId} tabIndex={-1} {...keyboard}>
       {load.kind === 'loading' && <CalendarSkeleton mode={mode} />}
-      {load.kind === 'loaded' && <Loaded {...{ store, state, looks, now, load }} />}
+      {load.kind === 'loaded' && <Loaded {...{ store, state, looks, now, load, heightPx }} />}
     </div>
   );
 }
 
-function Loaded({ store, state, looks, now, load }: Omit<CalendarBodyProps, 'tabId'> & { load: LoadedPeriod }) {
+interface LoadedProps extends Omit<CalendarBodyProps, 'tabId'> {
+  load: LoadedPeriod;
+  heightPx: number | null;
+}
+
+function Loaded({ store, state, looks, now, load, heightPx }: LoadedProps) {
   const { events, selected, today } = state;
   const { mode, anchor, zone } = load.period;
   const days = useMemo(
@@ -58,6 +78,10 @@ function Loaded({ store, state, looks, now, load }: Omit<CalendarBodyProps, 'tab
         title="Nothing scheduled."
         hint="No events on your connected calendars for this period."
         visual={{ state: 'calendar_empty' }}
+        action={
+          state.accounts.kind === 'listed' &&
+          state.accounts.accounts.length === 0 && <Button onClick={ADD_CALENDAR.run}>{ADD_CALENDAR.label}</Button>
+        }
       />
     );
   }
@@ -66,7 +90,7 @@ function Loaded({ store, state, looks, now, load }: Omit<CalendarBodyProps, 'tab
     case 'agenda':
       return <Agenda key={anchor} {...shared} />;
     case 'month':
-      return <MonthGrid {...shared} anchor={anchor} onOpenDay={store.openDay} />;
+      return <MonthGrid {...shared} anchor={anchor} heightPx={heightPx} onOpenDay={store.openDay} />;
     case 'day':
       return <TimeGrid key="day" {...shared} onOpenDay={store.openAgenda} />;
     case 'week':

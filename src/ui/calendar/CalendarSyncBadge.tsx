@@ -1,5 +1,5 @@
 /** How the calendars of one account are doing. */
-import { useClock } from '../useClock.ts';
+import { TICK_MS, useClock } from '../useClock.ts';
 import { syncBadgeText, type CalendarSyncSnapshot } from '../accountsHub/calendarSyncs.ts';
 
 export interface CalendarSyncBadgeProps {
@@ -11,7 +11,7 @@ export interface CalendarSyncBadgeProps {
 
 export function CalendarSyncBadge({ label, snapshot, nowMs }: CalendarSyncBadgeProps) {
   const clock = useClock();
-  const text = syncBadgeText(snapshot, nowMs ?? clock);
+  const text = syncBadgeText(snapshot, nowMs ?? clock + TICK_MS);
   return (
     <p className="sync-badge" role="status" data-state={snapshot.state} aria-label={`${label}: ${text}`}>
       {`${label} — ${text}`}

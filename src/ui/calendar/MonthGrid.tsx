@@ -1,5 +1,4 @@
 /** A month in whole weeks. A day shows as much as it has room for, and counts the rest. */
-import { useLayoutEffect, useRef, useState } from 'react';
 import type { EventsOfDay } from './arrangement.ts';
 import { formatGridDayHead, periodLabel } from './calendarModel.ts';
 import { eventKey, isSelectedBy, MonthChip } from './EventButtons.tsx';
@@ -7,6 +6,8 @@ import { cellsOfWeek, MONTH_MAX_CHIPS, type MonthCell } from './monthCells.ts';
 import type { PeriodViewProps } from './TimeGrid.tsx';
 
 const DAYS_IN_WEEK = 7;
+/** Those of the weekdays stand above all. */
+const NAMES_PX = 24;
 /** Of a day: its number, and then each line. */
 const HEAD_PX = 26;
 const ROW_PX = 20;
@@ -16,25 +17,21 @@ const weeksOf = (days: readonly EventsOfDay[]) =>
     days.slice(week * DAYS_IN_WEEK, (week + 1) * DAYS_IN_WEEK),
   );
 
-/** How many lines a day has room for. */
-function useRoom(weekCount: number) {
-  const ref = useRef<HTMLDivElement>(null);
-  const [heightPx, setHeight] = useState(0);
-  useLayoutEffect(() => {
-    const grid = ref.current!;
-    const measure = () => setHeight(grid.clientHeight);
-    measure();
-    window.addEventListener('resize', measure);
-    return () => window.removeEventListener('resize', measure);
-  }, []);
-  // A page without a window has no height.
-  const fitting = heightPx > 0 ? Math.floor((heightPx / weekCount - HEAD_PX) / ROW_PX) : Infinity;
-  return { ref, rowCount: Math.max(1, Math.min(fitting, MONTH_MAX_CHIPS + 1)) };
+/** How many lines a day has room for. Until it is known how high the calendar is, as many as there may be. */
+function roomOf(heightPx: number | null, weekCount: number): number {
+  const ofWeek = heightPx === null ? Infinity : (heightPx - NAMES_PX) / weekCount;
+  return Math.max(1, Math.min(Math.floor((ofWeek - HEAD_PX) / ROW_PX), MONTH_MAX_CHIPS));
 }
 
-export function MonthGrid({ days, anchor, ...props }: PeriodViewProps & { anchor: string }) {
+export interface MonthGridProps extends PeriodViewProps {
+  anchor: string;
+  /** Of the place that it fills. */
+  heightPx: number | null;
+}
+
+export function MonthGrid({ days, anchor, heightPx, ...props }: MonthGridProps) {
   const weeks = weeksOf(days);
-  const { ref, rowCount } = useRoom(weeks.length);
+  const rowCount = roomOf(heightPx, weeks.length);
   return (
     <div className="month" role="grid" aria-label={periodLabel({ mode: 'month', anchor })}>
       <div role="row">
@@ -44,7 +41,7 @@ export function MonthGrid({ days, anchor, ...props }: PeriodViewProps & { anchor
           </span>
         ))}
       </div>
-      <div ref={ref} className="month-weeks" role="rowgroup">
+      <div className="month-weeks" role="rowgroup">
         {weeks.map((week) => (
           <div key={week[0]!.day} role="row">
             {cellsOfWeek(week, rowCount).map((cell) => (

@@ -8,7 +8,7 @@ import {
   GRID_HOUR_START,
   GRID_TOTAL_HOURS,
 } from './calendarModel.ts';
-import { BandEvent, drawnBy, eventKey, HourEvent, isSelectedBy, type EventScene } from './EventButtons.tsx';
+import { BandEvent, drawnBy, drawnInDay, eventKey, HourEvent, isSelectedBy, type EventScene } from './EventButtons.tsx';
 import type { DisplayEvent } from './types.ts';
 
 export interface PeriodViewProps {
@@ -24,7 +24,10 @@ export interface PeriodViewProps {
 const OPENS_AT = 7;
 const MOST_BANDS = { week: 3, day: 6 };
 /** Side by side with more, none of them could be read. */
-const MOST_LANES = { week: 3, day: 10 };
+const LANES = { week: { most: 3, crowded: 2 }, day: { most: 10, crowded: 10 } };
+
+/** Of a day of the week: less than that holds no time beside a name. */
+const NARROW = 0.4;
 
 const HOURS = Array.from({ length: GRID_TOTAL_HOURS }, (_, hour) => GRID_HOUR_START + hour);
 
@@ -58,11 +61,12 @@ export function TimeGrid({ days, today, scene, selected, onOpenDay }: PeriodView
         </ol>
         {days.map((ofDay) => (
           <div key={ofDay.day} className="hours-of-day" data-today={ofDay.day === today || undefined}>
-            {blocksOfDay(ofDay, MOST_LANES[size]).map(({ placed, count, ...place }) =>
+            {blocksOfDay(ofDay, LANES[size]).map(({ placed, count, ...place }) =>
               placed ? (
                 <HourEvent
                   key={eventKey(placed.event)}
                   {...{ placed, scene, day: ofDay, ...place }}
+                  isNarrow={size === 'week' && place.width / place.lanes < NARROW}
                   isSelected={isSelectedBy(selected, placed)}
                 />
               ) : (
@@ -72,12 +76,7 @@ export function TimeGrid({ days, today, scene, selected, onOpenDay }: PeriodView
                   className="calendar-event more"
                   tabIndex={-1}
                   data-day={ofDay.day}
-                  style={drawnBy({
-                    '--from': place.fromHour,
-                    '--hours': place.hours,
-                    '--lane': place.lane,
-                    '--lanes': place.lanes,
-                  })}
+                  style={drawnInDay(place)}
                   onClick={() => onOpenDay(ofDay.day)}
                 >
                   <span>{`+${count} more`}</span>

@@ -3,9 +3,6 @@ import type { CalendarWriteAccount, PlatformCalendarEvent } from '../../../bridg
 import type { CalendarEventWire } from '../../engine/calendar.ts';
 import type { DisplayEvent } from './types.ts';
 
-export const accountLabel = ({ displayName, email, accountId }: CalendarWriteAccount): string =>
-  displayName?.trim() || email?.trim() || accountId;
-
 export const isWritable = ({ writeEnabled, readOnlyProvider }: CalendarWriteAccount): boolean =>
   writeEnabled && !readOnlyProvider;
 

@@ -8,7 +8,7 @@ const dayOf = (item: HTMLElement): string => item.dataset['day']!;
 
 const itemsOf = (body: ParentNode): HTMLElement[] => [...body.querySelectorAll<HTMLElement>(ITEM)];
 
-const isAhead = (item: HTMLElement) => !('past' in item.dataset);
+const isAhead = ({ dataset }: HTMLElement) => 'event' in dataset && !('past' in dataset);
 
 /** Where the keyboard begins: at what is on or comes next. */
 export function firstPlace(body: ParentNode): HTMLElement | undefined {

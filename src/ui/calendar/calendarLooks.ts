@@ -1,8 +1,7 @@
 /** By which calendars are told apart: as the mail list does it, and in the colour of their mailbox where there is one. */
 import type { CalendarWriteAccount } from '../../../bridge/calendar.ts';
-import { accountAccentColor, accountInitials } from '../accountsHub/accountLooks.ts';
+import { accountAccentColor, accountInitials, calendarLabel } from '../accountsHub/accountLooks.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
-import { accountLabel } from './calendarData.ts';
 
 export interface CalendarLook {
   label: string;
@@ -32,7 +31,7 @@ export function calendarLooks(
   }
   for (const calendar of calendars) {
     const address = calendar.email?.toLowerCase() ?? '';
-    looks.set(calendar.accountId, lookOf(accountLabel(calendar), ofAddress.get(address) ?? calendar.accountId));
+    looks.set(calendar.accountId, lookOf(calendarLabel(calendar), ofAddress.get(address) ?? calendar.accountId));
     // Only one of several calendars with the same address: the others must differ from it.
     ofAddress.delete(address);
   }

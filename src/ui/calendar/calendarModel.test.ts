@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import {
   boundsOfPeriod,
+  formatClock,
   formatDayHeading,
   formatEventTime,
   localDayKey,
@@ -71,6 +72,14 @@ test('a period is called as people call it', () => {
   );
 });
 
+test('each minute of a day is shown as itself', () => {
+  const minutes = Array.from({ length: 24 * 60 }, (_, minute) => Date.UTC(2026, 10, 4, 0, minute));
+  assert.deepEqual(
+    minutes.map(formatClock),
+    minutes.map((clockMs) => new Date(clockMs).toISOString().slice(11, 16)),
+  );
+});
+
 test('times are those of the chosen zone', () => {
   const time = (startTime: string, endTime: string, zone: string, isAllDay = false) =>
     formatEventTime({ startTime, endTime, isAllDay }, zone);
@@ -82,5 +91,15 @@ test('times are those of the chosen zone', () => {
       time('2026-11-04T13:00:00Z', '2026-11-04T14:30:00Z', 'Mars/Olympus'),
     ],
     ['22:00–23:30', '13:00', 'All day', ''],
+  );
+  // From one hour to the same of the next day: without its days it would seem to last no time at all.
+  assert.match(time('2026-11-04T13:00:00Z', '2026-11-05T13:00:00Z', 'UTC'), /4.* 13:00 – .*5.* 13:00$/);
+});
+
+test('every minute of the day is written as the clock shows it', () => {
+  const minutes = Array.from({ length: 24 * 60 }, (_, minute) => Date.UTC(2026, 10, 4, 0, minute));
+  assert.deepEqual(
+    minutes.map(formatClock),
+    minutes.map((ms) => new Date(ms).toISOString().slice(11, 16)),
   );
 });

@@ -33,7 +33,7 @@ export function weekStartKey(day: string): string {
   return shiftDayKey(day, -((new Date(clockOfKey(day)).getUTCDay() + 6) % 7));
 }
 
-export const dayKeysFrom = (first: string, count: number): string[] =>
+const dayKeysFrom = (first: string, count: number): string[] =>
   Array.from({ length: count }, (_, days) => shiftDayKey(first, days));
 
 export const weekDayKeys = (day: string): string[] => dayKeysFrom(weekStartKey(day), 7);
@@ -84,6 +84,17 @@ export function steppedAnchor(mode: CalendarGridMode, anchor: string, steps: -1 
   return sameDay.startsWith(first.slice(0, 7)) ? sameDay : shiftDayKey(firstOfNextMonth(first), -1);
 }
 
+/** Where most people go next, the likeliest first. A list is read quickly enough when it is asked for. */
+export function periodsNear({ mode, anchor, zone }: Period): Period[] {
+  const near = (other: CalendarGridMode, steps?: -1 | 1) => ({
+    mode: other,
+    anchor: steps ? steppedAnchor(other, anchor, steps) : anchor,
+    zone,
+  });
+  if (mode === 'month') return [near('month', 1), near('month', -1)];
+  return mode === 'week' ? [near('week', 1), near('month'), near('week', -1)] : [near('week'), near('month')];
+}
+
 /* Words. Every text is made of what a clock shows, so the formatters serve each zone, also when the computer changes its own. */
 
 /** Made when first needed, since each takes a while. */
@@ -124,11 +135,13 @@ export const formatGridDayHead = (day: string): { weekday: string; day: string }
   day: String(Number(day.slice(8))),
 });
 
+const msOfDay = (clockMs: number): number => ((clockMs % DAY_MS) + DAY_MS) % DAY_MS;
+
 const clockTexts = new Map<number, string>();
 
 /** Such as "13:00", from what a clock shows. */
 export function formatClock(clockMs: number): string {
-  const minute = Math.floor((fractionOfDay(clockMs) * DAY_MS) / MINUTE_MS);
+  const minute = Math.floor(msOfDay(clockMs) / MINUTE_MS);
   let text = clockTexts.get(minute);
   if (text === undefined) clockTexts.set(minute, (text = hourAndMinute().format(minute * MINUTE_MS)));
   return text;
@@ -137,9 +150,11 @@ export function formatClock(clockMs: number): string {
 export const formatHourLabel = (hour: number): string => formatClock(hour * 60 * MINUTE_MS);
 
 /** How much of its day is over when the clock shows that. */
-export const fractionOfDay = (clockMs: number): number => (((clockMs % DAY_MS) + DAY_MS) % DAY_MS) / DAY_MS;
+export const fractionOfDay = (clockMs: number): number => msOfDay(clockMs) / DAY_MS;
 
 /* Events */
+
+export const titleOf = ({ title }: Pick<DisplayEvent, 'title'>): string => title || '(No title)';
 
 export const sameEvent = (
   a: Pick<DisplayEvent, 'account' | 'eventId'>,
@@ -171,12 +186,12 @@ export function clockSpanOf({ startTime, endTime, isAllDay }: Times, zone = ''):
 
 const dayAndClock = (clockMs: number) => `${formatShortDay(dayKeyAt(clockMs))} ${formatClock(clockMs)}`;
 
-/** Such as "10:00–11:30" or "All day", with its days where it lasts longer than one; empty for a zone that the system does not know. */
+/** Such as "10:00–11:30" or "All day", with its days where it lasts a day or longer; empty for a zone that the system does not know. */
 export function formatEventTime(event: Times, zone = ''): string {
   if (event.isAllDay) return 'All day';
   const span = timeZoneSupported(zone) ? clockSpanOf(event, zone) : null;
   if (!span) return '';
   const { fromMs, untilMs } = span;
-  if (untilMs - fromMs > DAY_MS) return `${dayAndClock(fromMs)} – ${dayAndClock(untilMs)}`;
+  if (untilMs - fromMs >= DAY_MS) return `${dayAndClock(fromMs)} – ${dayAndClock(untilMs)}`;
   return untilMs > fromMs ? `${formatClock(fromMs)}–${formatClock(untilMs)}` : formatClock(fromMs);
 }

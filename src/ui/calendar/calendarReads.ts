@@ -1,15 +1,19 @@
 /** Asks both sources for the events of a period. */
 import type { CalendarPeriod, LocalEventsAnswer, PlatformCalendarAnswer } from '../../../bridge/calendar.ts';
 import type { CalendarEventWire } from '../../engine/calendar.ts';
+import { reportReadThroughResult } from '../readThroughSignal.ts';
 import { platformToDisplayEvent } from './calendarData.ts';
 import type { DisplayEvent } from './types.ts';
 
 /** So many come with one answer, in less time than anybody notices. The main process gives up to 5,000. */
 export const READ_LIMIT = 1000;
 /** Enough for the first look at a list. */
-export const FIRST_LIMIT = 200;
+export const FIRST_LIMIT = 60;
 /** Whoever has more than this in one period sees no single event any more. */
 const MOST_EVENTS = 20_000;
+
+/** An answer with more text than this may have ended before its limit. */
+const MUCH_TEXT = 8_000_000;
 
 export interface PeriodBounds {
   since: string;
@@ -25,7 +29,12 @@ export type LocalCall = ((period: CalendarPeriod) => Promise<LocalEventsAnswer>)
 export async function readCloud(call: CloudCall, bounds: PeriodBounds): Promise<CloudRead> {
   try {
     const answer = await call?.({ ...bounds, limit: READ_LIMIT });
-    if (!answer?.ok) return { ok: false, reason: answer?.reason ?? 'bad_response' };
+    if (!answer?.ok) {
+      const reason = answer?.reason ?? 'bad_response';
+      if (reason.startsWith('network:')) reportReadThroughResult(false);
+      return { ok: false, reason };
+    }
+    reportReadThroughResult(true);
     const events = answer.events.map(platformToDisplayEvent);
     return { ok: true, events, isWhole: events.length < READ_LIMIT };
   } catch {
@@ -61,7 +70,8 @@ export async function readLocal(
     }
     if (!answer?.ok) return records.size > 0 ? read(false) : null;
     for (const record of answer.events) records.set(`${record.account_id} ${record.event_id}`, record);
-    if (answer.events.length < limit) return read(true);
+    const textLength = answer.events.reduce((sum, { notes }) => sum + (notes?.length ?? 0), 0);
+    if (answer.events.length < limit && textLength < MUCH_TEXT) return read(true);
     // They come in the order in which they begin. Others may begin at the same moment as the last.
     const nextMs = Date.parse(answer.events.at(-1)!.start) - 1;
     if (!(nextMs > fromMs) || records.size >= MOST_EVENTS || !onPart(read(false))) return read(false);

@@ -10,6 +10,7 @@ import { wireToDisplayEvent } from './calendarData.ts';
 import {
   boundsOfPeriod,
   sameEvent,
+  periodsNear,
   steppedAnchor,
   todayKey,
   type CalendarGridMode,
@@ -28,6 +29,7 @@ import {
 } from './calendarReads.ts';
 import { createPeriodShelf } from './periodShelf.ts';
 import type { DisplayEvent } from './types.ts';
+import { computerZone } from './zoneClock.ts';
 
 /** A synchronisation of several calendars ends in a burst, which costs one read. */
 export const SYNC_REFETCH_COALESCE_MS = 300;
@@ -70,9 +72,9 @@ export interface CalendarState extends Period {
   today: string;
   load: CalendarLoad;
   accounts: CalendarAccountsState;
-  /** What writes returned, the newest first, until a read that began after them has it too. */
-  overlay: readonly { event: DisplayEvent; readsBefore: number }[];
-  /** Everything that is known of, each event once: also such as lie outside of the period. */
+  /** What writes returned, the newest first, until it was read. */
+  overlay: readonly DisplayEvent[];
+  /** Everything that is known of, each event once. A few may lie outside of the period. */
   events: readonly DisplayEvent[];
   selected: DisplayEvent | null;
 }
@@ -88,6 +90,10 @@ export const listedAccounts = ({ accounts }: Pick<CalendarState, 'accounts'>): r
 /** Neither the cloud nor this computer had an answer. Nothing can be written then. */
 export const isUnavailable = ({ load }: Pick<CalendarState, 'load'>): boolean =>
   load.kind === 'loaded' && load.cloud?.ok === false && load.local === null;
+
+/** The engine gave no answer. When it reports something it is back, and has one. */
+const lacksEngine = ({ accounts, load }: CalendarState): boolean =>
+  accounts.kind === 'failed' || (load.kind === 'loaded' && load.localSeam && !load.local);
 
 const keyOf = ({ account, eventId }: Pick<DisplayEvent, 'account' | 'eventId'>) => `${account}\n${eventId}`;
 const isSameRecord = (record: CalendarEventWire, event: DisplayEvent) =>
@@ -108,17 +114,14 @@ const sourcesOf = ({ load, overlay, accounts }: CalendarState): Sources => [
 ];
 
 /** What was written wins over what was read before, and this computer's copy over the cloud's. */
-function mergedEvents([records, ofCloud, overlay, accounts]: Sources): DisplayEvent[] {
+function mergedEvents([records, ofCloud, written, accounts]: Sources): DisplayEvent[] {
   const accountOf = new Map(listedAccounts({ accounts }).map((account) => [account.accountId, account]));
-  const events = new Map<string, DisplayEvent>();
-  const add = (event: DisplayEvent) => {
-    const key = keyOf(event);
-    if (!events.has(key) && !Number.isNaN(Date.parse(event.startTime))) events.set(key, event);
-  };
-  for (const { event } of overlay) add(event);
-  for (const record of records) add(wireToDisplayEvent(record, accountOf.get(record.account_id)));
-  ofCloud.forEach(add);
-  return [...events.values()];
+  // Each record is there once. Mostly nothing else is, and there may be thousands.
+  const kept = records.map((record) => wireToDisplayEvent(record, accountOf.get(record.account_id)));
+  const left = written.length > 0 ? kept.filter((event) => !written.some((other) => sameEvent(other, event))) : kept;
+  if (ofCloud.length === 0) return written.length > 0 ? [...written, ...left] : left;
+  const known = new Set([...written, ...left].map(keyOf));
+  return [...written, ...left, ...ofCloud.filter((event) => !known.has(keyOf(event)))];
 }
 
 export function createCalendarStore({ now = Date.now, ...ports }: CalendarPorts) {
@@ -134,6 +137,7 @@ export function createCalendarStore({ now = Date.now, ...ports }: CalendarPorts)
     selected: null,
   });
   const shelf = createPeriodShelf();
+  let atZone = computerZone();
   let reads = 0;
   let patience: ReturnType<typeof setTimeout> | undefined;
   let reread: ReturnType<typeof setTimeout> | undefined;
@@ -153,14 +157,15 @@ export function createCalendarStore({ now = Date.now, ...ports }: CalendarPorts)
   }
 
   /** Everything that was heard so far. */
-  function show(own: number, read: Omit<LoadedPeriod, 'kind' | 'localSeam'>): void {
+  function show(read: Omit<LoadedPeriod, 'kind' | 'localSeam'>): void {
     clearTimeout(patience);
     patience = undefined;
     const { load, overlay } = snapshot();
     const before = load.kind === 'loaded' ? load.local : null;
     const local = before && read.local ? keepUnchanged(before, read.local) : read.local;
     const isNews = (event: DisplayEvent) => !local?.records.some((record) => isSameRecord(record, event));
-    const left = overlay.filter(({ event, readsBefore }) => readsBefore >= own || isNews(event));
+    // Each write begins a read of its own. What all of that lacks lies in another period, or was deleted since.
+    const left = local?.isWhole ? NOTHING : overlay.filter(isNews);
     change({
       load: { kind: 'loaded', localSeam: ports.listLocalEvents !== undefined, ...read, local },
       overlay: left.length < overlay.length ? left : overlay,
@@ -187,15 +192,15 @@ export function createCalendarStore({ now = Date.now, ...ports }: CalendarPorts)
       // Each time all of it is drawn anew, so each time it at least doubles.
       if (!isQuiet && part.records.length >= 2 * shownCount) {
         shownCount = part.records.length;
-        show(own, { period, cloud, local: part, isDone: false });
+        show({ period, cloud, local: part, isDone: false });
       }
       return true;
     });
     if (own !== reads) return;
-    if (local && local.records.length > 0 && !isCloudIn) show(own, { period, cloud, local, isDone: false });
+    if (local && local.records.length > 0 && !isCloudIn) show({ period, cloud, local, isDone: false });
     await fromCloud;
     if (own !== reads) return;
-    show(own, { period, cloud, local, isDone: true });
+    show({ period, cloud, local, isDone: true });
     if (!local) return;
     shelf.put(bounds, { cloud, local });
     await readAhead(own, period);
@@ -203,13 +208,7 @@ export function createCalendarStore({ now = Date.now, ...ports }: CalendarPorts)
 
   /** Where most people go next, for as long as nobody goes anywhere. */
   async function readAhead(own: number, period: Period): Promise<void> {
-    const { mode, anchor } = period;
-    const next: Period[] = [
-      { ...period, mode: 'month' },
-      { ...period, anchor: steppedAnchor(mode, anchor, 1) },
-      { ...period, anchor: steppedAnchor(mode, anchor, -1) },
-    ];
-    for (const bounds of next.map(boundsOfPeriod)) {
+    for (const bounds of periodsNear(period).map(boundsOfPeriod)) {
       if (!ports.rest || shelf.has(bounds)) continue;
       await ports.rest();
       const local = await readLocal(
@@ -267,10 +266,11 @@ export function createCalendarStore({ now = Date.now, ...ports }: CalendarPorts)
   function hear(event: EngineEvent): void {
     const isForAccounts = event.event === 'calendar_accounts_changed';
     if (isForAccounts) void listAccounts();
-    const isSynced = event.event === 'calendar_sync_status' && event.state === 'ok';
-    if (!isForAccounts && !isSynced) return;
+    const isNews = event.event === 'calendar_sync_status' && (event.state === 'ok' || lacksEngine(snapshot()));
+    if (!isForAccounts && !isNews) return;
     reread ??= setTimeout(() => {
       reread = undefined;
+      if (snapshot().accounts.kind === 'failed') void listAccounts();
       readAnew();
     }, SYNC_REFETCH_COALESCE_MS);
   }
@@ -281,13 +281,16 @@ export function createCalendarStore({ now = Date.now, ...ports }: CalendarPorts)
     read,
     listAccounts,
 
-    /** Whoever looks at today sees the next day from midnight on. */
+    /** Whoever looks at today sees the next day from midnight on, and travellers the clock of where they are. */
     followClock(nowMs: number): void {
-      const { anchor, today, zone } = snapshot();
+      const { anchor, today, zone, events } = snapshot();
       const next = todayKey(nowMs, zone);
-      if (next === today) return;
-      change({ today: next, ...(anchor === today && { anchor: next }) });
-      if (anchor === today) void read(true);
+      const hasMoved = zone === '' && computerZone() !== atZone;
+      if (next === today && !hasMoved) return;
+      atZone = computerZone();
+      // The same events stand elsewhere by another clock.
+      change({ today: next, events: [...events], ...(anchor === today && { anchor: next }) });
+      if (hasMoved || anchor === today) readAnew();
     },
 
     /** For as long as the calendar is open. */
@@ -324,8 +327,8 @@ export function createCalendarStore({ now = Date.now, ...ports }: CalendarPorts)
     select: (selected: DisplayEvent | null): void => change({ selected }),
     /** After a write, with what it returned. The read that follows also brings what else it has changed. */
     putInOverlay(event: DisplayEvent): void {
-      const others = snapshot().overlay.filter((written) => !sameEvent(written.event, event));
-      change({ overlay: [{ event, readsBefore: reads }, ...others] });
+      const others = snapshot().overlay.filter((written) => !sameEvent(written, event));
+      change({ overlay: [event, ...others] });
       readAnew();
     },
     /** After a deletion: it leaves the screen at once. */
@@ -333,7 +336,7 @@ export function createCalendarStore({ now = Date.now, ...ports }: CalendarPorts)
       const { load, overlay } = snapshot();
       change({
         selected: null,
-        overlay: overlay.filter((written) => !sameEvent(written.event, event)),
+        overlay: overlay.filter((written) => !sameEvent(written, event)),
         ...(load.kind === 'loaded' && {
           load: {
             ...load,

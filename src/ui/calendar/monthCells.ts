@@ -1,8 +1,8 @@
 /** What each day of a month has room for. */
 import { bandsOf, type EventsOfDay, type PlacedEvent } from './arrangement.ts';
 
-/** So many, and one more where that is all there is. */
-export const MONTH_MAX_CHIPS = 3;
+/** A day that has more counts them in the place of the last. */
+export const MONTH_MAX_CHIPS = 4;
 
 export interface Chip {
   placed: PlacedEvent;

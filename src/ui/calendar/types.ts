@@ -1,4 +1,5 @@
 /** An event as the calendar shows it, whoever told it. */
+import type { PlatformCalendarEvent } from '../../../bridge/calendar.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 
 export interface DisplayAttendee {
@@ -8,18 +9,7 @@ export interface DisplayAttendee {
   status: string | null;
 }
 
-export interface DisplayEvent {
-  eventId: string;
-  /** Together with the id it names the event: other accounts may have one with the same id. */
-  account: string;
-  provider: string;
-  title: string;
-  location: string | null;
-  organizer: string | null;
-  /** In UTC. Whole days run from midnight to midnight in UTC, and stay on their day in every zone. */
-  startTime: string;
-  endTime: string;
-  isAllDay: boolean;
+export interface DisplayEvent extends PlatformCalendarEvent {
   attendees: readonly DisplayAttendee[];
   /** How many are invited, where not all of them are listed. */
   attendeeCount: number;

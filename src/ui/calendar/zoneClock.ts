@@ -41,6 +41,9 @@ function clockOf(zone: string): ZoneClock | null {
   return clock;
 }
 
+/** The name of the zone that this computer is in now. */
+export const computerZone = (): string => new Intl.DateTimeFormat().resolvedOptions().timeZone;
+
 export const timeZoneSupported = (zone: string): boolean => zone === '' || clockOf(zone) !== null;
 
 /** How far the zone's clock is ahead of UTC. One that the system does not know stands at UTC. */

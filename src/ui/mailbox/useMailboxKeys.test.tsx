@@ -46,6 +46,13 @@ test('a letter after g leads somewhere, also from the list, and the list has its
   assert.deepEqual(done.splice(0), ['j in the list', 'k in the list'], 'what is read is put away by the toolbar');
   for (const key of ['x', '#', 'Delete']) fireEvent.keyDown(getByRole('button'), { key });
   assert.deepEqual(done.splice(0), ['x in the list', '# in the list']);
+  // Something lies over the mail, and the focus is beside it.
+  const covered = document.body.appendChild(document.createElement('div'));
+  covered.className = 'tavren-under-peek';
+  covered.setAttribute('inert', '');
+  for (const at of [document.body, getByRole('button')]) fireEvent.keyDown(at, { key: '#' });
+  assert.deepEqual(done.splice(0), []);
+  covered.remove();
   unmount();
   vi.useRealTimers();
 });

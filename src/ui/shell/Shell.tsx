@@ -11,7 +11,7 @@ import { attachmentDragStart } from '../message/attachmentDragSource.ts';
 import type { AttachmentSourceRef } from '../attachments/attachmentsModel.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import type { DisplayEvent } from '../calendar/types.ts';
-import { wantedEvent } from '../calendar/wantedEvent.ts';
+import { takeNewEventKey, wantedEvent } from '../calendar/wantedEvent.ts';
 import { EngineHealthBanner } from '../engineHealth/EngineHealthBanner.tsx';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { useClock } from '../useClock.ts';
@@ -212,10 +212,10 @@ export function Shell({ platform }: { platform: string }) {
   const openOutbox = () => showOutbox(true);
   useEffect(() => mountOneReplayer(getBridge()), []);
   const goToMailByKey = () => {
+    // From the middle of a letter it leads to the list, to look something up; from another place back to where the mail was left.
+    const isInLetter = document.activeElement?.closest('.letters') != null;
     flushSync(goToMail);
-    const { activeElement } = document;
-    // From the middle of a letter it leads to the list, to look something up.
-    if (activeElement === document.body || activeElement?.closest('.letters')) focusList();
+    if (isInLetter || document.activeElement === document.body) focusList();
   };
   useCommandBarHotkey();
   useShellKeys({
@@ -378,10 +378,10 @@ export function Shell({ platform }: { platform: string }) {
         onReady={setLetters}
       />
       <EventReminders onOpen={showEvent} />
-      <PeekShown peek={peek}>
+      <PeekShown peek={peek} canCover={canCover}>
         {(shown) => (
           <UiStatePosts
-            route={shown && canCover(shown) ? shown : showsMail ? 'classic' : 'accounts'}
+            route={shown ?? (showsMail ? 'classic' : 'accounts')}
             activeAccountId={activeAccountId}
             accountCount={accounts.length}
             layers={{ 'account-setup': setup !== null, settings: settingsSection !== null, outbox: isOutboxOpen }}
@@ -397,11 +397,11 @@ export function Shell({ platform }: { platform: string }) {
           onSignInToTavren: () => void signInToTavren().catch(tellNotOpened),
         }}
       >
-        <PeekShown peek={peek}>
+        <PeekShown peek={peek} canCover={canCover}>
           {(shown) => (
             <TitleBar
               platform={platform}
-              layer={shown === 'calendar' && canCover(shown) ? shown : 'none'}
+              layer={shown === 'calendar' ? shown : 'none'}
               openableLayers={OPENABLE_LAYERS}
               onToggleLayer={() => (shown === 'calendar' ? peek.close() : openCalendar())}
               assistantOpen={false}
@@ -439,24 +439,24 @@ export function Shell({ platform }: { platform: string }) {
       </ErrorBoundary>
       <main ref={mainRef} className="tavren-main">
         <ErrorBoundary label="Mailbox">
-          <PeekShown peek={peek}>
+          <PeekShown peek={peek} canCover={canCover}>
             {(shown) => (
-              <div className="tavren-under-peek" inert={shown !== null && canCover(shown)}>
+              <div className="tavren-under-peek" inert={shown !== null}>
                 {underPeek}
               </div>
             )}
           </PeekShown>
         </ErrorBoundary>
-        <PeekShown peek={peek}>
+        <PeekShown peek={peek} canCover={canCover}>
           {(shown) =>
-            shown !== null &&
-            canCover(shown) && (
+            shown && (
               <SurfacePeek
                 key={shown}
                 label={PEEKS[shown].label}
                 peek={shown}
                 hotkey={modKey(platform) + PEEKS[shown].key}
                 onClose={peek.close}
+                {...(shown === 'calendar' && { onKey: takeNewEventKey })}
               >
                 <ErrorBoundary label={PEEKS[shown].label}>
                   {shown === 'calendar' ? (

@@ -30,7 +30,15 @@ export function createMailPeek() {
   };
 }
 
+export interface PeekShownProps {
+  peek: MailPeekStore;
+  /** A layer stays away for as long as there is nothing below it. */
+  canCover(peek: MailPeek): boolean;
+  children(shown: MailPeek | null): ReactNode;
+}
+
 /** Only what is drawn by it is drawn anew when a layer comes or goes, and the mail below stays as it is. */
-export function PeekShown({ peek, children }: { peek: MailPeekStore; children(shown: MailPeek | null): ReactNode }) {
-  return children(useSyncExternalStore(peek.subscribe, peek.snapshot));
+export function PeekShown({ peek, canCover, children }: PeekShownProps) {
+  const opened = useSyncExternalStore(peek.subscribe, peek.snapshot);
+  return children(opened !== null && canCover(opened) ? opened : null);
 }

@@ -8,7 +8,7 @@ import { FeedbackLine } from '../../design/FeedbackLine.tsx';
 import type { IconName } from '../../graphics/names.ts';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
 import type { CalendarLooks } from '../calendarLooks.ts';
-import { clockSpanOf, dayKeyAt, formatDay, formatEventTime, sameEvent, shiftDayKey } from '../calendarModel.ts';
+import { clockSpanOf, dayKeyAt, formatDay, formatEventTime, sameEvent, titleOf } from '../calendarModel.ts';
 import { listedAccounts, type CalendarStore } from '../calendarStore.ts';
 import type { DisplayAttendee, DisplayEvent } from '../types.ts';
 import { DAY_MS } from '../zoneClock.ts';
@@ -28,13 +28,16 @@ const isSameAddress = (a: string | null | undefined, b: string | null | undefine
   !!a && a.toLowerCase() === b?.toLowerCase();
 
 /** Such as "Friday 10 October 2025, 10:00–11:30". */
-export function whenText(event: DisplayEvent, zone: string): string {
+function whenText(event: DisplayEvent, zone: string): string {
   const time = formatEventTime(event, zone);
   const span = clockSpanOf(event, zone);
   if (!span) return time;
-  const first = dayKeyAt(span.fromMs);
-  if (span.untilMs - span.fromMs <= DAY_MS) return `${formatDay(first)}, ${time}`;
-  return event.isAllDay ? `${formatDay(first)} – ${formatDay(shiftDayKey(dayKeyAt(span.untilMs), -1))}` : time;
+  const { fromMs, untilMs } = span;
+  const first = formatDay(dayKeyAt(fromMs));
+  const last = formatDay(dayKeyAt(untilMs - 1));
+  if (event.isAllDay && first !== last) return `${first} – ${last}`;
+  // The time of what lasts a day or longer tells its days too.
+  return event.isAllDay || untilMs - fromMs < DAY_MS ? `${first}, ${time}` : time;
 }
 
 /** Of several days it is the one that was chosen. Null for an event of another period. */
@@ -65,7 +68,7 @@ export function EventDetail({ store, looks }: { store: CalendarStore; looks: Cal
   if (!event) return null;
 
   const account = listedAccounts(state).find(({ accountId }) => accountId === event.localAccountId);
-  const title = event.title || '(No title)';
+  const title = titleOf(event);
   const takeFocus = (opening: Event) => {
     opening.preventDefault();
     // Whoever has saved it goes on where the composer was opened.

@@ -4,6 +4,7 @@ import { Button } from '../../design/Button.tsx';
 import { Dialog } from '../../design/Dialog.tsx';
 import { isWritable } from '../calendarData.ts';
 import type { CalendarLooks } from '../calendarLooks.ts';
+import { titleOf } from '../calendarModel.ts';
 import { listedAccounts, type CalendarStore } from '../calendarStore.ts';
 import { EventComposer } from './EventComposer.tsx';
 import { EventDetail } from './EventDetail.tsx';
@@ -31,7 +32,7 @@ export function EventDialogs({ store, looks }: { store: CalendarStore; looks: Ca
       )}
       {deleting && (
         <Dialog
-          title={`Delete “${deleting.title}”?`}
+          title={`Delete “${titleOf(deleting)}”?`}
           description={`This cannot be undone from Tavren.${deleting.repeats ? ' The other meetings of its series stay.' : ''}`}
           width="narrow"
           isAlert

@@ -2,10 +2,11 @@
 import type { ReactNode } from 'react';
 import type { CalendarWriteAccount } from '../../../../bridge/calendar.ts';
 import { MAX_LOCATION, MAX_NOTES } from '../../../shared/calendarLimits.ts';
+import { calendarLabel } from '../../accountsHub/accountLooks.ts';
 import { Checkbox } from '../../design/Choice.tsx';
-import { accountLabel } from '../calendarData.ts';
 import { weekStartKey } from '../calendarModel.ts';
 import { countAttendeeTokens, listedGuests } from './attendeeText.ts';
+import { zoneName } from '../zoneOptions.ts';
 import type { ComposerDraft, ComposerField } from './composerDraft.ts';
 import { withStart } from './draftChanges.ts';
 import { isLocalDate, isLocalMoment, isoToLocalInput } from './localMoments.ts';
@@ -40,7 +41,7 @@ export function EventFields({ fields, accounts, isAccountFixed, naming }: EventF
   const unlisted = original ? original.attendeeCount - listedGuests(original.attendees).length : 0;
   const from = firstDayMeant(base);
   const endFrom = isLocalMoment(startLocal) ? startLocal : from;
-  const { id } = naming('account');
+  const helpId = `${naming('notes').id}-help`;
 
   return (
     <div className="event-fields">
@@ -55,7 +56,7 @@ export function EventFields({ fields, accounts, isAccountFixed, naming }: EventF
         >
           {accounts.map((each) => (
             <option key={each.accountId} value={each.accountId}>
-              {accountLabel(each)}
+              {calendarLabel(each)}
             </option>
           ))}
         </select>
@@ -83,13 +84,15 @@ export function EventFields({ fields, accounts, isAccountFixed, naming }: EventF
           from={allDay ? startOfDay(isLocalDate(startLocal) ? startLocal : from) : endFrom}
           onChange={(endLocal) => set({ endLocal })}
         />
+        {/* The calendar's choice may be out of sight, or long ago. */}
+        {zone && !allDay && <p className="tavren-field-note">Times in {zoneName(zone)}.</p>}
         <Theirs isShown={disputed.includes('times')}>
           {() => [base.startLocal, base.endLocal].map(momentLanguageOfPage().write).join(' – ')}
         </Theirs>
       </Row>
-      <Row label="Location" id={`${id}-location`}>
+      <Row label="Location" id={naming('location').id}>
         <input
-          id={`${id}-location`}
+          {...naming('location')}
           className="tavren-input"
           autoComplete="off"
           maxLength={MAX_LOCATION}
@@ -110,17 +113,17 @@ export function EventFields({ fields, accounts, isAccountFixed, naming }: EventF
         {unlisted > 0 && <p className="tavren-field-note">and {unlisted} more</p>}
         {isSilent && <p className="tavren-field-note">This calendar’s server sends no invitations.</p>}
       </Row>
-      <Row label="Notes" id={`${id}-notes`}>
+      <Row label="Notes" id={naming('notes').id}>
         <textarea
-          id={`${id}-notes`}
+          {...naming('notes')}
           className="tavren-input"
           rows={2}
           maxLength={MAX_NOTES}
-          aria-describedby={`${id}-notes-help`}
+          aria-describedby={helpId}
           value={draft.notes}
           onChange={({ target }) => set({ notes: target.value })}
         />
-        <p className="tavren-field-note" id={`${id}-notes-help`}>
+        <p className="tavren-field-note" id={helpId}>
           Notes are saved with the event.
         </p>
         <Theirs isShown={disputed.includes('notes')}>{() => base.notes}</Theirs>
@@ -140,5 +143,5 @@ function Row({ label, id, children }: { label: string; id: string; children: Rea
 
 /** What somebody else has written where the user wrote too: neither is lost. */
 export function Theirs({ isShown, children }: { isShown: boolean; children(): string }) {
-  return isShown && <p className="tavren-field-note event-theirs">Theirs: “{children()}”</p>;
+  return isShown && <p className="tavren-field-note">Theirs: “{children()}”</p>;
 }

@@ -1,10 +1,11 @@
 /** Which calendars may be changed from here. Each is off until its user switches it on. */
 import { useId, useRef, useSyncExternalStore, type CSSProperties } from 'react';
 import type { CalendarWriteAccount } from '../../../../bridge/calendar.ts';
+import { calendarLabel } from '../../accountsHub/accountLooks.ts';
 import { Button } from '../../design/Button.tsx';
 import { FeedbackLine } from '../../design/FeedbackLine.tsx';
 import { useFocusHeir } from '../../design/focusHeir.ts';
-import { accountLabel, isWritable } from '../calendarData.ts';
+import { isWritable } from '../calendarData.ts';
 import type { CalendarLooks } from '../calendarLooks.ts';
 import type { CalendarStore } from '../calendarStore.ts';
 import { useEventDesk, useIsCalendarThere } from './useEventDesk.ts';
@@ -60,7 +61,7 @@ interface AccountRowProps {
 
 function AccountRow({ account, color, isOff, isBusy, onSwitch }: AccountRowProps) {
   const { provider, readOnlyProvider } = account;
-  const label = accountLabel(account);
+  const label = calendarLabel(account);
   const isOn = isWritable(account);
   return (
     <li style={{ '--account-color': color } as CSSProperties}>

@@ -54,7 +54,7 @@ export interface SanitizeComposerResult {
   event: CalendarWriteEventInput;
 }
 
-export type ComposerField = 'account' | 'title' | 'start' | 'end' | 'attendees';
+export type ComposerField = 'account' | 'title' | 'start' | 'end' | 'location' | 'attendees' | 'notes';
 
 export interface SanitizeComposerError {
   ok: false;

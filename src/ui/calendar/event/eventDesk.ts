@@ -7,10 +7,11 @@ import type { CalendarResponse } from '../../../../bridge/sending.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import { CALENDAR_REFUSALS, type CalendarEventWire } from '../../../engine/calendar.ts';
 import { getBridge } from '../../bridge/bridge.ts';
+import { typedAhead } from '../../composer/typedAhead.ts';
 import { createStore } from '../../createStore.ts';
 import { toasts } from '../../toast/toasts.ts';
 import { isWritable, wireToDisplayEvent } from '../calendarData.ts';
-import { sameEvent } from '../calendarModel.ts';
+import { sameEvent, titleOf } from '../calendarModel.ts';
 import { READ_LIMIT, readLocal, type LocalRead } from '../calendarReads.ts';
 import { listedAccounts, type CalendarStore } from '../calendarStore.ts';
 import type { DisplayEvent } from '../types.ts';
@@ -77,7 +78,7 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
     const isInSight = viewers > 0 && (typeof place === 'string' || (selected && sameEvent(selected, place)));
     if (isInSight) return change({ fault: { place, text } });
     // Whoever went on meanwhile would take it for done.
-    toasts.danger(typeof place === 'string' ? text : `${place.title}: ${text}`);
+    toasts.danger(typeof place === 'string' ? text : `${titleOf(place)}: ${text}`);
   }
   const bridge = () => writeBridgeOf(getBridge());
   const accountOf = (accountId: AccountId | null): CalendarWriteAccount | undefined =>
@@ -178,13 +179,16 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
     },
     isWired: (): boolean => bridge() !== null,
 
-    openNew(): void {
+    /** False where no calendar takes one. */
+    openNew(): boolean {
       const writable = listedAccounts(calendar.snapshot()).filter(isWritable);
       const account = writable.find((each) => each.accountId === lastAccountId) ?? writable[0];
-      if (!account || snapshot().composer || !bridge()) return;
+      if (!account || snapshot().composer || !bridge()) return false;
       const { accountId } = account;
       const initial = { accountId, eventId: newEventId(now()), zone: calendar.snapshot().zone };
+      typedAhead.arrive();
       change({ composer: { mode: 'create', initial }, fault: null });
+      return true;
     },
     openEdit(event: DisplayEvent): void {
       if (!accountToChange(event, 'Editing')) return;

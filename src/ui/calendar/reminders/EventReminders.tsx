@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent } from 'react';
 import { getBridge } from '../../bridge/bridge.ts';
 import { pageStorage } from '../../storedList.ts';
 import { toasts } from '../../toast/toasts.ts';
-import { formatDay, formatEventTime, localDayKey, todayKey } from '../calendarModel.ts';
+import { formatDay, formatEventTime, localDayKey, titleOf, todayKey } from '../calendarModel.ts';
 import type { DisplayEvent } from '../types.ts';
 import { MINUTE_MS } from '../zoneClock.ts';
 import { reminderLead } from './reminderLead.ts';
@@ -13,10 +13,10 @@ import { startReminders } from './reminders.ts';
 const STAYS_AFTER_START_MS = 5 * MINUTE_MS;
 
 /** What, when and where. */
-export function reminderText(event: DisplayEvent, now: number): string {
+function reminderText(event: DisplayEvent, now: number): string {
   const day = localDayKey(event.startTime);
   const when = [...(day === todayKey(now) ? [] : [formatDay(day)]), formatEventTime(event)];
-  return [event.title || '(No title)', ...when, ...(event.location ? [event.location] : [])].join(' · ');
+  return [titleOf(event), ...when, ...(event.location ? [event.location] : [])].join(' · ');
 }
 
 export function EventReminders({ onOpen }: { onOpen(event: DisplayEvent): void }) {

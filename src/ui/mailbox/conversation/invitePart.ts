@@ -6,7 +6,7 @@ import { extractIcsText, INVITE_PART_MAX_BYTES, isCalendarFile } from '../../../
 import type { ReaderAttachment, ReaderMessageVM } from '../../message/viewModels.ts';
 import type { MessageReaderProps } from './readerProps.ts';
 
-export const invitePartOf = ({ attachments, inlineAttachments }: ReaderMessageVM): ReaderAttachment | undefined =>
+const invitePartOf = ({ attachments, inlineAttachments }: ReaderMessageVM): ReaderAttachment | undefined =>
   [...attachments, ...inlineAttachments].find(({ mime, name }) => isCalendarFile(mime, name));
 
 type FetchContent = MessageReaderProps['fetchAttachmentContent'];

@@ -1,0 +1,128 @@
+// @vitest-environment jsdom
+import assert from 'node:assert/strict';
+import { act, cleanup, configure, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
+import { afterEach, test } from 'vitest';
+import type { CalendarWriteAccount } from '../../../bridge/calendar.ts';
+import { CALENDAR_IPC, IPC, PLATFORM_READ_IPC } from '../../../bridge/channels.ts';
+import type { CalendarEventWire } from '../../engine/calendar.ts';
+import { calendarSyncs } from '../accountsHub/calendarSyncs.ts';
+import { installTestBridge } from '../testBridge.ts';
+import { todayKey } from './calendarModel.ts';
+import { CalendarView } from './CalendarView.tsx';
+
+// A busy computer draws late.
+configure({ asyncUtilTimeout: 10_000 });
+
+afterEach(cleanup);
+
+const ACCOUNT: CalendarWriteAccount = {
+  accountId: 'cal:a',
+  provider: 'caldav',
+  writeEnabled: true,
+  email: 'ada@x.example',
+  displayName: 'Harbour Line',
+  readOnlyProvider: false,
+};
+
+const at = (hour: number, minute = 0) => new Date(new Date().setHours(hour, minute, 0, 0)).toISOString();
+const record = (event_id: string, start: string, end: string): CalendarEventWire => ({
+  event_id,
+  account_id: ACCOUNT.accountId,
+  subject: event_id,
+  start,
+  end,
+  all_day: false,
+  organizer_email: null,
+  location: null,
+  show_as: 'busy',
+  attendees: [],
+  etag: '1',
+  sequence: 0,
+});
+const BRIEFING = record('Briefing', at(8, 30), at(9));
+const CRANE = record('Crane', at(10), at(11, 30));
+
+const refused = (reason: string) => ({ ok: false, reason });
+
+function open({ cloud = 'not_live', events = [BRIEFING, CRANE] as CalendarEventWire[] | null } = {}) {
+  installTestBridge({
+    [IPC.accountsList]: () => ({ accounts: [] }),
+    [IPC.accountsGetDisplayNameOverrides]: () => ({}),
+    [PLATFORM_READ_IPC.platformCalendar]: () => refused(cloud),
+    [CALENDAR_IPC.listAccounts]: () => ({ ok: true, accounts: [ACCOUNT] }),
+    [CALENDAR_IPC.listLocalEvents]: () => (events ? { ok: true, events } : refused('engine_unavailable')),
+  });
+  render(<CalendarView />);
+}
+
+const line = () => document.querySelector('.calendar-status')?.textContent;
+const isOff = (name: string) => screen.getAllByRole<HTMLButtonElement>('button', { name })[0]!.disabled;
+
+test('each state says what is missing, and nothing that is not', async () => {
+  open({ cloud: 'not_live', events: null });
+  await screen.findByText('Calendar unavailable');
+  assert.ok(screen.getByText('Sign in to Tavren to see your connected calendars.'));
+  assert.ok(screen.getByRole('button', { name: 'Sign in to Tavren' }));
+  assert.deepEqual(
+    [line(), isOff('New event'), isOff('Next')],
+    ['Writes stay off until the calendar loads', true, false],
+  );
+  cleanup();
+
+  open({ cloud: 'http_500', events: null });
+  await screen.findByText('Calendar unavailable');
+  assert.equal(screen.queryByText('Sign in to Tavren'), null);
+  assert.ok(screen.getByRole('button', { name: 'Try again' }));
+  cleanup();
+
+  open({ cloud: 'network:offline' });
+  await screen.findByText('Crane');
+  assert.ok(screen.getByText(/showing saved events — last sync time unknown/));
+  assert.equal(line(), 'Saved on this device · cloud calendar unreachable');
+  act(() =>
+    calendarSyncs.push({
+      event: 'calendar_sync_status',
+      calendar_account_id: ACCOUNT.accountId,
+      state: 'ok',
+      last_ok_ms: Date.now() - 5 * 60_000,
+    }),
+  );
+  assert.ok(screen.getByText(/showing saved events — last synced 5 min ago/));
+  assert.ok(screen.getByRole('status', { name: 'Harbour Line: Synced 5 min ago' }));
+  cleanup();
+
+  // Who is signed out has no outage.
+  open({ cloud: 'no_jwt', events: [] });
+  await screen.findByText('Nothing scheduled.');
+  assert.deepEqual([screen.queryByText(/saved events/), screen.queryByRole('list', { name: /^Today/ })], [null, null]);
+  assert.match(line()!, /You can add events to your CalDAV calendars\.$/);
+});
+
+test('events are found, opened and left by keyboard alone, in each view', async () => {
+  open();
+  await screen.findByRole('list', { name: /^Today/ });
+  const press = (key: string) => act(async () => void fireEvent.keyDown(document.activeElement!, { key }));
+  const focused = () => document.activeElement?.ariaLabel ?? document.activeElement?.textContent;
+
+  await act(async () => screen.getByRole('tab', { name: 'Agenda' }).focus());
+  await press('End');
+  const month = screen.getByRole('grid');
+  assert.deepEqual([focused(), screen.getByRole('tabpanel', { name: 'Month' }).contains(month)], ['Month', true]);
+  const today = within(month).getByRole('button', { name: `View ${todayKey()}` });
+  assert.deepEqual([today.tabIndex, today.parentElement?.getAttribute('aria-current')], [0, 'date']);
+  await act(async () => today.focus());
+  await press('ArrowDown');
+  assert.equal(focused(), 'Briefing, 08:30–09:00');
+  await press('ArrowDown');
+  await act(async () => fireEvent.click(document.activeElement!));
+  await screen.findByRole('dialog', { name: 'Event detail: Crane' });
+  await press('Escape');
+  await waitFor(() => assert.equal(focused(), 'Crane, 10:00–11:30'));
+
+  await act(async () => fireEvent.click(today));
+  await waitFor(() => assert.ok(screen.getByRole('tabpanel', { name: 'Day' })));
+  await press('ArrowRight');
+  assert.ok(await screen.findByText('Nothing scheduled.'));
+  await press('t');
+  await waitFor(() => assert.match(focused()!, /^(Briefing|Crane)/));
+});
