@@ -43,7 +43,8 @@ test('the page gets the 21 root keys and can change nothing at any level', () =>
 });
 
 test('no two channels share a name', () => {
-  const { MAILTO_CHANNELS, UNANSWERED: _, ...maps } = channels;
+  // These are parts of others.
+  const { MAILTO_CHANNELS, UNANSWERED: _unanswered, CALENDAR_WRITE_CHANNELS: _writing, ...maps } = channels;
   const names = [
     MAILTO_CHANNELS.openCompose,
     ...Object.values(maps).flatMap((map): string[] => (typeof map === 'string' ? [map] : Object.values(map))),

@@ -32,7 +32,7 @@ export interface CalendarWriteEventInput {
 }
 
 /** What every change of a calendar carries: the user's yes to exactly this change. */
-export interface ConfirmedCalendarChange {
+interface ConfirmedCalendarChange {
   accountId: AccountId;
   operationId: string;
   intentToken: string;

@@ -247,13 +247,18 @@ export const MESSAGE_EXPORT_IPC = {
 
 export const MESSAGE_EXPORT_RAW_IPC = 'message-export:raw';
 
-export const CALENDAR_IPC = {
+/** On these, calendars are changed. */
+export const CALENDAR_WRITE_CHANNELS = {
   listAccounts: 'tavren:calendar:list-accounts',
   setWriteEnabled: 'tavren:calendar:set-write-enabled',
   createEvent: 'tavren:calendar:create-event',
   updateEvent: 'tavren:calendar:update-event',
   deleteEvent: 'tavren:calendar:delete-event',
   rsvp: 'tavren:calendar:rsvp',
+} as const;
+
+export const CALENDAR_IPC = {
+  ...CALENDAR_WRITE_CHANNELS,
   addAccount: 'tavren:calendar:add-account',
   removeAccount: 'tavren:calendar:remove-account',
   listLocalEvents: 'tavren:calendar:list-local-events',

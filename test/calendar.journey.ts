@@ -109,9 +109,9 @@ for (const name of ['radicale', 'xandikos'] as const) {
     const server = servers[name];
     other = await openOtherCalendarClient(join(folder, 'other'), servers, server);
     await connect(server.url);
-    await openCalendar();
 
-    await application.press('n');
+    // In a hurry: nothing of the calendar is read yet.
+    await application.press('Ctrl+4', 'n');
     await application.untilFocusOn('Event title');
     await application.type('Crane; inspection, Größe');
     await application.goTo('Starts');

@@ -1,4 +1,5 @@
 /** Reads and changes the calendars of one user on a CalDAV server. */
+import { ADDRESS_MARKS } from '../../src/engine/calendar.ts';
 import { ServerFailure } from '../types.ts';
 import { type CaldavHome, findCaldavHome, isCalendar, linkIn } from './caldavHome.ts';
 import { createCalendarReader } from './caldavReader.ts';
@@ -25,9 +26,6 @@ export interface CaldavAccess {
   patienceMs?: number;
 }
 
-/** Ends the address of a server that leaves out changes: all versions there are compared each time. */
-const COMPARES_ALL = '#tavren-full';
-
 const CALENDAR =
   '<resourcetype/><displayname/><current-user-privilege-set/><sync-token/><S:getctag/>' +
   '<C:supported-calendar-component-set/><C:schedule-default-calendar-URL/>';
@@ -50,7 +48,7 @@ export function createCaldavSource({
   const names = place ? [place.login] : logins;
   const authorizations = names.map((name) => `Basic ${Buffer.from(`${name}:${password}`).toString('base64')}`);
   const site = openSite({ address, authorizations, ...(patienceMs ? { patienceMs } : {}) });
-  const comparesAll = address.endsWith(COMPARES_ALL);
+  const comparesAll = address.includes(ADDRESS_MARKS.full);
   const reader = createCalendarReader(site);
   let home: CaldavHome | undefined = place;
   let sendsInvitations: boolean | undefined;

@@ -3,8 +3,15 @@
  * comes anew from the main process after each start.
  */
 import { isDeepStrictEqual } from 'node:util';
-import type { CalendarAccountRow, CalendarAccountWire } from '../../src/engine/calendar.ts';
+import {
+  ADDRESS_MARKS,
+  CALDAV_CONFIG_URL_KEY,
+  type CalendarAccountRow,
+  type CalendarAccountWire,
+  PROTON_CONFIG_URL_KEY,
+} from '../../src/engine/calendar.ts';
 import type { Command } from '../../src/engine/commands.ts';
+import { createTurns } from '../../src/shared/turns.ts';
 import { sha256Hex } from '../outbound/digest.ts';
 import { within } from '../server/imapClient.ts';
 import type { CalendarStore } from '../store/calendars.ts';
@@ -21,10 +28,8 @@ export interface CalendarsPorts {
 
 /** Less than the main process waits. */
 const ANSWER_MS = 25_000;
-/** Ends the address of a calendar that its user wants to have read anew. */
-const ANEW = '#tavren-full';
 
-const ADDRESS_KEYS = { caldav: 'calendar_url', proton: 'ics_feed_url' };
+const ADDRESS_KEYS = { caldav: CALDAV_CONFIG_URL_KEY, proton: PROTON_CONFIG_URL_KEY };
 
 function addressOf({ provider }: CalendarAccountWire, configJson: string): string | undefined {
   try {
@@ -44,18 +49,9 @@ export type Calendars = ReturnType<typeof createCalendars>;
 
 export function createCalendars({ engine, store, keeper }: CalendarsPorts) {
   const running = new Map<string, Running>();
-  const turns = new Map<string, Promise<unknown>>();
+  /** By account. */
+  const inTurn = createTurns();
   let isStopped = false;
-
-  /** Two changes of one account wait for each other. */
-  function inTurn<Answer>(accountId: string, change: () => Promise<Answer>): Promise<Answer> {
-    const turn = (turns.get(accountId) ?? Promise.resolve()).then(change);
-    turns.set(
-      accountId,
-      turn.catch(() => {}),
-    );
-    return turn;
-  }
 
   function stop(accountId: string): void {
     running.get(accountId)?.session.stop();
@@ -78,7 +74,7 @@ export function createCalendars({ engine, store, keeper }: CalendarsPorts) {
       known !== undefined &&
       (url !== addressOf(known.account, known.configJson) ||
         (known.login !== null && login !== known.login) ||
-        (is_new === true && url.endsWith(ANEW)));
+        (is_new === true && url.includes(ADDRESS_MARKS.full)));
     if (!is_new && !isOther && isDeepStrictEqual(access, present))
       return store.accounts.save(account, configJson, login);
 

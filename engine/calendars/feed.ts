@@ -1,5 +1,5 @@
 /** Reads a calendar that its owner publishes as one file, such as those of Proton. Whoever has its link can read it. */
-import type { CalendarCredential } from '../../src/engine/calendar.ts';
+import { ADDRESS_MARKS, type CalendarCredential, PUBLIC_FEED_PASSWORD } from '../../src/engine/calendar.ts';
 import { sha256Hex } from '../outbound/digest.ts';
 import { strangeAnswer } from '../server/failures.ts';
 import { eventsInFeed, type FeedEvent } from './feedEvents.ts';
@@ -13,11 +13,6 @@ export interface FeedAccess {
   /** How long its server may be silent. */
   patienceMs?: number;
 }
-
-/** Ends the address of a feed whose link alone opens it. */
-const IS_PUBLIC = '#tavren-public';
-/** The same, said in place of a credential. */
-const NO_CREDENTIAL = 'public';
 
 /** The link is a secret, so nothing of it may name what is stored. */
 const NAME = 'feed:';
@@ -36,9 +31,10 @@ interface Reading {
 }
 
 export function createFeedSource({ address, credential, patienceMs }: FeedAccess): CalendarSource {
-  const key = credential.auth_header || (credential.password && `Bearer ${credential.password}`);
-  const isOpen = address.includes(IS_PUBLIC) || [credential.auth_header, credential.password].includes(NO_CREDENTIAL);
-  const authorizations = key && !isOpen ? [key] : [];
+  const { auth_header: header, password } = credential;
+  const key = header || (password && `Bearer ${password}`);
+  const isPublic = address.includes(ADDRESS_MARKS.public) || [header, password].includes(PUBLIC_FEED_PASSWORD);
+  const authorizations = key && !isPublic ? [key] : [];
   const site = openSite({ address, authorizations, ...(patienceMs ? { patienceMs } : {}) });
   let latest: Reading | undefined;
 

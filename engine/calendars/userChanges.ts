@@ -3,11 +3,13 @@
  * "not saved" before that is known.
  */
 import { type CalendarEventWire, CALENDAR_REFUSALS } from '../../src/engine/calendar.ts';
+import { createTurns } from '../../src/shared/turns.ts';
 import { sha256Hex } from '../outbound/digest.ts';
-import { timedOut } from '../server/failures.ts';
+import { isLostAnswer, isUnheard, timedOut } from '../server/failures.ts';
 import { type CalendarStore, isEventId, type KeptCalendar, type KeptEvent } from '../store/calendars.ts';
 import { type Engine, ServerFailure } from '../types.ts';
 import type { CalendarSession } from './calendarSession.ts';
+import { timeIn } from './eventChange.ts';
 import type { EventFiles } from './eventFiles.ts';
 import type { EventKeeper } from './eventKeeper.ts';
 import type { ServedObject, WritableSource } from './types.ts';
@@ -52,15 +54,10 @@ const onlySingly = () => new ServerFailure('refused', 'refused: the meetings of 
 /** A new event never takes the place of one that is there. */
 const otherEvent = () => new ServerFailure('refused', 'refused: another event has this id');
 
-const isLostAnswer = (error: unknown): boolean =>
-  error instanceof ServerFailure && (error.kind === 'offline' || error.kind === 'busy');
-
-export type UserChanges = ReturnType<typeof createUserChanges>;
-
 export function createUserChanges({ store, keeper, files, now }: UserChangesPorts) {
-  const turns = new Map<string, Promise<unknown>>();
+  /** By event. */
+  const inTurn = createTurns();
 
-  /** Two changes of one event wait for each other. */
   async function change<Answer>(
     session: CalendarSession,
     eventId: string,
@@ -70,13 +67,7 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
     if (!('write' in source)) throw onlyRead();
     const desk: Desk = { session, source, isTooLate: false, isSent: false };
     const key = JSON.stringify([accountId, store.find(accountId, eventId)?.eventId ?? eventId]);
-    const turn = (turns.get(key) ?? Promise.resolve()).then(() => work(desk));
-    const ended = turn
-      .catch(() => {})
-      .then(() => {
-        if (turns.get(key) === ended) turns.delete(key);
-      });
-    turns.set(key, ended);
+    const turn = inTurn(key, () => work(desk));
     let timer: NodeJS.Timeout | undefined;
     const limit = new Promise<never>((_, reject) => {
       timer = setTimeout(() => {
@@ -114,7 +105,9 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
     try {
       isDone = await (ics === null ? source.remove(url, etag!) : source.write(url, ics, etag));
     } catch (error) {
-      if (!isLostAnswer(error)) throw error;
+      // Whoever looks at the calendar sees that its server is away.
+      if (isUnheard(error)) session.look();
+      if (isUnheard(error) || !isLostAnswer(error)) throw error;
       failure = error;
     }
     session.changedHere.add(url);
@@ -159,6 +152,9 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
       if (!after) throw isWholeSeries ? onlySingly() : changedElsewhere();
       seen ??= newest;
       const text = await textOf(desk, kept);
+      // A meeting may go to where nobody has looked yet, and is to be found there.
+      const { startMs } = timeIn(after);
+      await keeper.cover({ fromMs: startMs, untilMs: startMs + 1 });
       const ics = await files.change(text, kept.recurrence, newest, after);
       if (ics === text) return newest;
       if (await write(desk, kept, ics)) return rowOf(accountId, eventId);
@@ -207,7 +203,11 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
       });
       if (found) return bringUpToDate();
     }
-    if (await write(desk, place, await files.create(event))) return rowOf(accountId, eventId);
+    const isWritten = await write(desk, place, await files.create(event)).catch((error: unknown) => {
+      if (begunAt === undefined && isUnheard(error)) store.forgetNewEvent(accountId, eventId);
+      throw error;
+    });
+    if (isWritten) return rowOf(accountId, eventId);
     // An earlier try has arrived only now.
     if (begunAt !== undefined) return bringUpToDate();
     throw otherEvent();

@@ -374,7 +374,7 @@ test('a published calendar is only read, and its link stays secret', async () =>
 test('an event is entered, changed, answered and deleted, and its file keeps what rows do not show', async () => {
   for (const server of await both()) {
     const guests = ['ATTENDEE;PARTSTAT=NEEDS-ACTION:mailto:alice@far.example', 'ORGANIZER:mailto:bea@far.example'];
-    await put(server, 'daily', 'daily', 'RRULE:FREQ=DAILY;COUNT=4', 'X-ROPE:blue', ...guests);
+    await put(server, 'daily', 'daily', 'RRULE:FREQ=DAILY;COUNT=5', 'X-ROPE:blue', ...guests);
     const engine = await startWith(server);
     const fileOf = (name: string) => send(server.calendarUrl, 'GET', name);
 
@@ -397,6 +397,10 @@ test('an event is entered, changed, answered and deleted, and its file keeps wha
     assert.match(String(await update(engine, { ...series.item, subject: 'all' })), /one by one$/);
     const attendees = series.item.attendees.map((guest) => ({ ...guest, status: 'ACCEPTED' }));
     assert.equal(await update(engine, { ...series.item, attendees }), 'daily');
+    // To where nobody has looked yet.
+    const fifth = (await january(engine)).find(({ start }) => start.startsWith('2027-01-09'))!;
+    const later = { start: '2035-03-01T08:00:00.000Z', end: '2035-03-01T09:00:00.000Z' };
+    assert.equal(await update(engine, { ...fifth, ...later }), 'daily');
     const rows = (await january(engine)).filter(({ repeats }) => repeats);
     assert.deepEqual(
       rows.map(({ subject, start, attendees: [guest] }) => [subject, start.slice(0, 10), guest?.status]),
@@ -479,5 +483,11 @@ test('after a lost answer it is known what became of the change, and no event is
     assert.equal(await create(next, newEvent('evt-3', 'tried again')), 'tried again');
     assert.deepEqual((await titles(next)).sort(), ['arrived too', 'tried again']);
     assert.deepEqual((await filesOn(server.calendarUrl)).sort(), ['evt-1.ics', 'evt-3.ics']);
+
+    // Without a network there is no doubt, however often somebody tries.
+    door.close();
+    for (const subject of ['offline', 'offline still']) {
+      assert.match(String(await create(next, newEvent('evt-4', subject))), /^offline: (?!nobody)/);
+    }
   }
 });

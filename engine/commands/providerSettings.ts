@@ -1,6 +1,7 @@
 /** The settings that a provider keeps for its user: rules, the reply while away, and signatures. */
 import type { ClientCommand } from '../../src/engine/commands.ts';
 import type { MailRule } from '../../src/engine/rules.ts';
+import { createTurns } from '../../src/shared/turns.ts';
 import { writeSignature, readIdentities } from '../providers/googleIdentities.ts';
 import { googleReply } from '../providers/googleReply.ts';
 import { googleRules, type RuleNames } from '../providers/googleRules.ts';
@@ -48,16 +49,8 @@ export function createProviderSettingsFamily(engine: Engine): CommandFamily {
     return road;
   }
 
-  const latest = new Map<string, Promise<unknown>>();
-  /** Two changes at once would each decide by what the other is about to replace. */
-  function inTurn<Answer>({ account_id }: Asked, change: () => Promise<Answer>): Promise<Answer> {
-    const turn = (latest.get(account_id) ?? Promise.resolve()).then(change);
-    latest.set(
-      account_id,
-      turn.catch(() => {}),
-    );
-    return turn;
-  }
+  /** By account. */
+  const inTurn = createTurns();
 
   const namesFor = (accountId: string): RuleNames => ({
     of: (id) => settings.read(accountId).rule_names?.[id],
@@ -96,19 +89,21 @@ export function createProviderSettingsFamily(engine: Engine): CommandFamily {
       },
 
       async create_rule(command) {
+        const { request_id, account_id, rule } = command;
         const rules = rulesFor(command);
-        return ruleResult(command.request_id, await inTurn(command, () => rules.create(readRule(command.rule))));
+        return ruleResult(request_id, await inTurn(account_id, () => rules.create(readRule(rule))));
       },
 
       async update_rule(command) {
+        const { request_id, account_id, rule_id, rule } = command;
         const rules = rulesFor(command);
-        const change = (earlier: MailRule) => readRule(command.rule, earlier);
-        return ruleResult(command.request_id, await inTurn(command, () => rules.update(command.rule_id, change)));
+        const change = (earlier: MailRule) => readRule(rule, earlier);
+        return ruleResult(request_id, await inTurn(account_id, () => rules.update(rule_id, change)));
       },
 
       async delete_rule(command) {
         const rules = rulesFor(command);
-        await inTurn(command, () => rules.remove(command.rule_id));
+        await inTurn(command.account_id, () => rules.remove(command.rule_id));
         return taskResult(command.request_id);
       },
 
@@ -120,7 +115,7 @@ export function createProviderSettingsFamily(engine: Engine): CommandFamily {
       async apply_out_of_office(command) {
         const reply = replyFor(command);
         const { out_of_office } = settings.read(command.account_id);
-        await inTurn(command, () => applyReply(reply, out_of_office));
+        await inTurn(command.account_id, () => applyReply(reply, out_of_office));
         return taskResult(command.request_id);
       },
 

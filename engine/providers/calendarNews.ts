@@ -1,4 +1,5 @@
 /** Keeps the events of the calendars that a user has at his provider, for as long as he allows it. */
+import { createTurns } from '../../src/shared/turns.ts';
 import { forgetProviderEvents, hasProviderEvents, saveProviderEvents } from '../store/providerEvents.ts';
 import { type AccountSession, type Engine, ServerFailure } from '../types.ts';
 import { readCalendars, type ReadCalendar, type ReadingPorts } from './calendars.ts';
@@ -14,15 +15,10 @@ const PASSING = new Set(['network', 'busy', 'strange']);
 export function calendarNews({ accounts, database, emit, now }: Engine, isCurrent: IsCurrent): ProviderNews {
   const readSoFar = new WeakMap<AccountSession, Map<string, ReadCalendar>>();
 
-  let latestWrite: Promise<unknown> = Promise.resolve();
-  /** What is still being saved of an account would outlive its removal. */
-  function inTurn(write: () => Promise<unknown>): Promise<unknown> {
-    const turn = latestWrite.then(write);
-    latestWrite = turn.catch(() => {});
-    return turn;
-  }
+  /** By account: what is still being saved of one would outlive its removal. */
+  const inTurn = createTurns();
   const forget = async (accountId: string) => {
-    await inTurn(() => forgetProviderEvents(database, accountId));
+    await inTurn(accountId, () => forgetProviderEvents(database, accountId));
   };
 
   function tellCalendar(accountId: string, news: CapabilityState, isFirstReading: boolean): void {
@@ -50,12 +46,11 @@ export function calendarNews({ accounts, database, emit, now }: Engine, isCurren
       const assertCurrent = () => {
         if (!isCurrent(session)) throw new ServerFailure('offline', 'offline: the account was stopped');
       };
-      const save: ReadingPorts['save'] = async (events, stays) => {
-        await inTurn(async () => {
+      const save: ReadingPorts['save'] = (events, stays) =>
+        inTurn(account_id, async () => {
           assertCurrent();
           for await (const _ of saveProviderEvents(database, account_id, events, stays)) assertCurrent();
         });
-      };
       const takeOver = async (onGranted: () => void) => {
         try {
           await readCalendars(road, known, now(), { save, onGranted });

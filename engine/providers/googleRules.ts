@@ -5,6 +5,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import * as z from 'zod/mini';
 import type { MailRule, MailRuleActions, RuleConditions } from '../../src/engine/rules.ts';
+import { isLostAnswer } from '../server/failures.ts';
 import type { DiscoveredFolder } from '../types.ts';
 import {
   createOnce,
@@ -16,7 +17,7 @@ import {
   ruleIsGone,
   type StoredRule,
 } from './keptRules.ts';
-import { isLostAnswer, type Road } from './road.ts';
+import type { Road } from './road.ts';
 
 export const GMAIL = 'https://gmail.googleapis.com/gmail/v1/users';
 export const GOOGLE_SETTINGS_SCOPE = 'https://www.googleapis.com/auth/gmail.settings.basic';

@@ -6,7 +6,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import * as z from 'zod/mini';
 import type { OAuthProvider } from '../../src/engine/accounts.ts';
 import { standaloneOf, trustSystem } from '../oauth/providers.ts';
-import { readableWords, strangeAnswer, unreached } from '../server/failures.ts';
+import { isLostAnswer, readableWords, strangeAnswer, unreached } from '../server/failures.ts';
 import { signedIn } from '../server/signedIn.ts';
 import { type AccessToken, type AccountSession, ServerFailure } from '../types.ts';
 
@@ -49,10 +49,6 @@ export const notGranted = () =>
   );
 
 export const isNotGranted = (error: unknown) => error instanceof Error && error.message === notGranted().message;
-
-/** Whether the provider may have done what it was asked. */
-export const isLostAnswer = (error: unknown): boolean =>
-  error instanceof ServerFailure && (error.kind === 'offline' || error.kind === 'busy');
 
 const REASON = z.object({ reason: z.optional(z.string()) });
 const ERROR = z.object({

@@ -136,6 +136,12 @@ export function toServerFailure(error: unknown, host: string): ServerFailure {
   return fail('refused', `provider rejected the request: ${host} gave an answer that cannot be understood`);
 }
 
+const UNHEARD = ['connection refused', 'name or service not known', 'network is unreachable'];
+
+/** Nobody was there to hear it, so nothing has come of what was asked. */
+export const isUnheard = (error: unknown): boolean =>
+  error instanceof ServerFailure && UNHEARD.some((words) => error.message.endsWith(words));
+
 const STRANGE = 'gave an answer that cannot be understood';
 
 /** For web services that answer with something else than they should, such as a page for people. */
@@ -143,6 +149,10 @@ export const strangeAnswer = (name: string) => new ServerFailure('busy', `tempor
 
 export const isStrangeAnswer = (error: unknown): boolean =>
   error instanceof ServerFailure && error.message.endsWith(STRANGE);
+
+/** Whether the other side may have done what it was asked. */
+export const isLostAnswer = (error: unknown): boolean =>
+  error instanceof ServerFailure && (error.kind === 'offline' || error.kind === 'busy');
 
 /** Why `fetch` brought no answer, or broke off within it. */
 export function unreached(error: unknown, host: string): ServerFailure {

@@ -77,8 +77,6 @@ const unpack = ({ event_row, times_json }: TimesRow): EventTime[] =>
     content,
   }));
 
-export type CalendarTimes = ReturnType<typeof createCalendarTimes>;
-
 export function createCalendarTimes(sql: Sql) {
   const remove = (eventRow: number) => void sql('DELETE FROM calendar_times WHERE event_row = ?').run(eventRow);
 

@@ -248,6 +248,11 @@ export function createCalendarStore(db: KeyedDatabase) {
       );
     },
 
+    /** It has certainly not arrived. */
+    forgetNewEvent(accountId: string, eventId: string): void {
+      sql('DELETE FROM calendar_new_event WHERE account_id = ? AND event_id = ?').run(accountId, eventId);
+    },
+
     versions: ({ calendarId }: KeptCalendar): Map<string, string> =>
       new Map(
         sql('SELECT url, etag FROM calendar_event WHERE calendar_id = ?').raw().all(calendarId) as [string, string][],

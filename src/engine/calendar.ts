@@ -19,6 +19,20 @@ export interface CalendarCredential {
   auth_header?: string;
 }
 
+/** The names under which an account's `config_json` says where its calendars lie. */
+export const CALDAV_CONFIG_URL_KEY = 'calendar_url';
+export const PROTON_CONFIG_URL_KEY = 'ics_feed_url';
+
+/** What may stand at the end of that address, for the engine alone. */
+export const ADDRESS_MARKS = {
+  /** Its server leaves out changes: all is read anew, and from then on every version compared. */
+  full: '#tavren-full',
+  /** The link alone opens this feed. */
+  public: '#tavren-public',
+} as const;
+/** Says the same as the latter, in the place of a password. */
+export const PUBLIC_FEED_PASSWORD = 'public';
+
 export interface CalendarAttendee {
   email: string;
   name: string | null;

@@ -88,6 +88,20 @@ export function plainWords(words: string): string {
   return /^[a-z]+(?:_[a-z]+)+$/.test(sentence) ? sentence.replaceAll('_', ' ') : sentence;
 }
 
+/** What comes between this computer and a server that somebody has named by its address. */
+const CONNECTION_WORDS: readonly (readonly [RegExp, string])[] = [
+  [/^(\S+): name or service not known$/, 'there is no server “$1”, or this computer is offline'],
+  [/^(\S+): (?:connection re\w+|network is unreachable|the server closed the connection)$/, '$1 can’t be reached'],
+  [/^TLS handshake with (\S+): .*NotValidForName$/, 'the certificate of $1 was issued for another server'],
+  [/^TLS handshake with (\S+): .*CertExpired$/, 'the certificate of $1 has expired'],
+  [/^TLS handshake with (\S+): .*certificate.*$/, 'the certificate of $1 isn’t from a trusted authority'],
+  [/^TLS handshake with (\S+): .*$/, 'no secure connection to $1 came about'],
+];
+
+/** The same as `plainWords`, for servers that only their users know. */
+export const connectionWords = (words: string): string =>
+  CONNECTION_WORDS.reduce((text, [pattern, plain]) => text.replace(pattern, plain), plainWords(words));
+
 // ------------------------------------------------------------------------------------------- refusals
 
 /** Refusals that a user can understand, as the engine words them. */

@@ -133,3 +133,28 @@ test('only the dialog on top has the keyboard, and each gives it back to what it
   show();
   assert.equal(focused(), 'Page');
 });
+
+test('when the dialog has made its opener needless, the keyboard goes on around it', () => {
+  function Place() {
+    const [isOpen, setOpen] = useState(false);
+    const [isMissing, setMissing] = useState(true);
+    const close = () => (isMissing ? setMissing(false) : setOpen(false));
+    return (
+      <>
+        <section tabIndex={-1} data-testid="place">
+          {isMissing && (
+            <button type="button" onClick={() => setOpen(true)}>
+              Add
+            </button>
+          )}
+        </section>
+        {isOpen && <TestDialog buttons={['Yes']} onClose={close} />}
+      </>
+    );
+  }
+  render(<Place />);
+  screen.getByText('Add').focus();
+  fireEvent.click(screen.getByText('Add'));
+  for (let presses = 0; presses < 2; presses++) fireEvent.keyDown(screen.getByText('Yes'), { key: 'Escape' });
+  assert.equal(document.activeElement, screen.getByTestId('place'));
+});

@@ -68,6 +68,16 @@ const isBelow = (container: HTMLElement, element: Node) =>
   !container.contains(element) &&
   (container.compareDocumentPosition(element) & Node.DOCUMENT_POSITION_PRECEDING) !== 0;
 
+/** What has opened the dialog, and before it what it stands in: that is still there when the dialog has made it needless. */
+function placesAround(opener: Element | null): HTMLElement[] {
+  if (!(opener instanceof HTMLElement) || opener === document.body) return [];
+  const places = [opener];
+  for (let around = opener.parentElement; around; around = around.parentElement) {
+    if (around.hasAttribute('tabindex')) places.unshift(around);
+  }
+  return places;
+}
+
 function close(trap: Trap): void {
   const { container, returnPlaces } = trap;
   const above = openTraps[openTraps.indexOf(trap) + 1];
@@ -105,7 +115,7 @@ export function useFocusTrap(containerRef: RefObject<HTMLElement | null>, option
     };
     const trap: Trap = {
       container,
-      returnPlaces: opener instanceof HTMLElement && opener !== document.body ? [opener] : [],
+      returnPlaces: placesAround(opener),
       takeFocus() {
         // It may be gone, or disabled.
         lastInside?.focus();

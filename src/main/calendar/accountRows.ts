@@ -2,6 +2,7 @@
 import * as z from 'zod';
 import type { CalendarAccountsAnswer, CalendarWriteAccount } from '../../../bridge/calendar.ts';
 import type { AccountId } from '../../engine/accounts.ts';
+import type { EngineEvent } from '../../engine/events.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 import { lenientObject, perhaps, present } from '../schemas.ts';
 
@@ -46,6 +47,15 @@ export async function listAccountsFromEngine(
   } catch {
     return { ok: false, reason: 'engine_unavailable' };
   }
+}
+
+/** What the engine says to a change of an account. */
+export type Verdict = { ok: true } | { ok: false; reason: string };
+
+/** `usualReason` stands for a refusal without one. */
+export function verdictOf(answer: EngineEvent, usualReason: string): Verdict {
+  if (answer.event !== 'task_result') return { ok: false, reason: `unexpected_event:${answer.event}` };
+  return answer.ok ? { ok: true } : { ok: false, reason: answer.error || usualReason };
 }
 
 export type FoundAccount = { ok: true; account: CalendarWriteAccount } | { ok: false; reason: string };

@@ -4,16 +4,18 @@
  */
 import * as z from 'zod';
 import type { CalendarAccountAnswer, RemoveCalendarAnswer } from '../../../bridge/calendar.ts';
+import { CALENDAR_IPC } from '../../../bridge/channels.ts';
 import { isOneOf, isRecord } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
-import type { CalendarCredential } from '../../engine/calendar.ts';
-import type { EngineEvent } from '../../engine/events.ts';
+import { type CalendarCredential, PUBLIC_FEED_PASSWORD } from '../../engine/calendar.ts';
 import { failureText } from '../../shared/failureText.ts';
+import type { Turns } from '../../shared/turns.ts';
+import type { Channels } from '../channels/channels.ts';
 import { lenientObject, table, trimmedText } from '../schemas.ts';
-import { type CalendarEngine, toWriteAccount } from './accountRows.ts';
+import { type CalendarEngine, toWriteAccount, type Verdict, verdictOf } from './accountRows.ts';
 import { calendarAddConfig, CALENDAR_PROVIDERS, type CalendarProvider } from './calendarAddConfig.ts';
 import { type CalendarCredentialStore, type StoredCalendarAccount, urlOfConfig } from './calendarCredentialStore.ts';
-import type { Turns } from './turns.ts';
+import { createCalendarLocalListHandler } from './calendarLocalRead.ts';
 
 export interface CalendarAccountPorts {
   /** Null when no engine runs. */
@@ -23,15 +25,8 @@ export interface CalendarAccountPorts {
   inTurn: Turns;
 }
 
-type Verdict = { ok: true } | { ok: false; reason: string };
-
 const refuse = (reason: string) => ({ ok: false, reason }) as const;
 const NO_ENGINE = refuse('engine_unavailable');
-
-function verdictOf(answer: EngineEvent): Verdict {
-  if (answer.event !== 'task_result') return refuse(`unexpected_event:${answer.event}`);
-  return answer.ok ? { ok: true } : refuse(answer.error || 'refused');
-}
 
 async function tellEngine(
   port: CalendarEngine,
@@ -40,12 +35,12 @@ async function tellEngine(
   mark: { is_new?: true } = {},
 ): Promise<Verdict> {
   const command = 'upsert_calendar_account';
-  return verdictOf(await port.sendCommand({ command, request_id: nextId(), ...record, ...mark }));
+  return verdictOf(await port.sendCommand({ command, request_id: nextId(), ...record, ...mark }), 'refused');
 }
 
 async function forgetInEngine(port: CalendarEngine, nextId: () => number, accountId: AccountId): Promise<Verdict> {
   const command = 'remove_calendar_account';
-  return verdictOf(await port.sendCommand({ command, request_id: nextId(), account_id: accountId }));
+  return verdictOf(await port.sendCommand({ command, request_id: nextId(), account_id: accountId }), 'refused');
 }
 
 // -------------------------------------------------------------------------------------------- adding
@@ -64,8 +59,6 @@ const ADDITION = lenientObject({
 type Addition = z.output<typeof ADDITION>;
 
 const ADDRESS = /^[^\s@]+@[^\s@]+$/;
-/** A feed whose link alone opens it ends its address with the one, or has the other in the place of a password. */
-const PUBLIC_FEED = { mark: '#tavren-public', credential: 'public' };
 
 /** A password within the address would go where addresses go. */
 function secureUrl(typed: string): string | null {
@@ -80,9 +73,9 @@ function credentialOf(asked: Addition, provider: CalendarProvider): CalendarCred
   if (password.trim() === '') return null;
   // Many servers know people by the part before the "@", which the engine tries next.
   const username = trimmedText.parse(pair['username']) || asked.username || asked.email;
+  if (provider === 'caldav') return { username, password };
   const token = password.trim();
-  const isPublic = asked.calendarUrl.includes(PUBLIC_FEED.mark) || token === PUBLIC_FEED.credential;
-  if (provider === 'caldav' || isPublic) return { username, password };
+  if (token === PUBLIC_FEED_PASSWORD) return { username, password: token };
   return { username, password: '', auth_header: /^(?:basic|bearer) /i.test(token) ? token : `Bearer ${token}` };
 }
 
@@ -171,6 +164,27 @@ export function createCalendarRemoveAccountHandler({ portOf, nextId, store, inTu
       return verdict.ok ? { ok: true, accountId } : verdict;
     });
   };
+}
+
+// ---------------------------------------------------------------------------------------- channels
+
+/** `onChanged` runs after an account has come or gone. */
+export function registerCalendarAddAccountIpc(
+  ipc: Channels,
+  accounts: CalendarAccountPorts,
+  onChanged: () => void,
+): void {
+  const telling =
+    <Answer extends { ok: boolean }>(change: (request: unknown) => Promise<Answer>) =>
+    async (_event: unknown, request: unknown): Promise<Answer> => {
+      const answer = await change(request);
+      if (answer.ok) onChanged();
+      return answer;
+    };
+  const listLocalEvents = createCalendarLocalListHandler(accounts);
+  ipc.handle(CALENDAR_IPC.addAccount, telling(createCalendarAddAccountHandler(accounts)));
+  ipc.handle(CALENDAR_IPC.removeAccount, telling(createCalendarRemoveAccountHandler(accounts)));
+  ipc.handle(CALENDAR_IPC.listLocalEvents, (_event, request) => listLocalEvents(request));
 }
 
 // ----------------------------------------------------------------------------------- a new engine

@@ -1,8 +1,5 @@
 /** What the engine reads of a calendar beside its account: where it lies. Secrets travel elsewhere. */
-import type { CalendarAccountWire } from '../../engine/calendar.ts';
-
-export const CALDAV_CONFIG_URL_KEY = 'calendar_url';
-export const PROTON_CONFIG_URL_KEY = 'ics_feed_url';
+import { CALDAV_CONFIG_URL_KEY, type CalendarAccountWire, PROTON_CONFIG_URL_KEY } from '../../engine/calendar.ts';
 
 export type CalendarProvider = CalendarAccountWire['provider'];
 

@@ -5,11 +5,16 @@
 import * as z from 'zod';
 import { isFilledText } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
-import type { CalendarAccountWire, CalendarCredential } from '../../engine/calendar.ts';
+import {
+  CALDAV_CONFIG_URL_KEY,
+  type CalendarAccountWire,
+  type CalendarCredential,
+  PROTON_CONFIG_URL_KEY,
+} from '../../engine/calendar.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { filledText } from '../schemas.ts';
 import { EncryptedRecordVault, type EnvelopeCipher, type VaultWriteOutcome } from '../secrets/recordVault.ts';
-import { CALDAV_CONFIG_URL_KEY, CALENDAR_PROVIDERS, PROTON_CONFIG_URL_KEY } from './calendarAddConfig.ts';
+import { CALENDAR_PROVIDERS } from './calendarAddConfig.ts';
 
 /** All that a new engine has to be told of a calendar account. */
 export interface StoredCalendarAccount {

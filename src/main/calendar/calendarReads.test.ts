@@ -131,9 +131,13 @@ test('the assistant prefers the calendars on this computer, and changes them onl
   const event = {
     event_id: 'e',
     subject: 'Board meeting',
+    start: since,
+    end: until,
+    all_day: true,
     organizer_email: null,
-    location: null,
-    attendees: [{ email: 'bo@two.test' }],
+    location: 'Harbour',
+    attendees: [{ email: 'bo@two.test', name: 'Bo', status: 'ACCEPTED' }],
+    notes: 'Bring the plans',
   };
   engine.answer = ({ command }) => {
     switch (command) {
@@ -168,9 +172,22 @@ test('the assistant prefers the calendars on this computer, and changes them onl
     source: 'local',
   });
   assert.deepEqual(await store.deleteEvent?.({ account_id: 'a', event_id: 'e' }, 'token'), { ok: true });
-  const [created, , deleted] = heard();
+  const changes = heard();
+  const [created, deleted] = [changes[0], changes.at(-1)];
   assert.ok(created?.command === 'create_calendar_event' && deleted?.command === 'delete_calendar_event');
   assert.deepEqual([created.event.all_day, created.intent, deleted.intent], [true, 'token', 'token']);
+
+  // What a change does not name stays as it is.
+  const update = async (change: object) => {
+    await store.updateEvent?.({ account_id: 'a', event_id: 'e', ...change }, 'token');
+    const updated = heard().at(-1);
+    assert.ok(updated?.command === 'update_calendar_event');
+    return { ...event, ...updated.event };
+  };
+  const renamed = await update({ subject: 'Board lunch' });
+  assert.deepEqual({ ...renamed, ...event, subject: 'Board lunch' }, renamed);
+  assert.equal((await update({ start: since, end: until })).all_day, false);
+
   accounts = [{ ...account, write_enabled: false }];
   assert.deepEqual(await store.createEvent?.(lunch, 'token'), { error: 'write_disabled' });
 });

@@ -3,20 +3,20 @@
  * it; one that was confirmed otherwise never reaches the engine.
  */
 import type { CalendarAccountAnswer, CalendarChangeAnswer } from '../../../bridge/calendar.ts';
-import { CALENDAR_IPC } from '../../../bridge/channels.ts';
+import { CALENDAR_WRITE_CHANNELS } from '../../../bridge/channels.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { CALENDAR_REFUSALS } from '../../engine/calendar.ts';
 import { parseRsvpResponse } from '../../pim/rsvpResponse.ts';
 import { type CalendarOperation, canonicalCalendarWrite } from '../../shared/sending/calendarWrite.ts';
+import type { Turns } from '../../shared/turns.ts';
 import type { Channels } from '../channels/channels.ts';
 import { table, trimmedText } from '../schemas.ts';
 import type { VaultWriteOutcome } from '../secrets/recordVault.ts';
 import type { ConfirmedSendLedger } from '../sending/confirmedSendLedger.ts';
 import { calendarWriteBind } from '../sending/digests.ts';
 import type { IntentNonceStore } from '../sending/intentNonceStore.ts';
-import { type CalendarEngine, findAccount, listAccountsFromEngine } from './accountRows.ts';
+import { type CalendarEngine, findAccount, listAccountsFromEngine, type Verdict, verdictOf } from './accountRows.ts';
 import { commandOfChange, summarizeMutation } from './eventChange.ts';
-import type { Turns } from './turns.ts';
 
 type Gate = Pick<IntentNonceStore, 'validate'>;
 type Ledger = Pick<ConfirmedSendLedger, 'take'>;
@@ -84,28 +84,25 @@ export function registerCalendarWrite(ipc: Channels, ports: CalendarWritePorts):
     const { account } = found;
     if (isEnabled && account.readOnlyProvider) return refuse('provider_read_only');
 
-    /** Answers why the engine did not take it. */
-    const tellEngine = async (writeEnabled: boolean): Promise<string | null> => {
+    const tellEngine = (writeEnabled: boolean): Promise<Verdict> => {
       const { provider, email, displayName } = account;
-      try {
-        const answer = await port.sendCommand({
-          command: 'upsert_calendar_account',
-          request_id: nextId(),
-          account: {
-            account_id: accountId,
-            provider: provider as 'caldav' | 'proton',
-            write_enabled: writeEnabled,
-            email,
-            display_name: displayName,
-          },
-          // Any address here would take the place of the calendar's own.
-          config_json: '',
-        });
-        if (answer.event !== 'task_result') return `unexpected_event:${answer.event}`;
-        return answer.ok ? null : answer.error || 'upsert_failed';
-      } catch {
-        return 'engine_unavailable';
-      }
+      const told = port.sendCommand({
+        command: 'upsert_calendar_account',
+        request_id: nextId(),
+        account: {
+          account_id: accountId,
+          provider: provider as 'caldav' | 'proton',
+          write_enabled: writeEnabled,
+          email,
+          display_name: displayName,
+        },
+        // Any address here would take the place of the calendar's own.
+        config_json: '',
+      });
+      return told.then(
+        (answer) => verdictOf(answer, 'upsert_failed'),
+        () => NO_ENGINE,
+      );
     };
 
     // Whatever ends the program in between, changes that were switched off never come back by themselves: "off" is kept
@@ -114,8 +111,8 @@ export function registerCalendarWrite(ipc: Channels, ports: CalendarWritePorts):
       const kept = keepWriteEnabled(accountId, false);
       if (!kept.ok) return refuse(kept.error);
     }
-    const refusal = await tellEngine(isEnabled);
-    if (refusal !== null) return refuse(refusal);
+    const told = await tellEngine(isEnabled);
+    if (!told.ok) return told;
     if (isEnabled) {
       const kept = keepWriteEnabled(accountId, true);
       if (!kept.ok) {
@@ -127,19 +124,19 @@ export function registerCalendarWrite(ipc: Channels, ports: CalendarWritePorts):
     return { ok: true, account: { ...account, writeEnabled: isEnabled } };
   }
 
-  ipc.handle(CALENDAR_IPC.listAccounts, async () => {
+  ipc.handle(CALENDAR_WRITE_CHANNELS.listAccounts, async () => {
     const port = engine();
     return port ? listAccountsFromEngine(port, nextId).finally(onListed) : NO_ENGINE;
   });
-  ipc.handle(CALENDAR_IPC.setWriteEnabled, async (_event, input) => {
+  ipc.handle(CALENDAR_WRITE_CHANNELS.setWriteEnabled, async (_event, input) => {
     const { accountId: named, writeEnabled } = table.parse(input);
     const accountId = trimmedText.parse(named);
     if (!engine()) return NO_ENGINE;
     if (!accountId) return refuse('account_id_required');
     return inTurn(accountId, () => switchWrites(accountId, writeEnabled === true));
   });
-  ipc.handle(CALENDAR_IPC.createEvent, (_event, request) => change('create', request));
-  ipc.handle(CALENDAR_IPC.updateEvent, (_event, request) => change('update', request));
-  ipc.handle(CALENDAR_IPC.deleteEvent, (_event, request) => change('delete', request));
-  ipc.handle(CALENDAR_IPC.rsvp, (_event, request) => change('rsvp', request));
+  ipc.handle(CALENDAR_WRITE_CHANNELS.createEvent, (_event, request) => change('create', request));
+  ipc.handle(CALENDAR_WRITE_CHANNELS.updateEvent, (_event, request) => change('update', request));
+  ipc.handle(CALENDAR_WRITE_CHANNELS.deleteEvent, (_event, request) => change('delete', request));
+  ipc.handle(CALENDAR_WRITE_CHANNELS.rsvp, (_event, request) => change('rsvp', request));
 }

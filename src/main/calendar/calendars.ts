@@ -1,20 +1,15 @@
 /** The user's calendars on this computer, put together: their accounts, what is read of them, and the way on which they change. */
-import { CALENDAR_IPC, PLATFORM_READ_IPC } from '../../../bridge/channels.ts';
+import { PLATFORM_READ_IPC } from '../../../bridge/channels.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import type { Desktop } from '../../runtime/desktop.ts';
+import { createTurns } from '../../shared/turns.ts';
 import type { CalendarReplayFailure } from '../accounts/replay.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
-import {
-  createCalendarAddAccountHandler,
-  createCalendarRemoveAccountHandler,
-  replayStoredCalendarAccounts,
-} from './calendarAccountIpc.ts';
+import { registerCalendarAddAccountIpc, replayStoredCalendarAccounts } from './calendarAccountIpc.ts';
 import { CalendarCredentialStore } from './calendarCredentialStore.ts';
-import { createCalendarLocalListHandler } from './calendarLocalRead.ts';
 import { type CalendarWritePorts, registerCalendarWrite } from './calendarWrite.ts';
-import { createTurns } from './turns.ts';
 
 export interface CalendarsPorts {
   desktop: Pick<Desktop, 'keychain' | 'paths'>;
@@ -30,6 +25,7 @@ export interface CalendarChannelPorts extends Pick<CalendarWritePorts, 'gate' | 
 
 export function createCalendars({ desktop, supervisor, publish }: CalendarsPorts) {
   const store = new CalendarCredentialStore(desktop.paths.userData, desktop.keychain);
+  /** A new engine may be told of all accounts while a page changes one: an old word that comes last would win. */
   const inTurn = createTurns();
   const nextId = () => supervisor.nextRequestId();
   const portOf = () => (supervisor.status().phase === 'running' ? supervisor : null);
@@ -50,11 +46,6 @@ export function createCalendars({ desktop, supervisor, publish }: CalendarsPorts
   }
 
   const tellOfChange = () => publish({ event: 'calendar_accounts_changed' });
-  async function telling<Answer extends { ok: boolean }>(work: Promise<Answer>): Promise<Answer> {
-    const answer = await work;
-    if (answer.ok) tellOfChange();
-    return answer;
-  }
 
   return {
     /** By which the user knows the calendar; null for one that is not kept here. */
@@ -70,10 +61,6 @@ export function createCalendars({ desktop, supervisor, publish }: CalendarsPorts
     },
 
     registerChannels(channels: Channels, { gate, ledger, isSignedIn }: CalendarChannelPorts): void {
-      const accounts = { portOf, nextId, store, inTurn };
-      const add = createCalendarAddAccountHandler(accounts);
-      const remove = createCalendarRemoveAccountHandler(accounts);
-      const listLocalEvents = createCalendarLocalListHandler(accounts);
       registerCalendarWrite(channels, {
         port: portOf,
         nextId,
@@ -84,9 +71,7 @@ export function createCalendars({ desktop, supervisor, publish }: CalendarsPorts
         onListed: () => void tellEngine(),
         onSwitched: tellOfChange,
       });
-      channels.handle(CALENDAR_IPC.addAccount, (_event, request) => telling(add(request)));
-      channels.handle(CALENDAR_IPC.removeAccount, (_event, request) => telling(remove(request)));
-      channels.handle(CALENDAR_IPC.listLocalEvents, (_event, request) => listLocalEvents(request));
+      registerCalendarAddAccountIpc(channels, { portOf, nextId, store, inTurn }, tellOfChange);
       // The cloud has no calendars for us yet.
       channels.handle(PLATFORM_READ_IPC.platformCalendar, () => ({
         ok: false,

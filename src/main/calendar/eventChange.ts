@@ -89,7 +89,7 @@ export async function commandOfChange(
     case 'rsvp': {
       const response = parseRsvpResponse(request['response']);
       if (!response) return refuse('invalid_rsvp_response');
-      const event = await fetchEvent(port, nextId, accountId, eventId);
+      const event = await fetchEvent(port, nextId, accountId, eventId).catch(() => undefined);
       if (!event) return refuse('event_not_found');
       const own = (sanitizeText(request['attendeeEmail'], MAX_EMAIL) ?? found.account.email ?? '').toLowerCase();
       if (!isPlausibleEmail(own)) return refuse('attendee_email_required');
@@ -99,16 +99,21 @@ export async function commandOfChange(
   }
 }
 
-async function fetchEvent(
+/** As it is stored now; undefined where there is none. Rejects when no engine answers. */
+export async function fetchEvent(
   port: CalendarEngine,
   nextId: () => number,
   accountId: AccountId,
   eventId: string,
 ): Promise<CalendarEventWire | undefined> {
   const command = 'fetch_calendar_event';
-  const fetched = port.sendCommand({ command, request_id: nextId(), account_id: accountId, event_id: eventId });
-  const answer = await fetched.catch(() => undefined);
-  return answer?.event === 'calendar_event_result' ? answer.item : undefined;
+  const answer = await port.sendCommand({
+    command,
+    request_id: nextId(),
+    account_id: accountId,
+    event_id: eventId,
+  });
+  return answer.event === 'calendar_event_result' ? answer.item : undefined;
 }
 
 /** The guests with this one's answer. Somebody who was invited through a list is none of them yet. */

@@ -1,11 +1,12 @@
 /** What the assistant may do with the calendars on this computer. Without any, it reads those in the cloud. */
 import type { CalendarWriteAccount } from '../../../bridge/calendar.ts';
 import { isFilledText, isRecord } from '../../../bridge/values.ts';
+import type { AccountId } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import type { CalendarOperation } from '../../shared/sending/calendarWrite.ts';
 import { type CalendarEngine, listAccountsFromEngine } from './accountRows.ts';
 import { listEventsFromEngine, validateLocalListRequest } from './calendarLocalRead.ts';
-import { commandOfChange } from './eventChange.ts';
+import { commandOfChange, fetchEvent } from './eventChange.ts';
 import {
   boundsOf,
   BRIEFED_MEETINGS,
@@ -51,18 +52,14 @@ export class LocalMailCalendarStore implements MailCalendarStore {
     const listed = await this.#accounts();
     if (!listed.ok) return { error: listed.reason };
     if (listed.accounts.length === 0) return this.#platform.getEvent(args);
-    for (const { accountId } of listed.accounts) {
-      if (isFilledText(args['account_id']) && args['account_id'] !== accountId) continue;
-      const answer = await this.#port
-        .sendCommand({
-          command: 'fetch_calendar_event',
-          request_id: this.#nextId(),
-          account_id: accountId,
-          event_id: eventId,
-        })
-        .catch(() => null);
-      if (!answer) return { error: 'engine_unavailable' };
-      if (answer.event === 'calendar_event_result' && answer.item) return { event: answer.item, source: 'local' };
+    try {
+      for (const { accountId } of listed.accounts) {
+        if (isFilledText(args['account_id']) && args['account_id'] !== accountId) continue;
+        const event = await fetchEvent(this.#port, this.#nextId, accountId, eventId);
+        if (event) return { event, source: 'local' };
+      }
+    } catch {
+      return { error: 'engine_unavailable' };
     }
     return { error: 'event not found in the calendars on this computer' };
   }
@@ -115,12 +112,20 @@ export class LocalMailCalendarStore implements MailCalendarStore {
     // It was confirmed as a series, and would be written as a single event.
     if (op !== 'delete' && isFilledText(event['rrule']))
       return { error: 'repeating events cannot be written from here' };
-    const input = { eventId, organizerEmail: event['organizer_email'], ...event };
+    const whole = op === 'update' ? await this.#withTheRest(accountId, eventId!, event) : event;
+    const input = { eventId, organizerEmail: whole['organizer_email'], ...whole };
     const request = { event: input, etag: args['etag'] };
     const change = { op, accountId, eventId: eventId ?? '', request, intent };
     const made = await commandOfChange(this.#port, this.#nextId, change);
     if (!made.ok) return { error: made.reason };
     return this.#port.sendCommand(made.command).then(answerOf, () => ({ error: 'engine_unavailable' }));
+  }
+
+  /** The assistant may name only what it changes. Without the rest, the place, the notes and all guests would be deleted. */
+  async #withTheRest(accountId: AccountId, eventId: string, change: ToolArguments): Promise<ToolArguments> {
+    const kept = await fetchEvent(this.#port, this.#nextId, accountId, eventId).catch(() => undefined);
+    // Whoever names another time says with it whether that means whole days.
+    return { ...kept, ...('start' in change && { all_day: false }), ...change };
   }
 }
 

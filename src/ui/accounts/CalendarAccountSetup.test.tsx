@@ -3,7 +3,13 @@ import assert from 'node:assert/strict';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, test } from 'vitest';
 import type { AddCalendarAccountRequest } from '../../../bridge/calendar.ts';
-import { BLANK_CALENDAR_FORM, type AddCalendarResult, calendarRequestOf } from './calendarAccount.ts';
+import {
+  BLANK_CALENDAR_FORM,
+  type AddCalendarResult,
+  calendarFailureCopy,
+  calendarRequestOf,
+  mendingFieldOf,
+} from './calendarAccount.ts';
 import { CalendarAccountSetup } from './CalendarAccountSetup.tsx';
 
 afterEach(cleanup);
@@ -30,6 +36,7 @@ test('a calendar’s password leaves the page with the request, whatever comes o
   assert.equal(screen.getByLabelText<HTMLInputElement>('App password / bearer').value, '');
 
   assert.equal(submit().disabled, true);
+  type('CalDAV server', 'dav.example/ann');
   type('App password / bearer', 'new secret');
 
   answer = { ok: true, account: { accountId: 'cal:1' } };
@@ -62,4 +69,16 @@ test('a public feed of Proton’s is read-only and needs no password', () => {
     '',
     true,
   ]);
+});
+
+test('a refusal says in plain words what is wrong, where it can be put right', () => {
+  const refusals = [
+    ['offline: dav.example: name or service not known', 'calendarUrl', /there is no server “dav.example”/],
+    ['TLS handshake with dav.example: invalid peer certificate: UnknownIssuer', 'calendarUrl', /trusted authority$/],
+    ['auth_required: dav.example does not accept this sign-in', 'credential', /dav.example does not accept/],
+  ] as const;
+  for (const [reason, place, words] of refusals) {
+    assert.equal(mendingFieldOf(reason), place);
+    assert.match(calendarFailureCopy(reason), words);
+  }
 });

@@ -1,5 +1,6 @@
 /** Adds a calendar that has an address of its own. */
 import { useRef, useState, type FormEvent } from 'react';
+import { flushSync } from 'react-dom';
 import { Button } from '../design/Button.tsx';
 import { Checkbox } from '../design/Choice.tsx';
 import { Select, TextField } from '../design/Field.tsx';
@@ -9,9 +10,12 @@ import {
   calendarAccountsBridge,
   type CalendarAccountsBridge,
   calendarFailureCopy,
+  calendarFieldFault,
   type CalendarForm,
+  type CalendarFormField,
   calendarRequestOf,
   isCalendarFormComplete,
+  mendingFieldOf,
 } from './calendarAccount.ts';
 
 const PROVIDERS = [
@@ -27,46 +31,57 @@ export interface CalendarAccountSetupProps {
 export function CalendarAccountSetup({ onAdded, bridge }: CalendarAccountSetupProps) {
   const [form, setForm] = useState(BLANK_CALENDAR_FORM);
   const [isSaving, setSaving] = useState(false);
-  // Stands at the password, which has to be typed again in any case.
-  const [error, setError] = useState<string>();
-  const credentialRef = useRef<HTMLInputElement>(null);
+  const [refusal, setRefusal] = useState<{ at: CalendarFormField; text: string }>();
+  /** Fields that the user has been to. */
+  const [left, setLeft] = useState<ReadonlySet<CalendarFormField>>(new Set());
+  const formRef = useRef<HTMLFormElement>(null);
   const isProton = form.provider === 'proton';
   const change = (part: Partial<CalendarForm>) => setForm((current) => ({ ...current, ...part }));
-  const field = (name: 'email' | 'displayName' | 'calendarUrl' | 'credential') => ({
+  const field = (name: CalendarFormField | 'displayName') => ({
+    name,
     value: form[name],
     readOnly: isSaving,
     autoComplete: 'off',
     onChange: (event: { target: HTMLInputElement }) => change({ [name]: event.target.value }),
   });
+  const checked = (name: CalendarFormField) => ({
+    ...field(name),
+    error: (left.has(name) && calendarFieldFault(name, form)) || (refusal?.at === name ? refusal.text : undefined),
+    onBlur: () => setLeft(new Set(left).add(name)),
+  });
+  const refuse = (text: string, at: CalendarFormField = 'credential') => {
+    // The words have to be there before the field comes into view with them.
+    flushSync(() => setRefusal({ at, text }));
+    const place = formRef.current?.elements.namedItem(at);
+    // A server may take its time, and the form be closed meanwhile.
+    if (place instanceof HTMLElement) place.focus();
+    else toasts.danger(text, { durationMs: 15_000 });
+  };
 
   const submit = async (event: FormEvent) => {
     event.preventDefault();
     if (isSaving || !isCalendarFormComplete(form)) return;
     const { add, unavailableReason } = bridge ?? calendarAccountsBridge();
-    if (!add) {
-      setError(unavailableReason ?? 'Calendar account add is unavailable (bridge not wired).');
-      return;
-    }
+    if (!add) return refuse(unavailableReason ?? 'Calendar account add is unavailable (bridge not wired).');
     setSaving(true);
-    setError(undefined);
+    setRefusal(undefined);
     const answer = await add(calendarRequestOf(form)).catch(() => null);
     setSaving(false);
     if (answer?.ok) {
       setForm(BLANK_CALENDAR_FORM);
+      setLeft(new Set());
       onAdded?.(answer.account.accountId);
       return;
     }
     // No secret stays in the page, whatever came of it.
     change({ credential: '' });
-    const words = answer ? calendarFailureCopy(answer.reason) : 'Could not add the calendar account.';
-    setError(words);
-    // A server may take its time, and the form be closed meanwhile.
-    if (credentialRef.current) credentialRef.current.focus();
-    else toasts.danger(words, { durationMs: 15_000 });
+    if (answer) refuse(calendarFailureCopy(answer.reason), mendingFieldOf(answer.reason));
+    else refuse('Could not add the calendar account.');
   };
 
   return (
     <form
+      ref={formRef}
       className="tavren-calendar-setup"
       aria-label="Add a calendar"
       noValidate
@@ -80,7 +95,7 @@ export function CalendarAccountSetup({ onAdded, bridge }: CalendarAccountSetupPr
         value={form.provider}
         onChange={(provider) => change({ provider: provider as CalendarForm['provider'] })}
       />
-      <TextField label="Email" type="email" {...field('email')} />
+      <TextField label="Email" type="email" {...checked('email')} />
       <TextField label="Display name" hint="Optional." {...field('displayName')} />
       <TextField
         label={isProton ? 'Calendar link' : 'CalDAV server'}
@@ -91,15 +106,13 @@ export function CalendarAccountSetup({ onAdded, bridge }: CalendarAccountSetupPr
             ? 'The link that Proton Calendar makes when you share a calendar.'
             : 'The server, or one calendar on it.'
         }
-        {...field('calendarUrl')}
+        {...checked('calendarUrl')}
       />
       <TextField
         label="App password / bearer"
         type="password"
         hint="Your credential is stored encrypted on this device."
-        error={error}
-        ref={credentialRef}
-        {...field('credential')}
+        {...checked('credential')}
       />
       <div className="tavren-calendar-options">
         {isProton && (

@@ -185,7 +185,7 @@ const CONTROL = /\p{Cc}/u;
 
 export const isEmailAddress = (email: string) => ADDRESS.test(email.trim());
 
-function emailFault(email: string): string | undefined {
+export function emailFault(email: string): string | undefined {
   if (email.trim() === '') return 'Enter your email address.';
   if (emailDomain(email) === null) return 'Enter the whole address, with the part after the @.';
   return isEmailAddress(email) ? undefined : 'This is not a single email address.';

@@ -6,10 +6,11 @@ import type {
   RemoveCalendarAnswer,
 } from '../../../bridge/calendar.ts';
 import type { AccountId } from '../../engine/accounts.ts';
+import { ADDRESS_MARKS, PUBLIC_FEED_PASSWORD } from '../../engine/calendar.ts';
 import type { EngineEvent } from '../../engine/events.ts';
-import { plainWords } from '../../engine/failures.ts';
+import { connectionWords, failureKind } from '../../engine/failures.ts';
 import { getBridge } from '../bridge/bridge.ts';
-import { isEmailAddress } from './accountForm.ts';
+import { emailFault, isEmailAddress } from './accountForm.ts';
 
 export interface CalendarForm {
   provider: 'caldav' | 'proton';
@@ -51,9 +52,8 @@ export function calendarAccountsBridge(): CalendarAccountsBridge {
   return { listAccounts, setWriteEnabled, add: addAccount, remove: removeAccount, onEngineEvent: live.onEngineEvent };
 }
 
-/** The engine reads these marks from the address's end. */
 export function calendarUrlWithFlags(url: string, flags: { publicFeed?: boolean; fullSync?: boolean }): string {
-  return `${url}${flags.fullSync ? '#tavren-full' : ''}${flags.publicFeed ? '#tavren-public' : ''}`;
+  return `${url}${flags.fullSync ? ADDRESS_MARKS.full : ''}${flags.publicFeed ? ADDRESS_MARKS.public : ''}`;
 }
 
 const isPublicFeed = ({ provider, publicFeed }: Pick<CalendarForm, 'provider' | 'publicFeed'>) =>
@@ -62,12 +62,36 @@ const isPublicFeed = ({ provider, publicFeed }: Pick<CalendarForm, 'provider' | 
 export function calendarCredentialForSubmit(
   form: Pick<CalendarForm, 'provider' | 'publicFeed' | 'credential'>,
 ): string {
-  return isPublicFeed(form) && form.credential.trim() === '' ? 'public' : form.credential;
+  return isPublicFeed(form) && form.credential.trim() === '' ? PUBLIC_FEED_PASSWORD : form.credential;
 }
 
+/** Hardly anybody types the beginning that all these addresses have. */
+function addressOf(typed: string): string {
+  const address = typed.trim();
+  return address === '' || address.includes('://') ? address : `https://${address}`;
+}
+
+const isSecure = (typed: string): boolean => URL.parse(addressOf(typed))?.protocol === 'https:';
+
 export function isCalendarFormComplete(form: CalendarForm): boolean {
-  const isSecure = URL.parse(form.calendarUrl.trim())?.protocol === 'https:';
-  return isSecure && calendarCredentialForSubmit(form).trim() !== '' && isEmailAddress(form.email);
+  const hasCredential = calendarCredentialForSubmit(form).trim() !== '';
+  return isSecure(form.calendarUrl) && hasCredential && isEmailAddress(form.email);
+}
+
+export type CalendarFormField = 'email' | 'calendarUrl' | 'credential';
+
+/** What keeps a field that was filled from being sent. */
+export function calendarFieldFault(name: CalendarFormField, form: CalendarForm): string | undefined {
+  if (form[name].trim() === '') return undefined;
+  if (name === 'email') return emailFault(form.email);
+  return name === 'calendarUrl' && !isSecure(form.calendarUrl) ? calendarFailureCopy('invalid_url') : undefined;
+}
+
+/** Where a refusal can be put right. */
+export function mendingFieldOf(reason: string): CalendarFormField {
+  if (reason === 'email_required') return 'email';
+  if (reason === 'invalid_url' || reason === 'calendar_url_required') return 'calendarUrl';
+  return ['offline', 'tls', 'not_found', 'busy'].includes(failureKind(reason)) ? 'calendarUrl' : 'credential';
 }
 
 export function calendarRequestOf(form: CalendarForm): AddCalendarAccountRequest {
@@ -75,7 +99,7 @@ export function calendarRequestOf(form: CalendarForm): AddCalendarAccountRequest
     provider: form.provider,
     displayName: form.displayName.trim(),
     email: form.email.trim(),
-    calendarUrl: calendarUrlWithFlags(form.calendarUrl.trim(), {
+    calendarUrl: calendarUrlWithFlags(addressOf(form.calendarUrl), {
       fullSync: form.fullSync,
       publicFeed: isPublicFeed(form),
     }),
@@ -101,6 +125,6 @@ export function calendarFailureCopy(reason: string): string {
     default:
       return reason.startsWith('intent_')
         ? 'Could not confirm this change. Try again.'
-        : `Could not add calendar: ${plainWords(reason)}`;
+        : `Could not add calendar: ${connectionWords(reason)}`;
   }
 }

@@ -16,12 +16,13 @@ export interface CalendarBarProps {
   store: CalendarStore;
   state: CalendarState;
   tabIdOf(mode: CalendarGridMode): string;
+  goToToday(): void;
   /** Stands before everything else. */
   start: ReactNode;
   end: ReactNode;
 }
 
-export function CalendarBar({ store, state, tabIdOf, start, end }: CalendarBarProps) {
+export function CalendarBar({ store, state, tabIdOf, goToToday, start, end }: CalendarBarProps) {
   return (
     <div className="calendar-bar">
       {start}
@@ -30,7 +31,7 @@ export function CalendarBar({ store, state, tabIdOf, start, end }: CalendarBarPr
         <IconButton icon="chevron-start" label="Previous" onClick={() => store.step(-1)} />
         <IconButton icon="chevron-end" label="Next" onClick={() => store.step(1)} />
       </DirectionProvider>
-      <Button look="quiet" data-tooltip="Today" data-tooltip-shortcut="T" onClick={store.goToToday}>
+      <Button look="quiet" data-tooltip="Today" data-tooltip-shortcut="T" onClick={goToToday}>
         Today
       </Button>
       <h3 className="calendar-period" aria-live="polite">

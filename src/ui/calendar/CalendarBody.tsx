@@ -1,6 +1,8 @@
 /** The events of the period that was read, or why there are none to be seen. */
 import { useEffect, useMemo, useRef, useState, type RefObject } from 'react';
+import { Button } from '../design/Button.tsx';
 import { EmptyState } from '../design/EmptyState.tsx';
+import { ADD_CALENDAR } from './addCalendar.ts';
 import { Agenda } from './Agenda.tsx';
 import { groupEventsByDay } from './arrangement.ts';
 import type { CalendarLooks } from './calendarLooks.ts';
@@ -76,6 +78,10 @@ function Loaded({ store, state, looks, now, load, heightPx }: LoadedProps) {
         title="Nothing scheduled."
         hint="No events on your connected calendars for this period."
         visual={{ state: 'calendar_empty' }}
+        action={
+          state.accounts.kind === 'listed' &&
+          state.accounts.accounts.length === 0 && <Button onClick={ADD_CALENDAR.run}>{ADD_CALENDAR.label}</Button>
+        }
       />
     );
   }

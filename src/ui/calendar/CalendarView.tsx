@@ -1,5 +1,5 @@
 /** What is ahead, from every connected calendar: those of the cloud and those that this computer keeps. */
-import { useEffect, useId, useMemo, useState, useSyncExternalStore, type KeyboardEvent } from 'react';
+import { useEffect, useId, useMemo, useRef, useState, useSyncExternalStore, type KeyboardEvent } from 'react';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { calendarSyncs, type CalendarSyncs } from '../accountsHub/calendarSyncs.ts';
@@ -24,6 +24,7 @@ import { eventDeskOf } from './event/eventDesk.ts';
 import { NewEventButton } from './event/NewEventButton.tsx';
 import { useSideDrawer } from './useSideDrawer.ts';
 import { useWantedEvent } from './useWantedEvent.ts';
+import { takeNewEventKey } from './wantedEvent.ts';
 import { MINUTE_MS } from './zoneClock.ts';
 import './calendar.css';
 
@@ -54,7 +55,7 @@ export function CalendarView(_props: CalendarViewProps) {
   const now = useClock();
   useEffect(() => store.attend(), [store]);
   useEffect(() => store.followClock(now), [store, now]);
-  useWantedEvent(store);
+  useWantedEvent(store, state);
   const { accounts: mailboxes } = useAccounts();
   const calendars = listedAccounts(state);
   const syncs = useSyncsOf(state.accounts, mailboxes);
@@ -62,6 +63,13 @@ export function CalendarView(_props: CalendarViewProps) {
   const side = useSideDrawer();
   const id = useId();
   const tabIdOf = (mode: CalendarGridMode) => `${id}${mode}`;
+  const rootRef = useRef<HTMLDivElement>(null);
+  const goToToday = () => {
+    // Whoever has read on from today comes back to it.
+    const list = rootRef.current?.querySelector('.agenda');
+    if (list) list.scrollTop = 0;
+    store.goToToday();
+  };
 
   function handleKey(event: KeyboardEvent<HTMLElement>): void {
     const { key, target, currentTarget } = event;
@@ -69,20 +77,18 @@ export function CalendarView(_props: CalendarViewProps) {
     if (side.takesKey(event)) return event.preventDefault();
     // Dialogs that were opened from here stand elsewhere in the page.
     if (!(target instanceof Element) || !currentTarget.contains(target) || target.closest(TYPING)) return;
-    const goToToday = () => {
-      // The keyboard comes along when it is at work among the days.
-      target.closest<HTMLElement>('[role="tabpanel"]')?.focus();
-      store.goToToday();
-    };
-    const run = { t: goToToday, n: eventDeskOf(store).openNew }[key];
-    if (!run) return;
+    takeNewEventKey(event);
+    if (key !== 't') return;
     event.preventDefault();
-    run();
+    // The keyboard comes along when it is at work among the days.
+    target.closest<HTMLElement>('[role="tabpanel"]')?.focus();
+    goToToday();
   }
 
   return (
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- its keys also work from the controls
     <div
+      ref={rootRef}
       className="calendar"
       data-side={side.isShown ? 'shown' : undefined}
       onFocus={side.followFocus}
@@ -94,7 +100,7 @@ export function CalendarView(_props: CalendarViewProps) {
       <CalendarSide {...{ store, state, looks, syncs }} ref={side.sideRef} id={`${id}side`} />
       <div className="calendar-main">
         <CalendarBar
-          {...{ store, state, tabIdOf }}
+          {...{ store, state, tabIdOf, goToToday }}
           start={
             <IconButton
               ref={side.toggleRef}

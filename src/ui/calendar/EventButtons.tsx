@@ -1,6 +1,6 @@
 /** Events as they stand in the agenda, in the hours, above them and in a month. Each opens its details. */
 import { memo, type CSSProperties } from 'react';
-import { continuation, type Block, type EventsOfDay, type PlacedEvent } from './arrangement.ts';
+import { continuation, type EventsOfDay, type Place, type PlacedEvent } from './arrangement.ts';
 import type { CalendarLooks } from './calendarLooks.ts';
 import { accountColorIndex, formatClock, formatEventTime, sameEvent, titleOf } from './calendarModel.ts';
 import type { Chip } from './monthCells.ts';
@@ -86,35 +86,39 @@ export const AgendaEvent = memo(function AgendaEvent(props: EventButtonProps) {
 /** Shorter ones have room for one line. */
 const TWO_LINES_HOURS = 0.75;
 
-type HourEventProps = EventButtonProps & Pick<Block, 'fromHour' | 'hours' | 'lane' | 'lanes'>;
+/** Where it stands in its day. */
+export const drawnInDay = ({ fromHour, hours, lane, width, lanes }: Place): CSSProperties =>
+  drawnBy({ '--from': fromHour, '--hours': hours, '--start': lane / lanes, '--share': width / lanes });
 
-export const HourEvent = memo(function HourEvent({ fromHour, hours, lane, lanes, ...props }: HourEventProps) {
+interface HourEventProps extends EventButtonProps, Place {
+  /** It has room for its name and nothing else. */
+  isNarrow: boolean;
+}
+
+export const HourEvent = memo(function HourEvent({ isNarrow, ...props }: HourEventProps) {
   const { placed, day } = props;
   const { event, fromMs, untilMs } = placed;
-  const isShort = hours < TWO_LINES_HOURS;
+  const isShort = props.hours < TWO_LINES_HOURS;
   const time = fromMs < day.startMs ? `until ${formatClock(untilMs)}` : formatClock(fromMs);
   return (
     <button
       className="calendar-event"
       {...sharedProps(props)}
       data-short={isShort || undefined}
-      style={drawnBy({
-        '--account-color': colorOf(props),
-        '--from': fromHour,
-        '--hours': hours,
-        '--lane': lane,
-        '--lanes': lanes,
-      })}
+      data-narrow={isNarrow || undefined}
+      style={{ ...drawnBy({ '--account-color': colorOf(props) }), ...drawnInDay(props) }}
     >
       {isShort ? (
         titleOf(event)
       ) : (
         <>
           <strong>{titleOf(event)}</strong>
-          <span>
-            <span>{event.location ? `${time} · ${event.location}` : time}</span>
-            <Initials {...props} />
-          </span>
+          {!isNarrow && (
+            <span>
+              <span>{event.location ? `${time} · ${event.location}` : time}</span>
+              <Initials {...props} />
+            </span>
+          )}
         </>
       )}
     </button>

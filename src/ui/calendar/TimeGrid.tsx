@@ -8,7 +8,7 @@ import {
   GRID_HOUR_START,
   GRID_TOTAL_HOURS,
 } from './calendarModel.ts';
-import { BandEvent, drawnBy, eventKey, HourEvent, isSelectedBy, type EventScene } from './EventButtons.tsx';
+import { BandEvent, drawnBy, drawnInDay, eventKey, HourEvent, isSelectedBy, type EventScene } from './EventButtons.tsx';
 import type { DisplayEvent } from './types.ts';
 
 export interface PeriodViewProps {
@@ -25,6 +25,9 @@ const OPENS_AT = 7;
 const MOST_BANDS = { week: 3, day: 6 };
 /** Side by side with more, none of them could be read. */
 const LANES = { week: { most: 3, crowded: 2 }, day: { most: 10, crowded: 10 } };
+
+/** Of a day of the week: less than that holds no time beside a name. */
+const NARROW = 0.4;
 
 const HOURS = Array.from({ length: GRID_TOTAL_HOURS }, (_, hour) => GRID_HOUR_START + hour);
 
@@ -63,6 +66,7 @@ export function TimeGrid({ days, today, scene, selected, onOpenDay }: PeriodView
                 <HourEvent
                   key={eventKey(placed.event)}
                   {...{ placed, scene, day: ofDay, ...place }}
+                  isNarrow={size === 'week' && place.width / place.lanes < NARROW}
                   isSelected={isSelectedBy(selected, placed)}
                 />
               ) : (
@@ -72,12 +76,7 @@ export function TimeGrid({ days, today, scene, selected, onOpenDay }: PeriodView
                   className="calendar-event more"
                   tabIndex={-1}
                   data-day={ofDay.day}
-                  style={drawnBy({
-                    '--from': place.fromHour,
-                    '--hours': place.hours,
-                    '--lane': place.lane,
-                    '--lanes': place.lanes,
-                  })}
+                  style={drawnInDay(place)}
                   onClick={() => onOpenDay(ofDay.day)}
                 >
                   <span>{`+${count} more`}</span>

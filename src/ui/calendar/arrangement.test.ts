@@ -54,30 +54,37 @@ const LIMITS = { most: 3, crowded: 2 };
 test('what overlaps shares the width, and what finds no room is counted', () => {
   const day = (...events: DisplayEvent[]) => groupEventsByDay(events, ['2026-11-04'], 'UTC')[0]!;
   const shown = (blocks: ReturnType<typeof blocksOfDay>) =>
-    blocks.map(({ placed, count, fromHour, hours, lane, lanes }) => [
+    blocks.map(({ placed, count, fromHour, hours, lane, width, lanes }) => [
       placed?.event.title ?? `+${count}`,
       `${fromHour}+${hours}`,
-      `${lane}/${lanes}`,
+      `${lane}-${lane + width}/${lanes}`,
     ]);
   assert.deepEqual(
     shown(
       blocksOfDay(
-        day(at('a', '09:00', '11:00'), at('b', '10:00', '12:00'), at('c', '11:00', '11:05'), at('d', '12:00', '12:00')),
+        day(
+          at('a', '09:00', '11:00'),
+          at('b', '09:00', '09:30'),
+          at('c', '09:00', '09:05'),
+          at('d', '10:00', '12:00'),
+          at('e', '12:00', '12:00'),
+        ),
         LIMITS,
       ),
     ),
     [
-      ['a', '9+2', '0/2'],
-      ['b', '10+2', '1/2'],
-      ['c', '11+0.5', '0/2'],
-      ['d', '12+0.5', '0/1'],
+      ['a', '9+2', '0-1/3'],
+      ['b', '9+0.5', '1-2/3'],
+      ['c', '9+0.5', '2-3/3'],
+      ['d', '10+2', '1-3/3'],
+      ['e', '12+0.5', '0-1/1'],
     ],
   );
   const meetings = Array.from({ length: 300 }, (_, number) => at(`m${number}`, '09:00', '10:00'));
   assert.deepEqual(shown(blocksOfDay(day(...meetings, at('last', '23:59', '23:59')), LIMITS)), [
-    ['m0', '9+1', '0/2'],
-    ['+299', '9+1', '1/2'],
-    ['last', '23.5+0.5', '0/1'],
+    ['m0', '9+1', '0-1/2'],
+    ['+299', '9+1', '1-2/2'],
+    ['last', '23.5+0.5', '0-1/1'],
   ]);
 });
 

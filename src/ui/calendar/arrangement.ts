@@ -50,10 +50,12 @@ const HOUR_MS = DAY_MS / GRID_TOTAL_HOURS;
 /** Shorter ones are drawn as long as this, so that a line of text has room. */
 const SHORTEST_MS = HOUR_MS / 2;
 
-interface Place {
+export interface Place {
   fromHour: number;
   hours: number;
   lane: number;
+  /** Over how many lanes it reaches: those beside it may be free at its time. */
+  width: number;
   lanes: number;
 }
 /** A null event stands for as many as found no room. */
@@ -72,6 +74,18 @@ export interface LaneLimits {
   crowded: number;
 }
 
+/** Blocks reach as far as the next one that stands beside them. */
+function widen(blocks: readonly Block[]): void {
+  const isBeside = (block: Block, other: Block) =>
+    other.lane > block.lane &&
+    other.fromHour < block.fromHour + block.hours &&
+    other.fromHour + other.hours > block.fromHour;
+  for (const block of blocks) {
+    const lanesBeside = blocks.filter((other) => isBeside(block, other)).map(({ lane }) => lane);
+    block.width = Math.min(block.lanes, ...lanesBeside) - block.lane;
+  }
+}
+
 /** Events that overlap share the width of their day. */
 export function blocksOfDay({ startMs, events }: EventsOfDay, limits: LaneLimits): Block[] {
   const endMs = startMs + DAY_MS;
@@ -81,12 +95,14 @@ export function blocksOfDay({ startMs, events }: EventsOfDay, limits: LaneLimits
   let groupEndMs = -Infinity;
 
   const finishGroup = () => {
+    const firstOfGroup = blocks.length;
     const isCrowded = laneEnds.length > limits.most;
     const lanes = isCrowded ? limits.crowded : laneEnds.length;
     const place = (fromMs: number, untilMs: number, lane: number): Place => ({
       fromHour: fractionOfDay(fromMs) * GRID_TOTAL_HOURS,
       hours: (untilMs - fromMs) / HOUR_MS,
       lane,
+      width: 1,
       lanes,
     });
     const rest = isCrowded ? group.filter(({ lane }) => lane >= lanes - 1) : [];
@@ -97,6 +113,7 @@ export function blocksOfDay({ startMs, events }: EventsOfDay, limits: LaneLimits
       const untilMs = rest.reduce((latest, { untilMs: end }) => Math.max(latest, end), 0);
       blocks.push({ placed: null, count: rest.length, ...place(rest[0]!.fromMs, untilMs, lanes - 1) });
     }
+    widen(blocks.slice(firstOfGroup));
     group = [];
     laneEnds = [];
   };

@@ -1,9 +1,10 @@
 /** Keeps the keyboard among days and events, whatever is read, opened or deleted there meanwhile. */
 import { useLayoutEffect, useRef, type FocusEvent, type KeyboardEvent, type RefObject } from 'react';
 import { firstPlace, isArrowKey, itemTowards, letTabReach, nearestItem } from './calendarKeys.ts';
-import { daysOfPeriod, shiftDayKey } from './calendarModel.ts';
+import { daysOfPeriod, sameEvent, shiftDayKey } from './calendarModel.ts';
 import type { CalendarState, CalendarStore } from './calendarStore.ts';
 import { eventKey } from './EventButtons.tsx';
+import type { DisplayEvent } from './types.ts';
 
 const DAYS_IN_WEEK = 7;
 
@@ -15,20 +16,34 @@ export function useBodyKeyboard(
   /** Where the keyboard is at work, or is to go on once that day is read. Null while it is elsewhere. */
   const dayRef = useRef<string | null>(null);
   const selectedRef = useRef(selected);
+  /** The period whose events were last drawn. */
+  const drawnRef = useRef('');
 
   useLayoutEffect(() => {
     const body = bodyRef.current!;
-    const closed = selected ? null : selectedRef.current;
+    const before = selectedRef.current;
     selectedRef.current = selected;
+    const drawn = load.kind === 'loaded' ? JSON.stringify(load.period) : '';
+    const isSamePeriod = drawn === drawnRef.current;
+    drawnRef.current = drawn;
+    const placeOf = (event: DisplayEvent) =>
+      body.querySelector<HTMLElement>(`[data-event="${CSS.escape(eventKey(event))}"]`);
+
     const { activeElement } = document;
     const isNowhere = activeElement === document.body;
-    // Whoever has just opened the calendar, or lost what was under the focus, goes on here.
-    const isAwaited = activeElement === body || (isNowhere && dayRef.current !== null) || isAround(activeElement, body);
-    if (closed && isNowhere) {
-      const opener = body.querySelector<HTMLElement>(`[data-event="${CSS.escape(eventKey(closed))}"]`);
-      (opener ?? firstPlace(body) ?? body).focus({ preventScroll: true });
+    const isReady = activeElement === body || isAround(activeElement, body);
+    // Whoever has just opened the calendar, or lost what was under the focus, goes on here. Who has clicked beside the events only reads.
+    const isAwaited = isNowhere
+      ? dayRef.current !== null
+      : isReady && (!isSamePeriod || activeElement!.matches(':focus-visible'));
+    if (before && !selected && isNowhere) {
+      (placeOf(before) ?? firstPlace(body) ?? body).focus({ preventScroll: true });
+    } else if (selected && !(before && sameEvent(before, selected)) && body.contains(activeElement)) {
+      // It was just saved, and the keyboard goes on with it.
+      if (!activeElement!.matches('[data-selected]')) placeOf(selected)?.focus();
     } else if (isAwaited && load.kind !== 'opening') {
-      (nearestItem(body, dayRef.current) ?? body.querySelector<HTMLElement>('button') ?? body).focus();
+      const next = nearestItem(body, dayRef.current) ?? body.querySelector<HTMLElement>('button') ?? body;
+      next.focus({ preventScroll: isNowhere && isSamePeriod });
     }
     if (!body.querySelector('[data-day][tabindex="0"]')) letTabReach(body, firstPlace(body));
   }, [bodyRef, load, selected]);

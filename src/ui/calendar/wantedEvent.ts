@@ -1,5 +1,23 @@
-/** An event that somebody outside the calendar wants to see there. */
+/** What somebody wants of the calendar before it can show it: an event, or the composer for a new one. */
+import { typedAhead } from '../composer/typedAhead.ts';
 import { createStore } from '../createStore.ts';
 import type { DisplayEvent } from './types.ts';
 
-export const wantedEvent = createStore<DisplayEvent | null>(null);
+export const wantedEvent = createStore<DisplayEvent | 'new' | null>(null);
+
+interface KeyPress {
+  key: string;
+  ctrlKey: boolean;
+  metaKey: boolean;
+  altKey: boolean;
+  defaultPrevented: boolean;
+  preventDefault(): void;
+}
+
+/** N, also while nothing of the calendar is there yet: what is typed after it arrives in the new event. */
+export function takeNewEventKey(press: KeyPress): void {
+  if (press.key !== 'n' || press.ctrlKey || press.metaKey || press.altKey || press.defaultPrevented) return;
+  press.preventDefault();
+  typedAhead.await();
+  wantedEvent.set('new');
+}

@@ -1,6 +1,6 @@
 /**
  * Between the wish for a letter and its cursor pass some moments, in which somebody types already. Their words arrive in the
- * letter, or nowhere when it has to wait. On the mail behind it they would archive and delete.
+ * letter, or nowhere when it has to wait. On the mail behind it they would archive and delete. The same holds for an event.
  */
 
 /** Whoever has paused has seen that there is no letter. */
@@ -8,8 +8,11 @@ const PAUSE_MS = 1500;
 /** A letter that takes longer than this comes at another time, or not at all. */
 const LONGEST_WAIT_MS = 10_000;
 
-/** What Tab leads to in a letter, from its recipients to its text. */
-const TEXT_FIELD = 'input:not([type="file"]), textarea, [contenteditable]:not([contenteditable="false"])';
+/** What Tab leads to: in a letter from its recipients to its text, and in an event through all of its fields. */
+const FIELDS_OF = {
+  '.letter-sheet': 'input:not([type="file"]), textarea, [contenteditable]:not([contenteditable="false"])',
+  '.event-composer': 'input, select:enabled, textarea',
+};
 /** A field whose code is still being read comes within moments. */
 const FIELD_LOOKS = 50;
 const FIELD_LOOK_EVERY_MS = 20;
@@ -122,12 +125,13 @@ function pressAgain(pressed: KeyboardEvent | undefined): void {
 
 async function goToNextField(): Promise<void> {
   const from = document.activeElement;
-  const letter = from?.closest('.letter-sheet');
-  if (!letter) return;
+  const [selector, fieldsOfForm] = Object.entries(FIELDS_OF).find(([form]) => from?.closest(form)) ?? [];
+  const form = selector && from?.closest(selector);
+  if (!from || !form) return;
   for (let looks = 0; looks < FIELD_LOOKS; looks++) {
-    const fields = [...letter.querySelectorAll<HTMLElement>(TEXT_FIELD)];
+    const fields = [...form.querySelectorAll<HTMLElement>(fieldsOfForm!)];
     const next = fields.find(
-      (field) => from!.compareDocumentPosition(field) === Node.DOCUMENT_POSITION_FOLLOWING && field.tabIndex >= 0,
+      (field) => from.compareDocumentPosition(field) === Node.DOCUMENT_POSITION_FOLLOWING && field.tabIndex >= 0,
     );
     if (next) return next.focus();
     await new Promise((done) => setTimeout(done, FIELD_LOOK_EVERY_MS));

@@ -146,6 +146,9 @@ test('from the middle of a letter the keyboard finds to the list, and back', asy
   assert.equal(focused(), 'Inbox');
   act(() => void fireEvent.keyDown(document.activeElement!, { key: 'w' }));
   assert.equal(focused(), 'Message body');
+  // A look at another place is no reason to leave the letter.
+  for (const key of ['5', '2']) act(() => void fireEvent.keyDown(document.activeElement!, { key, ctrlKey: true }));
+  assert.equal(focused(), 'Message body');
 });
 
 test('the notice of a fault leads to the mailbox that has it', async () => {

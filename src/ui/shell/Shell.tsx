@@ -11,7 +11,7 @@ import { attachmentDragStart } from '../message/attachmentDragSource.ts';
 import type { AttachmentSourceRef } from '../attachments/attachmentsModel.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import type { DisplayEvent } from '../calendar/types.ts';
-import { wantedEvent } from '../calendar/wantedEvent.ts';
+import { takeNewEventKey, wantedEvent } from '../calendar/wantedEvent.ts';
 import { EngineHealthBanner } from '../engineHealth/EngineHealthBanner.tsx';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { useClock } from '../useClock.ts';
@@ -212,10 +212,10 @@ export function Shell({ platform }: { platform: string }) {
   const openOutbox = () => showOutbox(true);
   useEffect(() => mountOneReplayer(getBridge()), []);
   const goToMailByKey = () => {
+    // From the middle of a letter it leads to the list, to look something up; from another place back to where the mail was left.
+    const isInLetter = document.activeElement?.closest('.letters') != null;
     flushSync(goToMail);
-    const { activeElement } = document;
-    // From the middle of a letter it leads to the list, to look something up.
-    if (activeElement === document.body || activeElement?.closest('.letters')) focusList();
+    if (isInLetter || document.activeElement === document.body) focusList();
   };
   useCommandBarHotkey();
   useShellKeys({
@@ -456,6 +456,7 @@ export function Shell({ platform }: { platform: string }) {
                 peek={shown}
                 hotkey={modKey(platform) + PEEKS[shown].key}
                 onClose={peek.close}
+                {...(shown === 'calendar' && { onKey: takeNewEventKey })}
               >
                 <ErrorBoundary label={PEEKS[shown].label}>
                   {shown === 'calendar' ? (

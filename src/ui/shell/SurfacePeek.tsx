@@ -8,29 +8,34 @@ export interface SurfacePeekProps {
   /** The shortcut that opens it, such as "⌘3". */
   hotkey?: string;
   onClose(): void;
+  /** Keys that came before anything within could take them. */
+  onKey?(event: KeyboardEvent<HTMLElement>): void;
   children: ReactNode;
 }
 
-export function SurfacePeek({ label, peek, hotkey, onClose, children }: SurfacePeekProps) {
+export function SurfacePeek({ label, peek, hotkey, onClose, onKey, children }: SurfacePeekProps) {
   const titleId = useId();
 
   // React also passes on keys of dialogs that were opened from here but stand elsewhere in the page: those are theirs.
-  const closeOnEscape = (event: KeyboardEvent<HTMLElement>) => {
-    const isOwnKey = event.target instanceof Node && event.currentTarget.contains(event.target);
-    if (event.key !== 'Escape' || event.defaultPrevented || !isOwnKey) return;
+  const handleKey = (event: KeyboardEvent<HTMLElement>) => {
+    const { key, target, currentTarget } = event;
+    const isOwnKey = target instanceof Node && currentTarget.contains(target);
+    if (event.defaultPrevented || !isOwnKey) return;
+    if (target === currentTarget) onKey?.(event);
+    if (key !== 'Escape') return;
     event.preventDefault();
     onClose();
   };
 
   return (
-    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- Escape from anything inside
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- keys from anything inside
     <section
       className="tavren-peek"
       data-peek={peek}
       data-over-mail
       aria-labelledby={titleId}
       tabIndex={-1}
-      onKeyDown={closeOnEscape}
+      onKeyDown={handleKey}
     >
       <header>
         <h2 id={titleId}>{label}</h2>

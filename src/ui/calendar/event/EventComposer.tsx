@@ -3,6 +3,7 @@ import { useId, useRef, useState, type FormEvent, type KeyboardEvent, type Mouse
 import { createPortal } from 'react-dom';
 import type { CalendarWriteAccount } from '../../../../bridge/calendar.ts';
 import { MAX_TITLE } from '../../../shared/calendarLimits.ts';
+import { typedAhead } from '../../composer/typedAhead.ts';
 import { Button, IconButton } from '../../design/Button.tsx';
 import { FeedbackLine } from '../../design/FeedbackLine.tsx';
 import { useOwnEscape } from '../../design/useOwnEscape.ts';
@@ -99,6 +100,7 @@ export function EventComposer({ mode, initial, accounts, busy, fault, onSave, on
             autoComplete="off"
             maxLength={MAX_TITLE}
             value={draft.title}
+            onFocus={typedAhead.deliver}
             onChange={({ target }) => set({ title: target.value })}
           />
           <Theirs isShown={disputed.includes('title')}>{() => base.title}</Theirs>

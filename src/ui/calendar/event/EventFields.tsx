@@ -6,6 +6,7 @@ import { calendarLabel } from '../../accountsHub/accountLooks.ts';
 import { Checkbox } from '../../design/Choice.tsx';
 import { weekStartKey } from '../calendarModel.ts';
 import { countAttendeeTokens, listedGuests } from './attendeeText.ts';
+import { zoneName } from '../zoneOptions.ts';
 import type { ComposerDraft, ComposerField } from './composerDraft.ts';
 import { withStart } from './draftChanges.ts';
 import { isLocalDate, isLocalMoment, isoToLocalInput } from './localMoments.ts';
@@ -83,6 +84,8 @@ export function EventFields({ fields, accounts, isAccountFixed, naming }: EventF
           from={allDay ? startOfDay(isLocalDate(startLocal) ? startLocal : from) : endFrom}
           onChange={(endLocal) => set({ endLocal })}
         />
+        {/* The calendar's choice may be out of sight, or long ago. */}
+        {zone && !allDay && <p className="tavren-field-note">Times in {zoneName(zone)}.</p>}
         <Theirs isShown={disputed.includes('times')}>
           {() => [base.startLocal, base.endLocal].map(momentLanguageOfPage().write).join(' – ')}
         </Theirs>

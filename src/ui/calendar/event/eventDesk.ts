@@ -7,6 +7,7 @@ import type { CalendarResponse } from '../../../../bridge/sending.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import { CALENDAR_REFUSALS, type CalendarEventWire } from '../../../engine/calendar.ts';
 import { getBridge } from '../../bridge/bridge.ts';
+import { typedAhead } from '../../composer/typedAhead.ts';
 import { createStore } from '../../createStore.ts';
 import { toasts } from '../../toast/toasts.ts';
 import { isWritable, wireToDisplayEvent } from '../calendarData.ts';
@@ -178,13 +179,16 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
     },
     isWired: (): boolean => bridge() !== null,
 
-    openNew(): void {
+    /** False where no calendar takes one. */
+    openNew(): boolean {
       const writable = listedAccounts(calendar.snapshot()).filter(isWritable);
       const account = writable.find((each) => each.accountId === lastAccountId) ?? writable[0];
-      if (!account || snapshot().composer || !bridge()) return;
+      if (!account || snapshot().composer || !bridge()) return false;
       const { accountId } = account;
       const initial = { accountId, eventId: newEventId(now()), zone: calendar.snapshot().zone };
+      typedAhead.arrive();
       change({ composer: { mode: 'create', initial }, fault: null });
+      return true;
     },
     openEdit(event: DisplayEvent): void {
       if (!accountToChange(event, 'Editing')) return;

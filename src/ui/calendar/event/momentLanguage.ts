@@ -112,6 +112,7 @@ export function createMomentLanguage(locale?: string) {
   return {
     isDayFirst: order.find(({ type }) => type === 'day' || type === 'month')?.type === 'day',
     hasDottedDates: order.some(({ type, value }) => type === 'literal' && value.startsWith('.')),
+    hasDashedDates: order.some(({ type, value }) => type === 'literal' && value.startsWith('-')),
 
     /** A time as `localMoments.ts` has it, or a day. */
     write: (local: string): string =>

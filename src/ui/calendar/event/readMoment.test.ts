@@ -40,6 +40,7 @@ const typed: [locale: string, text: string, moment: string | null, context?: Par
   ['fr', 'après-demain 9h30', '2025-10-10T09:30'],
   ['es', 'mar 9', '2025-10-14T09:00'],
   ['es', '10 de mar 9:00', '2026-03-10T09:00'],
+  ['nl', '9-10', '2025-10-09T13:00'],
   ['sv', 'i morgon 9', '2025-10-09T09:00'],
   ['pl', '3 listopada', '2025-11-03T13:00'],
   ['hu', '2025. 11. 3. 9:00', '2025-11-03T09:00'],
@@ -51,6 +52,7 @@ const typed: [locale: string, text: string, moment: string | null, context?: Par
   ['en-GB', 'oct', null],
   ['en-GB', 'soon', null],
   ['en-GB', '9 10 11', null],
+  ['en-GB', '9-10', null],
 
   ['en-GB', '14', '2025-10-11T14:00', { isEnd: true, from: '2025-10-10T22:00' }],
   ['en-GB', '23', '2025-10-10T23:00', { isEnd: true, from: '2025-10-10T22:00' }],

@@ -39,7 +39,10 @@ const setTime = (typed: Typed, hour: number, minute = 0, half?: string): boolean
   return true;
 };
 
-const readNumericDate: Reading = ([first, separator, second, year], typed, { isDayFirst, hasDottedDates }) => {
+const readNumericDate: Reading = ([first, separator, second, year], typed, language) => {
+  const { isDayFirst, hasDottedDates, hasDashedDates } = language;
+  // "9-10" is from nine to ten for most people.
+  if (separator === '-' && !year && !hasDashedDates) return false;
   const [a, b] = [Number(first), Number(second)];
   // Dots stand in dates that begin with the day, except where a language has them otherwise.
   const comesDayFirst = isDayFirst || (separator === '.' && !hasDottedDates);
