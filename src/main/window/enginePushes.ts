@@ -8,8 +8,12 @@ import type { EngineEventSource } from '../engine/publisher.ts';
 import { createLatestReports } from './latestReports.ts';
 import { createSyncReports } from './syncReports.ts';
 
-/** Answers to the main process with many megabytes in them, which no page has asked for. */
-const FILE_EVENTS: ReadonlySet<EngineEventName> = new Set(['attachment_result', 'raw_message_result']);
+/** Answers to the main process, which hands on what a page has asked for. With megabytes in them, twice would be slow. */
+const LONG_ANSWERS: ReadonlySet<EngineEventName> = new Set([
+  'attachment_result',
+  'raw_message_result',
+  'calendar_events',
+]);
 
 export interface EnginePushPorts {
   engine: EngineEventSource;
@@ -37,7 +41,7 @@ export function createEnginePushes({ engine, mainWindow }: EnginePushPorts) {
   });
 
   function send(page: ContractPushes & Pick<PageContents, 'isDestroyed'>, event: EngineEvent): void {
-    if (!mayLeaveMainProcess(event) || FILE_EVENTS.has(event.event) || page.isDestroyed()) return;
+    if (!mayLeaveMainProcess(event) || LONG_ANSWERS.has(event.event) || page.isDestroyed()) return;
     page.send(IPC.engineEvent, event);
   }
 
