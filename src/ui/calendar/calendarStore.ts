@@ -27,7 +27,7 @@ import {
   type LocalCall,
   type LocalRead,
 } from './calendarReads.ts';
-import { createPeriodShelf } from './periodShelf.ts';
+import { createPeriodShelf, type PeriodShelf } from './periodShelf.ts';
 import type { DisplayEvent } from './types.ts';
 import { computerZone } from './zoneClock.ts';
 
@@ -44,6 +44,8 @@ export interface CalendarPorts {
   onEngineEvent?(listener: (event: EngineEvent) => void): () => void;
   /** Settles when the page has nothing else to do. Without it nothing is read ahead. */
   rest?: (() => Promise<unknown>) | undefined;
+  /** Outlives the calendar where it is handed in: whoever opens it again sees at once what was ahead a moment ago. */
+  shelf?: PeriodShelf | undefined;
   now?(): number;
 }
 
@@ -121,7 +123,7 @@ function mergedEvents([records, ofCloud, overlay, accounts]: Sources): DisplayEv
   return [...written, ...left, ...ofCloud.filter((event) => !known.has(keyOf(event)))];
 }
 
-export function createCalendarStore({ now = Date.now, ...ports }: CalendarPorts) {
+export function createCalendarStore({ now = Date.now, shelf = createPeriodShelf(), ...ports }: CalendarPorts) {
   const { snapshot, subscribe, set } = createStore<CalendarState>({
     mode: 'agenda',
     anchor: todayKey(now()),
@@ -133,7 +135,6 @@ export function createCalendarStore({ now = Date.now, ...ports }: CalendarPorts)
     events: [],
     selected: null,
   });
-  const shelf = createPeriodShelf();
   let atZone = computerZone();
   let reads = 0;
   let patience: ReturnType<typeof setTimeout> | undefined;
@@ -183,14 +184,15 @@ export function createCalendarStore({ now = Date.now, ...ports }: CalendarPorts)
     });
     let shownCount = 0;
     const firstLimit = mode === 'agenda' && !isQuiet ? FIRST_LIMIT : READ_LIMIT;
-    const local = await readLocal(ports.listLocalEvents, bounds, firstLimit, (part) => {
-      if (own !== reads) return false;
+    const local = await readLocal(ports.listLocalEvents, bounds, firstLimit, async (part) => {
       // Each time all of it is drawn anew, so each time it at least doubles.
-      if (!isQuiet && part.records.length >= 2 * shownCount) {
+      if (own === reads && !isQuiet && part.records.length >= 2 * shownCount) {
         shownCount = part.records.length;
         show(own, { period, cloud, local: part, isDone: false });
+        // What is there is painted before more comes.
+        await ports.rest?.();
       }
-      return true;
+      return own === reads;
     });
     if (own !== reads) return;
     if (local && local.records.length > 0 && !isCloudIn) show(own, { period, cloud, local, isDone: false });
@@ -292,8 +294,10 @@ export function createCalendarStore({ now = Date.now, ...ports }: CalendarPorts)
     attend(): () => void {
       const leave = ports.onEngineEvent?.(hear);
       void listAccounts();
-      void read(false);
+      look({});
       return () => {
+        const ahead = boundsOfPeriod({ mode: 'agenda', anchor: snapshot().today, zone: '' });
+        shelf.keepOnly(ahead);
         leave?.();
         clearTimeout(reread);
         clearTimeout(patience);
