@@ -80,7 +80,7 @@ export function TimeGrid({ days, today, scene, selected, onOpenDay }: PeriodView
                   })}
                   onClick={() => onOpenDay(ofDay.day)}
                 >
-                  <span>{`+${count} more`}</span>
+                  {`+${count} more`}
                 </button>
               ),
             )}
