@@ -6,13 +6,13 @@
  *     new EngineProcess(store, { among: { command: [], environment: servers.environment } });
  *     Application.open({ userData, among: { env: servers.environment } });
  */
-import { spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync, mkdirSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { request as askPlainly } from 'node:http';
 import { createServer, type Server } from 'node:https';
 import { join } from 'node:path';
 import { getCACertificates, setDefaultCACertificates } from 'node:tls';
-import { freePorts, makeCertificate, waitForPort } from './mailServer.ts';
+import { endProgram, freePorts, makeCertificate, waitForPort } from './mailServer.ts';
 import type { Certificates } from './providers/certificates.ts';
 
 export interface CalendarServer {
@@ -93,21 +93,14 @@ export async function startCalendarServers(
 
 /** A program whose whole output goes into a file, until it is ended. */
 function createDaemon(command: string[], log: string) {
-  let running: ReturnType<typeof spawn> | undefined;
+  let running: ChildProcess | undefined;
   return {
     async start(port: number) {
       const file = openSync(log, 'a');
       running = spawn(command[0]!, command.slice(1), { stdio: ['ignore', file, file] });
       await waitForPort(port, log);
     },
-    async stop() {
-      const child = running;
-      running = undefined;
-      if (!child || child.exitCode !== null || child.signalCode !== null) return;
-      const ended = new Promise((done) => child.once('exit', done));
-      child.kill('SIGTERM');
-      await ended;
-    },
+    stop: () => endProgram(running),
   };
 }
 

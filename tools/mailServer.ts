@@ -2,7 +2,7 @@
  * A throw-away mail server on the loopback address: a real Dovecot (IMAP, IMAPS, LMTP, submission) with everything
  * in one folder, and behind its submission port a catcher that keeps what would have gone out into the world.
  */
-import { spawn, spawnSync } from 'node:child_process';
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { randomInt } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { connect, createServer, type AddressInfo } from 'node:net';
@@ -77,7 +77,7 @@ export async function startMailServer(options: MailServerOptions): Promise<MailS
   );
   if (asRoot) spawnSync('chown', ['-R', `${user}:${group}`, folder]);
 
-  let running: ReturnType<typeof spawn> | undefined;
+  let running: ChildProcess | undefined;
   const server: MailServer = {
     host: '127.0.0.1',
     imapPort,
@@ -97,15 +97,7 @@ export async function startMailServer(options: MailServerOptions): Promise<MailS
       for (const port of [imapPort, imapsPort, lmtpPort, smtpPort])
         await waitForPort(port, join(folder, 'dovecot.log'));
     },
-    async stop() {
-      const child = running;
-      running = undefined;
-      // One that a signal has ended has no exit code.
-      if (!child || child.exitCode !== null || child.signalCode !== null) return;
-      const ended = new Promise((done) => child.once('exit', done));
-      child.kill('SIGTERM');
-      await ended;
-    },
+    stop: () => endProgram(running),
     async remove() {
       await server.stop();
       await catcher.close();
@@ -139,6 +131,14 @@ function isFree(port: number): Promise<boolean> {
     server.once('error', () => done(false));
     server.listen(port, '127.0.0.1', () => server.close(() => done(true)));
   });
+}
+
+export async function endProgram(program: ChildProcess | undefined): Promise<void> {
+  // One that a signal has ended has no exit code.
+  if (!program || program.exitCode !== null || program.signalCode !== null) return;
+  const ended = new Promise((done) => program.once('exit', done));
+  program.kill('SIGTERM');
+  await ended;
 }
 
 export async function waitForPort(port: number, log: string): Promise<void> {

@@ -3,6 +3,7 @@ import {
   cleanEventText,
   isPlausibleEmail,
   MAX_EVENT_ATTENDEES,
+  MAX_GUEST_NAME,
   MAX_LOCATION,
   MAX_NOTES,
   MAX_TITLE,
@@ -37,7 +38,7 @@ export function providerEvent(told: ToldEvent): ProviderEvent | undefined {
   if (!Number.isFinite(endMs)) return undefined;
   const guests = told.guests.flatMap(({ email, name, answer }) =>
     email && isPlausibleEmail(email)
-      ? [{ email: email.trim(), name: cleanEventText(name ?? '', MAX_TITLE) || null, status: statusOf(answer) }]
+      ? [{ email: email.trim(), name: cleanEventText(name ?? '', MAX_GUEST_NAME) || null, status: statusOf(answer) }]
       : [],
   );
   const notes = cleanEventText(plainNotes(told.notes ?? ''), MAX_NOTES, true);

@@ -79,6 +79,8 @@ export const createCalendarAccounts = (sql: Sql) => ({
   },
 
   /** Answers whether it was known. */
-  remove: (accountId: string): boolean =>
-    sql('DELETE FROM calendar_account WHERE account_id = ?').run(accountId).changes > 0,
+  remove(accountId: string): boolean {
+    sql('DELETE FROM calendar_new_event WHERE account_id = ?').run(accountId);
+    return sql('DELETE FROM calendar_account WHERE account_id = ?').run(accountId).changes > 0;
+  },
 });

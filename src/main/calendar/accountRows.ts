@@ -1,6 +1,6 @@
 /** Reads from the engine which calendar accounts there are, and which of them may be changed. */
 import * as z from 'zod';
-import type { CalendarAccountsAnswer, CalendarWriteAccount } from '../../../bridge/calendar.ts';
+import type { CalendarAccountAnswer, CalendarAccountsAnswer, CalendarWriteAccount } from '../../../bridge/calendar.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
@@ -58,13 +58,11 @@ export function verdictOf(answer: EngineEvent, usualReason: string): Verdict {
   return answer.ok ? { ok: true } : { ok: false, reason: answer.error || usualReason };
 }
 
-export type FoundAccount = { ok: true; account: CalendarWriteAccount } | { ok: false; reason: string };
-
 export async function findAccount(
   port: CalendarEngine,
   nextId: () => number,
   accountId: AccountId,
-): Promise<FoundAccount> {
+): Promise<CalendarAccountAnswer> {
   const listed = await listAccountsFromEngine(port, nextId);
   if (!listed.ok) return listed;
   const account = listed.accounts.find((one) => one.accountId === accountId);

@@ -154,7 +154,9 @@ test('the assistant prefers the calendars on this computer, and changes them onl
   assert.equal((await store.listEvents({}))['source'], 'platform');
   accounts = [account];
   assert.deepEqual(await store.listEvents({ since, until }), { events: [event], source: 'local' });
-  assert.deepEqual(await store.getEvent({ event_id: 'e' }), { event, source: 'local' });
+  for (const account_id of [undefined, 'acc:ann@one.example']) {
+    assert.deepEqual(await store.getEvent({ event_id: 'e', account_id }), { event, source: 'local' });
+  }
   assert.deepEqual(await store.meetingBrief({ query: 'board', since }), {
     source: 'local',
     events: [event],

@@ -204,7 +204,7 @@ test.for<[name: string, answer: object, outcome: object]>([
   ],
   ['nothing', { event: 'calendar_event_result' }, refusal('write_failed')],
   ['something else', { event: 'rules' }, refusal('unexpected_event:rules')],
-  ['an engine that died', new Error('engine died'), refusal('engine_unavailable')],
+  ['nothing, because the engine died', new Error('engine died'), refusal(CALENDAR_REFUSALS.unsure)],
 ])('the page is told what came of it: %s', async ([, answer, outcome]) => {
   const { change, engine } = setUp();
   engine.answer = ({ command }) => (command === 'delete_calendar_event' ? answer : undefined);

@@ -5,6 +5,7 @@
 import type { CalendarAccountAnswer, CalendarChangeAnswer } from '../../../bridge/calendar.ts';
 import { CALENDAR_WRITE_CHANNELS } from '../../../bridge/channels.ts';
 import type { AccountId } from '../../engine/accounts.ts';
+import { CALENDAR_REFUSALS } from '../../engine/calendar.ts';
 import { parseRsvpResponse } from '../../pim/rsvpResponse.ts';
 import { type CalendarOperation, canonicalCalendarWrite } from '../../shared/sending/calendarWrite.ts';
 import type { Turns } from '../../shared/turns.ts';
@@ -70,7 +71,9 @@ export function registerCalendarWrite(ipc: Channels, ports: CalendarWritePorts):
     const confirmed = validateWriteIntent(gate, request, op, ledger);
     if (!confirmed.ok) return confirmed;
     const made = await commandOfChange(port, nextId, { op, accountId, eventId, request, intent: confirmed.intent });
-    return made.ok ? port.sendCommand(made.command).then(summarizeMutation, () => NO_ENGINE) : made;
+    if (!made.ok) return made;
+    // An engine that ends before its answer may have written the change all the same.
+    return port.sendCommand(made.command).then(summarizeMutation, () => refuse(CALENDAR_REFUSALS.unsure));
   }
 
   async function switchWrites(accountId: AccountId, isEnabled: boolean): Promise<CalendarAccountAnswer> {

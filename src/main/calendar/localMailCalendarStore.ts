@@ -1,5 +1,5 @@
 /** What the assistant may do with the calendars on this computer. Without any, it reads those in the cloud. */
-import type { CalendarWriteAccount } from '../../../bridge/calendar.ts';
+import type { CalendarAccountsAnswer } from '../../../bridge/calendar.ts';
 import { isFilledText, isRecord } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
@@ -20,8 +20,6 @@ import {
 
 /** How far ahead is read when the assistant names no end. */
 const USUAL_PERIOD_MS = 30 * 24 * 60 * 60 * 1000;
-
-type Accounts = { ok: true; accounts: CalendarWriteAccount[] } | { ok: false; reason: string };
 
 export class LocalMailCalendarStore implements MailCalendarStore {
   readonly #port: CalendarEngine;
@@ -52,9 +50,11 @@ export class LocalMailCalendarStore implements MailCalendarStore {
     const listed = await this.#accounts();
     if (!listed.ok) return { error: listed.reason };
     if (listed.accounts.length === 0) return this.#platform.getEvent(args);
+    // One that is named may also be a mail account, whose provider keeps the calendar.
+    const { account_id: named } = args;
+    const accountIds = isFilledText(named) ? [named] : listed.accounts.map(({ accountId }) => accountId);
     try {
-      for (const { accountId } of listed.accounts) {
-        if (isFilledText(args['account_id']) && args['account_id'] !== accountId) continue;
+      for (const accountId of accountIds) {
         const event = await fetchEvent(this.#port, this.#nextId, accountId, eventId);
         if (event) return { event, source: 'local' };
       }
@@ -89,7 +89,7 @@ export class LocalMailCalendarStore implements MailCalendarStore {
     return this.#write('delete', args, intentToken);
   }
 
-  #accounts(): Promise<Accounts> {
+  #accounts(): Promise<CalendarAccountsAnswer> {
     return listAccountsFromEngine(this.#port, this.#nextId);
   }
 

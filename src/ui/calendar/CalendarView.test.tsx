@@ -9,6 +9,7 @@ import { calendarSyncs } from '../accountsHub/calendarSyncs.ts';
 import { installTestBridge } from '../testBridge.ts';
 import { todayKey } from './calendarModel.ts';
 import { CalendarView } from './CalendarView.tsx';
+import { testEvent } from './testEvent.ts';
 
 // A busy computer draws late.
 configure({ asyncUtilTimeout: 10_000 });
@@ -25,22 +26,8 @@ const ACCOUNT: CalendarWriteAccount = {
 };
 
 const at = (hour: number, minute = 0) => new Date(new Date().setHours(hour, minute, 0, 0)).toISOString();
-const record = (event_id: string, start: string, end: string): CalendarEventWire => ({
-  event_id,
-  account_id: ACCOUNT.accountId,
-  subject: event_id,
-  start,
-  end,
-  all_day: false,
-  organizer_email: null,
-  location: null,
-  show_as: 'busy',
-  attendees: [],
-  etag: '1',
-  sequence: 0,
-});
-const BRIEFING = record('Briefing', at(8, 30), at(9));
-const CRANE = record('Crane', at(10), at(11, 30));
+const BRIEFING = testEvent('Briefing', { start: at(8, 30), end: at(9) });
+const CRANE = testEvent('Crane', { start: at(10), end: at(11, 30) });
 
 const refused = (reason: string) => ({ ok: false, reason });
 

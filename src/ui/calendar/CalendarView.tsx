@@ -22,6 +22,7 @@ import { isCut, isSavedOnly, savedEventsNote, statusLine } from './calendarWords
 import { EventDialogs } from './event/EventDialogs.tsx';
 import { eventDeskOf } from './event/eventDesk.ts';
 import { NewEventButton } from './event/NewEventButton.tsx';
+import { createPeriodShelf } from './periodShelf.ts';
 import { useSideDrawer } from './useSideDrawer.ts';
 import { useWantedEvent } from './useWantedEvent.ts';
 import { takeNewEventKey } from './wantedEvent.ts';
@@ -30,11 +31,15 @@ import './calendar.css';
 
 export type CalendarViewProps = object;
 
-const rest = () => new Promise((done) => requestIdleCallback(done));
+/** For browsers that say when they are at rest. */
+const ahead = 'requestIdleCallback' in window && {
+  rest: () => new Promise((done) => requestIdleCallback(done)),
+  shelf: createPeriodShelf(),
+};
 
 function storeOfPage(): CalendarStore {
   const { live, calendar } = getBridge() as Partial<ReturnType<typeof getBridge>>;
-  return createCalendarStore({ ...live, ...calendar, rest: 'requestIdleCallback' in window ? rest : undefined });
+  return createCalendarStore({ ...live, ...calendar, ...ahead });
 }
 
 const TYPING = 'input:not([type="checkbox"]), select, textarea, [role="dialog"]';

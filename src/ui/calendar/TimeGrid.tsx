@@ -79,7 +79,7 @@ export function TimeGrid({ days, today, scene, selected, onOpenDay }: PeriodView
                   style={drawnInDay(place)}
                   onClick={() => onOpenDay(ofDay.day)}
                 >
-                  <span>{`+${count} more`}</span>
+                  {`+${count} more`}
                 </button>
               ),
             )}

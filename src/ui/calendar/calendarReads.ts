@@ -55,7 +55,7 @@ export async function readLocal(
   call: LocalCall,
   { since, until }: PeriodBounds,
   firstLimit: number,
-  onPart: (part: LocalRead) => boolean,
+  onPart: (part: LocalRead) => boolean | Promise<boolean>,
 ): Promise<LocalRead | null> {
   /** What lasts longer comes with more than one part. */
   const records = new Map<string, CalendarEventWire>();
@@ -74,7 +74,7 @@ export async function readLocal(
     if (answer.events.length < limit && textLength < MUCH_TEXT) return read(true);
     // They come in the order in which they begin. Others may begin at the same moment as the last.
     const nextMs = Date.parse(answer.events.at(-1)!.start) - 1;
-    if (!(nextMs > fromMs) || records.size >= MOST_EVENTS || !onPart(read(false))) return read(false);
+    if (!(nextMs > fromMs) || records.size >= MOST_EVENTS || !(await onPart(read(false)))) return read(false);
     fromMs = nextMs;
     limit = READ_LIMIT;
   }

@@ -5,6 +5,7 @@ import type { CalendarEventWire } from '../../engine/calendar.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import { wireToDisplayEvent } from './calendarData.ts';
 import { createCalendarStore, isUnavailable, SYNC_REFETCH_COALESCE_MS, type CalendarPorts } from './calendarStore.ts';
+import { testEvent } from './testEvent.ts';
 
 /** A Wednesday, wherever this runs. */
 const NOW = new Date(2026, 10, 4, 9, 58).getTime();
@@ -13,21 +14,10 @@ const midnight = (day: number) => new Date(2026, 10, day).toISOString();
 beforeEach(() => void vi.useFakeTimers({ now: NOW }));
 afterEach(() => void vi.useRealTimers());
 
-const record = (event_id: string, day: number, more: Partial<CalendarEventWire> = {}): CalendarEventWire => ({
-  event_id,
-  account_id: 'cal:a',
-  subject: event_id,
-  start: new Date(2026, 10, day, 12).toISOString(),
-  end: new Date(2026, 10, day, 13).toISOString(),
-  all_day: false,
-  organizer_email: null,
-  location: null,
-  show_as: 'busy',
-  attendees: [],
-  etag: '1',
-  sequence: 0,
-  ...more,
-});
+const record = (name: string, day: number, more: Partial<CalendarEventWire> = {}): CalendarEventWire => {
+  const [start, end] = [12, 13].map((hour) => new Date(2026, 10, day, hour).toISOString()) as [string, string];
+  return testEvent(name, { start, end, ...more });
+};
 
 /** A main process that keeps `stored`, and a cloud that is out of reach. */
 function open(stored: CalendarEventWire[], ports: Partial<CalendarPorts> = {}) {

@@ -27,7 +27,7 @@ import {
   type LocalCall,
   type LocalRead,
 } from './calendarReads.ts';
-import { createPeriodShelf } from './periodShelf.ts';
+import { createPeriodShelf, type PeriodShelf } from './periodShelf.ts';
 import type { DisplayEvent } from './types.ts';
 import { computerZone } from './zoneClock.ts';
 
@@ -44,6 +44,8 @@ export interface CalendarPorts {
   onEngineEvent?(listener: (event: EngineEvent) => void): () => void;
   /** Settles when the page has nothing else to do. Without it nothing is read ahead. */
   rest?: (() => Promise<unknown>) | undefined;
+  /** Outlives the calendar where it is handed in: whoever opens it again sees at once what was ahead a moment ago. */
+  shelf?: PeriodShelf | undefined;
   now?(): number;
 }
 
@@ -124,7 +126,7 @@ function mergedEvents([records, ofCloud, written, accounts]: Sources): DisplayEv
   return [...written, ...left, ...ofCloud.filter((event) => !known.has(keyOf(event)))];
 }
 
-export function createCalendarStore({ now = Date.now, ...ports }: CalendarPorts) {
+export function createCalendarStore({ now = Date.now, shelf = createPeriodShelf(), ...ports }: CalendarPorts) {
   const { snapshot, subscribe, set } = createStore<CalendarState>({
     mode: 'agenda',
     anchor: todayKey(now()),
@@ -136,7 +138,6 @@ export function createCalendarStore({ now = Date.now, ...ports }: CalendarPorts)
     events: [],
     selected: null,
   });
-  const shelf = createPeriodShelf();
   let atZone = computerZone();
   let reads = 0;
   let patience: ReturnType<typeof setTimeout> | undefined;
@@ -187,14 +188,19 @@ export function createCalendarStore({ now = Date.now, ...ports }: CalendarPorts)
     });
     let shownCount = 0;
     const firstLimit = mode === 'agenda' && !isQuiet ? FIRST_LIMIT : READ_LIMIT;
-    const local = await readLocal(ports.listLocalEvents, bounds, firstLimit, (part) => {
-      if (own !== reads) return false;
+    const local = await readLocal(ports.listLocalEvents, bounds, firstLimit, async (part) => {
       // Each time all of it is drawn anew, so each time it at least doubles.
-      if (!isQuiet && part.records.length >= 2 * shownCount) {
+      if (own === reads && !isQuiet && part.records.length >= 2 * shownCount) {
         shownCount = part.records.length;
+<<<<<<< HEAD
         show({ period, cloud, local: part, isDone: false });
+=======
+        show(own, { period, cloud, local: part, isDone: false });
+        // What is there is painted before more comes.
+        await ports.rest?.();
+>>>>>>> cal-view
       }
-      return true;
+      return own === reads;
     });
     if (own !== reads) return;
     if (local && local.records.length > 0 && !isCloudIn) show({ period, cloud, local, isDone: false });
@@ -297,8 +303,10 @@ export function createCalendarStore({ now = Date.now, ...ports }: CalendarPorts)
     attend(): () => void {
       const leave = ports.onEngineEvent?.(hear);
       void listAccounts();
-      void read(false);
+      look({});
       return () => {
+        const ahead = boundsOfPeriod({ mode: 'agenda', anchor: snapshot().today, zone: '' });
+        shelf.keepOnly(ahead);
         leave?.();
         clearTimeout(reread);
         clearTimeout(patience);

@@ -11,9 +11,23 @@ const MOST_RECORDS = 40_000;
 
 const contains = (outer: PeriodBounds, inner: PeriodBounds) => outer.since <= inner.since && outer.until >= inner.until;
 
+export type PeriodShelf = ReturnType<typeof createPeriodShelf>;
+
 export function createPeriodShelf() {
   let shelf: (PeriodBounds & ShelvedPeriod)[] = [];
+
+  /** Also out of a longer period. */
+  function find(bounds: PeriodBounds): ShelvedPeriod | undefined {
+    const found = shelf.find((kept) => contains(kept, bounds));
+    if (!found) return undefined;
+    // Both are moments in UTC, written alike up to their seconds.
+    const [since, until] = [bounds.since.slice(0, 19), bounds.until];
+    const records = found.local.records.filter(({ start, end }) => start < until && (end >= since || start >= since));
+    return { cloud: found.cloud, local: { records, isWhole: true } };
+  }
+
   return {
+    find,
     put({ since, until }: PeriodBounds, { cloud, local }: ShelvedPeriod): void {
       if (!local.isWhole) return;
       const bounds = { since, until };
@@ -22,14 +36,9 @@ export function createPeriodShelf() {
         (kept) => (room -= kept.local.records.length) >= 0,
       );
     },
-    /** Also out of a longer period. */
-    find(bounds: PeriodBounds): ShelvedPeriod | undefined {
-      const found = shelf.find((kept) => contains(kept, bounds));
-      if (!found) return undefined;
-      // Both are moments in UTC, written alike up to their seconds.
-      const [since, until] = [bounds.since.slice(0, 19), bounds.until];
-      const records = found.local.records.filter(({ start, end }) => start < until && (end >= since || start >= since));
-      return { cloud: found.cloud, local: { records, isWhole: true } };
+    keepOnly({ since, until }: PeriodBounds): void {
+      const kept = find({ since, until });
+      shelf = kept ? [{ since, until, ...kept }] : [];
     },
     has: (bounds: PeriodBounds): boolean => shelf.some((kept) => contains(kept, bounds)),
     clear(): void {

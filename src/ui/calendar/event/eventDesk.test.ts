@@ -7,6 +7,7 @@ import { getBridge } from '../../bridge/bridge.ts';
 import { installTestBridge } from '../../testBridge.ts';
 import { toasts } from '../../toast/toasts.ts';
 import { createCalendarStore } from '../calendarStore.ts';
+import { testEvent } from '../testEvent.ts';
 import { sanitizeComposerDraft, wholeDraft, type ComposerDraft, type InitialDraft } from './composerDraft.ts';
 import { createEventDesk } from './eventDesk.ts';
 
@@ -20,20 +21,15 @@ const ACCOUNT: CalendarWriteAccount = {
   readOnlyProvider: false,
 };
 const PROTON = { ...ACCOUNT, accountId: 'cal:proton:p@x.example', writeEnabled: false, readOnlyProvider: true };
-const CRANE: CalendarEventWire = {
-  event_id: 'crane',
+const CRANE = testEvent('crane', {
   account_id: ACCOUNT.accountId,
   subject: 'Crane',
   start: '2026-11-05T12:00:00.000Z',
   end: '2026-11-05T13:00:00.000Z',
-  all_day: false,
   organizer_email: 'bob@x.example',
   location: 'Quay 4',
-  show_as: 'busy',
   attendees: [{ email: 'ada@x.example', name: 'Ada', status: 'NEEDS-ACTION' }],
-  etag: '1',
-  sequence: 0,
-};
+});
 
 /** A main process with one calendar, whose server holds `stored`. */
 let asked: [channel: string, request: object][];

@@ -30,6 +30,7 @@ const shortcutGroups = (mod: string): [title: string, shortcuts: Shortcut[]][] =
     [
       { what: 'Search or do anything', keys: [`${mod}K`] },
       { what: 'Mail', keys: [`${mod}2`] },
+      { what: 'Calendar', keys: [`${mod}4`] },
       { what: 'Attachments', keys: [`${mod}5`] },
       { what: 'Settings', keys: [`${mod},`] },
       { what: 'New message', keys: [`${mod}N`], needs: 'composer' },
