@@ -120,6 +120,7 @@ for (const name of ['radicale', 'xandikos'] as const) {
     const asked = await say(/Create this event\?/, 'Create');
     assert.match(asked, /Crane; inspection, Größe[^]*10:00/);
     await application.until(`!!document.querySelector('[aria-label^="Event detail: Crane"]')`);
+    await application.until(`document.activeElement.matches('.agenda-event[aria-label^="Crane"]')`);
     assert.deepEqual(await elsewhere(), [`${DAY} 10:00 - ${DAY} 11:00 Crane; inspection, Größe`]);
 
     await application.goTo('Edit');

@@ -88,19 +88,26 @@ export function plainWords(words: string): string {
   return /^[a-z]+(?:_[a-z]+)+$/.test(sentence) ? sentence.replaceAll('_', ' ') : sentence;
 }
 
-/** What comes between this computer and a server that somebody has named by its address. */
-const CONNECTION_WORDS: readonly (readonly [RegExp, string])[] = [
+/** What comes between this computer and a calendar server, which somebody has named by its address. */
+const CALENDAR_SERVER_WORDS: readonly (readonly [RegExp, string])[] = [
   [/^(\S+): name or service not known$/, 'there is no server “$1”, or this computer is offline'],
   [/^(\S+): (?:connection re\w+|network is unreachable|the server closed the connection)$/, '$1 can’t be reached'],
   [/^TLS handshake with (\S+): .*NotValidForName$/, 'the certificate of $1 was issued for another server'],
   [/^TLS handshake with (\S+): .*CertExpired$/, 'the certificate of $1 has expired'],
   [/^TLS handshake with (\S+): .*certificate.*$/, 'the certificate of $1 isn’t from a trusted authority'],
   [/^TLS handshake with (\S+): .*$/, 'no secure connection to $1 came about'],
+  [/^(?:temporarily unavailable|rate limited): /, ''],
+  [/^(\S+) (?:cannot do this now|wants to be asked less often)$/, '$1 is busy. Try again in a moment'],
+  [
+    /^(\S+) (?:gave an answer that cannot be understood|does not do this)$/,
+    '$1 doesn’t answer as a calendar server does',
+  ],
+  [/^the mailbox is full$/, 'the calendar server has no room left'],
 ];
 
-/** The same as `plainWords`, for servers that only their users know. */
-export const connectionWords = (words: string): string =>
-  CONNECTION_WORDS.reduce((text, [pattern, plain]) => text.replace(pattern, plain), plainWords(words));
+/** The same as `plainWords`, for calendar servers. */
+export const calendarServerWords = (words: string): string =>
+  CALENDAR_SERVER_WORDS.reduce((text, [pattern, plain]) => text.replace(pattern, plain), plainWords(words));
 
 // ------------------------------------------------------------------------------------------- refusals
 

@@ -8,7 +8,7 @@ import type {
 import type { AccountId } from '../../engine/accounts.ts';
 import { ADDRESS_MARKS, PUBLIC_FEED_PASSWORD } from '../../engine/calendar.ts';
 import type { EngineEvent } from '../../engine/events.ts';
-import { connectionWords, failureKind } from '../../engine/failures.ts';
+import { calendarServerWords, failureKind } from '../../engine/failures.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { emailFault, isEmailAddress } from './accountForm.ts';
 
@@ -91,7 +91,7 @@ export function calendarFieldFault(name: CalendarFormField, form: CalendarForm):
 export function mendingFieldOf(reason: string): CalendarFormField {
   if (reason === 'email_required') return 'email';
   if (reason === 'invalid_url' || reason === 'calendar_url_required') return 'calendarUrl';
-  return ['offline', 'tls', 'not_found', 'busy'].includes(failureKind(reason)) ? 'calendarUrl' : 'credential';
+  return ['auth_required', 'unknown'].includes(failureKind(reason)) ? 'credential' : 'calendarUrl';
 }
 
 export function calendarRequestOf(form: CalendarForm): AddCalendarAccountRequest {
@@ -125,6 +125,6 @@ export function calendarFailureCopy(reason: string): string {
     default:
       return reason.startsWith('intent_')
         ? 'Could not confirm this change. Try again.'
-        : `Could not add calendar: ${connectionWords(reason)}`;
+        : `Could not add calendar: ${calendarServerWords(reason)}`;
   }
 }

@@ -12,8 +12,11 @@ export interface CalendarSyncBadgeProps {
 export function CalendarSyncBadge({ label, snapshot, nowMs }: CalendarSyncBadgeProps) {
   const clock = useClock();
   const text = syncBadgeText(snapshot, nowMs ?? clock + TICK_MS);
+  const { state } = snapshot;
+  // That all is well is not said aloud anew with each minute.
+  const live = state === 'ok' || state === 'syncing' ? 'off' : 'polite';
   return (
-    <p className="sync-badge" role="status" data-state={snapshot.state} aria-label={`${label}: ${text}`}>
+    <p className="sync-badge" role="status" aria-live={live} data-state={state} aria-label={`${label}: ${text}`}>
       {`${label} — ${text}`}
     </p>
   );

@@ -32,6 +32,13 @@ export function nearestItem(body: ParentNode, day: string | null): HTMLElement |
   return ofDay.find(isAhead) ?? ofDay[0];
 }
 
+/** Where the keyboard goes on when an item is deleted: at the next one, or else the one before. */
+export function heirsOf(body: ParentNode, item: HTMLElement | null): HTMLElement[] {
+  const items = itemsOf(body);
+  const at = item ? items.indexOf(item) : -1;
+  return at < 0 ? [] : [items[at + 1], items[at - 1]].filter((heir) => heir !== undefined);
+}
+
 /** Tab reaches the one item at which the keyboard was last. */
 export function letTabReach(body: ParentNode, item: HTMLElement | undefined): void {
   for (const other of body.querySelectorAll<HTMLElement>(`${ITEM}[tabindex="0"]`)) other.tabIndex = -1;

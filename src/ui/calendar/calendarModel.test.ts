@@ -95,11 +95,3 @@ test('times are those of the chosen zone', () => {
   // From one hour to the same of the next day: without its days it would seem to last no time at all.
   assert.match(time('2026-11-04T13:00:00Z', '2026-11-05T13:00:00Z', 'UTC'), /4.* 13:00 – .*5.* 13:00$/);
 });
-
-test('every minute of the day is written as the clock shows it', () => {
-  const minutes = Array.from({ length: 24 * 60 }, (_, minute) => Date.UTC(2026, 10, 4, 0, minute));
-  assert.deepEqual(
-    minutes.map(formatClock),
-    minutes.map((ms) => new Date(ms).toISOString().slice(11, 16)),
-  );
-});

@@ -1,6 +1,6 @@
 /** Keeps the keyboard among days and events, whatever is read, opened or deleted there meanwhile. */
 import { useLayoutEffect, useRef, type FocusEvent, type KeyboardEvent, type RefObject } from 'react';
-import { firstPlace, isArrowKey, itemTowards, letTabReach, nearestItem } from './calendarKeys.ts';
+import { firstPlace, heirsOf, isArrowKey, itemTowards, letTabReach, nearestItem } from './calendarKeys.ts';
 import { daysOfPeriod, sameEvent, shiftDayKey } from './calendarModel.ts';
 import type { CalendarState, CalendarStore } from './calendarStore.ts';
 import { eventKey } from './EventButtons.tsx';
@@ -16,6 +16,7 @@ export function useBodyKeyboard(
   /** Where the keyboard is at work, or is to go on once that day is read. Null while it is elsewhere. */
   const dayRef = useRef<string | null>(null);
   const selectedRef = useRef(selected);
+  const heirsRef = useRef<HTMLElement[]>([]);
   /** The period whose events were last drawn. */
   const drawnRef = useRef('');
 
@@ -32,12 +33,13 @@ export function useBodyKeyboard(
     const { activeElement } = document;
     const isNowhere = activeElement === document.body;
     const isReady = activeElement === body || isAround(activeElement, body);
-    // Whoever has just opened the calendar, or lost what was under the focus, goes on here. Who has clicked beside the events only reads.
+    // Whoever has just opened the calendar, or lost what was under the focus, goes on here. Who clicked beside the events reads.
     const isAwaited = isNowhere
       ? dayRef.current !== null
       : isReady && (!isSamePeriod || activeElement!.matches(':focus-visible'));
     if (before && !selected && isNowhere) {
-      (placeOf(before) ?? firstPlace(body) ?? body).focus({ preventScroll: true });
+      const heir = heirsRef.current.find(({ isConnected }) => isConnected);
+      (placeOf(before) ?? heir ?? firstPlace(body) ?? body).focus({ preventScroll: true });
     } else if (selected && !(before && sameEvent(before, selected)) && body.contains(activeElement)) {
       // It was just saved, and the keyboard goes on with it.
       if (!activeElement!.matches('[data-selected]')) placeOf(selected)?.focus();
@@ -45,6 +47,7 @@ export function useBodyKeyboard(
       const next = nearestItem(body, dayRef.current) ?? body.querySelector<HTMLElement>('button') ?? body;
       next.focus({ preventScroll: isNowhere && isSamePeriod });
     }
+    if (selected) heirsRef.current = heirsOf(body, placeOf(selected));
     if (!body.querySelector('[data-day][tabindex="0"]')) letTabReach(body, firstPlace(body));
   }, [bodyRef, load, selected]);
 

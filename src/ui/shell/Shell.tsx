@@ -212,7 +212,7 @@ export function Shell({ platform }: { platform: string }) {
   const openOutbox = () => showOutbox(true);
   useEffect(() => mountOneReplayer(getBridge()), []);
   const goToMailByKey = () => {
-    // From the middle of a letter it leads to the list, to look something up; from another place back to where the mail was left.
+    // From the middle of a letter it leads to the list, to look something up; from elsewhere to where the mail was left.
     const isInLetter = document.activeElement?.closest('.letters') != null;
     flushSync(goToMail);
     if (isInLetter || document.activeElement === document.body) focusList();

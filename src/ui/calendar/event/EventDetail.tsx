@@ -1,6 +1,6 @@
 /** All that is known of one event, beside its place in the calendar, and what can be done with it. */
 import { Popover } from 'radix-ui';
-import { useLayoutEffect, useRef, useSyncExternalStore, type CSSProperties, type ReactNode } from 'react';
+import { useEffect, useLayoutEffect, useRef, useSyncExternalStore, type CSSProperties, type ReactNode } from 'react';
 import type { CalendarWriteAccount } from '../../../../bridge/calendar.ts';
 import type { CalendarResponse } from '../../../../bridge/sending.ts';
 import { Button, IconButton } from '../../design/Button.tsx';
@@ -14,6 +14,8 @@ import type { DisplayAttendee, DisplayEvent } from '../types.ts';
 import { DAY_MS } from '../zoneClock.ts';
 import { useEventDesk } from './useEventDesk.ts';
 
+/** Of the details, with the gap before them. */
+const WIDTH_PX = 344;
 /** Notices stand at the foot of the window. */
 const ROOM_AROUND = { top: 12, right: 12, bottom: 64, left: 12 };
 
@@ -50,30 +52,54 @@ function placeOfSelected(before: HTMLElement | null): HTMLElement | null {
   return name ?? place;
 }
 
+/** What the details stand beside: of a wide event no more than leaves them room among the days. */
+const anchorAt = (place: HTMLElement) => ({
+  contextElement: place,
+  getBoundingClientRect(): DOMRect {
+    const whole = place.getBoundingClientRect();
+    const days = place.closest('.calendar-main')?.getBoundingClientRect() ?? whole;
+    const lastStart = innerWidth - ROOM_AROUND.right - WIDTH_PX;
+    const hasRoom = whole.right <= lastStart || whole.left - WIDTH_PX >= days.left;
+    if (hasRoom) return whole;
+    return new DOMRect(whole.x, whole.y, Math.max(lastStart - whole.x, 0), whole.height);
+  },
+});
+
 export function EventDetail({ store, looks }: { store: CalendarStore; looks: CalendarLooks }) {
   const state = useSyncExternalStore(store.subscribe, store.snapshot);
   const { desk, deleting } = useEventDesk(store);
-  const anchorRef = useRef<HTMLElement>(null);
+  const placeRef = useRef<HTMLElement>(null);
+  const anchorRef = useRef<ReturnType<typeof anchorAt>>(null);
   const elsewhereRef = useRef<HTMLElement>(null);
   const contentRef = useRef<HTMLDivElement>(null);
+  /** Whose details the keyboard has been told of. */
+  const toldRef = useRef<DisplayEvent | null>(null);
   const { selected: event, zone } = state;
   useLayoutEffect(() => {
     if (!event) return;
-    const place = placeOfSelected(anchorRef.current);
+    const place = placeOfSelected(placeRef.current);
     // What nobody has clicked, such as an event that was just saved, may lie at an hour that is out of sight.
     const isClicked = place?.closest('[data-selected]')?.contains(document.activeElement);
-    if (place !== anchorRef.current && !isClicked) place?.scrollIntoView?.({ block: 'center' });
-    anchorRef.current = place ?? elsewhereRef.current;
+    if (place !== placeRef.current && !isClicked) place?.scrollIntoView?.({ block: 'center' });
+    const next = place ?? elsewhereRef.current!;
+    if (next !== placeRef.current) anchorRef.current = anchorAt(next);
+    placeRef.current = next;
+  });
+  const takeFocus = () => {
+    const content = contentRef.current;
+    if (!event || !content || (toldRef.current && sameEvent(toldRef.current, event))) return;
+    toldRef.current = event;
+    // Whoever has saved it goes on in the calendar.
+    if (!desk.beginDetails(event)) content.focus();
+  };
+  useEffect(() => {
+    if (event) takeFocus();
+    else toldRef.current = null;
   });
   if (!event) return null;
 
   const account = listedAccounts(state).find(({ accountId }) => accountId === event.localAccountId);
   const title = titleOf(event);
-  const takeFocus = (opening: Event) => {
-    opening.preventDefault();
-    // Whoever has saved it goes on where the composer was opened.
-    if (!desk.beginDetails(event)) contentRef.current?.focus();
-  };
   return (
     <Popover.Root open onOpenChange={() => store.select(null)}>
       <span ref={elsewhereRef} className="event-elsewhere" />
@@ -88,7 +114,10 @@ export function EventDetail({ store, looks }: { store: CalendarStore; looks: Cal
           sideOffset={8}
           collisionPadding={ROOM_AROUND}
           tabIndex={-1}
-          onOpenAutoFocus={takeFocus}
+          onOpenAutoFocus={(opening) => {
+            opening.preventDefault();
+            takeFocus();
+          }}
           // The calendar gives it back to the event.
           onCloseAutoFocus={(closing) => closing.preventDefault()}
           onFocusOutside={(leaving) => leaving.preventDefault()}

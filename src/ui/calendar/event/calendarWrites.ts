@@ -3,7 +3,7 @@ import type { TavrenBridge } from '../../../../bridge/bridge.ts';
 import type { CalendarChangeAnswer } from '../../../../bridge/calendar.ts';
 import type { ConfirmIntentRequest } from '../../../../bridge/sending.ts';
 import { CALENDAR_REFUSALS } from '../../../engine/calendar.ts';
-import { connectionWords } from '../../../engine/failures.ts';
+import { calendarServerWords } from '../../../engine/failures.ts';
 
 type CalendarIntent = Extract<ConfirmIntentRequest, { rail: 'calendar_write' }>;
 /** What is confirmed. The same fields go to the write. */
@@ -80,6 +80,6 @@ export function writeErrorCopy(reason: string): string {
   if (known) return known;
   if (/^intent_|_mismatch$/.test(reason)) return NOT_CONFIRMED;
   if (reason.startsWith('unexpected_event:')) return SENTENCES['bad_response']!;
-  const words = connectionWords(reason).replace(/[.\s]+$/, '');
+  const words = calendarServerWords(reason).replace(/[.\s]+$/, '');
   return words ? `Nothing was changed: ${words}.` : SENTENCES['write_failed']!;
 }

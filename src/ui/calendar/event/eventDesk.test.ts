@@ -103,6 +103,13 @@ test('a new event is written as it was confirmed, under one id over every try, a
   assert.deepEqual([desk.snapshot().composer, calendar.snapshot().selected?.title], [null, 'Load test']);
 });
 
+test('whoever looks at another day begins a new event there', async () => {
+  const { calendar, desk } = await open();
+  calendar.openDay('2026-11-13');
+  desk.openNew();
+  assert.equal(desk.snapshot().composer?.initial.startLocal, '2026-11-13T09:00');
+});
+
 test('without a yes nothing is written', async () => {
   const { desk, crane } = await open();
   isConfirmed = false;

@@ -60,6 +60,8 @@ function newEventId(now: number): string {
   return `evt-${now.toString(36)}-${random}`;
 }
 
+const morningOf = (day: string) => ({ startLocal: `${day}T09:00`, endLocal: `${day}T10:00` });
+
 export type EventDesk = ReturnType<typeof createEventDesk>;
 
 export function createEventDesk(calendar: CalendarStore, now: () => number = Date.now) {
@@ -185,7 +187,10 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
       const account = writable.find((each) => each.accountId === lastAccountId) ?? writable[0];
       if (!account || snapshot().composer || !bridge()) return false;
       const { accountId } = account;
-      const initial = { accountId, eventId: newEventId(now()), zone: calendar.snapshot().zone };
+      const { mode, anchor, today, zone } = calendar.snapshot();
+      // Whoever looks at another day plans something for it.
+      const times = mode === 'day' && anchor !== today ? morningOf(anchor) : {};
+      const initial = { accountId, eventId: newEventId(now()), zone, ...times };
       typedAhead.arrive();
       change({ composer: { mode: 'create', initial }, fault: null });
       return true;
