@@ -4,7 +4,7 @@
  */
 import { type CalendarEventWire, CALENDAR_REFUSALS } from '../../src/engine/calendar.ts';
 import { sha256Hex } from '../outbound/digest.ts';
-import { timedOut } from '../server/failures.ts';
+import { isTimeout, timedOut } from '../server/failures.ts';
 import { type CalendarStore, isEventId, type KeptCalendar, type KeptEvent } from '../store/calendars.ts';
 import { type Engine, ServerFailure } from '../types.ts';
 import type { CalendarSession } from './calendarSession.ts';
@@ -131,8 +131,8 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
       session.look();
       return true;
     }
-    // Nothing has arrived.
-    if (failure && (found?.etag ?? null) === etag) throw failure;
+    // Nothing has arrived, unless a server that was silent is still at it.
+    if (failure && (found?.etag ?? null) === etag) throw isTimeout(failure) ? unsure() : failure;
     if (ics === null) return found === null;
     if (!found) throw gone();
     return isDone || tellTheSame(found.ics, ics);
