@@ -1,5 +1,6 @@
 /** Reads and changes the calendars of one user on a CalDAV server. */
 import { ADDRESS_MARKS } from '../../src/engine/calendar.ts';
+import { strangeAnswer } from '../server/failures.ts';
 import { ServerFailure } from '../types.ts';
 import { type CaldavHome, findCaldavHome, isCalendar, linkIn } from './caldavHome.ts';
 import { createCalendarReader } from './caldavReader.ts';
@@ -34,6 +35,8 @@ const WRITING = new Set(['all', 'write', 'write-content', 'bind']);
 const USUAL_NAME = /^(?:calendar|default|personal)$/i;
 
 const ICS = { 'content-type': 'text/calendar; charset=utf-8' };
+/** Any other yes may be that of a page for people, which stands in the server's place for a while. */
+const DONE: ReadonlySet<number> = new Set([201, 204]);
 const IS_OTHER = 412;
 const IS_GONE = [404, 410];
 
@@ -81,12 +84,16 @@ export function createCaldavSource({
     }));
   }
 
-  /** Answers the status, where it is one of those that are foreseen. */
-  async function change(url: string, request: SiteRequest): Promise<number> {
+  /** Answers the status, where it is one of those that are foreseen. `etag` is that of the version before. */
+  async function change(url: string, etag: string | null, request: SiteRequest): Promise<number> {
     const answer = await site.ask(url, request);
     answer.leave();
     // Some servers tell a refusal within an answer that looks like a success.
     if (answer.status === 207) throw new ServerFailure('refused', `refused: ${site.host} does not take this event`);
+    if (!DONE.has(answer.status) && answer.status < 300) {
+      const now = await reader.read(url).catch(() => undefined);
+      if (now === undefined || (now?.etag ?? null) === etag) throw strangeAnswer(site.host);
+    }
     return answer.status;
   }
 
@@ -118,12 +125,12 @@ export function createCaldavSource({
       const version: Record<string, string> = etag === null ? { 'if-none-match': '*' } : { 'if-match': etag };
       // Some servers say of one that is gone that it is not there, instead of that it differs.
       const expects = etag === null ? [IS_OTHER] : [IS_OTHER, ...IS_GONE];
-      return (await change(url, { method: 'PUT', headers: { ...ICS, ...version }, body: ics, expects })) < 300;
+      return (await change(url, etag, { method: 'PUT', headers: { ...ICS, ...version }, body: ics, expects })) < 300;
     },
 
     async remove(url, etag) {
       const expects = [IS_OTHER, ...IS_GONE];
-      return (await change(url, { method: 'DELETE', headers: { 'if-match': etag }, expects })) !== IS_OTHER;
+      return (await change(url, etag, { method: 'DELETE', headers: { 'if-match': etag }, expects })) !== IS_OTHER;
     },
   };
 }

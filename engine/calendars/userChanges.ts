@@ -5,7 +5,7 @@
 import { type CalendarEventWire, CALENDAR_REFUSALS } from '../../src/engine/calendar.ts';
 import { createTurns } from '../../src/shared/turns.ts';
 import { sha256Hex } from '../outbound/digest.ts';
-import { isLostAnswer, isUnheard, timedOut } from '../server/failures.ts';
+import { isLostAnswer, isTimeout, isUnheard, timedOut } from '../server/failures.ts';
 import { type CalendarStore, isEventId, type KeptCalendar, type KeptEvent } from '../store/calendars.ts';
 import { type Engine, ServerFailure } from '../types.ts';
 import type { CalendarSession } from './calendarSession.ts';
@@ -125,8 +125,8 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
       session.look();
       return true;
     }
-    // Nothing has arrived.
-    if (failure && (found?.etag ?? null) === etag) throw failure;
+    // Nothing has arrived, unless a server that was silent is still at it.
+    if (failure && (found?.etag ?? null) === etag) throw isTimeout(failure) ? unsure() : failure;
     if (ics === null) return found === null;
     if (!found) throw gone();
     return isDone || tellTheSame(found.ics, ics);

@@ -467,6 +467,12 @@ test('after a lost answer it is known what became of the change, and no event is
     const [arrived] = await january(engine);
     assert.match(String(await update(engine, { ...arrived!, subject: 'lost' })), /^offline: (?!nobody)/);
     assert.match(String(await create(engine, newEvent('evt-2', 'lost'))), /^offline: (?!nobody)/);
+    // A page for people, in the place of the server, says yes to everything.
+    faults(['PUT', 200], ['DELETE', 200]);
+    const answers = [update(engine, { ...arrived!, subject: 'lost' }), create(engine, newEvent('evt-2', 'lost'))];
+    for (const answer of [...answers, remove(engine, arrived!)]) {
+      assert.match(String(await answer), /^temporarily unavailable: /);
+    }
     faults(['DELETE', 'loses the answer']);
     assert.equal(await remove(engine, arrived!), null);
 

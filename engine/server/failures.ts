@@ -79,9 +79,12 @@ export function tlsFailure(host: string, detail: string): ServerFailure {
   return new ServerFailure('tls', `TLS handshake with ${host}: ${detail}`);
 }
 
-export function timedOut(host: string): ServerFailure {
-  return new ServerFailure('offline', `offline: ${host} did not answer in time (timed out)`);
-}
+const TIMED_OUT = 'did not answer in time (timed out)';
+
+export const timedOut = (host: string) => new ServerFailure('offline', `offline: ${host} ${TIMED_OUT}`);
+
+export const isTimeout = (error: unknown): boolean =>
+  error instanceof ServerFailure && error.message.endsWith(TIMED_OUT);
 
 /** Whether an error came from a server or the way to it, and not from the store or a mistake of ours. */
 export function isServerError(error: unknown): boolean {
