@@ -5,7 +5,7 @@ import { buffer, text } from 'node:stream/consumers';
 import type { CalendarServer, CalendarServers } from './calendarServers.ts';
 
 /** A number is answered in the place of the server. */
-export type CalendarFault = 'loses the request' | 'loses the answer' | 'stops near the end' | number;
+export type CalendarFault = 'loses the request' | 'loses the answer' | 'stops near the end' | 'names no file' | number;
 
 export interface CalendarDoor {
   /** The calendar behind it. */
@@ -29,6 +29,7 @@ export async function openCalendarDoor(
     door.requests.push(name);
     const fault = door.fault(name);
     if (fault === 'loses the request') return void response.destroy();
+    if (fault === 'names no file') return void response.writeHead(207).end('<multistatus xmlns="DAV:"/>');
     if (typeof fault === 'number') return void response.writeHead(fault).end();
     const behind = ask(new URL(path, url), { method, headers, rejectUnauthorized: false }, (answer) => {
       if (fault === 'loses the answer') return void answer.resume().once('end', () => response.destroy());

@@ -5,7 +5,7 @@ import { ServerFailure } from '../types.ts';
 import { type CaldavHome, findCaldavHome, isCalendar, linkIn } from './caldavHome.ts';
 import { createCalendarReader } from './caldavReader.ts';
 import { asFolder, type DavFile, propfind } from './davRequests.ts';
-import { openSite, type SiteRequest } from './site.ts';
+import { openSite, type SiteAnswer, type SiteRequest } from './site.ts';
 import type { ServedCalendar, WritableSource } from './types.ts';
 
 /** What was found out about a server, so that nobody has to find it again. */
@@ -35,8 +35,6 @@ const WRITING = new Set(['all', 'write', 'write-content', 'bind']);
 const USUAL_NAME = /^(?:calendar|default|personal)$/i;
 
 const ICS = { 'content-type': 'text/calendar; charset=utf-8' };
-/** Any other yes may be that of a page for people, which stands in the server's place for a while. */
-const DONE: ReadonlySet<number> = new Set([201, 204]);
 const IS_OTHER = 412;
 const IS_GONE = [404, 410];
 
@@ -70,6 +68,10 @@ export function createCaldavSource({
 
   async function listAt({ url: homeUrl, isCalendar: isOne }: CaldavHome): Promise<ServedCalendar[]> {
     const { url, headers, files } = await propfind(site, homeUrl, isOne ? 0 : 1, CALENDAR);
+    // Any of them may be a calendar, and one that is not listed is given up with its events.
+    if (files.some(({ isIncomplete, properties }) => isIncomplete && !properties.has('resourcetype'))) {
+      throw strangeAnswer(site.host);
+    }
     await hearAboutInvitations(url, headers);
     const calendars = files
       .filter((file) => isCalendar(file) && holdsEvents(file))
@@ -84,16 +86,13 @@ export function createCaldavSource({
     }));
   }
 
-  /** Answers the status, where it is one of those that are foreseen. `etag` is that of the version before. */
-  async function change(url: string, etag: string | null, request: SiteRequest): Promise<number> {
+  /** Answers the status, where it is one of those that are foreseen. */
+  async function change(url: string, request: SiteRequest): Promise<number> {
     const answer = await site.ask(url, request);
     answer.leave();
     // Some servers tell a refusal within an answer that looks like a success.
     if (answer.status === 207) throw new ServerFailure('refused', `refused: ${site.host} does not take this event`);
-    if (!DONE.has(answer.status) && answer.status < 300) {
-      const now = await reader.read(url).catch(() => undefined);
-      if (now === undefined || (now?.etag ?? null) === etag) throw strangeAnswer(site.host);
-    }
+    if (answer.status < 300 && !isClearYes(answer)) throw strangeAnswer(site.host);
     return answer.status;
   }
 
@@ -125,14 +124,20 @@ export function createCaldavSource({
       const version: Record<string, string> = etag === null ? { 'if-none-match': '*' } : { 'if-match': etag };
       // Some servers say of one that is gone that it is not there, instead of that it differs.
       const expects = etag === null ? [IS_OTHER] : [IS_OTHER, ...IS_GONE];
-      return (await change(url, etag, { method: 'PUT', headers: { ...ICS, ...version }, body: ics, expects })) < 300;
+      return (await change(url, { method: 'PUT', headers: { ...ICS, ...version }, body: ics, expects })) < 300;
     },
 
     async remove(url, etag) {
       const expects = [IS_OTHER, ...IS_GONE];
-      return (await change(url, etag, { method: 'DELETE', headers: { 'if-match': etag }, expects })) !== IS_OTHER;
+      return (await change(url, { method: 'DELETE', headers: { 'if-match': etag }, expects })) !== IS_OTHER;
     },
   };
+}
+
+/** Any other yes may be that of a page for people, which stands in the server's place for a while. */
+function isClearYes({ status, headers }: SiteAnswer): boolean {
+  const kind = headers.get('content-type') ?? '';
+  return status === 201 || status === 204 || ((headers.has('etag') || kind.includes('xml')) && !kind.includes('html'));
 }
 
 /** The whole word: some announce what only begins like it. */

@@ -158,6 +158,8 @@ export function createCalendarReader(site: Site) {
           changed = [];
           size = 0;
         }
+        // Sick servers say so too. In its list of files, a folder names at least itself.
+        if (there.size === 0 && known.size > 0 && index < ways.length - 1) continue;
         yield { changed, gone: [...known.keys()].filter((url) => !there.has(url)) };
         break;
       } catch (error) {
@@ -195,14 +197,9 @@ export function createCalendarReader(site: Site) {
     },
 
     async read(url: string): Promise<ServedObject | null> {
-      try {
-        const { changed, left } = await fetchPart(new URL('.', url).href, [url]);
-        if (left.length > 0) throw strangeAnswer(site.host);
-        return changed[0] ?? null;
-      } catch (error) {
-        if (error instanceof ServerFailure && error.kind === 'not_found') return null;
-        throw error;
-      }
+      const { changed, left } = await fetchPart(new URL('.', url).href, [url]);
+      if (left.length > 0) throw strangeAnswer(site.host);
+      return changed[0] ?? null;
     },
   };
 }

@@ -68,6 +68,8 @@ export async function propfind(site: Site, url: string, depth: 0 | 1, properties
   });
   const files: DavFile[] = [];
   for await (const heard of read(site, answer).files) files.push(...heard);
+  // It always tells of the folder itself.
+  if (files.length === 0) throw strangeAnswer(site.host);
   return { url: placeOf(answer.url, answer.url)!, headers: answer.headers, files };
 }
 

@@ -209,10 +209,15 @@ test('what others change, add and delete follows; a calendar that can’t be rea
     await look(engine);
     assert.deepEqual((await titles(engine)).sort(), ['after', 'comes', 'stays']);
 
+    await put(server, 'changes', 'after all');
+    door.fault = (request) => (request.startsWith('REPORT') ? 'names no file' : undefined);
+    await look(engine);
+    assert.equal((await titles(engine)).length, 3);
     for (const [fault, state, error_class] of [
       [401, 'error', 'auth'],
       [503, 'backoff', 'busy'],
       ['loses the request', 'backoff', 'network'],
+      ['names no file', 'backoff', 'strange'],
     ] as const) {
       door.fault = () => fault;
       const trouble = engine.until((event) => event.event === 'calendar_sync_status' && event.state !== 'syncing');
@@ -460,8 +465,15 @@ test('after a lost answer it is known what became of the change, and no event is
     };
     const [seen] = await january(engine);
 
+    // It can't say what it has saved, but that it has.
+    faults(['REPORT', 404]);
+    assert.equal(await update(engine, { ...seen!, subject: 'saved' }), 'saved');
+    faults();
+    await look(engine);
+    const [saved] = await january(engine);
+
     faults(['PUT', 'loses the answer']);
-    assert.equal(await update(engine, { ...seen!, subject: 'arrived' }), 'arrived');
+    assert.equal(await update(engine, { ...saved!, subject: 'arrived' }), 'arrived');
     assert.equal(await create(engine, newEvent('evt-1', 'arrived too')), 'arrived too');
     faults(['PUT', 'loses the request']);
     const [arrived] = await january(engine);
