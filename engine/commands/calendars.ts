@@ -45,6 +45,8 @@ export function createCalendarFamily(engine: Engine, files: EventFiles): Command
       }),
 
       async upsert_calendar_account(command) {
+        // The thread that reads events begins while the server is asked for them.
+        if (command.is_new) void files.read([], []);
         await calendars.upsert(command);
         return taskResult(command.request_id);
       },

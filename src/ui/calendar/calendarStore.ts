@@ -32,7 +32,7 @@ import type { DisplayEvent } from './types.ts';
 import { computerZone } from './zoneClock.ts';
 
 /** A synchronisation of several calendars ends in a burst, which costs one read. */
-export const SYNC_REFETCH_COALESCE_MS = 300;
+export const SYNC_REFETCH_COALESCE_MS = 200;
 /** Faster reads replace what is on the screen in one go, without grey shapes between. */
 const PATIENCE_MS = 100;
 
@@ -252,7 +252,8 @@ export function createCalendarStore({ now = Date.now, shelf = createPeriodShelf(
   /** Whoever has changed something sees it wherever they go. */
   function readAnew(): void {
     shelf.clear();
-    void read(true);
+    // Where nothing stands yet, the first events need not wait for the last.
+    void read(snapshot().events.length > 0);
   }
 
   async function listAccounts(): Promise<void> {

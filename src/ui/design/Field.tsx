@@ -1,5 +1,5 @@
 /** Text and choice fields: a label above, a hint below, and in the hint's place the error once there is one. */
-import { useId, useState, type ComponentPropsWithRef, type ReactNode } from 'react';
+import { useDeferredValue, useId, useState, type ComponentPropsWithRef, type ReactNode } from 'react';
 import { IconButton } from './Button.tsx';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 
@@ -97,7 +97,12 @@ export interface SelectProps extends FieldText, Omit<ComponentPropsWithRef<'sele
   onChange?(value: string): void;
 }
 
+/** More than these come after the first picture: nobody opens the list before. */
+const FIRST_OPTIONS = 20;
+
 export function Select({ label, hint, error, options, className, onChange, ...select }: SelectProps) {
+  const isWhole = useDeferredValue(true, options.length <= FIRST_OPTIONS);
+  const shown = isWhole ? options : options.filter(({ value }, at) => at < FIRST_OPTIONS || value === select.value);
   return (
     <Field label={label} hint={hint} error={error}>
       {(control) => (
@@ -107,7 +112,7 @@ export function Select({ label, hint, error, options, className, onChange, ...se
           className={`tavren-input tavren-select ${className ?? ''}`}
           onChange={(event) => onChange?.(event.target.value)}
         >
-          {options.map(({ value, label, isDisabled }) => (
+          {shown.map(({ value, label, isDisabled }) => (
             <option key={value} value={value} disabled={isDisabled}>
               {label}
             </option>
