@@ -131,7 +131,7 @@ export class Application {
 
   /** Presses a key until the control with this name has the focus. Fails where the keyboard never leads. */
   async goTo(name: string, key = 'Tab'): Promise<void> {
-    for (let presses = 0; presses < 40; presses++) {
+    for (let presses = 0; presses < 60; presses++) {
       await this.press(key);
       // Menus move the focus a moment after the key.
       await sleep(key === 'Tab' ? 0 : 30);
