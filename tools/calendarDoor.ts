@@ -4,8 +4,14 @@ import type { AddressInfo } from 'node:net';
 import { buffer, text } from 'node:stream/consumers';
 import type { CalendarServer, CalendarServers } from './calendarServers.ts';
 
-/** A number is answered in the place of the server. */
-export type CalendarFault = 'loses the request' | 'loses the answer' | 'stops near the end' | 'names no file' | number;
+/** A number is answered in the place of the server. What a function does happens before the server's answer arrives. */
+export type CalendarFault =
+  | 'loses the request'
+  | 'loses the answer'
+  | 'stops near the end'
+  | 'names no file'
+  | number
+  | (() => Promise<void>);
 
 export interface CalendarDoor {
   /** The calendar behind it. */
@@ -36,6 +42,8 @@ export async function openCalendarDoor(
       response.writeHead(answer.statusCode!, answer.headers);
       if (fault === 'stops near the end') {
         void buffer(answer).then((whole) => response.write(whole.subarray(0, whole.length * 0.9)));
+      } else if (typeof fault === 'function') {
+        void buffer(answer).then(async (whole) => (await fault(), response.end(whole)));
       } else answer.pipe(response);
     });
     behind.on('error', () => response.destroy());

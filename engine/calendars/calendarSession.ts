@@ -37,8 +37,11 @@ export function createCalendarSession(
   const rest = createSignal(engine);
   const stopping = new AbortController();
   const { signal: stopped } = stopping;
-  /** What was changed from here since the latest look began: the answer to that may be older. */
-  const changedHere = new Set<string>();
+  /**
+   * The files that were asked for or changed one by one since the latest look began, and how many such requests are under way. What
+   * two answers tell of one file may have overtaken each other.
+   */
+  const touched = new Map<string, number>();
   let failures = 0;
   let failure: ServerFailure | undefined;
   let state: string | undefined;
@@ -60,8 +63,8 @@ export function createCalendarSession(
     const changes = source.changes(calendar, calendar.since, store.versions(calendar));
     let isWhole = true;
     const isTaken = (url: string) => {
-      if (changedHere.has(url)) isWhole = false;
-      return !changedHere.has(url);
+      if (touched.has(url)) isWhole = false;
+      return !touched.has(url);
     };
     let taking = Promise.resolve();
     for (;;) {
@@ -126,7 +129,7 @@ export function createCalendarSession(
     while (!stopped.aborted) {
       let waitMs = LOOK_EVERY_MS;
       try {
-        changedHere.clear();
+        for (const [url, underWay] of touched) if (underWay === 0) touched.delete(url);
         const served = listed ?? (await source.list());
         listed = undefined;
         stopped.throwIfAborted();
@@ -147,7 +150,16 @@ export function createCalendarSession(
   return {
     accountId,
     source,
-    changedHere,
+
+    /** While this goes on, no look takes what it hears of the file; the next one hears it once more. */
+    async alone<Answer>(url: string, work: () => Promise<Answer>): Promise<Answer> {
+      touched.set(url, (touched.get(url) ?? 0) + 1);
+      try {
+        return await work();
+      } finally {
+        touched.set(url, touched.get(url)! - 1);
+      }
+    },
 
     look: rest.raise,
 

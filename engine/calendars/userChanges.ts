@@ -79,11 +79,12 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
   }
 
   /** Takes what lies there now into the store. */
-  async function refresh({ source }: Desk, { calendar, url }: Place): Promise<ServedObject | null> {
-    const found = await source.read(url);
-    await keeper.take(calendar, found ? { changed: [found], gone: [] } : { changed: [], gone: [url] });
-    return found;
-  }
+  const refresh = ({ session, source }: Desk, { calendar, url }: Place): Promise<ServedObject | null> =>
+    session.alone(url, async () => {
+      const found = await source.read(url);
+      await keeper.take(calendar, found ? { changed: [found], gone: [] } : { changed: [], gone: [url] });
+      return found;
+    });
 
   async function tellTheSame(one: string, other: string): Promise<boolean> {
     const [first, second] = await files.read([one, other], store.times.periods());
@@ -94,7 +95,10 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
    * Writes a file, or deletes it where there is no text. The store has what the server has then. False when somebody else was
    * faster, and the event is not as it should be.
    */
-  async function write(desk: Desk, place: Place, ics: string | null): Promise<boolean> {
+  const write = (desk: Desk, place: Place, ics: string | null): Promise<boolean> =>
+    desk.session.alone(place.url, () => writeAlone(desk, place, ics));
+
+  async function writeAlone(desk: Desk, place: Place, ics: string | null): Promise<boolean> {
     const { session, source } = desk;
     const { calendar, url, etag } = place;
     if (calendar.isReadOnly) throw onlyRead();
@@ -110,7 +114,6 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
       if (isUnheard(error) || !isLostAnswer(error)) throw error;
       failure = error;
     }
-    session.changedHere.add(url);
     let found: ServedObject | null;
     try {
       found = await refresh(desk, place);

@@ -453,6 +453,27 @@ test('who was slower changes nothing, and sees the new version; an answer is giv
   }
 });
 
+test('an answer that is overtaken by news brings no older version back', async () => {
+  const [, server] = (await both()) as [CalendarServer, CalendarServer];
+  await put(server, 'meeting', 'one');
+  const door = await openCalendarDoor(servers, server);
+  doors.push(door);
+  const engine = await startWith(door);
+  const [seen] = await january(engine);
+  await put(server, 'meeting', 'two');
+  door.fault = (request) => {
+    if (!request.startsWith('REPORT')) return undefined;
+    door.fault = () => undefined;
+    return async () => {
+      await put(server, 'meeting', 'three');
+      await look(engine);
+    };
+  };
+  assert.equal(await update(engine, { ...seen!, etag: 'of long ago' }), CALENDAR_REFUSALS.changed);
+  await look(engine);
+  assert.deepEqual(await titles(engine), ['three']);
+});
+
 test('after a lost answer it is known what became of the change, and no event is written twice', async () => {
   for (const server of await both()) {
     await put(server, 'meeting', 'before');
