@@ -301,6 +301,18 @@ test('a meeting is called off in the form that its series has', () => {
   );
 });
 
+test('what nobody wants to delete stays in the file', () => {
+  const task = 'BEGIN:VTODO\r\nUID:one\r\nEND:VTODO\r\n';
+  const other = 'BEGIN:VEVENT\r\nUID:other\r\nDTSTART:20270105T090000Z\r\nEND:VEVENT\r\n';
+  for (const beside of [task, other]) {
+    const file = fileOf(MEETING).replace('END:VCALENDAR', `${beside}END:VCALENDAR`);
+    assert.equal(withoutOccurrence(file, ''), fileOf().replace('END:VCALENDAR', `${beside}END:VCALENDAR`));
+  }
+  // Other programs know what is meant.
+  const series = fileOf('DTSTART:20270105T090000Z\nRRULE:FREQ=WEEKLY;BYDAY=TU,');
+  assert.match(withoutOccurrence(series, '20270105T090000Z')!, /RRULE[^]*EXDATE:20270105T090000Z/);
+});
+
 test('a new event comes back as it was entered', () => {
   const event: CalendarEventWire = {
     event_id: 'evt-1',

@@ -2,6 +2,7 @@
 import type { CalendarEventWire } from '../../src/engine/calendar.ts';
 import {
   type CalendarPart,
+  linesNamed,
   newLine,
   parseCalendar,
   partText,
@@ -9,6 +10,7 @@ import {
   textOf,
 } from '../../src/pim/ical/calendarText.ts';
 import { type EventVersion, eventsOf, isSeries, timeOfRecurrence } from '../../src/pim/ical/meetings.ts';
+import { rulesOf } from '../../src/pim/ical/rule.ts';
 import { changeBetween, isAnswer, isNewPlan, isNothing, timeIn } from './eventChange.ts';
 import { contentOf } from './eventContent.ts';
 import { momentLine, timeLine, writeChange, writeTime } from './eventEdits.ts';
@@ -70,21 +72,28 @@ export function changeCalendarObject(
   return partText(calendar);
 }
 
-/** Without this one meeting of a series. Null when none is left: then the file itself is to go. */
+/**
+ * Without this event, or without one meeting of its series. Null when nothing is left: then the file itself is to go. Some files
+ * hold a task or another event beside it, which nobody wants to delete.
+ */
 export function withoutOccurrence(ics: string, recurrence: string, now = Date.now()): string | null {
-  if (!recurrence) return null;
   const calendar = parseCalendar(ics);
-  const versions = eventsOf(calendar)[0]?.versions ?? [];
+  const { uid, versions = [] } = eventsOf(calendar)[0] ?? {};
+  const isOther = (part: CalendarPart) => part.name !== 'VEVENT' || textOf(part, 'UID').trim() !== uid;
   const usual = versions.find((version) => version.recurrence === '');
   const single = new Set(versions.filter((each) => each.recurrence === recurrence).map(({ part }) => part));
-  calendar.parts = calendar.parts.filter((part) => !single.has(part));
-  if (usual && isSeries(usual.part)) {
+  calendar.parts = calendar.parts.filter((part) => isOther(part) || (recurrence !== '' && !single.has(part)));
+  if (recurrence && usual && isSeries(usual.part)) {
     const { momentMs, isDate } = timeOfRecurrence(recurrence);
     usual.part.lines.push(timeLine('EXDATE', momentMs, isDate, usual.start, calendar));
     markChanged(usual.part, true, now);
   }
-  const text = partText(calendar);
-  return readCalendarObject(text)?.occurrences(-Infinity, Infinity).length ? text : null;
+  const isLeft =
+    calendar.parts.some((part) => isOther(part) && part.name !== 'VTIMEZONE') ||
+    // By a rule that is no rule to us, other programs may know of more meetings.
+    calendar.parts.some((part) => linesNamed(part, 'RRULE').length > rulesOf(part).length) ||
+    eventsOf(calendar).some(({ meetings }) => meetings(-Infinity, Infinity).length > 0);
+  return isLeft ? partText(calendar) : null;
 }
 
 /** One that was like all others until now gets a part of its own, which starts as their copy. */

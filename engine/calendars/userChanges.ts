@@ -228,7 +228,7 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
         const kept = store.find(session.accountId, eventId);
         if (!kept) throw gone();
         await requireVersion(desk, kept, etag);
-        const ics = kept.recurrence ? await files.without(await textOf(desk, kept), kept.recurrence) : null;
+        const ics = await files.without(await textOf(desk, kept), kept.recurrence);
         if (!(await write(desk, kept, ics))) throw changedElsewhere();
       }),
   };

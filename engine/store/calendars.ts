@@ -138,11 +138,14 @@ export function createCalendarStore(db: KeyedDatabase) {
   }
 
   /** Others of the account may have the same, whatever the standard says. */
-  function newEventId({ accountId }: KeptCalendar, url: string, uid: string): string {
+  function eventIdOf({ accountId }: KeptCalendar, url: string, uid: string, knownAs: string | undefined): string {
+    const byPlace = sha256Hex(url).slice(0, 32);
+    // Another event may have taken the place of the one that was there.
+    if (knownAs !== undefined && [uid, byPlace].includes(knownAs)) return knownAs;
     const isTaken = sql(
       'SELECT 1 FROM calendar_event JOIN calendar USING (calendar_id) WHERE event_id = ? AND account_id = ?',
     );
-    return isEventId(uid) && !isTaken.get(uid, accountId) ? uid : sha256Hex(url).slice(0, 32);
+    return isEventId(uid) && !isTaken.get(uid, accountId) ? uid : byPlace;
   }
 
   function save({ calendar, url, etag, ics, file }: ReadObject): void {
@@ -162,7 +165,7 @@ export function createCalendarStore(db: KeyedDatabase) {
       .get(
         known?.event_row ?? null,
         calendar.calendarId,
-        known?.event_id ?? newEventId(calendar, url, file?.uid ?? ''),
+        eventIdOf(calendar, url, file?.uid ?? '', known?.event_id),
         url,
         etag,
         file?.isSeries ? 1 : 0,
