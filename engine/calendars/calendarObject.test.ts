@@ -279,6 +279,34 @@ test('one meeting of a series is changed and the others stay, but an answer hold
   assert.equal(withoutOccurrence(last, '20270107T080000Z', NOW), null);
 });
 
+test('a meeting from which on all are different does not change alone', () => {
+  const series = fileOf(
+    'DTSTART:20270105T090000Z\nDTEND:20270105T100000Z\nRRULE:FREQ=DAILY;COUNT=4\nSUMMARY:Early',
+    'RECURRENCE-ID;RANGE=THISANDFUTURE:20270106T090000Z\nDTSTART:20270106T110000Z\nDTEND:20270106T120000Z\nSUMMARY:Late',
+  );
+  const third = rowOf(series, '20270107T090000Z');
+  const longer = changeCalendarObject(series, '20270107T090000Z', third, { ...third, location: 'Pier' }, NOW);
+  const rows = readCalendarObject(longer)!;
+  assert.deepEqual(
+    rows
+      .occurrences(...YEAR)
+      .map(({ content, startMs }) => [
+        new Date(startMs).getUTCHours(),
+        rows.contents[content]!.subject,
+        rows.contents[content]!.location,
+      ]),
+    [
+      [9, 'Early', null],
+      [11, 'Late', null],
+      [11, 'Late', 'Pier'],
+      [11, 'Late', null],
+    ],
+  );
+  const second = rowOf(series, '20270106T090000Z');
+  assert.throws(() => changeCalendarObject(series, '20270106T090000Z', second, { ...second, subject: 'Once' }));
+  assert.throws(() => withoutOccurrence(series, '20270106T090000Z'));
+});
+
 test('a meeting is called off in the form that its series has', () => {
   const cases: [start: string, recurrence: string, line: string][] = [
     ['DTSTART;VALUE=DATE:20270105', '20270106', 'EXDATE;VALUE=DATE:20270106'],

@@ -81,7 +81,8 @@ export function withoutOccurrence(ics: string, recurrence: string, now = Date.no
   const { uid, versions = [] } = eventsOf(calendar)[0] ?? {};
   const isOther = (part: CalendarPart) => part.name !== 'VEVENT' || textOf(part, 'UID').trim() !== uid;
   const usual = versions.find((version) => version.recurrence === '');
-  const single = new Set(versions.filter((each) => each.recurrence === recurrence).map(({ part }) => part));
+  const going = versions.filter((version) => version.recurrence === recurrence);
+  const single = new Set(going.map((version) => requireSingle(version).part));
   calendar.parts = calendar.parts.filter((part) => isOther(part) || (recurrence !== '' && !single.has(part)));
   if (recurrence && usual && isSeries(usual.part)) {
     const { momentMs, isDate } = timeOfRecurrence(recurrence);
@@ -96,6 +97,14 @@ export function withoutOccurrence(ics: string, recurrence: string, now = Date.no
   return isLeft ? partText(calendar) : null;
 }
 
+const OF_SERIES = new Set(['RRULE', 'RDATE', 'EXRULE', 'EXDATE', 'RECURRENCE-ID', 'DURATION']);
+
+/** All later meetings would change with it. */
+function requireSingle(version: EventVersion): EventVersion {
+  if (version.isFromThenOn) throw new Error('This meeting cannot be changed alone.');
+  return version;
+}
+
 /** One that was like all others until now gets a part of its own, which starts as their copy. */
 function partOfMeeting(
   versions: EventVersion[],
@@ -104,13 +113,16 @@ function partOfMeeting(
   calendar: CalendarPart,
 ): CalendarPart {
   const known = versions.findLast((version) => version.recurrence === recurrence);
-  if (known) return known.part;
+  if (known) return requireSingle(known).part;
   const usual = versions.find((version) => version.recurrence === '');
   if (!usual) throw new Error('This event has no such meeting.');
+  const like = versions
+    .filter((version) => version.isFromThenOn && version.recurrence < recurrence)
+    .reduce((latest, version) => (version.recurrence > latest.recurrence ? version : latest), usual);
   const { momentMs, isDate } = timeOfRecurrence(recurrence);
   const part: CalendarPart = {
-    ...usual.part,
-    lines: usual.part.lines.filter(({ name }) => !['RRULE', 'RDATE', 'EXRULE', 'EXDATE', 'DURATION'].includes(name)),
+    ...like.part,
+    lines: like.part.lines.filter(({ name }) => !OF_SERIES.has(name)),
   };
   part.lines.push(timeLine('RECURRENCE-ID', momentMs, isDate, usual.start, calendar));
   writeTime(part, null, timeIn(row), calendar);

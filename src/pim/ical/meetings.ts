@@ -20,6 +20,8 @@ export interface EventVersion {
   zone: Zone;
   /** The only meeting that is like this; empty for the event as it usually is. */
   recurrence: string;
+  /** All later meetings are like this too. */
+  isFromThenOn: boolean;
 }
 
 export interface Meeting {
@@ -40,6 +42,8 @@ const MOST_MEETINGS = 10_000;
 const LONGEST_CHANGE_MS = 2 * 3_600_000;
 const EARLIEST = Date.parse('0001-01-01');
 const LATEST = Date.parse('9999-01-01');
+
+const FROM_THEN_ON = /^[^:]*;RANGE="?THISANDFUTURE/i;
 
 export function eventsOf(calendar: CalendarPart): CalendarEvent[] {
   const byUid = new Map<string, CalendarPart[]>();
@@ -63,7 +67,7 @@ function eventOf(uid: string, parts: CalendarPart[], calendar: CalendarPart): Ca
   const others = parts.flatMap((part) => (part === usualPart ? [] : (versionOf(part, calendar, usual) ?? [])));
   // Of several versions of one meeting the last one counts.
   const single = new Map(others.map((version) => [version.recurrence, version]));
-  const asUsual = usual && !isCalledOff(usual) ? meetingsAsUsual(usual, calendar, [...single.keys()]) : () => [];
+  const asUsual = usual && !isCalledOff(usual) ? meetingsAsUsual(usual, calendar, [...single.values()]) : () => [];
   const changed = [...single.values()]
     .filter((version) => !isCalledOff(version))
     .map((version) => meetingOf(version, calendar));
@@ -100,7 +104,8 @@ function versionOf(part: CalendarPart, calendar: CalendarPart, usual?: EventVers
   // A second event with the same id has only its start to tell it from the first.
   const original = timeNamed(part, 'RECURRENCE-ID') ?? (usual && start);
   const recurrence = original ? recurrenceAt(original, calendar, usual) : '';
-  return { part, start, zone: zoneOf(start, calendar), recurrence };
+  const isFromThenOn = linesNamed(part, 'RECURRENCE-ID').some(({ text }) => FROM_THEN_ON.test(text));
+  return { part, start, zone: zoneOf(start, calendar), recurrence, isFromThenOn };
 }
 
 /** Many files name the meetings of whole days by a moment, and others by their day alone. */
@@ -126,8 +131,29 @@ export function timeOfRecurrence(recurrence: string): { momentMs: number; isDate
   return { momentMs: Date.parse(parts.join('-') + clock), isDate: !time };
 }
 
+/** How meetings are from one of them on. */
+function planOf(version: EventVersion, calendar: CalendarPart) {
+  const { start, zone, recurrence } = version;
+  const endFrom = endFinder(version, calendar);
+  const startMs = zone.momentOf(start.clockMs);
+  const sinceMs = recurrence ? timeOfRecurrence(recurrence).momentMs : -Infinity;
+  /** By the clock, how much later than the series has it. */
+  const laterMs = recurrence ? start.clockMs - zone.timeAt(sinceMs) : 0;
+  return {
+    version,
+    sinceMs,
+    laterMs,
+    lengthMs: endFrom(startMs) - startMs,
+    isCalledOff: isCalledOff(version),
+    timesOf(plannedMs: number) {
+      const movedMs = zone.momentOf(zone.timeAt(plannedMs) + laterMs);
+      return { startMs: movedMs, endMs: endFrom(movedMs) };
+    },
+  };
+}
+
 /** Those that no other version replaces. */
-function meetingsAsUsual(usual: EventVersion, calendar: CalendarPart, replaced: string[]) {
+function meetingsAsUsual(usual: EventVersion, calendar: CalendarPart, others: EventVersion[]) {
   const { part, start, zone } = usual;
   const repeats = isSeries(part);
   const rules = rulesOf(part);
@@ -135,20 +161,30 @@ function meetingsAsUsual(usual: EventVersion, calendar: CalendarPart, replaced: 
   const firstMs = zone.momentOf(start.clockMs);
   const named = [{ startMs: firstMs, endMs: endFrom(firstMs) }, ...namedMeetings(part, calendar, endFrom)];
   const left = timesNamed(part, 'EXDATE').map((time) => recurrenceAt(time, calendar, usual));
+  const laterPlans = others
+    .filter(({ isFromThenOn }) => isFromThenOn)
+    .map((version) => planOf(version, calendar))
+    .sort((one, other) => one.sinceMs - other.sinceMs);
+  const plans = [planOf(usual, calendar), ...laterPlans];
+  const latestEndMs = Math.max(...plans.map(({ laterMs, lengthMs }) => laterMs + lengthMs));
+  const earliestStartMs = Math.min(...plans.map(({ laterMs }) => laterMs));
 
   return (fromMs: number, untilMs: number): Meeting[] => {
     const found: Meeting[] = [];
-    const seen = new Set([...replaced, ...left]);
-    const add = (startMs: number, endMs: number) => {
+    const seen = new Set([...others.map(({ recurrence }) => recurrence), ...left]);
+    const add = (plannedMs: number, plannedEndMs: number) => {
+      const plan = laterPlans.findLast(({ sinceMs }) => sinceMs <= plannedMs);
+      if (plan?.isCalledOff) return;
+      const { startMs, endMs } = plan?.timesOf(plannedMs) ?? { startMs: plannedMs, endMs: plannedEndMs };
       if (!touches(startMs, endMs, fromMs, untilMs)) return;
-      const recurrence = recurrenceName(startMs, start.isDate);
+      const recurrence = recurrenceName(plannedMs, start.isDate);
       if (seen.has(recurrence)) return;
       seen.add(recurrence);
-      found.push({ version: usual, recurrence: repeats ? recurrence : '', startMs, endMs });
+      found.push({ version: plan?.version ?? usual, recurrence: repeats ? recurrence : '', startMs, endMs });
     };
     for (const { startMs, endMs } of named) add(startMs, endMs);
-    const from = zone.timeAt(Math.max(EARLIEST, fromMs - (endFrom(firstMs) - firstMs))) - LONGEST_CHANGE_MS;
-    const before = zone.timeAt(Math.min(LATEST, untilMs)) + LONGEST_CHANGE_MS;
+    const from = zone.timeAt(Math.max(EARLIEST, fromMs - latestEndMs)) - LONGEST_CHANGE_MS;
+    const before = zone.timeAt(Math.min(LATEST, untilMs - earliestStartMs)) + LONGEST_CHANGE_MS;
     for (const rule of rules) {
       const end = Math.min(before, endOfRule(rule, zone.timeAt));
       for (const time of timesByRule(rule, start.clockMs, from, end)) {
