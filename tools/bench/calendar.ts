@@ -1,100 +1,195 @@
-/** The calendar by keyboard in the real window, with 10,000 events. 300 of them are daily series that began ten years ago. */
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+/** The calendar in the real window, with ten years of events in it, and how they get there from a real server. */
+import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { EngineEvent } from '../../src/engine/events.ts';
 import { Application } from '../application.ts';
 import { buildApplication } from '../build.ts';
+import { startCalendarServers, type CalendarServers } from '../calendarServers.ts';
+import { EngineProcess } from '../engineProcess.ts';
 import { sampleAccount, startSampleMailbox } from '../sampleMailbox.ts';
-import { startSecureSite } from '../secureSite.ts';
+import { startScreen } from '../screen.ts';
 import { BenchedWindow } from './benchedWindow.ts';
-import { figure, percentile, type Figure } from './figure.ts';
+import { addCalendar } from './calendarFiles.ts';
+import { figure, percentile, timed, type Figure } from './figure.ts';
+import { showMailbox } from './showMailbox.ts';
 import { buildHost } from './starts.ts';
 
-const EVENTS = 10_000;
-const SERIES = 300;
-const YEARS = 10;
-const MESSAGES = 1000;
-const TIMES = 15;
+const ALL = { events: 10_000, series: 300 };
+const ARRIVING = { events: 5000, series: 150 };
+const ROUNDS = 9;
+const ARRIVALS = 5;
 /** As long as somebody looks before the next key. */
 const LOOK_MS = 1000;
 
-const HOUR_MS = 3_600_000;
-const YEAR_MS = 365 * 24 * HOUR_MS;
-const stamp = (ms: number) => new Date(ms).toISOString().replace(/[-:]|\.\d+/g, '');
+const ALICE = { username: 'alice', password: 'pw1' };
+const EMAIL = 'alice@quay.example';
+const ACCOUNT_ID = `cal:caldav:${EMAIL}`;
 
-/** Single events over twenty years, and meetings that take place each day. */
-function calendarFile(): string {
-  const firstMs = Date.now() - YEARS * YEAR_MS;
-  const events = Array.from({ length: EVENTS }, (_, number) => {
-    const isSeries = number < SERIES;
-    const startMs = isSeries
-      ? Math.floor(firstMs / (24 * HOUR_MS)) * 24 * HOUR_MS + (7 + (number % 24) / 2) * HOUR_MS
-      : firstMs + ((number - SERIES) * 2 * YEARS * YEAR_MS) / EVENTS;
-    return `BEGIN:VEVENT
-UID:event-${number}@harbour.example
-DTSTAMP:20250101T000000Z
-DTSTART:${stamp(startMs)}
-DTEND:${stamp(startMs + HOUR_MS / 2)}
-SUMMARY:${isSeries ? 'Briefing' : 'Crossing'} ${number}
-LOCATION:Pier ${number % 9}
-${isSeries ? 'RRULE:FREQ=DAILY\n' : ''}END:VEVENT`;
-  });
-  return `BEGIN:VCALENDAR\nVERSION:2.0\nPRODID:-//Harbour//Bench//EN\n${events.join('\n')}\nEND:VCALENDAR\n`;
-}
+const median = (values: number[]) => percentile(values, 0.5);
 
 export async function benchCalendar(): Promise<Figure[]> {
   await buildApplication({ isPackaged: false });
   const host = await buildHost();
-  const [mail, userData] = ['server', 'profile'].map((name) => mkdtempSync(join(tmpdir(), `tavren-calendar-${name}-`)));
-  const [server, site] = await Promise.all([startSampleMailbox(mail!, MESSAGES), startSecureSite()]);
-  const file = calendarFile();
-  site.listener = (_, response) => void response.writeHead(200, { 'content-type': 'text/calendar' }).end(file);
-  const authority = join(userData!, 'authority.pem');
-  writeFileSync(authority, site.certificate);
-  const among = { env: { ...process.env, NODE_EXTRA_CA_CERTS: authority } };
-  const application = await Application.open({ userData: userData!, among }, host);
+  const folder = mkdtempSync(join(tmpdir(), 'tavren-calendar-'));
+  const [servers, screen] = await Promise.all([startCalendarServers(join(folder, 'servers')), startScreen()]);
+  servers.trustHere();
+  const environment = { ...servers.environment, DISPLAY: screen.display };
+  const open = (name: string) =>
+    Application.open({ userData: join(folder, name), isVisible: true, among: { env: environment } }, host);
   try {
-    await application.ready();
-    await application.evaluate(`tavren.accounts.add(${JSON.stringify(sampleAccount(server))})`);
-    const feed = { provider: 'proton', calendarUrl: `${site.url}#tavren-public`, email: 'ada@harbour.example' };
-    const added = await application.evaluate<{ ok: boolean }>(
-      `tavren.calendar.addAccount(${JSON.stringify({ ...feed, credential: 'public' })})`,
-    );
-    if (!added.ok) throw new Error(`the calendar was not added: ${JSON.stringify(added)}`);
-    await application.settled();
-    return await measure(new BenchedWindow(application));
+    const arriving = addCalendar(servers, 'arriving', ARRIVING);
+    await accept(arriving);
+    const engine = await measureEngine(servers, folder, arriving);
+    const shown = await measureArrival(await open('new'), arriving);
+    const all = addCalendar(servers, 'all', ALL);
+    await accept(all);
+    return [...(await measurePeriods(await open('full'), all)), shown, ...engine];
   } finally {
-    await application.quit();
-    site.close();
-    await server.remove();
-    rmSync(userData!, { recursive: true, force: true });
+    screen.stop();
+    await servers.remove();
+    rmSync(folder, { recursive: true, force: true });
   }
 }
 
-async function measure(window: BenchedWindow): Promise<Figure[]> {
-  const { application } = window;
-  await window.prepare();
-  const times = { 'the agenda': [], 'a week': [], 'the next week': [], 'a month': [] } as Record<string, number[]>;
-  const look = async (name: string, days: number, ...keys: string[]) => {
-    const ms = await window.time('keydown', 'events', () => application.press(...keys), String(days));
-    times[name]!.push(ms);
-    await sleep(LOOK_MS);
-  };
-  for (let time = 0; time < TIMES; time++) {
-    await look('the agenda', 1, 'Ctrl+4');
-    await application.goTo('Agenda', 'Shift+Tab');
-    await application.press('ArrowRight');
-    await sleep(LOOK_MS);
-    await look('a week', 7, 'ArrowRight');
-    await application.goTo('Next', 'Shift+Tab');
-    await look('the next week', 7, 'Enter');
-    await application.goTo('Week');
-    await look('a month', 28, 'ArrowRight');
-    await application.press('Escape');
-    await sleep(LOOK_MS);
+const ALL_EVENTS = `<C:calendar-query xmlns="DAV:" xmlns:C="urn:ietf:params:xml:ns:caldav">
+  <prop><getetag/><C:calendar-data/></prop>
+  <C:filter><C:comp-filter name="VCALENDAR"><C:comp-filter name="VEVENT"/></C:comp-filter></C:filter>
+</C:calendar-query>`;
+
+async function ask(calendarUrl: string, method: string, body: string): Promise<void> {
+  const authorization = `Basic ${btoa(`${ALICE.username}:${ALICE.password}`)}`;
+  const headers = { authorization, depth: method === 'REPORT' ? '1' : '0', 'content-type': 'application/xml' };
+  const answer = await fetch(calendarUrl, { method, headers, body });
+  if (!answer.ok) throw new Error(`the calendar server answers ${answer.status}`);
+  await answer.text();
+}
+
+/** The bare thing: everything in the calendar, as one answer of its server. */
+const report = (calendarUrl: string) => ask(calendarUrl, 'REPORT', ALL_EVENTS);
+
+/** The server reads new files once, and takes its time. */
+async function accept(calendarUrl: string): Promise<void> {
+  await ask(calendarUrl, 'PROPFIND', '<propfind xmlns="DAV:"><prop><sync-token/></prop></propfind>');
+  await report(calendarUrl);
+}
+
+// ---------------------------------------------------------------------------------------------- window
+
+const addAccount = (calendarUrl: string) =>
+  `tavren.calendar.addAccount(${JSON.stringify({ provider: 'caldav', email: EMAIL, calendarUrl, password: ALICE.password })})
+    .then(({ ok, reason }) => { if (!ok) throw new Error(reason); })`;
+
+const HAS_EVENTS = `document.querySelector('.calendar [data-event]') !== null`;
+
+async function measurePeriods(application: Application, calendarUrl: string): Promise<Figure[]> {
+  const mailFolder = mkdtempSync(join(tmpdir(), 'tavren-mail-'));
+  const mail = await startSampleMailbox(mailFolder, 200);
+  try {
+    await showMailbox(application, sampleAccount(mail));
+    await application.evaluate(`globalThis.calendarRead = new Promise((done) => tavren.live.onEngineEvent((event) => {
+      if (event.event === 'calendar_sync_status' && event.state === 'ok') done(true);
+    })); 0`);
+    await application.evaluate(addAccount(calendarUrl));
+    await application.evaluate('calendarRead');
+    await application.settled();
+
+    const window = new BenchedWindow(application);
+    await window.prepare();
+    const times: Record<string, number[]> = { agenda: [], day: [], week: [], 'next week': [], month: [] };
+    const press = async (name: string, key: string, focused?: string) => {
+      if (focused) await application.evaluate(`document.querySelector('.calendar ${focused}').focus()`);
+      await sleep(LOOK_MS);
+      times[name]!.push(await window.time('keydown', 'period', () => application.press(key)));
+    };
+    const mode = '[role=tab][aria-selected=true]';
+    for (let round = 0; round < ROUNDS; round++) {
+      await press('agenda', 'Ctrl+4');
+      await press('day', 'ArrowRight', mode);
+      await press('week', 'ArrowRight', mode);
+      await press('next week', 'Enter', '[aria-label=Next]');
+      await press('month', 'ArrowRight', mode);
+      await application.press('Escape');
+    }
+    return Object.entries(times).map(([name, ms]) =>
+      figure(`the calendar's ${name} by key, with 300 meetings a day, median`, median(ms), 'ms', 50),
+    );
+  } finally {
+    await application.quit();
+    await mail.remove();
   }
-  return Object.entries(times).map(([name, ms]) =>
-    figure(`from the key press to ${name} with 10,000 events (median of ${TIMES})`, percentile(ms, 0.5), 'ms', 50),
-  );
+}
+
+/** From the moment at which the user adds the calendar until its events stand in the open list. */
+async function measureArrival(application: Application, calendarUrl: string): Promise<Figure> {
+  const ratios: number[] = [];
+  try {
+    await application.ready();
+    for (let arrival = 0; arrival < ARRIVALS; arrival++) {
+      await application.settled();
+      await application.press('Ctrl+4');
+      await application.until(`document.querySelector('.calendar') !== null && !${HAS_EVENTS}`);
+      const bareMs = await timed(() => report(calendarUrl));
+      const shownMs = await application.evaluate<number>(`(async () => {
+        const started = performance.now();
+        await ${addAccount(calendarUrl)};
+        do await new Promise(requestAnimationFrame); while (!(${HAS_EVENTS}));
+        return performance.now() - started;
+      })()`);
+      ratios.push(shownMs / bareMs);
+      await application.evaluate(`tavren.calendar.removeAccount({ accountId: '${ACCOUNT_ID}' }).then(() => 0)`);
+      await application.press('Escape');
+    }
+  } finally {
+    await application.quit();
+  }
+  return figure('5,000 events of a calendar server show, times the bare report', median(ratios), 'x', 6);
+}
+
+// ---------------------------------------------------------------------------------------------- engine
+
+async function connect(engine: EngineProcess, accountId: string, calendarUrl: string): Promise<void> {
+  const read = engine.until((event) => isRead(event, accountId));
+  const answer = await engine.ask({
+    command: 'upsert_calendar_account',
+    account: { account_id: accountId, provider: 'caldav', write_enabled: false, email: EMAIL, display_name: null },
+    config_json: JSON.stringify({ calendar_url: calendarUrl }),
+    credential: ALICE,
+    is_new: true,
+  });
+  if (answer.event !== 'task_result' || !answer.ok) throw new Error('the engine did not take the calendar');
+  await read;
+}
+
+const isRead = (event: EngineEvent, accountId: string) =>
+  event.event === 'calendar_sync_status' && event.calendar_account_id === accountId && event.state === 'ok';
+
+async function measureEngine(servers: CalendarServers, folder: string, calendarUrl: string): Promise<Figure[]> {
+  const empty = addCalendar(servers, 'empty', { events: 0, series: 0 });
+  const blocksMs: number[] = [];
+  let requests = 0;
+  for (let arrival = 0; arrival < ARRIVALS; arrival++) {
+    const among = { command: [], environment: servers.environment };
+    const engine = new EngineProcess(join(folder, `store-${arrival}.sqlite`), { isBuilt: true, among });
+    // Before its first connection it reads whom the system trusts.
+    await connect(engine, 'first', empty);
+    const waitsMs: number[] = [];
+    const look = () => timed(() => engine.ask({ command: 'list_accounts' }));
+    const watch = setInterval(() => void look().then((ms) => waitsMs.push(ms)), 5);
+    await connect(engine, 'second', calendarUrl);
+    clearInterval(watch);
+    blocksMs.push(Math.max(...waitsMs));
+
+    const before = servers.radicale.requests().length;
+    const looked = Promise.all(['first', 'second'].map((id) => engine.until((event) => isRead(event, id))));
+    engine.tell({ command: 'network_changed' });
+    await looked;
+    requests = Math.max(requests, servers.radicale.requests().length - before);
+    await engine.stop();
+  }
+  return [
+    figure('the engine meanwhile, longest block, median', median(blocksMs), 'ms', 50),
+    figure('two calendars without changes synchronised', requests, 'requests', 2),
+  ];
 }

@@ -2,7 +2,7 @@
 export interface Figure {
   name: string;
   value: number;
-  unit: 'ms' | 's' | 'MB' | 'x';
+  unit: 'ms' | 's' | 'MB' | 'x' | 'requests';
   limit: number;
   ok: boolean;
 }

@@ -18,6 +18,8 @@ async function framePainted(): Promise<number> {
 const rows = () => [...document.querySelectorAll<HTMLElement>('[aria-label="Message list"] [role="option"]')];
 const results = () => [...document.querySelectorAll<HTMLElement>('[aria-label="Command bar"] [role="option"]')];
 const section = () => document.querySelector<HTMLElement>('[role="dialog"] [role="tabpanel"][data-state="active"]');
+const events = () => [...document.querySelectorAll<HTMLElement>('.calendar-body [data-event]')];
+const EMPTY_DAY = ':is(.hours-of-day, .month [role="gridcell"]):not(:has([data-event]))';
 const isTyped = (text: string) => (document.activeElement as HTMLInputElement | null)?.value === text;
 
 function isCursorInLetter(): boolean {
@@ -52,6 +54,19 @@ const EFFECTS = {
     return () => {
       const heading = section()?.firstElementChild;
       return !!heading?.nextElementSibling && heading.textContent !== before;
+    };
+  },
+  /** Another view or other days of the calendar than before: each day has events, or the list of them fills the window. */
+  period: () => {
+    const shown = () => {
+      const view = document.querySelector('.calendar-body > *')?.className;
+      return [view, ...new Set(events().map(({ dataset }) => dataset['day']))].join();
+    };
+    const before = shown();
+    return () => {
+      const list = document.querySelector('.agenda');
+      const isFull = list ? list.scrollHeight > list.clientHeight : !document.querySelector(EMPTY_DAY);
+      return events().length > 0 && isFull && shown() !== before;
     };
   },
   /** Other people than before stand in the address book. */
