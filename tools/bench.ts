@@ -19,7 +19,6 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   'sign-in': async () => (await import('./bench/signIn.ts')).benchSignIn(),
   calendar: async () => (await import('./bench/calendar.ts')).benchCalendar(),
   contacts: async () => (await import('./bench/contacts.ts')).benchContacts(),
-  calendars: async () => (await import('./bench/calendars.ts')).benchCalendars(),
   erase: async () => (await import('./bench/erase.ts')).benchErase(),
 };
 

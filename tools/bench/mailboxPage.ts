@@ -75,17 +75,6 @@ const EFFECTS = {
     const before = shown();
     return () => shown() !== undefined && shown() !== before;
   },
-  /** Events stand on so many days, in another period than before. */
-  events: (days: string) => {
-    const period = () => document.querySelector('.calendar-period')?.textContent;
-    const before = period();
-    return () => {
-      const shown = new Set(
-        Array.from(document.querySelectorAll<HTMLElement>('[data-event]'), ({ dataset }) => dataset['day']),
-      );
-      return period() !== before && shown.size >= Number(days);
-    };
-  },
   /** The last letters that were written. */
   words: (text: string) => () => isBeforeCursor(text),
 };

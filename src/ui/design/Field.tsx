@@ -1,5 +1,5 @@
 /** Text and choice fields: a label above, a hint below, and in the hint's place the error once there is one. */
-import { useDeferredValue, useId, useState, type ComponentPropsWithRef, type ReactNode } from 'react';
+import { useEffect, useId, useState, type ComponentPropsWithRef, type ReactNode } from 'react';
 import { IconButton } from './Button.tsx';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 
@@ -97,11 +97,16 @@ export interface SelectProps extends FieldText, Omit<ComponentPropsWithRef<'sele
   onChange?(value: string): void;
 }
 
-/** More than these come after the first picture: nobody opens the list before. */
+/** More than these come once the page rests: nobody opens the list before. */
 const FIRST_OPTIONS = 20;
 
 export function Select({ label, hint, error, options, className, onChange, ...select }: SelectProps) {
-  const isWhole = useDeferredValue(true, options.length <= FIRST_OPTIONS);
+  const [isWhole, setWhole] = useState(options.length <= FIRST_OPTIONS || !('requestIdleCallback' in window));
+  useEffect(() => {
+    if (isWhole) return undefined;
+    const waiting = requestIdleCallback(() => setWhole(true));
+    return () => cancelIdleCallback(waiting);
+  }, [isWhole]);
   const shown = isWhole ? options : options.filter(({ value }, at) => at < FIRST_OPTIONS || value === select.value);
   return (
     <Field label={label} hint={hint} error={error}>
