@@ -185,9 +185,6 @@ export const UNANSWERED = {
     connectorFetch: 'tavren:live:connector-fetch',
     confirmConnectedAction: 'tavren:live:confirm-connected-action',
     commitConnectedAction: 'tavren:live:commit-connected-action',
-    semanticSearchStatus: 'tavren:settings:semantic-search:status',
-    semanticSearchEnable: 'tavren:settings:semantic-search:enable',
-    semanticSearchDisable: 'tavren:settings:semantic-search:disable',
     domainSendStatus: 'tavren:settings:domain-send:status',
     domainSendSetKey: 'tavren:settings:domain-send:set-key',
     domainSendRemoveKey: 'tavren:settings:domain-send:remove-key',
@@ -366,6 +363,9 @@ export const IPC = {
   settingsGetAppInfo: 'tavren:settings:get-app-info',
   settingsPruneIdentities: 'tavren:settings:prune-identities',
   eraseLocalMailData: 'tavren:settings:erase-local-mail',
+  semanticSearchStatus: 'tavren:settings:semantic-search:status',
+  semanticSearchEnable: 'tavren:settings:semantic-search:enable',
+  semanticSearchDisable: 'tavren:settings:semantic-search:disable',
   clearCrashReports: 'tavren:diagnostics:clear-crashes',
   crashReportingGetState: 'crashReporting:getState',
   crashReportingSetOptIn: 'crashReporting:setOptIn',
@@ -560,9 +560,9 @@ interface SettingsCalls {
   [IPC.settingsPruneIdentities]: Call<[accountIds: AccountId[], identityAddresses: string[]], SettingsState>;
   [IPC.clearCrashReports]: Call<[], { removed: number; canceled: boolean }>;
   [IPC.eraseLocalMailData]: Call<[], EraseAnswer>;
-  [UNANSWERED.app.semanticSearchStatus]: Call<[], SemanticSearchState>;
-  [UNANSWERED.app.semanticSearchEnable]: Call<[], SemanticSearchState>;
-  [UNANSWERED.app.semanticSearchDisable]: Call<[], SemanticSearchState>;
+  [IPC.semanticSearchStatus]: Call<[], SemanticSearchState>;
+  [IPC.semanticSearchEnable]: Call<[], SemanticSearchState>;
+  [IPC.semanticSearchDisable]: Call<[], SemanticSearchState>;
   [IPC.crashReportingGetState]: Call<[], CrashReportingState>;
   [IPC.crashReportingSetOptIn]: Call<[optIn: boolean], CrashReportingState>;
   [UNANSWERED.app.domainSendStatus]: Call<[], unknown>;

@@ -47,6 +47,8 @@ export type ApplicationAction =
   | { do: 'longestBlock' }
   /** From now on the channel answers with a text of that length. */
   | { do: 'answerAlike'; channel: string; characters: number }
+  /** As a mail tool of the assistant does, with its arguments. */
+  | { do: 'searchMail'; toolArgs: unknown }
   /** As if the user had locked the keychain, or unlocked it again. */
   | { do: 'lockKeychain'; isLocked: boolean }
   | { do: 'quit' };

@@ -8,6 +8,7 @@ import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { resolveCrashDumpsDir } from '../src/main/crashReporting/crashDumps.ts';
 import { createChromiumDesktop, type ShownDialog } from '../src/runtime/chromium/chromium.ts';
 import { codec } from '../src/runtime/chromium/codec.ts';
+import type { Program } from '../src/main/start.ts';
 import type { ApplicationAction, ApplicationReply, ApplicationStart } from './application.ts';
 
 const { userData, programFolder, isVisible, argv, toldFile } = JSON.parse(process.argv[2]!) as ApplicationStart;
@@ -42,6 +43,7 @@ const BLOCK_RESOLUTION_MS = 1;
 const blocks = monitorEventLoopDelay({ resolution: BLOCK_RESOLUTION_MS });
 blocks.enable();
 
+let program: Program | void;
 let turnedTo = 0;
 const window = () => {
   const found = desktop.windows()[turnedTo];
@@ -102,6 +104,8 @@ async function carryOut(action: ApplicationAction): Promise<unknown> {
       desktop.channels.removeHandler(action.channel);
       return desktop.channels.handle(action.channel, () => text);
     }
+    case 'searchMail':
+      return program?.searchMail(action.toolArgs);
     case 'lockKeychain': {
       const { isLocked } = action;
       return void Object.assign(desktop.keychain, {
@@ -129,5 +133,5 @@ process.on('disconnect', () => void desktop.quit());
 const page = { env: {}, isPackaged: false, indexHtmlPath: join(programFolder, '..', 'renderer', 'index.html') };
 await desktop.startEarly();
 const { bootstrap } = await import('../src/main/start.ts');
-await bootstrap(desktop, { programFolder, page, argv });
+program = await bootstrap(desktop, { programFolder, page, argv });
 process.send?.({ id: 0, ok: true, value: undefined } satisfies ApplicationReply);

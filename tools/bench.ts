@@ -20,6 +20,8 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   calendar: async () => (await import('./bench/calendar.ts')).benchCalendar(),
   contacts: async () => (await import('./bench/contacts.ts')).benchContacts(),
   erase: async () => (await import('./bench/erase.ts')).benchErase(),
+  meaning: async () => (await import('./bench/meaning.ts')).benchMeaning(),
+  'missing-vectors': async () => (await import('./bench/missingVectors.ts')).benchMissingVectors(),
 };
 
 const words = process.argv.slice(2);

@@ -18,6 +18,7 @@ const require = createRequire(import.meta.url);
 
 /** These carry machine code of their own and are loaded from `node_modules`. */
 const NATIVE_PACKAGES = ['better-sqlite3-multiple-ciphers', '@napi-rs/keyring'];
+const MODEL_RUNTIME = 'onnxruntime-node';
 
 /** How a program for Node.js is bundled. */
 export const NODE_PROGRAM: BuildOptions = {
@@ -27,7 +28,7 @@ export const NODE_PROGRAM: BuildOptions = {
   platform: 'node',
   format: 'esm',
   target: 'node24',
-  external: NATIVE_PACKAGES,
+  external: [...NATIVE_PACKAGES, MODEL_RUNTIME],
   // Bundled CommonJS packages ask for Node.js modules through `require`, which an ES module lacks.
   banner: {
     js: "import { createRequire as __createRequire } from 'node:module'; const require = __createRequire(import.meta.url);",
@@ -80,6 +81,8 @@ export async function buildApplication({ isPackaged }: { isPackaged: boolean }):
       outdir: join(app, 'main'),
       splitting: true,
     }),
+    // By itself: what it shared with the main program would be one more file to read at the start.
+    build({ ...program, entryPoints: ['src/main/embedding/inferenceProgram.ts'], outdir: join(app, 'main') }),
     build({
       ...shared,
       // Both run beside a page.
@@ -132,6 +135,8 @@ function shipRuntime(app: string): void {
   const packaged = dirname(app);
   cpSync(join(root, 'node_modules', 'node', 'bin', 'node'), join(packaged, 'node'));
   for (const name of NATIVE_PACKAGES) copyPackage(name, join(packaged, 'node_modules'));
+  copyModelRuntime(join(packaged, 'node_modules'));
+  cpSync(join(root, 'resources'), join(packaged, 'resources'), { recursive: true });
   const { name, productName, version, tavrenBuild } = readManifest();
   writeFileSync(
     join(app, 'package.json'),
@@ -178,6 +183,18 @@ function copyPackage(name: string, target: string): void {
   for (const needed of Object.keys({ ...manifest['dependencies'], ...manifest['optionalDependencies'] })) {
     copyPackage(needed, target);
   }
+}
+
+/** It brings machine code for every platform, and packages that only its installation needs. */
+function copyModelRuntime(target: string): void {
+  const source = join(root, 'node_modules', MODEL_RUNTIME);
+  const machineCode = join('bin', 'napi-v6', process.platform, process.arch);
+  // There is none for some computers. They search by words.
+  if (!existsSync(join(source, machineCode))) return;
+  for (const part of ['package.json', 'dist', machineCode]) {
+    cpSync(join(source, part), join(target, MODEL_RUNTIME, part), { recursive: true });
+  }
+  copyPackage('onnxruntime-common', target);
 }
 
 if (import.meta.main) {

@@ -9,7 +9,7 @@ import { decodeWords, fieldOf, fieldText, readHeader, type HeaderField } from '.
 import { htmlText } from './htmlText.ts';
 import { identityOfBody, type LargeBody } from './largeBody.ts';
 import { charsetOf, splitParts } from './mimeParts.ts';
-import { unspacedWords } from './unspacedWords.ts';
+import { unspacedWords } from '../../src/engine/unspacedWords.ts';
 
 export interface ParsedBody {
   /** What makes two copies one message: the sender's header fields and what lies below them. */

@@ -12,7 +12,7 @@ import {
   type ThreadHeader,
 } from '../../src/engine/mail.ts';
 import type { ParsedMessage } from '../mime/parseMessage.ts';
-import { unspacedWords } from '../mime/unspacedWords.ts';
+import { unspacedWords } from '../../src/engine/unspacedWords.ts';
 import type { Sql } from './statements.ts';
 
 /** What changed within one transaction, for `refile` at its end. */

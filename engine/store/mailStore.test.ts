@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, test, vi } from 'vitest';
 import { parseAll } from '../mime/parsers.ts';
-import { unspacedWords } from '../mime/unspacedWords.ts';
+import { unspacedWords } from '../../src/engine/unspacedWords.ts';
 import { archive, move, setStarred, type MessageTask } from '../../src/engine/tasks.ts';
 import type { IncomingMessage, MailStore, MessageFlags } from '../types.ts';
 import { deleteContact, learnContacts, queryContacts, saveContact } from './contacts.ts';

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'vitest';
 import type { Keychain } from '../runtime/desktop.ts';
+import { EMBEDDINGS_FILE } from './embedding/vectorFile.ts';
 import { createFakeDesktop } from './fakeDesktop.ts';
 import { createMailEngine } from './mailEngine.ts';
 
@@ -14,18 +15,26 @@ const keychain: Keychain = {
   decryptString: (bytes) => Buffer.from(bytes).toString(),
 };
 
+const engineIn = (userData: string) =>
+  createMailEngine({
+    desktop: { ...createFakeDesktop({ userData }).desktop, keychain },
+    developmentRoot: userData,
+    replayAccounts() {},
+    onStoreReplaced() {},
+  });
+
+test('a lost key is not made anew while vectors of mail are encrypted with it', () => {
+  const userData = mkdtempSync(join(tmpdir(), 'mail-engine-'));
+  writeFileSync(join(userData, EMBEDDINGS_FILE), 'encrypted');
+  assert.equal(engineIn(userData).storeKey.load().ok, false);
+});
+
 test('what an erase has saved outlives a second one whose engine does not run, until it is taken up', async () => {
   const userData = mkdtempSync(join(tmpdir(), 'mail-engine-'));
   const programs = join(userData, 'engine', 'target', 'release');
   mkdirSync(programs, { recursive: true });
   writeFileSync(join(programs, 'tavren-mail-engined'), '#!/bin/sh\nexit 1\n', { mode: 0o755 });
-  const { desktop } = createFakeDesktop({ userData });
-  const { storeKey, storePath, writeSurvivors } = createMailEngine({
-    desktop: { ...desktop, keychain },
-    developmentRoot: userData,
-    replayAccounts() {},
-    onStoreReplaced() {},
-  });
+  const { storeKey, storePath, writeSurvivors } = engineIn(userData);
   assert.ok(storeKey.load().ok);
   const saved = `${storePath}.survivors`;
   writeFileSync(saved, 'what the user entered');

@@ -9,6 +9,7 @@ import type { Desktop } from '../runtime/desktop.ts';
 import { KEPT_DRAFTS_FOLDER } from './drafts/keptDrafts.ts';
 import { PENDING_SENDS_FOLDER } from './drafts/pendingSends.ts';
 import { STAGED_FILES_FOLDER } from './drafts/stagedFiles.ts';
+import { EMBEDDINGS_FILE } from './embedding/vectorFile.ts';
 import { spawnEngine } from './engine/childProcess.ts';
 import type { Channels } from './channels/channels.ts';
 import { registerEngineRestartChannel, registerOfflineOpsIpc } from './engine/channels.ts';
@@ -46,7 +47,7 @@ export function createMailEngine({ desktop, developmentRoot, replayAccounts, onS
   const storeKey = new StoreKeyCustodian({
     dir: paths.userData,
     cipher: keychain,
-    protectedFiles: [...databases, ...survivors],
+    protectedFiles: [...databases, ...survivors, join(paths.userData, EMBEDDINGS_FILE)],
     sealedFolders: letters.map((name) => join(paths.userData, name)),
   });
   /** Looked for anew each time: a build or a repair may have brought it since. */

@@ -26,6 +26,7 @@ import { createDrafts } from './drafts/drafts.ts';
 import { createFarewell } from './drafts/farewell.ts';
 import { createPendingSends } from './drafts/pendingSends.ts';
 import { createStagedFiles } from './drafts/stagedFiles.ts';
+import { createSemanticSearch } from './embedding/semanticSearch.ts';
 import { attachLocalRuleErrorLog } from './engine/ports.ts';
 import { createMailErase } from './erase/mailErase.ts';
 import { createMailExport } from './export/mailExport.ts';
@@ -44,7 +45,7 @@ import { createOutbox } from './outbox/outbox.ts';
 import { registerPictureChannels, REMOTE_IMAGE_CACHE_FOLDER } from './pictures/channels.ts';
 import { createDiskRemoteImageCache } from './pictures/imageCache.ts';
 import { createMessagePrinting } from './print/messagePrinting.ts';
-import { createMailReader } from './reader/mailReader.ts';
+import { createMailReader, type MailReader } from './reader/mailReader.ts';
 import {
   localContactsFromEngine,
   PlatformRecipientSource,
@@ -95,7 +96,13 @@ interface Step {
   run?: () => unknown;
 }
 
-export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void> {
+/** What the running program does for others than its windows. */
+export interface Program {
+  searchMail: MailReader['searchMail'];
+}
+
+/** Answers with nothing where another program runs already. */
+export async function bootstrap(desktop: Desktop, launch: Launch): Promise<Program | void> {
   // A second start ends here and touches nothing that the first may have open.
   if (!(await desktop.requestSingleInstanceLock())) return desktop.quit();
   // It may have waited for one that was quitting, and installed an update as it went.
@@ -116,13 +123,13 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
     { name: 'files of messages', run: app.registerFilesIpc },
     { name: 'letters, and the sweep of what they left behind', run: app.registerDraftsIpc },
     { name: 'export, sending and erase channels', run: app.registerSendingIpc },
-    { name: 'embedding store and model' },
+    { name: 'channels of the search by meaning', run: app.registerSemanticSearchIpc },
     { name: 'assistant and calendar channels', run: app.registerCalendarIpc },
     { name: 'sign-in', run: app.registerSignInIpc },
     { name: 'token bridges', run: app.signIns.start },
     { name: 'push relay' },
     { name: 'notifications', run: () => app.notifications.start() },
-    { name: 'background embedding' },
+    { name: 'new mail for the search by meaning', run: () => app.semanticSearch.followSynchronisations() },
     { name: 'log of failed rules', run: app.logLocalRuleErrors },
     { name: 'agent access' },
     { name: 'control plane hooks' },
@@ -156,12 +163,13 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
     },
     { name: 'mail engine', run: () => app.engine.start() },
     { name: 'sign-in of the last run', run: () => app.cloud.resumeSoon() },
+    { name: 'search by meaning', run: () => app.semanticSearch.startSoon() },
   ];
 
   const stopLiveRuntime: Step[] = [
     { name: 'app activity', run: () => app.appActivity.stop() },
     { name: 'updates', run: () => app.updates()?.stop() },
-    { name: 'embedding model and background embedding' },
+    { name: 'search by meaning', run: () => app.semanticSearch.stop() },
     { name: 'notifications and badge', run: () => app.notifications.stop() },
     { name: 'engine events for the window', run: () => app.enginePushes.stopPublishing() },
     { name: 'erase of local mail', run: () => app.mailErase.settled() },
@@ -196,6 +204,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<void>
   };
 
   await startInOrder(start, quitting.signal);
+  return { searchMail: app.reader.searchMail };
 }
 
 /** Each step begins when the one before has ended. Once the user quits, none begins any more. */
@@ -246,7 +255,10 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       pushSyncFrequency(userSettings.getAll().syncFrequencySec);
       accounts.replay();
     },
-    onStoreReplaced: () => reader.reopen(),
+    onStoreReplaced() {
+      reader.reopen();
+      void semanticSearch.reopen();
+    },
   });
   const pushSyncFrequency = createSyncFrequencyPush(engine.supervisor, warn);
   const enginePushes = createEnginePushes({ engine: engine.supervisor, mainWindow: () => mainWindow.current() });
@@ -270,12 +282,19 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     forgetDrafts: (accountId) => drafts.forgetAccount(accountId),
     forgetPictures: pictures.clear,
     replayCalendars: calendars.replay,
+    pruneEmbeddings: (accountId) => semanticSearch.pruneAccountEmbeddings(accountId),
     letters: {
       isAnyLeaving: letters.isAnyConfirmed,
       forgetWaiting: (accountId) => outbox.forgetAccount(accountId),
     },
   });
-  const reader = createMailReader({ env: process.env, engine, accounts, isSendInFlight: letters.isLeaving });
+  const reader = createMailReader({
+    env: process.env,
+    engine,
+    accounts,
+    isSendInFlight: letters.isLeaving,
+    meaning: () => semanticSearch.lane(),
+  });
 
   const mailto = createMailtoHandOff({
     page: () => mainWindow.current()?.contents ?? null,
@@ -286,6 +305,18 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     composeTo: mailto.handleMailtoUrl,
   });
   const appActivity = createAppActivityTracker({ appEvents: desktop, powerEvents: desktop });
+  const semanticSearch = createSemanticSearch({
+    userData: desktop.paths.userData,
+    // A checkout has them beside its manifest.
+    resources: desktop.paths.resources ?? join(dirname(manifest ?? programFolder), 'resources'),
+    storePath: engine.storePath,
+    storeKey: engine.storeKey,
+    engine: engine.supervisor,
+    settings: userSettings,
+    areSettingsKnown: () => settings.state().kind === 'ready',
+    accountIds: accounts.ids,
+    isAway: () => appActivity.getState() === 'idle',
+  });
   const pendingSends = createPendingSends({
     userData: desktop.paths.userData,
     seal: engine.storeKey.sealFor('pending sends'),
@@ -394,6 +425,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     desktop,
     engine,
     reader,
+    semanticSearch,
     letters,
     pendingSends,
     outbox,
@@ -452,6 +484,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     notifications,
     pendingSends,
     reader,
+    semanticSearch,
     sending,
     signIns: accounts.signIns,
     stopLogs: () => stopLogs(),
@@ -514,6 +547,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       registerSettingsChannels(channels, userSettings, appInfo, {
         pushSyncFrequency,
         broadcastAccountRoutesChanged: createRoutesBroadcast(() => desktop.windows()),
+        switchSemanticSearch: semanticSearch.choose,
       });
       registerViewPrefsChannel(channels, viewPrefs);
       notifications.registerChannels(channels);
@@ -558,6 +592,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       const isSignedIn = () => cloud.runtime.authState().signedIn;
       calendars.registerChannels(channels, { gate: sending.gate, ledger, isSignedIn });
     },
+    registerSemanticSearchIpc: () => semanticSearch.registerChannels(channels),
     registerSignInIpc: () => cloud.registerChannels(channels),
     logLocalRuleErrors: () => void attachLocalRuleErrorLog(engine.supervisor, warn),
 

@@ -37,8 +37,8 @@ export interface SearchQuery extends Partial<Record<TextField, string>>, Partial
 /** Whoever pastes a whole page finds it by its beginning. The time that some searches take grows with the square. */
 const MAX_QUERY_CHARS = 1000;
 
-/** Half a word would be found nowhere. */
-function beginningOf(text: string): string {
+/** As much of a search as is looked for. Half a word would be found nowhere. */
+export function beginningOf(text: string): string {
   if (text.length <= MAX_QUERY_CHARS) return text;
   const end = text.lastIndexOf(' ', MAX_QUERY_CHARS);
   return text.slice(0, end > 0 ? end : MAX_QUERY_CHARS);

@@ -7,6 +7,7 @@ export interface DatabaseReaderOptions {
   /** Without one the file is opened as plain SQLite. */
   keyring?: StoreKeyring;
   busyTimeoutMs?: number;
+  cacheKb?: number;
   statementCacheSize?: number;
   skipVersionCheck?: boolean;
 }
@@ -29,7 +30,8 @@ export class StoreConnection {
   readonly #maxStatements: number;
 
   constructor(filePath: string, options: DatabaseReaderOptions = {}) {
-    const { keyring, busyTimeoutMs = 5000, statementCacheSize = 500, skipVersionCheck = false } = options;
+    const { keyring, busyTimeoutMs = 5000, cacheKb = CACHE_KB } = options;
+    const { statementCacheSize = 500, skipVersionCheck = false } = options;
     if (keyring?.fileState(filePath) === 'plaintext') {
       throw new DatabaseNotInitialisedError('the engine has not encrypted this store yet');
     }
@@ -39,7 +41,7 @@ export class StoreConnection {
       keyring?.applyTo(this.#db);
       this.#db.pragma(`busy_timeout = ${busyTimeoutMs}`);
       this.#db.pragma('query_only = ON');
-      this.#db.pragma(`cache_size = -${CACHE_KB}`);
+      this.#db.pragma(`cache_size = -${cacheKb}`);
       if (!skipVersionCheck) this.assertSchemaVersion();
     } catch (error) {
       this.#db.close();

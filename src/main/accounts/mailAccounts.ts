@@ -44,6 +44,8 @@ export interface MailAccountsPorts {
   /** Removes the pictures that senders' servers gave. Nobody knows whose mail showed which of them. */
   forgetPictures(): Promise<unknown>;
   letters: RemovalPorts['letters'];
+  /** Erases what the search by meaning has noted of the account's mail. */
+  pruneEmbeddings?(accountId: AccountId): Promise<unknown>;
   replayCalendars?: AccountReplayPorts['replayCalendars'];
   /** Absent without a cloud service. */
   providerConnector?: ProviderConnector;
@@ -53,7 +55,7 @@ export type MailAccounts = ReturnType<typeof createMailAccounts>;
 
 export function createMailAccounts(ports: MailAccountsPorts) {
   const { desktop, settings, supervisor, publish, forgetDrafts, forgetPictures, letters } = ports;
-  const { providerConnector, replayCalendars } = ports;
+  const { providerConnector, pruneEmbeddings, replayCalendars } = ports;
   const { userData } = desktop.paths;
   const warn = (line: string) => console.warn(line);
 
@@ -92,6 +94,7 @@ export function createMailAccounts(ports: MailAccountsPorts) {
         });
       },
     },
+    ...(pruneEmbeddings && { pruner: { pruneAccount: pruneEmbeddings } }),
     pending,
     letters,
     forgetChoices(accountId) {
@@ -178,6 +181,11 @@ export function createMailAccounts(ports: MailAccountsPorts) {
     native,
     standalone,
     inventory,
+    /** Those on this computer. */
+    ids: (): AccountId[] => [
+      ...native.list().map(({ account_id }) => account_id),
+      ...standalone.list().map(({ accountId }) => accountId),
+    ],
     isWritable,
     /** By which the user knows the mailbox. */
     addressOf(accountId: AccountId): string {

@@ -13,6 +13,7 @@ import { draftLockKey } from '../../shared/sending/draftIds.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { Drafts } from '../drafts/drafts.ts';
 import type { PendingSends } from '../drafts/pendingSends.ts';
+import type { SemanticSearch } from '../embedding/semanticSearch.ts';
 import { dbFileState } from '../engine/storeKey.ts';
 import type { Letters } from '../letters/letters.ts';
 import type { MailEngine } from '../mailEngine.ts';
@@ -28,6 +29,8 @@ export interface MailErasePorts {
   engine: Pick<MailEngine, 'storeKey' | 'storePath' | 'supervisor' | 'writeSurvivors'>;
   /** Reads the store in this process. */
   reader: { close(): void; reopen(): void };
+  /** Has noted what mail means, in a file of its own. */
+  semanticSearch: Pick<SemanticSearch, 'close' | 'reopen' | 'vectorPath'>;
   letters: Pick<Letters, 'hearSchedule' | 'isAnyLeaving'>;
   pendingSends: Pick<PendingSends, 'clear' | 'isAnyFiring'>;
   outbox: Pick<Outbox, 'clear' | 'list'>;
@@ -56,7 +59,7 @@ const toName = ({ accountId, draftId }: Pick<ComposerDraftSnapshot, 'accountId' 
 export type MailErase = ReturnType<typeof createMailErase>;
 
 export function createMailErase(ports: MailErasePorts) {
-  const { desktop, engine, reader, letters, pendingSends, outbox, drafts, publish } = ports;
+  const { desktop, engine, reader, semanticSearch, letters, pendingSends, outbox, drafts, publish } = ports;
   const { supervisor, storeKey, storePath } = engine;
   const runningEngine = () => (supervisor.status().phase === 'running' ? supervisor : null);
   let isBegun = false;
@@ -166,6 +169,7 @@ export function createMailErase(ports: MailErasePorts) {
   /** Windows go on with an empty store, whatever came of the erase. */
   async function refreshWindows(): Promise<void> {
     reader.reopen();
+    void semanticSearch.reopen();
     letters.hearSchedule([]);
     publish({ event: 'mail_erased' });
     // There may be another key now.
@@ -175,7 +179,7 @@ export function createMailErase(ports: MailErasePorts) {
   async function erase(isLocked: boolean): Promise<EraseAnswer> {
     let open: ComposerDraftSnapshot[] = [];
     let wasStopped = false;
-    const work = eraseLocalMailData(() => localMailPaths(storePath), {
+    const work = eraseLocalMailData(() => localMailPaths(storePath, semanticSearch.vectorPath), {
       async assertNoSendInFlight() {
         await assertNoSendInFlight();
         open = await openLetters();
@@ -188,7 +192,10 @@ export function createMailErase(ports: MailErasePorts) {
           throw new Error('What you entered yourself could not be saved first, so no mail files were deleted.');
         }
       },
-      closeReaders: reader.close,
+      async closeReaders() {
+        reader.close();
+        await semanticSearch.close();
+      },
       eraseResiduals,
       restart: restartEngine,
     });

@@ -120,7 +120,7 @@ function replaceFileSync(path: string, data: string | Uint8Array, { mode, tempor
   }
 }
 
-function flushFolderSync(path: string): void {
+export function flushFolderSync(path: string): void {
   if (!canFlushFolders) return;
   const folder = openSync(path, 'r');
   try {

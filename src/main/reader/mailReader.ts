@@ -10,6 +10,7 @@ import { registerThreadBodiesChannel } from '../engine/channels.ts';
 import { createEnsureThreadBodiesHandler } from '../engine/threadBodies.ts';
 import type { MailEngine } from '../mailEngine.ts';
 import { draftLockKey } from '../../shared/sending/draftIds.ts';
+import type { MailSearchResult, MailSearchSources } from '../search/mailSearch.ts';
 import { createProviderServerSearch } from '../search/providerSearch.ts';
 import { listScheduledSends } from '../sending/scheduledSends.ts';
 import { registerEngineReadChannels, registerReaderChannels } from './channels.ts';
@@ -21,20 +22,19 @@ export interface MailReaderPorts {
   /** Names another store in development. */
   env: NodeJS.ProcessEnv;
   engine: Pick<MailEngine, 'storeKey' | 'storePath' | 'supervisor'>;
-  accounts: Pick<MailAccounts, 'isWritable' | 'native' | 'standalone'>;
+  accounts: Pick<MailAccounts, 'ids' | 'isWritable'>;
   /** Whether this process is sending the draft at this moment. */
   isSendInFlight(accountId: AccountId, draftId: string): boolean;
+  /** For searches by meaning. */
+  meaning: MailSearchSources['meaning'];
 }
 
 export type MailReader = ReturnType<typeof createMailReader>;
 
-export function createMailReader({ env, engine, accounts, isSendInFlight }: MailReaderPorts) {
+export function createMailReader({ env, engine, accounts, isSendInFlight, meaning }: MailReaderPorts) {
   const { supervisor, storeKey, storePath } = engine;
   const runningEngine = () => (supervisor.status().phase === 'running' ? supervisor : undefined);
-  const accountIds = () => [
-    ...accounts.native.list().map(({ account_id }) => account_id),
-    ...accounts.standalone.list().map(({ accountId }) => accountId),
-  ];
+  const serverSearch = createProviderServerSearch(runningEngine);
   let host: LiveReaderHost | undefined;
 
   function createHost(): LiveReaderHost {
@@ -43,10 +43,15 @@ export function createMailReader({ env, engine, accounts, isSendInFlight }: Mail
       env,
       // A store that nobody named is opened at the first read, when the engine has made it, unless it must be there now.
       config: requireLiveSource(env)
-        ? resolveReaderConfig({ envConfig, accountIds: accountIds(), daemonDbPath: storePath, fileExists: existsSync })
+        ? resolveReaderConfig({
+            envConfig,
+            accountIds: accounts.ids(),
+            daemonDbPath: storePath,
+            fileExists: existsSync,
+          })
         : envConfig,
       daemonDbPath: storePath,
-      firstAccountId: () => accountIds()[0],
+      firstAccountId: () => accounts.ids()[0],
       readerOptions: { keyring: storeKey },
       isEngineKnownAccount: accounts.isWritable,
       listSnoozed: (accountId) => engineListSnoozed(supervisor, accountId),
@@ -57,7 +62,7 @@ export function createMailReader({ env, engine, accounts, isSendInFlight }: Mail
         return new Set(sending.map(({ account_id, draft_id }) => draftLockKey(account_id, draft_id)));
       },
     });
-    created.setServerSearch({ serverSearch: createProviderServerSearch(runningEngine) });
+    created.setServerSearch({ serverSearch });
     return created;
   }
 
@@ -69,14 +74,27 @@ export function createMailReader({ env, engine, accounts, isSendInFlight }: Mail
     wasHandedOver: (accountId: AccountId, draftId: string) => host?.wasHandedOver(accountId, draftId),
     listUnfiledSends: async (): Promise<ListUnfiledSendsResult> =>
       host?.listUnfiledSends() ?? { ok: false, reason: 'read_failed', error: 'the mail store is not open yet' },
+    /** Answers the assistant and other agents, who give the arguments of their mail tools. */
+    async searchMail(toolArgs: unknown): Promise<MailSearchResult> {
+      // No start has to wait for it.
+      const { createMailSearch } = await import('../search/mailSearch.ts');
+      const search = createMailSearch({
+        reader: (host ??= createHost()),
+        listAccountIds: async () => accounts.ids(),
+        defaultAccountId: () => accounts.ids()[0],
+        serverSearch,
+        meaning,
+      });
+      return search(toolArgs);
+    },
     /** Reads what the window is going to ask for first. What fails here is told to the window when it asks. */
     async prepare(): Promise<void> {
-      const ids = accountIds();
+      const ids = accounts.ids();
       if (ids.length > 0) await host?.listThreads(firstRowsOf(ids)).catch(() => {});
     },
     /** Comes after the store's key. */
     registerChannels(channels: Channels): void {
-      const reader = (host = createHost());
+      const reader = (host ??= createHost());
       registerReaderChannels(channels, reader);
       registerEngineReadChannels(channels, runningEngine);
       const ensureThreadBodies = createEnsureThreadBodiesHandler({

@@ -106,6 +106,18 @@ export async function searchServerOneAccount(
 /** One text for an account and a conversation; no two pairs share one. */
 export const searchHitDedupeKey = (accountId: AccountId, threadId: string) => JSON.stringify([accountId, threadId]);
 
+/** Each conversation where it comes first. */
+export function oncePerThread<Thread extends Pick<ThreadHeader, 'account_id' | 'thread_id'>>(
+  threads: readonly Thread[],
+): Thread[] {
+  const seen = new Map<string, Thread>();
+  for (const thread of threads) {
+    const key = searchHitDedupeKey(thread.account_id, thread.thread_id);
+    if (!seen.has(key)) seen.set(key, thread);
+  }
+  return [...seen.values()];
+}
+
 export async function mergeLocalHeadersWithServer(
   deps: ServerSearchDeps,
   accountId: AccountId,
@@ -116,13 +128,8 @@ export async function mergeLocalHeadersWithServer(
   // The provider's hits follow the local ones, so a full answer waits for nobody.
   if (localHeaders.length >= limit) return { headers: localHeaders.slice(0, limit) };
   const { headers, warning } = await searchServerOneAccount(deps, accountId, queryText);
-  const merged = new Map<string, ThreadHeader>();
-  for (const header of [...localHeaders, ...headers]) {
-    const key = searchHitDedupeKey(header.account_id, header.thread_id);
-    if (!merged.has(key)) merged.set(key, header);
-  }
   return {
-    headers: [...merged.values()].slice(0, limit),
+    headers: oncePerThread([...localHeaders, ...headers]).slice(0, limit),
     ...(warning !== undefined && { serverWarning: warning }),
   };
 }

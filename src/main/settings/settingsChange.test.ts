@@ -60,6 +60,26 @@ for (const { name, patches, isLive = true, told } of cases) {
   });
 }
 
+test('the search by meaning is never stored as off with what it knows still there', async () => {
+  const settings = new SettingsStore(new MemoryStore());
+  settings.setSemanticSearch(true);
+  let failure: Error | undefined = new Error('the file is in use');
+  const change = createSettingsChange(settings, {
+    pushSyncFrequency() {},
+    broadcastAccountRoutesChanged() {},
+    async switchSemanticSearch(isOn) {
+      if (failure) throw failure;
+      settings.setSemanticSearch(isOn);
+    },
+  });
+  const patch = { semanticSearch: false, gmailShortcuts: false };
+  await assert.rejects(change(patch), /in use/);
+  const { semanticSearch, gmailShortcuts } = settings.getAll();
+  assert.deepEqual([semanticSearch, gmailShortcuts], [true, false]);
+  failure = undefined;
+  assert.equal((await change(patch)).semanticSearch, false);
+});
+
 test('whether agents can really reach the mail is told beside what is stored', async () => {
   const off = start({ isLive: false });
   assert.deepEqual((await off.change({ agentAccess: AGENT_ACCESS })).agentAccessRuntime, { state: 'deferred' });

@@ -7,6 +7,8 @@ import { parseSyncFrequencySecs } from './syncFrequency.ts';
 
 /** Each reads the stored value itself. A service that has yet to start does so then, and is absent here. */
 export interface SettingsFollowers {
+  /** Stores the choice itself: what the search knows of the mail is erased before "off" stands anywhere. */
+  switchSemanticSearch?(isOn: boolean): Promise<unknown>;
   /** Lists the mailboxes that are linked in the cloud, or takes them away. */
   reapplyPlatformImport?(): void;
   pushSyncFrequency(seconds: number): void;
@@ -17,9 +19,11 @@ export interface SettingsFollowers {
 
 export function createSettingsChange(settings: SettingsStore, followers: SettingsFollowers) {
   return async (patch: unknown): Promise<SettingsSetResult> => {
-    const stored = settings.setPartial(patch);
+    const { switchSemanticSearch } = followers;
     const fields = table.parse(patch);
     const changes = (field: keyof SettingsSetResult) => field in fields;
+    const { semanticSearch, ...others } = fields;
+    const stored = settings.setPartial(switchSemanticSearch ? others : fields);
 
     if (changes('ingestionAutoPopulate')) followers.reapplyPlatformImport?.();
     if (changes('syncFrequencySec')) {
@@ -32,7 +36,8 @@ export function createSettingsChange(settings: SettingsStore, followers: Setting
       followers.reapplyPlatformImport?.();
       followers.broadcastAccountRoutesChanged();
     }
-    if (!changes('agentAccess')) return stored;
+    if (changes('semanticSearch')) await switchSemanticSearch?.(semanticSearch === true);
+    if (!changes('agentAccess')) return settings.getAll();
 
     const agentAccessRuntime = await reconcileAgentAccessAfterWrite(followers.agentAccess?.() ?? null);
     if (agentAccessRuntime.state === 'failed') {

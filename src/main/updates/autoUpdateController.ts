@@ -4,6 +4,7 @@
  */
 import type { Dialogs, MessageBoxOptions } from '../../runtime/desktop.ts';
 import { failureText } from '../../shared/failureText.ts';
+import { SYSTEM_TIMERS, type TimerScheduler } from '../timers.ts';
 import {
   loadLastUpdateCheck,
   persistLastUpdateCheck,
@@ -17,22 +18,12 @@ import type { UpdateInfoLike, UpdaterPort } from './updaterPort.ts';
 
 export const CONSECUTIVE_AUTO_ERROR_DIALOG_THRESHOLD = 3;
 
-export interface UpdateScheduler {
-  setTimer(run: () => void, ms: number): unknown;
-  clearTimer(timer: unknown): void;
-}
-
-const SYSTEM_TIMERS: UpdateScheduler = {
-  setTimer: (run, ms) => setTimeout(run, ms),
-  clearTimer: (timer) => clearTimeout(timer as NodeJS.Timeout),
-};
-
 export interface AutoUpdateDeps {
   updater: UpdaterPort;
   /** Settles true when the user wants to restart now. */
   promptRestart(info: UpdateInfoLike): Promise<boolean>;
   log(line: string): void;
-  scheduler?: UpdateScheduler;
+  scheduler?: TimerScheduler;
   dialog: Pick<Dialogs, 'showMessageBox'>;
   userDataDir: string | undefined;
   feedUrl: string;

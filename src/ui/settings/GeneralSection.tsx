@@ -3,6 +3,7 @@ import { SYNC_FREQUENCIES_SEC } from '../../shared/settings/settingsFields.ts';
 import { Switch } from '../design/Choice.tsx';
 import { Select } from '../design/Field.tsx';
 import { DefaultMailApp } from './DefaultMailApp.tsx';
+import { MeaningSearch } from './MeaningSearch.tsx';
 import { PlainTextCompose } from './PlainTextCompose.tsx';
 import { SettingGroup, WriteFailure } from './SettingRow.tsx';
 import { useSettings } from '../settingsStore.ts';
@@ -40,6 +41,7 @@ export function GeneralSection() {
         value={String(settings.syncFrequencySec)}
         onChange={(seconds) => void set({ syncFrequencySec: Number(seconds) })}
       />
+      <MeaningSearch />
       <Switch
         label="Single-key shortcuts"
         hint="One key deletes, stars or moves a conversation. The keys for reply, forward and archive are always on."

@@ -1,0 +1,80 @@
+/** Gives mail its vectors while the search by meaning is on: first all that is there, then what each synchronisation brings. */
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { AccountId } from '../../engine/accounts.ts';
+import { createProactiveEmbeddingScheduler } from './proactiveScheduler.ts';
+import { createSemanticSearchController } from './semanticController.ts';
+import type { Embedder, EmbeddingVectorStore, SemanticIndexingProgress } from './types.ts';
+
+export interface SemanticIndexingPorts {
+  store: EmbeddingVectorStore & { pruneDeletedMail(): Promise<unknown> };
+  embedder: Embedder;
+  accountIds(): AccountId[];
+  /** Whether nobody works in the application. */
+  isAway(): boolean;
+}
+
+/** Comparing all vectors with the mail takes a moment. */
+const TIDY_EVERY_MS = 60 * 60_000;
+
+export interface SemanticIndexing {
+  progress(): SemanticIndexingProgress;
+  onSyncSettled(accountId: AccountId): void;
+  /** Nothing more is stored after the call. Settles when nothing more is read either, for which the model must be stopped. */
+  end(): Promise<void>;
+}
+
+export function beginSemanticIndexing({ store, embedder, accountIds, isAway }: SemanticIndexingPorts) {
+  const controller = createSemanticSearchController({ store, embedder });
+  const sources = { getStore: () => store, getEmbedder: () => embedder };
+  const schedulers = [
+    // What a synchronisation usually brings is done in a moment.
+    createProactiveEmbeddingScheduler({ ...sources, isIdle: () => !isAway() }),
+    createProactiveEmbeddingScheduler({ ...sources, isIdle: isAway, maxMessages: Infinity }),
+  ];
+  /** Those whose mail was complete once since this began. */
+  const settled = new Set<AccountId>();
+  let isBehind = false;
+  let isOver = false;
+  let tidiedMs = -Infinity;
+
+  async function catchUp(): Promise<void> {
+    isBehind = false;
+    const { stoppedReason } = await controller.start(accountIds());
+    // A full disk has room again one day, and a locked file is let go.
+    if (stoppedReason === 'degraded') isBehind = true;
+    if (stoppedReason === 'complete') await tidyUp();
+  }
+
+  /** Mail that was deleted leaves nothing behind. */
+  async function tidyUp(): Promise<void> {
+    if (isOver || performance.now() - tidiedMs < TIDY_EVERY_MS) return;
+    tidiedMs = performance.now();
+    try {
+      await store.pruneDeletedMail();
+    } catch (error) {
+      if (!isOver) console.warn('[tavren-mail][embeddings] vectors of deleted mail could not be erased', error);
+    }
+  }
+
+  void catchUp();
+  return {
+    progress: controller.progress,
+    onSyncSettled(accountId: AccountId): void {
+      // Of a new mailbox all mail has only just come, and the settings show how far it is.
+      if (!settled.has(accountId)) isBehind = true;
+      settled.add(accountId);
+      if (isBehind) {
+        if (!controller.isActive()) void catchUp();
+        return;
+      }
+      for (const scheduler of schedulers) scheduler.onSyncSettled(accountId);
+      if (isAway()) void tidyUp();
+    },
+    async end(): Promise<void> {
+      isOver = true;
+      for (const scheduler of schedulers) scheduler.cancel();
+      await controller.stopAndDelete([]);
+      while (schedulers.some((scheduler) => scheduler.isActive())) await nextTurn();
+    },
+  } satisfies SemanticIndexing;
+}

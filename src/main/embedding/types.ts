@@ -1,0 +1,71 @@
+/**
+ * What the parts that search by meaning know of each other. `miniLmEmbedder.ts` turns texts into vectors, `embeddingStore.ts`
+ * keeps one for each message, `embeddingIndexer.ts` fills it, `semanticSearch.ts` brings them together.
+ */
+import type { AccountId } from '../../engine/accounts.ts';
+
+export interface Embedder {
+  /** Vectors of different versions can't be compared. */
+  modelVersion: string;
+  /** How long a vector is. */
+  dims: number;
+  /** A vector of length 1 for each text, in their order. Rejects as a whole. */
+  embed(texts: readonly string[]): Promise<Float32Array[]>;
+}
+
+export interface StoredEmbedding {
+  messageId: string;
+  threadId: string;
+  accountId: AccountId;
+  modelVersion: string;
+  vector: Float32Array;
+  indexedAtMs: number;
+}
+
+export interface MissingEmbedding {
+  messageId: string;
+  threadId: string;
+}
+
+export interface MessageText {
+  subject?: string;
+  bodyText?: string;
+}
+
+/** Each call throws when its database can't be read or written. */
+export interface EmbeddingVectorStore {
+  upsert(row: StoredEmbedding): void;
+  get(messageId: string): StoredEmbedding | undefined;
+  listForThreads(accountId: AccountId, threadIds: readonly string[], modelVersion?: string): StoredEmbedding[];
+  /** Messages that have a text and no vector of this version, the newest first. */
+  listMissing(accountId: AccountId, modelVersion: string, limit: number): MissingEmbedding[];
+  /** Answers how many were erased. With years of mail that takes seconds, in which others are answered too. */
+  pruneAccount?(accountId: AccountId): number | Promise<number>;
+  getMessageText?(messageId: string): MessageText | undefined;
+}
+
+export interface IndexResult {
+  /** Messages that were listed as missing. */
+  attempted: number;
+  indexed: number;
+  /** Without a text or a vector, or whose vector could not be stored. */
+  skipped: number;
+  degraded: boolean;
+}
+
+export type IndexMissingStopReason = 'degraded' | 'empty' | 'cancelled' | 'busy' | 'budget' | 'complete';
+
+export interface IndexMissingResult extends IndexResult {
+  rounds: number;
+  stoppedReason: IndexMissingStopReason;
+}
+
+export interface SemanticIndexingProgress {
+  active: boolean;
+  indexed: number;
+  attempted: number;
+  skipped: number;
+  rounds: number;
+  /** Of the last run that has ended. */
+  stoppedReason?: IndexMissingStopReason;
+}

@@ -1,0 +1,134 @@
+/**
+ * Ranks conversations by how near they are to a query in meaning. Without a model or vectors the words that both share have to
+ * do.
+ */
+import type { AccountId } from '../../engine/accounts.ts';
+import type { ThreadHeader } from '../../engine/mail.ts';
+import {
+  EMBED_INDEX_BATCH_SIZE,
+  EMBEDDING_COVERAGE_LAZY_THRESHOLD,
+  embeddingCoverage,
+  ensureEmbeddingsIndexed,
+} from '../embedding/embeddingIndexer.ts';
+import type { Embedder, EmbeddingVectorStore, StoredEmbedding } from '../embedding/types.ts';
+import { rankByDenseCosine } from '../embedding/vectorMath.ts';
+import { createPace } from '../pace.ts';
+import type { Ranked } from './reciprocalRankFusion.ts';
+import { rankByTfIdfCosine } from './tfIdf.ts';
+
+export interface SemanticLaneDeps {
+  embedder?: Embedder | null | undefined;
+  embeddingStore?: EmbeddingVectorStore | null | undefined;
+  /** Whether a search may first index a batch, where few of its conversations have vectors. It may without this. */
+  lazyIndexOnSearch?: boolean | undefined;
+  /** Asked again at each step: once the user has turned the search by meaning off, nothing more is compared or stored. */
+  isTurnedOn?(): boolean;
+}
+
+export interface SemanticRanking {
+  /** The nearest first. */
+  ids: string[];
+  /** Whether meaning was compared, and not only words. */
+  usedEmbeddings: boolean;
+}
+
+/** Reading vectors holds up the main process, so a search reads them in several goes. */
+const THREADS_AT_ONCE = 50;
+const LONGEST_TURN_MS = 4;
+
+export async function rankSemanticLane(
+  deps: SemanticLaneDeps,
+  accountId: AccountId,
+  query: string,
+  candidates: readonly ThreadHeader[],
+  limit: number,
+): Promise<SemanticRanking> {
+  const { embedder, embeddingStore: store, isTurnedOn } = deps;
+  let byMeaning: Ranked[] | undefined;
+  if (!embedder || !store) noteDenseLaneUnavailable();
+  // A search of many accounts goes on after the user has turned this off, and a text would start the model again.
+  else if (candidates.length > 0 && isTurnedOn?.() !== false) {
+    const threadIds = candidates.map(({ thread_id }) => thread_id);
+    try {
+      byMeaning = await rankByMeaning({ ...deps, embedder, store }, accountId, query, threadIds);
+    } catch (error) {
+      console.warn('[tavren-mail][search] meanings could not be compared, so words have to do', error);
+    }
+  }
+  const ranked =
+    byMeaning ??
+    rankByTfIdfCosine(
+      query,
+      candidates.map((header) => ({ id: header.thread_id, text: headerText(header) })),
+    );
+  return { ids: ranked.slice(0, limit).map(({ id }) => id), usedEmbeddings: byMeaning !== undefined };
+}
+
+type DenseLane = SemanticLaneDeps & { embedder: Embedder; store: EmbeddingVectorStore };
+
+/** None when there is nothing to compare. */
+async function rankByMeaning(lane: DenseLane, accountId: AccountId, query: string, threadIds: string[]) {
+  const { modelVersion } = lane.embedder;
+  // The model has a process of its own, so both happen at the same time.
+  let [rows, [wanted]] = await Promise.all([vectorsOf(lane, accountId, threadIds), lane.embedder.embed([query])]);
+  const coverage = embeddingCoverage({ listForThreads: () => rows }, accountId, threadIds, modelVersion) ?? 1;
+  const mayIndex = lane.lazyIndexOnSearch !== false && coverage < EMBEDDING_COVERAGE_LAZY_THRESHOLD;
+  if (mayIndex && (await topUp(lane, accountId))) rows = await vectorsOf(lane, accountId, threadIds);
+  return rows.length > 0 && wanted?.length ? rankByDenseCosine(wanted, meanPoolThreadEmbeddings(rows)) : undefined;
+}
+
+async function vectorsOf(
+  { embedder, store }: DenseLane,
+  accountId: AccountId,
+  threadIds: string[],
+): Promise<StoredEmbedding[]> {
+  const pace = createPace(LONGEST_TURN_MS);
+  const rows: StoredEmbedding[] = [];
+  for (let from = 0; from < threadIds.length; from += THREADS_AT_ONCE) {
+    const some = threadIds.slice(from, from + THREADS_AT_ONCE);
+    for (const row of store.listForThreads(accountId, some, embedder.modelVersion)) rows.push(row);
+    if (pace.isSpent()) await pace.rest();
+  }
+  return rows;
+}
+
+/** Whether there are more vectors now. A failure is none of the search's business: the index has its own status. */
+async function topUp({ embedder, store, isTurnedOn }: DenseLane, accountId: AccountId): Promise<boolean> {
+  const batch = {
+    store,
+    embedder,
+    batchSize: EMBED_INDEX_BATCH_SIZE,
+    ...(isTurnedOn && { shouldContinue: isTurnedOn }),
+  };
+  const { indexed } = await ensureEmbeddingsIndexed(batch, [accountId]).catch(() => ({ indexed: 0 }));
+  return indexed > 0;
+}
+
+/** One vector for each conversation: the mean of those of its messages. */
+export function meanPoolThreadEmbeddings(rows: readonly StoredEmbedding[]): { id: string; vector: Float32Array }[] {
+  return Array.from(
+    Map.groupBy(rows, ({ threadId }) => threadId),
+    ([id, ofThread]) => {
+      const mean = new Float32Array(ofThread[0]!.vector.length);
+      for (const { vector } of ofThread) {
+        if (vector.length !== mean.length) continue;
+        for (let index = 0; index < mean.length; index++) mean[index]! += vector[index]! / ofThread.length;
+      }
+      return { id, vector: mean };
+    },
+  );
+}
+
+function headerText({ subject, snippet, participants }: ThreadHeader): string {
+  const people = participants.flatMap(({ display_name, email }) => [display_name, email]);
+  return [subject, snippet, ...people].filter(Boolean).join(' ');
+}
+
+let isUnavailabilityNoted = false;
+
+/** As long as nobody has turned the search by meaning on, this is how it should be. */
+function noteDenseLaneUnavailable(): void {
+  if (isUnavailabilityNoted) return;
+  isUnavailabilityNoted = true;
+  console.info('[tavren-mail][search] no embedder or no vectors: mail is searched by its words');
+}
