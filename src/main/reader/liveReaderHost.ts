@@ -118,6 +118,15 @@ export class LiveReaderHost {
     return this.#openError;
   }
 
+  /** Why a store that is there cannot be opened, as opposed to one that is still to come. */
+  brokenStore(): Error | undefined {
+    const error = this.#openError;
+    if (!error || error instanceof DatabaseNotInitialisedError || !this.#fileExists(this.#source.dbPath)) {
+      return undefined;
+    }
+    return new Error(`the local mail store could not be opened: ${error.message}`, { cause: error });
+  }
+
   get hasServerSearch(): boolean {
     return this.#serverSearch.serverSearch !== undefined;
   }
@@ -276,7 +285,7 @@ export class LiveReaderHost {
   async listUnfiledSends(): Promise<ListUnfiledSendsResult> {
     const reader = this.#goLive()?.reader;
     if (!reader) {
-      const broken = this.#brokenStore();
+      const broken = this.brokenStore();
       if (broken) return { ok: false, reason: 'read_failed', error: broken.message };
       const isBeingMade = this.#openError instanceof DatabaseNotInitialisedError;
       return {
@@ -329,7 +338,7 @@ export class LiveReaderHost {
     if (reader) {
       return this.#timed(name, () => reader[name](accountId) as ReturnType<DatabaseReader[Name]>);
     }
-    const broken = this.#brokenStore();
+    const broken = this.brokenStore();
     if (broken) throw broken;
     return nothing;
   }
@@ -364,16 +373,7 @@ export class LiveReaderHost {
   }
 
   #noSource(): Error {
-    return new Error(`no live source: ${this.#brokenStore()?.message ?? 'there is no local mail store yet'}`);
-  }
-
-  /** A store that is there and cannot be opened, as opposed to one that is still to come. */
-  #brokenStore(): Error | undefined {
-    const error = this.#openError;
-    if (!error || error instanceof DatabaseNotInitialisedError || !this.#fileExists(this.#source.dbPath)) {
-      return undefined;
-    }
-    return new Error(`the local mail store could not be opened: ${error.message}`, { cause: error });
+    return new Error(`no live source: ${this.brokenStore()?.message ?? 'there is no local mail store yet'}`);
   }
 
   #reopenAt(source: EngineDataConfig): boolean {

@@ -20,6 +20,8 @@ export interface MailSearchReader {
   listThreads(request: { accountId: AccountId; folder: null; limit: number; offset: number }): Promise<ThreadHeader[]>;
   /** Opens the store when it is there by now. */
   getInitialPageForAccount?(accountId: AccountId): Promise<unknown>;
+  /** Why there is mail that can't be read. */
+  brokenStore?(): Error | undefined;
 }
 
 export interface AccountSearchDeps extends SemanticLaneDeps, ServerSearchDeps {
@@ -41,6 +43,9 @@ export const LEXICAL_OVERSAMPLE = 4;
 /** Meaning is looked for among the newest conversations, and among what the words have found. */
 export const SEMANTIC_CANDIDATE_LIMIT = MAX_PAGE;
 
+const localSearchWarning = (accountId: AccountId) =>
+  `local search failed for ${accountId}: mail that matches may be missing here`;
+
 export async function searchOneAccountDetailed(
   deps: AccountSearchDeps,
   accountId: AccountId,
@@ -49,7 +54,9 @@ export async function searchOneAccountDetailed(
 ): Promise<AccountSearchResult> {
   if (accountId.trim() === '' || query.trim() === '') return { hits: [] };
   const isReadable = (await ensureLive(deps, accountId)) && deps.reader.isLive;
-  const local = isReadable ? await searchHere(deps, accountId, query, limit) : { hits: [] };
+  const local = isReadable
+    ? await searchHere(deps, accountId, query, limit)
+    : { hits: [], ...(deps.reader.brokenStore?.() && { localWarning: localSearchWarning(accountId) }) };
   // The provider's hits would follow them.
   if (local.hits.length >= limit) return local;
   const { headers, warning } = await searchServerOneAccount(deps, accountId, query);
@@ -117,7 +124,7 @@ async function searchHere(
       return toHit(headers.get(id)!, score, match, semantic?.usedEmbeddings ?? false);
     });
   if (hits.length > 0 || (lexical && semantic)) return { hits };
-  return { hits, localWarning: `local search failed for ${accountId}: mail that matches may be missing here` };
+  return { hits, localWarning: localSearchWarning(accountId) };
 }
 
 async function unlessItFails<Answer>(what: string, search: () => Promise<Answer>): Promise<Answer | undefined> {

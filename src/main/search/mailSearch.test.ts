@@ -223,6 +223,15 @@ const failures: Failure[] = [
     answer: { found: '', warnings: [mayBeMissing] },
   },
   {
+    name: 'nor is one that cannot even be opened, and the provider still helps',
+    args: { query: 'lunch', account_id: ME },
+    sources: {
+      reader: new LiveReaderHost({ env: {}, daemonDbPath: import.meta.filename }),
+      serverSearch: async () => [exampleHeader('old', { account_id: ME })],
+    },
+    answer: { found: 'old:server', warnings: [mayBeMissing] },
+  },
+  {
     name: 'half a search that finds nothing is no such sign either',
     args: { query: 'teatime', account_id: ME },
     sources: { reader: reader({ search: fails }) },
