@@ -1,6 +1,7 @@
 /** Where the model lies and how much room it takes. It ships with the application; nothing is ever fetched. */
 import { existsSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { failureText } from '../../shared/failureText.ts';
 
 /** Also the version that stands with every vector: another name makes all of them count as missing. */
 export const MINILM_MODEL_ID = 'Xenova/all-MiniLM-L6-v2';
@@ -23,7 +24,8 @@ export function computeMiniLmModelSizeBytes(modelDir: string): number | undefine
     const files = readdirSync(modelDir, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
     return files.reduce((sum, { parentPath, name }) => sum + statSync(join(parentPath, name)).size, 0);
   } catch (error) {
-    console.warn('[tavren-mail] MiniLM bundled model size unreadable — reporting size unknown:', String(error));
+    const reason = failureText(error, 'no reason was given');
+    console.warn('[tavren-mail] MiniLM bundled model size unreadable — reporting size unknown:', reason);
     return undefined;
   }
 }

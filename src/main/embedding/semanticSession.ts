@@ -24,6 +24,8 @@ export interface SemanticSessionPorts {
 
 export type SemanticSession = ReturnType<typeof beginSemanticSession>;
 
+const reasonOf = (error: unknown) => failureText(error, 'no reason was given');
+
 /** `loadAfterMs` is the usual pause before the model is loaded, unless somebody waits for it. */
 export function beginSemanticSession(ports: SemanticSessionPorts, loadAfterMs?: number) {
   const { storePath, vectorPath, storeKey, model, accountIds, isAway } = ports;
@@ -43,7 +45,7 @@ export function beginSemanticSession(ports: SemanticSessionPorts, loadAfterMs?: 
       failure = undefined;
     } catch (error) {
       if (error instanceof DatabaseNotInitialisedError) return;
-      const reason = failureText(error, 'no reason was given');
+      const reason = reasonOf(error);
       if (reason !== failure) {
         console.warn('[tavren-mail] embedding store unavailable — MiniLM lane disabled:', reason);
       }
@@ -56,7 +58,7 @@ export function beginSemanticSession(ports: SemanticSessionPorts, loadAfterMs?: 
       const erased = (await store?.pruneAccountsAbsentFromMail()) ?? 0;
       if (erased > 0) console.log(`[tavren-mail] embedding store: erased ${erased} vectors of removed accounts`);
     } catch (error) {
-      if (!isOver) console.warn('[tavren-mail] embedding store: removed-account reconcile failed —', error);
+      if (!isOver) console.warn('[tavren-mail] embedding store: removed-account reconcile failed —', reasonOf(error));
     }
   }
 
@@ -79,7 +81,9 @@ export function beginSemanticSession(ports: SemanticSessionPorts, loadAfterMs?: 
     if (isComingUp) return;
     isComingUp = true;
     comeUp()
-      .catch((error: unknown) => console.warn('[tavren-mail] MiniLM embedder load failed — TF-IDF only:', error))
+      .catch((error: unknown) =>
+        console.warn('[tavren-mail] MiniLM embedder load failed — TF-IDF only:', reasonOf(error)),
+      )
       .finally(() => (isComingUp = false));
   }
 
