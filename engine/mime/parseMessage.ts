@@ -2,6 +2,7 @@
 import { createHash } from 'node:crypto';
 import { addressParser } from 'postal-mime';
 import type { AttachmentRef, EmailAddress, MessageImportance } from '../../src/engine/mail.ts';
+import { unspacedWords } from '../../src/engine/unspacedWords.ts';
 import { isReferenced, referencedContentIds } from '../../src/shared/contentIds.ts';
 import { readBody, type Body } from './bodyText.ts';
 import { readDate } from './dates.ts';
@@ -9,7 +10,6 @@ import { decodeWords, fieldOf, fieldText, readHeader, type HeaderField } from '.
 import { htmlText } from './htmlText.ts';
 import { identityOfBody, type LargeBody } from './largeBody.ts';
 import { charsetOf, splitParts } from './mimeParts.ts';
-import { unspacedWords } from '../../src/engine/unspacedWords.ts';
 
 export interface ParsedBody {
   /** What makes two copies one message: the sender's header fields and what lies below them. */

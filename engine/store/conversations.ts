@@ -11,8 +11,8 @@ import {
   type MessageImportance,
   type ThreadHeader,
 } from '../../src/engine/mail.ts';
-import type { ParsedMessage } from '../mime/parseMessage.ts';
 import { unspacedWords } from '../../src/engine/unspacedWords.ts';
+import type { ParsedMessage } from '../mime/parseMessage.ts';
 import type { Sql } from './statements.ts';
 
 /** What changed within one transaction, for `refile` at its end. */

@@ -21,9 +21,9 @@ export const EMBED_INDEX_BATCH_SIZE = 16;
 /** The settings show a new count after so many. Who wants a whole account indexed in one run says more. */
 export const PROACTIVE_INDEX_MAX_MESSAGES = 64;
 /** The number of messages is what bounds a run; this one holds should they come singly. */
-export const PROACTIVE_INDEX_MAX_ROUNDS = 1000;
+const PROACTIVE_INDEX_MAX_ROUNDS = 1000;
 /** The model has a process of its own that lets others go first, so a pause would only make it idle. */
-export const PROACTIVE_INDEX_YIELD_MS = 0;
+const PROACTIVE_INDEX_YIELD_MS = 0;
 /** Below this share of vectors a search has one batch indexed first. */
 export const EMBEDDING_COVERAGE_LAZY_THRESHOLD = 0.5;
 

@@ -2,9 +2,9 @@
 import { basicTokenize, type TokenizerConfig } from './basicTokenizer.ts';
 
 /** With the marks at both ends. */
-export const MINILM_MAX_SEQ_LEN = 256;
+const MINILM_MAX_SEQ_LEN = 256;
 /** A longer word is unknown as a whole. */
-export const WORDPIECE_MAX_CHARS = 100;
+const WORDPIECE_MAX_CHARS = 100;
 /** Room for as many of the longest words as the model takes. What comes later can't count. */
 export const MOST_READ_CHARS = MINILM_MAX_SEQ_LEN * WORDPIECE_MAX_CHARS;
 

@@ -39,9 +39,9 @@ export interface AccountSearchResult {
 
 export const MAIL_SEARCH_MAX_LIMIT = 100;
 /** Each way of searching finds more than is wanted, so that what two of them have found can come first. */
-export const LEXICAL_OVERSAMPLE = 4;
+const LEXICAL_OVERSAMPLE = 4;
 /** Meaning is looked for among the newest conversations, and among what the words have found. */
-export const SEMANTIC_CANDIDATE_LIMIT = MAX_PAGE;
+const SEMANTIC_CANDIDATE_LIMIT = MAX_PAGE;
 
 const localSearchWarning = (accountId: AccountId) =>
   `local search failed for ${accountId}: mail that matches may be missing here`;

@@ -38,7 +38,7 @@ export interface MailSearchResult {
   warnings?: string[];
 }
 
-export const MAIL_SEARCH_DEFAULT_LIMIT = 20;
+const MAIL_SEARCH_DEFAULT_LIMIT = 20;
 
 /** What asks for less than one conversation gets the usual number. */
 function clampLimit(limit = MAIL_SEARCH_DEFAULT_LIMIT): number {

@@ -6,7 +6,7 @@ export interface Ranked {
 }
 
 /** The higher, the less the first places stand out. */
-export const RRF_K = 60;
+const RRF_K = 60;
 
 const byText = new Intl.Collator().compare;
 

@@ -27,7 +27,7 @@ export function matchKind(isLexical: boolean, isSemantic: boolean): MatchKind {
   return isLexical ? 'lexical' : 'semantic';
 }
 
-export function matchReason(match: MatchKind, usedEmbeddings: boolean): string {
+function matchReason(match: MatchKind, usedEmbeddings: boolean): string {
   switch (match) {
     case 'both':
       return usedEmbeddings

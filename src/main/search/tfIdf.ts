@@ -14,7 +14,7 @@ export interface TextDocument {
 // Chinese is written without spaces, and most of its letters are words.
 const WORD = /\p{Script=Han}|[[\p{L}\p{M}\p{N}]--\p{Script=Han}]+/gv;
 
-export const tokenizeBagOfWords = (text: string): string[] => text.toLowerCase().match(WORD) ?? [];
+const tokenizeBagOfWords = (text: string): string[] => text.toLowerCase().match(WORD) ?? [];
 
 function termCounts(text: string): Map<string, number> {
   const counts = new Map<string, number>();
