@@ -5,7 +5,7 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import { test } from 'vitest';
 import type { InferenceRequest } from '../src/main/embedding/inferenceProcess.ts';
-import { resolveBundledMiniLmModelDir } from '../src/main/embedding/miniLmEmbedder.ts';
+import { resolveBundledMiniLmModelDir } from '../src/main/embedding/modelFiles.ts';
 import { buildApplication } from '../tools/build.ts';
 
 test('the packaged program turns a text into a vector', async () => {

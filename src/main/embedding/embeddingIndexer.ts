@@ -6,7 +6,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { AccountId } from '../../engine/accounts.ts';
 import { createPace } from '../pace.ts';
 import { clearMiniLmIndexDegraded, logEmbedderIndexFailureOnce, type MiniLmIndexErrorClass } from './embedderStatus.ts';
-import { prepareEmbedText } from './miniLmEmbedder.ts';
+import { prepareEmbedText } from './embedText.ts';
 import type {
   Embedder,
   EmbeddingVectorStore,

@@ -18,16 +18,18 @@ import { join } from 'node:path';
 import { afterAll, afterEach, test, vi } from 'vitest';
 import { until } from '../../../tools/until.ts';
 import { getMiniLmEmbedderStatus, getMiniLmLastLoadError } from './embedderStatus.ts';
+import { prepareEmbedText } from './embedText.ts';
 import {
-  computeMiniLmModelSizeBytes,
   createMiniLmEmbedder,
-  prepareEmbedText,
-  resolveBundledMiniLmLocalModelPath,
-  resolveBundledMiniLmModelDir,
   scheduleMiniLmWarmup,
   stopMiniLmEmbedder,
   warmMiniLmEmbedder,
 } from './miniLmEmbedder.ts';
+import {
+  computeMiniLmModelSizeBytes,
+  resolveBundledMiniLmLocalModelPath,
+  resolveBundledMiniLmModelDir,
+} from './modelFiles.ts';
 import { cosineDense } from './vectorMath.ts';
 
 const resources = join(import.meta.dirname, '..', '..', '..', 'resources');

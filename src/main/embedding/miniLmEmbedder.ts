@@ -9,13 +9,6 @@ import { MINILM_DIMS, MINILM_MODEL_ID, modelDirOf } from './modelFiles.ts';
 import type { Embedder } from './types.ts';
 import { MOST_READ_CHARS } from './wordPiece.ts';
 
-export { prepareEmbedText } from './embedText.ts';
-export {
-  computeMiniLmModelSizeBytes,
-  resolveBundledMiniLmLocalModelPath,
-  resolveBundledMiniLmModelDir,
-} from './modelFiles.ts';
-
 export interface EmbedderOptions {
   /** Holds the model where `localModelPath` is not given. */
   cacheDir: string;

@@ -73,6 +73,7 @@ export function beginSemanticIndexing({ store, embedder, accountIds, isAway }: S
     async end(): Promise<void> {
       isOver = true;
       for (const scheduler of schedulers) scheduler.cancel();
+      // Of no account: it settles once the run has ended.
       await controller.stopAndDelete([]);
       while (schedulers.some((scheduler) => scheduler.isActive())) await nextTurn();
     },
