@@ -4,7 +4,6 @@
  */
 import { setTimeout as delay } from 'node:timers/promises';
 import type { AccountId } from '../../engine/accounts.ts';
-import { createPace } from '../pace.ts';
 import { clearMiniLmIndexDegraded, logEmbedderIndexFailureOnce, type MiniLmIndexErrorClass } from './embedderStatus.ts';
 import { prepareEmbedText } from './embedText.ts';
 import type {
@@ -15,6 +14,7 @@ import type {
   IndexResult,
   MissingEmbedding,
 } from './types.ts';
+import { createVectorPace } from './vectorPace.ts';
 
 /** A text takes some 25 ms, and a search may wait for a whole batch. */
 export const EMBED_INDEX_BATCH_SIZE = 16;
@@ -26,9 +26,6 @@ const PROACTIVE_INDEX_MAX_ROUNDS = 1000;
 const PROACTIVE_INDEX_YIELD_MS = 0;
 /** Below this share of vectors a search has one batch indexed first. */
 export const EMBEDDING_COVERAGE_LAZY_THRESHOLD = 0.5;
-
-/** Reading and storing hold up the main process: between its turns others are answered. */
-const LONGEST_TURN_MS = 4;
 
 export interface IndexBatchDeps {
   store: EmbeddingVectorStore;
@@ -55,7 +52,7 @@ interface ListedMessage extends MissingEmbedding {
   accountId: AccountId;
 }
 
-type Pace = ReturnType<typeof createPace>;
+type Pace = ReturnType<typeof createVectorPace>;
 
 const NOTHING = { attempted: 0, indexed: 0, skipped: 0 };
 
@@ -67,7 +64,7 @@ export async function ensureEmbeddingsIndexed(
   const { store, embedder, nowMs = Date.now, shouldContinue = () => true, passedOver = new Set() } = deps;
   if (!embedder || accountIds.length === 0) return { ...NOTHING, degraded: !embedder };
   const { modelVersion } = embedder;
-  const pace = createPace(LONGEST_TURN_MS);
+  const pace = createVectorPace();
   /** Whoever turns the search off closes the file and ends the model in the middle of this: that is no failure. */
   const isFailure = (error: unknown, errorClass?: MiniLmIndexErrorClass) => {
     if (!shouldContinue()) return false;

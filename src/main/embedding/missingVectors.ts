@@ -4,11 +4,10 @@
  * have come since are looked at. How far that is stands in the vector file.
  */
 import type { AccountId } from '../../engine/accounts.ts';
-import { createPace } from '../pace.ts';
 import type { Conversation, IndexedMail, MetMessage } from './indexedMail.ts';
 import type { MissingEmbedding } from './types.ts';
 import type { VectorConnection } from './vectorConnection.ts';
-import { LONGEST_TURN_MS } from './vectorFile.ts';
+import { createVectorPace } from './vectorPace.ts';
 
 /** So much is done at one question at most; the next one goes on from there. */
 const NEWS_AT_ONCE = 250;
@@ -46,7 +45,7 @@ export class MissingVectors {
    * Goes on until the next one does, and lets others be answered in between.
    */
   async catchUp(): Promise<void> {
-    const pace = createPace(LONGEST_TURN_MS);
+    const pace = createVectorPace();
     const countChanges = () => this.#sql('SELECT total_changes()').pluck().get() as number;
     const accounts = this.#sql('SELECT account_id, model_version FROM account_progress').raw().all();
     for (const [accountId, modelVersion] of accounts as [AccountId, string][]) {

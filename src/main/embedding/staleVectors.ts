@@ -1,14 +1,14 @@
 /** Brings vectors in step with mail that has gone or changed its conversation. Others are answered in between. */
-import { createPace } from '../pace.ts';
 import type { IndexedMail } from './indexedMail.ts';
 import type { VectorConnection } from './vectorConnection.ts';
-import { emptyLog, LONGEST_TURN_MS } from './vectorFile.ts';
+import { emptyLog } from './vectorFile.ts';
+import { createVectorPace } from './vectorPace.ts';
 
 const COMPARED_AT_ONCE = 200;
 
 /** Answers how many it has erased. */
 export async function eraseOfDeletedMail(mail: IndexedMail, vectors: VectorConnection): Promise<number> {
-  const pace = createPace(LONGEST_TURN_MS);
+  const pace = createVectorPace();
   let erased = 0;
   const next = (after: string) =>
     vectors
@@ -36,7 +36,7 @@ interface IndexedConversation {
 
 /** Of conversations that turned out to be one, only one has kept its id. */
 export async function followJoinedConversations(mail: IndexedMail, vectors: VectorConnection): Promise<void> {
-  const pace = createPace(LONGEST_TURN_MS);
+  const pace = createVectorPace();
   const next = ({ accountId, modelVersion, threadId }: Omit<IndexedConversation, 'messages'>) =>
     vectors
       .sql(

@@ -5,14 +5,12 @@ import Database from 'better-sqlite3-multiple-ciphers';
 import type { AccountId } from '../../engine/accounts.ts';
 import { failureText } from '../../shared/failureText.ts';
 import type { StoreKeyring } from '../engine/storeKey.ts';
-import { createPace } from '../pace.ts';
 import { createPrivate, encryptVectorFileInPlace } from './vectorMigration.ts';
+import { createVectorPace } from './vectorPace.ts';
 import { VECTOR_TABLE_DDL } from './vectorTables.ts';
 
 export const EMBEDDINGS_FILE = 'tavren-mail-embeddings.sqlite';
 
-/** How long work on many rows goes on before others are answered. */
-export const LONGEST_TURN_MS = 4;
 const ROWS_AT_ONCE = 50;
 
 /** The one way in which a connection to the file is opened. Without a keyring the file is plain SQLite. */
@@ -36,7 +34,7 @@ export function openVectorDb(
 
 /** Erases the vectors of an account, and how far its mail has been gone through. Others are answered in between. */
 export async function deleteAccountRows(db: Database.Database, accountId: AccountId): Promise<number> {
-  const pace = createPace(LONGEST_TURN_MS);
+  const pace = createVectorPace();
   async function deleteFrom(table: string): Promise<number> {
     const next = db.prepare(
       `DELETE FROM ${table} WHERE rowid IN (SELECT rowid FROM ${table} WHERE account_id = ? LIMIT ${ROWS_AT_ONCE})`,

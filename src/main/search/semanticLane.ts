@@ -12,7 +12,7 @@ import {
 } from '../embedding/embeddingIndexer.ts';
 import type { Embedder, EmbeddingVectorStore, StoredEmbedding } from '../embedding/types.ts';
 import { rankByDenseCosine } from '../embedding/vectorMath.ts';
-import { createPace } from '../pace.ts';
+import { createVectorPace } from '../embedding/vectorPace.ts';
 import type { Ranked } from './reciprocalRankFusion.ts';
 import { rankByTfIdfCosine } from './tfIdf.ts';
 
@@ -34,7 +34,6 @@ export interface SemanticRanking {
 
 /** Reading vectors holds up the main process, so a search reads them in several goes. */
 const THREADS_AT_ONCE = 50;
-const LONGEST_TURN_MS = 4;
 
 export async function rankSemanticLane(
   deps: SemanticLaneDeps,
@@ -82,7 +81,7 @@ async function vectorsOf(
   accountId: AccountId,
   threadIds: string[],
 ): Promise<StoredEmbedding[]> {
-  const pace = createPace(LONGEST_TURN_MS);
+  const pace = createVectorPace();
   const rows: StoredEmbedding[] = [];
   for (let from = 0; from < threadIds.length; from += THREADS_AT_ONCE) {
     const some = threadIds.slice(from, from + THREADS_AT_ONCE);
