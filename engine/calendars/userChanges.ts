@@ -191,7 +191,14 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
     return { calendar, url, etag: null };
   }
 
+  /** Once somebody has heard that it is saved, it is an event like any other, and no second try may write over it. */
   async function create(desk: Desk, event: CalendarEventWire): Promise<CalendarEventWire> {
+    const row = await createOnce(desk, event);
+    if (!desk.isTooLate) store.forgetNewEvent(desk.session.accountId, event.event_id);
+    return row;
+  }
+
+  async function createOnce(desk: Desk, event: CalendarEventWire): Promise<CalendarEventWire> {
     const { accountId } = desk.session;
     const { event_id: eventId } = event;
     const begunAt = store.newEventUrl(accountId, eventId);

@@ -386,6 +386,7 @@ test('an event is entered, changed, answered and deleted, and its file keeps wha
     const intent = yes();
     assert.equal(await create(engine, newEvent('evt-1', 'new'), intent), 'new');
     assert.equal(await create(engine, newEvent('evt-2', 'twice'), intent), 'refused: this change was not confirmed');
+    assert.equal(await create(engine, newEvent('evt-1', 'over it')), 'refused: another event has this id');
     const [, , , created] = await january(engine);
     assert.deepEqual([created!.event_id, created!.start], ['evt-1', '2027-01-07T11:00:00.000Z']);
     assert.equal(await update(engine, { ...created!, subject: 'newer' }), 'newer');
