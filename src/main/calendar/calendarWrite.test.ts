@@ -110,6 +110,7 @@ test.for<[name: string, op: CalendarOperation, request: object, reason: string]>
   ['without a title', 'create', { event: { ...lunch, subject: ' \n' } }, 'subject_required'],
   ['without an end', 'create', { event: { ...lunch, end: '' } }, 'start_end_required'],
   ['at no time', 'update', { eventId: 'e', event: { ...lunch, start: 'noon' } }, 'invalid_datetime'],
+  ['in a year that no calendar knows', 'create', { event: { ...lunch, end: '+010000-01-01' } }, 'invalid_datetime'],
   [
     'that ends a moment before it begins',
     'create',
