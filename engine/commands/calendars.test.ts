@@ -472,7 +472,16 @@ test('an answer that is overtaken by news brings no older version back', async (
   };
   assert.equal(await update(engine, { ...seen!, etag: 'of long ago' }), CALENDAR_REFUSALS.changed);
   await look(engine);
-  assert.deepEqual(await titles(engine), ['three']);
+  const [newest] = await january(engine);
+  assert.equal(newest!.subject, 'three');
+
+  // What is saved is saved, though nobody can show it here any more.
+  door.fault = (request) =>
+    request.startsWith('PUT')
+      ? async () => void (await engine.ask({ command: 'remove_calendar_account', account_id: ID }))
+      : undefined;
+  assert.equal(await update(engine, { ...newest!, subject: 'four' }), null);
+  assert.match(await send(server.calendarUrl, 'GET', 'meeting.ics'), /SUMMARY:four/);
 });
 
 test('after a lost answer it is known what became of the change, and no event is written twice', async () => {

@@ -140,7 +140,17 @@ test.for<[name: string, start: string, end: string, days: [string, string]]>([
 
 test('as many are invited as an event may have, and only those with an address', async () => {
   const { change, heard } = setUp();
-  const wrong = ['a@b', '@two.test', 'a@b@two.test', 'a@.test', 'a@two.', 'a b@two.test', 'a\u{202e}@two.test', 7, null];
+  const wrong = [
+    'a@b',
+    '@two.test',
+    'a@b@two.test',
+    'a@.test',
+    'a@two.',
+    'a b@two.test',
+    'a\u{202e}@two.test',
+    7,
+    null,
+  ];
   const people = Array.from({ length: 60 }, (_, index) => `P${index}@two.test`);
   await change('create', { event: { ...lunch, attendees: [...wrong, ...people].map((email) => ({ email })) } });
   const [created] = heard();
