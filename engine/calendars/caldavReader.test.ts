@@ -91,8 +91,25 @@ test('a server that lists only some events, or gives no texts along, is read in 
   }
 });
 
-test('a list that breaks off deletes nothing', async () => {
-  site.listener = (_, response) => void response.writeHead(207).end(`<multistatus xmlns="DAV:">${version('a')}`);
-  const { gone, failure } = await read(null, ['a', 'b']);
-  assert.deepEqual([gone, isStrangeAnswer(failure)], [[], true]);
+test('a list that breaks off, or would fill the memory, deletes nothing', async () => {
+  const attributes = Array.from({ length: 1000 }, (_, index) => `a${index}=""`).join(' ');
+  const end = '</multistatus>';
+  const deep = '<a>'.repeat(50_000) + '</a>'.repeat(50_000);
+  for (const more of ['', `${deep}${end}`, `<a ${attributes}/>${end}`, `${'&;'.repeat(200_000)}${end}`]) {
+    site.listener = (_, response) =>
+      void response.writeHead(207).end(`<multistatus xmlns="DAV:">${version('a')}${more}`);
+    const { gone, failure } = await read(null, ['a', 'b']);
+    assert.deepEqual([gone, isStrangeAnswer(failure)], [[], true], more.slice(0, 9));
+  }
+});
+
+test('a server that always has more changes to tell is asked for all there is', async () => {
+  let token = 1;
+  site.listener = answering((question) =>
+    question.includes('sync-collection')
+      ? `${version('a')}${file('', status(507))}<sync-token>${++token}</sync-token>`
+      : event('a') + event('b'),
+  );
+  const { changed, gone } = await read('1', ['a', 'c']);
+  assert.deepEqual([changed, gone], [['a', 'b'], ['c']]);
 });

@@ -92,6 +92,7 @@ export function createCalendarReader(site: Site) {
     try {
       for (let isCut = true; isCut;) {
         isCut = false;
+        const before = versions.size + gone.size;
         const which = `<sync-token>${escapeXml(token)}</sync-token><sync-level>1</sync-level>`;
         const { files, syncToken } = await report(site, calendarUrl, 'sync-collection', which + VERSION);
         for await (const file of each(files)) {
@@ -105,7 +106,8 @@ export function createCalendarReader(site: Site) {
           }
         }
         const next = syncToken();
-        if (!next || (isCut && next === token)) return undefined;
+        // Whoever always has more to say, but never says it, would be asked for ever.
+        if (!next || (isCut && versions.size + gone.size === before)) return undefined;
         token = next;
       }
     } catch (error) {

@@ -329,6 +329,12 @@ test('a meeting is called off in the form that its series has', () => {
   );
 });
 
+test('no title can turn over what stands beside it, or begin a line of its own', () => {
+  const title = '\u{202e}gnirps\u{2066} \u{1} in\\nspring';
+  const [content] = readCalendarObject(fileOf(`DTSTART:20270105T090000Z\nSUMMARY:${title}`))!.contents;
+  assert.equal(content!.subject, 'gnirps in spring');
+});
+
 test('what nobody wants to delete stays in the file', () => {
   const task = 'BEGIN:VTODO\r\nUID:one\r\nEND:VTODO\r\n';
   const other = 'BEGIN:VEVENT\r\nUID:other\r\nDTSTART:20270105T090000Z\r\nEND:VEVENT\r\n';

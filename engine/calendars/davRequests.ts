@@ -43,15 +43,27 @@ export function placeOf(href: string, base: string): string | undefined {
 /** Folders are spelled with and without a slash, and what lies in them is found only with it. */
 export const asFolder = (url: string): string => (url.endsWith('/') ? url : `${url}/`);
 
+/** More than anybody has in one folder, and less than the engine has memory for. */
+const MOST_FILES = 200_000;
+
 function read(site: Site, answer: SiteAnswer): DavReport {
   const multistatus = createMultistatus();
+  const take = (text: string) => {
+    try {
+      return multistatus.take(text);
+    } catch {
+      throw strangeAnswer(site.host);
+    }
+  };
   async function* files(): DavReport['files'] {
+    let count = 0;
     for await (const text of answer.text) {
-      const responses = multistatus.take(text);
-      const heard = responses.flatMap(({ href, ...rest }) => {
+      const heard = take(text).flatMap(({ href, ...rest }) => {
         const url = placeOf(href, answer.url);
         return url === undefined ? [] : [{ ...rest, url }];
       });
+      count += heard.length;
+      if (count > MOST_FILES) throw strangeAnswer(site.host);
       if (heard.length > 0) yield heard;
     }
     if (!multistatus.isWhole()) throw strangeAnswer(site.host);

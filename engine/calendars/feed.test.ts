@@ -81,6 +81,16 @@ test('a feed becomes one file for each event, and only what changes in it is tol
   assert.deepEqual(await read(), ['+feed:b', '-feed:c']);
 });
 
+test('a long time zone that each of many events needs does not fill the memory', async () => {
+  const long = zone('Long').replace('END:VTIMEZONE', `X-HISTORY:${'x'.repeat(1e6)}\nEND:VTIMEZONE`);
+  const events = Array.from({ length: 5000 }, (_, index) => event(`${index}`, 'DTSTART;TZID=Long:20270105T080000\n'));
+  site.listener = (_, response) => void response.end(feedOf(long, ...events));
+  const source = createFeedSource({ address: site.url, credential: { username: '', password: 'key' } });
+  const [calendar] = await source.list();
+  const { value } = await source.changes(calendar!, null, new Map()).next();
+  assert.ok(typeof value === 'object' && value?.changed[0]?.ics.includes('X-HISTORY'));
+});
+
 test('what is no calendar, or not all of one, deletes nothing, and an empty one only when it stays empty', async () => {
   const whole = feedOf(event('a'), event('b'));
   let [status, feed] = [200, whole];

@@ -17,6 +17,8 @@ export interface FeedAccess {
 /** The link is a secret, so nothing of it may name what is stored. */
 const NAME = 'feed:';
 const PART = 100;
+/** In characters. */
+const PART_SIZE = 1_000_000;
 
 /** Stands for a calendar that suddenly held nothing. */
 const ONCE_EMPTY = 'empty';
@@ -81,14 +83,18 @@ export function createFeedSource({ address, credential, patienceMs }: FeedAccess
       if (events.size === 0 && known.size > 0 && since !== ONCE_EMPTY) return ONCE_EMPTY;
       const urls = new Set<string>();
       let changed: ServedObject[] = [];
+      let size = 0;
       for (const [uid, event] of events) {
         const url = NAME + encodeURIComponent(uid);
         urls.add(url);
         if (known.get(url) === event.etag) continue;
-        changed.push({ url, ...event });
-        if (changed.length < PART) continue;
+        const ics = event.ics();
+        changed.push({ url, etag: event.etag, ics });
+        size += ics.length;
+        if (changed.length < PART && size < PART_SIZE) continue;
         yield { changed, gone: [] };
         changed = [];
+        size = 0;
       }
       yield { changed, gone: [...known.keys()].filter((url) => !urls.has(url)) };
       delete reading.events;

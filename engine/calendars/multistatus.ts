@@ -27,9 +27,15 @@ export interface Multistatus {
   syncToken(): string | undefined;
   /** Whether it has begun and ended as such an answer does. */
   isWhole(): boolean;
-  /** What this piece of text has completed. */
+  /** What this piece of text has completed. Throws when it would need more memory than any such answer. */
   take(text: string): DavResponse[];
 }
+
+/** Of one file: more than the longest list of rights has. A small packed answer can hold millions, which would end the engine. */
+const MOST_ELEMENTS = 20_000;
+const MOST_ATTRIBUTES = 100;
+/** Of a whole answer. */
+const MOST_FAULTS = 100_000;
 
 export const childText = ({ children }: DavElement, name: string): string | undefined =>
   children.find((child) => child.name === name)?.text.trim();
@@ -59,12 +65,21 @@ export function createMultistatus(): Multistatus {
   let responses: DavResponse[] = [];
   let syncToken: string | undefined;
   let isWhole = false;
+  let elements = 0;
+  let attributes = 0;
+  const requireFew = (count: number, most: number) => {
+    if (count > most) throw new Error('This answer is too large.');
+  };
 
+  let faults = 0;
   // Events hold characters that XML forbids, and servers pass them on. An answer that is none shows by its missing end.
-  parser.on('error', () => {});
-  parser.on('opentag', ({ name, attributes }) => {
+  parser.on('error', () => requireFew(++faults, MOST_FAULTS));
+  parser.on('attribute', () => requireFew(++attributes, MOST_ATTRIBUTES));
+  parser.on('opentag', ({ name, attributes: own }) => {
+    requireFew(++elements, MOST_ELEMENTS);
+    attributes = 0;
     const local = name.slice(name.indexOf(':') + 1);
-    open.push({ name: local, attributes, text: '', children: [] });
+    open.push({ name: local, attributes: own, text: '', children: [] });
   });
   const addText = (text: string) => {
     const element = open.at(-1);
@@ -76,8 +91,11 @@ export function createMultistatus(): Multistatus {
     const element = open.pop()!;
     if (open.length === 0) isWhole = element.name === 'multistatus';
     else if (open.length > 1) open.at(-1)!.children.push(element);
-    else if (element.name === 'response') responses.push(toResponse(element));
-    else if (element.name === 'sync-token') syncToken = element.text.trim();
+    else {
+      elements = 0;
+      if (element.name === 'response') responses.push(toResponse(element));
+      else if (element.name === 'sync-token') syncToken = element.text.trim();
+    }
   });
 
   return {

@@ -60,6 +60,13 @@ test('an answer without end is given up', async () => {
     more();
   };
   await assert.rejects(openSite({ address: site.url }).ask(site.url).then(readWhole), { kind: 'busy' });
+
+  site.listener = (_, response) => {
+    const drip = setInterval(() => response.write('x'), 30);
+    response.on('close', () => clearInterval(drip));
+  };
+  const impatient = openSite({ address: site.url, patienceMs: 100 });
+  await assert.rejects(impatient.ask(site.url).then(readWhole), { kind: 'offline' });
 });
 
 test('a user name is only tried when the one before it was refused, and then no more', async () => {

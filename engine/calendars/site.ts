@@ -45,6 +45,8 @@ const PATIENCE_MS = 15_000;
 /** A server may have to look at thousands of events before it says the first word. */
 const REPORT_PATIENCE = 4;
 const ENDS_WITHIN_MS = 10 * 60_000;
+/** Slower than any line: such a server only keeps others waiting. */
+const SLOWEST_BYTES_PER_MS = 1;
 const MOST_ANSWER_BYTES = 64 * 1024 * 1024;
 const MOST_REDIRECTS = 5;
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);
@@ -81,10 +83,12 @@ export function openSite({ address, authorizations = [], patienceMs = PATIENCE_M
       if (!response.body) return;
       const reader = response.body.getReader();
       const decoder = new TextDecoder();
+      const startedMs = performance.now();
       let sizeBytes = 0;
       try {
         for (;;) {
-          const { done, value } = await inTime(reader.read(), patienceMs);
+          const dueMs = startedMs + patienceMs * REPORT_PATIENCE + sizeBytes / SLOWEST_BYTES_PER_MS;
+          const { done, value } = await inTime(reader.read(), Math.min(patienceMs, dueMs - performance.now()));
           if (done) break;
           sizeBytes += value.length;
           if (sizeBytes > MOST_ANSWER_BYTES) throw strangeAnswer(host);

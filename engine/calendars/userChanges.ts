@@ -28,6 +28,8 @@ interface Desk {
   isTooLate: boolean;
   /** The server may have done it. */
   isSent: boolean;
+  /** The server has done it, but this computer has no room to write that down. */
+  isOnlyThere: boolean;
 }
 
 interface Place {
@@ -65,7 +67,7 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
   ): Promise<Answer> {
     const { source, accountId } = session;
     if (!('write' in source)) throw onlyRead();
-    const desk: Desk = { session, source, isTooLate: false, isSent: false };
+    const desk: Desk = { session, source, isTooLate: false, isSent: false, isOnlyThere: false };
     const key = JSON.stringify([accountId, store.find(accountId, eventId)?.eventId ?? eventId]);
     const turn = inTurn(key, () => work(desk));
     let timer: NodeJS.Timeout | undefined;
@@ -121,10 +123,8 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
       if (failure) throw unsure();
       if (!isDone) throw changedElsewhere();
       // Without its version it is read again by the next look.
-      await keeper.take(
-        calendar,
-        ics === null ? { changed: [], gone: [url] } : { changed: [{ url, etag: '', ics }], gone: [] },
-      );
+      const written = ics === null ? { changed: [], gone: [url] } : { changed: [{ url, etag: '', ics }], gone: [] };
+      await keeper.take(calendar, written).catch(() => (desk.isOnlyThere = true));
       session.look();
       return true;
     }
@@ -135,20 +135,23 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
     return isDone || tellTheSame(found.ics, ics);
   }
 
-  const rowOf = (accountId: string, eventId: string): CalendarEventWire => {
+  const rowOf = (accountId: string, eventId: string): CalendarEventWire | undefined => {
     const kept = store.find(accountId, eventId);
-    const row = kept && store.rowOf(kept, now());
-    if (!row) throw gone();
-    return row;
+    return kept && store.rowOf(kept, now());
   };
 
-  async function update(desk: Desk, eventId: string, wanted: CalendarEventWire): Promise<CalendarEventWire> {
+  /** Null for what is saved, but not here: on a full disk, or because the account was removed meanwhile. */
+  const writtenRow = ({ session, isOnlyThere }: Desk, eventId: string): CalendarEventWire | null =>
+    (isOnlyThere ? null : rowOf(session.accountId, eventId)) ?? null;
+
+  async function update(desk: Desk, eventId: string, wanted: CalendarEventWire): Promise<CalendarEventWire | null> {
     const { accountId } = desk.session;
     let seen: CalendarEventWire | undefined;
     for (let tries = 1; ; tries++) {
       const kept = store.find(accountId, eventId);
       if (!kept) throw gone();
       const newest = rowOf(accountId, eventId);
+      if (!newest) throw gone();
       if (!seen) await requireVersion(desk, kept, wanted.etag);
       const isWholeSeries = kept.isSeries && !kept.recurrence;
       const after = seen || isWholeSeries ? await files.answerAgain(seen ?? newest, wanted, newest) : wanted;
@@ -160,7 +163,7 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
       await keeper.cover({ fromMs: startMs, untilMs: startMs + 1 });
       const ics = await files.change(text, kept.recurrence, newest, after);
       if (ics === text) return newest;
-      if (await write(desk, kept, ics)) return rowOf(accountId, eventId);
+      if (await write(desk, kept, ics)) return writtenRow(desk, eventId);
       if (tries > MOST_NEWER) throw changedElsewhere();
     }
   }
@@ -191,7 +194,14 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
     return { calendar, url, etag: null };
   }
 
-  async function create(desk: Desk, event: CalendarEventWire): Promise<CalendarEventWire> {
+  /** Once somebody has heard that it is saved, it is an event like any other, and no second try may write over it. */
+  async function create(desk: Desk, event: CalendarEventWire): Promise<CalendarEventWire | null> {
+    const row = await createOnce(desk, event);
+    if (!desk.isTooLate && row) store.forgetNewEvent(desk.session.accountId, event.event_id);
+    return row;
+  }
+
+  async function createOnce(desk: Desk, event: CalendarEventWire): Promise<CalendarEventWire | null> {
     const { accountId } = desk.session;
     const { event_id: eventId } = event;
     const begunAt = store.newEventUrl(accountId, eventId);
@@ -210,7 +220,7 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
       if (begunAt === undefined && isUnheard(error)) store.forgetNewEvent(accountId, eventId);
       throw error;
     });
-    if (isWritten) return rowOf(accountId, eventId);
+    if (isWritten) return writtenRow(desk, eventId);
     // An earlier try has arrived only now.
     if (begunAt !== undefined) return bringUpToDate();
     throw otherEvent();

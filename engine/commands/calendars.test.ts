@@ -386,6 +386,7 @@ test('an event is entered, changed, answered and deleted, and its file keeps wha
     const intent = yes();
     assert.equal(await create(engine, newEvent('evt-1', 'new'), intent), 'new');
     assert.equal(await create(engine, newEvent('evt-2', 'twice'), intent), 'refused: this change was not confirmed');
+    assert.equal(await create(engine, newEvent('evt-1', 'over it')), 'refused: another event has this id');
     const [, , , created] = await january(engine);
     assert.deepEqual([created!.event_id, created!.start], ['evt-1', '2027-01-07T11:00:00.000Z']);
     assert.equal(await update(engine, { ...created!, subject: 'newer' }), 'newer');
@@ -471,7 +472,16 @@ test('an answer that is overtaken by news brings no older version back', async (
   };
   assert.equal(await update(engine, { ...seen!, etag: 'of long ago' }), CALENDAR_REFUSALS.changed);
   await look(engine);
-  assert.deepEqual(await titles(engine), ['three']);
+  const [newest] = await january(engine);
+  assert.equal(newest!.subject, 'three');
+
+  // What is saved is saved, though nobody can show it here any more.
+  door.fault = (request) =>
+    request.startsWith('PUT')
+      ? async () => void (await engine.ask({ command: 'remove_calendar_account', account_id: ID }))
+      : undefined;
+  assert.equal(await update(engine, { ...newest!, subject: 'four' }), null);
+  assert.match(await send(server.calendarUrl, 'GET', 'meeting.ics'), /SUMMARY:four/);
 });
 
 test('after a lost answer it is known what became of the change, and no event is written twice', async () => {

@@ -73,11 +73,15 @@ export function createCalendarFamily(engine: Engine, files: EventFiles): Command
         return result(request_id, kept && store.rowOf(kept, now()));
       },
 
-      create_calendar_event: async ({ request_id, account_id, event, intent }) =>
-        result(request_id, await changes.create(openForChange(account_id, intent), event)),
+      async create_calendar_event({ request_id, account_id, event, intent }) {
+        const item = await changes.create(openForChange(account_id, intent), event);
+        return item ? result(request_id, item) : taskResult(request_id);
+      },
 
-      update_calendar_event: async ({ request_id, account_id, event_id, event, intent }) =>
-        result(request_id, await changes.update(openForChange(account_id, intent), event_id, event)),
+      async update_calendar_event({ request_id, account_id, event_id, event, intent }) {
+        const item = await changes.update(openForChange(account_id, intent), event_id, event);
+        return item ? result(request_id, item) : taskResult(request_id);
+      },
 
       async delete_calendar_event({ request_id, account_id, event_id, etag, intent }) {
         await changes.remove(openForChange(account_id, intent), event_id, etag);

@@ -1,6 +1,5 @@
 /** Reads what a calendar file that came by mail is about, and whether somebody waits for an answer to it. */
 import { cleanEventText, MAX_TITLE } from '../shared/calendarLimits.ts';
-import { readInOrder } from '../shared/readInOrder.ts';
 import { parseCalendar, propertyOf, textOf, type CalendarPart, type CalendarProperty } from './ical/calendarText.ts';
 import { emailFromValue } from './rsvpMail.ts';
 
@@ -31,7 +30,7 @@ function readCalendar(ics: string): CalendarPart {
 }
 
 /** Strangers wrote it: it stays on one line and in reading order. */
-export const shownText = (text: string, most = MAX_TITLE): string => cleanEventText(readInOrder(text), most);
+export const shownText = (text: string, most = MAX_TITLE): string => cleanEventText(text, most);
 
 export const titleOf = (event: CalendarPart): string => shownText(textOf(event, 'SUMMARY')) || 'Untitled event';
 

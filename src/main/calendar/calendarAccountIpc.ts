@@ -12,7 +12,7 @@ import { failureText } from '../../shared/failureText.ts';
 import type { Turns } from '../../shared/turns.ts';
 import type { Channels } from '../channels/channels.ts';
 import { lenientObject, table, trimmedText } from '../schemas.ts';
-import { type CalendarEngine, toWriteAccount, type Verdict, verdictOf } from './accountRows.ts';
+import { type CalendarEngine, listAccountsFromEngine, toWriteAccount, type Verdict, verdictOf } from './accountRows.ts';
 import { calendarAddConfig, CALENDAR_PROVIDERS, type CalendarProvider } from './calendarAddConfig.ts';
 import { type CalendarCredentialStore, type StoredCalendarAccount, urlOfConfig } from './calendarCredentialStore.ts';
 import { createCalendarLocalListHandler } from './calendarLocalRead.ts';
@@ -208,4 +208,23 @@ export async function replayStoredCalendarAccounts(
     if (verdict) outcomes.push({ accountId, ...verdict });
   }
   return outcomes;
+}
+
+/** The program may have ended between the two steps of a removal. Answers whether the engine still knew of such accounts. */
+export async function finishRemovals(
+  port: CalendarEngine,
+  nextId: () => number,
+  store: Pick<CalendarCredentialStore, 'mayHold'>,
+  inTurn: Turns,
+): Promise<boolean> {
+  const listed = await listAccountsFromEngine(port, nextId);
+  let isAnyGone = false;
+  for (const { accountId } of listed.ok ? listed.accounts : []) {
+    await inTurn(accountId, async () => {
+      if (store.mayHold(accountId)) return;
+      const verdict = await forgetInEngine(port, nextId, accountId).catch(() => NO_ENGINE);
+      isAnyGone ||= verdict.ok;
+    });
+  }
+  return isAnyGone;
 }

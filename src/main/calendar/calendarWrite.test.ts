@@ -110,6 +110,7 @@ test.for<[name: string, op: CalendarOperation, request: object, reason: string]>
   ['without a title', 'create', { event: { ...lunch, subject: ' \n' } }, 'subject_required'],
   ['without an end', 'create', { event: { ...lunch, end: '' } }, 'start_end_required'],
   ['at no time', 'update', { eventId: 'e', event: { ...lunch, start: 'noon' } }, 'invalid_datetime'],
+  ['in a year that no calendar knows', 'create', { event: { ...lunch, end: '+010000-01-01' } }, 'invalid_datetime'],
   [
     'that ends a moment before it begins',
     'create',
@@ -139,7 +140,17 @@ test.for<[name: string, start: string, end: string, days: [string, string]]>([
 
 test('as many are invited as an event may have, and only those with an address', async () => {
   const { change, heard } = setUp();
-  const wrong = ['a@b', '@two.test', 'a@b@two.test', 'a@.test', 'a@two.', 'a b@two.test', 7, null];
+  const wrong = [
+    'a@b',
+    '@two.test',
+    'a@b@two.test',
+    'a@.test',
+    'a@two.',
+    'a b@two.test',
+    'a\u{202e}@two.test',
+    7,
+    null,
+  ];
   const people = Array.from({ length: 60 }, (_, index) => `P${index}@two.test`);
   await change('create', { event: { ...lunch, attendees: [...wrong, ...people].map((email) => ({ email })) } });
   const [created] = heard();

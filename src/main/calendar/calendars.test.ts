@@ -3,11 +3,16 @@ import { mkdtempSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, test } from 'vitest';
-import type { CalendarAccountAnswer, CalendarChangeAnswer, LocalEventsAnswer } from '../../../bridge/calendar.ts';
+import type {
+  CalendarAccountAnswer,
+  CalendarAccountsAnswer,
+  CalendarChangeAnswer,
+  LocalEventsAnswer,
+} from '../../../bridge/calendar.ts';
 import { CALENDAR_IPC } from '../../../bridge/channels.ts';
 import { type CalendarServers, startCalendarServers } from '../../../tools/calendarServers.ts';
 import { until } from '../../../tools/until.ts';
-import { CALENDAR_REFUSALS } from '../../engine/calendar.ts';
+import { type CalendarAccountWire, CALENDAR_REFUSALS } from '../../engine/calendar.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import { plainWords } from '../../engine/failures.ts';
 import { encodeJsonFrame } from '../../engine/frames.ts';
@@ -120,6 +125,21 @@ test.for(['radicale', 'xandikos'] as const)(
       supervisor.killChild();
       await until('the next engine has synchronised it', isSynced);
       assert.deepEqual(await create({ ...lunch, eventId: 'cake' }), { ok: false, reason: 'write_disabled' });
+
+      // Of one whose removal was cut short only the engine knows.
+      const half = { account_id: 'half', provider: 'caldav', write_enabled: true, email: null, display_name: null };
+      const config_json = '{"calendar_url":"https://harbour.example/"}';
+      await supervisor.sendCommand({
+        command: 'upsert_calendar_account',
+        request_id: supervisor.nextRequestId(),
+        account: half as CalendarAccountWire,
+        config_json,
+      });
+      events.length = 0;
+      supervisor.killChild();
+      await until('the next engine has synchronised it', isSynced);
+      const left = (await call(CALENDAR_IPC.listAccounts)) as CalendarAccountsAnswer;
+      assert.deepEqual(left.ok && left.accounts.map(({ accountId }) => accountId), [ID]);
 
       assert.deepEqual(await call(CALENDAR_IPC.removeAccount, { accountId: ID }), { ok: true, accountId: ID });
       assert.deepEqual([await titles(), await call(CALENDAR_IPC.listAccounts)], [[], { ok: true, accounts: [] }]);

@@ -7,7 +7,7 @@ import { createTurns } from '../../shared/turns.ts';
 import type { CalendarReplayFailure } from '../accounts/replay.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
-import { registerCalendarAddAccountIpc, replayStoredCalendarAccounts } from './calendarAccountIpc.ts';
+import { finishRemovals, registerCalendarAddAccountIpc, replayStoredCalendarAccounts } from './calendarAccountIpc.ts';
 import { CalendarCredentialStore } from './calendarCredentialStore.ts';
 import { type CalendarWritePorts, registerCalendarWrite } from './calendarWrite.ts';
 
@@ -55,8 +55,9 @@ export function createCalendars({ desktop, supervisor, publish }: CalendarsPorts
     },
 
     /** Runs after each start of the engine. Answers which accounts it did not take. */
-    replay(): Promise<CalendarReplayFailure[]> {
+    async replay(): Promise<CalendarReplayFailure[]> {
       told.clear();
+      if (await finishRemovals(supervisor, nextId, store, inTurn)) tellOfChange();
       return tellEngine();
     },
 

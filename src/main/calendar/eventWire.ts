@@ -6,6 +6,8 @@ import { isWholeDays, MAX_EMAIL, sanitizeAttendees, sanitizeText } from '../../s
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 const MAX_DATE_TIME = 64;
+/** Calendars have four digits for a year. */
+const isInCalendars = (time: string) => /^\d{4}-/.test(new Date(time).toISOString());
 
 export type EventWireResult =
   | { ok: true; event: CalendarEventWire }
@@ -29,12 +31,14 @@ export function buildEventWire(accountId: AccountId, eventId: string, input: Rec
   if (endMs < startMs) return { ok: false, reason: 'end_before_start' };
 
   const isAllDay = isWholeDays(input);
+  const period = isAllDay ? normalizeAllDayInterval(startMs, endMs) : { start, end };
+  if (!isInCalendars(period.start) || !isInCalendars(period.end)) return { ok: false, reason: 'invalid_datetime' };
   const notes = sanitizeText(input['notes'], MAX_NOTES, true);
   const event: CalendarEventWire = {
     event_id: eventId,
     account_id: accountId,
     subject,
-    ...(isAllDay ? normalizeAllDayInterval(startMs, endMs) : { start, end }),
+    ...period,
     all_day: isAllDay,
     organizer_email: sanitizeText(input['organizerEmail'], MAX_EMAIL),
     location: sanitizeText(input['location'], MAX_LOCATION),
