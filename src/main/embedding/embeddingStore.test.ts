@@ -123,6 +123,12 @@ test('mail lacks its vector from the moment when its text is here, the newest fi
   assert.deepEqual(missing(), ['header', 'older']);
 });
 
+test('a whole folder whose texts are on their way does not hide the older mail', async () => {
+  await deliver({ id: 'old', daysAgo: 300 });
+  for (let nth = 0; nth < 300; nth++) await deliver({ id: `header${nth}`, part: 'header', daysAgo: nth / 10 });
+  for (let question = 0; question < 3; question++) assert.deepEqual(missing(), ['old']);
+});
+
 test('mail that comes while the earlier mail is gone through has its place among it', async () => {
   const days = Array.from({ length: 30 }, (_, day) => `day${day + 1}`);
   for (const [index, id] of days.entries()) await deliver({ id, daysAgo: index + 1 });

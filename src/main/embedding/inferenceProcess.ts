@@ -21,6 +21,11 @@ export class InferenceStopped extends Error {
   override name = 'InferenceStopped';
 }
 
+/** Ended from outside, as when memory runs out, which says nothing of the model. */
+export class InferenceKilled extends Error {
+  override name = 'InferenceKilled';
+}
+
 /** Beside this module, in the sources as in a build. */
 const PROGRAM = join(import.meta.dirname, `inferenceProgram${extname(import.meta.filename)}`);
 
@@ -41,7 +46,10 @@ function startProcess(modelDir: string, onEnd: () => void) {
     waiting.clear();
   }
   child.on('error', end);
-  child.on('exit', (code, signal) => end(new Error(`the process of the search model ended (${signal ?? code})`)));
+  child.on('exit', (code, signal) => {
+    const Reason = signal === 'SIGKILL' ? InferenceKilled : Error;
+    end(new Reason(`the process of the search model ended (${signal ?? code})`));
+  });
   child.on('message', (message) => {
     const answer = message as InferenceAnswer;
     const request = waiting.get(answer.id);

@@ -186,6 +186,9 @@ test('the model is loaded once for all who ask, late, and not again after a fail
   const interrupted = warmMiniLmEmbedder(shipped);
   stopMiniLmEmbedder();
   assert.equal(await interrupted, undefined);
+  const killed = warmMiniLmEmbedder(shipped);
+  process.kill(Number(modelProcessesOf(process.pid)[0]), 'SIGKILL');
+  assert.equal(await killed, undefined);
   assert.ok(await warmMiniLmEmbedder(shipped), 'a load that was stopped has not failed');
 });
 

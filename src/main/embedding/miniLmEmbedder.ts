@@ -4,7 +4,7 @@
  */
 import { SYSTEM_TIMERS } from '../timers.ts';
 import { markEmbedderModelUnavailable, markEmbedderReady } from './embedderStatus.ts';
-import { createInference, InferenceStopped, type Inference } from './inferenceProcess.ts';
+import { createInference, InferenceKilled, InferenceStopped, type Inference } from './inferenceProcess.ts';
 import { MINILM_DIMS, MINILM_MODEL_ID, modelDirOf } from './modelFiles.ts';
 import type { Embedder } from './types.ts';
 import { MOST_READ_CHARS } from './wordPiece.ts';
@@ -37,9 +37,10 @@ export async function createMiniLmEmbedder(options: EmbedderOptions): Promise<Em
   } catch (error) {
     inference.stop();
     inferences.delete(inference);
-    // One that was stopped has not failed, so the next warm-up tries again.
-    if (error instanceof InferenceStopped) embedderWarmMemo = undefined;
-    else markEmbedderModelUnavailable(error);
+    const isStopped = error instanceof InferenceStopped;
+    // The model itself has not failed, so the next warm-up tries again.
+    if (isStopped || error instanceof InferenceKilled) embedderWarmMemo = undefined;
+    if (!isStopped) markEmbedderModelUnavailable(error);
     return undefined;
   }
   markEmbedderReady();

@@ -12,6 +12,8 @@ import { createVectorPace } from './vectorPace.ts';
 /** So much is done at one question at most; the next one goes on from there. */
 const NEWS_AT_ONCE = 250;
 const LOOKS_AT_ONCE = 250;
+/** A message whose text is still on its way is told at a glance. A new folder brings a thousand of them, above all other mail. */
+const GLANCES_PER_LOOK = 6;
 const CONVERSATIONS_AT_ONCE = 20;
 /** Milestones lie so many rows apart: where the last messages went, a few before them are looked at once more. */
 const MILESTONE_ROWS = 100;
@@ -68,9 +70,9 @@ export class MissingVectors {
          WHERE account_id = ? AND date_ms >= ? AND (date_ms, row_id) < (?, ?) ORDER BY date_ms DESC, row_id DESC LIMIT 1`,
       ).get(accountId, reached.last_message_at_ms, last.date_ms, last.row_id) as typeof last | undefined;
       if (next) {
-        looks++;
         last = next;
         const found = this.#look(next.row_id, accountId, modelVersion);
+        looks += found === 'on its way' ? 1 / GLANCES_PER_LOOK : 1;
         if (found === 'settled') this.#sql('DELETE FROM met_message WHERE row_id = ?').run(next.row_id);
         else if (found !== 'on its way') missing.push(found);
       } else if (reached.last_message_at_ms > OLDEST_MS) {

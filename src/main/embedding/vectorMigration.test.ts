@@ -153,6 +153,16 @@ for (const { name, lay, outcome, rows } of cases) {
   });
 }
 
+test('nothing is read, written or left behind a link', () => {
+  const other = join(folder, 'other');
+  writePlain(other, 20);
+  const before = fs.readFileSync(other);
+  fs.symlinkSync(other, path);
+  openVectorDb(path, KEYRING, false).close();
+  assert.ok(fs.lstatSync(path).isFile());
+  assert.deepEqual(fs.readFileSync(other), before);
+});
+
 test('a file that another program reads stays as it is, and so does one beside an unfinished exchange', () => {
   writePlain(path, 20);
   const before = fs.readFileSync(path);

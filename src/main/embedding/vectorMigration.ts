@@ -2,7 +2,7 @@
  * Encrypts a vector file that was written in the clear. A copy is encrypted first and then takes its place, so that a
  * crash at any moment leaves one whole file, and the next opening goes on from there.
  */
-import { closeSync, fchmodSync, fsyncSync, openSync, renameSync, rmSync } from 'node:fs';
+import { closeSync, fchmodSync, fsyncSync, lstatSync, openSync, renameSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
 // oxlint-disable-next-line import/default -- its types hide the default export
 import Database from 'better-sqlite3-multiple-ciphers';
@@ -27,6 +27,7 @@ export function encryptVectorFileInPlace(
   keyring: StoreKeyring,
   busyTimeoutMs = LONGEST_WAIT_MS,
 ): VectorMigration {
+  discardLink(path);
   recoverVectorMigration(path, keyring);
   if (keyring.fileState(path) !== 'plaintext') return 'none';
   const isCopied = copyEncrypted(path, keyring, busyTimeoutMs);
@@ -52,6 +53,11 @@ export function createPrivate(path: string): void {
   } finally {
     closeSync(file);
   }
+}
+
+/** Behind a link, vectors would stay when the file is erased, and the file may belong to others. */
+function discardLink(path: string): void {
+  if (lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink()) rmSync(path);
 }
 
 /** Finishes or undoes what a crash has interrupted. */

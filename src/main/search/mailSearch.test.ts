@@ -139,6 +139,14 @@ test('mail is found by its meaning, and says how', async () => {
 
 const broken: [what: string, sources: MailSearchSources['meaning']][] = [
   ['a model that fails', () => ({ embedder: { ...embedder, embed: fails }, embeddingStore: vectors() })],
+  [
+    'a model that never answers',
+    () => ({
+      embedder: { ...embedder, embed: () => new Promise(() => {}) },
+      embeddingStore: vectors(),
+      semanticTimeoutMs: 20,
+    }),
+  ],
   ['vectors of another model', () => ({ embedder: { ...embedder, modelVersion: 'other' }, embeddingStore: vectors() })],
   ['no vectors', () => ({ embedder, embeddingStore: null })],
   ['meaning turned off meanwhile', () => ({ embedder, embeddingStore: vectors(), isTurnedOn: () => false })],

@@ -13,6 +13,7 @@ import {
 import type { Embedder, EmbeddingVectorStore, StoredEmbedding } from '../embedding/types.ts';
 import { rankByDenseCosine } from '../embedding/vectorMath.ts';
 import { createVectorPace } from '../embedding/vectorPace.ts';
+import { raceWithTimeout } from './providerSearch.ts';
 import type { Ranked } from './reciprocalRankFusion.ts';
 import { rankByTfIdfCosine } from './tfIdf.ts';
 
@@ -23,6 +24,7 @@ export interface SemanticLaneDeps {
   lazyIndexOnSearch?: boolean | undefined;
   /** Asked again at each step: once the user has turned the search by meaning off, nothing more is compared or stored. */
   isTurnedOn?(): boolean;
+  semanticTimeoutMs?: number | undefined;
 }
 
 export interface SemanticRanking {
@@ -34,6 +36,8 @@ export interface SemanticRanking {
 
 /** Reading vectors holds up the main process, so a search reads them in several goes. */
 const THREADS_AT_ONCE = 50;
+/** A model whose process gets no memory or no processor must not keep anybody from the words. */
+const SEMANTIC_TIMEOUT_MS = 4000;
 
 export async function rankSemanticLane(
   deps: SemanticLaneDeps,
@@ -42,14 +46,15 @@ export async function rankSemanticLane(
   candidates: readonly ThreadHeader[],
   limit: number,
 ): Promise<SemanticRanking> {
-  const { embedder, embeddingStore: store, isTurnedOn } = deps;
+  const { embedder, embeddingStore: store, isTurnedOn, semanticTimeoutMs = SEMANTIC_TIMEOUT_MS } = deps;
   let byMeaning: Ranked[] | undefined;
   if (!embedder || !store) noteDenseLaneUnavailable();
   // A search of many accounts goes on after the user has turned this off, and a text would start the model again.
   else if (candidates.length > 0 && isTurnedOn?.() !== false) {
     const threadIds = candidates.map(({ thread_id }) => thread_id);
     try {
-      byMeaning = await rankByMeaning({ ...deps, embedder, store }, accountId, query, threadIds);
+      const ranking = rankByMeaning({ ...deps, embedder, store }, accountId, query, threadIds);
+      byMeaning = await raceWithTimeout(ranking, semanticTimeoutMs, 'the search model');
     } catch (error) {
       console.warn('[tavren-mail][search] meanings could not be compared, so words have to do', error);
     }
