@@ -314,7 +314,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     engine: engine.supervisor,
     settings: userSettings,
     areSettingsKnown: () => settings.state().kind === 'ready',
-    accountIds: accounts.ids,
+    accountIds: accounts.allIds,
     isAway: () => appActivity.getState() === 'idle',
   });
   const pendingSends = createPendingSends({

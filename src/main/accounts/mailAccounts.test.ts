@@ -99,10 +99,12 @@ test('a mailbox is checked, kept, given to every new engine, and removed without
     keychain.decryptString = () => {
       throw new Error('locked');
     };
+    assert.deepEqual([accounts.ids(), await accounts.allIds()], [[], [ID]]);
     events.length = published.length = 0;
     supervisor.killChild();
     await until('the next engine runs', () => published.length === 2);
     await assert.rejects(async () => call(IPC.accountsList), /cannot be read/);
+    await assert.rejects(accounts.allIds(), /cannot be read/);
     keychain.decryptString = decryptString;
     await call(IPC.accountsList);
     await until('the mailbox that came back is synchronised', isIdle);

@@ -138,6 +138,10 @@ export function createMailAccounts(ports: MailAccountsPorts) {
     warn,
   });
   const accounts = createAccounts({ store: native, engine, commands, inventory });
+  const ids = (): AccountId[] => [
+    ...native.list().map(({ account_id }) => account_id),
+    ...standalone.list().map(({ accountId }) => accountId),
+  ];
   const replayAccounts = createAccountReplay({
     store: native,
     standalone,
@@ -181,11 +185,13 @@ export function createMailAccounts(ports: MailAccountsPorts) {
     native,
     standalone,
     inventory,
-    /** Those on this computer. */
-    ids: (): AccountId[] => [
-      ...native.list().map(({ account_id }) => account_id),
-      ...standalone.list().map(({ accountId }) => accountId),
-    ],
+    /** Those on this computer that can be read now: none of those with a password while the keychain is locked. */
+    ids,
+    /** All on this computer: those that can't be read now are known to the engine. Rejects when nobody knows any. */
+    async allIds(): Promise<AccountId[]> {
+      if (native.unreadableReason() === null) return ids();
+      return (await inventory.list()).accounts.map(({ account_id }) => account_id);
+    },
     isWritable,
     /** By which the user knows the mailbox. */
     addressOf(accountId: AccountId): string {

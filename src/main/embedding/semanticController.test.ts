@@ -36,6 +36,13 @@ test('turning on indexes all that is missing, and the count rises to the end', a
       [false, 9, 'complete'],
     ],
   );
+
+  told.length = 0;
+  await controller.start(['a', 'b']);
+  assert.deepEqual(
+    told.map(({ indexed }) => indexed),
+    [0, 0, 0],
+  );
 });
 
 test('the newest mail of each account comes before the old mail of the first', async () => {

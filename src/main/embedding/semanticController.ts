@@ -34,8 +34,8 @@ export function createSemanticSearchController(deps: SemanticSearchControllerDep
   }
 
   async function run(accountIds: readonly AccountId[], shouldContinue: () => boolean): Promise<IndexMissingResult> {
-    const { stoppedReason: _, ...before } = progress;
-    report({ ...before, active: true });
+    // Not what the run before it had done: the count would fall with the first new message.
+    report({ ...NOTHING, active: true });
 
     const totals = { ...NOTHING };
     let stoppedReason: IndexMissingStopReason = 'empty';

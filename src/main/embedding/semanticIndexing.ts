@@ -1,6 +1,7 @@
 /** Gives mail its vectors while the search by meaning is on: first all that is there, then what each synchronisation brings. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { AccountId } from '../../engine/accounts.ts';
+import { logEmbedderIndexFailureOnce } from './embedderStatus.ts';
 import { createProactiveEmbeddingScheduler } from './proactiveScheduler.ts';
 import { createSemanticSearchController } from './semanticController.ts';
 import type { Embedder, EmbeddingVectorStore, SemanticIndexingProgress } from './types.ts';
@@ -8,7 +9,8 @@ import type { Embedder, EmbeddingVectorStore, SemanticIndexingProgress } from '.
 export interface SemanticIndexingPorts {
   store: EmbeddingVectorStore & { pruneDeletedMail(): Promise<unknown> };
   embedder: Embedder;
-  accountIds(): AccountId[];
+  /** Rejects when nobody knows them now. */
+  accountIds(): Promise<AccountId[]>;
   /** Whether nobody works in the application. */
   isAway(): boolean;
 }
@@ -39,7 +41,15 @@ export function beginSemanticIndexing({ store, embedder, accountIds, isAway }: S
 
   async function catchUp(): Promise<void> {
     isBehind = false;
-    const { stoppedReason } = await controller.start(accountIds());
+    let accounts: AccountId[];
+    try {
+      accounts = await accountIds();
+    } catch (error) {
+      isBehind = true;
+      return logEmbedderIndexFailureOnce(error);
+    }
+    if (isOver) return;
+    const { stoppedReason } = await controller.start(accounts);
     // A full disk has room again one day, and a locked file is let go.
     if (stoppedReason === 'degraded') isBehind = true;
     if (stoppedReason === 'complete') await tidyUp();

@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, test } from 'vitest';
+import { afterEach, beforeEach, test, vi } from 'vitest';
 import { openKeyed } from '../../../engine/store/open.ts';
 import { createEncryptedStoreWriter, keyringFor } from '../../../tools/storeWriter.ts';
 import { until } from '../../../tools/until.ts';
@@ -24,7 +24,7 @@ let search: ReturnType<typeof open>;
 let tellAll: (event: EngineEvent) => void;
 const vectorPath = () => join(folder, EMBEDDINGS_FILE);
 
-function open({ areSettingsKnown = true } = {}) {
+function open({ areSettingsKnown = true, accountIds = async () => [ADA, BEN] } = {}) {
   const opened = createSemanticSearch({
     userData: folder,
     resources,
@@ -33,7 +33,7 @@ function open({ areSettingsKnown = true } = {}) {
     engine: { onEvent: (listener) => ((tellAll = listener), () => {}) },
     settings,
     areSettingsKnown: () => areSettingsKnown,
-    accountIds: () => [ADA, BEN],
+    accountIds,
     isAway: () => false,
   });
   opened.followSynchronisations();
@@ -118,6 +118,18 @@ test('what is wrong with the vector file is said, and it can be turned off all t
   await search.choose(true);
   await assert.rejects(search.choose(false), /could not be erased/);
   assert.equal(search.status().enabled, true);
+});
+
+test('nobody says that all is ready while the mailboxes are not known', async () => {
+  writeMail();
+  const accountIds = vi.fn(async () => [ADA, BEN]).mockRejectedValueOnce(new Error('the keychain is locked'));
+  search = open({ accountIds });
+  await search.reopen();
+  await search.choose(true);
+  await until('it is said', () => search.status().lastError === 'the keychain is locked');
+  tellAll({ event: 'sync_status', account_id: ADA, state: { state: 'idle' } });
+  await until('all mail is read', isRead);
+  assert.equal(search.status().lastError, undefined);
 });
 
 test('mail that is there only after the switch is read once it has come', async () => {

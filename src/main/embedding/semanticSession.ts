@@ -17,7 +17,7 @@ export interface SemanticSessionPorts {
   vectorPath: string;
   storeKey: StoreKeyring;
   model: EmbedderOptions;
-  accountIds(): AccountId[];
+  accountIds(): Promise<AccountId[]>;
   /** Whether nobody works in the application. */
   isAway(): boolean;
 }

@@ -22,7 +22,7 @@ export interface MailReaderPorts {
   /** Names another store in development. */
   env: NodeJS.ProcessEnv;
   engine: Pick<MailEngine, 'storeKey' | 'storePath' | 'supervisor'>;
-  accounts: Pick<MailAccounts, 'ids' | 'isWritable'>;
+  accounts: Pick<MailAccounts, 'allIds' | 'ids' | 'isWritable'>;
   /** Whether this process is sending the draft at this moment. */
   isSendInFlight(accountId: AccountId, draftId: string): boolean;
   /** For searches by meaning. */
@@ -80,7 +80,7 @@ export function createMailReader({ env, engine, accounts, isSendInFlight, meanin
       const { createMailSearch } = await import('../search/mailSearch.ts');
       const search = createMailSearch({
         reader: (host ??= createHost()),
-        listAccountIds: async () => accounts.ids(),
+        listAccountIds: accounts.allIds,
         defaultAccountId: () => accounts.ids()[0],
         serverSearch,
         meaning,

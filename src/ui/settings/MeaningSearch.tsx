@@ -16,6 +16,8 @@ interface Standing {
   text: string;
   /** In the words of whatever failed. */
   reason?: string | undefined;
+  /** It changes every second: who listens is told when that is over. */
+  isCounting?: true;
 }
 
 function standingOf({ enabled, modelStatus, lastError, indexing }: SemanticSearchState): Standing | null {
@@ -33,7 +35,7 @@ function standingOf({ enabled, modelStatus, lastError, indexing }: SemanticSearc
   if (!indexing.active) return { text: 'Ready. New mail is added by itself.' };
   if (indexing.indexed === 0) return { text: 'Reading your mail…' };
   const messages = indexing.indexed === 1 ? 'message' : 'messages';
-  return { text: `Reading your mail: ${numberText.format(indexing.indexed)} ${messages} done.` };
+  return { text: `Reading your mail: ${numberText.format(indexing.indexed)} ${messages} done.`, isCounting: true };
 }
 
 export function MeaningSearch() {
@@ -67,7 +69,11 @@ export function MeaningSearch() {
         isBusy={isChanging}
         onChange={(isOn) => void change(isOn)}
       />
-      {standing && <p>{standing.text}</p>}
+      {standing && (
+        <p role="status" aria-live={standing.isCounting ? 'off' : 'polite'}>
+          {standing.text}
+        </p>
+      )}
       {standing?.reason !== undefined && <p className="tavren-field-note">{standing.reason}</p>}
       <FeedbackLine feedback={failure} />
     </div>

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, test } from 'vitest';
 import { IPC } from '../../../bridge/channels.ts';
 import type { SemanticSearchState } from '../../../bridge/settings.ts';
@@ -76,4 +76,14 @@ test('it is off only once the main process has erased what it knew', async () =>
   failure = undefined;
   await click();
   assert.deepEqual([control.checked, said()], [false, []]);
+});
+
+test('who listens is told that all mail was read, and no figure before', async () => {
+  let state: SemanticSearchState = { ...ON, indexing: { active: true, indexed: 7, attempted: 7 } };
+  await show({ [IPC.semanticSearchStatus]: () => state });
+  const status = screen.getByRole('status');
+  assert.equal(status.getAttribute('aria-live'), 'off');
+  state = ON;
+  await waitFor(() => assert.match(status.textContent, /^Ready/), { timeout: 3000 });
+  assert.equal(status.getAttribute('aria-live'), 'polite');
 });
