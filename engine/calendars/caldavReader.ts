@@ -194,7 +194,7 @@ export function createCalendarReader(site: Site) {
       const { token, versions, gone } = news;
       if (gone.length > 0) yield { changed: [], gone };
       const changed = [...versions].filter(([url, version]) => known.get(url) !== version).map(([url]) => url);
-      const again = leftBefore.filter((url) => !versions.has(url) && !gone.includes(url));
+      const again = [...new Set(leftBefore)].filter((url) => !versions.has(url) && !gone.includes(url));
       return [token, ...(yield* fetchAll(calendarUrl, [...changed, ...again]))].join('\n');
     },
 

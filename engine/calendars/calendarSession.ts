@@ -151,8 +151,9 @@ export function createCalendarSession(
     accountId,
     source,
 
-    /** While this goes on, no look takes what it hears of the file; the next one hears it once more. */
-    async alone<Answer>(url: string, work: () => Promise<Answer>): Promise<Answer> {
+    /** While this goes on, no look takes what it hears of the file; the next one asks for it. */
+    async alone<Answer>(calendar: KeptCalendar, url: string, work: () => Promise<Answer>): Promise<Answer> {
+      store.askAgain(calendar, url);
       touched.set(url, (touched.get(url) ?? 0) + 1);
       try {
         return await work();

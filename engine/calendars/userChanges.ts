@@ -82,7 +82,7 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
 
   /** Takes what lies there now into the store. */
   const refresh = ({ session, source }: Desk, { calendar, url }: Place): Promise<ServedObject | null> =>
-    session.alone(url, async () => {
+    session.alone(calendar, url, async () => {
       const found = await source.read(url);
       await keeper.take(calendar, found ? { changed: [found], gone: [] } : { changed: [], gone: [url] });
       return found;
@@ -98,7 +98,7 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
    * faster, and the event is not as it should be.
    */
   const write = (desk: Desk, place: Place, ics: string | null): Promise<boolean> =>
-    desk.session.alone(place.url, () => writeAlone(desk, place, ics));
+    desk.session.alone(place.calendar, place.url, () => writeAlone(desk, place, ics));
 
   async function writeAlone(desk: Desk, place: Place, ics: string | null): Promise<boolean> {
     const { session, source } = desk;

@@ -454,6 +454,21 @@ test('who was slower changes nothing, and sees the new version; an answer is giv
   }
 });
 
+test('what is changed here and undone elsewhere is undone here too, though the server has no news', async () => {
+  for (const server of await both()) {
+    await put(server, 'meeting', 'meeting');
+    const engine = await startWith(server);
+    const [meeting] = await january(engine);
+    const file = await send(server.calendarUrl, 'GET', 'meeting.ics');
+    assert.equal(await create(engine, newEvent('evt-1', 'short-lived')), 'short-lived');
+    assert.equal(await remove(engine, meeting!), null);
+    await send(server.calendarUrl, 'DELETE', 'evt-1.ics');
+    await send(server.calendarUrl, 'PUT', 'meeting.ics', file);
+    await look(engine);
+    assert.deepEqual(await titles(engine), ['meeting']);
+  }
+});
+
 test('an answer that is overtaken by news brings no older version back', async () => {
   const [, server] = (await both()) as [CalendarServer, CalendarServer];
   await put(server, 'meeting', 'one');

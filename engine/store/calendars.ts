@@ -228,9 +228,26 @@ export function createCalendarStore(db: KeyedDatabase) {
       return calendarsOf(accountId);
     }).immediate,
 
-    /** All that was told has been taken. */
-    finishReading({ calendarId }: KeptCalendar, mark: string | null, since: string | null): void {
-      sql('UPDATE calendar SET mark = ?, since = ? WHERE calendar_id = ?').run(mark, since, calendarId);
+    /**
+     * The next look asks for this file too. What is both written and deleted between two looks is no news to the server, and
+     * neither is what was changed back.
+     */
+    askAgain({ calendarId }: KeptCalendar, url: string): void {
+      sql(`UPDATE calendar SET mark = NULL, since = ifnull(since, '') || char(10) || ? WHERE calendar_id = ?`).run(
+        url,
+        calendarId,
+      );
+    },
+
+    /** All that was told has been taken. What is to be asked for again since the reading began stays so. */
+    finishReading({ calendarId, since: before }: KeptCalendar, mark: string | null, since: string | null): void {
+      const kept = sql('SELECT since FROM calendar WHERE calendar_id = ?').pluck().get(calendarId) as string | null;
+      const again = (kept ?? '').slice((before ?? '').length);
+      sql('UPDATE calendar SET mark = ?, since = ? WHERE calendar_id = ?').run(
+        again ? null : mark,
+        again ? (since ?? '') + again : since,
+        calendarId,
+      );
     },
 
     // ---------------------------------------------------------------------------------------- events
