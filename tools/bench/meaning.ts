@@ -1,7 +1,11 @@
-/** Searches by words and by meaning, as the assistant makes them, in a mailbox whose messages all have vectors. */
+/** Searches by words and by meaning, as the assistant makes them, and what it costs to give messages their vectors. */
 import { dirname, join } from 'node:path';
+import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { indexMissingEmbeddings } from '../../src/main/embedding/embeddingIndexer.ts';
 import { SqliteEmbeddingStore } from '../../src/main/embedding/embeddingStore.ts';
 import { createMiniLmEmbedder, stopMiniLmEmbedder } from '../../src/main/embedding/miniLmEmbedder.ts';
+import { loadMiniLmModel } from '../../src/main/embedding/miniLmModel.ts';
+import { resolveBundledMiniLmModelDir } from '../../src/main/embedding/modelFiles.ts';
 import type { Embedder } from '../../src/main/embedding/types.ts';
 import { EMBEDDINGS_FILE, openVectorDb } from '../../src/main/embedding/vectorFile.ts';
 import { float32ToLeBytes } from '../../src/main/embedding/vectorMath.ts';
@@ -14,13 +18,15 @@ import { benchReaderOptions, benchStore } from './benchStore.ts';
 import { figure, percentile, timed, type Figure } from './figure.ts';
 
 const ROUNDS = 100;
-const MODEL = join(import.meta.dirname, '../../resources/minilm');
+const RESOURCES = join(import.meta.dirname, '../../resources');
+const INDEXED = 1000;
 
 export async function benchMeaning(): Promise<Figure[]> {
   const { path, accountId, rareWord, commonWords } = benchStore();
   const { keyring } = benchReaderOptions;
-  const embedder = await createMiniLmEmbedder({ cacheDir: MODEL });
+  const embedder = await createMiniLmEmbedder({ cacheDir: join(RESOURCES, 'minilm') });
   if (!embedder) throw new Error('the model could not be loaded');
+  const indexing = await measureIndexing(path, accountId, embedder);
   const vectorPath = join(dirname(path), EMBEDDINGS_FILE);
   writeVectors(path, vectorPath, embedder);
 
@@ -46,7 +52,45 @@ export async function benchMeaning(): Promise<Figure[]> {
   reader.close();
   embeddingStore.close();
   stopMiniLmEmbedder();
-  return [figure('search by words and meaning in one mailbox, 95th percentile', percentile(times, 0.95), 'ms', 50)];
+  return [
+    figure('search by words and meaning in one mailbox, 95th percentile', percentile(times, 0.95), 'ms', 50),
+    ...indexing,
+  ];
+}
+
+/** Beside the model alone, with the same texts. */
+async function measureIndexing(storePath: string, accountId: string, embedder: Embedder): Promise<Figure[]> {
+  const store = new SqliteEmbeddingStore(
+    storePath,
+    join(dirname(storePath), 'indexed.sqlite'),
+    benchReaderOptions.keyring,
+  );
+  const texts: string[] = [];
+  const heard: Embedder = {
+    ...embedder,
+    embed(some) {
+      texts.push(...some);
+      return embedder.embed(some);
+    },
+  };
+  const holds = monitorEventLoopDelay({ resolution: 1 });
+  holds.enable();
+  const indexedMs = await timed(async () => {
+    const { indexed } = await indexMissingEmbeddings({ store, embedder: heard, maxMessages: INDEXED }, [accountId]);
+    if (indexed !== INDEXED) throw new Error(`${indexed} messages got a vector, not ${INDEXED}`);
+  });
+  holds.disable();
+  store.close();
+
+  const embed = await loadMiniLmModel(resolveBundledMiniLmModelDir(RESOURCES));
+  const bareMs = await timed(async () => {
+    for (const text of texts) await embed(text);
+  });
+  return [
+    figure('1,000 messages get their vectors, times the model alone', indexedMs / bareMs, 'x', 1.2),
+    // A quiet process is late by the resolution itself.
+    figure('longest hold of the main process meanwhile', holds.max / 1e6 - 1, 'ms', 16),
+  ];
 }
 
 /** The model would take hours for so much mail, and how long a comparison takes does not depend on what is compared. */
