@@ -21,6 +21,7 @@ const TIDY_EVERY_MS = 60 * 60_000;
 export interface SemanticIndexing {
   progress(): SemanticIndexingProgress;
   onSyncSettled(accountId: AccountId): void;
+  onNewMail(accountId: AccountId): void;
   /** Nothing more is stored after the call. Settles when nothing more is read either, for which the model must be stopped. */
   end(): Promise<void>;
 }
@@ -28,10 +29,15 @@ export interface SemanticIndexing {
 export function beginSemanticIndexing({ store, embedder, accountIds, isAway }: SemanticIndexingPorts) {
   const controller = createSemanticSearchController({ store, embedder });
   const sources = { getStore: () => store, getEmbedder: () => embedder };
+  // Beside a run of the controller they would read the same mail.
   const schedulers = [
     // What a synchronisation usually brings is done in a moment.
-    createProactiveEmbeddingScheduler({ ...sources, isIdle: () => !isAway() }),
-    createProactiveEmbeddingScheduler({ ...sources, isIdle: isAway, maxMessages: Infinity }),
+    createProactiveEmbeddingScheduler({ ...sources, isIdle: () => !controller.isActive() && !isAway() }),
+    createProactiveEmbeddingScheduler({
+      ...sources,
+      isIdle: () => !controller.isActive() && isAway(),
+      maxMessages: Infinity,
+    }),
   ];
   /** Those whose mail was complete once since this began. */
   const settled = new Set<AccountId>();
@@ -66,6 +72,10 @@ export function beginSemanticIndexing({ store, embedder, accountIds, isAway }: S
     }
   }
 
+  function onNewMail(accountId: AccountId): void {
+    for (const scheduler of schedulers) scheduler.onSyncSettled(accountId);
+  }
+
   void catchUp();
   return {
     progress: controller.progress,
@@ -75,11 +85,11 @@ export function beginSemanticIndexing({ store, embedder, accountIds, isAway }: S
       settled.add(accountId);
       if (isBehind) {
         if (!controller.isActive()) void catchUp();
-        return;
-      }
-      for (const scheduler of schedulers) scheduler.onSyncSettled(accountId);
-      if (isAway()) void tidyUp();
+      } else if (isAway()) void tidyUp();
+      // Also after catching up: the text of the newest mail may have been on its way.
+      onNewMail(accountId);
     },
+    onNewMail,
     async end(): Promise<void> {
       isOver = true;
       for (const scheduler of schedulers) scheduler.cancel();

@@ -90,6 +90,16 @@ test('turned on, mail gets its vectors; turned off in the middle, nothing is lef
   assert.deepEqual(vectorFiles(), []);
 });
 
+test('new mail gets its vectors without a synchronisation', async () => {
+  writeMail();
+  await search.choose(true);
+  await until('all mail is read', isRead);
+  await search.pruneAccountEmbeddings(BEN);
+  const threadId = `${BEN}-7`;
+  tellAll({ event: 'delta', account_id: BEN, added: [], updated: [], removed: [], arrived: [threadId] });
+  await until('it has one', () => search.lane().embeddingStore?.listForThreads(BEN, [threadId]).length === 1);
+});
+
 test('it can be turned off while the model loads, and on again at once', async () => {
   writeMail();
   await search.choose(true);

@@ -149,10 +149,11 @@ export function createSemanticSearch(ports: SemanticSearchPorts) {
       startTimer = setTimeout(() => void takeUpInTurn(), START_AFTER_MS);
     },
 
-    /** New mail is indexed once its synchronisation has settled. */
+    /** New mail is indexed soon after it has come. Most of it does between two synchronisations, which may lie far apart. */
     followSynchronisations(): void {
       unfollow = engine.onEvent((event) => {
         if (event.event === 'sync_status' && event.state.state === 'idle') session?.onSyncSettled(event.account_id);
+        if (event.event === 'delta' && event.arrived?.length !== 0) session?.onNewMail(event.account_id);
       });
     },
 

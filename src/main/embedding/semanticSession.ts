@@ -95,6 +95,7 @@ export function beginSemanticSession(ports: SemanticSessionPorts, loadAfterMs?: 
     failure: () => failure,
     progress: () => indexing?.progress(),
     isOver: () => isOver,
+    onNewMail: (accountId: AccountId) => indexing?.onNewMail(accountId),
     onSyncSettled(accountId: AccountId): void {
       if (indexing) indexing.onSyncSettled(accountId);
       // There may be mail for the first time, or whoever held the file has let it go.
