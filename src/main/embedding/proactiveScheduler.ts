@@ -5,7 +5,7 @@ import { indexMissingEmbeddings, type IndexMissingDeps } from './embeddingIndexe
 import type { Embedder, EmbeddingVectorStore } from './types.ts';
 
 /** An account settles several times while its folders are looked through. */
-const PROACTIVE_INDEX_DEBOUNCE_MS = 3000;
+export const PROACTIVE_INDEX_DEBOUNCE_MS = 3000;
 
 export interface ProactiveEmbeddingDeps extends Omit<
   IndexMissingDeps,
