@@ -14,7 +14,9 @@ const SILENCE_MS = 60_000;
 const ALIVE_MS = 5000;
 const MAX_MESSAGE_BYTES = 96 * 1024 * 1024;
 
-const LOOK_AT_MEMORY_MS = 1000;
+/** How often the memory is looked at while a server says something, and while it is silent. */
+const BUSY_LOOK_MS = 100;
+const QUIET_LOOK_MS = 1000;
 /** The share of its memory that the engine may use before a connection on which much arrives is given up. */
 const MOST_MEMORY = 0.75;
 const MUCH_BYTES = 256 * 1024;
@@ -103,13 +105,19 @@ async function connectWith(config: AccountConfig, token: AccessToken | undefined
  */
 function leaveWhenFull(client: ImapFlow): void {
   let before = 0;
-  const timer = setInterval(() => {
+  let whileRoom = 0;
+  let timer: NodeJS.Timeout;
+  const look = () => {
     const { received } = client.stats();
     const { used_heap_size: used, heap_size_limit: limit } = getHeapStatistics();
-    if (received - before > MUCH_BYTES && used > limit * MOST_MEMORY) client.close();
+    // Without room the engine is slow, and little arrives from one look to the next.
+    if (used < limit * MOST_MEMORY) whileRoom = received;
+    else if (received - whileRoom > MUCH_BYTES) return client.close();
+    timer = setTimeout(look, received === before ? QUIET_LOOK_MS : BUSY_LOOK_MS).unref();
     before = received;
-  }, LOOK_AT_MEMORY_MS).unref();
-  client.once('close', () => clearInterval(timer));
+  };
+  look();
+  client.once('close', () => clearTimeout(timer));
 }
 
 /** Signs in and leaves again. */
