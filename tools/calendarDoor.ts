@@ -11,7 +11,7 @@ export type CalendarFault =
   | 'stops near the end'
   | 'names no file'
   | number
-  | (() => Promise<void>);
+  | (() => Promise<unknown>);
 
 export interface CalendarDoor {
   /** The calendar behind it. */

@@ -492,9 +492,7 @@ test('an answer that is overtaken by news brings no older version back', async (
 
   // What is saved is saved, though nobody can show it here any more.
   door.fault = (request) =>
-    request.startsWith('PUT')
-      ? () => engine.ask({ command: 'remove_calendar_account', account_id: ID }).then(() => {})
-      : undefined;
+    request.startsWith('PUT') ? () => engine.ask({ command: 'remove_calendar_account', account_id: ID }) : undefined;
   assert.equal(await update(engine, { ...newest!, subject: 'four' }), null);
   assert.match(await send(server.calendarUrl, 'GET', 'meeting.ics'), /SUMMARY:four/);
 });
