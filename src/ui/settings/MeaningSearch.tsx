@@ -20,13 +20,20 @@ interface Standing {
   isCounting?: true;
 }
 
-function standingOf({ enabled, modelStatus, lastError, indexing }: SemanticSearchState): Standing | null {
+function standingOf({
+  enabled,
+  modelStatus,
+  modelSizeBytes,
+  lastError,
+  indexing,
+}: SemanticSearchState): Standing | null {
   if (!enabled) return null;
   if (modelStatus === 'model_unavailable') {
-    return {
-      text: 'This copy of Tavren Mail has no model for it, so the assistant searches by words.',
-      reason: lastError,
-    };
+    const why =
+      modelSizeBytes === undefined
+        ? 'This copy of Tavren Mail has no model for it'
+        : 'The model for it could not be loaded';
+    return { text: `${why}, so the assistant searches by words.`, reason: lastError };
   }
   if (lastError !== undefined) {
     return { text: 'Some mail can’t be added now, so the assistant finds it by its words only.', reason: lastError };

@@ -47,6 +47,11 @@ const cases: { name: string; state: SemanticSearchState; says: string[] }[] = [
     says: [NO_MODEL, 'no such file'],
   },
   {
+    name: 'a model that is broken',
+    state: { ...ON, modelStatus: 'model_unavailable', modelSizeBytes: 7, lastError: 'no such token' },
+    says: ['The model for it could not be loaded, so the assistant searches by words.', 'no such token'],
+  },
+  {
     name: 'a full disk',
     state: { ...ON, lastError: 'database or disk is full' },
     says: ['Some mail can’t be added now, so the assistant finds it by its words only.', 'database or disk is full'],
