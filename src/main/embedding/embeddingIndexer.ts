@@ -156,7 +156,7 @@ export async function indexMissingEmbeddings(
   deps: IndexMissingDeps,
   accountIds: readonly AccountId[],
 ): Promise<IndexMissingResult> {
-  const { embedder, preferIdle = true, isIdle, shouldContinue = () => true, yieldFn = delay } = deps;
+  const { store, embedder, preferIdle = true, isIdle, shouldContinue = () => true, yieldFn = delay } = deps;
   const batchSize = Math.max(1, deps.batchSize ?? EMBED_INDEX_BATCH_SIZE);
   const maxRounds = Math.max(1, deps.maxRounds ?? PROACTIVE_INDEX_MAX_ROUNDS);
   const maxMessages = Math.max(1, deps.maxMessages ?? PROACTIVE_INDEX_MAX_MESSAGES);
@@ -190,7 +190,8 @@ export async function indexMissingEmbeddings(
     totals.skipped += batch.skipped;
     if (batch.degraded) return stop('degraded');
     if (!shouldContinue()) return stop('cancelled');
-    if (batch.attempted < asked) return stop('complete');
+    const isShort = batch.attempted < asked;
+    if (isShort && !accountIds.some((id) => store.isStillLooking?.(id))) return stop('complete');
     if (totals.attempted >= maxMessages || totals.rounds >= maxRounds) return stop('budget');
     await yieldFn(pauseMs);
   }

@@ -9,7 +9,9 @@ import { createMailStore } from '../../../engine/store/mailStore.ts';
 import { openStore } from '../../../engine/store/storeFile.ts';
 import type { IncomingMessage } from '../../../engine/types.ts';
 import { keyringFor } from '../../../tools/storeWriter.ts';
+import { indexMissingEmbeddings } from './embeddingIndexer.ts';
 import { SqliteEmbeddingStore } from './embeddingStore.ts';
+import { sampleEmbedder } from './sampleEmbeddings.ts';
 import { pruneAccountEmbeddingsAtPath } from './vectorFile.ts';
 
 const KEY = 'ab'.repeat(32);
@@ -70,6 +72,14 @@ async function deliver({ id, after, daysAgo = 1, subject = id, content = `\r\nTe
 }
 const remove = (id: string, account: string = ADA) =>
   mail.removeCopies({ accountId: account, path: 'INBOX' }, [uids.get(id)!]);
+
+function beginNewMailStore(): void {
+  vectors.close();
+  mail.close();
+  for (const name of readdirSync(folder)) if (name.startsWith('mail')) rmSync(join(folder, name));
+  mail = openMail();
+  uids.clear();
+}
 
 /** Subjects, which are the ids that the messages were delivered under. */
 const missing = (account: string = ADA, limit = 100, model = MODEL) =>
@@ -150,15 +160,27 @@ test('what came last, went and came again under the same number is not taken for
   index();
 
   // The engine had to begin a new store, in which the mail comes in another order.
-  vectors.close();
-  mail.close();
-  for (const name of readdirSync(folder)) if (name.startsWith('mail')) rmSync(join(folder, name));
-  mail = openMail();
-  uids.clear();
+  beginNewMailStore();
   await deliver({ id: 'meanwhile' });
   await deliver({ id: 'first' });
   vectors = open();
   assert.deepEqual(missing(), ['meanwhile']);
+});
+
+test('mail that lacks its vector is found among much that has one', async () => {
+  const indexAll = () =>
+    indexMissingEmbeddings({ store: vectors, embedder: sampleEmbedder(), maxMessages: 1000 }, [ADA]);
+  const known = Array.from({ length: 600 }, (_, nth) => ({ id: `known${nth}`, daysAgo: 1 + nth / 10 }));
+  for (const letter of known) await deliver(letter);
+  assert.equal((await indexAll()).indexed, 600);
+
+  beginNewMailStore();
+  for (const letter of known) await deliver(letter);
+  await deliver({ id: 'old', daysAgo: 900 });
+  await deliver({ id: 'new', daysAgo: 0 });
+  vectors = open();
+  const { indexed, stoppedReason } = await indexAll();
+  assert.deepEqual([indexed, stoppedReason], [2, 'complete']);
 });
 
 test('an account that goes on under another id has its mail indexed again', async () => {

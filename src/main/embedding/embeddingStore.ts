@@ -61,6 +61,10 @@ export class SqliteEmbeddingStore implements EmbeddingVectorStore {
     return this.#missing.list(accountId, modelVersion, limit);
   }
 
+  isStillLooking(accountId: AccountId): boolean {
+    return this.#missing.isStillLooking(accountId);
+  }
+
   getMessageText(messageId: string): MessageText | undefined {
     return this.#mail.text(messageId);
   }
@@ -83,7 +87,6 @@ export class SqliteEmbeddingStore implements EmbeddingVectorStore {
   async pruneDeletedMail(): Promise<number> {
     const erased = await eraseOfDeletedMail(this.#mail, this.#vectors);
     await followJoinedConversations(this.#mail, this.#vectors);
-    await this.#missing.catchUp();
     return erased;
   }
 

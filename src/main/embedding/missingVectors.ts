@@ -7,7 +7,6 @@ import type { AccountId } from '../../engine/accounts.ts';
 import type { Conversation, IndexedMail, MetMessage } from './indexedMail.ts';
 import type { MissingEmbedding } from './types.ts';
 import type { VectorConnection } from './vectorConnection.ts';
-import { createVectorPace } from './vectorPace.ts';
 
 /** So much is done at one question at most; the next one goes on from there. */
 const NEWS_AT_ONCE = 250;
@@ -26,6 +25,7 @@ const OLDEST_MS = Number.MIN_SAFE_INTEGER;
 export class MissingVectors {
   readonly #mail: IndexedMail;
   readonly #vectors: VectorConnection;
+  readonly #unfinished = new Set<AccountId>();
 
   constructor(mail: IndexedMail, vectors: VectorConnection) {
     this.#mail = mail;
@@ -34,29 +34,22 @@ export class MissingVectors {
 
   /** The newest first. */
   list(accountId: AccountId, modelVersion: string, limit: number): MissingEmbedding[] {
+    this.#unfinished.delete(accountId);
     if (limit <= 0 || !this.#mail.hasAccount(accountId)) return [];
-    return this.#vectors.db.transaction(() => {
+    const before = this.#countChanges();
+    const missing = this.#vectors.db.transaction(() => {
       this.#followRenamedAccounts();
       this.#noteNewMail();
       return this.#collect(accountId, modelVersion, limit);
     })();
+    // After a question that changes nothing, the next one would get the same answer.
+    if (missing.length < limit && this.#countChanges() > before) this.#unfinished.add(accountId);
+    return missing;
   }
 
-  /**
-   * Where much mail has come at once, or was here before, one question is not enough to find what is missing among it.
-   * Goes on until the next one does, and lets others be answered in between.
-   */
-  async catchUp(): Promise<void> {
-    const pace = createVectorPace();
-    const countChanges = () => this.#sql('SELECT total_changes()').pluck().get() as number;
-    const accounts = this.#sql('SELECT account_id, model_version FROM account_progress').raw().all();
-    for (const [accountId, modelVersion] of accounts as [AccountId, string][]) {
-      let before: number;
-      do {
-        if (pace.isSpent()) await pace.rest();
-        before = countChanges();
-      } while (this.list(accountId, modelVersion, 1).length === 0 && countChanges() > before);
-    }
+  /** Where much mail has come at once, or was here before, one question is not enough to find what is missing among it. */
+  isStillLooking(accountId: AccountId): boolean {
+    return this.#unfinished.has(accountId);
   }
 
   #collect(accountId: AccountId, modelVersion: string, limit: number): MissingEmbedding[] {
@@ -192,6 +185,10 @@ export class MissingVectors {
       AccountId,
       number,
     ][];
+  }
+
+  #countChanges(): number {
+    return this.#sql('SELECT total_changes()').pluck().get() as number;
   }
 
   #sql(text: string) {

@@ -39,6 +39,8 @@ export interface EmbeddingVectorStore {
   listForThreads(accountId: AccountId, threadIds: readonly string[], modelVersion?: string): StoredEmbedding[];
   /** Messages that have a text and no vector of this version, the newest first. */
   listMissing(accountId: AccountId, modelVersion: string, limit: number): MissingEmbedding[];
+  /** Whether the last list of this account's messages was short only because looking takes time. The next one goes on. */
+  isStillLooking?(accountId: AccountId): boolean;
   /** Answers how many were erased. With years of mail that takes seconds, in which others are answered too. */
   pruneAccount?(accountId: AccountId): number | Promise<number>;
   getMessageText?(messageId: string): MessageText | undefined;
