@@ -152,10 +152,8 @@ beforeAll(async () => {
   await open();
   const home = accountOf(HOME);
   const proxy = { kind: 'socks5', host: '127.0.0.1', port: network.port, ...PROXY_LOGIN };
-  for (const added of [accountOf(WORK), { ...home, trust: { ...home.trust, proxy } }]) {
-    const answer = await application.evaluate(`tavren.accounts.add(${JSON.stringify(added)})`);
-    assert.ok((answer as { ok: boolean }).ok, JSON.stringify(answer));
-  }
+  await application.addMailbox(accountOf(WORK));
+  await application.addMailbox({ ...home, trust: { ...home.trust, proxy } });
   await application.until(`!!document.querySelector('[aria-label="Message list"]')`);
 });
 afterAll(async () => {

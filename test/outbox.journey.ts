@@ -129,9 +129,7 @@ beforeAll(async () => {
   await application.ready();
   const account = accountOn(server, { email: NORA, name: 'Nora', password: PASSWORD });
   const proxy = { kind: 'socks5', host: '127.0.0.1', port: network.port, ...PROXY_LOGIN };
-  const added = { ...account, trust: { ...account.trust, proxy } };
-  const answer = await application.evaluate(`tavren.accounts.add(${JSON.stringify(added)})`);
-  assert.ok((answer as { ok: boolean }).ok, JSON.stringify(answer));
+  await application.addMailbox({ ...account, trust: { ...account.trust, proxy } });
   await application.until(`!!document.querySelector('[aria-label="Message list"]')`);
   // Before anything is cut off, the mailbox has to know its folders.
   await application.untilShown('Drafts');

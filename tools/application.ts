@@ -142,6 +142,13 @@ export class Application {
     throw new Error(`${key} never leads to "${name}"\nthe window says:\n${await this.text()}`);
   }
 
+  async addMailbox(account: object): Promise<void> {
+    const { ok, error } = await this.evaluate<{ ok: boolean; error?: string }>(
+      `tavren.accounts.add(${JSON.stringify(account)})`,
+    );
+    if (!ok) throw new Error(`the mailbox was not added: ${error}`);
+  }
+
   /** Opens the conversation with this subject, wherever it stands in the list. */
   async openConversation(subject: string): Promise<void> {
     await this.untilShown(subject);

@@ -38,12 +38,7 @@ application.process.on('exit', () => void end(0));
 try {
   await application.ready();
   if (values.theme) await application.evaluate(`tavren.setThemePreference(${JSON.stringify(values.theme)})`);
-  for (const account of accounts) {
-    const added = await application.evaluate<{ ok: boolean; error?: string }>(
-      `tavren.accounts.add(${JSON.stringify(account)})`,
-    );
-    if (!added.ok) throw new Error(added.error);
-  }
+  for (const account of accounts) await application.addMailbox(account);
   if (picture === undefined) {
     console.log('Tavren Mail is open with sample mail. Close its window, or press Ctrl+C here, to end the try-out.');
   } else {

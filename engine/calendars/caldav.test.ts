@@ -187,11 +187,11 @@ test('what a server says of its calendars is heard: rights, the usual one, and w
     '/home/': [
       folder(
         '/home/inbox/',
-        '<C:schedule-default-calendar-URL><D:href>/home/work</D:href></C:schedule-default-calendar-URL>',
+        '<C:schedule-default-calendar-URL><D:href>/home/team</D:href></C:schedule-default-calendar-URL>',
       ),
       folder('/home/default', calendar + rights('read', 'write')),
       folder('/home/holidays/', calendar + rights('read')),
-      folder(`${own}home/work/`, calendar + rights('all') + '<S:getctag>7</S:getctag>'),
+      folder(`${own}home/team/`, calendar + rights('all') + '<S:getctag>7</S:getctag>'),
     ].join(''),
   };
   site.listener = (request, response) => {
@@ -209,7 +209,7 @@ test('what a server says of its calendars is heard: rights, the usual one, and w
   assert.deepEqual(await source.list(), [
     { url: `${site.url}home/default/`, isDefault: false, isReadOnly: false, mark: null },
     { url: `${site.url}home/holidays/`, isDefault: false, isReadOnly: true, mark: null },
-    { url: `${site.url}home/work/`, isDefault: true, isReadOnly: false, mark: '7' },
+    { url: `${site.url}home/team/`, isDefault: true, isReadOnly: false, mark: '7' },
   ]);
   assert.equal(source.sendsInvitations(), true);
   site.close();

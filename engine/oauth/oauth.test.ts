@@ -11,7 +11,7 @@ import type { AccountConfig, OAuthDescriptor } from '../../src/engine/accounts.t
 import type { OAuthTokensWire } from '../../src/engine/commands.ts';
 import type { EngineEvent } from '../../src/engine/events.ts';
 import type { EngineProcess } from '../../tools/engineProcess.ts';
-import { accountAmong, startEngineAmong } from '../../tools/providers/engineAmong.ts';
+import { accountAmong, endEngineAmong, startEngineAmong } from '../../tools/providers/engineAmong.ts';
 import { startProviders, type MailProvider, type Providers } from '../../tools/providers/providers.ts';
 import { until } from '../../tools/until.ts';
 import { openKeyed } from '../store/open.ts';
@@ -25,9 +25,7 @@ const kept = new Map<string, OAuthTokensWire>();
 beforeAll(async () => void (providers = await startProviders()));
 afterAll(() => providers?.close());
 afterEach(async () => {
-  engine?.kill();
-  // Whatever happened, its log names no address and no secret.
-  assert.doesNotMatch((await engine?.ended)?.errorOutput ?? '', /@|eyJ|Bearer/);
+  await endEngineAmong(engine);
   rmSync(folder, { recursive: true, force: true });
   kept.clear();
   for (const { identity } of [providers.google, providers.microsoft]) {

@@ -9,7 +9,7 @@ import type { CalendarEventWire } from '../../src/engine/calendar.ts';
 import type { OAuthTokensWire } from '../../src/engine/commands.ts';
 import type { EngineEvent, EventOf } from '../../src/engine/events.ts';
 import type { EngineProcess } from '../../tools/engineProcess.ts';
-import { accountAmong, connectAmong, startEngineAmong } from '../../tools/providers/engineAmong.ts';
+import { accountAmong, connectAmong, endEngineAmong, startEngineAmong } from '../../tools/providers/engineAmong.ts';
 import type { GoogleEvent } from '../../tools/providers/googleCalendars.ts';
 import type { MicrosoftEvent } from '../../tools/providers/microsoftCalendars.ts';
 import { startProviders, type Providers } from '../../tools/providers/providers.ts';
@@ -33,8 +33,7 @@ beforeEach(() => {
   engine = startEngine();
 });
 afterEach(async () => {
-  engine.kill();
-  assert.doesNotMatch((await engine.ended).errorOutput, /@|eyJ|Bearer/);
+  await endEngineAmong(engine);
   rmSync(folder, { recursive: true, force: true });
   kept.clear();
   for (const { settings } of [providers.google, providers.microsoft]) settings.behaviour.conduct = 'well';

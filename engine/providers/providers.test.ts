@@ -9,7 +9,7 @@ import type { ClientCommand, OAuthTokensWire, OutOfOffice } from '../../src/engi
 import type { EngineEvent, EventOf } from '../../src/engine/events.ts';
 import type { MailRule } from '../../src/engine/rules.ts';
 import type { EngineProcess } from '../../tools/engineProcess.ts';
-import { accountAmong, connectAmong, startEngineAmong } from '../../tools/providers/engineAmong.ts';
+import { accountAmong, connectAmong, endEngineAmong, startEngineAmong } from '../../tools/providers/engineAmong.ts';
 import { startProviders, type Providers } from '../../tools/providers/providers.ts';
 import { until } from '../../tools/until.ts';
 import { openKeyed } from '../store/open.ts';
@@ -26,8 +26,7 @@ beforeEach(() => {
   engine = startEngineAmong(providers, join(folder, 'mail.sqlite'), kept);
 });
 afterEach(async () => {
-  engine.kill();
-  assert.doesNotMatch((await engine.ended).errorOutput, /@|eyJ|Bearer/);
+  await endEngineAmong(engine);
   rmSync(folder, { recursive: true, force: true });
   kept.clear();
   for (const { settings } of [providers.google, providers.microsoft]) settings.behaviour.conduct = 'well';

@@ -32,6 +32,12 @@ export function startEngineAmong(
   return engine;
 }
 
+export async function endEngineAmong(engine: EngineProcess | undefined): Promise<void> {
+  engine?.kill();
+  // Whatever happened, its log names no address and no secret.
+  assert.doesNotMatch((await engine?.ended)?.errorOutput ?? '', /@|eyJ|Bearer/);
+}
+
 const BLANK = { host: '', port: 0, security: 'none', username: '', password: '' } as const;
 
 /** As the main process makes it. `scopes` are those that the user is asked for beside the usual ones. */
