@@ -28,7 +28,7 @@ test('carries out menu clicks, also those made before it listened', async () => 
     </StrictMode>,
   );
   assert.ok(await screen.findByText('No mailbox connected yet'));
-  act(() => {
+  await act(async () => {
     push(MENU_ACTION_CHANNEL, { action: 'markAsRead' });
     push(MENU_ACTION_CHANNEL, { action: 'preferences' });
   });

@@ -13,6 +13,7 @@ import { carryOutMenuAction } from './shell/menuActions.ts';
 import { Shell } from './shell/Shell.tsx';
 import { LocalRuleToastListener } from './toast/LocalRuleToastListener.tsx';
 import { ToastHost } from './toast/ToastHost.tsx';
+import { asStep } from './focus.ts';
 
 const ComposerWindowRoot = later(async () => (await import('./shell/ComposerWindowRoot.tsx')).ComposerWindowRoot);
 
@@ -37,8 +38,8 @@ export function App() {
 }
 
 function Application({ platform }: { platform: string }) {
-  useEffect(() => getBridge().compose.onMenuAction(carryOutMenuAction), []);
-  useEffect(() => getBridge().compose.onComposeOpen(openSeed), []);
+  useEffect(() => getBridge().compose.onMenuAction((chosen) => asStep(() => carryOutMenuAction(chosen))), []);
+  useEffect(() => getBridge().compose.onComposeOpen((seed) => asStep(() => openSeed(seed))), []);
   return (
     <>
       <Shell platform={platform} />

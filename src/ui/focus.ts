@@ -96,8 +96,9 @@ export function claimFocus(): FocusClaim {
 
 /** For what the user does outside of this page and means here, as in the application's menu or in a notification. */
 export function asStep(draw: () => void): void {
-  steps++;
-  drawFor(steps, draw);
+  const step = ++steps;
+  // What was chosen before the page listened is told while that is being drawn.
+  queueMicrotask(() => drawFor(step, draw));
 }
 
 function drawFor(step: number | undefined, draw: () => void): void {

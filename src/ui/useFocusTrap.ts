@@ -1,6 +1,6 @@
 /** Keeps the keyboard inside a modal dialog while it is open, and gives focus back to whatever opened it. */
 import { useEffectEvent, useLayoutEffect, type RefObject } from 'react';
-import { focusModal } from './focus.ts';
+import { focusModal, leaveFocus, moveFocus } from './focus.ts';
 
 export interface FocusTrapOptions {
   active?: boolean;
@@ -45,7 +45,7 @@ function keepTabInside(event: KeyboardEvent, container: HTMLElement): void {
     activeElement === edge || activeElement === container || !container.contains(activeElement) || isBeyond(edge);
   if (first && !isAtEdge) return;
   event.preventDefault();
-  ((event.shiftKey ? last : first) ?? container).focus();
+  moveFocus((event.shiftKey ? last : first) ?? container);
 }
 
 /** An open list of choices holds the focus in one of its options, and Escape closes that list alone. */
@@ -87,7 +87,10 @@ function close(trap: Trap): void {
     above.returnPlaces.unshift(...returnPlaces);
     return;
   }
-  returnPlaces.findLast((place) => place.isConnected && !container.contains(place))?.focus();
+  leaveFocus(
+    container,
+    returnPlaces.findLast((place) => place.isConnected && !container.contains(place)),
+  );
   const { activeElement } = document;
   if (activeElement === document.body || container.contains(activeElement)) openTraps.at(-1)?.takeFocus();
 }
@@ -119,7 +122,7 @@ export function useFocusTrap(containerRef: RefObject<HTMLElement | null>, option
       returnPlaces: placesAround(opener),
       takeFocus() {
         // It may be gone, or disabled.
-        lastInside?.focus();
+        leaveFocus(document.activeElement, lastInside);
         if (!container.contains(document.activeElement)) land();
       },
     };

@@ -49,6 +49,7 @@ import { FilePeek } from './FilePeek.tsx';
 import { filesCursor as list, filesPlace } from './filesPlace.ts';
 import { renderThumbnail as defaultThumbnail, type RenderThumbnail } from './renderThumbnail.tsx';
 import './attachments.css';
+import { moveFocus } from '../focus.ts';
 
 export interface AttachmentsViewProps {
   /** Shown as they are; nothing is read then. */
@@ -173,8 +174,8 @@ function Files({ rows, state, onLoadMore, renderThumbnail = defaultThumbnail, ..
   const chosenCount = Object.values(choices).reduce((sum, { size }) => sum + size, 0);
   const hasMore = nextCursor !== null;
 
-  const focusList = () => listRef.current?.focus({ preventScroll: true });
-  const focusFilters = () => rootRef.current?.querySelector<HTMLElement>('.file-facet')?.focus();
+  const focusList = () => moveFocus(listRef.current, { preventScroll: true });
+  const focusFilters = () => moveFocus(rootRef.current?.querySelector<HTMLElement>('.file-facet'));
   const choose = (next: FacetChoices) => {
     flushSync(() => {
       changePlace({ choices: next });
@@ -201,7 +202,7 @@ function Files({ rows, state, onLoadMore, renderThumbnail = defaultThumbnail, ..
   };
   const hideFilters = () => {
     setFiltersShown(false);
-    filterButtonRef.current?.focus();
+    moveFocus(filterButtonRef.current);
     // In a window that has become wide there is no such button.
     if (document.activeElement !== filterButtonRef.current) focusList();
   };
@@ -222,7 +223,7 @@ function Files({ rows, state, onLoadMore, renderThumbnail = defaultThumbnail, ..
       peekId: peeked ? peekId : null,
       onPeek: setPeekId,
       onClosePeek: closePeek,
-      onEnterPeek: () => rootRef.current?.querySelector<HTMLElement>('.file-peek button')?.focus(),
+      onEnterPeek: () => moveFocus(rootRef.current?.querySelector<HTMLElement>('.file-peek button')),
     });
     return action ?? (isEscape && isInFilters && chosenCount > 0 ? focusList : undefined);
   }

@@ -28,6 +28,7 @@ import { forwardFile, openFile, openingFile, saveFile } from './fileActions.ts';
 import { cursorPlace } from './fileListKeys.ts';
 import { sourceMessageTitle } from './FilePeek.tsx';
 import type { RenderThumbnail } from './renderThumbnail.tsx';
+import { leaveFocus, moveFocus } from '../focus.ts';
 
 type RowHandlers = Pick<AttachmentsViewProps, 'onDragStartAttachment' | 'onOpenInThread'>;
 
@@ -71,7 +72,7 @@ export function FileList(props: FileListProps) {
   const showCursor = useEffectEvent(() => {
     bringIntoView(virtualizer, cursorAt, rowHeight);
     // From a filter beside it
-    listRef.current?.focus({ preventScroll: true });
+    moveFocus(listRef.current, { preventScroll: true });
   });
   useLayoutEffect(() => {
     if (isByKeyboard && cursorId !== null) showCursor();
@@ -87,7 +88,7 @@ export function FileList(props: FileListProps) {
   useEffect(() => {
     // Whoever opened the view goes on with the keyboard here.
     const { activeElement } = document;
-    if (activeElement === document.body || activeElement?.contains(listRef.current)) listRef.current?.focus();
+    if (activeElement?.contains(listRef.current)) leaveFocus(activeElement, listRef.current);
   }, [listRef]);
 
   const latestRows = useRef(rows);

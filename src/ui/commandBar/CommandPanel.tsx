@@ -23,6 +23,7 @@ import { foundHeader, mailboxName, scopeForMailboxSearch, searchTargetOf } from 
 import { navBus } from './navBus.ts';
 import { createPaletteSearch } from './paletteSearch.ts';
 import { suggestCommands } from './suggestions.ts';
+import { moveFocus } from '../focus.ts';
 
 export interface CommandPanelProps extends CommandBarProps {
   routes: AccountRouteMap;
@@ -99,7 +100,7 @@ export function CommandPanel(props: CommandPanelProps) {
   };
   const cancel = () => {
     flushSync(() => setQuestion(null));
-    inputRef.current?.focus();
+    moveFocus(inputRef.current);
   };
   const onKeyDown = (event: KeyboardEvent) => {
     // Whoever is putting a character together ends that with the same key.

@@ -2,6 +2,7 @@
 import { useId, useLayoutEffect, useRef } from 'react';
 import { Button } from '../design/Button.tsx';
 import type { CommandDef } from './commands.ts';
+import { moveFocus } from '../focus.ts';
 
 export interface ConfirmStepProps {
   command: CommandDef;
@@ -15,7 +16,7 @@ export function ConfirmStep({ command, mailbox, onCancel, onConfirm }: ConfirmSt
   const { title, reversibility } = command;
   const cancelRef = useRef<HTMLButtonElement>(null);
   const id = useId();
-  useLayoutEffect(() => cancelRef.current?.focus(), []);
+  useLayoutEffect(() => moveFocus(cancelRef.current), []);
   return (
     <div
       className="command-confirm"

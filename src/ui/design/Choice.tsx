@@ -1,6 +1,7 @@
 /** Yes-or-no and one-of-several controls. All are the browser's own inputs, so every key works as users know it. */
 import { useEffect, useId, useRef, type KeyboardEvent, type ReactNode } from 'react';
 import { FieldNote } from './Field.tsx';
+import { moveFocus } from '../focus.ts';
 
 export interface ToggleProps {
   label: string;
@@ -98,7 +99,7 @@ function chooseEnd(event: KeyboardEvent<HTMLElement>): void {
   event.preventDefault();
   const inputs = [...event.currentTarget.querySelectorAll<HTMLInputElement>('input:enabled')];
   const end = inputs.at(event.key === 'Home' ? 0 : -1);
-  end?.focus();
+  moveFocus(end);
   end?.click();
 }
 

@@ -4,6 +4,7 @@
  */
 import { useEffect, useEffectEvent, useRef, type ReactNode, type RefObject } from 'react';
 import { useOwnEscape } from './useOwnEscape.ts';
+import { leaveFocus, moveFocus } from '../focus.ts';
 
 export interface InsetProps {
   label: string;
@@ -18,7 +19,7 @@ export function Inset({ label, className, initialFocus, children, onClose }: Ins
   const ref = useRef<HTMLDivElement>(null);
   const land = useEffectEvent(() => {
     const landing = initialFocus?.current ?? ref.current?.querySelector<HTMLElement>('input, button');
-    landing?.focus();
+    moveFocus(landing);
   });
   useOwnEscape(ref, onClose);
   useEffect(() => {
@@ -26,9 +27,7 @@ export function Inset({ label, className, initialFocus, children, onClose }: Ins
     const opener = document.activeElement;
     land();
     return () => {
-      const { activeElement } = document;
-      const isLeftBehind = activeElement === document.body || own?.contains(activeElement);
-      if (isLeftBehind && opener instanceof HTMLElement && opener.isConnected) opener.focus();
+      if (opener instanceof HTMLElement && opener.isConnected) leaveFocus(own, opener);
     };
   }, []);
   return (

@@ -38,7 +38,8 @@ export interface MenuProps {
 export function Menu({ trigger, entries, align = 'start', isOpen, onOpenChange }: MenuProps) {
   const { choose, onCloseAutoFocus } = useAfterClosing();
   return (
-    <DropdownMenu.Root open={isOpen} onOpenChange={onOpenChange}>
+    // A click beside it is also meant for what lies there.
+    <DropdownMenu.Root modal={false} open={isOpen} onOpenChange={onOpenChange}>
       <DropdownMenu.Trigger asChild>{trigger}</DropdownMenu.Trigger>
       <DropdownMenu.Portal>
         <DropdownMenu.Content

@@ -1,20 +1,30 @@
 /**
- * Carries out what was chosen in a menu once the menu is gone and its button has the focus again. A dialog that opens
- * then keeps the focus, and gives it back to the button.
+ * Carries out what was chosen in a menu within the same key or click. By then the menu is gone and its button has the focus
+ * again: a dialog that opens gives it back to the button, and the next letter is typed into its field.
  */
-import { useRef } from 'react';
+import { flushSync } from 'react-dom';
+import { moveFocus } from '../focus.ts';
+
+/** The button that has opened what the focus is in. */
+const openerOfFocused = () =>
+  [...document.querySelectorAll<HTMLElement>('[aria-expanded="true"][aria-controls]')].find((button) =>
+    document.getElementById(button.getAttribute('aria-controls')!)?.contains(document.activeElement),
+  );
 
 export function useAfterClosing() {
-  const chosenRef = useRef<(() => void) | null>(null);
   return {
     choose(action: () => void): void {
-      chosenRef.current = action;
+      const opener = openerOfFocused();
+      // Only after this call does the menu hear that it is to close.
+      queueMicrotask(() => {
+        flushSync(() => {});
+        moveFocus(opener);
+        flushSync(action);
+      });
     },
-    onCloseAutoFocus(): void {
-      const action = chosenRef.current;
-      chosenRef.current = null;
-      // The focus moves right after this call.
-      if (action) queueMicrotask(action);
+    /** The menu would give the focus to its button a moment later, whoever has it by then. */
+    onCloseAutoFocus(event: Event): void {
+      if (document.activeElement !== document.body) event.preventDefault();
     },
   };
 }

@@ -3,6 +3,7 @@
  * window's edge. The nearest control that is left takes it over.
  */
 import { useLayoutEffect, type RefObject } from 'react';
+import { leaveFocus } from '../focus.ts';
 
 /** `heirs` selects the controls that come into question. */
 export function useFocusHeir(ref: RefObject<HTMLElement | null>, heirs: string): void {
@@ -12,7 +13,7 @@ export function useFocusHeir(ref: RefObject<HTMLElement | null>, heirs: string):
       if (!own.contains(document.activeElement)) return;
       for (let around = own.parentElement; around; around = around.parentElement) {
         const heir = [...around.querySelectorAll<HTMLElement>(heirs)].find((each) => !own.contains(each));
-        if (heir) return heir.focus();
+        if (heir) return leaveFocus(own, heir);
       }
     };
   }, [ref, heirs]);

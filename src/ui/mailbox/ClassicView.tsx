@@ -37,6 +37,7 @@ import { useListPrefs } from './threadList/listPrefs.ts';
 import { shortcutsSheet } from './triage/KeyboardShortcuts.tsx';
 import { useMailboxKeys } from './useMailboxKeys.ts';
 import { useMinuteClock } from './useMinuteClock.ts';
+import { leaveFocus, moveFocus } from '../focus.ts';
 
 export interface ClassicViewProps {
   /** The active mailbox. */
@@ -138,7 +139,7 @@ export function ClassicView(props: ClassicViewProps) {
       },
       onShowShortcuts: () => shortcutsSheet.set(true),
       onCompose: composeNew,
-      onSearch: () => searchRef.current?.focus(),
+      onSearch: () => moveFocus(searchRef.current),
       onUndo: mailbox.triage.undoLast,
       onFoldedLetters: goToNextBar,
       onBackToList() {
@@ -235,7 +236,7 @@ function useFocusAlong(place: boolean) {
   const ref = useRef<HTMLButtonElement>(null);
   const lastPlace = useRef(place);
   useLayoutEffect(() => {
-    if (lastPlace.current !== place) ref.current?.focus();
+    if (lastPlace.current !== place) leaveFocus(null, ref.current);
     lastPlace.current = place;
   }, [place]);
   return ref;

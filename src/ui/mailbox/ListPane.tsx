@@ -38,6 +38,7 @@ import { ListState, MailboxFailure } from './threadList/ListState.tsx';
 import { VirtualThreadList } from './threadList/VirtualThreadList.tsx';
 import { MAIL_ACTIONS, type MailActionId } from './triage/mailActions.ts';
 import { applyPendingChanges } from './triage/pendingChanges.ts';
+import { moveFocus } from '../focus.ts';
 
 const ROW_HEIGHT_PX = { comfortable: 56, compact: 28 };
 
@@ -229,9 +230,9 @@ export function ListPane(props: ListPaneProps) {
   );
 }
 
-const listOfPage = () => document.querySelector<HTMLElement>('[aria-label="Message list"] [role="listbox"]');
+export const listOfPage = () => document.querySelector<HTMLElement>('[aria-label="Message list"] [role="listbox"]');
 
-export const focusList = (): void => listOfPage()?.focus();
+export const focusList = (): void => moveFocus(listOfPage());
 
 /** The list goes on from here as if it had had the focus, but acts on nothing that nobody can have meant. */
 export function pressInList({ state, list, listed }: Mailbox, { key, shiftKey }: KeyboardEvent): void {

@@ -144,6 +144,25 @@ test('files open in a drawer, beside the message only where they are pinned and 
   assert.deepEqual(failed, ['offer.pdf']);
 });
 
+test('a drawer that was left open takes no focus when its conversation is shown, only when it is asked for', () => {
+  const messages = mockBodiesFor('t2').map((one) => readerMessageFromModel(one));
+  const drawer = (focusRequest: number) => (
+    <AttachmentRail
+      messages={messages}
+      now={0}
+      pinned
+      userChoice={null}
+      onUserChoiceChange={() => {}}
+      onOpenAttachment={async () => true}
+      focusRequest={focusRequest}
+    />
+  );
+  const { rerender } = render(drawer(1));
+  assert.equal(document.activeElement, document.body);
+  rerender(drawer(2));
+  assert.equal(document.activeElement, screen.getByRole('button', { name: 'Hide attachments' }));
+});
+
 test('a list is left after a click, and never said to be left without its word', async () => {
   const calls: string[] = [];
   const say = (answer: boolean) => async (uri: string) => (calls.push(uri), answer);

@@ -2,6 +2,7 @@
 import { useEffect, useState, type FocusEvent } from 'react';
 import { typedAhead } from '../composer/typedAhead.ts';
 import { isKeyForMail, responseOfKey, type ResponseId } from './triage/mailActions.ts';
+import { leaveFocus, moveFocus } from '../focus.ts';
 
 const PANE = '.reading-pane';
 
@@ -20,7 +21,7 @@ export function goToReading(): () => ResponseId | undefined {
   };
   pane?.setAttribute('aria-busy', 'true');
   pane?.addEventListener('keydown', note);
-  pane?.focus();
+  moveFocus(pane);
   return () => {
     pane?.removeAttribute('aria-busy');
     pane?.removeEventListener('keydown', note);
@@ -33,7 +34,7 @@ export function goToReading(): () => ResponseId | undefined {
 /** A conversation that is there at last takes the focus, unless that has gone elsewhere since. */
 export function takeAwaitedFocus(conversation: HTMLElement | null): void {
   const pane = conversation?.closest(PANE);
-  if (pane && document.activeElement === pane) conversation!.focus({ preventScroll: true });
+  if (pane && document.activeElement === pane) leaveFocus(pane, conversation, { preventScroll: true });
 }
 
 const PAGES: Partial<Record<string, number>> = { ' ': 1, PageDown: 1, PageUp: -1 };

@@ -26,7 +26,7 @@ import { type ComposeListener, useComposeRequests, requestCompose } from '../com
 import type { LetterDesk } from '../composer/letterDesk.ts';
 import { useComposerHostHotkeys } from '../composer/composerHost.ts';
 import { typedAhead } from '../composer/typedAhead.ts';
-import { focusList } from '../mailbox/ListPane.tsx';
+import { focusList, listOfPage } from '../mailbox/ListPane.tsx';
 import { OfflineOpsBanner } from '../offlineOps/OfflineOpsBanner.tsx';
 import { PendingSendRecoveryBanner } from '../outbox/PendingSendRecoveryBanner.tsx';
 import { mountOneReplayer } from '../outbox/replayer.ts';
@@ -46,6 +46,7 @@ import { ShellConnectionStatusProvider } from './ShellAccountMenu.tsx';
 import { SurfacePeek } from './SurfacePeek.tsx';
 import { TitleBar, type OpenableLayer } from './TitleBar.tsx';
 import { UiStatePosts } from './UiStatePosts.tsx';
+import { asStep, leaveFocus, moveFocus } from '../focus.ts';
 
 const AccountSetupOverlay = later(
   async () => (await import('../accounts/AccountSetupOverlay.tsx')).AccountSetupOverlay,
@@ -82,7 +83,7 @@ const tellNotOpened = (error: unknown) =>
 const focusStartOf = (main: HTMLElement | null) =>
   ['h1', '[role="listbox"]', 'button'].some((start) => {
     const found = main?.querySelector<HTMLElement>(start);
-    found?.focus();
+    moveFocus(found);
     return found;
   });
 
@@ -99,11 +100,10 @@ function mailboxInView(): string | null {
 /** The keyboard goes on in the list, unless it is somewhere else by now. */
 function returnToMail(isByItself: boolean): void {
   const { activeElement } = document;
-  const isInLetter =
-    activeElement === document.body || activeElement?.closest('.letters, [aria-label="Review and send"]');
-  if (!isInLetter) return;
+  const letter = activeElement?.closest('.letters, [aria-label="Review and send"]') ?? null;
+  if (!letter && activeElement !== document.body) return;
   if (isByItself) typedAhead.interrupt();
-  focusList();
+  leaveFocus(letter, listOfPage());
 }
 
 /** The desk once it is there. What was asked for before is opened then. */
@@ -253,7 +253,7 @@ export function Shell({ platform }: { platform: string }) {
     setOutboxOpen(false);
     openConversation(accountId, threadId);
   });
-  useEffect(() => getBridge().notifications.onMailNavigate(openNotified), []);
+  useEffect(() => getBridge().notifications.onMailNavigate((mail) => asStep(() => openNotified(mail))), []);
   const selectAdded = async (accountId: string) => {
     await hub.refreshAccounts();
     hub.setActiveAccount(accountId);

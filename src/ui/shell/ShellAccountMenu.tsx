@@ -14,6 +14,7 @@ import { useClock } from '../useClock.ts';
 import type { ConnectionAction, ConnectionStatus } from './connectionStatus.ts';
 import { freshnessIcon } from './freshnessIcon.ts';
 import { modKeyHere } from '../modifierKey.ts';
+import { moveFocus } from '../focus.ts';
 
 /** A step whose handler is missing leads nowhere yet, and is not offered. */
 export interface ConnectionActions {
@@ -65,7 +66,7 @@ export function ShellAccountMenu(props: ShellAccountMenuProps) {
   };
   const focusFirstItem = (event: Event) => {
     event.preventDefault();
-    itemsIn(menuRef.current)[0]?.focus();
+    moveFocus(itemsIn(menuRef.current)[0]);
   };
 
   return (
@@ -151,18 +152,18 @@ function AccountMenuItems({ menuRef, onChoose, ...props }: AccountMenuItemsProps
   const now = props.now ?? clock;
   const firstPrimary = accounts.find(({ kind }) => kind === 'Primary');
 
-  const moveFocus = (event: KeyboardEvent<HTMLElement>) => {
+  const stepTo = (event: KeyboardEvent<HTMLElement>) => {
     const items = itemsIn(event.currentTarget);
     const current = items.indexOf(document.activeElement as HTMLElement);
     const target = { ArrowDown: current + 1, ArrowUp: current - 1, Home: 0, End: -1 }[event.key];
     if (target === undefined) return;
     event.preventDefault();
-    items.at(target % items.length)?.focus();
+    moveFocus(items.at(target % items.length));
   };
 
   return (
     // oxlint-disable-next-line jsx-a11y/interactive-supports-focus -- its items take the focus
-    <div ref={menuRef} role="menu" aria-label="Switch account or mailbox" onKeyDown={moveFocus}>
+    <div ref={menuRef} role="menu" aria-label="Switch account or mailbox" onKeyDown={stepTo}>
       {accounts.map((account) => (
         <button
           key={account.accountId}

@@ -3,6 +3,7 @@ import { useSyncExternalStore, type ReactNode } from 'react';
 import { flushSync } from 'react-dom';
 import { createStore } from '../createStore.ts';
 import { focusList } from '../mailbox/ListPane.tsx';
+import { moveFocus } from '../focus.ts';
 
 export type MailPeek = 'attachments' | 'calendar';
 
@@ -19,12 +20,12 @@ export function createMailPeek() {
       if (snapshot() === null) opener = document.activeElement;
       // What lies below takes no focus any more, and must not keep it.
       flushSync(() => set(peek));
-      document.querySelector<HTMLElement>('.tavren-peek')?.focus();
+      moveFocus(document.querySelector<HTMLElement>('.tavren-peek'));
     },
     close(): void {
       if (snapshot() === null) return;
       flushSync(() => set(null));
-      if (opener instanceof HTMLElement) opener.focus();
+      if (opener instanceof HTMLElement) moveFocus(opener);
       if (document.activeElement === document.body) focusList();
     },
   };

@@ -27,7 +27,7 @@ export function TextColourMenu({ letter, formats, button }: FormatMenuProps) {
     });
   };
   return (
-    <DropdownMenu.Root>
+    <DropdownMenu.Root modal={false}>
       <DropdownMenu.Trigger asChild>
         <button
           {...button}

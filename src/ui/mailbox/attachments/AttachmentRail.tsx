@@ -14,6 +14,7 @@ import {
   type RailMode,
   type RailRow,
 } from './railRows.ts';
+import { moveFocus } from '../../focus.ts';
 
 export interface AttachmentRailProps {
   messages: readonly ReaderMessageVM[];
@@ -51,14 +52,17 @@ export function AttachmentRail(props: AttachmentRailProps) {
   useEffect(() => {
     if (hasRows) onModeChange?.(mode);
   }, [hasRows, mode, onModeChange]);
+  // That of another conversation, where it was left open, is opened by nobody.
+  const answeredRequest = useRef(focusRequest);
   useEffect(() => {
-    if (focusRequest > 0) hideRef.current?.focus();
+    if (focusRequest !== answeredRequest.current) moveFocus(hideRef.current);
+    answeredRequest.current = focusRequest;
   }, [focusRequest]);
 
   const hasPressedPin = useRef(false);
   useEffect(() => {
     // A drawer that is let go closes, and takes its pin along.
-    if (hasPressedPin.current && !isOpen) opener?.current?.focus();
+    if (hasPressedPin.current && !isOpen) moveFocus(opener?.current);
     hasPressedPin.current = false;
   });
 
@@ -72,7 +76,7 @@ export function AttachmentRail(props: AttachmentRailProps) {
       const isInside = ref.current?.contains(document.activeElement);
       hide();
       // Whoever types elsewhere goes on typing.
-      if (isInside) opener?.current?.focus();
+      if (isInside) moveFocus(opener?.current);
     };
     document.addEventListener('keydown', close);
     return () => document.removeEventListener('keydown', close);
@@ -119,7 +123,7 @@ export function AttachmentRail(props: AttachmentRailProps) {
           label="Hide attachments"
           onClick={() => {
             hide();
-            opener?.current?.focus();
+            moveFocus(opener?.current);
           }}
         />
       </header>

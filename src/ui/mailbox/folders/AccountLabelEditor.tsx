@@ -4,6 +4,7 @@ import { shownFailure } from '../../shownFailure.ts';
 import { AccountAvatar } from '../../accountsHub/AccountAvatar.tsx';
 import { Button } from '../../design/Button.tsx';
 import type { AccountSwitcherProps } from './AccountSwitcher.tsx';
+import { claimFocus, moveFocus } from '../../focus.ts';
 
 export interface AccountLabelEditorProps extends Pick<AccountSwitcherProps, 'onRename'> {
   account: AccountSwitcherProps['accounts'][number];
@@ -21,16 +22,19 @@ export function AccountLabelEditor({ account, onRename, onEnd }: AccountLabelEdi
 
   const save = async () => {
     if (isSaving) return;
+    const { fulfil } = claimFocus();
     setSaving(true);
     setFault(undefined);
     try {
       await onRename(accountId, label);
-      onEnd();
     } catch (error) {
-      setFault(shownFailure(error, 'The name couldn’t be saved.'));
-      setSaving(false);
-      inputRef.current?.focus();
+      return fulfil(() => {
+        setFault(shownFailure(error, 'The name couldn’t be saved.'));
+        setSaving(false);
+        moveFocus(inputRef.current);
+      });
     }
+    fulfil(onEnd);
   };
   const handleKey = (event: KeyboardEvent) => {
     if (event.key === 'Escape') {

@@ -6,6 +6,7 @@ import type { AccountSummary } from '../../accountsHub/accountRecord.ts';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
 import type { AccountLoadStatus, AccountLoadStatuses } from '../accountLoad.ts';
 import { AccountLabelEditor } from './AccountLabelEditor.tsx';
+import { moveFocus } from '../../focus.ts';
 
 type SwitchedAccount = Pick<AccountSummary, 'accountId' | 'displayName' | 'importedDisplayName'> &
   Partial<Pick<AccountSummary, 'email'>>;
@@ -46,7 +47,7 @@ export function AccountSwitcher(props: AccountSwitcherProps) {
 
   const close = () => {
     setOpen(false);
-    triggerRef.current?.focus();
+    moveFocus(triggerRef.current);
   };
   return (
     <div ref={placeRef} className="account-switcher-place">
@@ -91,7 +92,7 @@ function SwitcherPanel(props: AccountSwitcherProps & { onClose(): void }) {
   const searchRef = useRef<HTMLInputElement>(null);
   const listRef = useRef<HTMLDivElement>(null);
   const id = useId();
-  useEffect(() => searchRef.current?.focus(), []);
+  useEffect(() => moveFocus(searchRef.current), []);
 
   const wanted = text.trim().toLowerCase();
   const found = accounts.filter(({ displayName, email = '' }) =>
@@ -126,7 +127,7 @@ function SwitcherPanel(props: AccountSwitcherProps & { onClose(): void }) {
   };
   const endEditing = () => {
     setEditedId(null);
-    searchRef.current?.focus();
+    moveFocus(searchRef.current);
   };
 
   return (

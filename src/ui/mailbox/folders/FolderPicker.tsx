@@ -6,6 +6,7 @@ import { DirectedIcon } from '../../graphics/direction.tsx';
 import type { IconName } from '../../graphics/names.ts';
 import { iconOfFolder } from './sidebarModel.ts';
 import { fuzzyMatch } from './unifiedFolders.ts';
+import { moveFocus } from '../../focus.ts';
 
 export interface FolderPickerProps {
   id?: string;
@@ -33,7 +34,7 @@ export function FolderPicker({ id, folders, onPick, onJunk, onNotJunk, onClose }
   const listRef = useRef<HTMLDivElement>(null);
   const inputRef = useRef<HTMLInputElement>(null);
   const idPrefix = useId();
-  useEffect(() => inputRef.current?.focus({ preventScroll: true }), []);
+  useEffect(() => moveFocus(inputRef.current, { preventScroll: true }), []);
 
   const all = useMemo(() => placesOf(folders), [folders]);
   const found = all.filter(({ label, path }) => fuzzyMatch(text, path + label)).sort(byNearness(text));

@@ -32,6 +32,7 @@ import { SidebarRow } from './SidebarRow.tsx';
 import { buildSidebarViews, type SidebarViewRow } from './sidebarViews.ts';
 import { unifyFolderTrees } from './unifiedFolders.ts';
 import { useClassicPrefs } from './useClassicPrefs.ts';
+import { moveFocus } from '../../focus.ts';
 
 export interface MailboxSidebarProps {
   /** Those in scope, as are `sources`. */
@@ -164,7 +165,7 @@ export function MailboxSidebar(props: MailboxSidebarProps) {
       return rowMenu.open(row, entries, button.getBoundingClientRect());
     }
     // The button hides once the focus has left its row, so the row is what a dialog gives it back to.
-    row.focus();
+    moveFocus(row);
     only.onSelect();
   }
 

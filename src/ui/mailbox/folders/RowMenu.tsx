@@ -1,6 +1,7 @@
 /** The one menu of a long list: it opens beside whichever row asks for it, and gives the focus back to that row. */
 import { useState } from 'react';
 import { Menu, type MenuEntry } from '../../design/Menu.tsx';
+import { leaveFocus } from '../../focus.ts';
 
 interface OpenedMenu {
   entries: readonly MenuEntry[];
@@ -29,7 +30,7 @@ export function useRowMenu() {
             aria-hidden="true"
             tabIndex={-1}
             style={opened ? { left: opened.place.left, top: opened.place.top, height: opened.place.height } : undefined}
-            onFocus={() => opened?.row.focus()}
+            onFocus={({ currentTarget }) => leaveFocus(currentTarget, opened?.row)}
           />
         }
       />

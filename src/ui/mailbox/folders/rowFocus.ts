@@ -1,5 +1,6 @@
 /** Makes a long list of rows one stop for Tab: the arrow keys go through it, open what is shut and shut what is open. */
 import { useLayoutEffect, useRef, type KeyboardEvent, type RefObject } from 'react';
+import { leaveFocus, moveFocus } from '../../focus.ts';
 
 const ROW = '.folder';
 
@@ -25,7 +26,7 @@ export function useRowTabStop(listRef: RefObject<HTMLElement | null>): (target: 
     const stop = list.querySelector<HTMLElement>(`${ROW}[aria-current]`) ?? list.querySelector<HTMLElement>(ROW);
     if (!stop) return;
     stopAt(list, stop);
-    if (last && !last.isConnected && document.activeElement === document.body) stop.focus();
+    if (last && !last.isConnected) leaveFocus(last, stop);
     if (!last?.isConnected) lastRef.current = null;
   });
   return (target) => {
@@ -46,12 +47,12 @@ export function handleRowKey(event: KeyboardEvent<HTMLElement>, toggle: (row: HT
   const isOpen = row.getAttribute('aria-expanded');
   const parent = () => row.closest('li')?.parentElement?.closest('li')?.querySelector<HTMLElement>(ROW);
   const actions: Record<string, () => void> = {
-    ArrowDown: () => rows[at + 1]?.focus(),
-    ArrowUp: () => rows[at - 1]?.focus(),
-    Home: () => rows[0]?.focus(),
-    End: () => rows.at(-1)?.focus(),
-    ArrowRight: () => (isOpen === 'false' ? toggle(row) : isOpen === 'true' && rows[at + 1]?.focus()),
-    ArrowLeft: () => (isOpen === 'true' ? toggle(row) : parent()?.focus()),
+    ArrowDown: () => moveFocus(rows[at + 1]),
+    ArrowUp: () => moveFocus(rows[at - 1]),
+    Home: () => moveFocus(rows[0]),
+    End: () => moveFocus(rows.at(-1)),
+    ArrowRight: () => (isOpen === 'false' ? toggle(row) : isOpen === 'true' && moveFocus(rows[at + 1])),
+    ArrowLeft: () => (isOpen === 'true' ? toggle(row) : moveFocus(parent())),
   };
   const run = actions[event.key];
   if (!run) return;

@@ -26,6 +26,7 @@ import type { ThreadListStore } from './listState.ts';
 import type { ListEnds } from '../data/useFeeds.ts';
 import { bringIntoView, useSteadyRows } from './steadyRows.ts';
 import { ThreadRow, type AccountChip, type RowActions } from './ThreadRow.tsx';
+import { moveFocus } from '../../focus.ts';
 
 export interface VirtualThreadListProps extends Omit<ListHeadProps, 'label'> {
   label?: string;
@@ -127,7 +128,7 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     list.moveTo(row.threadId, true);
     props.onPointAt?.(row.threadId);
     // From a button of the row that is left
-    scrollerRef.current?.focus({ preventScroll: true });
+    moveFocus(scrollerRef.current, { preventScroll: true });
   };
 
   const act = useCallback((action: MailActionId, threadIds: string[]) => {
@@ -136,7 +137,7 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     const next = isLeaving ? rowAfter(now.rows, place, threadIds, now.list) : undefined;
     now.onAction(action, threadIds);
     // From a button of a row that goes
-    if (isLeaving) scrollerRef.current?.focus({ preventScroll: true });
+    if (isLeaving) moveFocus(scrollerRef.current, { preventScroll: true });
     // One that asks means what is still selected then.
     if (!MAIL_ACTIONS[action].asks && threadIds.some((threadId) => now.list.snapshot().selected.has(threadId))) {
       now.list.clearSelection();

@@ -17,6 +17,7 @@ import {
 import { Slot } from 'radix-ui';
 import { DirectedIcon } from '../../graphics/direction.tsx';
 import type { IconName } from '../../graphics/names.ts';
+import { moveFocus } from '../../focus.ts';
 
 export interface ActionItem {
   kind?: 'item';
@@ -83,7 +84,7 @@ export function ActionMenu({ button, page, home, onPage, opensAbove, children }:
     landingRef.current = 'first';
     if (landing === 'nowhere') return;
     const opener = items.find(({ dataset }) => previous !== null && dataset['opens'] === previous);
-    (opener ?? items.at(landing === 'last' ? -1 : 0))?.focus();
+    moveFocus(opener ?? items.at(landing === 'last' ? -1 : 0));
   });
   const previousRef = useRef<string | null>(null);
   useLayoutEffect(() => {
@@ -92,14 +93,14 @@ export function ActionMenu({ button, page, home, onPage, opensAbove, children }:
   }, [pageId]);
 
   const close = () => {
-    if (itemsIn(frameRef.current).some((item) => item === document.activeElement)) buttonRef.current?.focus();
+    if (itemsIn(frameRef.current).some((item) => item === document.activeElement)) moveFocus(buttonRef.current);
     onPage(null);
   };
   useWaysOut(frameRef, pageId !== null, {
     onLeave: () => onPage(null),
     onEscape() {
       if (pageId !== home) return onPage(home);
-      buttonRef.current?.focus();
+      moveFocus(buttonRef.current);
       onPage(null);
     },
   });
@@ -116,7 +117,7 @@ export function ActionMenu({ button, page, home, onPage, opensAbove, children }:
     const isDown = event.key === 'ArrowDown';
     if (pageId === null) return open(isDown ? 'first' : 'last');
     const items = itemsIn(frameRef.current);
-    items.at(isDown ? 0 : -1)?.focus();
+    moveFocus(items.at(isDown ? 0 : -1));
   };
 
   const choose = ({ opens, onSelect }: ActionItem) => {
@@ -186,7 +187,7 @@ function EntryView({ entry, onChoose }: { entry: ActionEntry; onChoose(item: Act
       style={indent(depth)}
       onClick={() => !disabledReason && onChoose(entry)}
       // One entry is lit, whether a pointer or a key leads to it.
-      onPointerMove={({ currentTarget }) => currentTarget.focus({ preventScroll: true })}
+      onPointerMove={({ currentTarget }) => moveFocus(currentTarget, { preventScroll: true })}
     >
       {icon && <DirectedIcon name={icon} />}
       <span className="tavren-menu-label">
@@ -223,7 +224,7 @@ export function moveInMenu(event: KeyboardEvent<HTMLElement>, onTab: () => void)
   const at = items.findIndex((item) => item === document.activeElement);
   const go = (index: number) => {
     event.preventDefault();
-    items.at(index % items.length)?.focus();
+    moveFocus(items.at(index % items.length));
   };
   switch (event.key) {
     case 'ArrowDown':

@@ -4,6 +4,7 @@ import { DirectedIcon } from '../../graphics/direction.tsx';
 import { moveInMenu, useWaysOut } from './ActionMenu.tsx';
 import type { LabelChoice } from './labelChoices.ts';
 import { useFocusReturn } from './useFocusReturn.ts';
+import { moveFocus } from '../../focus.ts';
 
 export interface LabelPickerProps {
   id?: string;
@@ -20,7 +21,7 @@ export function LabelPicker({ id, title, choices, noChoices, onPick, onClose }: 
   useFocusReturn(ref);
   useLayoutEffect(() => {
     const menu = ref.current;
-    (menu?.querySelector<HTMLElement>('[role="menuitem"]') ?? menu)?.focus();
+    moveFocus(menu?.querySelector<HTMLElement>('[role="menuitem"]') ?? menu);
   }, []);
   useWaysOut(ref, true, { onLeave: onClose, onEscape: onClose });
   const pick = (choice: LabelChoice) => {
@@ -49,7 +50,7 @@ export function LabelPicker({ id, title, choices, noChoices, onPick, onClose }: 
           className="tavren-menu-item"
           title={choice.name}
           onClick={() => pick(choice)}
-          onPointerMove={({ currentTarget }) => currentTarget.focus({ preventScroll: true })}
+          onPointerMove={({ currentTarget }) => moveFocus(currentTarget, { preventScroll: true })}
         >
           <DirectedIcon name="label" />
           <span className="tavren-menu-label">{choice.name}</span>

@@ -1,5 +1,6 @@
 /** A bar that disappears under the focus gives it back to where it came from, so that the next key still has a place. */
 import { useLayoutEffect, type RefObject } from 'react';
+import { leaveFocus } from '../../focus.ts';
 
 export function useFocusReturn(ref: RefObject<HTMLElement | null>): void {
   useLayoutEffect(() => {
@@ -12,7 +13,7 @@ export function useFocusReturn(ref: RefObject<HTMLElement | null>): void {
     bar.addEventListener('focusin', remember);
     return () => {
       bar.removeEventListener('focusin', remember);
-      if (bar.contains(document.activeElement) && origin?.isConnected) origin.focus({ preventScroll: true });
+      if (bar.contains(document.activeElement) && origin?.isConnected) leaveFocus(bar, origin, { preventScroll: true });
     };
   }, [ref]);
 }
