@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { setTimeout as delay } from 'node:timers/promises';
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { afterAll, afterEach, beforeAll, test } from 'vitest';
 import { asStep, claimFocus, focusModal, followSteps, leaveFocus, moveFocus } from './focus.ts';
 
@@ -17,7 +17,7 @@ const atKey: Record<string, () => void> = {};
 
 function Page() {
   const [isThere, setThere] = useState(false);
-  arrive = () => setThere(true);
+  useEffect(() => void (arrive = () => setThere(true)), []);
   return (
     <div tabIndex={-1} data-testid="dialog">
       <input aria-label="Elsewhere" />

@@ -2,7 +2,7 @@
  * A piece of work belongs to the place that it began in: a list, a selection, a letter. What comes back when the user has
  * left that place changes no other. Whether the work succeeded is told all the same.
  */
-import { useLayoutEffect, useRef } from 'react';
+import { useCallback, useLayoutEffect, useRef } from 'react';
 
 export type IsStillThere = () => boolean;
 
@@ -17,10 +17,10 @@ export function stayIn(where: () => unknown): IsStillThere {
  * returns when its answer is there. A view that is gone is no place any more.
  */
 export function usePlace(place: unknown): () => IsStillThere {
-  const visit = useRef({});
+  const visit = useRef<object>({});
   useLayoutEffect(() => {
-    visit.current = {};
+    visit.current = { place };
     return () => void (visit.current = {});
   }, [place]);
-  return useRef(() => stayIn(() => visit.current)).current;
+  return useCallback(() => stayIn(() => visit.current), []);
 }

@@ -26,7 +26,7 @@ import { toasts } from '../toast/toasts.ts';
 import { ConversationPane } from './ConversationPane.tsx';
 import type { AccountFolderSource } from './folders/folderModel.ts';
 import { useFolderTreesForAccounts } from './folders/folderTrees.ts';
-import { focusList, ListPane, pressInList } from './ListPane.tsx';
+import { chooseList, focusList, ListPane, pressInList } from './ListPane.tsx';
 import { folderKeyOfScope } from './listScope.ts';
 import { createMailbox, mailboxOfPage, type Mailbox } from './mailbox.ts';
 import { MailboxNav } from './MailboxNav.tsx';
@@ -132,10 +132,10 @@ export function ClassicView(props: ClassicViewProps) {
 
   useMailboxKeys(
     {
-      onGoToInbox: () => state.select(null),
+      onGoToInbox: () => chooseList(mailbox, () => state.select(null)),
       onGoToStarred() {
         const view = { key: 'view::starred', view: 'starred', label: 'Starred' } as const;
-        state.selectView({ ...view, accountIds }, dataAccountId);
+        chooseList(mailbox, () => state.selectView({ ...view, accountIds }, dataAccountId));
       },
       onShowShortcuts: () => shortcutsSheet.set(true),
       onCompose: composeNew,
@@ -143,7 +143,7 @@ export function ClassicView(props: ClassicViewProps) {
       onUndo: mailbox.triage.undoLast,
       onFoldedLetters: goToNextBar,
       onBackToList() {
-        state.close();
+        mailbox.close();
         focusList();
       },
       onListKey: (event) => pressInList(mailbox, event),
@@ -179,12 +179,19 @@ export function ClassicView(props: ClassicViewProps) {
         trees={trees}
         onRename={hub.renameAccount}
         onCompose={composeNew}
-        onOpenAttachments={props.onOpenAttachments}
-        onChosen={() => {
-          if (!isOverlay) return;
-          flushSync(nav.closeOverlay);
-          focusList();
-        }}
+        onOpenAttachments={
+          props.onOpenAttachments &&
+          (() => {
+            flushSync(nav.closeOverlay);
+            props.onOpenAttachments!();
+          })
+        }
+        onChoose={(choose) =>
+          chooseList(mailbox, () => {
+            choose();
+            nav.closeOverlay();
+          })
+        }
         isHidden={!nav.isShown}
         before={isOverlay && toggle}
       >
@@ -257,7 +264,8 @@ export async function openFound(mailbox: Mailbox, threadId: string, messageId?: 
   const arrive = goToReading();
   const isFound = await mailbox.visit(threadId, true, messageId);
   const wanted = arrive();
-  if (isFound && wanted) mailbox.answer(threadId, wanted);
+  const isOpen = mailbox.state.snapshot().open?.threadId === threadId;
+  if (isOpen && wanted) mailbox.answer(threadId, wanted);
   if (!isFound) toasts.info('This conversation couldn’t be found any more.');
 }
 

@@ -27,7 +27,6 @@ import type { OpenThread } from './mailboxState.ts';
 import { useQuoteAhead } from './quoteAhead.ts';
 import { useMessageInFocus, usePageKeys } from './readingFocus.ts';
 import { ReadingPane } from './ReadingPane.tsx';
-import type { Picker } from './SelectionBar.tsx';
 import { toasts } from '../toast/toasts.ts';
 import type { RowMarks } from './threadList/listPrefs.ts';
 import { useAutoMarkRead } from './triage/autoMarkRead.ts';
@@ -83,11 +82,18 @@ interface OpenConversationProps extends ConversationPaneProps {
 
 function OpenConversation(props: OpenConversationProps) {
   const { mailbox, accounts, trees, now, open, marks, onCompose, messageInFocus } = props;
-  const { triage } = mailbox;
+  const { triage, list } = mailbox;
+  const hasSelection = useSyncExternalStore(list.subscribe, () => list.snapshot().selected.size > 0);
   const row = useOpenRow(mailbox, open);
   const [messages, keepMessages] = useMessagesOf(open);
   const [source, setSource] = useState<{ message: ReaderMessageVM; raw: string | undefined }>();
-  const [picker, setPicker] = useState<Picker>(null);
+  const [asked, setAsked] = useState<{ threadId: string; picker: 'folder' | 'label' } | null>(null);
+  const picker = asked && asked.threadId === open?.threadId ? asked.picker : null;
+  const ask = (wanted: 'folder' | 'label') => {
+    if (hasSelection) list.ask(wanted);
+    else if (open) setAsked({ threadId: open.threadId, picker: wanted });
+  };
+  const closePicker = () => setAsked(null);
   const account = accounts.find(({ accountId }) => accountId === open?.accountId);
   const selfAddresses = useMemo(() => accounts.flatMap(addressesOf), [accounts]);
   const mailboxAddresses = useMemo(() => account && addressesOf(account), [account]);
@@ -145,10 +151,13 @@ function OpenConversation(props: OpenConversationProps) {
     else editDraft();
   });
   const act = (action: MailActionId, details?: ActionDetails) => {
-    setPicker(null);
+    closePicker();
     if (!open) return;
     const { threadId } = open;
-    triage.run(action, [threadId], details);
+    // Whoever has selected something means that, wherever they press.
+    const selected = [...list.snapshot().selected];
+    list.clearSelection();
+    triage.run(action, selected.length > 0 ? selected : [threadId], details);
     // The pressed button belongs to what has gone.
     if (mailbox.state.snapshot().open?.threadId !== threadId) focusList();
   };
@@ -166,13 +175,14 @@ function OpenConversation(props: OpenConversationProps) {
           actions={{
             ...handlersOf(act),
             pin: () => props.onTogglePin(row),
-            label: labels ? () => setPicker('label') : undefined,
+            label: labels ? () => ask('label') : undefined,
           }}
           onSnooze={(wakeAt) => act('snooze', { wakeAt })}
           onMove={(to, toName) => act('move', { to, toName })}
           labelUnavailableReason={unavailableReason}
-          moveFolders={folders}
-          onChooseFolder={() => setPicker('folder')}
+          // Those of the open conversation's mailbox may be none of the selection's.
+          moveFolders={hasSelection ? null : folders}
+          onChooseFolder={() => ask('folder')}
           folderPicker={
             picker === 'folder' ? (
               <FolderPicker
@@ -180,13 +190,11 @@ function OpenConversation(props: OpenConversationProps) {
                 onPick={(to, toName) => act('move', { to, toName })}
                 onJunk={() => act('spam')}
                 onNotJunk={() => act('spam', { isJunk: false })}
-                onClose={() => setPicker(null)}
+                onClose={closePicker}
               />
             ) : (
               picker === 'label' &&
-              labels && (
-                <LabelPicker {...labels} onPick={(label) => act('label', { label })} onClose={() => setPicker(null)} />
-              )
+              labels && <LabelPicker {...labels} onPick={(label) => act('label', { label })} onClose={closePicker} />
             )
           }
           onEditDraft={offersDraft && answers.onEditDraft ? editDraft : undefined}

@@ -9,6 +9,7 @@ import {
   type ReactNode,
   type Ref,
 } from 'react';
+import { flushSync } from 'react-dom';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { ThreadHeader } from '../../engine/mail.ts';
 import { accountAccentColor, accountInitials } from '../accountsHub/accountLooks.ts';
@@ -28,7 +29,7 @@ import { folderOfScope, listHeading } from './listScope.ts';
 import { listKeyOf, type Mailbox } from './mailbox.ts';
 import { GreyRows } from './MailStates.tsx';
 import { createDraftOpener } from './openDraft.ts';
-import { SelectionBar, type Picker } from './SelectionBar.tsx';
+import { SelectionBar } from './SelectionBar.tsx';
 import { BriefLane } from './threadList/BriefLane.tsx';
 import { FirstSync } from './threadList/FirstSync.tsx';
 import { fetchedMailboxes, unsyncedMailboxes } from './threadList/listCondition.ts';
@@ -74,7 +75,6 @@ export function ListPane(props: ListPaneProps) {
   const { density } = useAppearance().appearance;
   const { accountStatuses } = useAccounts();
   const [shownEnd, setShownEnd] = useState(0);
-  const [picker, setPicker] = useState<Picker>(null);
 
   const mail = useMailList({
     accountIds,
@@ -133,7 +133,7 @@ export function ListPane(props: ListPaneProps) {
       if (asks === 'folder' || asks === 'label') {
         // What is asked about is marked, so that nobody files the wrong conversation.
         list.selectAll(threadIds);
-        setPicker(asks);
+        list.ask(asks);
       } else triage.run(action, threadIds);
     },
     [triage, list],
@@ -217,8 +217,6 @@ export function ListPane(props: ListPaneProps) {
           trees={trees}
           query={prefs.query}
           total={mail.total}
-          picker={picker}
-          onPicker={setPicker}
           onAction={act}
           gmailShortcuts={gmailShortcuts}
         />
@@ -233,6 +231,13 @@ export function ListPane(props: ListPaneProps) {
 export const listOfPage = () => document.querySelector<HTMLElement>('[aria-label="Message list"] [role="listbox"]');
 
 export const focusList = (): void => moveFocus(listOfPage());
+
+/** Whoever chooses a list goes on there. */
+export function chooseList({ enterList }: Mailbox, choose: () => void): void {
+  flushSync(choose);
+  enterList();
+  focusList();
+}
 
 /** The list goes on from here as if it had had the focus, but acts on nothing that nobody can have meant. */
 export function pressInList({ state, list, listed }: Mailbox, { key, shiftKey }: KeyboardEvent): void {

@@ -22,8 +22,8 @@ export interface MailboxNavProps {
   onRename(accountId: AccountId, label: string): Promise<void>;
   onCompose: (() => void) | undefined;
   onOpenAttachments: (() => void) | undefined;
-  /** Something was chosen: what lies over the list can go. */
-  onChosen(): void;
+  /** Carries out the choice of another list. */
+  onChoose(choose: () => void): void;
   isHidden: boolean;
   /** Beside the switcher. */
   before: ReactNode;
@@ -31,7 +31,7 @@ export interface MailboxNavProps {
 }
 
 export function MailboxNav(props: MailboxNavProps) {
-  const { id, mailbox, accounts, dataAccountId, sources, trees, onCompose, onChosen, isHidden, children } = props;
+  const { id, mailbox, accounts, dataAccountId, sources, trees, onCompose, onChoose, isHidden, children } = props;
   const { onOpenAttachments } = props;
   const { state, triage, tasks, listed } = mailbox;
   const accountFilter = useSyncExternalStore(state.subscribe, () => state.snapshot().accountFilter);
@@ -48,7 +48,7 @@ export function MailboxNav(props: MailboxNavProps) {
             accounts={accounts}
             activeFilter={accountFilter}
             statusByAccount={statusByAccount}
-            onSelect={(accountId) => state.filterAccount(accountId, sources)}
+            onSelect={(accountId) => onChoose(() => state.filterAccount(accountId, sources))}
             onRename={props.onRename}
           />
         </div>
@@ -65,27 +65,17 @@ export function MailboxNav(props: MailboxNavProps) {
           sources={sources.filter(isInScope)}
           trees={trees}
           isReadOnly={triage.isReadOnly}
-          onSelect={(chosen) => {
-            state.select(chosen);
-            onChosen();
-          }}
-          onSelectView={(row) => {
-            state.selectView(row, dataAccountId);
-            onChosen();
-          }}
-          onSelectSavedSearch={(query) => {
-            state.select(null);
-            state.search(query);
-            onChosen();
-          }}
+          onSelect={(chosen) => onChoose(() => state.select(chosen))}
+          onSelectView={(row) => onChoose(() => state.selectView(row, dataAccountId))}
+          onSelectSavedSearch={(query) =>
+            onChoose(() => {
+              state.select(null);
+              state.search(query);
+            })
+          }
           onDropThread={(threadIds, target) => triage.dropThreads(threadIds.split('\n'), target)}
           runTask={tasks.run}
-          {...(onOpenAttachments && {
-            onOpenAttachments() {
-              onChosen();
-              onOpenAttachments();
-            },
-          })}
+          {...(onOpenAttachments && { onOpenAttachments })}
         />
         {/* Of several, each has its own in the list above. */}
         {scope.length === 1 && <QuotaMeter store={quotasOfPage()} accountId={scope[0]?.accountId} />}

@@ -4,17 +4,35 @@ import { act, cleanup, configure, fireEvent, render, screen, waitFor } from '@te
 import { afterEach, test } from 'vitest';
 import { IPC } from '../../../bridge/channels.ts';
 import type { ExecuteTaskCommand } from '../../../bridge/gates.ts';
+import type { ThreadHeader } from '../../engine/mail.ts';
 import { exampleHeader } from '../../data/search/exampleHeader.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { installTestBridge } from '../testBridge.ts';
-import { createMailbox } from './mailbox.ts';
+import { createMailbox, type Mailbox } from './mailbox.ts';
 import { SelectionBar } from './SelectionBar.tsx';
-import { threadRowFromHeader } from '../message/viewModels.ts';
+import { threadRowFromHeader, type ThreadRowVM } from '../message/viewModels.ts';
 
 // A busy computer draws late.
 configure({ asyncUtilTimeout: 10_000 });
 
 afterEach(cleanup);
+
+/** Below a list that has loaded these rows of 500. */
+function draw(mailbox: Mailbox, rows: readonly ThreadRowVM[]): void {
+  mailbox.listed.set({ rows, shown: rows, statusByAccount: {} });
+  render(
+    <SelectionBar
+      mailbox={mailbox}
+      rows={rows}
+      accountIds={['a']}
+      trees={{ byAccount: {}, status: 'loaded', statusByAccount: {}, countsFailedAccountIds: [], refresh() {} }}
+      query={{}}
+      total={500}
+      onAction={() => {}}
+      gmailShortcuts
+    />,
+  );
+}
 
 test('where only a part of a folder can be loaded, its user decides whether that part is marked read', async () => {
   installTestBridge({
@@ -31,21 +49,7 @@ test('where only a part of a folder can be loaded, its user decides whether that
     return { accepted: true, requestId: request_id };
   });
   const rows = ['t', 'u'].map((id) => ({ ...threadRowFromHeader(exampleHeader(id)), accountId: 'a' }));
-  mailbox.listed.set({ rows, shown: rows, statusByAccount: {} });
-  render(
-    <SelectionBar
-      mailbox={mailbox}
-      rows={rows}
-      accountIds={['a']}
-      trees={{ byAccount: {}, status: 'loaded', statusByAccount: {}, countsFailedAccountIds: [], refresh() {} }}
-      query={{}}
-      total={500}
-      picker={null}
-      onPicker={() => {}}
-      onAction={() => {}}
-      gmailShortcuts
-    />,
-  );
+  draw(mailbox, rows);
   const markAll = async (answer: string) => {
     act(() => mailbox.list.selectAll(['t']));
     fireEvent.click(screen.getByLabelText('More actions'));
@@ -60,4 +64,29 @@ test('where only a part of a folder can be loaded, its user decides whether that
     sent,
     ['m-t', 'm-u'].map((message_id) => ({ op: 'set_unread', message_id, unread: false })),
   );
+});
+
+test('a folder that is still being read selects nothing in the list that has taken its place', async () => {
+  const { promise: pages, resolve: arrive } = Promise.withResolvers<ThreadHeader[]>();
+  installTestBridge({
+    [IPC.listThreads]: () => pages,
+    [IPC.threadIdsMatching]: () => ({ total: 9, threadIds: ['x'] }),
+  });
+  const mailbox = createMailbox(getBridge().live);
+  const { list } = mailbox;
+  draw(
+    mailbox,
+    ['t', 'u'].map((id) => threadRowFromHeader(exampleHeader(id))),
+  );
+  act(() => list.selectAll(['t']));
+  fireEvent.click(await screen.findByText('Select all 500 in folder'));
+  act(() => list.reset());
+  act(() => list.selectAll(['u']));
+  await act(async () => arrive([exampleHeader('t')]));
+  assert.deepEqual([...list.snapshot().selected], ['u']);
+
+  act(() => list.ask('folder'));
+  act(() => list.reset());
+  act(() => list.selectAll(['u']));
+  assert.equal(screen.queryByLabelText('Folder name'), null, 'a question ends with its selection');
 });

@@ -35,8 +35,8 @@ import {
 } from './triage/mailActions.ts';
 import { readsOfScope } from './triage/scopePaging.ts';
 import type { ThreadRowVM } from '../message/viewModels.ts';
-
-export type Picker = 'folder' | 'label' | null;
+import { stayIn } from '../place.ts';
+import { toasts } from '../toast/toasts.ts';
 
 export interface SelectionBarProps {
   mailbox: Mailbox;
@@ -47,8 +47,6 @@ export interface SelectionBarProps {
   query: ListQuery;
   /** Null when nobody could count. */
   total: number | null;
-  picker: Picker;
-  onPicker(picker: Picker): void;
   onAction(action: MailActionId, threadIds: string[]): void;
   gmailShortcuts: boolean;
 }
@@ -65,15 +63,18 @@ export function SelectionBar(props: SelectionBarProps) {
 }
 
 interface Match {
+  /** The selection that the others are like. */
+  selected: ReadonlySet<string>;
   kind: ThreadMatchKind;
   total: number | null;
   threadIds: readonly string[];
 }
 
 function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<string> }) {
-  const { mailbox, rows, accountIds, trees, query, total, picker, onPicker, selected } = props;
+  const { mailbox, rows, accountIds, trees, query, total, selected } = props;
   const { list, triage, state } = mailbox;
   const progress = useSyncExternalStore(triage.subscribe, () => triage.snapshot().bulk);
+  const picker = useSyncExternalStore(list.subscribe, () => list.snapshot().asks);
   const [match, setMatch] = useState<Match | null>(null);
   const [isWholeFolder, setWholeFolder] = useState(false);
   const [partial, setPartial] = useState<{ loaded: number; total: number; threadIds: string[] } | null>(null);
@@ -92,12 +93,11 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
     props.onAction(action, ids);
     if (!MAIL_ACTIONS[action].asks) list.clearSelection();
   });
-  const finish = () => {
-    list.clearSelection();
-    onPicker(null);
-  };
+  const closePicker = () => list.ask(null);
+  /** Whoever selects something else, or leaves the list, wants no more of what was to be selected here. */
+  const staySelected = () => stayIn(() => list.snapshot().selected);
   const run = (action: MailActionId, details?: ActionDetails) => {
-    finish();
+    list.clearSelection();
     triage.run(action, ids, details);
   };
   /**
@@ -110,15 +110,18 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
     const alike = kind === 'sender' ? selectBySender(rows, seed) : selectSimilar(rows, seed, kind);
     const select = () => {
       list.selectAll(alike);
+      const own = list.snapshot().selected;
       void triage
         .selectMatching(query.filter ? [] : reads, { kind, key })
-        .then((found) => setMatch({ kind, ...found }));
+        .then((found) => setMatch({ selected: own, kind, ...found }));
     };
     return { select, label: scopeChipLabel(kind, alike.length, detail) };
   };
   const wholeScope = () => triage.pageScope({ reads, query, loadedIds: rows.map(({ threadId }) => threadId), total });
   const selectWholeFolder = async () => {
+    const isStillSelected = staySelected();
     const scope = await wholeScope();
+    if (!isStillSelected()) return;
     list.selectAll(scope.ids);
     setWholeFolder(scope.complete);
     if (!scope.complete) setPartial({ loaded: scope.ids.length, total: scope.total, threadIds: [] });
@@ -128,14 +131,18 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
     void triage.fireBulk(threadIds, 'mark-read');
   };
   const markAllRead = async () => {
+    const isStillSelected = staySelected();
     const { ids: threadIds, complete, total: wanted } = await wholeScope();
-    if (complete) markRead(threadIds);
-    else setPartial({ loaded: threadIds.length, total: wanted, threadIds });
+    // Its folder was named at the click, wherever the user is by now.
+    if (complete) return isStillSelected() ? markRead(threadIds) : void triage.fireBulk(threadIds, 'mark-read');
+    if (isStillSelected()) return setPartial({ loaded: threadIds.length, total: wanted, threadIds });
+    toasts.info(`${partialText(threadIds.length, wanted)}. Nothing was marked as read.`);
   };
 
   const bySender = like('sender', seed ? senderLabelOf(seed) : '');
   const byDomain = like('domain', (seed && senderDomainOf(seed)) ?? '');
   const bySubject = like('subject', subjectStem(seed?.subject));
+  const others = match?.selected === selected ? match : null;
   const messages = conversationScopeMessageTotal(chosen);
 
   return (
@@ -152,17 +159,17 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
         }}
         actions={{
           ...handlersOf((action) => {
-            finish();
+            list.clearSelection();
             // Its button says "Star", also where all have one.
             void triage.fireBulk(ids, action, { isStarred: true });
           }),
-          move: () => onPicker('folder'),
-          label: labels ? () => onPicker('label') : undefined,
+          move: () => list.ask('folder'),
+          label: labels ? () => list.ask('label') : undefined,
         }}
         labelUnavailableReason={unavailableReason}
         onMarkAllReadInFolder={reads.length > 0 && total !== null ? () => void markAllRead() : undefined}
         onClear={() => {
-          finish();
+          list.clearSelection();
           triage.dismissBulk();
         }}
         progress={progress}
@@ -173,9 +180,9 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
         selectSimilarDomainLabel={byDomain?.label}
         onSelectSimilarSubject={bySubject?.select}
         selectSimilarSubjectLabel={bySubject?.label}
-        beyondLoadedHint={match && formatBeyondLoadedHint(match.kind, selected.size, match.total)}
-        onSelectAllMatches={() => match && list.selectAll(match.threadIds)}
-        selectAllMatchesLabel={match?.total ? `Select all ${countText(match.total)}` : null}
+        beyondLoadedHint={others && formatBeyondLoadedHint(others.kind, selected.size, others.total)}
+        onSelectAllMatches={() => others && list.selectAll(others.threadIds)}
+        selectAllMatchesLabel={others?.total ? `Select all ${countText(others.total)}` : null}
         picker={
           picker === 'folder' ? (
             <FolderPicker
@@ -183,7 +190,7 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
               onPick={(to, toName) => run('move', { to, toName })}
               onJunk={() => run('spam')}
               onNotJunk={() => run('spam', { isJunk: false })}
-              onClose={() => onPicker(null)}
+              onClose={closePicker}
             />
           ) : (
             picker === 'label' && (
@@ -191,7 +198,7 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
                 {...(labels ?? { title: 'Apply label', choices: [] })}
                 noChoices={unavailableReason}
                 onPick={(label) => run('label', { label })}
-                onClose={() => onPicker(null)}
+                onClose={closePicker}
               />
             )
           )
@@ -199,7 +206,7 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
       />
       {partial && (
         <Dialog
-          title={`Only ${countText(partial.loaded)} of ${countText(partial.total)} conversations could be loaded`}
+          title={partialText(partial.loaded, partial.total)}
           description={
             partial.threadIds.length > 0
               ? 'You can mark these as read now. The others stay as they are.'
@@ -229,6 +236,9 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
     </>
   );
 }
+
+const partialText = (loaded: number, total: number) =>
+  `Only ${countText(loaded)} of ${countText(total)} conversations could be loaded`;
 
 /** List and bar have keys of their own. */
 const HAS_OWN_KEYS = '[role="listbox"], .bulk-bar';

@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { act, cleanup, configure, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, test } from 'vitest';
 import { IPC } from '../../../bridge/channels.ts';
+import type { ExecuteTaskCommand } from '../../../bridge/gates.ts';
 import { exampleHeader } from '../../data/search/exampleHeader.ts';
 import type { MessageModel } from '../../engine/mail.ts';
 import { SETTINGS_DEFAULTS } from '../../shared/settings/settingsFields.ts';
@@ -20,9 +21,10 @@ import { UnsubscribeChip } from './conversation/UnsubscribeChip.tsx';
 import { mockBodiesFor } from './data/demonstrationMail.ts';
 import { createThreadMessageResolver } from './data/threadRefs.ts';
 import { readerVmFromModel } from './data/threadMessages.ts';
+import type { UnifiedFolderItem } from './folders/folderModel.ts';
 import { createMailbox } from './mailbox.ts';
 import { formatBytes } from '../../shared/formatBytes.ts';
-import { readerMessageFromModel, relativeTime, threadRowFromHeader } from '../message/viewModels.ts';
+import { readerMessageFromModel, relativeTime, threadRowFromHeader, type ThreadRowVM } from '../message/viewModels.ts';
 
 // A busy computer draws late.
 configure({ asyncUtilTimeout: 10_000 });
@@ -374,4 +376,41 @@ test('a conversation that an undo opens again does not count as read by that', (
   assert.equal(state.snapshot().open, null);
   triage.undoLast();
   assert.deepEqual([state.snapshot().open?.threadId, state.snapshot().open?.isByUser], ['t', false]);
+});
+
+test('whoever chooses another list leaves the letter that is not in it, and whatever was about to open', async () => {
+  const { promise: found, resolve: find } = Promise.withResolvers<unknown>();
+  installTestBridge({ [IPC.getThread]: () => found });
+  const { enterList, listed, openRow, state, visit } = createMailbox(getBridge().live);
+  const [inBoth, onlyHere] = ['t', 'u'].map((threadId) => threadRowFromHeader(exampleHeader(threadId)));
+  const openAfter = (row: ThreadRowVM) => {
+    openRow(row);
+    enterList();
+    return state.snapshot().open?.threadId;
+  };
+  listed.set({ rows: [inBoth!], shown: [inBoth!], statusByAccount: {} });
+  assert.deepEqual([openAfter(inBoth!), openAfter(onlyHere!)], ['t', undefined]);
+  const visited = visit('far');
+  enterList();
+  find(exampleHeader('far'));
+  await visited;
+  assert.equal(state.snapshot().open, null);
+});
+
+test('a letter from elsewhere is put away wherever it lies, and not as one of the folder beside it', async () => {
+  const sent: ExecuteTaskCommand['task'][] = [];
+  installTestBridge({
+    [IPC.getThread]: () => exampleHeader('far'),
+    [IPC.threadRefs]: () => [
+      { threadId: 'far', messages: [{ messageId: 'm', unread: false, starred: false, labels: ['inbox'], date: '' }] },
+    ],
+  });
+  const { state, triage, visit } = createMailbox(getBridge().live, async ({ request_id, task }) => {
+    sent.push(task);
+    return { accepted: true, requestId: request_id };
+  });
+  state.select({ item: { role: 'archive', key: 'archive' } as UnifiedFolderItem, accountId: null });
+  await visit('far');
+  triage.run('archive', ['far']);
+  await waitFor(() => assert.deepEqual(sent, [{ op: 'archive', message_id: 'm' }]));
 });

@@ -9,6 +9,7 @@ import { readInOrder } from '../../shared/readInOrder.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { getBridge, type TavrenBridge } from '../bridge/bridge.ts';
 import { typedAhead } from '../composer/typedAhead.ts';
+import { stayIn } from '../place.ts';
 import { createStore } from '../createStore.ts';
 import { createMailTasks, type CommandSink } from '../mailTasks.ts';
 import type { AccountLoadStatuses } from './accountLoad.ts';
@@ -53,13 +54,18 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
   const preparation = createPreparation(renderer);
   const pool: MessageBodyPool = createMessageBodyPool({ getThreadMessages: live.getThreadMessages });
 
-  function rowOf(threadId: string): ThreadRowVM | undefined {
+  function listedRow(threadId: string): ThreadRowVM | undefined {
     const { rows } = listed.snapshot();
     if (rowsById.of !== rows) rowsById = { of: rows, byId: new Map(rows.map((row) => [row.threadId, row])) };
-    const guest = visitor.snapshot();
-    return rowsById.byId.get(threadId) ?? (guest?.threadId === threadId ? guest : undefined);
+    return rowsById.byId.get(threadId);
   }
 
+  function rowOf(threadId: string): ThreadRowVM | undefined {
+    const guest = visitor.snapshot();
+    return listedRow(threadId) ?? (guest?.threadId === threadId ? guest : undefined);
+  }
+
+  /** Whatever the user opens, closes or turns to. */
   let openings = 0;
   function openRow(row: ThreadRowVM, isByUser = true, messageId?: string): void {
     const { threadId, accountId, subject } = row;
@@ -75,13 +81,26 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
 
   /** Reads a conversation that no list has loaded. False when it could not be found. */
   async function visit(threadId: string, isByUser = true, messageId?: string): Promise<boolean> {
-    const opening = ++openings;
+    openings++;
+    const isStillWanted = stayIn(() => openings);
     const header = await live.getThread({ threadId }).catch(() => null);
     if (!header) return false;
-    // Whatever was opened meanwhile is what the user looks at.
-    if (opening !== openings) return true;
+    // Whatever was opened or chosen meanwhile is what the user looks at.
+    if (!isStillWanted()) return true;
     openRow(threadRowFromHeader({ ...header, subject: readInOrder(header.subject ?? '') }), isByUser, messageId);
     return true;
+  }
+
+  function close(): void {
+    openings++;
+    state.close();
+  }
+
+  /** Another list was chosen. A letter that isn't in it is left behind, or the next key might mean that. */
+  function enterList(): void {
+    const openId = state.snapshot().open?.threadId;
+    if (listed.snapshot().shown.some(({ threadId }) => threadId === openId)) openings++;
+    else close();
   }
 
   /** Whoever reads goes on reading: what follows in the list takes the place of what is put away. */
@@ -104,7 +123,14 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
       headerOf: () => undefined,
     }),
     rowOf,
-    listFolder: () => (state.snapshot().term.trim() ? null : folderOfScope(state.snapshot().selection)),
+    listFolder(threadIds) {
+      const { term, selection } = state.snapshot();
+      // What was opened from elsewhere may lie anywhere, as what was found.
+      const isElsewhere = threadIds.some(
+        (threadId) => threadId === visitor.snapshot()?.threadId && !listedRow(threadId),
+      );
+      return term.trim() || isElsewhere ? null : folderOfScope(selection);
+    },
     listKey: () => listKeyOf(state.snapshot()),
     openThread: {
       id: () => state.snapshot().open?.threadId ?? null,
@@ -179,6 +205,8 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
     rowOf,
     openRow,
     visit,
+    close,
+    enterList,
     know(all: readonly AccountSummary[], activeAccountId: AccountId | null): void {
       const openAccountId = state.snapshot().open?.accountId;
       const isOfOpen = ({ accountId }: AccountSummary) => accountId === openAccountId;

@@ -26,7 +26,7 @@ import { type ComposeListener, useComposeRequests, requestCompose } from '../com
 import type { LetterDesk } from '../composer/letterDesk.ts';
 import { useComposerHostHotkeys } from '../composer/composerHost.ts';
 import { typedAhead } from '../composer/typedAhead.ts';
-import { focusList, listOfPage } from '../mailbox/ListPane.tsx';
+import { chooseList, focusList, listOfPage } from '../mailbox/ListPane.tsx';
 import { OfflineOpsBanner } from '../offlineOps/OfflineOpsBanner.tsx';
 import { PendingSendRecoveryBanner } from '../outbox/PendingSendRecoveryBanner.tsx';
 import { mountOneReplayer } from '../outbox/replayer.ts';
@@ -411,10 +411,12 @@ export function Shell({ platform }: { platform: string }) {
               accountStatuses={accountStatuses}
               userInitials={accountInitials(active?.displayName ?? '')}
               onOpenCommandBar={commandBar.open}
-              onSelectAccount={(accountId) => {
-                selectAccount(accountId);
-                goToMail();
-              }}
+              onSelectAccount={(accountId) =>
+                chooseList(mailboxOfPage(), () => {
+                  selectAccount(accountId);
+                  goToMail();
+                })
+              }
               onAddAccount={addAccount}
               onOpenAccounts={openAccounts}
               onOpenSettings={openSettings}

@@ -106,8 +106,8 @@ function SwitcherPanel(props: AccountSwitcherProps & { onClose(): void }) {
   const idAt = (index: number) => `${id}-${index}`;
 
   const choose = (accountId: AccountId | null) => {
-    onSelect(accountId);
     onClose();
+    onSelect(accountId);
   };
   const moveTo = (index: number) => {
     setActiveId(options[index] ?? null);

@@ -8,6 +8,8 @@ import { selectRange, toggleId } from '../triage/bulkActions.ts';
 export interface ThreadListState {
   cursorId: string | null;
   selected: ReadonlySet<string>;
+  /** What is being asked about the selection: where it is to go, or which label it gets. The question goes with it. */
+  asks: 'folder' | 'label' | null;
   /** Where a range begins. */
   anchorId: string | null;
   /** Its row is on its way back into the list, and takes the cursor unless that is moved before. */
@@ -29,12 +31,16 @@ export function createThreadListState() {
   const { snapshot, subscribe, set } = createStore<ThreadListState>({
     cursorId: null,
     selected: NOTHING,
+    asks: null,
     anchorId: null,
     returningId: null,
     followerId: null,
     isByKeyboard: false,
   });
-  const change = (part: Partial<ThreadListState>) => set({ ...snapshot(), ...part });
+  const change = (part: Partial<ThreadListState>) => {
+    const next = { ...snapshot(), ...part };
+    set(next.selected.size === 0 ? { ...next, asks: null } : next);
+  };
   return {
     snapshot,
     subscribe,
@@ -57,6 +63,7 @@ export function createThreadListState() {
       change({ selected: new Set(range), anchorId: anchorId ?? cursorId ?? threadId });
     },
     selectAll: (rowIds: readonly string[]) => change({ selected: new Set(rowIds) }),
+    ask: (asks: ThreadListState['asks']) => change({ asks }),
     clearSelection: () => change({ selected: NOTHING, anchorId: null }),
     /** For another list. */
     reset: () =>

@@ -48,7 +48,7 @@ export interface PagedScope {
 
 export interface ScopePorts {
   listThreads(request: ListThreadsRequest): Promise<ThreadHeader[]>;
-  /** The list may never have shown it. */
+  /** The list may never have shown it, or show something else by the time. */
   onOwner(threadId: string, accountId: AccountId): void;
 }
 
@@ -82,7 +82,7 @@ async function pageFolder(
     }
     if (!Array.isArray(headers) || headers.length === 0) return true;
     for (const { thread_id: threadId } of headers as ThreadHeader[]) {
-      if (!ids.has(threadId)) onOwner(threadId, accountId);
+      onOwner(threadId, accountId);
       ids.add(threadId);
     }
     offset += headers.length;

@@ -74,10 +74,11 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
   }
 
   /** They are as they were: nothing has become of the action. */
-  function rollBack(threads: readonly TriageThread[], { shows }: TriageAction): void {
+  function rollBack(threads: readonly TriageThread[], { shows }: TriageAction, listKey: string): void {
     pending.drop(idsOf(threads), shows);
     const read = threads.find(({ wasOpen }) => wasOpen);
-    if (read && shows === 'gone' && openThread.id() === null) openThread.open(read.threadId);
+    const isInList = listKey === ports.listKey();
+    if (read && isInList && shows === 'gone' && openThread.id() === null) openThread.open(read.threadId);
   }
 
   /** Shows them as they were, and has their messages changed back as soon as it is known which were changed. */
@@ -91,9 +92,11 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
     pending.drop(idsOf(threads), shows);
     if (shows === 'gone') {
       const read = threads.find(({ wasOpen }) => wasOpen);
-      if (read) openThread.open(read.threadId);
       const first = read ?? threads[0];
-      if (first && listKey === ports.listKey()) ports.onReturn(first.threadId);
+      // Beside another list nobody would see where it lies.
+      const isInList = listKey === ports.listKey();
+      if (read && isInList) openThread.open(read.threadId);
+      if (first && isInList) ports.onReturn(first.threadId);
     } else if (shows) {
       const { flag, value } = shows;
       const changed = threads.filter(({ row }) => row?.[flag] !== value);
@@ -160,7 +163,7 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
         pending.settle(threadId);
         return;
       }
-      rollBack(threads, action);
+      rollBack(threads, action, listKey);
       if (offer) offers.withdraw(offer);
       if (answer) {
         sayRefusal(threadFailureMessage(action.verb, answer.refused, answer.total, answer.error), answer.error);
@@ -181,7 +184,7 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
     let isTakenBack = false;
     const run = (latestRun = {});
     const report = createBulkReport(threads.length, action.kind, (progress) => {
-      if (unchanged.length > 0 && !isTakenBack) rollBack(unchanged, action);
+      if (unchanged.length > 0 && !isTakenBack) rollBack(unchanged, action, listKey);
       unchanged = [];
       if (latestRun === run) pending.report(progress);
     });

@@ -19,7 +19,7 @@ export interface TriagePorts extends ThreadChangesPorts {
   /** `tavren.live` of the page. */
   live: TriageBridge & Omit<ScopePorts & MatchPorts, 'onOwner'>;
   /** The folder that the list shows; null in a view or a search, where mail may lie anywhere. */
-  listFolder(): FolderRole | null;
+  listFolder(threadIds: readonly string[]): FolderRole | null;
 }
 
 export type Triage = ReturnType<typeof createTriage>;
@@ -33,7 +33,11 @@ export function createTriage(ports: TriagePorts) {
       const row = ports.rowOf(threadId);
       return row !== undefined && withPendingFlags(row, pending.snapshot()).starred;
     };
-    const context = { ...details, listFolder: ports.listFolder(), areStarred: () => threadIds.every(isStarred) };
+    const context = {
+      ...details,
+      listFolder: ports.listFolder(threadIds),
+      areStarred: () => threadIds.every(isStarred),
+    };
     return MAIL_ACTIONS[id].change?.(context);
   }
 
@@ -73,7 +77,7 @@ export function createTriage(ports: TriagePorts) {
         const decision = decideThreadDrop({
           threadId,
           target: own ?? target,
-          currentFolder: ports.listFolder(),
+          currentFolder: ports.listFolder([threadId]),
           readOnly: sourceAccountId === null || isReadOnly(sourceAccountId),
           sourceAccountId,
           targetAccountId: target.accountId ?? undefined,

@@ -92,7 +92,7 @@ test('a whole folder is read page by page, and a part that fails is never called
   const loadedIds = ['t0', 't1'];
 
   const whole = await pageScope({ reads, loadedIds, total: 451 }, ports);
-  assert.deepEqual([whole.ids.length, whole.complete, owners.size], [451, true, 449]);
+  assert.deepEqual([whole.ids.length, whole.complete, owners.size], [451, true, 451]);
   assert.equal(owners.get('b1'), 'b');
 
   const asked: ListThreadsRequest[] = [];
