@@ -249,7 +249,8 @@ export interface MenuItemTemplate {
   enabled?: boolean;
   checked?: boolean;
   id?: string;
-  click?: () => void;
+  /** Told in which window it was chosen, or its key pressed. */
+  click?: (window?: AppWindow) => void;
   submenu?: MenuItemTemplate[];
 }
 

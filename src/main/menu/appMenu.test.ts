@@ -98,3 +98,14 @@ test('while the window is closed, a new letter and the settings open it first, a
   await buildAppMenuRendererActions({ getPage: () => null }).newMessage();
   assert.deepEqual(sent, [{ to: [], cc: [], bcc: [], subject: '', body: '' }, { action: 'preferences' }]);
 });
+
+test('pressed in a letter’s own window, the keys for the open mail do nothing to that of the main window', async () => {
+  const sent: unknown[] = [];
+  const page = { send: (_channel: string, payload: unknown) => void sent.push(payload), isDestroyed: () => false };
+  const actions = buildAppMenuRendererActions({ getPage: () => page });
+  for (const contents of [{}, page]) {
+    for (const name of ['print', 'markAsRead', 'openPreferences'] as const) await actions[name]({ contents });
+  }
+  const named = (...names: string[]) => names.map((action) => ({ action }));
+  assert.deepEqual(sent, named('preferences', 'print', 'markAsRead', 'preferences'));
+});

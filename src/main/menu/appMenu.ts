@@ -2,7 +2,7 @@
  * Describes the menu bar. Packaged builds offer no reload, because it would lose a message that is being written.
  * An item without its action is shown disabled.
  */
-import type { MenuItemTemplate, MenuRole } from '../../runtime/desktop.ts';
+import type { AppWindow, MenuItemTemplate, MenuRole } from '../../runtime/desktop.ts';
 
 export const APP_MENU_IDS = {
   about: 'app-menu-about',
@@ -24,7 +24,7 @@ export const APP_MENU_IDS = {
   revealLogs: 'app-menu-reveal-logs',
 } as const;
 
-export type AppMenuAction = (() => unknown) | null;
+export type AppMenuAction = ((chosenIn?: Pick<AppWindow, 'contents'>) => unknown) | null;
 
 export interface AppMenuDeps {
   isPackaged: boolean;
@@ -64,14 +64,14 @@ function item(
     label,
     ...(accelerator && { accelerator }),
     enabled: !!action,
-    click: () => void runQuietly(action),
+    click: (window) => void runQuietly(action, window),
   };
 }
 
 /** A menu click must never end the process; an action that has something to tell tells it itself. */
-async function runQuietly(action: AppMenuAction | undefined): Promise<void> {
+async function runQuietly(action: AppMenuAction | undefined, chosenIn?: AppWindow): Promise<void> {
   try {
-    await action?.();
+    await action?.(chosenIn);
   } catch {
     // Told by the action, or not worth a word.
   }

@@ -57,8 +57,12 @@ export function buildAppMenuRendererActions({ getPage, focusWindow }: AppMenuRen
     const opened = isAboutOpenMail ? null : livePage();
     if (opened) deliver(opened, channel, payload);
   }
-  const action = (name: MenuActionName) => () =>
-    push(MENU_ACTION_CHANNEL, { action: name } satisfies MenuActionPayload, ABOUT_OPEN_MAIL.has(name));
+  const action = (name: MenuActionName) => async (chosenIn?: { contents: unknown }) => {
+    const isAboutOpenMail = ABOUT_OPEN_MAIL.has(name);
+    // A letter's own window shows none of the mail that this would change, answer or print.
+    if (isAboutOpenMail && chosenIn && chosenIn.contents !== getPage()) return;
+    await push(MENU_ACTION_CHANNEL, { action: name } satisfies MenuActionPayload, isAboutOpenMail);
+  };
 
   return {
     newMessage: () => push(APP_MENU_COMPOSE_OPEN_CHANNEL, APP_MENU_NEW_MESSAGE_SEED),

@@ -44,7 +44,7 @@ export function createMenus({ platform, perform, barChanged, drawPopup }: MenuPo
 
   function run(item: MenuItemTemplate, window: AppWindow) {
     if (!isUsable(item)) return;
-    if (item.click) item.click();
+    if (item.click) item.click(window);
     else if (item.role) perform(item.role, window);
   }
 

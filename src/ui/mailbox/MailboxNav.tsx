@@ -6,6 +6,7 @@ import { Button } from '../design/Button.tsx';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { AccountSwitcher } from './folders/AccountSwitcher.tsx';
 import type { AccountFolderSource, FolderTrees } from './folders/folderModel.ts';
+import { statusOfMailboxes } from './folders/mailboxStatus.ts';
 import { MailboxSidebar } from './folders/MailboxSidebar.tsx';
 import { QuotaMeter } from './folders/QuotaMeter.tsx';
 import { quotasOfPage } from './folders/quotaStore.ts';
@@ -47,7 +48,7 @@ export function MailboxNav(props: MailboxNavProps) {
           <AccountSwitcher
             accounts={accounts}
             activeFilter={accountFilter}
-            statusByAccount={statusByAccount}
+            statusByAccount={statusOfMailboxes(statusByAccount, trees)}
             onSelect={(accountId) => onChoose(() => state.filterAccount(accountId, sources))}
             onRename={props.onRename}
           />

@@ -8,6 +8,7 @@ import type { TaskOutcome } from '../../mailTasks.ts';
 import { AccountSwitcher } from './AccountSwitcher.tsx';
 import type { AccountFolderSource, FolderTrees } from './folderModel.ts';
 import { FolderPicker } from './FolderPicker.tsx';
+import { statusOfMailboxes } from './mailboxStatus.ts';
 import { MailboxSidebar, type MailboxSidebarProps } from './MailboxSidebar.tsx';
 
 // A busy computer draws late.
@@ -247,4 +248,13 @@ test('mail moves to the folder that was typed, and never to junk by mistake', ()
   fireEvent.click(screen.getByRole('menuitem', { name: 'Not junk' }));
   fireEvent.click(screen.getByRole('menuitem', { name: 'Junk' }));
   assert.deepEqual(picked, ['inbox', 'told']);
+});
+
+test('a mailbox is not called empty because the open list is', () => {
+  const byAccount = { full: treeOf(['INBOX', 'Sent']), empty: treeOf(['Sent']), unread: [] };
+  assert.deepEqual(statusOfMailboxes({ full: 'empty', empty: 'empty', unread: 'error' }, { byAccount }), {
+    full: 'loaded',
+    empty: 'empty',
+    unread: 'error',
+  });
 });
