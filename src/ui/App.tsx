@@ -9,7 +9,7 @@ import { draftIdFromPopoutUrl } from '../shared/compose/popout.ts';
 import { mailtoMode, requestCompose } from './composer/composeBus.ts';
 import { later } from './later.tsx';
 import { forgetRemovedMailboxes } from './mailbox/removedMailboxes.ts';
-import { carryOutMenuAction } from './shell/menuActions.ts';
+import { awaitLettersOfMenu, carryOutMenuAction } from './shell/menuActions.ts';
 import { Shell } from './shell/Shell.tsx';
 import { LocalRuleToastListener } from './toast/LocalRuleToastListener.tsx';
 import { ToastHost } from './toast/ToastHost.tsx';
@@ -38,6 +38,7 @@ export function App() {
 }
 
 function Application({ platform }: { platform: string }) {
+  useEffect(awaitLettersOfMenu, []);
   useEffect(() => getBridge().compose.onMenuAction((chosen) => asStep(() => carryOutMenuAction(chosen))), []);
   useEffect(() => getBridge().compose.onComposeOpen((seed) => asStep(() => openSeed(seed))), []);
   return (

@@ -4,6 +4,6 @@ export type MenuIntent = 'markAsRead' | 'print' | 'reply' | 'replyAll' | 'forwar
 
 export const MENU_INTENT_EVENT = 'tavren:menu-intent';
 
-export function dispatchMenuIntent(intent: MenuIntent): void {
-  document.dispatchEvent(new CustomEvent<MenuIntent>(MENU_INTENT_EVENT, { detail: intent }));
-}
+/** Whoever carries it out prevents the event's default. Answers whether anybody has. */
+export const dispatchMenuIntent = (intent: MenuIntent): boolean =>
+  !document.dispatchEvent(new CustomEvent<MenuIntent>(MENU_INTENT_EVENT, { detail: intent, cancelable: true }));

@@ -46,7 +46,7 @@ import { ShellConnectionStatusProvider } from './ShellAccountMenu.tsx';
 import { SurfacePeek } from './SurfacePeek.tsx';
 import { TitleBar, type OpenableLayer } from './TitleBar.tsx';
 import { UiStatePosts } from './UiStatePosts.tsx';
-import { asStep, leaveFocus, moveFocus } from '../focus.ts';
+import { asStep, claimFocus, leaveFocus, moveFocus } from '../focus.ts';
 
 const AccountSetupOverlay = later(
   async () => (await import('../accounts/AccountSetupOverlay.tsx')).AccountSetupOverlay,
@@ -280,8 +280,9 @@ export function Shell({ platform }: { platform: string }) {
   );
   const signInToTavren = async () => {
     // What is left of a sign-in that has ended would keep the form away.
+    const { fulfil } = claimFocus();
     if (!signedIn && sessionLapse) await tavrenSession.logout(false);
-    setTavrenOpen(true);
+    fulfil(() => setTavrenOpen(true));
   };
 
   const status = deriveConnectionStatus({

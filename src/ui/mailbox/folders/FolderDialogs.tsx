@@ -7,6 +7,8 @@ import { Button } from '../../design/Button.tsx';
 import { Dialog } from '../../design/Dialog.tsx';
 import { TextField } from '../../design/Field.tsx';
 import type { TaskOutcome } from '../../mailTasks.ts';
+import { usePlace } from '../../place.ts';
+import { toasts } from '../../toast/toasts.ts';
 import { nameFault, refusalText, type FolderNoun } from './folderFaults.ts';
 import type { UnifiedFolderItem } from './folderModel.ts';
 
@@ -25,6 +27,7 @@ export interface FolderDialogProps {
 function useFolderTask({ question: { accountId, noun }, runTask, onClose }: FolderDialogProps) {
   const [fault, setFault] = useState<string>();
   const [isBusy, setBusy] = useState(false);
+  const enter = usePlace(accountId);
   return {
     fault,
     setFault,
@@ -32,10 +35,17 @@ function useFolderTask({ question: { accountId, noun }, runTask, onClose }: Fold
     async run(task: ExecuteTaskCommand['task']): Promise<void> {
       setBusy(true);
       setFault(undefined);
+      const isStillAsked = enter();
       const outcome = await runTask(accountId, task);
+      const refusal = outcome.ok ? undefined : refusalText(outcome.error, noun);
+      // Whoever has closed this dialog may be in the middle of the next one.
+      if (!isStillAsked()) {
+        if (refusal) toasts.danger(refusal);
+        return;
+      }
       setBusy(false);
+      setFault(refusal);
       if (outcome.ok) onClose();
-      else setFault(refusalText(outcome.error, noun));
     },
   };
 }

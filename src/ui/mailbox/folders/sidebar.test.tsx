@@ -169,6 +169,22 @@ test('a name that was refused stays to be changed', async () => {
   ]);
 });
 
+test('a folder that is named late closes no dialog but its own', async () => {
+  const { promise: answer, resolve } = Promise.withResolvers<TaskOutcome>();
+  showSidebar({ a: ['INBOX', 'Clients'] }, { runTask: () => answer });
+  const rename = async () => {
+    fireEvent.contextMenu(row('Clients'));
+    fireEvent.click(await screen.findByRole('menuitem', { name: 'Rename…' }));
+    return screen.findByLabelText<HTMLInputElement>('Name');
+  };
+  fireEvent.submit((await rename()).form!);
+  fireEvent.click(row('Cancel'));
+  const field = await rename();
+  fireEvent.change(field, { target: { value: 'Half a na' } });
+  await act(async () => resolve({ ok: true }));
+  assert.ok(field.isConnected);
+});
+
 test('folders take conversations, unless their mailbox can only be read', () => {
   const { calls } = showSidebar({ a: ['INBOX', 'Mine'], b: ['INBOX', 'Theirs'] }, { isReadOnly: (id) => id === 'b' });
   const drop = (name: string, type: string) => {

@@ -251,8 +251,10 @@ function useMenuIntents(
   handlers: Record<MenuIntent, (() => void) | undefined>,
 ): void {
   const handleIntent = useEffectEvent((event: Event) => {
-    if (!isMeantForMail(strip.current)) return;
-    handlers[(event as CustomEvent<MenuIntent>).detail]?.();
+    const run = handlers[(event as CustomEvent<MenuIntent>).detail];
+    if (!run || !isMeantForMail(strip.current)) return;
+    event.preventDefault();
+    run();
   });
   useEffect(() => {
     document.addEventListener(MENU_INTENT_EVENT, handleIntent);
