@@ -1,4 +1,4 @@
-/** The command bar with what this window can do. */
+/** The open command bar with what this window can do. */
 import { useMemo, useSyncExternalStore } from 'react';
 import { THEME_MODES } from '../../../bridge/appearance.ts';
 import { disconnectedConnector } from '../../connector/connector.ts';
@@ -6,7 +6,6 @@ import type { AccountId } from '../../engine/accounts.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { CommandBar } from '../commandBar/CommandBar.tsx';
-import { useCommandBarState } from '../commandBar/commandBarStore.ts';
 import type { CommandHost } from '../commandBar/commands.ts';
 import { rootCommandSink, rootSearchPort } from '../commandBar/rootPorts.ts';
 import { requestCompose } from '../composer/composeBus.ts';
@@ -53,12 +52,11 @@ function listedAccount(): AccountId | null {
 
 export function MailCommandBar({ account, onMail, onCalendar, onSettings, onOutbox }: MailCommandBarProps) {
   const loaded = useSyncExternalStore(loadedHeaders.subscribe, loadedHeaders.snapshot);
-  const isOpen = useCommandBarState();
   const listedId = useSyncExternalStore(mailboxOfPage().state.subscribe, listedAccount);
   const accountId = listedId ?? account?.accountId;
   // The store has nothing of a mailbox in the cloud, so its Inbox is at hand whichever folder is open.
   const ofCloud = usePlatformHeaders(listedId);
-  const { items, status } = useFolderTree(isOpen ? (accountId ?? '') : '');
+  const { items, status } = useFolderTree(accountId ?? '');
   // Until the folders are read it is taken to be there: a command that comes late is missed by whoever types fast.
   const hasTrashFolder = status === 'loading' || items.some(({ role }) => role === 'trash');
   const ports = useMemo(

@@ -17,7 +17,7 @@ import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { useClock } from '../useClock.ts';
 import { navBus } from '../commandBar/navBus.ts';
 import { useShellKeys } from '../commandBar/shellKeys.ts';
-import { commandBar, useCommandBarHotkey } from '../commandBar/commandBarStore.ts';
+import { commandBar, useCommandBarHotkey, useCommandBarState } from '../commandBar/commandBarStore.ts';
 import { ClassicView, openFound } from '../mailbox/ClassicView.tsx';
 import { quotasOfPage } from '../mailbox/folders/quotaStore.ts';
 import { mailboxOfPage, type Mailbox } from '../mailbox/mailbox.ts';
@@ -40,6 +40,7 @@ import { settingsPlace } from '../settings/settingsPlace.ts';
 import { deriveConnectionStatus } from './connectionStatus.ts';
 import { later } from '../later.tsx';
 import { loadedHeaders } from './loadedHeaders.ts';
+import type { MailCommandBarProps } from './MailCommandBar.tsx';
 import { createMailPeek, PeekShown, type MailPeek } from './mailPeek.ts';
 import { modKey } from '../modifierKey.ts';
 import { ShellConnectionStatusProvider } from './ShellAccountMenu.tsx';
@@ -127,6 +128,9 @@ const NO_LETTERS: Pick<LetterDesk, 'snapshot' | 'subscribe'> = {
   subscribe: () => () => {},
 };
 const NOTHING_WRITTEN = { letters: [], unfolded: null, isAskedFor: false, elsewhere: new Set<never>() };
+
+/** It is there for the key that opens it, also where its code is still being read. */
+const OpenCommandBar = (props: MailCommandBarProps) => useCommandBarState() && <MailCommandBar {...props} />;
 
 /** What the letters of this window answer or forward. The same array for as long as it holds the same. */
 function useAnsweredIds({ subscribe, snapshot }: typeof NO_LETTERS): readonly string[] {
@@ -479,7 +483,7 @@ export function Shell({ platform }: { platform: string }) {
         </PeekShown>
       </main>
       <ErrorBoundary label="The command bar">
-        <MailCommandBar
+        <OpenCommandBar
           account={active}
           onMail={goToMail}
           onCalendar={openCalendar}
