@@ -14,6 +14,7 @@ import { AUTO_MARK_READ_DWELL_MS, useAutoMarkRead, type AutoMarkReadTarget } fro
 import { unifyFolderTrees } from '../folders/unifiedFolders.ts';
 import { applyPendingChanges } from './pendingChanges.ts';
 import { createTriage, type Triage } from './triage.ts';
+import { createUndoOffers } from './undoOffers.ts';
 
 afterEach(() => toasts.clear());
 
@@ -218,6 +219,18 @@ test.for(ACTIONS)('$name, and back to how each message was', async ({ mail, list
   list.triage.undoLast();
   await settled();
   assert.deepEqual([list.tasks(), said()], [[], []]);
+});
+
+test('a notice takes the place of those about earlier actions, and of no later one', () => {
+  const offers = createUndoOffers();
+  const taken: string[] = [];
+  const [first, long, last] = ['first', 'long', 'last'].map((name) => offers.open(() => void taken.push(name)));
+  offers.announce(first!, 'first');
+  offers.announce(last!, 'last');
+  offers.announce(long!, 'long');
+  assert.deepEqual(said(), ['last', 'long']);
+  offers.takeLast();
+  assert.deepEqual(taken, ['last']);
 });
 
 test('the key takes back one action after the other, and a refused undo hides the conversation again', async () => {

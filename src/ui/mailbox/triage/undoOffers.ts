@@ -28,10 +28,13 @@ export function createUndoOffers(now: () => number = Date.now) {
       offers = [...offers.filter(isOpen), offer];
       return offer;
     },
-    /** One notice takes the place of the other: who works through fifty mails is not to see fifty of them. */
+    /**
+     * One notice takes the place of those before: who works through fifty mails is not to see fifty of them. What took long
+     * leaves those alone that are about later actions: somebody may be about to press their button.
+     */
     announce(offer: UndoOffer, message: string): void {
       if (!isOpen(offer)) return;
-      for (const { toastId } of offers) toasts.dismiss(toastId);
+      for (const { toastId } of offers.slice(0, offers.indexOf(offer))) toasts.dismiss(toastId);
       offer.untilMs = now() + DEFAULT_UNDO_WINDOW_MS;
       offer.toastId = toasts.success(message, { undo: { onUndo: () => take(offer) } });
     },
