@@ -21,7 +21,10 @@ function Page() {
     <>
       <Menu
         trigger={<button type="button">Actions</button>}
-        entries={[{ label: 'Rename…', onSelect: () => setAsked(true) }]}
+        entries={[
+          { label: 'Pin', onSelect: () => {} },
+          { label: 'Rename…', onSelect: () => setAsked(true) },
+        ]}
       />
       <input aria-label="Beside" />
       {isAsked && (
@@ -40,14 +43,13 @@ async function openMenu(): Promise<HTMLElement> {
   const button = screen.getByRole('button', { name: 'Actions' });
   button.focus();
   fireEvent.keyDown(button, { key: 'Enter' });
-  return screen.findByRole('menuitem');
+  return screen.findByRole('menu');
 }
 
 test('what is chosen in a menu gets the very next letter, and gives the focus back to the menu’s button', async () => {
-  const item = await openMenu();
-  item.focus();
-  fireEvent.keyDown(item, { key: 'Enter' });
-  // No task lies between two keys that wait already.
+  await openMenu();
+  // No task lies between keys that wait already.
+  for (const key of ['ArrowDown', 'Enter']) fireEvent.keyDown(document.activeElement!, { key });
   await Promise.resolve();
   assert.equal(focused(), 'Name');
   await delay(20);

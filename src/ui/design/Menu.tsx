@@ -4,6 +4,7 @@ import type { ReactElement } from 'react';
 import { DirectedIcon } from '../graphics/direction.tsx';
 import type { IconName } from '../graphics/names.ts';
 import { useAfterClosing } from './afterClosing.ts';
+import { moveInMenu } from './moveInMenu.ts';
 import { VisuallyHidden } from './VisuallyHidden.tsx';
 
 export interface MenuItem {
@@ -48,6 +49,7 @@ export function Menu({ trigger, entries, align = 'start', isOpen, onOpenChange }
           sideOffset={5}
           collisionPadding={8}
           loop
+          onKeyDownCapture={(event) => moveInMenu(event)}
           onCloseAutoFocus={onCloseAutoFocus}
         >
           {entries.map((entry, index) => (

@@ -1,7 +1,8 @@
 /** Chooses a label of Gmail, or a category of Outlook. Whoever opens it decides what a choice does. */
 import { useLayoutEffect, useRef } from 'react';
 import { DirectedIcon } from '../../graphics/direction.tsx';
-import { moveInMenu, useWaysOut } from './ActionMenu.tsx';
+import { moveInMenu } from '../../design/moveInMenu.ts';
+import { useWaysOut } from './ActionMenu.tsx';
 import type { LabelChoice } from './labelChoices.ts';
 import { useFocusReturn } from './useFocusReturn.ts';
 import { moveFocus } from '../../focus.ts';
