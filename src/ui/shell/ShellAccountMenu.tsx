@@ -1,6 +1,6 @@
 /** The menu behind the user's initials: how everything is connected, which mailbox is active, and where to add one. */
 import { Popover } from 'radix-ui';
-import { createContext, useContext, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
+import { createContext, useContext, useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
 import { knownHealth, type AccountStatusesInput } from '../accountStatus/bannerModel.ts';
 import { classifyShellFreshness } from '../accountStatus/freshness.ts';
@@ -59,6 +59,14 @@ export function ShellAccountMenu(props: ShellAccountMenuProps) {
   const { choose, onCloseAutoFocus } = useAfterClosing();
   const active = accounts.find(({ accountId }) => accountId === activeAccountId);
   const label = `${active ? `Account: ${active.displayName}. ` : ''}Switch account or mailbox`;
+
+  useEffect(() => {
+    if (!isOpen) return undefined;
+    // A click into a letter, which is a document of its own, is one beside the menu too.
+    const close = () => setOpen(false);
+    window.addEventListener('blur', close);
+    return () => window.removeEventListener('blur', close);
+  }, [isOpen]);
 
   const closeAnd = (action: () => void) => {
     choose(action);
