@@ -1,8 +1,10 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
-import { cleanup, fireEvent, render, screen } from '@testing-library/react';
-import { StrictMode, useRef, useState } from 'react';
+import { setTimeout as delay } from 'node:timers/promises';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { StrictMode, useEffect, useRef, useState } from 'react';
 import { afterEach, test } from 'vitest';
+import { followSteps } from './focus.ts';
 import { useFocusTrap } from './useFocusTrap.ts';
 
 afterEach(cleanup);
@@ -157,4 +159,35 @@ test('when the dialog has made its opener needless, the keyboard goes on around 
   fireEvent.click(screen.getByText('Add'));
   for (let presses = 0; presses < 2; presses++) fireEvent.keyDown(screen.getByText('Yes'), { key: 'Escape' });
   assert.equal(document.activeElement, screen.getByTestId('place'));
+});
+
+test('a dialog that nobody asked for holds the keys back from what it covers, and gives them to none of its buttons', async () => {
+  const stop = followSteps(document);
+  let arrive = () => {};
+  function Page() {
+    const [isThere, setThere] = useState(false);
+    useEffect(() => void (arrive = () => setThere(true)), []);
+    return (
+      <>
+        <button type="button">Below</button>
+        {isThere && <Late />}
+      </>
+    );
+  }
+  function Late() {
+    const ref = useRef<HTMLElement>(null);
+    useFocusTrap(ref);
+    return (
+      <section ref={ref} role="dialog">
+        <button type="button">Delete</button>
+      </section>
+    );
+  }
+  render(<Page />);
+  fireEvent.keyDown(screen.getByText('Below'), { key: 'j' });
+  screen.getByText('Below').focus();
+  await delay(20);
+  act(arrive);
+  assert.equal(document.activeElement, screen.getByRole('dialog'));
+  stop();
 });

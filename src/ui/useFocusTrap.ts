@@ -142,6 +142,8 @@ export function useFocusTrap(containerRef: RefObject<HTMLElement | null>, option
       const target = event.target as Node;
       if (container.contains(target) || isBelow(container, target)) handleKey(event, container);
     };
+    // A dialog that nobody asked for takes the keys itself.
+    if (!container.hasAttribute('tabindex')) container.tabIndex = -1;
     openTraps.push(trap);
     land();
     // In the capture phase, so that no inner handler can move focus out first.
