@@ -126,7 +126,7 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
     listFolder(threadIds) {
       const { term, selection } = state.snapshot();
       // What was opened from elsewhere may lie anywhere, as what was found.
-      const isElsewhere = threadIds.some(
+      const isElsewhere = threadIds.every(
         (threadId) => threadId === visitor.snapshot()?.threadId && !listedRow(threadId),
       );
       return term.trim() || isElsewhere ? null : folderOfScope(selection);
