@@ -414,3 +414,29 @@ test('a letter from elsewhere is put away wherever it lies, and not as one of th
   triage.run('archive', ['far']);
   await waitFor(() => assert.deepEqual(sent, [{ op: 'archive', message_id: 'm' }]));
 });
+
+test('while something is selected, the buttons above the open letter mean that', () => {
+  installTestBridge({ [IPC.getThreadMessages]: () => [] });
+  const mailbox = createMailbox(getBridge().live);
+  const { list, listed, triage } = mailbox;
+  const rows = ['t', 'u', 'v'].map((threadId) => threadRowFromHeader(exampleHeader(threadId)));
+  listed.set({ rows, shown: rows, statusByAccount: {} });
+  mailbox.openRow(rows[0]!);
+  list.selectAll(['u', 'v']);
+  render(
+    <ConversationPane
+      mailbox={mailbox}
+      accounts={[]}
+      trees={{ byAccount: {}, status: 'idle', statusByAccount: {}, countsFailedAccountIds: [], refresh() {} }}
+      now={0}
+      gmailShortcuts
+      marks={{ isPinned: () => false }}
+      onTogglePin={() => {}}
+    />,
+  );
+  const archive = () => fireEvent.click(screen.getByRole('button', { name: 'Archive (e)' }));
+  archive();
+  assert.deepEqual([...triage.snapshot().hidden.keys()], ['u', 'v']);
+  archive();
+  assert.deepEqual([...triage.snapshot().hidden.keys()], ['u', 'v', 't']);
+});
