@@ -382,11 +382,12 @@ test('whoever chooses another list leaves the letter that is not in it, and what
   const { promise: found, resolve: find } = Promise.withResolvers<unknown>();
   installTestBridge({ [IPC.getThread]: () => found });
   const { enterList, listed, openRow, state, visit } = createMailbox(getBridge().live);
+  const openId = () => state.snapshot().open?.threadId;
   const [inBoth, onlyHere] = ['t', 'u'].map((threadId) => threadRowFromHeader(exampleHeader(threadId)));
   const openAfter = (row: ThreadRowVM) => {
     openRow(row);
     enterList();
-    return state.snapshot().open?.threadId;
+    return openId();
   };
   listed.set({ rows: [inBoth!], shown: [inBoth!], statusByAccount: {} });
   assert.deepEqual([openAfter(inBoth!), openAfter(onlyHere!)], ['t', undefined]);
@@ -394,7 +395,11 @@ test('whoever chooses another list leaves the letter that is not in it, and what
   enterList();
   find(exampleHeader('far'));
   await visited;
-  assert.equal(state.snapshot().open, null);
+  assert.equal(openId(), undefined);
+
+  await visit('far');
+  enterList();
+  assert.equal(openId(), 'far', 'what was looked for belongs to no list');
 });
 
 test('a letter from elsewhere is put away wherever it lies, and not as one of the folder beside it', async () => {

@@ -65,9 +65,10 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
     return listedRow(threadId) ?? (guest?.threadId === threadId ? guest : undefined);
   }
 
+  const isSearching = () => state.snapshot().term.trim() !== '';
   /** Whatever the user opens, closes or turns to. */
   let openings = 0;
-  function openRow(row: ThreadRowVM, isByUser = true, messageId?: string): void {
+  function openRow(row: ThreadRowVM, isByUser = true, messageId?: string, isFound = isSearching()): void {
     const { threadId, accountId, subject } = row;
     openings++;
     if (isByUser && list.snapshot().cursorId !== threadId) {
@@ -76,7 +77,7 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
       else list.leave();
     }
     visitor.set(row);
-    state.open({ threadId, accountId, subject, isByUser, ...(messageId !== undefined && { messageId }) });
+    state.open({ threadId, accountId, subject, isByUser, isFound, ...(messageId !== undefined && { messageId }) });
   }
 
   /** Reads a conversation that no list has loaded. False when it could not be found. */
@@ -87,7 +88,8 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
     if (!header) return false;
     // Whatever was opened or chosen meanwhile is what the user looks at.
     if (!isStillWanted()) return true;
-    openRow(threadRowFromHeader({ ...header, subject: readInOrder(header.subject ?? '') }), isByUser, messageId);
+    const row = threadRowFromHeader({ ...header, subject: readInOrder(header.subject ?? '') });
+    openRow(row, isByUser, messageId, isByUser);
     return true;
   }
 
@@ -96,10 +98,11 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
     state.close();
   }
 
-  /** Another list was chosen. A letter that isn't in it is left behind, or the next key might mean that. */
+  /** Another list was chosen. A letter of the last one that isn't in it is left behind, or the next key might mean that. */
   function enterList(): void {
-    const openId = state.snapshot().open?.threadId;
-    if (listed.snapshot().shown.some(({ threadId }) => threadId === openId)) openings++;
+    const { open } = state.snapshot();
+    const isListed = listed.snapshot().shown.some(({ threadId }) => threadId === open?.threadId);
+    if (isListed || open?.isFound) openings++;
     else close();
   }
 
@@ -124,12 +127,11 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
     }),
     rowOf,
     listFolder(threadIds) {
-      const { term, selection } = state.snapshot();
       // What was opened from elsewhere may lie anywhere, as what was found.
       const isElsewhere = threadIds.every(
         (threadId) => threadId === visitor.snapshot()?.threadId && !listedRow(threadId),
       );
-      return term.trim() || isElsewhere ? null : folderOfScope(selection);
+      return isSearching() || isElsewhere ? null : folderOfScope(state.snapshot().selection);
     },
     listKey: () => listKeyOf(state.snapshot()),
     openThread: {

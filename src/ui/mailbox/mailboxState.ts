@@ -18,6 +18,8 @@ export interface OpenThread {
   subject: string;
   /** False for the one that is open from the start: nobody has chosen to read it. */
   isByUser: boolean;
+  /** A search or a notification led to it, and no list. */
+  isFound?: boolean;
   /** Where reading begins, for whoever looked for this one. */
   messageId?: string;
 }

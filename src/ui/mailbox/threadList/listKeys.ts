@@ -99,7 +99,7 @@ export function listKeyAction(event: KeyboardEvent, context: ListKeysContext): (
   const action = actionOfKey(event, context.hasExtendedKeys);
   // Nobody knows yet on what it would act: it shows that first.
   if (!context.isMarked && list.snapshot().selected.size === 0 && (action || key === 'j' || key === 'ArrowDown')) {
-    return rows[0] && (() => moveTo(0));
+    return () => rows[0] && moveTo(0);
   }
 
   const row = rows[cursorAt];
