@@ -11,7 +11,7 @@ import type { Theme } from '../../message/frameDocument.ts';
 import { unshownInlineParts } from '../../message/inlineImages.ts';
 import { Invitation } from './Invitation.tsx';
 import type { OnLinkStatus } from './letter.ts';
-import { MessageBody, type BodyChoices } from './MessageBody.tsx';
+import { MessageBody, showsDesign, type BodyChoices } from './MessageBody.tsx';
 import { MessageBodyState } from './MessageBodyState.tsx';
 import { useNearView } from './nearView.ts';
 import type { Preparation } from './preparedMessage.ts';
@@ -139,7 +139,7 @@ function OpenMessage(props: OpenMessageProps) {
   }, [onRenderedHtml, message.messageId, shownHtml]);
 
   const isClean = whole.kind === 'text' || (whole.kind === 'html' && whole.blockedRemoteCount === 0);
-  const canShowOriginal = body.kind === 'html' && body.isDesigned && theme === 'dark';
+  const canShowOriginal = body.kind === 'html' && theme === 'dark' && showsDesign(body, choices);
   const canShowPlain = whole.kind === 'html' && Boolean(message.bodyText?.trim());
   const { onEditDraft, onUnsubscribe } = services;
   return (

@@ -156,6 +156,14 @@ function TrimmedToggle({ isOpen, onToggle }: { isOpen: boolean; onToggle(isOpen:
   );
 }
 
+/** What lies behind the button, while it is open. */
+const shownHistory = (body: PreparedHtml, { showsTrimmed }: BodyChoices) =>
+  showsTrimmed && body.trimmed ? body.history() : undefined;
+
+/** Whether a part of what is in view has colours of its own, which a dark window turns round. */
+export const showsDesign = (body: PreparedHtml, choices: BodyChoices): boolean =>
+  body.isDesigned || shownHistory(body, choices)?.isDesigned === true;
+
 const NO_REFS: readonly string[] = [];
 
 function HtmlBody({
@@ -197,14 +205,12 @@ function HtmlBody({
     [resolveCid, cidState, message],
   );
   const fresh = useMemo(() => withInlineImages(body.fresh, inline), [body, inline]);
-  const trimmed = useMemo(() => withInlineImages(body.trimmed, inline), [body, inline]);
+  const history = shownHistory(body, choices);
+  const trimmed = useMemo(() => withInlineImages(history?.html ?? body.trimmed, inline), [history, body, inline]);
 
-  const surface: FrameSurface = !body.isDesigned
-    ? 'theme'
-    : theme === 'dark' && !choices.showsOriginal
-      ? 'dark'
-      : 'light';
-  const frame = { theme, surface, pictures: source, onLinkStatus };
+  const plate: FrameSurface = theme === 'dark' && !choices.showsOriginal ? 'dark' : 'light';
+  const surfaceOf = (part: { isDesigned: boolean }) => (part.isDesigned ? plate : 'theme');
+  const frame = { theme, pictures: source, onLinkStatus };
   const alwaysLoad = message.isJunk ? undefined : services.onAlwaysLoadImagesFrom;
   return (
     <>
@@ -235,15 +241,16 @@ function HtmlBody({
           The images are shown, but the rule for this sender couldn’t be saved.
         </p>
       )}
-      <MessageFrame {...frame} title={`Message from ${message.fromName}`} html={fresh.html} />
+      <MessageFrame {...frame} title={`Message from ${message.fromName}`} html={fresh.html} surface={surfaceOf(body)} />
       {body.trimmed && (
         <>
           <TrimmedToggle isOpen={choices.showsTrimmed} onToggle={(showsTrimmed) => onChoose({ showsTrimmed })} />
-          {choices.showsTrimmed && (
+          {history && (
             <MessageFrame
               {...frame}
               title={`Earlier messages quoted by ${message.fromName}`}
               html={trimmed.html}
+              surface={surfaceOf(history)}
               isTrimmed
             />
           )}
