@@ -3,6 +3,7 @@
  * read them before it can paint; it does so right afterwards, and they are there when somebody wants them.
  */
 import { useEffect, useState, type ComponentType } from 'react';
+import { claimFocus } from './focus.ts';
 
 const parts = new Set<() => Promise<void>>();
 
@@ -30,7 +31,9 @@ export function later<Props extends object>(read: () => Promise<ComponentType<Pr
     const [failure, setFailure] = useState<unknown>();
     const [, setRead] = useState(Part !== undefined);
     useEffect(() => {
-      if (!Part) ready().then(() => setRead(true), setFailure);
+      if (Part) return;
+      const { fulfil } = claimFocus();
+      ready().then(() => fulfil(() => setRead(true)), setFailure);
     }, []);
     if (failure) throw failure;
     return Part ? <Part {...props} /> : null;

@@ -33,6 +33,7 @@ import { applyAppearance } from './appearance.ts';
 import { getBridge } from './bridge/bridge.ts';
 import { installDropNavigationGuard } from './dropGuard.ts';
 import { ErrorBoundary } from './design/ErrorBoundary.tsx';
+import { followSteps } from './focus.ts';
 import { readLaterParts } from './later.tsx';
 
 try {
@@ -42,6 +43,7 @@ try {
 }
 
 installDropNavigationGuard(window);
+followSteps(document);
 
 const root = document.getElementById('root');
 if (!root) throw new Error('#root not found');

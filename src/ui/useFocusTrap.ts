@@ -1,5 +1,6 @@
 /** Keeps the keyboard inside a modal dialog while it is open, and gives focus back to whatever opened it. */
 import { useEffectEvent, useLayoutEffect, type RefObject } from 'react';
+import { focusModal } from './focus.ts';
 
 export interface FocusTrapOptions {
   active?: boolean;
@@ -111,7 +112,7 @@ export function useFocusTrap(containerRef: RefObject<HTMLElement | null>, option
     let lastInside: HTMLElement | undefined;
     const land = () => {
       const landing = landingIn(container);
-      if (landing.isConnected) landing.focus();
+      if (landing.isConnected) focusModal(container, landing);
     };
     const trap: Trap = {
       container,

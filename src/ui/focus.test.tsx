@@ -1,0 +1,96 @@
+// @vitest-environment jsdom
+import assert from 'node:assert/strict';
+import { setTimeout as delay } from 'node:timers/promises';
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { useState } from 'react';
+import { afterAll, afterEach, beforeAll, test } from 'vitest';
+import { asStep, claimFocus, focusModal, followSteps, leaveFocus, moveFocus } from './focus.ts';
+
+let stop: () => void;
+beforeAll(() => void (stop = followSteps(document)));
+afterAll(() => stop());
+afterEach(cleanup);
+
+/** What an answer draws when it is there at last: a field that wants the focus. */
+let arrive: () => void;
+const atKey: Record<string, () => void> = {};
+
+function Page() {
+  const [isThere, setThere] = useState(false);
+  arrive = () => setThere(true);
+  return (
+    <div tabIndex={-1} data-testid="dialog">
+      <input aria-label="Elsewhere" />
+      <button type="button" onKeyDown={({ key }) => atKey[key]?.()} onClick={() => setThere(true)}>
+        Begin
+      </button>
+      {isThere && <input aria-label="Arrived" ref={moveFocus} />}
+    </div>
+  );
+}
+
+const press = (key: string) => fireEvent.keyDown(document.activeElement!, { key });
+const focused = () => document.activeElement?.ariaLabel ?? document.activeElement?.textContent;
+
+/** The keyboard is on "Begin", and what led there is over. */
+async function begin(): Promise<void> {
+  render(<Page />);
+  press('Tab');
+  moveFocus(screen.getByText('Begin'));
+  await delay(20);
+}
+
+const cases: { name: string; act: () => void | Promise<void>; focus: string }[] = [
+  {
+    name: 'a click takes the focus along',
+    act: () => void fireEvent.click(screen.getByText('Begin')),
+    focus: 'Arrived',
+  },
+  { name: 'what comes by itself does not', act: () => asItself(arrive), focus: 'Begin' },
+  {
+    name: 'what comes by itself gets a focus that nobody has',
+    act: () => ((document.activeElement as HTMLElement).blur(), asItself(arrive)),
+    focus: 'Arrived',
+  },
+  { name: 'an answer to the last key takes it', act: () => answerTo('a'), focus: 'Arrived' },
+  { name: 'Shift leads nowhere else', act: () => answerTo('a', 'Shift'), focus: 'Arrived' },
+  { name: 'an answer to an earlier key does not', act: () => answerTo('a', 'b'), focus: 'Begin' },
+  { name: 'a command of the application’s menu takes it', act: () => asStep(arrive), focus: 'Arrived' },
+];
+
+async function asItself(draw: () => void): Promise<void> {
+  draw();
+  await screen.findByLabelText('Arrived');
+}
+
+async function answerTo(...keys: string[]): Promise<void> {
+  let claim = claimFocus();
+  atKey['a'] = () => void (claim = claimFocus());
+  keys.forEach(press);
+  await delay(20);
+  claim.fulfil(arrive);
+}
+
+for (const { name, act, focus } of cases) {
+  test(name, async () => {
+    await begin();
+    await act();
+    assert.equal(focused(), focus);
+  });
+}
+
+test('a dialog that nobody asked for has the keyboard, and none of its buttons does', async () => {
+  await begin();
+  const dialog = screen.getByTestId('dialog');
+  focusModal(dialog, screen.getByLabelText('Elsewhere'));
+  assert.equal(document.activeElement, dialog);
+});
+
+test('what goes away leaves the focus behind only if it has it', async () => {
+  await begin();
+  const [button, field] = [screen.getByText('Begin'), screen.getByLabelText('Elsewhere')];
+  leaveFocus(field, field);
+  assert.equal(document.activeElement, button);
+  leaveFocus(button, field);
+  assert.equal(document.activeElement, field);
+});

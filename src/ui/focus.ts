@@ -1,0 +1,111 @@
+/**
+ * The only place that moves the keyboard's focus. It goes where the user's last click or key leads, and only until they go
+ * elsewhere: what comes by itself takes the focus from nobody.
+ */
+import { flushSync } from 'react-dom';
+
+/** Each click and each key is a step. Keys for a letter that is on its way (`typedAhead.ts`) never get here. */
+let steps = 0;
+/** The one whose consequences are being drawn. Without it, what happens now happens by itself. */
+let current: number | undefined;
+let isFollowing = false;
+
+const STEPS = ['keydown', 'pointerdown'];
+/** What else of the user's doing may lead somewhere, and belongs to the step before it. */
+const PARTS_OF_STEPS = [
+  'keyup',
+  'pointermove',
+  'pointerup',
+  'click',
+  'contextmenu',
+  'input',
+  'change',
+  'submit',
+  'drop',
+];
+const MODIFIERS = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta'];
+
+/** From now on this module knows what the user does. Without that, as in a test of a single view, all counts as theirs. */
+export function followSteps(page: Document): () => void {
+  isFollowing = true;
+  // What is drawn because of an event is there before the next task.
+  const { port1, port2 } = new MessageChannel();
+  port1.addEventListener('message', () => (current = undefined));
+  port1.start();
+  const take = (event: Event) => {
+    const isStep = STEPS.includes(event.type) && !MODIFIERS.includes((event as KeyboardEvent).key);
+    if (isStep) steps++;
+    current = steps;
+    port2.postMessage(null);
+  };
+  const types = [...STEPS, ...PARTS_OF_STEPS];
+  for (const type of types) page.addEventListener(type, take, true);
+  return () => {
+    for (const type of types) page.removeEventListener(type, take, true);
+    port1.close();
+    isFollowing = false;
+  };
+}
+
+/** Before their first step, the page itself is what they asked for. */
+const isByUser = () => !isFollowing || steps === 0 || current === steps;
+
+const isNowhere = () => {
+  const { activeElement } = document;
+  return !activeElement || activeElement === document.body || activeElement.closest('[inert]') !== null;
+};
+
+interface Focusable {
+  focus(options?: FocusOptions): void;
+}
+
+/**
+ * Moves the focus for the step that is under way. What comes by itself only gets it when nobody has it, as when the control
+ * that had it is gone. Also a `ref`, for what has the focus from the start.
+ */
+export function moveFocus(target: Focusable | null | undefined, options?: FocusOptions): void {
+  if (isByUser() || isNowhere()) target?.focus(options);
+}
+
+/** What goes away, by whomever, leaves the focus to `heir` if it has it. */
+export function leaveFocus(leaving: Element | null, heir: Focusable | null | undefined, options?: FocusOptions): void {
+  if (leaving?.contains(document.activeElement) || isNowhere()) heir?.focus(options);
+}
+
+/**
+ * A modal dialog has the keyboard however it came. If nobody asked for it at this moment, its frame gets the keys that were
+ * meant for something else, and none of its buttons.
+ */
+export function focusModal(frame: HTMLElement, landing: HTMLElement): void {
+  (isByUser() ? landing : frame).focus();
+}
+
+export interface FocusClaim {
+  /** Whether the user has done nothing since. */
+  holds(): boolean;
+  /** Draws what was waited for. It may take the focus as if it had been there at once. */
+  fulfil(draw: () => void): void;
+}
+
+/** To be called at the click or key, by whatever takes its time until there is something to focus. */
+export function claimFocus(): FocusClaim {
+  const step = isByUser() ? steps : undefined;
+  const holds = () => !isFollowing || step === steps;
+  return { holds, fulfil: (draw) => (holds() ? drawFor(step, draw) : draw()) };
+}
+
+/** For what the user does outside of this page and means here, as in the application's menu or in a notification. */
+export function asStep(draw: () => void): void {
+  steps++;
+  drawFor(steps, draw);
+}
+
+function drawFor(step: number | undefined, draw: () => void): void {
+  const before = current;
+  current = step;
+  try {
+    flushSync(draw);
+  } finally {
+    current = before;
+  }
+}
