@@ -135,8 +135,8 @@ function OpenMessage(props: OpenMessageProps) {
   const shownHtml =
     whole.kind === 'html' ? whole.html : whole.kind === 'text' ? whole.fresh + whole.trimmed : undefined;
   useEffect(() => {
-    if (shownHtml !== undefined) onRenderedHtml?.(message.messageId, shownHtml);
-  }, [onRenderedHtml, message.messageId, shownHtml]);
+    if (shownHtml !== undefined) onRenderedHtml?.(message.messageId, shownHtml, message);
+  }, [onRenderedHtml, message, shownHtml]);
 
   const isClean = whole.kind === 'text' || (whole.kind === 'html' && whole.blockedRemoteCount === 0);
   const canShowOriginal = body.kind === 'html' && theme === 'dark' && showsDesign(body, choices);
