@@ -1,5 +1,11 @@
 /** Prints the open conversation and saves it as files. What is printed is what the window shows. */
-import type { ExportAddress, ExportAttachmentPart, ExportConversation, ExportMessage } from '../../../bridge/export.ts';
+import type {
+  ExportAddress,
+  ExportAttachmentPart,
+  ExportConversation,
+  ExportMessage,
+  SaveAllAttachmentsResult,
+} from '../../../bridge/export.ts';
 import { applyRemoteResolutions } from '../../data/render/remoteImages.ts';
 import { parseAddress } from '../../shared/export/exportMessage.ts';
 import type { TavrenBridge } from '../bridge/bridge.ts';
@@ -11,7 +17,7 @@ import {
 } from '../bridge/exportHandlers.ts';
 import { tellExport } from '../bridge/exportWords.ts';
 import { toasts } from '../toast/toasts.ts';
-import { withBody } from './conversation/bodyDownload.ts';
+import { isBodyNotDownloaded, withBody } from './conversation/bodyDownload.ts';
 import { unshownInlineParts, withInlineImages } from '../message/inlineImages.ts';
 import type { Preparation } from './conversation/preparedMessage.ts';
 import { createRemotePictures } from './conversation/remotePictures.ts';
@@ -152,13 +158,21 @@ export function messageExports({ live, preparation }: MessageExportPorts, thread
     return print(live.printMessageToPdf, chosen ? [chosen] : letters.length > 0 ? letters : [newest!]);
   }
 
-  // Files are saved without waiting for the text around them.
   const hasFiles = (message: ReaderMessageVM) => filesOf(message).length > 0;
-  const saveAllFiles = () => {
-    const chosen = chosenMessage(thread);
-    const message = chosen && hasFiles(chosen) ? chosen : messages.findLast(hasFiles);
-    return resolveExportToolbarHandlers(live, message && record(message)).onSaveAllAttachments!();
-  };
+  /** Those of the whole conversation. Which files a message has is known once its text is there. */
+  async function saveAllFiles(): Promise<SaveAllAttachmentsResult> {
+    const attachments = messages.flatMap((message) =>
+      filesOf(message).map(({ id, name }) => ({ messageId: message.messageId, attachmentId: id, filename: name })),
+    );
+    const { accountId, messageId } = newest!;
+    const outcome = await live.saveAllMessageAttachments({ accountId, messageId, attachments });
+    const unknown = messages.filter(isBodyNotDownloaded).map(({ fromName, time }) => ({
+      filename: `Files of ${fromName}’s message (${time})`,
+      reason: 'Not all of it has arrived yet. Try again in a moment.',
+    }));
+    if (outcome.canceled || unknown.length === 0) return outcome;
+    return { ...outcome, ok: false, failed: [...outcome.failed, ...unknown] };
+  }
 
   const offered = resolveExportToolbarHandlers(live, record(newest));
   const name = `“${subject || '(no subject)'}”`;
