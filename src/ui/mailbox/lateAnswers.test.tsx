@@ -46,7 +46,8 @@ function show(answers: Parameters<typeof installTestBridge>[0]) {
     act(async () => mailbox.state.open({ threadId, accountId: 'acc:one', subject: threadId, isByUser: true }));
 }
 
-const letter = () => document.querySelector('iframe')?.getAttribute('srcdoc') ?? '';
+const letter = () => document.querySelector('iframe')?.contentDocument;
+const pictures = () => Array.from(letter()?.images ?? [], ({ src }) => src).filter((src) => src.length < 60);
 
 test('a letter whose text arrives late has its pictures, also one whose program calls every file the same', async () => {
   const picture = (id: string, mime_type: string) => ({
@@ -77,8 +78,12 @@ test('a letter whose text arrives late has its pictures, also one whose program 
     }),
   });
   await open('t');
-  await waitFor(() => assert.match(letter(), /data:image\/png;base64,AAAA.*data:image\/gif;base64,R0lGODlh/));
+  await waitFor(() => assert.ok(letter()?.querySelector('img')));
+  const [drawn, words] = [letter(), letter()!.querySelector('p')];
   await screen.findByText('1 inline image couldn’t be loaded');
+  assert.deepEqual(pictures(), ['data:image/png;base64,AAAA', `data:image/gif;base64,${contents['two']}`]);
+  assert.deepEqual(letter()!.querySelector('[data-tavren-ph]')?.getAttribute('data-tavren-ph'), 'failed');
+  assert.ok(letter() === drawn && drawn!.contains(words), 'whoever reads or marks its words goes on');
 });
 
 test('pictures of a letter that was left are not fetched on, and those that were there are there again', async () => {
@@ -112,7 +117,7 @@ test('pictures of a letter that was left are not fetched on, and those that were
   assert.deepEqual(asked, ['one', 'two']);
   await open('t');
   await waitFor(() => assert.deepEqual(asked, names));
-  assert.equal(letter().match(/data:image\/png;base64,AAAA/g)?.length, 2);
+  assert.equal(pictures().length, 2);
 });
 
 test('the source of a message has its dialog at once, and none over another letter', async () => {

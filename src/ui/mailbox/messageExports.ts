@@ -121,7 +121,7 @@ export function messageExports({ live, preparation }: MessageExportPorts, thread
     if (body.kind !== 'html' || body.isCut) return record(message);
     const pictures = createInlinePictures(live.fetchAttachmentContent);
     await Promise.race([pictures.load(message), new Promise((late) => setTimeout(late, PICTURES_WITHIN_MS))]);
-    const { html } = withInlineImages(body.html, {
+    const html = withInlineImages(body.html, {
       resolve: (contentId) => pictures.resolve(pictures.snapshot(), contentId, message),
       state: () => undefined,
     });
