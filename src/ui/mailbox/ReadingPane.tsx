@@ -104,7 +104,6 @@ export function ReadingPane(props: ReadingPaneProps) {
   useEffect(() => onMessages?.(messages), [onMessages, messages]);
 
   if (!thread) return <EmptyState title="Select a message" visual={{ state: 'reader_empty' }} />;
-  if (props.isDrawnLater || (isLoading && messages.length === 0)) return <ReaderSkeleton />;
   if (bodyFailed) {
     const retry = () => setReloadNonce(reloadNonce + 1);
     return (
@@ -115,6 +114,7 @@ export function ReadingPane(props: ReadingPaneProps) {
       />
     );
   }
+  if (props.isDrawnLater || (isLoading && messages.length === 0)) return <ReaderSkeleton />;
   const files = railRowsFromMessages(messages, now).length;
   return (
     <div className="reading-row">

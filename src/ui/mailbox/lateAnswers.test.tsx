@@ -3,10 +3,13 @@
 import assert from 'node:assert/strict';
 import { act, cleanup, configure, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { afterEach, test } from 'vitest';
-import { IPC, MESSAGE_EXPORT_RAW_IPC } from '../../../bridge/channels.ts';
+import { IPC, MESSAGE_EXPORT_IPC, MESSAGE_EXPORT_RAW_IPC } from '../../../bridge/channels.ts';
+import { exampleHeader } from '../../data/search/exampleHeader.ts';
 import type { MessageModel } from '../../engine/mail.ts';
 import { getBridge } from '../bridge/bridge.ts';
+import { threadRowFromHeader } from '../message/viewModels.ts';
 import { installTestBridge } from '../testBridge.ts';
+import { toasts } from '../toast/toasts.ts';
 import { ConversationPane } from './ConversationPane.tsx';
 import { mockBodiesFor } from './data/demonstrationMail.ts';
 import { createMailbox } from './mailbox.ts';
@@ -14,7 +17,10 @@ import { createMailbox } from './mailbox.ts';
 // A busy computer draws late.
 configure({ asyncUtilTimeout: 10_000 });
 
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  toasts.clear();
+});
 
 const [model] = mockBodiesFor('t') as [MessageModel];
 const messageOf = (threadId: string, more: Partial<MessageModel> = {}): MessageModel => ({
@@ -42,8 +48,9 @@ function show(answers: Parameters<typeof installTestBridge>[0]) {
       onTogglePin={() => {}}
     />,
   );
-  return (threadId: string) =>
+  const open = (threadId: string) =>
     act(async () => mailbox.state.open({ threadId, accountId: 'acc:one', subject: threadId, isByUser: true }));
+  return { mailbox, open };
 }
 
 const letter = () => document.querySelector('iframe')?.contentDocument;
@@ -64,7 +71,7 @@ test('a letter whose text arrives late has its pictures, also one whose program 
   });
   let hasText = false;
   const contents: Record<string, string> = { one: 'AAAA', two: btoa('GIF89a with points'), three: btoa('<svg>') };
-  const open = show({
+  const { open } = show({
     [IPC.getThreadMessages]: () => [
       hasText ? whole : { ...whole, body_html: null, inline_attachments: [], attachments: [] },
     ],
@@ -90,7 +97,7 @@ test('pictures of a letter that was left are not fetched on, and those that were
   const names = ['one', 'two', 'three'];
   const asked: string[] = [];
   const arrive: (() => void)[] = [];
-  const open = show({
+  const { open } = show({
     [IPC.getThreadMessages]: (threadId: string) => [
       messageOf(threadId, {
         body_html: threadId === 't' ? names.map((name) => `<img src="cid:${name}">`).join('') : '<p>Other</p>',
@@ -122,7 +129,7 @@ test('pictures of a letter that was left are not fetched on, and those that were
 
 test('the source of a message has its dialog at once, and none over another letter', async () => {
   const answers: ((text: string) => void)[] = [];
-  const open = show({
+  const { open } = show({
     [IPC.getThreadMessages]: (threadId: string) => [messageOf(threadId)],
     [MESSAGE_EXPORT_RAW_IPC]: () =>
       new Promise((answer) => answers.push((text) => answer({ ok: true, bytes: new TextEncoder().encode(text) }))),
@@ -143,4 +150,53 @@ test('the source of a message has its dialog at once, and none over another lett
   await ask();
   await act(async () => answers[1]!('Received: by sea'));
   assert.equal(screen.getByLabelText('Raw message source').textContent, 'Received: by sea');
+});
+
+test('a file that could not be saved is told of also when its letter was left', async () => {
+  const { promise, resolve } = Promise.withResolvers<{ ok: false; reason: string }>();
+  const plan = {
+    attachment_id: '2',
+    filename: 'plan.pdf',
+    mime_type: 'application/pdf',
+    size_bytes: 9,
+    content_id: null,
+  };
+  const { open } = show({
+    [IPC.getThreadMessages]: (threadId: string) => [messageOf(threadId, { attachments: [plan] })],
+    [MESSAGE_EXPORT_IPC.saveAttachment]: () => promise,
+  });
+  await open('t');
+  fireEvent.click(await screen.findByRole('button', { name: 'Save plan.pdf' }));
+  await open('u');
+  await act(async () => resolve({ ok: false, reason: 'disk_full' }));
+  await waitFor(() =>
+    assert.deepEqual(
+      toasts.snapshot().map(({ message }) => message),
+      ['plan.pdf couldn’t be saved. The disk is full.'],
+    ),
+  );
+});
+
+test('a message that joins is on its way, whatever was said of the one before it', async () => {
+  const bare = { body_html: null, body_text: null };
+  let messages = [messageOf('t', bare)];
+  const { open, mailbox } = show({
+    [IPC.getThreadMessages]: () => messages,
+    [IPC.ensureThreadBodies]: () =>
+      messages.length > 1 ? new Promise(() => {}) : { ok: false, reason: 'not_found', message: '' },
+  });
+  await open('t');
+  await screen.findByText('This message is no longer on the server');
+  messages = [...messages, messageOf('t', { ...bare, message_id: 'new', is_read: false })];
+  await act(() => mailbox.pool.of('t').refresh());
+  assert.equal(screen.queryByText('This message is no longer on the server'), null);
+  assert.ok(screen.getAllByText('Downloading this message…').length > 0);
+});
+
+test('a conversation that cannot be read says so also to whoever answers it', async () => {
+  const { mailbox } = show({ [IPC.getThreadMessages]: () => Promise.reject(new Error('busy')) });
+  const row = { ...threadRowFromHeader(exampleHeader('t')), accountId: 'acc:one' };
+  mailbox.listed.set({ rows: [row], shown: [row], statusByAccount: {} });
+  act(() => mailbox.answer('t', 'reply'));
+  await screen.findByText('Couldn’t load this message');
 });
