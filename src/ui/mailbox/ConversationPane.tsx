@@ -109,8 +109,9 @@ function OpenConversation(props: OpenConversationProps) {
 
   const exports = useMemo(() => {
     const ports = { live: getBridge().live, preparation: mailbox.preparation };
-    return open ? messageExports(ports, { ...open, messages, messageInFocus }) : {};
-  }, [open, messages, mailbox.preparation, messageInFocus]);
+    const openThreadId = () => mailbox.state.snapshot().open?.threadId;
+    return open ? messageExports(ports, { ...open, messages, messageInFocus, openThreadId }) : {};
+  }, [open, messages, mailbox, messageInFocus]);
   const answers = useAnswers(open, selfAddresses, onCompose);
   const answerInvite = useInviteAnswer(account, messages);
   const newest = messages.at(-1);

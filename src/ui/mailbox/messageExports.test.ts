@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'vitest';
+import type { AttachmentContentResult } from '../../../bridge/attachments.ts';
 import type { ExportConversation, ExportMessage, SaveAllMessageAttachmentsRequest } from '../../../bridge/export.ts';
 import { MessageRenderer } from '../../data/render/messageRenderer.ts';
 import type { MessageModel } from '../../engine/mail.ts';
@@ -35,7 +36,7 @@ const told = () => toasts.snapshot().map((toast) => `${toast.variant}: ${toast.m
 function exporting(
   messages: (typeof LETTER)[],
   live: Partial<MessageExportPorts['live']> = {},
-  place: Pick<ExportedThread, 'messageId' | 'messageInFocus'> = {},
+  place: Pick<ExportedThread, 'messageId' | 'messageInFocus' | 'openThreadId'> = {},
 ) {
   const printed: (ExportMessage | ExportConversation)[] = [];
   const ports = {
@@ -76,6 +77,19 @@ test('a message whose text cannot be had is not exported as an empty one', async
   await onPrint!();
   assert.equal(printed.length, 0);
   assert.match(told()[0]!, /^danger: Couldn’t print “Boats”\. Some of its text has not arrived yet/);
+});
+
+test('no dialog comes late over another conversation', async () => {
+  const { promise, resolve } = Promise.withResolvers<AttachmentContentResult>();
+  let openThreadId = 't';
+  const place = { openThreadId: () => openThreadId };
+  const { printed, onPrint } = exporting([LETTER], { fetchAttachmentContent: () => promise }, place);
+  const printing = onPrint!();
+  openThreadId = 'u';
+  resolve({ ok: false, reason: 'not_found' });
+  await printing;
+  assert.deepEqual(printed, []);
+  assert.match(told()[0]!, /^danger: Couldn’t print “Boats”\. .*Open it and try again\.$/);
 });
 
 test('all files of the conversation are saved, and it is said which are not', async () => {

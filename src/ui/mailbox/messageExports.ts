@@ -16,6 +16,7 @@ import {
   type ExportOutcome,
 } from '../bridge/exportHandlers.ts';
 import { tellExport } from '../bridge/exportWords.ts';
+import { stayIn } from '../place.ts';
 import { toasts } from '../toast/toasts.ts';
 import { isBodyNotDownloaded, withBody } from './conversation/bodyDownload.ts';
 import { unshownInlineParts, withInlineImages } from '../message/inlineImages.ts';
@@ -48,6 +49,8 @@ export interface ExportedThread {
   /** The one at which the conversation was opened. */
   messageId?: string;
   messageInFocus?(): string | undefined;
+  /** The conversation that the user is in by now. */
+  openThreadId?(): string | undefined;
 }
 
 export type MessageExports = Pick<
@@ -58,6 +61,11 @@ export type MessageExports = Pick<
 const NO_TEXT_YET: ExportOutcome = {
   ok: false,
   reason: 'Some of its text has not arrived yet. Try again in a moment.',
+};
+/** A dialog that comes late would stand over something else, and take its keys. */
+const LEFT_MEANWHILE: ExportOutcome = {
+  ok: false,
+  reason: 'It took its time, and you had left it by then. Open it and try again.',
 };
 /** Then the message is printed without those that are still missing, as the window shows it. */
 const PICTURES_WITHIN_MS = 20_000;
@@ -139,18 +147,21 @@ export function messageExports({ live, preparation }: MessageExportPorts, thread
     send: (paper: ExportMessage | ExportConversation) => Promise<ExportOutcome>,
     shown: readonly ReaderMessageVM[],
   ): Promise<ExportOutcome> {
+    const isStillOpen = stayIn(() => thread.openThreadId?.());
     const papers: ExportMessage[] = [];
     for (const one of shown) {
       const message = await withBody(threadId, one, live);
       if (!message) return NO_TEXT_YET;
       papers.push(await printed(message));
     }
-    return send(papers.length === 1 ? papers[0]! : { messages: papers });
+    return isStillOpen() ? send(papers.length === 1 ? papers[0]! : { messages: papers }) : LEFT_MEANWHILE;
   }
 
   async function saveAsEml(): Promise<ExportOutcome> {
+    const isStillOpen = stayIn(() => thread.openThreadId?.());
     const message = await withBody(threadId, chosenMessage(thread) ?? newest!, live);
-    return message ? live.saveMessageAsEml(whole(message)) : NO_TEXT_YET;
+    if (!message) return NO_TEXT_YET;
+    return isStillOpen() ? live.saveMessageAsEml(whole(message)) : LEFT_MEANWHILE;
   }
 
   function toPdf(): Promise<ExportOutcome> {

@@ -1,5 +1,5 @@
 /** What someone wrote: in a frame where it has a form of its own, on the application's surface where it is plain text. */
-import { useInsertionEffect, useLayoutEffect, useMemo, useState } from 'react';
+import { useEffect, useInsertionEffect, useLayoutEffect, useMemo, useState } from 'react';
 import { textOfMarkup } from '../../../data/render/markup.ts';
 import { referencedContentIds } from '../../../shared/contentIds.ts';
 import { createStore } from '../../createStore.ts';
@@ -46,13 +46,15 @@ export interface MessageBodyProps {
 }
 
 export function MessageBody(props: MessageBodyProps) {
-  const { body } = props;
+  const { body, onLinkStatus } = props;
   const { messageId } = props.message;
   const [letters] = useState(survivedLetters);
   const [allowedId, allow] = useState<string>();
   const isWordsAlone = allowedId !== messageId && letters.hasStopped(messageId);
   // Each time, whatever has changed, and before any layout.
   useInsertionEffect(() => (isWordsAlone ? undefined : letters.draw(messageId)));
+  // The pointer may rest on a link of a letter that is closed by a key.
+  useEffect(() => () => onLinkStatus(null), [onLinkStatus]);
   if (body.kind === 'empty') return <p className="msg-empty">This message has no text</p>;
   if (body.kind === 'missing') return null;
   if (isWordsAlone) {
