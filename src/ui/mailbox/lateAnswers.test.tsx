@@ -177,6 +177,20 @@ test('a file that could not be saved is told of also when its letter was left', 
   );
 });
 
+test('a mailing list that did not let go says so also when its letter was left', async () => {
+  const { promise, resolve } = Promise.withResolvers<{ ok: boolean }>();
+  const list = { list_unsubscribe: '<https://l.example/u>', list_unsubscribe_post: 'List-Unsubscribe=One-Click' };
+  const { open } = show({
+    [IPC.getThreadMessages]: (threadId: string) => [messageOf(threadId, list)],
+    [IPC.unsubscribeOneClickPost]: () => promise,
+  });
+  await open('t');
+  fireEvent.click(await screen.findByRole('button', { name: /^Unsubscribe from/ }));
+  await open('u');
+  await act(async () => resolve({ ok: false }));
+  await waitFor(() => assert.match(toasts.snapshot()[0]?.message ?? '', /You are probably still subscribed/));
+});
+
 test('a message that joins is on its way, whatever was said of the one before it', async () => {
   const bare = { body_html: null, body_text: null };
   let messages = [messageOf('t', bare)];

@@ -369,6 +369,20 @@ test('files are opened from their chips, and what the letter shows is none', asy
   assert.deepEqual(opened, ['a real']);
 });
 
+test('a file that takes long holds up no other, and is asked for once', async () => {
+  const opened: string[] = [];
+  const attachments = ['slow', 'other'].map((id) => ({ id, name: id, sizeBytes: 9, mime: 'application/pdf' }));
+  const onDownloadAttachment = async (_messageId: string, id: string) => {
+    opened.push(id);
+    return id === 'slow' ? new Promise<boolean>(() => {}) : true;
+  };
+  show([message('a', { attachments })], { onDownloadAttachment });
+  for (const name of ['slow', 'slow', 'other']) {
+    fireEvent.click(screen.getByRole('button', { name: `Download ${name}` }));
+  }
+  assert.deepEqual(opened, ['slow', 'other']);
+});
+
 const INVITE = [
   'BEGIN:VCALENDAR',
   'METHOD:REQUEST',
