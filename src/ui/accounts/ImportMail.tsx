@@ -6,6 +6,7 @@ import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
 import { ProgressBar } from '../design/ProgressBar.tsx';
 import { VisuallyHidden } from '../design/VisuallyHidden.tsx';
+import { claimFocus, moveFocus, type FocusClaim } from '../focus.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import {
   countOfTotal,
@@ -13,6 +14,7 @@ import {
   IMPORT_UNAVAILABLE_MESSAGE,
   importMailSurface,
   importProgressPercent,
+  type ImportProgressAction,
   type ImportProgressState,
   INITIAL_IMPORT_PROGRESS,
   isWantedEnd,
@@ -46,7 +48,12 @@ export function ImportMail({ onStartImport, running, onSkip, onDone }: ImportMai
   const isDone = state.phase === 'done' && onDone !== undefined;
   const hasEnded = state.phase === 'done' || state.phase === 'failed';
 
-  const follow = async (begin: () => Promise<ImportRunner>) => {
+  const follow = async (begin: () => Promise<ImportRunner>, focus?: FocusClaim) => {
+    const end = (how: ImportProgressAction) => {
+      if (!isOpenRef.current) return;
+      if (focus) focus.fulfil(() => dispatch(how));
+      else dispatch(how);
+    };
     let runner: ImportRunner | undefined;
     let unsubscribe = () => {};
     try {
@@ -55,9 +62,9 @@ export function ImportMail({ onStartImport, running, onSkip, onDone }: ImportMai
       runnerRef.current = runner;
       unsubscribe = runner.subscribe((tick) => dispatch({ type: 'tick', tick }));
       const counts = await runner.done;
-      if (isOpenRef.current) dispatch({ type: 'complete', ...counts });
+      end({ type: 'complete', ...counts });
     } catch (error) {
-      if (isOpenRef.current) dispatch({ type: 'error', message: shownFailure(error, 'Import failed') });
+      end({ type: 'error', message: shownFailure(error, 'Import failed') });
     } finally {
       unsubscribe();
       runner?.dispose?.();
@@ -84,7 +91,7 @@ export function ImportMail({ onStartImport, running, onSkip, onDone }: ImportMai
 
   useEffect(() => {
     // The button that cancelled is gone, and the one that began has done its work.
-    if (hasEnded) actionsRef.current?.querySelector<HTMLElement>('button:last-child')?.focus();
+    if (hasEnded) moveFocus(actionsRef.current?.querySelector<HTMLElement>('button:last-child'));
   }, [hasEnded]);
 
   const select = (picked: PickedSource | null) => {
@@ -124,7 +131,7 @@ export function ImportMail({ onStartImport, running, onSkip, onDone }: ImportMai
     }
     dispatch({ type: 'start' });
     setCancelFault(null);
-    await follow(() => onStartImport({ path, format }));
+    await follow(() => onStartImport({ path, format }), claimFocus());
   };
 
   const cancel = async () => {

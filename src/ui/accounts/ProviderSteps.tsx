@@ -6,6 +6,7 @@ import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
 import { TextField } from '../design/Field.tsx';
 import { Spinner } from '../design/Spinner.tsx';
+import { claimFocus, moveFocus } from '../focus.ts';
 import { type AccountSetup, type DirectConnect, PROVIDER_LABELS, type StepNamed } from './accountSetup.ts';
 import { notConfiguredCopy } from './connectFailures.ts';
 import { GoogleGlyph, MicrosoftGlyph, ProtonGlyph } from './glyphs.tsx';
@@ -32,14 +33,13 @@ function Status({ glyph, isWaiting, children }: { glyph?: ReactNode; isWaiting?:
   );
 }
 
-const takeFocus = (button: HTMLButtonElement | null) => button?.focus();
-
 export function ModeStep({ setup, step: { provider } }: StepProps<'mode'>) {
   const [isConfigured, setConfigured] = useState<boolean>();
   const [sharedMailbox, setSharedMailbox] = useState('');
   useEffect(() => {
     let isShown = true;
-    void setup.isStandaloneConfigured(provider).then((answer) => isShown && setConfigured(answer));
+    const { fulfil } = claimFocus();
+    void setup.isStandaloneConfigured(provider).then((answer) => isShown && fulfil(() => setConfigured(answer)));
     return () => {
       isShown = false;
     };
@@ -64,7 +64,7 @@ export function ModeStep({ setup, step: { provider } }: StepProps<'mode'>) {
         {inOrder([
           <Button
             key="direct"
-            ref={isConfigured ? takeFocus : undefined}
+            ref={isConfigured ? moveFocus : undefined}
             look={isUnavailable ? 'plain' : 'primary'}
             disabled={!isConfigured}
             onClick={() => setup.go({ step: 'standalone-email', provider, initial: { sharedMailbox } })}
@@ -73,7 +73,7 @@ export function ModeStep({ setup, step: { provider } }: StepProps<'mode'>) {
           </Button>,
           <Button
             key="password"
-            ref={isUnavailable ? takeFocus : undefined}
+            ref={isUnavailable ? moveFocus : undefined}
             look={isUnavailable ? 'primary' : 'plain'}
             onClick={() => setup.go({ step: 'imap' })}
           >

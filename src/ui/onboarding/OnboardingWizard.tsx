@@ -6,6 +6,7 @@ import { AccountSetupOverlay } from '../accounts/AccountSetupOverlay.tsx';
 import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
+import { moveFocus } from '../focus.ts';
 import { EmptyStateVisual } from '../graphics/EmptyStateVisual.tsx';
 import { settingsStore } from '../settingsStore.ts';
 import { useTavrenSession } from '../tavrenSession/tavrenSession.ts';
@@ -70,7 +71,7 @@ export function OnboardingWizard(props: OnboardingWizardProps) {
     const beginsAt = `${stepId} ${hasOwnNextStep}`;
     if (beganAtRef.current === beginsAt) return;
     beganAtRef.current = beginsAt;
-    start.current?.focus();
+    moveFocus(start.current);
   });
 
   const finish = async () => {

@@ -1,9 +1,10 @@
 /** The form in which a contact is entered or changed. */
-import { useEffect, useId, useRef, useState, type KeyboardEvent, type SubmitEvent } from 'react';
+import { useId, useRef, useState, type KeyboardEvent, type SubmitEvent } from 'react';
 import { Button } from '../../design/Button.tsx';
 import { FeedbackLine, type Feedback } from '../../design/FeedbackLine.tsx';
 import { FieldNote, TextField } from '../../design/Field.tsx';
 import { useOwnEscape } from '../../design/useOwnEscape.ts';
+import { moveFocus } from '../../focus.ts';
 import type { ContactsDesk } from './contactsDesk.ts';
 import { contactsSurface, fieldsOfContact, wrongAddressIn, type ContactsListItem } from './contactsModel.ts';
 
@@ -16,11 +17,9 @@ export interface ContactFormProps {
 
 export function ContactForm({ desk, base, feedback, isBusy }: ContactFormProps) {
   const [fields, setFields] = useState(() => fieldsOfContact(base));
-  const nameRef = useRef<HTMLInputElement>(null);
   const addressesRef = useRef<HTMLTextAreaElement>(null);
   const addressesId = useId();
   const formRef = useRef<HTMLFormElement>(null);
-  useEffect(() => nameRef.current?.focus(), []);
 
   const save = async () => {
     const wrong = wrongAddressIn(fields.email, base?.emails);
@@ -28,7 +27,7 @@ export function ContactForm({ desk, base, feedback, isBusy }: ContactFormProps) 
     if (wrong === undefined && fields.email.trim()) return;
     // Among many addresses nobody finds the wrong one by eye.
     const start = fields.email.indexOf(wrong ?? '');
-    addressesRef.current?.focus();
+    moveFocus(addressesRef.current);
     addressesRef.current?.setSelectionRange(start, start + (wrong?.length ?? 0));
   };
   const submit = (event: SubmitEvent) => {
@@ -50,7 +49,7 @@ export function ContactForm({ desk, base, feedback, isBusy }: ContactFormProps) 
       onKeyDown={onKeyDown}
     >
       <TextField
-        ref={nameRef}
+        ref={moveFocus}
         label="Name"
         dir="auto"
         autoComplete="off"

@@ -8,6 +8,7 @@ import { Button } from '../../design/Button.tsx';
 import { Switch, type ChoiceOption } from '../../design/Choice.tsx';
 import { FeedbackLine, type Feedback } from '../../design/FeedbackLine.tsx';
 import { TextField } from '../../design/Field.tsx';
+import { moveFocus } from '../../focus.ts';
 import { RetryButton } from '../capabilityGate/ScopeGate.tsx';
 import { ChoiceRow } from '../SettingRow.tsx';
 import { useKeptFocus } from '../useKeptFocus.ts';
@@ -219,7 +220,7 @@ function ExternalText({ form, onChange }: { form: OooFormState; onChange(html: s
   const canCopy = form.internalHtml !== '' && form.externalHtml === '';
   // The button has done its work and is gone.
   useEffect(() => {
-    if (copies > 0) placeRef.current?.querySelector<HTMLElement>('[contenteditable=true]')?.focus();
+    if (copies > 0) moveFocus(placeRef.current?.querySelector<HTMLElement>('[contenteditable=true]'));
   }, [copies]);
   return (
     <div ref={placeRef} className="tavren-ooo-text">

@@ -8,6 +8,7 @@ import { Button } from '../../design/Button.tsx';
 import { Checkbox, Switch } from '../../design/Choice.tsx';
 import { FeedbackLine } from '../../design/FeedbackLine.tsx';
 import { Select, TextField, type SelectOption } from '../../design/Field.tsx';
+import { moveFocus } from '../../focus.ts';
 import { useFolderTree } from '../folderTree.ts';
 import { useOwnEscape } from '../../design/useOwnEscape.ts';
 import type { RuleDesk, RuleForm as OpenForm } from './ruleDesk.ts';
@@ -44,7 +45,7 @@ function folderOptions(folders: FolderTreeItem[] | 'unreadable' | undefined, cho
   ];
 }
 
-const focusSenders = (form: HTMLFormElement | null) => form?.querySelector<HTMLElement>('[name=from]')?.focus();
+const focusSenders = (form: HTMLFormElement | null) => moveFocus(form?.querySelector<HTMLElement>('[name=from]'));
 
 export function RuleForm({ accountId, desk, form, isLocal, canBeOff, canStar, isBusy, error }: RuleFormProps) {
   const { draft, before, fault } = form;
