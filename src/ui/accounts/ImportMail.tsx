@@ -32,9 +32,11 @@ export interface ImportMailProps {
   onSkip?(): void;
   /** Offered once an import is complete. */
   onDone?(): void;
+  /** Hears of mail that is chosen and could be imported, by its name. Null once that has begun. */
+  onWaiting?(name: string | null): void;
 }
 
-export function ImportMail({ onStartImport, running, onSkip, onDone }: ImportMailProps) {
+export function ImportMail({ onStartImport, running, onSkip, onDone, onWaiting }: ImportMailProps) {
   const [state, dispatch] = useReducer(reduceImportProgress, INITIAL_IMPORT_PROGRESS);
   const [cancelFault, setCancelFault] = useState<string | null>(null);
   const [pickFault, setPickFault] = useState<string | null>(null);
@@ -47,6 +49,9 @@ export function ImportMail({ onStartImport, running, onSkip, onDone }: ImportMai
   const isRunning = state.phase === 'running';
   const isDone = state.phase === 'done' && onDone !== undefined;
   const hasEnded = state.phase === 'done' || state.phase === 'failed';
+
+  const waiting = state.phase === 'idle' && surface.canImport ? state.sourceLabel : null;
+  useEffect(() => onWaiting?.(waiting), [onWaiting, waiting]);
 
   const follow = async (begin: () => Promise<ImportRunner>, focus?: FocusClaim) => {
     const end = (how: ImportProgressAction) => {
