@@ -52,9 +52,12 @@ export function createOooDesk(accountId: AccountId) {
 
   const readRecord = () => askMailbox({ command: 'get_out_of_office', account_id: accountId }, 'out_of_office');
 
-  function show(record: OutOfOffice, save: OooSave): void {
+  function show(record: OutOfOffice, save: OooSave, sent: OooFormState | null = null): void {
+    const read = { phase: 'ready', record } as const;
+    // What was typed while the provider was asked stays where it was typed.
+    if (snapshot().form !== sent) return change({ read, save });
     change({
-      read: { phase: 'ready', record },
+      read,
       save,
       form: formFromOoo(record),
       unsaved: unsavedForms.get(accountId) ?? null,
@@ -111,7 +114,7 @@ export function createOooDesk(accountId: AccountId) {
       const answer = await readRecord();
       if (answer.ok) {
         const record = answer.event.out_of_office;
-        return show(record, applied.ok ? { phase: 'saved', record } : { phase: 'error', error: applied.error });
+        return show(record, applied.ok ? { phase: 'saved', record } : { phase: 'error', error: applied.error }, form);
       }
       if (!applied.ok) return fail(applied.error);
       const error = `Applied, but could not re-read the mailbox: ${answer.error}`;
