@@ -5,6 +5,7 @@ import { Checkbox } from '../design/Choice.tsx';
 import { Select, TextField } from '../design/Field.tsx';
 import { claimFocus, moveFocus } from '../focus.ts';
 import { toasts } from '../toast/toasts.ts';
+import { useUnusedWords } from '../unusedWords.ts';
 import {
   BLANK_CALENDAR_FORM,
   calendarAccountsBridge,
@@ -23,20 +24,21 @@ const PROVIDERS = [
   { value: 'proton', label: 'Proton Calendar' },
 ];
 
+const withoutCredential = (form: CalendarForm): CalendarForm => ({ ...form, credential: '' });
+
 export interface CalendarAccountSetupProps {
   onAdded?(accountId: string): void;
   bridge?: CalendarAccountsBridge;
 }
 
 export function CalendarAccountSetup({ onAdded, bridge }: CalendarAccountSetupProps) {
-  const [form, setForm] = useState(BLANK_CALENDAR_FORM);
+  const { words: form, change, done } = useUnusedWords('a new calendar', BLANK_CALENDAR_FORM, withoutCredential);
   const [isSaving, setSaving] = useState(false);
   const [refusal, setRefusal] = useState<{ at: CalendarFormField; text: string }>();
   /** Fields that the user has been to. */
   const [left, setLeft] = useState<ReadonlySet<CalendarFormField>>(new Set());
   const formRef = useRef<HTMLFormElement>(null);
   const isProton = form.provider === 'proton';
-  const change = (part: Partial<CalendarForm>) => setForm((current) => ({ ...current, ...part }));
   const field = (name: CalendarFormField | 'displayName') => ({
     name,
     value: form[name],
@@ -69,7 +71,7 @@ export function CalendarAccountSetup({ onAdded, bridge }: CalendarAccountSetupPr
     const answer = await add(calendarRequestOf(form)).catch(() => null);
     setSaving(false);
     if (answer?.ok) {
-      setForm(BLANK_CALENDAR_FORM);
+      done();
       setLeft(new Set());
       onAdded?.(answer.account.accountId);
       return;

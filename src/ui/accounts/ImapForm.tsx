@@ -65,10 +65,8 @@ export function ImapForm(props: ImapFormProps) {
       editAccount,
     ),
   );
-  const { form, stored, work, outcome, isAttempted, isReading, prefillFault, savedAccountId } = useSyncExternalStore(
-    setup.subscribe,
-    setup.snapshot,
-  );
+  const { form, stored, work, outcome, isAttempted, isReading, prefillFault, isTakenUp, savedAccountId } =
+    useSyncExternalStore(setup.subscribe, setup.snapshot);
   const [areServersOpen, setServersOpen] = useState(false);
   /** The answer that the user was taken to. */
   const [shown, setShown] = useState<ServerOutcome | null>(null);
@@ -116,6 +114,10 @@ export function ImapForm(props: ImapFormProps) {
     setup.trust(question);
     moveFocus(formRef.current?.querySelector<HTMLElement>('[type=submit]'));
   };
+  const leave = () => {
+    if (editAccount) setup.reset();
+    onBack();
+  };
   const openUnknownServers = () => {
     if (!preset && emailDomain(form.email) !== null) setServersOpen(true);
   };
@@ -125,7 +127,7 @@ export function ImapForm(props: ImapFormProps) {
       <StepFrame
         actions={
           <>
-            <Button look="quiet" onClick={onBack}>
+            <Button look="quiet" onClick={leave}>
               {editAccount ? 'Cancel' : 'Back'}
             </Button>
             <Button
@@ -143,6 +145,18 @@ export function ImapForm(props: ImapFormProps) {
       >
         {prefillFault && (
           <Banner tone="warning">{`Couldn’t load this mailbox’s current server settings: ${prefillFault}.`}</Banner>
+        )}
+        {isTakenUp && (
+          <Banner
+            tone="info"
+            actions={
+              <Button size="small" onClick={setup.reset}>
+                Discard them
+              </Button>
+            }
+          >
+            Your changes from before are here again. They are not saved yet.
+          </Banner>
         )}
         {outcome && <ServerAnswer outcome={outcome} onTrust={trust} />}
         {editAccount ? (

@@ -7,7 +7,14 @@ import { Button } from '../design/Button.tsx';
 import { TextField } from '../design/Field.tsx';
 import { Spinner } from '../design/Spinner.tsx';
 import { claimFocus, moveFocus } from '../focus.ts';
-import { type AccountSetup, type DirectConnect, PROVIDER_LABELS, type StepNamed } from './accountSetup.ts';
+import {
+  type AccountSetup,
+  type DirectConnect,
+  directConnectForm,
+  PROVIDER_LABELS,
+  type StepNamed,
+} from './accountSetup.ts';
+import { useUnusedWords } from '../unusedWords.ts';
 import { notConfiguredCopy } from './connectFailures.ts';
 import { GoogleGlyph, MicrosoftGlyph, ProtonGlyph } from './glyphs.tsx';
 import { Disclosure, StepFrame } from './StepFrame.tsx';
@@ -33,9 +40,12 @@ function Status({ glyph, isWaiting, children }: { glyph?: ReactNode; isWaiting?:
   );
 }
 
+const NOTHING_TYPED: DirectConnect = { email: '', displayName: '', sharedMailbox: '' };
+
 export function ModeStep({ setup, step: { provider } }: StepProps<'mode'>) {
   const [isConfigured, setConfigured] = useState<boolean>();
-  const [sharedMailbox, setSharedMailbox] = useState('');
+  const { words, change } = useUnusedWords(directConnectForm(provider), NOTHING_TYPED);
+  const { sharedMailbox } = words;
   useEffect(() => {
     let isShown = true;
     const { fulfil } = claimFocus();
@@ -67,7 +77,7 @@ export function ModeStep({ setup, step: { provider } }: StepProps<'mode'>) {
             ref={isConfigured ? moveFocus : undefined}
             look={isUnavailable ? 'plain' : 'primary'}
             disabled={!isConfigured}
-            onClick={() => setup.go({ step: 'standalone-email', provider, initial: { sharedMailbox } })}
+            onClick={() => setup.go({ step: 'standalone-email', provider })}
           >
             Connect directly with {PROVIDER_LABELS[provider]}
           </Button>,
@@ -86,7 +96,7 @@ export function ModeStep({ setup, step: { provider } }: StepProps<'mode'>) {
         type="email"
         hint="Only if you want a mailbox that isn’t your own."
         value={sharedMailbox}
-        onChange={(event) => setSharedMailbox(event.target.value)}
+        onChange={(event) => change({ sharedMailbox: event.target.value })}
       />
       <Disclosure title="Other options">
         <Button onClick={() => void setup.connectThroughCloud(provider, sharedMailbox)}>Connect through Tavren</Button>
@@ -96,15 +106,15 @@ export function ModeStep({ setup, step: { provider } }: StepProps<'mode'>) {
   );
 }
 
-export function DirectConnectForm({ setup, step: { provider, initial } }: StepProps<'standalone-email'>) {
-  const [typed, setTyped] = useState<DirectConnect>({ email: '', displayName: '', sharedMailbox: '', ...initial });
+export function DirectConnectForm({ setup, step: { provider } }: StepProps<'standalone-email'>) {
+  const { words: typed, change } = useUnusedWords(directConnectForm(provider), NOTHING_TYPED);
   /** The field that was left, or that Enter was pressed in: only then is a half-typed address a mistake. */
   const [finished, setFinished] = useState<keyof DirectConnect>();
   const field = (name: keyof DirectConnect) => ({
     value: typed[name],
     onChange: (event: { target: HTMLInputElement }) => {
       setFinished(undefined);
-      setTyped({ ...typed, [name]: event.target.value });
+      change({ [name]: event.target.value });
     },
   });
   const isAddress = (name: keyof DirectConnect) => isMailboxAddress(typed[name].trim());
@@ -150,8 +160,8 @@ export function DirectConnectForm({ setup, step: { provider, initial } }: StepPr
 }
 
 export function DirectConnectStep({ setup, step, onClose }: StepProps<'standalone'> & { onClose(): void }) {
-  const { provider, phase, message, connectedLabel, email, displayName, sharedMailbox } = step;
-  const back = () => setup.go({ step: 'standalone-email', provider, initial: { email, displayName, sharedMailbox } });
+  const { provider, phase, message, connectedLabel } = step;
+  const back = () => setup.go({ step: 'standalone-email', provider });
   return (
     <StepFrame
       actions={

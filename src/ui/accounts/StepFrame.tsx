@@ -24,6 +24,8 @@ export function StepFrame({ children, actions }: StepFrameProps) {
       frame.querySelector<HTMLElement>('.tavren-step-actions .tavren-button--primary:enabled');
     isWaitingRef.current = !next;
     if (next || isLost) leaveFocus(document.activeElement, next ?? frame);
+    // As the Tab key does it: what waits here from before is written over.
+    if (next instanceof HTMLInputElement && next === document.activeElement) next.select();
   });
   return (
     <div

@@ -11,6 +11,7 @@ import { switchPlatformAccountToOnDevice, switchPorts } from './accountEdits.ts'
 import { parseAccountsList } from './accountsList.ts';
 import { reasonCopy, reconsentCopy, standaloneReasonCopy } from './connectFailures.ts';
 import { beginAccountReconsent, inferOAuthProvider } from './reconsent.ts';
+import { unusedWords } from '../unusedWords.ts';
 
 export interface EditedAccount {
   accountId: AccountId;
@@ -30,6 +31,8 @@ export interface DirectConnect {
   sharedMailbox: string;
 }
 
+export const directConnectForm = (provider: OAuthProvider) => `a mailbox at ${provider}`;
+
 interface Waiting<Phase extends string> {
   phase: 'connecting' | 'error' | Phase;
   message?: string;
@@ -38,7 +41,7 @@ interface Waiting<Phase extends string> {
 export type SetupStep =
   | { step: 'pick' }
   | { step: 'mode'; provider: OAuthProvider }
-  | { step: 'standalone-email'; provider: OAuthProvider; initial?: Partial<DirectConnect> }
+  | { step: 'standalone-email'; provider: OAuthProvider }
   | ({ step: 'standalone'; provider: OAuthProvider; connectedLabel?: string } & DirectConnect & Waiting<'connected'>)
   | ({ step: 'oauth'; provider: OAuthProvider; sharedMailbox: string } & Waiting<'opened'>)
   | ({ step: 'proton'; inboundAlias?: string; nextSteps?: string[] } & Waiting<'needs_more'>)
@@ -118,7 +121,10 @@ export function createAccountSetup({ accounts, live }: SetupBridge, edited?: Edi
     const { provider, email, displayName, sharedMailbox } = step;
     const advance = advancing(step);
     const target = sharedMailbox.trim() || email.trim();
-    const confirm = (connectedLabel: string) => advance({ phase: 'connected', connectedLabel });
+    const confirm = (connectedLabel: string) => {
+      unusedWords.forget(directConnectForm(provider));
+      return advance({ phase: 'connected', connectedLabel });
+    };
     const fail = (message: string) => advance({ phase: 'error', message });
 
     const endWatch = watchForAccount(target, confirm);

@@ -1,0 +1,35 @@
+/**
+ * What was typed into a form and not used yet waits here while the form is closed, for as long as the window is open. None
+ * of it reaches the disk. A password doesn't come here: a form that has one leaves it out itself.
+ */
+import { useRef, useState } from 'react';
+
+const waiting = new Map<string, unknown>();
+
+export const unusedWords = {
+  of: <Words>(form: string) => waiting.get(form) as Words | undefined,
+  keep: (form: string, words: unknown) => void waiting.set(form, words),
+  forget: (form: string) => void waiting.delete(form),
+  clear: () => waiting.clear(),
+};
+
+/** The fields of a form, as its user left them. `done` is for when they were used, also after the form was closed. */
+export function useUnusedWords<Words extends object>(
+  form: string,
+  blank: Words,
+  withoutPassword: (words: Words) => Words = (words) => words,
+) {
+  const [words, show] = useState(() => unusedWords.of<Words>(form) ?? blank);
+  const latest = useRef(words);
+  const change = (part: Partial<Words>) => {
+    latest.current = { ...latest.current, ...part };
+    unusedWords.keep(form, withoutPassword(latest.current));
+    show(latest.current);
+  };
+  const done = () => {
+    latest.current = blank;
+    unusedWords.forget(form);
+    show(blank);
+  };
+  return { words, change, done };
+}
