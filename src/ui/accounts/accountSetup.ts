@@ -83,9 +83,8 @@ export function firstStep(edited?: EditedAccount): SetupStep {
   return recorded ? { step: 'reconnect', provider: recorded, phase: 'ask' } : { step: 'imap' };
 }
 
-export function createAccountSetup({ accounts, live }: SetupBridge, edited?: EditedAccount) {
+export function createAccountSetup({ accounts }: Pick<SetupBridge, 'accounts'>, edited?: EditedAccount) {
   const { snapshot, subscribe, set } = createStore<SetupStep>(firstStep(edited));
-  const watches = new Set<() => void>();
 
   /** Enters a step that waits, and returns what moves it on for as long as it is still the current one. */
   function enter<Step extends SetupStep>(step: Step) {
@@ -100,34 +99,17 @@ export function createAccountSetup({ accounts, live }: SetupBridge, edited?: Edi
       return true;
     };
 
-  /** Reports the mailbox once the engine has brought it up, which may be well before the call that asked for it ends. */
-  function watchForAccount(address: string, onUp: (label: string) => void): () => void {
-    if (!address || !live.onEngineEvent) return () => {};
-    const unsubscribe = live.onEngineEvent((event) => {
-      if (event.event !== 'account_state' || event.state.state === 'removed') return;
-      const { email = '', display_name } = event.state.summary ?? {};
-      if (!sameAddress(email, address)) return;
-      onUp(display_name?.trim() ? `${display_name} (${email})` : email);
-    });
-    const end = () => {
-      unsubscribe();
-      watches.delete(end);
-    };
-    watches.add(end);
-    return end;
-  }
+  /** Counts the times that the sign-in page was opened. */
+  let lastRound = 0;
 
   async function connectStandalone(step: StepNamed<'standalone'>): Promise<void> {
     const { provider, email, displayName, sharedMailbox } = step;
     const advance = advancing(step);
     const target = sharedMailbox.trim() || email.trim();
-    const confirm = (connectedLabel: string) => {
-      unusedWords.forget(directConnectForm(provider));
-      return advance({ phase: 'connected', connectedLabel });
-    };
-    const fail = (message: string) => advance({ phase: 'error', message });
+    const round = ++lastRound;
+    // The page that was opened later is the one that counts.
+    const fail = (message: string) => round === lastRound && advance({ phase: 'error', message });
 
-    const endWatch = watchForAccount(target, confirm);
     try {
       const answer = await accounts.connectStandalone({
         provider,
@@ -135,15 +117,17 @@ export function createAccountSetup({ accounts, live }: SetupBridge, edited?: Edi
         displayName: displayName.trim() || null,
         mailboxAddress: sharedMailbox.trim() || null,
       });
-      if (answer.ok) confirm(target || 'your account');
+      if (answer.ok) {
+        unusedWords.forget(directConnectForm(provider));
+        const name = displayName.trim();
+        advance({ phase: 'connected', connectedLabel: name ? `${name} (${target})` : target });
+      }
       // Only somebody who has left the step can have cancelled.
       else if ((answer.reason as string) !== 'cancelled') {
         fail(standaloneReasonCopy(answer.reason, answer.detail, email));
       }
     } catch (error) {
       fail(shownFailure(error, 'Could not start the sign-in.'));
-    } finally {
-      endWatch();
     }
   }
 
@@ -247,10 +231,6 @@ export function createAccountSetup({ accounts, live }: SetupBridge, edited?: Edi
     async isStandaloneConfigured(provider: OAuthProvider): Promise<boolean> {
       const configured = await accounts.standaloneConfigured?.().catch(() => undefined);
       return configured?.[provider] === true;
-    },
-
-    dispose(): void {
-      for (const end of watches) end();
     },
   };
 }
