@@ -13,16 +13,25 @@ export const unusedWords = {
   clear: () => waiting.clear(),
 };
 
+/** Beside words that were typed over what is stored: nobody may take them for that. */
+export const WORDS_ARE_BACK = 'What you changed before is here again. It is not saved yet.';
+
+/** Whoever opens a form and types at once writes over what waits in its first field, as after the Tab key. */
+export function markWaiting(field: Element | null | undefined): void {
+  if (field instanceof HTMLInputElement && field === document.activeElement) field.select();
+}
+
 /** The fields of a form, as its user left them. `done` is for when they were used, also after the form was closed. */
 export function useUnusedWords<Words extends object>(
   form: string,
   blank: Words,
   withoutPassword: (words: Words) => Words = (words) => words,
 ) {
-  const [words, show] = useState(() => unusedWords.of<Words>(form) ?? blank);
+  const [earlier] = useState(() => unusedWords.of<Words>(form));
+  const [words, show] = useState(earlier ?? blank);
   const latest = useRef(words);
-  const change = (part: Partial<Words>) => {
-    latest.current = { ...latest.current, ...part };
+  const change = (part: Partial<Words> | ((words: Words) => Partial<Words>)) => {
+    latest.current = { ...latest.current, ...(typeof part === 'function' ? part(latest.current) : part) };
     unusedWords.keep(form, withoutPassword(latest.current));
     show(latest.current);
   };
@@ -31,5 +40,5 @@ export function useUnusedWords<Words extends object>(
     unusedWords.forget(form);
     show(blank);
   };
-  return { words, change, done };
+  return { words, change, done, isTakenUp: words === earlier };
 }

@@ -1,6 +1,7 @@
 /** One step of a dialog: what it says, and its buttons, which stay in sight while the rest scrolls. */
 import { useLayoutEffect, useRef, type ReactNode } from 'react';
 import { leaveFocus } from '../focus.ts';
+import { markWaiting } from '../unusedWords.ts';
 
 export interface StepFrameProps {
   children: ReactNode;
@@ -24,8 +25,7 @@ export function StepFrame({ children, actions }: StepFrameProps) {
       frame.querySelector<HTMLElement>('.tavren-step-actions .tavren-button--primary:enabled');
     isWaitingRef.current = !next;
     if (next || isLost) leaveFocus(document.activeElement, next ?? frame);
-    // As the Tab key does it: what waits here from before is written over.
-    if (next instanceof HTMLInputElement && next === document.activeElement) next.select();
+    markWaiting(next);
   });
   return (
     <div

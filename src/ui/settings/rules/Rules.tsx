@@ -25,7 +25,11 @@ export interface RulesProps {
 export function Rules({ account, isLocal, onRefused }: RulesProps) {
   const { accountId, oauthProvider } = account;
   const [desk] = useState(() =>
-    createRuleDesk((isLocal ? createLocalRules : createProviderRules)(accountId), onRefused),
+    createRuleDesk(
+      (isLocal ? createLocalRules : createProviderRules)(accountId),
+      `${isLocal ? 'local ' : ''}rule of ${accountId}`,
+      onRefused,
+    ),
   );
   const { rules, listFailure, form, deleting, isBusy, error, approximation } = useSyncExternalStore(
     desk.subscribe,
@@ -145,7 +149,7 @@ export function Rules({ account, isLocal, onRefused }: RulesProps) {
         </Button>
         <FeedbackLine feedback={error === null ? null : { isFault: true, text: error }} />
       </div>
-      {!isLocal && <BlockSender isBusy={isBusy} rules={rules} onBlock={desk.block} />}
+      {!isLocal && <BlockSender accountId={accountId} isBusy={isBusy} rules={rules} onBlock={desk.block} />}
     </div>
   );
 }

@@ -1,5 +1,6 @@
 /** The rules of one mailbox and the one that is being written. The list is always what its keeper last said. */
 import { createStore } from '../../createStore.ts';
+import { unusedWords } from '../../unusedWords.ts';
 import { draftOf, ruleOf, senderFault, type RuleContent, type RuleDraft } from './ruleDraft.ts';
 import type { KeptRule, RuleKeeper, SavedRule } from './ruleKeepers.ts';
 import { buildBlockSenderRule } from './ruleModel.ts';
@@ -10,6 +11,8 @@ export interface RuleForm {
   draft: RuleDraft;
   /** What is wrong with the senders. */
   fault?: string;
+  /** It was written earlier, and never saved. */
+  isTakenUp?: true;
 }
 
 export interface RuleDeskState {
@@ -33,8 +36,10 @@ const approximationOf = ({ isApproximated, warnings = [] }: SavedRule) => (isApp
 
 export type RuleDesk = ReturnType<typeof createRuleDesk>;
 
-/** `onRefused` hears that the list, once readable, was refused. */
-export function createRuleDesk(keeper: RuleKeeper, onRefused: () => void = () => {}) {
+/** `name` is one that no other list of rules has. `onRefused` hears that the list, once readable, was refused. */
+export function createRuleDesk(keeper: RuleKeeper, name: string, onRefused: () => void = () => {}) {
+  /** Written for the rule as it stands; one that was changed elsewhere begins anew. */
+  const wordsFor = (before?: KeptRule) => `${name} ${JSON.stringify(before ?? null)}`;
   const { snapshot, subscribe, set } = createStore<RuleDeskState>({
     rules: null,
     listFailure: null,
@@ -87,16 +92,28 @@ export function createRuleDesk(keeper: RuleKeeper, onRefused: () => void = () =>
     },
 
     edit(before?: KeptRule): void {
-      if (!snapshot().isBusy) {
-        change({ form: { draft: draftOf(before), ...(before && { before }) }, deleting: null, error: null });
-      }
+      if (snapshot().isBusy) return;
+      const earlier = unusedWords.of<RuleDraft>(wordsFor(before));
+      const form = {
+        draft: earlier ?? draftOf(before),
+        ...(before && { before }),
+        ...(earlier && { isTakenUp: true as const }),
+      };
+      change({ form, deleting: null, error: null });
     },
     type(draft: RuleDraft): void {
       const { form } = snapshot();
-      if (form) change({ form: { draft, ...(form.before && { before: form.before }) } });
+      if (!form) return;
+      unusedWords.keep(wordsFor(form.before), draft);
+      change({ form: { draft, ...(form.before && { before: form.before }) } });
     },
     accepts: (rule: RuleContent) => keeper.validate(rule).ok,
+    /** Closes the form. What it holds waits until it is opened again. */
     putAway: () => change({ form: null, error: null }),
+    discard(): void {
+      unusedWords.forget(wordsFor(snapshot().form?.before));
+      change({ form: null, error: null });
+    },
 
     async save(): Promise<void> {
       const { form, rules } = snapshot();
@@ -109,6 +126,7 @@ export function createRuleDesk(keeper: RuleKeeper, onRefused: () => void = () =>
       if (!begin()) return;
 
       const answer = await keeper.save(rule, before, rules ?? []);
+      if (answer.ok) unusedWords.forget(wordsFor(before));
       if (isClosed) return;
       const isReplaced = before !== undefined && keeper.replacesOnChange;
       if (!answer.ok) {
