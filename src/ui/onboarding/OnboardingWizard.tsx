@@ -6,7 +6,7 @@ import { AccountSetupOverlay } from '../accounts/AccountSetupOverlay.tsx';
 import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
-import { claimFocus, moveFocus } from '../focus.ts';
+import { claimFocus, leaveFocus, moveFocus } from '../focus.ts';
 import { EmptyStateVisual } from '../graphics/EmptyStateVisual.tsx';
 import { usePlace } from '../place.ts';
 import { settingsStore } from '../settingsStore.ts';
@@ -73,9 +73,11 @@ export function OnboardingWizard(props: OnboardingWizardProps) {
   useEffect(() => {
     // A sign-in or a new mailbox is the end of its step: Enter goes on from there.
     const beginsAt = `${stepId} ${hasOwnNextStep}`;
-    if (beganAtRef.current === beginsAt) return;
+    const card = cardRef.current;
+    // It has the focus once the button is gone that opened a dialog over it.
+    if (document.activeElement === card) leaveFocus(card, start.current);
+    else if (beganAtRef.current !== beginsAt) moveFocus(start.current);
     beganAtRef.current = beginsAt;
-    moveFocus(start.current);
   });
 
   const finish = async () => {
