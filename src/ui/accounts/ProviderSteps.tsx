@@ -14,6 +14,7 @@ import {
   PROVIDER_LABELS,
   type StepNamed,
 } from './accountSetup.ts';
+import { usePlace } from '../place.ts';
 import { useUnusedWords } from '../unusedWords.ts';
 import { notConfiguredCopy } from './connectFailures.ts';
 import { GoogleGlyph, MicrosoftGlyph, ProtonGlyph } from './glyphs.tsx';
@@ -212,11 +213,13 @@ function CloudActions({
   onRefresh,
 }: CloudStepProps & { setup: AccountSetup; isWaiting?: boolean; onRetry?(): void }) {
   const [isRefreshing, setRefreshing] = useState(false);
+  const enter = usePlace('cloud');
   const finish = async () => {
+    const isStillThere = enter();
     setRefreshing(true);
     // The periodic look brings the mailbox all the same.
     await onRefresh?.().catch(() => {});
-    onClose();
+    if (isStillThere()) onClose();
   };
   return (
     <>

@@ -3,6 +3,7 @@ import type { EngineEvent } from '../../../engine/events.ts';
 import { createStore } from '../../createStore.ts';
 import type { Feedback } from '../../design/FeedbackLine.tsx';
 import { stayIn } from '../../place.ts';
+import { toasts } from '../../toast/toasts.ts';
 import { shownFailure } from '../../shownFailure.ts';
 import {
   backfillContactsFromMail,
@@ -72,7 +73,11 @@ export function createContactsDesk(port: ContactsPort, onEngineEvent: SubscribeT
     isBusy: false,
   });
   const update = (part: Partial<ContactsState>) => set({ ...snapshot(), ...part });
-  const fail = (text: string) => update({ feedback: { isFault: true, text }, isBusy: false });
+  const fail = (text: string) => {
+    update({ feedback: { isFault: true, text }, isBusy: false });
+    // Whoever has left the contacts meanwhile hears of it too.
+    if (!isOpen) toasts.danger(text, { durationMs: 15_000 });
+  };
 
   /** A contact that is read anew while it is open is no other place. */
   function currentPlace(): unknown {

@@ -57,7 +57,10 @@ export function OutOfOfficeReply({ account }: { account: AccountSummary }) {
   const { accountId, oauthProvider } = account;
   const [desk] = useState(() => createOooDesk(accountId));
   const { read, save, form, unsaved, version } = useSyncExternalStore(desk.subscribe, desk.snapshot);
-  useEffect(() => void desk.open(), [desk]);
+  useEffect(() => {
+    void desk.open();
+    return desk.close;
+  }, [desk]);
 
   if (read.phase === 'failed') {
     return (

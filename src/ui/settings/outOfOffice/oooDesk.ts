@@ -5,6 +5,7 @@
 import type { AccountId } from '../../../engine/accounts.ts';
 import type { OutOfOffice } from '../../../engine/commands.ts';
 import { createStore } from '../../createStore.ts';
+import { toasts } from '../../toast/toasts.ts';
 import { askMailbox } from '../capabilityGate/mailboxQuestions.ts';
 import {
   buildOooPatch,
@@ -48,7 +49,13 @@ export function createOooDesk(accountId: AccountId) {
     unsaved: null,
     version: 0,
   });
-  const change = (next: Partial<OooDeskState>) => set({ ...snapshot(), ...next });
+  let isOpen = false;
+  const change = (next: Partial<OooDeskState>) => {
+    set({ ...snapshot(), ...next });
+    // Whoever has left the section meanwhile hears of it too.
+    if (isOpen || next.save?.phase !== 'error') return;
+    toasts.danger(`Your out-of-office reply: ${next.save.error}`, { durationMs: 15_000 });
+  };
 
   const readRecord = () => askMailbox({ command: 'get_out_of_office', account_id: accountId }, 'out_of_office');
 
@@ -70,10 +77,15 @@ export function createOooDesk(accountId: AccountId) {
     subscribe,
 
     async open(): Promise<void> {
+      isOpen = true;
       change({ read: { phase: 'reading' }, save: { phase: 'idle' } });
       const answer = await readRecord();
       if (answer.ok) show(answer.event.out_of_office, { phase: 'idle' });
       else change({ read: { phase: 'failed', error: answer.error }, form: null });
+    },
+
+    close(): void {
+      isOpen = false;
     },
 
     edit(fields: Partial<OooFormState>): void {

@@ -1,5 +1,6 @@
 /** The rules of one mailbox and the one that is being written. The list is always what its keeper last said. */
 import { createStore } from '../../createStore.ts';
+import { toasts } from '../../toast/toasts.ts';
 import { unusedWords } from '../../unusedWords.ts';
 import { draftOf, ruleOf, senderFault, type RuleContent, type RuleDraft } from './ruleDraft.ts';
 import type { KeptRule, RuleKeeper, SavedRule } from './ruleKeepers.ts';
@@ -31,6 +32,9 @@ export interface RuleDeskState {
 const MAY_BE_GONE = ' The previous rule may have been removed — reloading from the provider.';
 const VANISHED =
   'The provider reported success, but the updated rule is not in its list. Updating a rule removes the old one and creates a replacement, so the original may have been removed without the new one being created. Check your rules before relying on this one.';
+
+/** For whoever has left the rules meanwhile. */
+const reportLate = (text: string): void => void toasts.danger(text, { durationMs: 15_000 });
 
 const approximationOf = ({ isApproximated, warnings = [] }: SavedRule) => (isApproximated ? warnings : null);
 
@@ -73,7 +77,10 @@ export function createRuleDesk(keeper: RuleKeeper, name: string, onRefused: () =
   async function write(work: () => Promise<SavedRule | { ok: false; error: string }>): Promise<boolean> {
     if (!begin()) return false;
     const answer = await work();
-    if (isClosed) return answer.ok;
+    if (isClosed) {
+      if (!answer.ok) reportLate(`The rules were not changed: ${answer.error}`);
+      return answer.ok;
+    }
     change(answer.ok ? { approximation: approximationOf(answer) } : { error: answer.error });
     await list();
     if (!isClosed) change({ isBusy: false });
@@ -102,8 +109,9 @@ export function createRuleDesk(keeper: RuleKeeper, name: string, onRefused: () =
       change({ form, deleting: null, error: null });
     },
     type(draft: RuleDraft): void {
-      const { form } = snapshot();
-      if (!form) return;
+      const { form, isBusy } = snapshot();
+      // What is being saved takes no change.
+      if (!form || isBusy) return;
       unusedWords.keep(wordsFor(form.before), draft);
       change({ form: { draft, ...(form.before && { before: form.before }) } });
     },
@@ -127,7 +135,7 @@ export function createRuleDesk(keeper: RuleKeeper, name: string, onRefused: () =
 
       const answer = await keeper.save(rule, before, rules ?? []);
       if (answer.ok) unusedWords.forget(wordsFor(before));
-      if (isClosed) return;
+      if (isClosed) return answer.ok ? undefined : reportLate(`The rule “${rule.name}” was not saved: ${answer.error}`);
       const isReplaced = before !== undefined && keeper.replacesOnChange;
       if (!answer.ok) {
         change({ error: `${answer.error}${isReplaced ? MAY_BE_GONE : ''}`, isBusy: false });

@@ -3,11 +3,13 @@ import assert from 'node:assert/strict';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, test } from 'vitest';
 import type { LocalRule, MailRule } from '../../../engine/rules.ts';
+import { toasts } from '../../toast/toasts.ts';
 import { unusedWords, WORDS_ARE_BACK } from '../../unusedWords.ts';
 import {
   done,
   installTestMailbox,
   NO_SERVER_RULES,
+  refused,
   SCOPE_REFUSAL,
   type TestReplies,
 } from '../capabilityGate/testMailbox.ts';
@@ -211,4 +213,22 @@ test('a rule that was begun waits for whoever left it by Escape or closed the se
   await press('Edit');
   assert.equal(domain(), 'x.example');
   assert.ok(isShown(WORDS_ARE_BACK));
+});
+
+test('a refusal is told also to whoever has closed the settings meanwhile', async () => {
+  const saving = Promise.withResolvers<object>();
+  await open({
+    list_rules: NO_SERVER_RULES,
+    list_local_rules: { event: 'local_rules', rules: [] },
+    upsert_local_rule: () => saving.promise,
+  });
+  await press('New local rule');
+  type('Sender domain', 'quay.example');
+  tick('Mark read');
+  await press('Save local rule');
+  cleanup();
+  await act(async () => saving.resolve(refused('the store is full')));
+  const [{ message } = {}] = toasts.snapshot();
+  assert.equal(message, 'The rule “From anyone at quay.example” was not saved: the store is full');
+  toasts.clear();
 });
