@@ -379,7 +379,7 @@ test('what was typed is there again after a way back or a closed dialog, but for
   assert.deepEqual(typed(), ['', '', 'manual']);
 });
 
-test('changes to a mailbox that were never saved come back with a word, and go by “Cancel” or by “Discard them”', async () => {
+test('changes to a mailbox that were never saved come back with a word, and go by “Cancel” or by “Discard it”', async () => {
   const server = { host: 'mail.example', port: 993, security: 'tls', username: 'ann' };
   const row = { account_id: 'acc:a', email: 'ann@mail.example', display_name: 'Ann' };
   const editAccount = { accountId: 'acc:a', email: row.email, displayName: 'Ann', source: 'local' } as const;
@@ -391,7 +391,7 @@ test('changes to a mailbox that were never saved come back with a word, and go b
     await settle();
     return [field('Server').value, screen.queryByText(/not saved yet/) !== null];
   };
-  for (const giveUp of ['Discard them', 'Cancel']) {
+  for (const giveUp of ['Discard it', 'Cancel']) {
     assert.deepEqual(await begin(), ['mail.example', false]);
     type('Server', 'new.example');
     cleanup();

@@ -13,6 +13,7 @@ import { Button } from '../design/Button.tsx';
 import { Select, TextField } from '../design/Field.tsx';
 import { claimFocus, moveFocus } from '../focus.ts';
 import { toasts } from '../toast/toasts.ts';
+import { WORDS_ARE_BACK } from '../unusedWords.ts';
 import {
   type AccountForm,
   changeEmail,
@@ -151,11 +152,11 @@ export function ImapForm(props: ImapFormProps) {
             tone="info"
             actions={
               <Button size="small" onClick={setup.reset}>
-                Discard them
+                Discard it
               </Button>
             }
           >
-            Your changes from before are here again. They are not saved yet.
+            {WORDS_ARE_BACK}
           </Banner>
         )}
         {outcome && <ServerAnswer outcome={outcome} onTrust={trust} />}
