@@ -7,15 +7,9 @@ import { Button } from '../design/Button.tsx';
 import { TextField } from '../design/Field.tsx';
 import { Spinner } from '../design/Spinner.tsx';
 import { claimFocus, moveFocus } from '../focus.ts';
-import {
-  type AccountSetup,
-  type DirectConnect,
-  directConnectForm,
-  PROVIDER_LABELS,
-  type StepNamed,
-} from './accountSetup.ts';
+import { type AccountSetup, type DirectConnect, PROVIDER_LABELS, type StepNamed } from './accountSetup.ts';
 import { usePlace } from '../place.ts';
-import { useUnusedWords } from '../unusedWords.ts';
+import { unusedWords, useUnusedWords } from '../unusedWords.ts';
 import { notConfiguredCopy } from './connectFailures.ts';
 import { GoogleGlyph, MicrosoftGlyph, ProtonGlyph } from './glyphs.tsx';
 import { Disclosure, StepFrame } from './StepFrame.tsx';
@@ -41,6 +35,7 @@ function Status({ glyph, isWaiting, children }: { glyph?: ReactNode; isWaiting?:
   );
 }
 
+const directConnectForm = (provider: OAuthProvider) => `a mailbox at ${provider}`;
 const NOTHING_TYPED: DirectConnect = { email: '', displayName: '', sharedMailbox: '' };
 
 export function ModeStep({ setup, step: { provider } }: StepProps<'mode'>) {
@@ -163,6 +158,9 @@ export function DirectConnectForm({ setup, step: { provider } }: StepProps<'stan
 export function DirectConnectStep({ setup, step, onClose }: StepProps<'standalone'> & { onClose(): void }) {
   const { provider, phase, message, connectedLabel } = step;
   const back = () => setup.go({ step: 'standalone-email', provider });
+  useEffect(() => {
+    if (phase === 'connected') unusedWords.forget(directConnectForm(provider));
+  }, [phase, provider]);
   return (
     <StepFrame
       actions={

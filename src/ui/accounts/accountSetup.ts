@@ -11,7 +11,6 @@ import { switchPlatformAccountToOnDevice, switchPorts } from './accountEdits.ts'
 import { parseAccountsList } from './accountsList.ts';
 import { reasonCopy, reconsentCopy, standaloneReasonCopy } from './connectFailures.ts';
 import { beginAccountReconsent, inferOAuthProvider } from './reconsent.ts';
-import { unusedWords } from '../unusedWords.ts';
 
 export interface EditedAccount {
   accountId: AccountId;
@@ -30,8 +29,6 @@ export interface DirectConnect {
   displayName: string;
   sharedMailbox: string;
 }
-
-export const directConnectForm = (provider: OAuthProvider) => `a mailbox at ${provider}`;
 
 interface Waiting<Phase extends string> {
   phase: 'connecting' | 'error' | Phase;
@@ -83,8 +80,9 @@ export function firstStep(edited?: EditedAccount): SetupStep {
   return recorded ? { step: 'reconnect', provider: recorded, phase: 'ask' } : { step: 'imap' };
 }
 
-export function createAccountSetup({ accounts }: Pick<SetupBridge, 'accounts'>, edited?: EditedAccount) {
+export function createAccountSetup({ accounts, live }: SetupBridge, edited?: EditedAccount) {
   const { snapshot, subscribe, set } = createStore<SetupStep>(firstStep(edited));
+  const watches = new Set<() => void>();
 
   /** Enters a step that waits, and returns what moves it on for as long as it is still the current one. */
   function enter<Step extends SetupStep>(step: Step) {
@@ -99,17 +97,31 @@ export function createAccountSetup({ accounts }: Pick<SetupBridge, 'accounts'>, 
       return true;
     };
 
-  /** Counts the times that the sign-in page was opened. */
-  let lastRound = 0;
+  /** Reports the mailbox once the engine has brought it up, which may be well before the call that asked for it ends. */
+  function watchForAccount(address: string, onUp: (label: string) => void): () => void {
+    if (!address || !live.onEngineEvent) return () => {};
+    const unsubscribe = live.onEngineEvent((event) => {
+      if (event.event !== 'account_state' || event.state.state === 'removed') return;
+      const { email = '', display_name } = event.state.summary ?? {};
+      if (!sameAddress(email, address)) return;
+      onUp(display_name?.trim() ? `${display_name} (${email})` : email);
+    });
+    const end = () => {
+      unsubscribe();
+      watches.delete(end);
+    };
+    watches.add(end);
+    return end;
+  }
 
   async function connectStandalone(step: StepNamed<'standalone'>): Promise<void> {
     const { provider, email, displayName, sharedMailbox } = step;
     const advance = advancing(step);
     const target = sharedMailbox.trim() || email.trim();
-    const round = ++lastRound;
-    // The page that was opened later is the one that counts.
-    const fail = (message: string) => round === lastRound && advance({ phase: 'error', message });
+    const confirm = (connectedLabel: string) => advance({ phase: 'connected', connectedLabel });
+    const fail = (message: string) => advance({ phase: 'error', message });
 
+    const endWatch = watchForAccount(target, confirm);
     try {
       const answer = await accounts.connectStandalone({
         provider,
@@ -117,17 +129,15 @@ export function createAccountSetup({ accounts }: Pick<SetupBridge, 'accounts'>, 
         displayName: displayName.trim() || null,
         mailboxAddress: sharedMailbox.trim() || null,
       });
-      if (answer.ok) {
-        unusedWords.forget(directConnectForm(provider));
-        const name = displayName.trim();
-        advance({ phase: 'connected', connectedLabel: name ? `${name} (${target})` : target });
-      }
+      if (answer.ok) confirm(target || 'your account');
       // Only somebody who has left the step can have cancelled.
       else if ((answer.reason as string) !== 'cancelled') {
         fail(standaloneReasonCopy(answer.reason, answer.detail, email));
       }
     } catch (error) {
       fail(shownFailure(error, 'Could not start the sign-in.'));
+    } finally {
+      endWatch();
     }
   }
 
@@ -231,6 +241,10 @@ export function createAccountSetup({ accounts }: Pick<SetupBridge, 'accounts'>, 
     async isStandaloneConfigured(provider: OAuthProvider): Promise<boolean> {
       const configured = await accounts.standaloneConfigured?.().catch(() => undefined);
       return configured?.[provider] === true;
+    },
+
+    dispose(): void {
+      for (const end of watches) end();
     },
   };
 }
