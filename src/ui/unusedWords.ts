@@ -7,7 +7,7 @@ import { useRef, useState } from 'react';
 const waiting = new Map<string, unknown>();
 
 export const unusedWords = {
-  of: <Words>(form: string) => waiting.get(form) as Words | undefined,
+  of: (form: string): unknown => waiting.get(form),
   keep: (form: string, words: unknown) => void waiting.set(form, words),
   forget: (form: string) => void waiting.delete(form),
   clear: () => waiting.clear(),
@@ -27,7 +27,7 @@ export function useUnusedWords<Words extends object>(
   blank: Words,
   withoutPassword: (words: Words) => Words = (words) => words,
 ) {
-  const [earlier] = useState(() => unusedWords.of<Words>(form));
+  const [earlier] = useState(() => unusedWords.of(form) as Words | undefined);
   const [words, show] = useState(earlier ?? blank);
   const latest = useRef(words);
   const change = (part: Partial<Words> | ((words: Words) => Partial<Words>)) => {

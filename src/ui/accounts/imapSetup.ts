@@ -81,8 +81,9 @@ export type ImapSetup = ReturnType<typeof createImapSetup>;
 export function createImapSetup(ports: ImapSetupPorts, form: AccountForm, edited?: EditedAccount) {
   const { accounts, live, reportLate } = ports;
   const name = `mailbox ${edited?.accountId ?? form.presetId}`;
+  const earlier = () => unusedWords.of(name) as Typed | undefined;
   const { snapshot, subscribe, set } = createStore<ImapSetupState>({
-    form: (!edited && unusedWords.of<Typed>(name)?.form) || form,
+    form: (!edited && earlier()?.form) || form,
     stored: edited && { accountId: edited.accountId },
     work: 'idle',
     outcome: null,
@@ -105,11 +106,11 @@ export function createImapSetup(ports: ImapSetupPorts, form: AccountForm, edited
     if (typeof result === 'string') update({ isReading: false, prefillFault: result });
     else {
       const filled = fillInStored(snapshot().form, form, result.form);
-      const earlier = unusedWords.of<Typed>(name);
+      const typed = earlier();
       update({
         isReading: false,
-        form: earlier ? fillInStored(earlier.form, earlier.over, filled) : filled,
-        isTakenUp: earlier !== undefined,
+        form: typed ? fillInStored(typed.form, typed.over, filled) : filled,
+        isTakenUp: typed !== undefined,
         stored: { accountId, trust: result.trust, form: result.form },
       });
     }

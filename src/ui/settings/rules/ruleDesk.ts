@@ -100,7 +100,7 @@ export function createRuleDesk(keeper: RuleKeeper, name: string, onRefused: () =
 
     edit(before?: KeptRule): void {
       if (snapshot().isBusy) return;
-      const earlier = unusedWords.of<RuleDraft>(wordsFor(before));
+      const earlier = unusedWords.of(wordsFor(before)) as RuleDraft | undefined;
       const form = {
         draft: earlier ?? draftOf(before),
         ...(before && { before }),
