@@ -31,7 +31,7 @@ export function ImportStep({ accountCount, activeAccountId, onBack, onSkip, ref 
   useImperativeHandle(ref, () => ({
     async finish() {
       setToldOf(waiting);
-      return waiting === toldOf;
+      return waiting === null || waiting === toldOf;
     },
   }));
   if (!canImportInto(accountCount, activeAccountId)) {

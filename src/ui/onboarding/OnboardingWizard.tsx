@@ -115,7 +115,7 @@ export function OnboardingWizard(props: OnboardingWizardProps) {
   const body = {
     welcome: <WelcomeStep onAddMailbox={addMailbox} />,
     connect: <ConnectStep hasMailbox={hasMailbox} onAddMailbox={addMailbox} />,
-    tavren: <TavrenStep />,
+    tavren: <TavrenStep ref={stepRef} />,
     import: (
       <ImportStep
         ref={stepRef}

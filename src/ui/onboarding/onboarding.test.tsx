@@ -81,6 +81,18 @@ test('a sign-off that was written is saved by going on, which waits for that', a
   assert.deepEqual(saved, ['Ada', 'Ada']);
 });
 
+test('whoever typed a password for Tavren and goes on without signing in is told so, once', async () => {
+  installTestBridge({ [IPC.accountsList]: () => ({ accounts: [] }), [IPC.settingsGetAll]: () => SETTINGS_DEFAULTS });
+  openWizard();
+  await press('Get started');
+  await press('Continue');
+  fireEvent.change(screen.getByLabelText('Password'), { target: { value: 'lantern' } });
+  await press('Continue');
+  assert.ok(screen.getByText(/^You are not signed in yet/));
+  await press('Continue');
+  assert.ok(screen.getByRole('dialog', { name: 'Bring your mail' }));
+});
+
 test('mail is imported only into a mailbox that is there and chosen', () => {
   const cases: [number, string][] = [
     [1, 'acc:ada'],
