@@ -1,5 +1,5 @@
 /** The form in which a contact is entered or changed. */
-import { useEffect, useId, useRef, type KeyboardEvent, type SubmitEvent } from 'react';
+import { useEffect, useEffectEvent, useId, useRef, type KeyboardEvent, type SubmitEvent } from 'react';
 import { Button } from '../../design/Button.tsx';
 import { FeedbackLine, type Feedback } from '../../design/FeedbackLine.tsx';
 import { FieldNote, TextField } from '../../design/Field.tsx';
@@ -28,9 +28,10 @@ export function ContactForm({ desk, base, feedback, isBusy }: ContactFormProps) 
   const addressesId = useId();
   const formRef = useRef<HTMLFormElement>(null);
 
-  useEffect(() => {
+  const begin = useEffectEvent(() => {
     if (!base) markWaiting(document.activeElement);
-  }, [base]);
+  });
+  useEffect(() => begin(), []);
 
   const save = async () => {
     const wrong = wrongAddressIn(fields.email, base?.emails);

@@ -1,5 +1,5 @@
 /** The form of a rule: which messages, and what happens to them. A name is made up from that unless one is typed. */
-import { useEffect, useRef, type FormEvent } from 'react';
+import { useEffect, useEffectEvent, useRef, type FormEvent } from 'react';
 import type { FolderTreeItem } from '../../../data/live/folderNavigation.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import { isGmailFolderTree, systemRoleLabel } from '../../mailbox/folders/unifiedFolders.ts';
@@ -54,10 +54,11 @@ export function RuleForm({ accountId, desk, form, isLocal, canBeOff, canStar, is
   const folders = useFolderTree(accountId);
   const hasLabels = Array.isArray(folders) && isGmailFolderTree(folders);
   const hadLabel = Boolean(before?.actions.add_label?.custom);
-  useEffect(() => {
+  const begin = useEffectEvent(() => {
     focusSenders(formRef.current);
     if (!before) markWaiting(document.activeElement);
-  }, [before]);
+  });
+  useEffect(() => begin(), []);
   useEffect(() => {
     if (fault) focusSenders(formRef.current);
   }, [fault]);
