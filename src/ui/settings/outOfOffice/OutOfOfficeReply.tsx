@@ -124,18 +124,17 @@ function ReplyForm({ desk, form, save, isUnsaved, version, hasSubject, hasOneTex
   useKeptFocus(saveRef, isUnsaved);
   const schedule = validateOooSchedule(form);
   const missing = missingText(form, hasOneText);
-  /** Counts the tries to save without a text. */
-  const [refusals, setRefusals] = useState(0);
+  /** The text for want of which the last try to save was refused. */
+  const [refused, setRefused] = useState<{ field: typeof missing }>();
   const faultOf = (field: typeof missing) =>
-    refusals > 0 && missing === field ? 'Write what people are told while you are away.' : undefined;
+    refused?.field === field && missing === field ? 'Write what people are told while you are away.' : undefined;
   useEffect(() => {
-    const form = saveRef.current?.parentElement;
-    if (refusals > 0) moveFocus(form?.querySelector<HTMLElement>('[data-missing] [contenteditable]'));
-  }, [refusals]);
+    const place = saveRef.current?.parentElement;
+    if (refused) moveFocus(place?.querySelector<HTMLElement>('[data-missing] [contenteditable]'));
+  }, [refused]);
   const submit = () => {
-    if (missing) return setRefusals(refusals + 1);
-    setRefusals(0);
-    void desk.save();
+    if (missing) setRefused({ field: missing });
+    else void desk.save();
   };
   const isUnfinished = !schedule.ok && (schedule.reason === 'window_incomplete' || schedule.reason === 'one_present');
   const edit = (field: keyof OooFormState) => (value: string) => desk.edit({ [field]: value });
