@@ -21,7 +21,7 @@ import {
   reduceImportProgress,
 } from './importProgress.ts';
 import type { ImportRunner, StartImport } from './importRunner.ts';
-import { detectImportFormat, pickedFile, pickedFolder, type PickedSource } from './importSource.ts';
+import { detectImportFormat, pickedFile, type PickedSource } from './importSource.ts';
 import type { RunningImport } from './runningImports.ts';
 
 export interface ImportMailProps {
@@ -43,7 +43,6 @@ export function ImportMail({ onStartImport, running, onSkip, onDone, onWaiting }
   const runnerRef = useRef<ImportRunner | null>(null);
   const isOpenRef = useRef(true);
   const fileInputRef = useRef<HTMLInputElement>(null);
-  const folderInputRef = useRef<HTMLInputElement>(null);
   const actionsRef = useRef<HTMLDivElement>(null);
   const surface = importMailSurface(state, onStartImport !== undefined);
   const isRunning = state.phase === 'running';
@@ -105,9 +104,9 @@ export function ImportMail({ onStartImport, running, onSkip, onDone, onWaiting }
   };
   const pathOfFile = (file: File) => getBridge().accounts.getPathForFile(file);
 
-  const chooseMail = async () => {
+  const chooseMail = async (kind?: 'folder') => {
     try {
-      const picked = await getBridge().accounts.pickImportSource();
+      const picked = await getBridge().accounts.pickImportSource(kind);
       if (!picked) return;
       const { label, path, isDirectory } = picked;
       select({ label, path, format: detectImportFormat(label, { isDirectory }) });
@@ -120,15 +119,10 @@ export function ImportMail({ onStartImport, running, onSkip, onDone, onWaiting }
     if (file) select(pickedFile(file, pathOfFile));
     target.value = '';
   };
-  const takeFolder = ({ target }: ChangeEvent<HTMLInputElement>) => {
-    select(pickedFolder([...(target.files ?? [])], pathOfFile));
-    // The same folder can then be picked again.
-    target.value = '';
-  };
 
   const start = async () => {
     const { sourceLabel, format } = state;
-    if (!sourceLabel || format === 'unknown' || isRunning) return;
+    if (!sourceLabel || isRunning) return;
     const path = state.sourcePath.trim();
     if (!onStartImport || !path) {
       dispatch({ type: 'error', message: onStartImport ? IMPORT_PATH_UNRESOLVED_MESSAGE : IMPORT_UNAVAILABLE_MESSAGE });
@@ -160,19 +154,10 @@ export function ImportMail({ onStartImport, running, onSkip, onDone, onWaiting }
         <Button icon="file" disabled={isRunning} onClick={() => fileInputRef.current?.click()}>
           Choose file…
         </Button>
-        <Button icon="folder" disabled={isRunning} onClick={() => folderInputRef.current?.click()}>
+        <Button icon="folder" disabled={isRunning} onClick={() => void chooseMail('folder')}>
           Choose folder…
         </Button>
         <input ref={fileInputRef} type="file" hidden aria-label="Mail file" onChange={takeFile} />
-        <input
-          ref={folderInputRef}
-          type="file"
-          hidden
-          multiple
-          aria-label="Mail folder"
-          {...{ webkitdirectory: '' }}
-          onChange={takeFolder}
-        />
       </div>
       {pickFault && <Banner tone="danger">{pickFault}</Banner>}
       <ImportStatus state={state} />
@@ -238,15 +223,12 @@ function ImportStatus({ state }: { state: ImportProgressState }) {
     <>
       {sourceLabel && (
         <p className="tavren-import-source">
-          <TavrenIcon name={format === 'eml' || format === 'mbox' ? 'file' : 'folder'} />
+          <TavrenIcon name={format === 'eml-dir' || format === 'maildir' ? 'folder' : 'file'} />
           {sourceLabel}
         </p>
       )}
       {sourceLabel && !sourcePath && phase === 'idle' && (
         <Banner tone="warning">{IMPORT_PATH_UNRESOLVED_MESSAGE}</Banner>
-      )}
-      {sourceLabel && format === 'unknown' && (
-        <Banner tone="warning">This file isn’t mail that can be imported. Choose an mbox or .eml file.</Banner>
       )}
       {phase === 'failed' && <Banner tone={isWantedEnd(error) ? 'info' : 'danger'}>{error}</Banner>}
     </>
