@@ -5,6 +5,7 @@ import type { CalendarWriteAccount } from '../../../../bridge/calendar.ts';
 import type { CalendarResponse } from '../../../../bridge/sending.ts';
 import { Button, IconButton } from '../../design/Button.tsx';
 import { FeedbackLine } from '../../design/FeedbackLine.tsx';
+import { moveFocus } from '../../focus.ts';
 import type { IconName } from '../../graphics/names.ts';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
 import type { CalendarLooks } from '../calendarLooks.ts';
@@ -90,7 +91,7 @@ export function EventDetail({ store, looks }: { store: CalendarStore; looks: Cal
     if (!event || !content || (toldRef.current && sameEvent(toldRef.current, event))) return;
     toldRef.current = event;
     // Whoever has saved it goes on in the calendar.
-    if (!desk.beginDetails(event)) content.focus();
+    if (!desk.beginDetails(event)) moveFocus(content);
   };
   useEffect(() => {
     if (event) takeFocus();

@@ -21,8 +21,10 @@ export function EventDialogs({ store, looks }: { store: CalendarStore; looks: Ca
       <EventDetail store={store} looks={looks} />
       {composer && (
         <EventComposer
+          key={composer.initial.eventId}
           mode={composer.mode}
           initial={composer.initial}
+          written={composer.written}
           accounts={listedAccounts(state).filter(isWritable)}
           busy={isBusy}
           fault={fault?.place === 'composer' ? fault.text : null}

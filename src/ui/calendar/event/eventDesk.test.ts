@@ -10,6 +10,7 @@ import { createCalendarStore } from '../calendarStore.ts';
 import { testEvent } from '../testEvent.ts';
 import { sanitizeComposerDraft, wholeDraft, type ComposerDraft, type InitialDraft } from './composerDraft.ts';
 import { createEventDesk } from './eventDesk.ts';
+import { waitingEvents } from './waitingEvents.ts';
 
 const NOW = Date.parse('2026-11-05T08:20:00Z');
 const ACCOUNT: CalendarWriteAccount = {
@@ -130,6 +131,36 @@ test('whoever has gone on hears of a change that was refused', async () => {
   await removing;
   assert.equal(desk.snapshot().fault, null);
   assert.match(toasts.snapshot()[0]!.message, /^Crane: Nothing was changed/);
+  toasts.clear();
+});
+
+test('what has taken its time changes nothing that was opened meanwhile', async () => {
+  const { calendar, desk, crane } = await open();
+  const lunch = { ...crane, eventId: 'lunch' };
+  stored = [];
+  const changes = [() => desk.answer(crane, 'accept'), () => desk.remove(crane)];
+  for (const begin of changes) {
+    calendar.select(crane);
+    const change = begin();
+    calendar.select(lunch);
+    await change;
+    assert.equal(calendar.snapshot().selected, lunch);
+  }
+  assert.deepEqual(calendar.snapshot().events, []);
+
+  // While it is being saved, a letter is opened.
+  for (const reason of [null, 'write_failed']) {
+    refusal = reason;
+    desk.openNew();
+    const { composer } = desk.snapshot();
+    const saving = desk.save(accepted(composer!.initial, { title: 'Load test' }));
+    desk.setAside();
+    await saving;
+    assert.deepEqual(waitingEvents.snapshot(), reason ? [composer] : []);
+    assert.match(toasts.snapshot().at(-1)!.message, reason ? /^Nothing was changed/ : /^“Load test” is saved/);
+    assert.equal(calendar.snapshot().selected, lunch);
+  }
+  waitingEvents.remove(waitingEvents.snapshot()[0]!);
   toasts.clear();
 });
 
