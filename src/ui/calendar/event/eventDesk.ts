@@ -12,7 +12,7 @@ import { createStore } from '../../createStore.ts';
 import { claimFocus } from '../../focus.ts';
 import { stayIn } from '../../place.ts';
 import { toasts } from '../../toast/toasts.ts';
-import { isWritable, wireToDisplayEvent } from '../calendarData.ts';
+import { isWritable, ownGuest, wireToDisplayEvent } from '../calendarData.ts';
 import { sameEvent, titleOf } from '../calendarModel.ts';
 import { READ_LIMIT, readLocal, type LocalRead } from '../calendarReads.ts';
 import { listedAccounts, type CalendarStore } from '../calendarStore.ts';
@@ -294,7 +294,8 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
       const account = accountToChange(event, 'RSVP');
       if (!account) return Promise.resolve();
       return inTurn(event, 'Could not send RSVP.', async () => {
-        const { accountId, email } = account;
+        const { accountId } = account;
+        const email = ownGuest(event, account)?.email ?? account.email;
         const { eventId } = event;
         const operationId = `cal-rsvp:${accountId}:${eventId}:${response}:${now()}`;
         const write = { op: 'rsvp', accountId, eventId, response, ...(email && { attendeeEmail: email }) } as const;
