@@ -2,6 +2,7 @@
  * Stands before a calendar server that invites nobody, and does so in its place, as RFC 6638 has it: only who calls a meeting in
  * their own calendar has its guests invited.
  */
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import { createServer, request as ask } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
@@ -37,7 +38,7 @@ export async function startSchedulingServer(
     return whole.replaceAll(/^ATTENDEE/gm, 'ATTENDEE;SCHEDULE-STATUS=1.1');
   }
 
-  const server = createServer({ key, cert }, async (request, response) => {
+  async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { method, url: path = '', headers } = request;
     const sent = await text(request);
     const about = { dav: '1, 3, calendar-access, calendar-auto-schedule' };
@@ -56,14 +57,15 @@ export async function startSchedulingServer(
     const { 'content-length': _, 'transfer-encoding': __, ...rest } = headers;
     const length = { 'content-length': String(Buffer.byteLength(body)) };
     const options = { method, headers: { ...rest, ...length }, rejectUnauthorized: false };
-    const behind = ask(new URL(path, url), options, (answer) => {
-      const { etag, ...told } = answer.headers;
-      response.writeHead(answer.statusCode!, { ...told, ...(method !== 'PUT' && etag ? { etag } : {}), ...about });
-      answer.pipe(response);
+    const behind = ask(new URL(path, url), options, (heard) => {
+      const { etag, ...told } = heard.headers;
+      response.writeHead(heard.statusCode!, { ...told, ...(method !== 'PUT' && etag ? { etag } : {}), ...about });
+      heard.pipe(response);
     });
     behind.on('error', () => response.destroy());
     behind.end(body);
-  });
+  }
+  const server = createServer({ key, cert }, (request, response) => void answer(request, response));
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
   const { port } = server.address() as AddressInfo;
   const own: SchedulingServer = {
