@@ -358,9 +358,9 @@ export function createCalendarStore({ now = Date.now, shelf = createPeriodShelf(
     },
     /** After its writes were switched on or off. */
     putAccount(account: CalendarWriteAccount): void {
-      const accounts = listedAccounts(snapshot()).map((other) =>
-        other.accountId === account.accountId ? account : other,
-      );
+      const { accounts: known } = snapshot();
+      if (known.kind !== 'listed') return;
+      const accounts = known.accounts.map((other) => (other.accountId === account.accountId ? account : other));
       change({ accounts: { kind: 'listed', accounts } });
     },
   };

@@ -232,7 +232,7 @@ interface AnswersProps {
 
 /** For an event that somebody else has called. */
 function Answers({ store, event, account }: AnswersProps) {
-  const { desk, isBusy, fault } = useEventDesk(store);
+  const { desk, busy, fault } = useEventDesk(store);
   const { organizer, isReadOnly, repeats } = event;
   const isAtFault = typeof fault?.place === 'object' && sameEvent(fault.place, event);
   const own = account && ownGuest(event, account);
@@ -249,7 +249,7 @@ function Answers({ store, event, account }: AnswersProps) {
                 key={response}
                 icon={isChosen ? 'accept' : undefined}
                 aria-pressed={isChosen}
-                aria-disabled={isBusy || undefined}
+                aria-disabled={busy !== null || undefined}
                 onClick={() => void desk.answer(event, response)}
               >
                 {label}

@@ -12,7 +12,7 @@ import { useEventDesk } from './useEventDesk.ts';
 import './event.css';
 
 export function EventDialogs({ store, looks }: { store: CalendarStore; looks: CalendarLooks }) {
-  const { desk, composer, deleting, isBusy, fault } = useEventDesk(store);
+  const { desk, composer, deleting, busy, fault } = useEventDesk(store);
   const state = useSyncExternalStore(store.subscribe, store.snapshot);
   useEffect(() => desk.attend(), [desk]);
   const remove = () => deleting && void desk.remove(deleting);
@@ -26,7 +26,7 @@ export function EventDialogs({ store, looks }: { store: CalendarStore; looks: Ca
           initial={composer.initial}
           written={composer.written}
           accounts={listedAccounts(state).filter(isWritable)}
-          busy={isBusy}
+          busy={busy === 'composer'}
           fault={fault?.place === 'composer' ? fault.text : null}
           onSave={(accepted) => void desk.save(accepted)}
           onCancel={desk.closeComposer}

@@ -164,6 +164,17 @@ test('what has taken its time changes nothing that was opened meanwhile', async 
   toasts.clear();
 });
 
+test('one change waits for no other, and says so', async () => {
+  const { desk, crane } = await open();
+  const answering = desk.answer(crane, 'accept');
+  desk.openNew();
+  await desk.save(accepted(desk.snapshot().composer!.initial, { title: 'Load test' }));
+  assert.match(desk.snapshot().fault!.text, /another change is still being saved/);
+  desk.closeComposer();
+  await answering;
+  assert.equal(asked.filter(([channel]) => channel !== 'confirm').length, 1);
+});
+
 test('who was slower goes on from the newest version, wherever it has been moved to', async () => {
   const { calendar, desk, crane } = await open();
   desk.openEdit(crane);
@@ -172,8 +183,8 @@ test('who was slower goes on from the newest version, wherever it has been moved
   const moved = { ...CRANE, start: '2026-12-24T12:00:00.000Z', end: '2026-12-24T13:00:00.000Z', etag: '2' };
   stored = [moved];
   await desk.save(draft);
-  const { composer, fault, isBusy } = desk.snapshot();
-  assert.deepEqual([composer?.initial.etag, composer?.initial.title, isBusy], ['2', 'Crane', false]);
+  const { composer, fault, busy } = desk.snapshot();
+  assert.deepEqual([composer?.initial.etag, composer?.initial.title, busy], ['2', 'Crane', null]);
   assert.match(fault!.text, /^Somebody else has changed this event/);
   assert.equal(calendar.snapshot().events[0]?.etag, '2');
 });

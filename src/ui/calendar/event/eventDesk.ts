@@ -36,8 +36,8 @@ export interface EventDeskState {
   composer: OpenComposer | null;
   /** The user is asked whether it is to go. */
   deleting: DisplayEvent | null;
-  /** One change at a time. */
-  isBusy: boolean;
+  /** Whose change is on its way. There is one at a time. */
+  busy: DeskPlace | null;
   /** Whose writes are being switched on or off. */
   switching: ReadonlySet<AccountId>;
   fault: { place: DeskPlace; text: string } | null;
@@ -75,7 +75,7 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
   const { snapshot, subscribe, set } = createStore<EventDeskState>({
     composer: null,
     deleting: null,
-    isBusy: false,
+    busy: null,
     switching: new Set(),
     fault: null,
     justSaved: null,
@@ -119,16 +119,19 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
     return answer;
   }
 
-  /** One after another. `failure` is told when it breaks off. */
+  /** `failure` is told when it breaks off. */
   async function inTurn(place: DeskPlace, failure: string, work: () => Promise<void>): Promise<void> {
-    if (snapshot().isBusy) return;
-    change({ isBusy: true, fault: null });
+    const { busy } = snapshot();
+    // The second click of two means the same.
+    if (busy === place) return;
+    if (busy) return fail(place, STILL_SAVING);
+    change({ busy: place, fault: null });
     try {
       await work();
     } catch {
       fail(place, failure);
     } finally {
-      change({ isBusy: false });
+      change({ busy: null });
     }
   }
 
@@ -280,7 +283,7 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
     keep: (): void => change({ deleting: null }),
     remove(event: DisplayEvent): Promise<void> {
       change({ deleting: null });
-      if (snapshot().isBusy) return Promise.resolve(fail(event, STILL_SAVING));
+      if (snapshot().busy) return Promise.resolve(fail(event, STILL_SAVING));
       return inTurn(event, 'Could not delete the event.', async () => {
         const { eventId, etag } = event;
         const accountId = event.localAccountId!;
