@@ -149,11 +149,11 @@ export function createCalendarStore({ now = Date.now, shelf = createPeriodShelf(
     const state = { ...before, ...part };
     const known = sourcesOf(before);
     const sources = sourcesOf(state);
-    if (sources.some((source, at) => source !== known[at])) {
-      state.events = mergedEvents(sources);
-      const { selected } = state;
-      // Whoever looks at an event sees its newest version.
-      if (selected) state.selected = state.events.find((event) => sameEvent(event, selected)) ?? selected;
+    if (sources.some((source, at) => source !== known[at])) state.events = mergedEvents(sources);
+    const { selected, events } = state;
+    // Whoever looks at an event sees its newest version, also where a reminder led there.
+    if (selected && (selected !== before.selected || events !== before.events)) {
+      state.selected = events.find((event) => sameEvent(event, selected)) ?? selected;
     }
     set(state);
   }
