@@ -168,4 +168,6 @@ test('a question promises invitations only where some go out', () => {
     [lineFor('ann@one.test'), lineFor('cy@two.test')],
     ['Invitations go to (1): bob@two.test', 'Guests (1): bob@two.test'],
   );
+  const answer = { op: 'rsvp', accountId: 'a', eventId: 'e', response: 'accept', attendeeEmail: null } as const;
+  assert.match(describeCalendar(answer, 'a', () => false).detail, /its server tells nobody\.$/);
 });

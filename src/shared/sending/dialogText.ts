@@ -127,11 +127,10 @@ export function describeCalendar(
     case 'delete':
       return prompt('Delete this event?', 'Delete', ['', 'This cannot be undone from Tavren.']);
     case 'rsvp':
-      return prompt(
-        `Reply “${clipped(write.response)}” to this invitation?`,
-        'Reply',
-        write.attendeeEmail ? [`As: ${clipped(write.attendeeEmail)}`] : [],
-      );
+      return prompt(`Reply “${clipped(write.response)}” to this invitation?`, 'Reply', [
+        ...(write.attendeeEmail ? [`As: ${clipped(write.attendeeEmail)}`] : []),
+        ...(isInviting(null) ? [] : ['The answer stays in this calendar: its server tells nobody.']),
+      ]);
   }
 }
 

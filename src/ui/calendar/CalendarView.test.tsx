@@ -7,6 +7,7 @@ import { CALENDAR_IPC, IPC, PLATFORM_READ_IPC } from '../../../bridge/channels.t
 import type { CalendarEventWire } from '../../engine/calendar.ts';
 import { calendarSyncs } from '../accountsHub/calendarSyncs.ts';
 import { installTestBridge } from '../testBridge.ts';
+import { toasts } from '../toast/toasts.ts';
 import { todayKey } from './calendarModel.ts';
 import { CalendarView } from './CalendarView.tsx';
 import { testEvent } from './testEvent.ts';
@@ -141,6 +142,8 @@ test('an event that is half written when mail is opened waits in the calendar, b
     ['Lunch', null],
   );
   fireEvent.keyDown(await titleField(), { key: 'Escape' });
+  act(() => toasts.undo(toasts.snapshot()[0]!.id));
+  assert.equal((await titleField()).value, 'Lunch');
 });
 
 test('an event can be begun while the mail engine starts again, and is saved once that knows its calendar', async () => {

@@ -34,7 +34,7 @@ export interface EventComposerProps {
   onCancel(): void;
 }
 
-const NO_CALENDAR: SanitizeComposerError = {
+export const NO_CALENDAR: SanitizeComposerError = {
   ok: false,
   field: 'account',
   reason: 'There is no calendar yet that could take this event.',

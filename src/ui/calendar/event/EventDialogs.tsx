@@ -6,7 +6,7 @@ import { isWritable } from '../calendarData.ts';
 import type { CalendarLooks } from '../calendarLooks.ts';
 import { titleOf } from '../calendarModel.ts';
 import { listedAccounts, type CalendarStore } from '../calendarStore.ts';
-import { EventComposer } from './EventComposer.tsx';
+import { EventComposer, NO_CALENDAR } from './EventComposer.tsx';
 import { EventDetail } from './EventDetail.tsx';
 import { useEventDesk } from './useEventDesk.ts';
 import './event.css';
@@ -14,6 +14,9 @@ import './event.css';
 export function EventDialogs({ store, looks }: { store: CalendarStore; looks: CalendarLooks }) {
   const { desk, composer, deleting, busy, fault } = useEventDesk(store);
   const state = useSyncExternalStore(store.subscribe, store.snapshot);
+  const writable = listedAccounts(state).filter(isWritable);
+  /** It was begun before anybody knew. */
+  const isHomeless = state.accounts.kind === 'listed' && writable.length === 0;
   useEffect(() => desk.attend(), [desk]);
   const remove = () => deleting && void desk.remove(deleting);
   return (
@@ -25,9 +28,9 @@ export function EventDialogs({ store, looks }: { store: CalendarStore; looks: Ca
           mode={composer.mode}
           initial={composer.initial}
           written={composer.written}
-          accounts={listedAccounts(state).filter(isWritable)}
+          accounts={writable}
           busy={busy === 'composer'}
-          fault={fault?.place === 'composer' ? fault.text : null}
+          fault={fault?.place === 'composer' ? fault.text : isHomeless ? NO_CALENDAR.reason : null}
           onSave={(accepted) => void desk.save(accepted)}
           onCancel={desk.closeComposer}
         />

@@ -4,7 +4,7 @@ import { IconButton } from '../../design/Button.tsx';
 import { useFocusHeir } from '../../design/focusHeir.ts';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
 import type { CalendarStore } from '../calendarStore.ts';
-import { eventDeskOf, type OpenComposer } from './eventDesk.ts';
+import { eventDeskOf, type EventDesk, type OpenComposer } from './eventDesk.ts';
 import { waitingEvents } from './waitingEvents.ts';
 
 export function WaitingEvents({ store }: { store: CalendarStore }) {
@@ -16,26 +16,26 @@ export function WaitingEvents({ store }: { store: CalendarStore }) {
         <WaitingEvent
           key={`${event.initial.accountId} ${event.initial.eventId}`}
           event={event}
-          onGoOn={() => eventDeskOf(store).goOnWith(event)}
+          desk={eventDeskOf(store)}
         />
       ))}
     </ul>
   );
 }
 
-function WaitingEvent({ event, onGoOn }: { event: OpenComposer; onGoOn(): void }) {
+function WaitingEvent({ event, desk }: { event: OpenComposer; desk: EventDesk }) {
   const ref = useRef<HTMLLIElement>(null);
   useFocusHeir(ref, '.waiting-events button, .calendar-body');
   const { mode, written, initial } = event;
   return (
     <li ref={ref}>
-      <button type="button" aria-expanded={false} onClick={onGoOn}>
+      <button type="button" aria-expanded={false} onClick={() => desk.goOnWith(event)}>
         <TavrenIcon name="calendar-add" />
         <strong>{mode === 'edit' ? 'Edit event' : 'New event'}</strong>
         <span dir="auto">{(written.fields?.draft ?? initial).title?.trim() || '(no title)'}</span>
         <small>Not saved</small>
       </button>
-      <IconButton icon="close" label="Discard event" onClick={() => waitingEvents.remove(event)} />
+      <IconButton icon="close" label="Discard event" onClick={() => desk.discard(event)} />
     </li>
   );
 }

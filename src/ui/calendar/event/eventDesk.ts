@@ -86,8 +86,9 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
   let saving: OpenComposer | null = null;
   function isInSight(place: DeskPlace): boolean {
     const { selected } = calendar.snapshot();
+    const { composer } = snapshot();
     if (viewers === 0) return false;
-    if (place === 'composer') return snapshot().composer !== null;
+    if (place === 'composer') return composer !== null && (saving ?? composer) === composer;
     return place === 'access' || (selected !== null && sameEvent(selected, place));
   }
   function fail(place: DeskPlace, text: string): void {
@@ -201,6 +202,19 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
     change({ composer: begun, fault: null });
   }
 
+  /** What was thrown away by a slip can be had back. */
+  function offerAgain(event: OpenComposer): void {
+    if (!isBegun(event.written)) return;
+    toasts.info(event.mode === 'edit' ? 'Your changes were discarded.' : 'The event was discarded.', {
+      undo: {
+        onUndo() {
+          waitingEvents.add(event);
+          if (viewers > 0) goOnWith(event);
+        },
+      },
+    });
+  }
+
   return {
     snapshot,
     subscribe,
@@ -243,10 +257,19 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
       const initial = draftOfEvent(event, calendar.snapshot().zone);
       change({ composer: { mode: 'edit', initial, written: {} }, fault: null });
     },
-    closeComposer: (): void => change({ composer: null, fault: null }),
+    closeComposer(): void {
+      const { composer } = snapshot();
+      change({ composer: null, fault: null });
+      if (composer) offerAgain(composer);
+    },
     /** Something else takes its place. What was written waits. */
     setAside,
     goOnWith,
+    /** Of those that wait. */
+    discard(event: OpenComposer): void {
+      waitingEvents.remove(event);
+      offerAgain(event);
+    },
 
     save({ accountId, eventId = '', event }: SanitizeComposerResult): Promise<void> {
       return inTurn('composer', 'Could not save the event.', async () => {
