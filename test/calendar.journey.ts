@@ -232,5 +232,8 @@ test('an event waits while a mail link is followed, and its guests are invited b
   assert.match(details, /alice@harbour\.example\s*Organizer/);
   assert.doesNotMatch(details, /Accept/);
   assert.deepEqual(scheduling.invited, ['bob@two.example to Regatta']);
+  await application.goTo('Delete');
+  await application.press('Enter');
+  await application.untilShown('Its guests will be told.');
   scheduling.close();
 });
