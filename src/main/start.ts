@@ -397,6 +397,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     supervisor: engine.supervisor,
     hasAccount: accounts.isWritable,
     describeAccount: (accountId) => calendars.nameOf(accountId) ?? accounts.addressOf(accountId),
+    invitesGuests: calendars.invitesGuests,
     showBox,
     fillStagedFiles: stagedFiles.fill,
     sizeOfStagedFile: stagedFiles.sizeOf,

@@ -38,7 +38,7 @@ interface Waiting<Phase extends string> {
 export type SetupStep =
   | { step: 'pick' }
   | { step: 'mode'; provider: OAuthProvider }
-  | { step: 'standalone-email'; provider: OAuthProvider; initial?: Partial<DirectConnect> }
+  | { step: 'standalone-email'; provider: OAuthProvider }
   | ({ step: 'standalone'; provider: OAuthProvider; connectedLabel?: string } & DirectConnect & Waiting<'connected'>)
   | ({ step: 'oauth'; provider: OAuthProvider; sharedMailbox: string } & Waiting<'opened'>)
   | ({ step: 'proton'; inboundAlias?: string; nextSteps?: string[] } & Waiting<'needs_more'>)

@@ -8,6 +8,7 @@ import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
 import { EmptyState, ReadFailure } from '../design/EmptyState.tsx';
 import { Spinner } from '../design/Spinner.tsx';
+import { moveFocus } from '../focus.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { deviceNoun } from '../deviceNoun.ts';
 import { AccountCard } from './AccountCard.tsx';
@@ -41,7 +42,7 @@ export function pointOutAccount(accountId: AccountId): void {
   row?.scrollIntoView?.({ block: 'nearest' });
   const mending = row?.querySelector<HTMLElement>('.tavren-account-state button');
   const actions = row?.querySelectorAll<HTMLElement>('.tavren-account-actions button') ?? [];
-  (mending ?? [...actions].at(-1))?.focus({ preventScroll: true });
+  moveFocus(mending ?? [...actions].at(-1), { preventScroll: true });
   row?.animate?.({ boxShadow: ['0 0 0 2px var(--color-focus)', '0 0 0 2px transparent'] }, { duration: 1500 });
 }
 
