@@ -111,6 +111,7 @@ export function createBridge(transport: BridgeTransport) {
     migrationList: ask(IPC.accountsMigrationList),
     migrationRun: ask(IPC.accountsMigrationRun),
     migrationDecline: ask(IPC.accountsMigrationDecline),
+    setSignInsAside: ask(IPC.accountsSetSignInsAside),
     syncNow: ask(IPC.accountsSyncNow),
     pickImportSource: ask(IPC.accountsPickImportSource),
     startImport: ask(IPC.accountsStartImport),

@@ -2,6 +2,7 @@
 import { IPC } from '../../../bridge/channels.ts';
 import type { AccountRoutes } from '../../../bridge/reader.ts';
 import type { Channels } from '../channels/channels.ts';
+import type { LostSignIns } from '../secrets/lostSignIns.ts';
 import type { AccountPrefsStore } from './accountPrefs.ts';
 import type { Accounts } from './accounts.ts';
 import { type ConnectPorts, registerMailboxAwareConnectHandlers } from './connect.ts';
@@ -15,6 +16,7 @@ export interface AccountsIpcDeps extends ConnectPorts {
   accounts: Accounts;
   removeAccount: ReturnType<typeof createAccountRemoval>['remove'];
   inventory: Pick<AccountInventory, 'list'>;
+  lostSignIns: Pick<LostSignIns, 'setAside'>;
   prefs: AccountPrefsStore;
   routes(): AccountRoutes;
   mailImport: MailImportPorts;
@@ -29,6 +31,7 @@ export function registerAccountsIpc(channels: Channels, deps: AccountsIpcDeps): 
   channels.handle(IPC.accountsUpdate, (_event, config) => accounts.update(config));
   channels.handle(IPC.accountsTest, (_event, config) => accounts.test(config));
   channels.handle(IPC.accountsRemove, (_event, accountId, options) => removeAccount(accountId, options));
+  channels.handle(IPC.accountsSetSignInsAside, () => deps.lostSignIns.setAside());
   channels.handle(IPC.accountsSyncNow, (_event, accountId) => accounts.syncNow(accountId));
   channels.handle(IPC.accountsGetDisplayNameOverrides, () => prefs.getOverrides());
   channels.handle(IPC.accountsSetDisplayName, (_event, accountId, name) => prefs.setDisplayName(accountId, name));

@@ -93,6 +93,14 @@ export class AccountCredentialStore {
     return this.#vault.writeRefusal(read) ?? (read.value.has(accountId) ? NO_ENCRYPTION : null);
   }
 
+  isLost(): boolean {
+    return this.#vault.isLost();
+  }
+
+  setAside(): void {
+    this.#vault.setAside();
+  }
+
   clear(): void {
     this.#vault.purge();
   }

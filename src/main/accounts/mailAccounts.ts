@@ -9,6 +9,7 @@ import type { Channels } from '../channels/channels.ts';
 import { type AccountsEnginePort, buildAccountsEnginePort } from '../engine/ports.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
 import { NotificationPrefsStore } from '../notifications/notificationPrefs.ts';
+import { createLostSignIns, type SignInFile } from '../secrets/lostSignIns.ts';
 import { activeViewKey } from '../settings/appearanceStore.ts';
 import type { SettingsFile } from '../settings/persistentStore.ts';
 import { SettingsStore } from '../settings/settingsStore.ts';
@@ -47,6 +48,8 @@ export interface MailAccountsPorts {
   /** Erases what the search by meaning has noted of the account's mail. */
   pruneEmbeddings?(accountId: AccountId): Promise<unknown>;
   replayCalendars?: AccountReplayPorts['replayCalendars'];
+  /** Of the calendars, which are lost with the same key. */
+  calendarSignIns?: SignInFile;
   /** Absent without a cloud service. */
   providerConnector?: ProviderConnector;
 }
@@ -55,7 +58,7 @@ export type MailAccounts = ReturnType<typeof createMailAccounts>;
 
 export function createMailAccounts(ports: MailAccountsPorts) {
   const { desktop, settings, supervisor, publish, forgetDrafts, forgetPictures, letters } = ports;
-  const { providerConnector, pruneEmbeddings, replayCalendars } = ports;
+  const { providerConnector, pruneEmbeddings, replayCalendars, calendarSignIns } = ports;
   const { userData } = desktop.paths;
   const warn = (line: string) => console.warn(line);
 
@@ -68,8 +71,14 @@ export function createMailAccounts(ports: MailAccountsPorts) {
   const enginePort = buildAccountsEnginePort(commands, commands.nextRequestId);
   const pending = createPendingRemovals(settings);
   const prefs = new AccountPrefsStore(settings);
+  const lostSignIns = createLostSignIns(() => [
+    native,
+    ...signIns.files,
+    ...(calendarSignIns ? [calendarSignIns] : []),
+  ]);
   const inventory = createAccountInventory({
     store: native,
+    lostSignIns,
     standalone,
     engine: commands,
     lastSynced: new LastSyncedStore(settings),
@@ -189,8 +198,11 @@ export function createMailAccounts(ports: MailAccountsPorts) {
     ids,
     /** All on this computer: those that can't be read now are known to the engine. Rejects when nobody knows any. */
     async allIds(): Promise<AccountId[]> {
-      if (native.unreadableReason() === null) return ids();
-      return (await inventory.list()).accounts.map(({ account_id }) => account_id);
+      const reason = native.unreadableReason();
+      if (reason === null) return ids();
+      const { accounts: known } = await inventory.list();
+      if (known.length === 0) throw new Error(`The file with your mailboxes cannot be read: ${reason}.`);
+      return known.map(({ account_id }) => account_id);
     },
     isWritable,
     /** By which the user knows the mailbox. */
@@ -198,6 +210,7 @@ export function createMailAccounts(ports: MailAccountsPorts) {
       const record = standalone.get(accountId);
       return native.get(accountId)?.email ?? record?.mailboxAddress ?? record?.email ?? accountId;
     },
+    areSignInsReadable: () => native.unreadableReason() === null && !lostSignIns.isAny(),
     prefs,
     signIns,
     /** Once their mail is erased here: each is then read from its beginning again. */
@@ -225,6 +238,7 @@ export function createMailAccounts(ports: MailAccountsPorts) {
             return answer;
           },
         },
+        lostSignIns,
         prefs,
         routes,
         changeMailboxSettings: createMailboxSettingsHandler({ port: commands, hasAccount: isWritable }),

@@ -153,6 +153,14 @@ export class CalendarCredentialStore {
     return read.value.has(accountId) || this.#vault.writeRefusal(read) !== null;
   }
 
+  isLost(): boolean {
+    return this.#vault.isLost();
+  }
+
+  setAside(): void {
+    this.#vault.setAside();
+  }
+
   /** True only when a record has gone. */
   remove(accountId: AccountId): boolean {
     try {

@@ -48,6 +48,14 @@ export class SecretRecords<Value> {
     return this.vault.removeEntry(key);
   }
 
+  isLost(): boolean {
+    return this.vault.isLost();
+  }
+
+  setAside(): void {
+    this.vault.setAside();
+  }
+
   clear(): void {
     this.vault.purge();
   }

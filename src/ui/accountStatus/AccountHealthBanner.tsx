@@ -18,12 +18,23 @@ import {
 export interface AccountHealthBannerProps {
   accounts: readonly AccountHealthBannerAccount[];
   statuses: AccountStatusesInput;
+  /** Others may be missing, because their sign-ins can't be read. */
+  isAnyMissing?: boolean;
   onOpenAccounts?(): void;
   /** Opens the form of an account that signs in with a password. */
   onEditAccount?(accountId: AccountId): void;
 }
 
-export function AccountHealthBanner({ accounts, statuses, ...handlers }: AccountHealthBannerProps) {
+export function AccountHealthBanner({ accounts, statuses, isAnyMissing, ...handlers }: AccountHealthBannerProps) {
+  if (isAnyMissing) {
+    return (
+      <ListStatus tone="danger" title="Mailboxes missing" text="Stored sign-ins can’t be read.">
+        <button type="button" className="text-button" onClick={handlers.onOpenAccounts}>
+          Open account settings
+        </button>
+      </ListStatus>
+    );
+  }
   const model = buildBannerModel(accounts, statuses);
   if (!model) return null;
   if (model.showTryNow) return <OutageBar key="outage" model={model} {...handlers} />;
