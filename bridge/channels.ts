@@ -339,6 +339,7 @@ export const IPC = {
   accountsMigrationList: 'tavren:accounts:migration-list',
   accountsMigrationRun: 'tavren:accounts:migration-run',
   accountsMigrationDecline: 'tavren:accounts:migration-decline',
+  accountsCanKeepSignIns: 'tavren:accounts:can-keep-sign-ins',
   accountsSetSignInsAside: 'tavren:accounts:set-sign-ins-aside',
   accountsSyncNow: 'tavren:accounts:sync-now',
   accountsPickImportSource: 'tavren:accounts:pick-import-source',
@@ -506,6 +507,7 @@ interface AccountsCalls {
   [IPC.accountsMigrationList]: Call<[], BrokeredMigrationListResult>;
   [IPC.accountsMigrationRun]: Call<[platformId: string], BrokeredMigrationRunResult>;
   [IPC.accountsMigrationDecline]: Call<[platformId: string], BrokeredMigrationRunResult>;
+  [IPC.accountsCanKeepSignIns]: Call<[], boolean>;
   [IPC.accountsSetSignInsAside]: Call<[], SetSignInsAsideResult>;
   [IPC.accountsSyncNow]: Call<[accountId: AccountId], SyncNowResult>;
   [IPC.accountsPickImportSource]: Call<[], ImportSourceSelection | null>;

@@ -16,6 +16,7 @@ export interface AccountsIpcDeps extends ConnectPorts {
   accounts: Accounts;
   removeAccount: ReturnType<typeof createAccountRemoval>['remove'];
   inventory: Pick<AccountInventory, 'list'>;
+  canKeepSignIns(): boolean;
   lostSignIns: Pick<LostSignIns, 'setAside'>;
   prefs: AccountPrefsStore;
   routes(): AccountRoutes;
@@ -31,6 +32,7 @@ export function registerAccountsIpc(channels: Channels, deps: AccountsIpcDeps): 
   channels.handle(IPC.accountsUpdate, (_event, config) => accounts.update(config));
   channels.handle(IPC.accountsTest, (_event, config) => accounts.test(config));
   channels.handle(IPC.accountsRemove, (_event, accountId, options) => removeAccount(accountId, options));
+  channels.handle(IPC.accountsCanKeepSignIns, () => deps.canKeepSignIns());
   channels.handle(IPC.accountsSetSignInsAside, () => deps.lostSignIns.setAside());
   channels.handle(IPC.accountsSyncNow, (_event, accountId) => accounts.syncNow(accountId));
   channels.handle(IPC.accountsGetDisplayNameOverrides, () => prefs.getOverrides());

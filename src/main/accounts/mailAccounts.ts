@@ -238,6 +238,7 @@ export function createMailAccounts(ports: MailAccountsPorts) {
             return answer;
           },
         },
+        canKeepSignIns: () => desktop.keychain.isEncryptionAvailable(),
         lostSignIns,
         prefs,
         routes,

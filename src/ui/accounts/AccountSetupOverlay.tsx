@@ -4,6 +4,7 @@ import { getBridge } from '../bridge/bridge.ts';
 import { Dialog } from '../design/Dialog.tsx';
 import { createAccountSetup, type EditedAccount, PROVIDER_LABELS, type SetupStep } from './accountSetup.ts';
 import { ImapForm } from './ImapForm.tsx';
+import { KeychainNotice } from './KeychainNotice.tsx';
 import { ProviderPicker } from './ProviderPicker.tsx';
 import {
   CloudConnectStep,
@@ -32,6 +33,7 @@ export function AccountSetupOverlay(props: AccountSetupOverlayProps) {
   useEffect(() => setup.dispose, [setup]);
   return (
     <Dialog title={titleOf(step, editAccount !== undefined)} onClose={onClose}>
+      <KeychainNotice />
       <CurrentStep {...props} setup={setup} step={step} />
     </Dialog>
   );

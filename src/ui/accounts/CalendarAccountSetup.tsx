@@ -17,6 +17,7 @@ import {
   isCalendarFormComplete,
   mendingFieldOf,
 } from './calendarAccount.ts';
+import { KeychainNotice } from './KeychainNotice.tsx';
 
 const PROVIDERS = [
   { value: 'caldav', label: 'CalDAV' },
@@ -89,6 +90,7 @@ export function CalendarAccountSetup({ onAdded, bridge }: CalendarAccountSetupPr
       onSubmit={(event) => void submit(event)}
     >
       <h2>Add a calendar</h2>
+      <KeychainNotice />
       <Select
         label="Calendar provider"
         options={PROVIDERS}
