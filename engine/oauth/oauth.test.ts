@@ -268,6 +268,29 @@ test('a provider that has fallen silent holds up no removal, and a late renewal 
   assert.deepEqual(kept.get(config.account_id), newest);
 });
 
+test('an engine that ends while a sign-in is being renewed still hands over the new tokens', async () => {
+  begin();
+  const { google } = providers;
+  const { behaviour } = google.identity;
+  behaviour.tokenSeconds = 3;
+  const config = account('google', 'alice@gmail.com');
+  assert.equal(await signIn(config), null);
+  const before = kept.get(config.account_id);
+  behaviour.delayMs = 1200;
+  await sleep(3200);
+  engine.ask({ command: 'test_account', config }).catch(() => {});
+  await sleep(100);
+  assert.deepEqual(kept.get(config.account_id), before);
+  await engine.stop();
+
+  Object.assign(behaviour, { delayMs: 0, tokenSeconds: 3600 });
+  // The provider has answered by now, whether somebody heard it or not.
+  await sleep(1200);
+  start();
+  await engine.ask({ command: 'add_account', config });
+  await receive(google, config.account_id, 'alice', 'After the end');
+});
+
 test('a change made while the provider gives no token waits, and is not lost', async () => {
   begin();
   const { microsoft } = providers;

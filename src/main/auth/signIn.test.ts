@@ -224,6 +224,51 @@ test('a remembered password signs in at the start, but never over a phone’s ap
   assert.deepEqual(fourth.asked, ['refresh refresh-1', 'login', 'session']);
 });
 
+test('a session that ended while nothing ran is no sign-out before the cloud has answered', async () => {
+  const first = await open();
+  await first.login(true);
+  first.dispose();
+  const trial = createTrialSignIn(first.userData);
+  trial.sleepThrough(60 * MINUTE);
+  const { login } = trial.cloud;
+  const { promise: outage, reject } = Promise.withResolvers<never>();
+  trial.cloud.login = () => outage;
+  const { runtime, settle, call, waiting, pass } = await open(trial);
+  void runtime.bootstrapSession();
+  await settle();
+  const signedIn = { signedIn: true, platformSessionUsable: false };
+  assert.deepEqual(await call(AUTH_IPC.tavrenAuthState), signedIn);
+  reject(new Error('fetch failed'));
+  await settle();
+  assert.deepEqual(await call(AUTH_IPC.tavrenAuthState), signedIn);
+  trial.cloud.login = login;
+  await pass(waiting()[0]!);
+  assert.deepEqual(await call(AUTH_IPC.tavrenAuthState), { signedIn: true, platformSessionUsable: true });
+});
+
+test('the end waits a moment for a grant that is being renewed, and the next start goes on with it', async () => {
+  const { link, cloud, dispose, waiting, pass, tokens, userData } = await open();
+  await link();
+  const renewed = Promise.withResolvers<never>();
+  cloud.refresh = () => renewed.promise;
+  await pass(14 * MINUTE);
+  const ending = dispose();
+  renewed.resolve([200, tokens('refresh-2')] as never);
+  await ending;
+  assert.deepEqual(waiting(), []);
+  const next = await open(createTrialSignIn(userData));
+  assert.equal(await next.runtime.bootstrapSession(), true);
+  assert.equal(next.asked[0], 'refresh refresh-2');
+
+  // A silent cloud holds nobody up for long.
+  next.cloud.refresh = () => new Promise(() => {});
+  await next.pass(14 * MINUTE);
+  let isOver = false;
+  void Promise.resolve(next.dispose()).then(() => (isOver = true));
+  await next.pass(2000);
+  assert.deepEqual([isOver, next.waiting()], [true, []]);
+});
+
 test('a refused remembered password is forgotten, and a new profile tells nothing', async () => {
   const first = await open();
   await first.login(true);

@@ -151,8 +151,8 @@ export function createSignInRuntime(ports: SignInPorts) {
         return 'armed';
       }
       if (!armed.isRejected) return 'renewal_unreachable';
+      // It stays until there is another, or none to be had: what is stored tells a sign-in from a sign-out.
       if (!isOver) failure = 'grant_rejected';
-      auth.logout();
     }
     const credential = remembered?.get();
     if (!credential) {
@@ -267,12 +267,12 @@ export function createSignInRuntime(ports: SignInPorts) {
         });
       }
     },
-    dispose(): void {
+    dispose(): Promise<void> {
       isDisposed = true;
       beginTurn();
       signOuts += 1;
       jwtListeners.clear();
-      deviceSession.dispose();
+      return deviceSession.dispose();
     },
 
     authState: (): AuthState => ({
