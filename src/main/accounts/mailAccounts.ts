@@ -31,6 +31,7 @@ import { RailMapStore } from './railMap.ts';
 import { buildAccountRoutes } from './rails.ts';
 import { createAccountRemoval, type RemovalPorts } from './removal.ts';
 import { type AccountReplayPorts, createAccountReplay } from './replay.ts';
+import { createSendAsAddresses } from './sendAsAddresses.ts';
 import { StandaloneAccountStore } from './standaloneStore.ts';
 import { isWritableEngineAccount } from './writableAccounts.ts';
 
@@ -71,6 +72,14 @@ export function createMailAccounts(ports: MailAccountsPorts) {
   const enginePort = buildAccountsEnginePort(commands, commands.nextRequestId);
   const pending = createPendingRemovals(settings);
   const prefs = new AccountPrefsStore(settings);
+  const sendAs = createSendAsAddresses(settings);
+  commands.onEvent((event) => {
+    try {
+      sendAs.observe(event);
+    } catch (error) {
+      warn(`[tavren-mail] addresses of a mailbox were not noted: ${failureText(error, 'unknown error')}`);
+    }
+  });
   const lostSignIns = createLostSignIns(() => [
     native,
     ...signIns.files,
@@ -107,11 +116,13 @@ export function createMailAccounts(ports: MailAccountsPorts) {
     pending,
     letters,
     forgetChoices(accountId) {
-      userSettings.forgetAccount(accountId);
+      const others = ids().filter((id) => id !== accountId);
+      userSettings.forgetAccount(accountId, sendAs.onlyOf(accountId, others));
       notificationPrefs.forgetAccount(accountId);
     },
     forgetSettings(accountId) {
       prefs.setDisplayName(accountId, '');
+      sendAs.delete(accountId);
       settings.delete(activeViewKey(accountId));
       railMap.remove(accountId);
       clearAttachmentCacheAccount(userData, accountId);
