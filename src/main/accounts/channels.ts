@@ -17,7 +17,7 @@ export interface AccountsIpcDeps extends ConnectPorts {
   removeAccount: ReturnType<typeof createAccountRemoval>['remove'];
   inventory: Pick<AccountInventory, 'list'>;
   canKeepSignIns(): boolean;
-  lostSignIns: Pick<LostSignIns, 'setAside'>;
+  setSignInsAside: LostSignIns['setAside'];
   prefs: AccountPrefsStore;
   routes(): AccountRoutes;
   mailImport: MailImportPorts;
@@ -33,7 +33,7 @@ export function registerAccountsIpc(channels: Channels, deps: AccountsIpcDeps): 
   channels.handle(IPC.accountsTest, (_event, config) => accounts.test(config));
   channels.handle(IPC.accountsRemove, (_event, accountId, options) => removeAccount(accountId, options));
   channels.handle(IPC.accountsCanKeepSignIns, () => deps.canKeepSignIns());
-  channels.handle(IPC.accountsSetSignInsAside, () => deps.lostSignIns.setAside());
+  channels.handle(IPC.accountsSetSignInsAside, deps.setSignInsAside);
   channels.handle(IPC.accountsSyncNow, (_event, accountId) => accounts.syncNow(accountId));
   channels.handle(IPC.accountsGetDisplayNameOverrides, () => prefs.getOverrides());
   channels.handle(IPC.accountsSetDisplayName, (_event, accountId, name) => prefs.setDisplayName(accountId, name));

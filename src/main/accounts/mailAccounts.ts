@@ -250,7 +250,14 @@ export function createMailAccounts(ports: MailAccountsPorts) {
           },
         },
         canKeepSignIns: () => desktop.keychain.isEncryptionAvailable(),
-        lostSignIns,
+        setSignInsAside() {
+          const answer = lostSignIns.setAside();
+          // Those that sign in with their provider learn at once that they have to do it again.
+          for (const { accountId } of answer.ok ? standalone.list() : []) {
+            commands.sendCommand({ command: 'reconnect', account_id: accountId }).catch(() => {});
+          }
+          return answer;
+        },
         prefs,
         routes,
         changeMailboxSettings: createMailboxSettingsHandler({ port: commands, hasAccount: isWritable }),

@@ -23,7 +23,7 @@ const DISCONNECTED =
   'The sign-ins of your mailboxes can’t be read now, so you may have to connect the mailboxes anew before their mail downloads again.';
 const STAYS = 'Their settings and the contacts that you entered stay too.';
 const LOCKED = [
-  'But the mail on this computer can’t be opened now. So the settings of each mailbox and the contacts that you entered can’t be kept, and unsent letters that are not open, imported messages, messages that were to be sent later and changes that your mail server has not got yet are gone too.',
+  'The mail on this computer can’t be opened now. So the settings of each mailbox and the contacts that you entered can’t be kept, and unsent letters that are not open, imported messages, messages that were to be sent later and changes that your mail server has not got yet are gone too.',
   'Nor will Tavren Mail know any more which drafts may have been sent already: look into Sent before you send one.',
 ];
 
