@@ -248,7 +248,7 @@ test('beside a file of mailboxes that cannot be read, a refused removal keeps it
   await application.quit();
   writeFileSync(join(userData(), 'tavren-mail-accounts.enc'), 'damaged');
   await open();
-  await application.untilShown('Mailboxes missing');
+  await application.untilShown('Mailboxes may be missing, or get no new mail.');
   await application.goTo('Open account settings');
   await application.press('Enter');
   const remove = async () => {
@@ -266,7 +266,7 @@ test('beside a file of mailboxes that cannot be read, a refused removal keeps it
   await application.press('Enter');
   await application.goTo('Connect anew');
   await application.press('Enter');
-  await application.until(`!document.body.innerText.includes('may be missing')`);
+  await application.until(`!document.body.innerText.includes('can’t be read')`);
   await remove();
   await application.untilShown('No mailbox connected yet');
   await until('Google has forgotten the grant', () => providers.google.identity.grants().length === 0);

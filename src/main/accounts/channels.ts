@@ -2,7 +2,7 @@
 import { IPC } from '../../../bridge/channels.ts';
 import type { AccountRoutes } from '../../../bridge/reader.ts';
 import type { Channels } from '../channels/channels.ts';
-import type { LostSignIns } from '../secrets/lostSignIns.ts';
+import type { SignInFiles } from '../secrets/signInFiles.ts';
 import type { AccountPrefsStore } from './accountPrefs.ts';
 import type { Accounts } from './accounts.ts';
 import { type ConnectPorts, registerMailboxAwareConnectHandlers } from './connect.ts';
@@ -17,7 +17,7 @@ export interface AccountsIpcDeps extends ConnectPorts {
   removeAccount: ReturnType<typeof createAccountRemoval>['remove'];
   inventory: Pick<AccountInventory, 'list'>;
   canKeepSignIns(): boolean;
-  setSignInsAside: LostSignIns['setAside'];
+  setSignInsAside: SignInFiles['setAsideLost'];
   prefs: AccountPrefsStore;
   routes(): AccountRoutes;
   mailImport: MailImportPorts;

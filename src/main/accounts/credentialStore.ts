@@ -1,7 +1,12 @@
 /** Keeps every mailbox with a password, encrypted, so that a new engine can be told of it again. */
 import type { AccountConfig, AccountId, AccountSummary } from '../../engine/accounts.ts';
 import { trustSummary } from '../../shared/accountTrust.ts';
-import { EncryptedRecordVault, type EnvelopeCipher, type VaultWriteOutcome } from '../secrets/recordVault.ts';
+import {
+  EncryptedRecordVault,
+  type EnvelopeCipher,
+  type Unreadable,
+  type VaultWriteOutcome,
+} from '../secrets/recordVault.ts';
 import { parseAccountConfig, rejectReason } from './accountConfig.ts';
 
 export type AccountCipher = EnvelopeCipher;
@@ -93,8 +98,8 @@ export class AccountCredentialStore {
     return this.#vault.writeRefusal(read) ?? (read.value.has(accountId) ? NO_ENCRYPTION : null);
   }
 
-  isLost(): boolean {
-    return this.#vault.isLost();
+  unreadable(): Unreadable | null {
+    return this.#vault.unreadable();
   }
 
   setAside(): void {

@@ -156,17 +156,15 @@ test('a source that fails takes no row of another with it and is never read as e
 test('a list tells that mailboxes are missing because they cannot be decrypted', async () => {
   const { store, cipher } = createFakeStore(accountOf('ada'));
   const standalone = new StandaloneAccountStore(new MemoryStore());
-  let isLost = false;
-  const { list } = createAccountInventory({ store, standalone, lostSignIns: { isAny: () => isLost } });
+  const { list } = createAccountInventory({ store, standalone, signIns: store });
   const { key } = cipher;
   cipher.key = 'another';
-  assert.deepEqual(await list(), { accounts: [], signIns: 'locked' });
-  isLost = true;
   assert.deepEqual(await list(), { accounts: [], signIns: 'lost' });
+  cipher.isAvailable = false;
+  assert.deepEqual(await list(), { accounts: [], signIns: 'locked' });
   standalone.put({ accountId: 'acc:gil', email: 'gil@work.example', displayName: null, provider: 'google' });
   assert.equal((await list()).accounts.length, 1);
-  cipher.key = key;
-  isLost = false;
+  Object.assign(cipher, { key, isAvailable: true });
   const { accounts, signIns } = await list();
   assert.deepEqual([accounts.length, signIns], [2, undefined]);
 });

@@ -14,7 +14,7 @@ import {
 import { failureText } from '../../shared/failureText.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
-import type { LostSignIns } from '../secrets/lostSignIns.ts';
+import type { SignInFiles } from '../secrets/signInFiles.ts';
 import type { AccountCredentialStore } from './credentialStore.ts';
 import { unionInventoryRows } from './inventoryUnion.ts';
 import { createSyncTimes, type LastSyncedPort } from './lastSynced.ts';
@@ -99,8 +99,8 @@ export class PlatformInventoryUnavailableError extends Error {
 }
 
 export interface AccountInventoryPorts {
-  store: Pick<AccountCredentialStore, 'list' | 'get' | 'unreadableReason'>;
-  lostSignIns?: Pick<LostSignIns, 'isAny'>;
+  store: Pick<AccountCredentialStore, 'list' | 'get'>;
+  signIns?: Pick<SignInFiles, 'unreadable'>;
   standalone: Pick<StandaloneAccountStore, 'list'>;
   /** Absent where no engine is asked at all. */
   engine?: EngineInventoryPort;
@@ -187,8 +187,8 @@ export function createAccountInventory(ports: AccountInventoryPorts): AccountInv
       const isVisible = isShown();
       const onDevice = standaloneRows();
       const answer: Omit<AccountsListResult, 'accounts'> = {};
-      if (ports.lostSignIns?.isAny()) answer.signIns = 'lost';
-      else if (store.unreadableReason() !== null) answer.signIns = 'locked';
+      const unreadable = ports.signIns?.unreadable();
+      if (unreadable) answer.signIns = unreadable;
 
       let fromEngine: AccountRow[] = [];
       if (engine?.available()) {

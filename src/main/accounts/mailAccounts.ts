@@ -9,7 +9,7 @@ import type { Channels } from '../channels/channels.ts';
 import { type AccountsEnginePort, buildAccountsEnginePort } from '../engine/ports.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
 import { NotificationPrefsStore } from '../notifications/notificationPrefs.ts';
-import { createLostSignIns, type SignInFile } from '../secrets/lostSignIns.ts';
+import { createSignInFiles, type SignInFile } from '../secrets/signInFiles.ts';
 import { activeViewKey } from '../settings/appearanceStore.ts';
 import type { SettingsFile } from '../settings/persistentStore.ts';
 import { SettingsStore } from '../settings/settingsStore.ts';
@@ -80,14 +80,14 @@ export function createMailAccounts(ports: MailAccountsPorts) {
       warn(`[tavren-mail] addresses of a mailbox were not noted: ${failureText(error, 'unknown error')}`);
     }
   });
-  const lostSignIns = createLostSignIns(() => [
+  const signInFiles = createSignInFiles(() => [
     native,
     ...signIns.files,
     ...(calendarSignIns ? [calendarSignIns] : []),
   ]);
   const inventory = createAccountInventory({
     store: native,
-    lostSignIns,
+    signIns: signInFiles,
     standalone,
     engine: commands,
     lastSynced: new LastSyncedStore(settings),
@@ -221,7 +221,7 @@ export function createMailAccounts(ports: MailAccountsPorts) {
       const record = standalone.get(accountId);
       return native.get(accountId)?.email ?? record?.mailboxAddress ?? record?.email ?? accountId;
     },
-    areSignInsReadable: () => native.unreadableReason() === null && !lostSignIns.isAny(),
+    areSignInsReadable: () => signInFiles.unreadable() === null,
     prefs,
     signIns,
     /** Once their mail is erased here: each is then read from its beginning again. */
@@ -251,7 +251,7 @@ export function createMailAccounts(ports: MailAccountsPorts) {
         },
         canKeepSignIns: () => desktop.keychain.isEncryptionAvailable(),
         setSignInsAside() {
-          const answer = lostSignIns.setAside();
+          const answer = signInFiles.setAsideLost();
           // Those that sign in with their provider learn at once that they have to do it again.
           for (const { accountId } of answer.ok ? standalone.list() : []) {
             commands.sendCommand({ command: 'reconnect', account_id: accountId }).catch(() => {});

@@ -13,7 +13,12 @@ import {
 } from '../../engine/calendar.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { filledText } from '../schemas.ts';
-import { EncryptedRecordVault, type EnvelopeCipher, type VaultWriteOutcome } from '../secrets/recordVault.ts';
+import {
+  EncryptedRecordVault,
+  type EnvelopeCipher,
+  type Unreadable,
+  type VaultWriteOutcome,
+} from '../secrets/recordVault.ts';
 import { CALENDAR_PROVIDERS } from './calendarAddConfig.ts';
 
 /** All that a new engine has to be told of a calendar account. */
@@ -153,8 +158,8 @@ export class CalendarCredentialStore {
     return read.value.has(accountId) || this.#vault.writeRefusal(read) !== null;
   }
 
-  isLost(): boolean {
-    return this.#vault.isLost();
+  unreadable(): Unreadable | null {
+    return this.#vault.unreadable();
   }
 
   setAside(): void {

@@ -95,9 +95,9 @@ for (const { name, file, key, code, reason, survivors = [] } of damaged as ((typ
     assert.deepEqual(contentOf(vault.filePath), before);
     assert.deepEqual([existsSync(vault.backupPath), existsSync(vault.tempPath)], [false, false]);
 
-    assert.equal(vault.isLost(), true);
+    assert.equal(vault.unreadable(), 'lost');
     vault.setAside();
-    assert.deepEqual([vault.isLost(), [...vault.verifiedEntries().values()]], [false, survivors]);
+    assert.deepEqual([vault.unreadable(), [...vault.verifiedEntries().values()]], [null, survivors]);
     assert.deepEqual(vault.upsert('d', 'Di'), { ok: true });
     const aside = readdirSync(dirname(vault.filePath)).find((name) => name.includes('.unreadable-'))!;
     assert.deepEqual(contentOf(join(dirname(vault.filePath), aside)), before);

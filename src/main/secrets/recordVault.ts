@@ -46,6 +46,9 @@ export interface VaultOptions<Value> {
 /** `error` names no stored value. */
 export type VaultWriteOutcome = { ok: true } | { ok: false; error: string };
 
+/** "locked" may pass with the keychain's return. "lost" does not: the keychain is there. */
+export type Unreadable = 'locked' | 'lost';
+
 export class EncryptedRecordVault<Value> {
   readonly filePath: string;
   /** The file as it was before the last addition. */
@@ -142,9 +145,10 @@ export class EncryptedRecordVault<Value> {
     return true;
   }
 
-  /** Whether waiting for the keychain does not help: it is there, and the file still can't be read back in full. */
-  isLost(): boolean {
-    return this.#options.cipher.isEncryptionAvailable() && !isWritable(this.readState());
+  /** Null when all records can be read. */
+  unreadable(): Unreadable | null {
+    if (isWritable(this.readState())) return null;
+    return this.#options.cipher.isEncryptionAvailable() ? 'lost' : 'locked';
   }
 
   /** Makes room for new records. The file stays beside this one, and the records that can be read go on. */

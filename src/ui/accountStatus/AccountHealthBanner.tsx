@@ -18,17 +18,17 @@ import {
 export interface AccountHealthBannerProps {
   accounts: readonly AccountHealthBannerAccount[];
   statuses: AccountStatusesInput;
-  /** Others may be missing, because their sign-ins can't be read. */
-  isAnyMissing?: boolean;
+  /** Stored sign-ins can't be read, so others may be missing, and those that are here may get no mail. */
+  isAnyUnreadable?: boolean;
   onOpenAccounts?(): void;
   /** Opens the form of an account that signs in with a password. */
   onEditAccount?(accountId: AccountId): void;
 }
 
-export function AccountHealthBanner({ accounts, statuses, isAnyMissing, ...handlers }: AccountHealthBannerProps) {
-  if (isAnyMissing) {
+export function AccountHealthBanner({ accounts, statuses, isAnyUnreadable, ...handlers }: AccountHealthBannerProps) {
+  if (isAnyUnreadable) {
     return (
-      <ListStatus tone="danger" title="Mailboxes missing" text="Stored sign-ins can’t be read.">
+      <ListStatus tone="danger" title="Sign-ins can’t be read" text="Mailboxes may be missing, or get no new mail.">
         <button type="button" className="text-button" onClick={handlers.onOpenAccounts}>
           Open account settings
         </button>

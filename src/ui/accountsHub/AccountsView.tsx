@@ -139,12 +139,12 @@ function ListWarning({ loadState, onRetry }: { loadState: AccountsLoadState; onR
   if (signIns === 'lost') {
     return (
       <Banner tone="warning" actions={<ConnectAnew size="small" onReady={onRetry} />}>
-        {`Some mailboxes may be missing here. ${SIGN_INS.lost} ${SET_ASIDE}`}
+        {`Mailboxes may be missing here, or get no new mail. ${SIGN_INS.lost} ${SET_ASIDE}`}
       </Banner>
     );
   }
   const warning =
-    (signIns === 'locked' && `Some mailboxes may be missing here. ${SIGN_INS.locked}`) ||
+    (signIns === 'locked' && `Mailboxes may be missing here, or get no new mail. ${SIGN_INS.locked}`) ||
     (refreshError && `This list may be out of date: ${refreshError}`) ||
     (engineRead === 'failed' && 'The mail engine didn’t answer. Some mailboxes may be missing here.') ||
     (platformRead === 'failed' && `Tavren cloud unreachable — showing what’s on ${deviceNoun()}`);

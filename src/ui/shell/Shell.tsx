@@ -339,7 +339,7 @@ export function Shell({ platform }: { platform: string }) {
             <AccountHealthBanner
               accounts={accounts}
               statuses={accountStatuses}
-              isAnyMissing={accountsLoadState.kind === 'ready' && accountsLoadState.signIns !== undefined}
+              isAnyUnreadable={accountsLoadState.kind === 'ready' && accountsLoadState.signIns !== undefined}
               onOpenAccounts={openAccounts}
               onEditAccount={editAccount}
             />
