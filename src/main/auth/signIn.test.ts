@@ -199,6 +199,15 @@ test('a keychain that opens only after the start still brings the sign-in back',
   assert.deepEqual(asked, ['refresh refresh-1', 'session']);
 });
 
+test('pages hear of it when the sign-in of the last run can be used', async () => {
+  const first = await open();
+  await first.link();
+  await first.dispose();
+  const { runtime, pushes } = await open(createTrialSignIn(first.userData));
+  assert.equal(await runtime.bootstrapSession(), true);
+  assert.deepEqual(pushes(), [null]);
+});
+
 test('a remembered password signs in at the start, but never over a phone’s approval', async () => {
   const first = await open();
   await first.login(true);
