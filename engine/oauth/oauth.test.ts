@@ -237,7 +237,7 @@ test('a page of a sign-in that was begun anew does not say that all is well', as
   providers.browser.conduct('follow');
   const say = async (url: string) => {
     const [program, ...args] = [...providers.command, 'xdg-open', url];
-    execFile(program!, args, { env: providers.environment }, () => {});
+    execFile(program, args, { env: providers.environment }, () => {});
     const page = () => providers.browser.visits().find(({ address, text }) => address === url && text);
     await until('the page came back', page);
     return page()!.text!;

@@ -161,7 +161,7 @@ test('a start takes up what was stored; an outage then costs neither the grant n
   ] as const) {
     const first = await open();
     await (way === 'link' ? first.link() : first.login());
-    first.dispose();
+    await first.dispose();
     assert.deepEqual(first.waiting(), []);
 
     const trial = createTrialSignIn(first.userData);
@@ -181,7 +181,7 @@ test('a start takes up what was stored; an outage then costs neither the grant n
 test('a keychain that opens only after the start still brings the sign-in back', async () => {
   const first = await open();
   await first.link();
-  first.dispose();
+  await first.dispose();
   const trial = createTrialSignIn(first.userData);
   const { key } = trial.cipher;
   trial.cipher.key = 'locked';
@@ -211,20 +211,20 @@ test('pages hear of it when the sign-in of the last run can be used', async () =
 test('a remembered password signs in at the start, but never over a phone’s approval', async () => {
   const first = await open();
   await first.login(true);
-  first.dispose();
+  await first.dispose();
   const second = await open(createTrialSignIn(first.userData));
   second.sleepThrough(60 * MINUTE);
   assert.equal(await second.runtime.bootstrapSession(), true);
   assert.deepEqual(second.asked, ['login', 'session']);
   await second.link();
-  second.dispose();
+  await second.dispose();
 
   const trial = createTrialSignIn(first.userData);
   trial.cloud.refresh = OFFLINE;
   const third = await open(trial);
   assert.equal(await third.runtime.bootstrapSession(), false);
   assert.deepEqual(third.asked, ['refresh refresh-1']);
-  third.dispose();
+  await third.dispose();
 
   const revoked = createTrialSignIn(first.userData);
   revoked.cloud.refresh = () => [401, { error: 'invalid_grant' }];
@@ -236,7 +236,7 @@ test('a remembered password signs in at the start, but never over a phone’s ap
 test('a session that ended while nothing ran is no sign-out before the cloud has answered', async () => {
   const first = await open();
   await first.login(true);
-  first.dispose();
+  await first.dispose();
   const trial = createTrialSignIn(first.userData);
   trial.sleepThrough(60 * MINUTE);
   const { login } = trial.cloud;
@@ -281,7 +281,7 @@ test('the end waits a moment for a grant that is being renewed, and the next sta
 test('a refused remembered password is forgotten, and a new profile tells nothing', async () => {
   const first = await open();
   await first.login(true);
-  first.dispose();
+  await first.dispose();
   const trial = createTrialSignIn(first.userData);
   trial.cloud.login = () => [401];
   trial.sleepThrough(60 * MINUTE);
@@ -321,7 +321,7 @@ test('a cloud that never answers holds up neither a sign-out nor the end', async
   const pending = login();
   await call(AUTH_IPC.tavrenLogout);
   assert.equal(runtime.getCurrentJwt(), null);
-  dispose();
+  await dispose();
   assert.deepEqual([await pending, waiting()], [{ ok: false, reason: 'network:ended' }, []]);
 });
 
