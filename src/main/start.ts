@@ -282,6 +282,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     forgetDrafts: (accountId) => drafts.forgetAccount(accountId),
     forgetPictures: pictures.clear,
     replayCalendars: calendars.replay,
+    calendarSignIns: calendars.signInFile,
     pruneEmbeddings: (accountId) => semanticSearch.pruneAccountEmbeddings(accountId),
     letters: {
       isAnyLeaving: letters.isAnyConfirmed,
@@ -434,6 +435,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     clearPictures: pictures.clear,
     clearCrashReports: () => clearCrashDumps(resolveCrashDumpsDir(desktop.paths.userData)),
     forgetSyncTimes: accounts.forgetSyncTimes,
+    areSignInsReadable: accounts.areSignInsReadable,
     publish: enginePushes.pushEngineEventToRenderer,
   });
 

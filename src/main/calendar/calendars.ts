@@ -53,6 +53,8 @@ export function createCalendars({ desktop, supervisor, publish }: CalendarsPorts
   const tellOfChange = () => publish({ event: 'calendar_accounts_changed' });
 
   return {
+    signInFile: store,
+
     /** By which the user knows the calendar; null for one that is not kept here. */
     nameOf(accountId: AccountId): string | null {
       const account = store.get(accountId)?.account;

@@ -92,6 +92,18 @@ test('an address and a password are enough, and every mistake is shown before an
   );
 });
 
+test('without a keychain one learns before the form what to install', async () => {
+  for (const [canKeep, count] of [
+    [false, 1],
+    [true, 0],
+  ] as const) {
+    open({ [IPC.accountsCanKeepSignIns]: () => canKeep });
+    await settle();
+    assert.equal(screen.queryAllByText(/Install or unlock a Secret Service, such as GNOME Keyring/).length, count);
+    cleanup();
+  }
+});
+
 test('a refused password is selected to be typed anew, beside the server’s own words', async () => {
   const refusal = (server: string) => `${server}: auth — authentication failed: wrong password`;
   const cases = [

@@ -18,6 +18,7 @@ import {
   isCalendarFormComplete,
   mendingFieldOf,
 } from './calendarAccount.ts';
+import { KeychainNotice } from './KeychainNotice.tsx';
 
 const PROVIDERS = [
   { value: 'caldav', label: 'CalDAV' },
@@ -92,6 +93,7 @@ export function CalendarAccountSetup({ onAdded, bridge }: CalendarAccountSetupPr
       onSubmit={(event) => void submit(event)}
     >
       <h2>Add a calendar</h2>
+      <KeychainNotice />
       <Select
         label="Calendar provider"
         options={PROVIDERS}
