@@ -81,7 +81,14 @@ export interface AccountsListResult {
   engineRead?: 'ok' | 'failed';
   /** Absent when the cloud inventory was not read. */
   platformRead?: 'ok' | 'signed_out' | 'failed';
+  /**
+   * Absent when every sign-in that is kept on this device can be read; else mailboxes may be missing. "locked" ones wait for
+   * the system's keychain, "lost" ones for their user to set them aside.
+   */
+  signIns?: 'locked' | 'lost';
 }
+
+export type SetSignInsAsideResult = { ok: true } | { ok: false; error: string };
 
 export type AddAccountResult =
   | { ok: true; summary: Pick<AccountSummary, 'account_id' | 'email' | 'display_name'> }

@@ -111,6 +111,9 @@ export function createBridge(transport: BridgeTransport) {
     migrationList: ask(IPC.accountsMigrationList),
     migrationRun: ask(IPC.accountsMigrationRun),
     migrationDecline: ask(IPC.accountsMigrationDecline),
+    /** Whether the system's keychain is there. */
+    canKeepSignIns: ask(IPC.accountsCanKeepSignIns),
+    setSignInsAside: ask(IPC.accountsSetSignInsAside),
     syncNow: ask(IPC.accountsSyncNow),
     pickImportSource: ask(IPC.accountsPickImportSource),
     startImport: ask(IPC.accountsStartImport),

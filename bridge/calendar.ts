@@ -13,6 +13,8 @@ export interface CalendarWriteAccount {
   readOnlyProvider: boolean;
   /** Whether its server tells guests and organisers by itself. Absent while nobody knows. */
   sendsInvitations?: boolean;
+  /** By which its server knows the owner, the usual one first. Absent where it tells none. */
+  addresses?: readonly string[];
 }
 
 export interface CalendarWriteEventInput {

@@ -18,6 +18,7 @@ import type {
   DisplayNameOverrides,
   ImportSourceSelection,
   RemoveAccountResult,
+  SetSignInsAsideResult,
   StandaloneConnectInput,
   StandaloneReconsentInput,
   StartImportResult,
@@ -338,6 +339,8 @@ export const IPC = {
   accountsMigrationList: 'tavren:accounts:migration-list',
   accountsMigrationRun: 'tavren:accounts:migration-run',
   accountsMigrationDecline: 'tavren:accounts:migration-decline',
+  accountsCanKeepSignIns: 'tavren:accounts:can-keep-sign-ins',
+  accountsSetSignInsAside: 'tavren:accounts:set-sign-ins-aside',
   accountsSyncNow: 'tavren:accounts:sync-now',
   accountsPickImportSource: 'tavren:accounts:pick-import-source',
   accountsStartImport: 'tavren:accounts:start-import',
@@ -504,8 +507,10 @@ interface AccountsCalls {
   [IPC.accountsMigrationList]: Call<[], BrokeredMigrationListResult>;
   [IPC.accountsMigrationRun]: Call<[platformId: string], BrokeredMigrationRunResult>;
   [IPC.accountsMigrationDecline]: Call<[platformId: string], BrokeredMigrationRunResult>;
+  [IPC.accountsCanKeepSignIns]: Call<[], boolean>;
+  [IPC.accountsSetSignInsAside]: Call<[], SetSignInsAsideResult>;
   [IPC.accountsSyncNow]: Call<[accountId: AccountId], SyncNowResult>;
-  [IPC.accountsPickImportSource]: Call<[], ImportSourceSelection | null>;
+  [IPC.accountsPickImportSource]: Call<[kind?: 'folder'], ImportSourceSelection | null>;
   [IPC.accountsStartImport]: Call<[accountId: AccountId, sourcePath: string], StartImportResult>;
   [IPC.accountsCancelImport]: Call<[accountId: AccountId], CancelImportResult>;
   [IPC.accountsGetDisplayNameOverrides]: Call<[], DisplayNameOverrides>;

@@ -35,7 +35,8 @@ export type SaveAttachmentResult =
 export interface SaveAllMessageAttachmentsRequest {
   accountId: AccountId;
   messageId: string;
-  attachments: { attachmentId: string; filename?: string }[];
+  /** A file of another message of the account names that one. */
+  attachments: { attachmentId: string; filename?: string; messageId?: string }[];
 }
 
 /** `ok` only when nothing failed; some files may have been saved all the same. */

@@ -138,6 +138,7 @@ export function createEngine(ports: EnginePorts): RunningEngine {
       await Promise.all([parsers.stop(), checkpoints.stop()]);
       queue.close();
       store.close();
+      await Promise.all(families.map(async (family) => family.settled?.()));
     },
   };
 }

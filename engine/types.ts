@@ -221,6 +221,8 @@ export interface AccessTokens {
 export interface MailTokens extends AccessTokens {
   /** For the interface that the provider has beside them. */
   readonly forInterface: AccessTokens;
+  /** Settles once no renewal is on its way. */
+  settled(): Promise<unknown>;
 }
 
 /** One running account. */
@@ -295,4 +297,6 @@ export interface CommandFamily {
   /** The computer's network has changed: whoever waits for a server tries again now. */
   networkChanged?(): void;
   stop?(): Promise<void> | void;
+  /** What others still owe an answer to, once all else has stopped. The process may end before it comes. */
+  settled?(): Promise<unknown>;
 }

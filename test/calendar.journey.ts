@@ -9,6 +9,7 @@ import { buildApplication } from '../tools/build.ts';
 import { startCalendarServers, type CalendarServers } from '../tools/calendarServers.ts';
 import { openOtherCalendarClient, type OtherCalendarClient } from '../tools/otherCalendarClient.ts';
 import { enginePid } from '../tools/processes.ts';
+import { startSchedulingServer } from '../tools/schedulingServer.ts';
 
 const DAY_MS = 86_400_000;
 /** In three days, so that it is ahead whenever this runs. */
@@ -205,3 +206,34 @@ for (const name of ['radicale', 'xandikos'] as const) {
       assert.ok(kept!.includes(line));
   });
 }
+
+test('an event waits while a mail link is followed, and its guests are invited by the owner of the calendar', async () => {
+  const [usual, office] = ['alice@harbour.example', 'alice@office.example'];
+  const scheduling = await startSchedulingServer(servers, servers.radicale, [office, usual]);
+  await connect(scheduling.calendarUrl);
+  await application.press('Ctrl+4', 'n');
+  await application.untilFocusOn('Event title');
+  await application.type('Regatta');
+  await application.goTo('Attendees');
+  await application.type('bob@two.example');
+
+  // The program that is open already takes it over.
+  const among = { env: servers.environment };
+  const argv = ['mailto:cid@two.example'];
+  await assert.rejects(Application.open({ userData: join(folder, 'profile'), argv, among }), /ended \(0\)/);
+  await application.until(`!document.querySelector('.calendar')`);
+  await openCalendar();
+  await application.act({ do: 'click', selector: '[aria-label="Unsaved events"] button' });
+  await application.untilFocusOn('Event title');
+  await application.press('Enter');
+  const asked = await say(/Create this event\?/, 'Create');
+  assert.match(asked, /Regatta[^]*Invitations go to \(1\): bob@two.example/);
+  const details = await application.until<string>(`document.querySelector('.event-detail')?.innerText`);
+  assert.match(details, /alice@harbour\.example\s*Organizer/);
+  assert.doesNotMatch(details, /Accept/);
+  assert.deepEqual(scheduling.invited, ['bob@two.example to Regatta']);
+  await application.goTo('Delete');
+  await application.press('Enter');
+  await application.untilShown('Its guests will be told.');
+  scheduling.close();
+});

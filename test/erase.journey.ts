@@ -7,6 +7,7 @@ import { afterAll, beforeAll, test } from 'vitest';
 import { Application } from '../tools/application.ts';
 import { buildApplication } from '../tools/build.ts';
 import type { MailServer } from '../tools/mailServer.ts';
+import { fillInSetup } from '../tools/mailboxForm.ts';
 import { sampleAccount, startSampleMailbox } from '../tools/sampleMailbox.ts';
 
 const ERASE = 'Erase all local mail data';
@@ -107,4 +108,26 @@ test('without its key nothing can be read, and the erase is the way out', async 
   assert.deepEqual(kept(), []);
   await untilMailIsThere();
   assert.doesNotMatch(await application.text(), /Mailbox locked|Couldn't check/);
+});
+
+test('after the system’s keychain was lost, the erase and a new sign-in bring the mail back', async () => {
+  await application.quit();
+  rmSync(join(userData, 'key'));
+  await open();
+  await application.untilShown('Mailbox locked');
+  assert.match(await erase(), /you may have to connect the mailboxes anew/);
+
+  const { email, imap } = sampleAccount(server);
+  await application.untilShown('can’t be read any more');
+  await application.goTo('Connect anew');
+  await application.press('Enter');
+  await fillInSetup(application, server, { email, password: imap.password });
+  await application.press('Enter');
+  await application.untilShown('Confirm the server certificate');
+  await application.press('Space');
+  await application.goTo('Trust this certificate');
+  await application.press('Enter');
+  await application.untilFocusOn('Add account');
+  await application.press('Enter');
+  await untilMailIsThere();
 });

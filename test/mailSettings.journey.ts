@@ -171,6 +171,12 @@ for (const provider of ['google', 'microsoft'] as const) {
     await application.goTo('Reply to colleagues');
     await application.act({ do: 'type', text: 'I am at sea.' });
     await choose('Save out of office');
+    if (provider === 'microsoft') {
+      // It has a second text, without which people outside would get an empty letter.
+      await application.untilFocusOn('Reply to people outside');
+      await choose('Use the same text as for colleagues');
+      await choose('Save out of office');
+    }
     await application.untilShown('Saved. Your mailbox now reports: On');
     assert.deepEqual([reply().isOn, reply().times], [true, [undefined, undefined]]);
     assert.match(reply().text, /I am at sea\./);

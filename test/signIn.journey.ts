@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -241,6 +241,35 @@ test('mailboxes at Google and Microsoft outlive their tokens, a crash and a rest
   await application.press('Enter');
   await until('Google has forgotten the grant', () => providers.google.identity.grants().length === 0);
   for (const mailbox of [MICROSOFT, TEAM]) await receive(mailbox);
+});
+
+test('beside a file of mailboxes that cannot be read, a refused removal keeps its sign-in, until the file is set aside', async () => {
+  await connect(GOOGLE);
+  await application.quit();
+  writeFileSync(join(userData(), 'tavren-mail-accounts.enc'), 'damaged');
+  await open();
+  await application.untilShown('Mailboxes may be missing, or get no new mail.');
+  await application.goTo('Open account settings');
+  await application.press('Enter');
+  const remove = async () => {
+    await application.goTo(`Remove ${GOOGLE.email}`);
+    await application.press('Enter');
+    await application.goTo('Remove');
+    await application.press('Enter');
+  };
+  await remove();
+  await application.untilShown('The mailbox was not removed');
+  assert.equal(providers.google.identity.grants().length, 1);
+  await receive(GOOGLE);
+
+  await application.goTo('Cancel');
+  await application.press('Enter');
+  await application.goTo('Connect anew');
+  await application.press('Enter');
+  await application.until(`!document.body.innerText.includes('can’t be read')`);
+  await remove();
+  await application.untilShown('No mailbox connected yet');
+  await until('Google has forgotten the grant', () => providers.google.identity.grants().length === 0);
 });
 
 /** Those whose tokens are kept. */

@@ -2,7 +2,7 @@
 import { ADDRESS_MARKS } from '../../src/engine/calendar.ts';
 import { strangeAnswer } from '../server/failures.ts';
 import { ServerFailure } from '../types.ts';
-import { type CaldavHome, findCaldavHome, isCalendar, linkIn } from './caldavHome.ts';
+import { addressesOf, type CaldavHome, findCaldavHome, isCalendar, linkIn } from './caldavHome.ts';
 import { createCalendarReader } from './caldavReader.ts';
 import { asFolder, type DavFile, propfind } from './davRequests.ts';
 import { openSite, type SiteAnswer, type SiteRequest } from './site.ts';
@@ -29,7 +29,7 @@ export interface CaldavAccess {
 
 const CALENDAR =
   '<resourcetype/><displayname/><current-user-privilege-set/><sync-token/><S:getctag/>' +
-  '<C:supported-calendar-component-set/><C:schedule-default-calendar-URL/>';
+  '<C:supported-calendar-component-set/><C:schedule-default-calendar-URL/><owner/><current-user-principal/>';
 const WRITING = new Set(['all', 'write', 'write-content', 'bind']);
 /** What servers call the calendar that they make for everybody. */
 const USUAL_NAME = /^(?:calendar|default|personal)$/i;
@@ -66,7 +66,8 @@ export function createCaldavSource({
     if (answer) sendsInvitations = announcesInvitations(answer.headers);
   }
 
-  async function listAt({ url: homeUrl, isCalendar: isOne }: CaldavHome): Promise<ServedCalendar[]> {
+  /** With whom the first folder belongs to. */
+  async function listAt({ url: homeUrl, isCalendar: isOne }: CaldavHome) {
     const { url, headers, files } = await propfind(site, homeUrl, isOne ? 0 : 1, CALENDAR);
     // Any of them may be a calendar, and one that is not listed is given up with its events.
     if (files.some(({ isIncomplete, properties }) => isIncomplete && !properties.has('resourcetype'))) {
@@ -78,13 +79,24 @@ export function createCaldavSource({
       .map((file) => ({ ...file, url: asFolder(file.url) }));
     const usual = usualCalendar(files, calendars, url);
     for (const { url: at, properties } of calendars) reader.noteToken(at, properties.get('sync-token')?.text.trim());
-    return calendars.map((calendar) => ({
-      url: calendar.url,
-      isDefault: calendar === usual,
-      isReadOnly: !isWritable(calendar),
-      mark: comparesAll ? null : markOf(calendar),
-    }));
+    const { properties: own } = files.find((file) => asFolder(file.url) === asFolder(url)) ?? files[0]!;
+    return {
+      owner: linkIn(own.get('owner'), url) ?? linkIn(own.get('current-user-principal'), url),
+      calendars: calendars.map((calendar): ServedCalendar => ({
+        url: calendar.url,
+        isDefault: calendar === usual,
+        isReadOnly: !isWritable(calendar),
+        mark: comparesAll ? null : markOf(calendar),
+      })),
+    };
   }
+
+  /** Undefined where there is nothing any more: servers move. */
+  const listAgain = (known: CaldavHome) =>
+    listAt(known).catch((error: unknown) => {
+      if (error instanceof ServerFailure && error.kind === 'not_found') return undefined;
+      throw error;
+    });
 
   /** Answers the status, where it is one of those that are foreseen. */
   async function change(url: string, request: SiteRequest): Promise<number> {
@@ -98,19 +110,14 @@ export function createCaldavSource({
 
   return {
     async list() {
-      if (home) {
-        try {
-          return await listAt(home);
-        } catch (error) {
-          // Servers move.
-          if (!(error instanceof ServerFailure) || error.kind !== 'not_found') throw error;
-        }
-      }
-      const found = await findCaldavHome(site, address);
-      const calendars = await listAt(found);
-      home = found;
+      const listed = home && (await listAgain(home));
+      if (listed && home?.addresses) return listed.calendars;
+      const found = listed ? home! : await findCaldavHome(site, address);
+      const { calendars, owner } = listed ?? (await listAt(found));
+      const addresses = owner === undefined ? [] : await addressesOf(site, owner);
+      home = addresses ? { ...found, addresses } : found;
       const login = names[authorizations.indexOf(site.accepted()!)];
-      if (login !== undefined) onFound?.({ ...found, login });
+      if (login !== undefined) onFound?.({ ...home, login });
       return calendars;
     },
 

@@ -1,4 +1,5 @@
 /** Finds the calendars of whoever signs in, from whichever address of their server the user knows. */
+import { isPlausibleEmail } from '../../src/shared/calendarLimits.ts';
 import { ServerFailure } from '../types.ts';
 import { childText, type DavElement } from './multistatus.ts';
 import { asFolder, type DavFile, placeOf, propfind } from './davRequests.ts';
@@ -8,6 +9,8 @@ export interface CaldavHome {
   url: string;
   /** It is one calendar itself, and the user wants no other. */
   isCalendar: boolean;
+  /** By which the server knows its owner, the usual one first. Absent until that was heard. */
+  addresses?: readonly string[];
 }
 
 const PLACE = '<resourcetype/><current-user-principal/><C:calendar-home-set/>';
@@ -22,6 +25,21 @@ export function linkIn(property: DavElement | undefined, base: string): string |
   const href = property && childText(property, 'href');
   const place = href && placeOf(href, base);
   return place ? asFolder(place) : undefined;
+}
+
+/** `owner` is the folder that the server has of a user. Undefined where nobody could be asked now. */
+export async function addressesOf(site: Site, owner: string): Promise<readonly string[] | undefined> {
+  try {
+    const { files } = await propfind(site, owner, 0, '<C:calendar-user-address-set/>');
+    const links = files[0]?.properties.get('calendar-user-address-set')?.children ?? [];
+    const isUsual = ({ attributes }: DavElement) => attributes['preferred'] === '1';
+    return [...links.filter(isUsual), ...links.filter((link) => !isUsual(link))]
+      .map(({ text }) => /^mailto:(.*)/i.exec(text.trim())?.[1]?.toLowerCase() ?? '')
+      .filter(isPlausibleEmail);
+  } catch (error) {
+    if (error instanceof ServerFailure && ['refused', 'not_found'].includes(error.kind)) return [];
+    return undefined;
+  }
 }
 
 async function homeAt(site: Site, address: string): Promise<CaldavHome | undefined> {

@@ -13,7 +13,7 @@ import { type EventVersion, eventsOf, isSeries, timeOfRecurrence } from '../../s
 import { rulesOf } from '../../src/pim/ical/rule.ts';
 import { changeBetween, isAnswer, isNewPlan, isNothing, timeIn } from './eventChange.ts';
 import { contentOf } from './eventContent.ts';
-import { momentLine, timeLine, writeChange, writeTime } from './eventEdits.ts';
+import { momentLine, timeLine, writeChange, writeOrganizer, writeTime } from './eventEdits.ts';
 import type { CalendarObject } from './types.ts';
 
 /** Null when it holds no event, such as a task. Throws when nobody could read it. */
@@ -44,6 +44,7 @@ export function newCalendarObject(event: CalendarEventWire, now = Date.now()): s
   };
   for (const name of ['DTSTAMP', 'CREATED']) part.lines.push(momentLine(name, now));
   writeChange(part, changeBetween(null, event), calendar);
+  writeOrganizer([part], event.organizer_email);
   return partText(calendar);
 }
 
@@ -69,6 +70,9 @@ export function changeCalendarObject(
     writeChange(part, change, calendar);
     markChanged(part, isNewPlan(change), now);
   }
+  // Who answers calls nobody.
+  if (!isAnswer(change))
+    writeOrganizer([...new Set([...versions.map(({ part }) => part), ...parts])], after.organizer_email);
   return partText(calendar);
 }
 

@@ -133,10 +133,12 @@ export function createCalendarSession(
         const served = listed ?? (await source.list());
         listed = undefined;
         stopped.throwIfAborted();
+        // An event with guests may be entered before all others are read.
+        store.accounts.noteInvitations(accountId, source.sendsInvitations());
         await look(served);
         failures = 0;
         failure = undefined;
-        store.accounts.noteRead(accountId, now(), source.sendsInvitations());
+        store.accounts.noteRead(accountId, now());
         tell('ok');
       } catch (error) {
         waitMs = fail(error);

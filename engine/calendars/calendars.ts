@@ -102,9 +102,10 @@ export function createCalendars({ engine, store, keeper }: CalendarsPorts) {
 
   return {
     list: (): CalendarAccountRow[] =>
-      store.accounts.all().map(({ account, sendsInvitations }) => ({
+      store.accounts.all().map(({ account, sendsInvitations, place }) => ({
         ...account,
         ...(sendsInvitations === undefined ? {} : { sends_invitations: sendsInvitations }),
+        ...(place?.addresses?.length ? { addresses: [...place.addresses] } : {}),
       })),
 
     upsert: (command: Command<'upsert_calendar_account'>) => inTurn(command.account.account_id, () => upsert(command)),

@@ -9,8 +9,6 @@ export interface EventChange {
   /** What is null in them stays as it is. */
   changedGuests: CalendarAttendee[];
   newGuests: CalendarAttendee[];
-  /** Who invites them, if nobody has invited others before. */
-  organizer: string | null;
 }
 
 export interface EventTime {
@@ -39,7 +37,6 @@ export function changeBetween(before: CalendarEventWire | null, after: CalendarE
       return change.name || change.status ? change : [];
     }),
     newGuests: [...invited].flatMap(([email, guest]) => (known.has(email) ? [] : { ...guest, email })),
-    organizer: after.organizer_email,
   };
 }
 

@@ -80,7 +80,7 @@ export const momentLine = (name: string, momentMs: number): CalendarLine =>
 const textAt = (ms: number) => new Date(ms).toISOString().slice(0, 19);
 
 function writeGuests(event: CalendarPart, change: EventChange): void {
-  const { removedGuests, changedGuests, newGuests, organizer } = change;
+  const { removedGuests, changedGuests, newGuests } = change;
   const told = new Map([...changedGuests, ...newGuests].map((guest) => [guest.email, guest]));
   const found = new Set<string>();
   event.lines = event.lines.flatMap((line) => {
@@ -91,8 +91,18 @@ function writeGuests(event: CalendarPart, change: EventChange): void {
     return changedGuest(line, told.get(guest.email));
   });
   event.lines.push(...newGuests.filter(({ email }) => !found.has(email)).map(newGuestLine));
-  if (newGuests.length > 0 && organizer && !event.lines.some(({ name }) => name === 'ORGANIZER')) {
-    event.lines.push(newLine('ORGANIZER', 'cal-address', `mailto:${organizer}`));
+}
+
+/**
+ * Only of an event that names who calls it does a server tell the guests. All its parts name the same: `usual` is for one in
+ * which nobody stands yet.
+ */
+export function writeOrganizer(parts: readonly CalendarPart[], usual: string | null): void {
+  const lineIn = ({ lines }: CalendarPart) => lines.find(({ name }) => name === 'ORGANIZER');
+  const known = parts.map(lineIn).find((line) => line !== undefined);
+  const line = known ?? (usual ? newLine('ORGANIZER', 'cal-address', `mailto:${usual}`) : null);
+  for (const part of parts) {
+    if (line && !lineIn(part) && part.lines.some(({ name }) => name === 'ATTENDEE')) part.lines.push(line);
   }
 }
 

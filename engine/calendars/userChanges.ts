@@ -144,6 +144,15 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
   const writtenRow = ({ session, isOnlyThere }: Desk, eventId: string): CalendarEventWire | null =>
     (isOnlyThere ? null : rowOf(session.accountId, eventId)) ?? null;
 
+  /** Without anybody who calls it, its guests are called by the owner of the calendar, as its server knows them. */
+  function called(event: CalendarEventWire, accountId: string): CalendarEventWire {
+    const { account, place } = store.accounts.get(accountId) ?? {};
+    const own = account?.email?.toLowerCase() ?? null;
+    const addresses = place?.addresses ?? [];
+    const usual = own !== null && addresses.includes(own) ? own : (addresses[0] ?? own);
+    return { ...event, organizer_email: event.organizer_email ?? usual };
+  }
+
   async function update(desk: Desk, eventId: string, wanted: CalendarEventWire): Promise<CalendarEventWire | null> {
     const { accountId } = desk.session;
     let seen: CalendarEventWire | undefined;
@@ -153,6 +162,9 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
       const newest = rowOf(accountId, eventId);
       if (!newest) throw gone();
       if (!seen) await requireVersion(desk, kept, wanted.etag);
+      // Whether guests are invited depends on who calls it, and the user was told by that.
+      const isCalledBy = [wanted, newest].map(({ organizer_email }) => organizer_email?.toLowerCase());
+      if (isCalledBy.every(Boolean) && isCalledBy[0] !== isCalledBy[1]) throw changedElsewhere();
       const isWholeSeries = kept.isSeries && !kept.recurrence;
       const after = seen || isWholeSeries ? await files.answerAgain(seen ?? newest, wanted, newest) : wanted;
       if (!after) throw isWholeSeries ? onlySingly() : changedElsewhere();
@@ -161,7 +173,7 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
       // A meeting may go to where nobody has looked yet, and is to be found there.
       const { startMs } = timeIn(after);
       await keeper.cover({ fromMs: startMs, untilMs: startMs + 1 });
-      const ics = await files.change(text, kept.recurrence, newest, after);
+      const ics = await files.change(text, kept.recurrence, newest, called(after, accountId));
       if (ics === text) return newest;
       if (await write(desk, kept, ics)) return writtenRow(desk, eventId);
       if (tries > MOST_NEWER) throw changedElsewhere();
@@ -216,7 +228,7 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
       });
       if (found) return bringUpToDate();
     }
-    const isWritten = await write(desk, place, await files.create(event)).catch((error: unknown) => {
+    const isWritten = await write(desk, place, await files.create(called(event, accountId))).catch((error: unknown) => {
       if (begunAt === undefined && isUnheard(error)) store.forgetNewEvent(accountId, eventId);
       throw error;
     });

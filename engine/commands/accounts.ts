@@ -220,6 +220,7 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
       await Promise.all(turns.values());
       await Promise.all([...sessions.keys()].map(stop));
     },
+    settled: signIns.settled,
   };
 
   // Begun by an engine of before. The other parts of this one are there when it goes on.

@@ -9,6 +9,7 @@ import type { EngineEvent } from '../../src/engine/events.ts';
 import { type CalendarDoor, openCalendarDoor } from '../../tools/calendarDoor.ts';
 import { type CalendarServer, type CalendarServers, startCalendarServers } from '../../tools/calendarServers.ts';
 import { EngineProcess } from '../../tools/engineProcess.ts';
+import { startSchedulingServer } from '../../tools/schedulingServer.ts';
 
 const ID = 'cal:caldav:alice@far.example';
 const ALICE = { username: 'alice', password: 'pw1' };
@@ -428,6 +429,50 @@ test('an event is entered, changed, answered and deleted, and its file keeps wha
     assert.equal(await remove(engine, one), null);
     assert.deepEqual(await filesOn(server.calendarUrl), ['daily.ics']);
     assert.equal(await update(engine, one), CALENDAR_REFUSALS.gone);
+  }
+});
+
+test('guests are invited by the owner of the calendar, whom no line of other programs is taken from', async () => {
+  const guest = (email: string) => ({ email, name: null, status: null });
+  for (const server of await both()) {
+    const scheduling = await startSchedulingServer(servers, server, ['alice@far.example', 'alice@office.example']);
+    const { invited } = scheduling;
+    const organizers = async (name: string) =>
+      [...(await send(server.calendarUrl, 'GET', name)).matchAll(/^ORGANIZER.*:(.*?)\r?$/gm)].map(([, email]) => email);
+    // As this program once wrote it, and with a meeting that was moved.
+    const bob = 'ATTENDEE:mailto:bob@two.example';
+    const moved = ['END:VEVENT', 'BEGIN:VEVENT', 'UID:weekly', 'RECURRENCE-ID:20270112T080000Z', 'SUMMARY:weekly'];
+    const old = ['weekly', 'RRULE:FREQ=WEEKLY;COUNT=3', 'DTSTART:20270105T080000Z', bob];
+    await put(server, 'weekly', ...old, ...moved, 'DTSTART:20270113T080000Z', bob);
+    await put(server, 'theirs', 'theirs', bob, 'ORGANIZER;CN=Bea:mailto:bea@far.example');
+    const engine = await startWith(scheduling);
+
+    const lunch = { ...newEvent('lunch', 'Lunch'), attendees: [guest('bob@two.example')] };
+    assert.equal(await create(engine, lunch), 'Lunch');
+    assert.deepEqual(invited.splice(0), ['bob@two.example to Lunch']);
+    assert.deepEqual(await organizers('lunch.ics'), ['alice@far.example']);
+    const rows = await january(engine);
+    const row = (id: string) => rows.find(({ event_id }) => event_id.startsWith(id))!;
+    assert.equal(row('lunch').organizer_email, 'alice@far.example');
+
+    // An answer calls nobody.
+    const answer = { email: 'alice@far.example', name: null, status: 'ACCEPTED' };
+    assert.equal(await update(engine, { ...row('weekly'), attendees: [...row('weekly').attendees, answer] }), 'weekly');
+    assert.deepEqual([await organizers('weekly.ics'), invited], [[], []]);
+    const weekly = (await january(engine)).find(({ event_id }) => event_id.startsWith('weekly'))!;
+    assert.equal(await update(engine, { ...weekly, location: 'Quay 4' }), 'weekly');
+    assert.deepEqual(new Set(await organizers('weekly.ics')), new Set(['alice@far.example']));
+    assert.ok(invited.splice(0).includes('bob@two.example to weekly'));
+
+    const theirs = { ...row('theirs'), attendees: [...row('theirs').attendees, guest('cid@two.example')] };
+    assert.equal(await update(engine, theirs), 'theirs');
+    assert.deepEqual([await organizers('theirs.ics'), invited], [['bea@far.example'], []]);
+
+    const listed = await engine.ask({ command: 'list_calendar_accounts' });
+    assert.ok(listed.event === 'calendar_accounts');
+    const { sends_invitations, addresses } = listed.accounts[0]!;
+    assert.deepEqual([sends_invitations, addresses], [true, ['alice@office.example', 'alice@far.example']]);
+    scheduling.close();
   }
 });
 

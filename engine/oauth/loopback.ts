@@ -33,6 +33,10 @@ p { margin: 0 }
 
 const DONE = pageOf('Back to Tavren Mail', 'You can close this page. Tavren Mail goes on by itself.');
 const DECLINED = pageOf('Nothing was connected', 'You can close this page and return to Tavren Mail.');
+const OVER = pageOf(
+  'Nothing was connected',
+  'This sign-in is over. Go on in the page that Tavren Mail opened after it, or begin again there.',
+);
 const NOTHING = pageOf('Nothing here', 'This page belongs to a sign-in that is over.');
 
 export interface Loopback {
@@ -45,11 +49,14 @@ export interface Loopback {
 
 export async function openLoopback(state: string): Promise<Loopback> {
   const { promise: returned, resolve } = Promise.withResolvers<URL>();
+  let isHeard = false;
+  let isClosed = false;
   const server = createServer((request, response) => {
     const url = URL.parse(request.url ?? '', 'http://127.0.0.1');
     const isOurs = request.method === 'GET' && url?.pathname === '/' && url.searchParams.get('state') === state;
     if (!url || !isOurs) return answer(response, 404, NOTHING);
-    answer(response, 200, url.searchParams.has('error') ? DECLINED : DONE);
+    isHeard ||= !isClosed;
+    answer(response, 200, !isHeard ? OVER : url.searchParams.has('error') ? DECLINED : DONE);
     resolve(url);
   });
   await new Promise<void>((done, fail) => {
@@ -60,6 +67,7 @@ export async function openLoopback(state: string): Promise<Loopback> {
     port: (server.address() as AddressInfo).port,
     returned,
     close() {
+      isClosed = true;
       server.unref();
       setTimeout(() => server.close(), LINGER_MS).unref();
     },

@@ -105,11 +105,13 @@ export function createMailTokens(ports: MailTokensPorts): MailTokens {
     };
   }
 
+  const settled = () => latestRenewal;
   if (provider.hasOneToken) {
     const tokens = tokensOf(true, () => undefined);
-    return { ...tokens, forInterface: tokens };
+    return { ...tokens, forInterface: tokens, settled };
   }
   return {
+    settled,
     ...tokensOf(false, () => [...provider.mailScopes, 'offline_access']),
     // The account may have been granted more since its configuration was written.
     forInterface: tokensOf(true, ({ scopes = oauth.scopes }) => scopes && [...new Set([...scopes, 'offline_access'])]),

@@ -222,6 +222,31 @@ test('the waiting port hears only the browser that was sent, also when the page 
   }
 });
 
+test('a page of a sign-in that was begun anew does not say that all is well', async () => {
+  begin();
+  const config = account('google', 'alice@gmail.com');
+  providers.browser.conduct('ignore');
+  const addresses = async () => {
+    const asked = engine.until(({ event }) => event === 'oauth_authorize_url');
+    const signedIn = signIn(config);
+    return { signedIn, url: ((await asked) as Extract<EngineEvent, { event: 'oauth_authorize_url' }>).url };
+  };
+  const first = await addresses();
+  const second = await addresses();
+  assert.match((await first.signedIn) ?? '', /Another sign-in took the place of this one/);
+  providers.browser.conduct('follow');
+  const say = async (url: string) => {
+    const [program, ...args] = [...providers.command, 'xdg-open', url];
+    execFile(program, args, { env: providers.environment }, () => {});
+    const page = () => providers.browser.visits().find(({ address, text }) => address === url && text);
+    await until('the page came back', page);
+    return page()!.text!;
+  };
+  assert.match(await say(first.url), /Nothing was connected/);
+  assert.match(await say(second.url), /Back to Tavren Mail/);
+  assert.equal(await second.signedIn, null);
+});
+
 test('a computer whose clock is hours wrong signs in too', async () => {
   for (const hours of [-10, 10]) {
     const wrongClock = `data:text/javascript,const{now}=Date;Date.now=()=>now()+${hours * 3_600_000}`;
@@ -266,6 +291,29 @@ test('a provider that has fallen silent holds up no removal, and a late renewal 
   const newest = kept.get(config.account_id);
   await sleep(8000);
   assert.deepEqual(kept.get(config.account_id), newest);
+});
+
+test('an engine that ends while a sign-in is being renewed still hands over the new tokens', async () => {
+  begin();
+  const { google } = providers;
+  const { behaviour } = google.identity;
+  behaviour.tokenSeconds = 3;
+  const config = account('google', 'alice@gmail.com');
+  assert.equal(await signIn(config), null);
+  const before = kept.get(config.account_id);
+  behaviour.delayMs = 1200;
+  await sleep(3200);
+  engine.ask({ command: 'test_account', config }).catch(() => {});
+  await sleep(100);
+  assert.deepEqual(kept.get(config.account_id), before);
+  await engine.stop();
+
+  Object.assign(behaviour, { delayMs: 0, tokenSeconds: 3600 });
+  // The provider has answered by now, whether somebody heard it or not.
+  await sleep(1200);
+  start();
+  await engine.ask({ command: 'add_account', config });
+  await receive(google, config.account_id, 'alice', 'After the end');
 });
 
 test('a change made while the provider gives no token waits, and is not lost', async () => {

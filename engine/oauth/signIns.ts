@@ -18,6 +18,8 @@ export interface SignIns {
   /** The account is being removed. */
   forget(accountId: AccountId): void;
   stop(): void;
+  /** A refresh token is good once: the one that a provider is about to give must still be kept. */
+  settled(): Promise<unknown>;
 }
 
 export function createSignIns(engine: Pick<Engine, 'after' | 'emit' | 'now' | 'steadyNow'>): SignIns {
@@ -101,5 +103,7 @@ export function createSignIns(engine: Pick<Engine, 'after' | 'emit' | 'now' | 's
     stop() {
       for (const round of rounds.values()) round.abort();
     },
+
+    settled: () => Promise.all([...inUse.values()].map((tokens) => tokens.settled())),
   };
 }

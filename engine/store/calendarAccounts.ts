@@ -71,11 +71,13 @@ export const createCalendarAccounts = (sql: Sql) => ({
     sql('UPDATE calendar_account SET place_json = ? WHERE account_id = ?').run(JSON.stringify(place), accountId);
   },
 
-  noteRead(accountId: string, atMs: number, sendsInvitations: boolean | undefined): void {
-    sql(
-      `UPDATE calendar_account SET last_ok_ms = ?, sends_invitations = coalesce(?, sends_invitations)
-       WHERE account_id = ?`,
-    ).run(atMs, sendsInvitations === undefined ? null : Number(sendsInvitations), accountId);
+  noteInvitations(accountId: string, areSent: boolean | undefined): void {
+    if (areSent === undefined) return;
+    sql('UPDATE calendar_account SET sends_invitations = ? WHERE account_id = ?').run(Number(areSent), accountId);
+  },
+
+  noteRead(accountId: string, atMs: number): void {
+    sql('UPDATE calendar_account SET last_ok_ms = ? WHERE account_id = ?').run(atMs, accountId);
   },
 
   /** Answers whether it was known. */

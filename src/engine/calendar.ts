@@ -11,6 +11,8 @@ export interface CalendarAccountWire {
 export interface CalendarAccountRow extends CalendarAccountWire {
   /** Whether the server tells guests and organisers by itself. Absent until it was asked. */
   sends_invitations?: boolean;
+  /** By which the server knows the owner of the calendars, the usual one first. Absent where it tells none. */
+  addresses?: string[];
 }
 
 export interface CalendarCredential {

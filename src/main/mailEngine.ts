@@ -123,6 +123,8 @@ export function createMailEngine({ desktop, developmentRoot, replayAccounts, onS
     async stop(): Promise<void> {
       supervisor.stop();
       await Promise.race([supervisor.ended(), wait(LONGEST_END_MS, undefined, { ref: false })]);
+      // Its last words may still lie in the pipe, and with them a sign-in that was just renewed.
+      await wait(0);
       log.flush();
     },
   };

@@ -282,6 +282,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     forgetDrafts: (accountId) => drafts.forgetAccount(accountId),
     forgetPictures: pictures.clear,
     replayCalendars: calendars.replay,
+    calendarSignIns: calendars.signInFile,
     pruneEmbeddings: (accountId) => semanticSearch.pruneAccountEmbeddings(accountId),
     letters: {
       isAnyLeaving: letters.isAnyConfirmed,
@@ -397,6 +398,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     supervisor: engine.supervisor,
     hasAccount: accounts.isWritable,
     describeAccount: (accountId) => calendars.nameOf(accountId) ?? accounts.addressOf(accountId),
+    invitesGuests: calendars.invitesGuests,
     showBox,
     fillStagedFiles: stagedFiles.fill,
     sizeOfStagedFile: stagedFiles.sizeOf,
@@ -433,6 +435,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     clearPictures: pictures.clear,
     clearCrashReports: () => clearCrashDumps(resolveCrashDumpsDir(desktop.paths.userData)),
     forgetSyncTimes: accounts.forgetSyncTimes,
+    areSignInsReadable: accounts.areSignInsReadable,
     publish: enginePushes.pushEngineEventToRenderer,
   });
 

@@ -192,6 +192,9 @@ export function createIdentityProvider(kind: Kind): IdentityProvider {
 
   provider.use(async (context, next) => {
     if (behaviour.delayMs === Infinity) return new Promise(() => {});
+    const chunks: Buffer[] = [];
+    // Before the wait: what has arrived is carried out, whether somebody still waits for the answer or not.
+    if (context.method === 'POST') for await (const chunk of context.req) chunks.push(chunk as Buffer);
     await sleep(behaviour.delayMs);
     if (context.path.startsWith('/consent/')) return consent(context);
     if (context.method !== 'POST') {
@@ -205,8 +208,6 @@ export function createIdentityProvider(kind: Kind): IdentityProvider {
       return;
     }
 
-    const chunks: Buffer[] = [];
-    for await (const chunk of context.req) chunks.push(chunk as Buffer);
     const form = Object.fromEntries(new URLSearchParams(Buffer.concat(chunks).toString()));
     Object.assign(context.req, { body: form });
     // Google takes a revocation without the client's name.

@@ -8,6 +8,7 @@ import { PLACEHOLDER_PIXEL } from './markup.ts';
 import { isInlineTarget, isRemoteTarget, neutralizeCss } from './neutralizeCss.ts';
 import { splitQuoted } from './quotedText.ts';
 import { SAFE_IFRAME_SANDBOX, type RenderedMessage, type RenderedText, type RenderOptions } from './renderedMessage.ts';
+import { RASTER_TYPES, safeImageMime, sniffRasterMime } from './rasterType.ts';
 import { classifyRemoteRef, isTrackerUrl, styleHides } from './remotePolicy.ts';
 import { calmStyle, createShapeCount, withoutCostlyStyles, withoutDeepStyles } from './styleCost.ts';
 
@@ -385,14 +386,22 @@ function styleOfBody(body: Element): string {
   return [...declarations, ...(own ? [own] : [])].join(';').replaceAll('&', '&amp;').replaceAll('"', '&quot;');
 }
 
-const RASTER_TYPES = ['png', 'jpeg', 'gif', 'webp', 'avif', 'bmp', 'x-icon', 'tiff'].map((name) => `image/${name}`);
 const SAFE_DATA_URI = new RegExp(`^data:(?:${RASTER_TYPES.join('|')});base64,[A-Za-z\\d+/=]+$`);
 const DRAWN_PLACEHOLDER = /^data:image\/svg\+xml;utf8,(?:[\w.!~*()\-,:;=/?@&$+]|%[\da-f]{2})*$/i;
 
-/** An inline picture as an address that a frame may show; null for anything that is no plain picture. */
+/**
+ * An inline picture as an address that a frame may show; null for anything that is no plain picture. Many programs call all
+ * files the same, so that only the bytes tell.
+ */
 export function safeCidDataUri(mime: string, base64: string): string | null {
-  const type = mime.toLowerCase() === 'image/jpg' ? 'image/jpeg' : mime.toLowerCase();
-  return RASTER_TYPES.includes(type) && /^[A-Za-z\d+/=]+$/.test(base64) ? `data:${type};base64,${base64}` : null;
+  if (!/^[A-Za-z\d+/]+={0,2}$/.test(base64)) return null;
+  const type = safeImageMime(mime) ?? sniffRasterMime(firstBytes(base64));
+  return type && `data:${type};base64,${base64}`;
+}
+
+function firstBytes(base64: string): Uint8Array {
+  const whole = base64.slice(0, 24);
+  return Uint8Array.from(atob(whole.slice(0, whole.length - (whole.length % 4))), (byte) => byte.charCodeAt(0));
 }
 
 export const isSafeCidDataUri = (uri: string): boolean => SAFE_DATA_URI.test(uri) || DRAWN_PLACEHOLDER.test(uri);

@@ -1,6 +1,6 @@
 /** Folds away what a reader has seen before, and puts a conversation in the order in which it was written. */
 import { dataStateMask, textOfMarkup, withoutElement } from './markup.ts';
-import { splitQuoted, type BodyMode } from './quotedText.ts';
+import { splitQuoted, type BodyMode, type Region } from './quotedText.ts';
 
 export interface FoldedBody {
   fresh: string;
@@ -29,7 +29,8 @@ export function foldQuoted(
   const split = splitQuoted(body, mode);
   let { fresh, quoted: trimmed } = split;
   let hasTrimmed = split.hasQuote;
-  const cut = mode === 'html' ? earliestHtmlCut(fresh, replyContext) : earliestTextCut(fresh, replyContext);
+  const cut =
+    mode === 'html' ? earliestHtmlCut(fresh, replyContext, split.answered) : earliestTextCut(fresh, replyContext);
   if (cut !== undefined && cut > 0 && cut < fresh.length) {
     const [top, moved] = [fresh.slice(0, cut).trimEnd(), fresh.slice(cut).trim()];
     if (moved && shows(top, mode)) {
@@ -48,12 +49,14 @@ const earliest = (cuts: (number | undefined)[]) =>
   cuts.filter((cut) => cut !== undefined && cut > 0).sort((a, b) => a! - b!)[0];
 
 function earliestTextCut(text: string, replyContext: boolean): number | undefined {
-  const signature = /^-- ?$/m.exec(text)?.index;
-  return earliest([
+  const history = earliest([
     trailingQuoteOfText(text),
     replyContext ? /^[ \t]*From:[^\n]*\n(?:[^\n]+\n)?[ \t]*Sent:/m.exec(text)?.index : undefined,
-    signature !== undefined && isLong(text.slice(signature)) ? signature : undefined,
   ]);
+  const own = text.slice(0, history);
+  const signature = /^-- ?$/m.exec(own)?.index;
+  const isLast = signature !== undefined && !/^[ \t]*>/m.test(own.slice(signature));
+  return isLast && isLong(own.slice(signature)) ? signature : history;
 }
 
 /** Where the ">" lines begin that end the text; nothing when there is no other text. */
@@ -74,26 +77,38 @@ const OUTLOOK_HEADER = new RegExp(
 const SIGNATURE_DELIMITER = new RegExp(String.raw`${LINE_START}\s{0,20}-- ?(?=<br\s*/?>|\n|</)`, 'gi');
 const SIGNATURE_ELEMENT = /<[a-z]\w*\b[^>]{0,300}\bclass\s*=\s*["']?[^"'>]{0,200}gmail_signature\b/gi;
 
-function earliestHtmlCut(html: string, replyContext: boolean): number | undefined {
+function earliestHtmlCut(html: string, replyContext: boolean, answered: readonly Region[]): number | undefined {
   let mask: Uint8Array | undefined;
   const first = (pattern: RegExp) => {
     for (const { index } of html.matchAll(pattern)) {
-      mask ??= dataStateMask(html);
+      mask ??= maskOfOwn(html, answered);
       if (mask[index]) return index;
     }
     return undefined;
   };
-  /** What is short from its first delimiter on is short from every later one. */
-  const longSignature = (pattern: RegExp) => {
-    const at = first(pattern);
-    return at !== undefined && isLong(textOfMarkup(html.slice(at))) ? at : undefined;
-  };
-  return earliest([
+  const history = earliest([
     replyContext && /\bSent:/i.test(html) ? first(OUTLOOK_HEADER) : undefined,
-    html.includes('--') ? longSignature(SIGNATURE_DELIMITER) : undefined,
-    html.includes('gmail_signature') ? longSignature(SIGNATURE_ELEMENT) : undefined,
     html.includes('&gt;') ? trailingQuoteOfHtml(html) : undefined,
   ]);
+  const end = history ?? html.length;
+  /** What is short from its first delimiter on is short from every later one. Above an answer it is not the end. */
+  const longSignature = (pattern: RegExp) => {
+    const at = first(pattern);
+    if (at === undefined || at >= end || answered.some(({ from }) => from > at && from < end)) return undefined;
+    return isLong(textOfMarkup(html.slice(at, end))) ? at : undefined;
+  };
+  return earliest([
+    history,
+    html.includes('--') ? longSignature(SIGNATURE_DELIMITER) : undefined,
+    html.includes('gmail_signature') ? longSignature(SIGNATURE_ELEMENT) : undefined,
+  ]);
+}
+
+/** Without what others wrote, whose letters have ends of their own. */
+function maskOfOwn(html: string, answered: readonly Region[]): Uint8Array {
+  const mask = dataStateMask(html);
+  for (const { from, to } of answered) mask.fill(0, from, to);
+  return mask;
 }
 
 /** The same for a plain text that some program wrote down as markup. */

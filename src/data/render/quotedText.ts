@@ -1,10 +1,17 @@
 /** Parts what someone wrote from the earlier mail that their program put below it. */
-import { dataStateMask, endOfVisibleText } from './markup.ts';
+import { dataStateMask, endOfVisibleText, textOfMarkup } from './markup.ts';
 
 export interface SplitBody {
   fresh: string;
   quoted: string;
   hasQuote: boolean;
+  /** Quotations in `fresh`, below which somebody wrote on. */
+  answered: readonly Region[];
+}
+
+export interface Region {
+  from: number;
+  to: number;
 }
 
 export type BodyMode = 'html' | 'text';
@@ -23,35 +30,46 @@ const TEXT_MARKERS = [
 ];
 
 export function splitQuoted(body: string | null | undefined, mode: BodyMode = 'html'): SplitBody {
-  if (!body?.trim()) return { fresh: '', quoted: '', hasQuote: false };
-  const cut = mode === 'html' ? cutOfHtml(body) : cutOfText(body);
-  if (cut === undefined) return { fresh: body, quoted: '', hasQuote: false };
-  return { fresh: body.slice(0, cut).trim(), quoted: body.slice(cut).trim(), hasQuote: true };
+  if (!body?.trim()) return { fresh: '', quoted: '', hasQuote: false, answered: [] };
+  const { cut, answered } = mode === 'html' ? cutOfHtml(body) : cutOfText(body);
+  if (cut === undefined) return { fresh: body, quoted: '', hasQuote: false, answered };
+  const blank = body.length - body.trimStart().length;
+  return {
+    fresh: body.slice(0, cut).trim(),
+    quoted: body.slice(cut).trim(),
+    hasQuote: true,
+    answered: answered.map(({ from, to }) => ({ from: from - blank, to: to - blank })),
+  };
+}
+
+interface Cut {
+  cut?: number;
+  answered: Region[];
 }
 
 const startsOf = (body: string, markers: readonly RegExp[]) =>
   markers.flatMap((marker) => Array.from(body.matchAll(marker), ({ index }) => index)).sort((a, b) => a - b);
 
 /** The first quotation after which nobody wrote anything: an answer between quoted parts stays in view. */
-function cutOfHtml(html: string): number | undefined {
+function cutOfHtml(html: string): Cut {
+  const answered: Region[] = [];
   const starts = startsOf(html, QUOTE_MARKERS);
-  if (starts.length === 0) return undefined;
+  if (starts.length === 0) return { answered };
   const mask = dataStateMask(html);
   const visibleEnd = endOfVisibleText(html, mask);
-  let rejectedTo = 0;
-  for (const at of starts) {
-    if (!mask[at] || at < rejectedTo) continue;
-    const end = endOfQuotedRegion(html, at, mask);
-    if (end >= visibleEnd) return at;
-    rejectedTo = end;
+  for (const from of starts) {
+    if (!mask[from] || from < (answered.at(-1)?.to ?? 0)) continue;
+    const to = endOfQuotedRegion(html, from, mask);
+    if (to >= visibleEnd) return { cut: from, answered };
+    answered.push({ from, to });
   }
-  return undefined;
+  return { answered };
 }
 
 function endOfQuotedRegion(html: string, at: number, mask: Uint8Array): number {
   const opening = html.slice(at, at + 600);
   if (/^<blockquote[\s>]/i.test(opening)) return endOfElement(html, at, 'blockquote', mask);
-  if (/^<div\b/i.test(opening)) return endOfElement(html, at, 'div', mask);
+  if (/^<div\b/i.test(opening)) return endOfFirstQuoteIn(html, at, mask) ?? endOfElement(html, at, 'div', mask);
   const [attribution] = /^(?:<br\s*\/?>)?\s*On\b[^<]{1,200}?\bwrote:/.exec(opening) ?? [];
   if (attribution === undefined) return html.length;
   const quote = /^(?:\s|&nbsp;|<(?!blockquote[\s>])[^>]{0,400}>){0,40}(?=<blockquote[\s>])/i.exec(
@@ -59,6 +77,18 @@ function endOfQuotedRegion(html: string, at: number, mask: Uint8Array): number {
   );
   if (!quote) return html.length;
   return endOfElement(html, at + attribution.length + quote[0].length, 'blockquote', mask);
+}
+
+/** In any language, and with signs after it that only turn the direction of writing. */
+const ATTRIBUTION = /^(?:(?!-{5})[^]){0,400}[:\uff1a][\s\p{Cf}]*$/u;
+
+/** Answers between quoted lines lie in Gmail's wrapper too. What it forwards is quoted whole. */
+function endOfFirstQuoteIn(html: string, wrapperAt: number, mask: Uint8Array): number | undefined {
+  const beginning = html.slice(wrapperAt, wrapperAt + 4000);
+  const quoteAt = beginning.search(/<blockquote[\s>]/i);
+  if (quoteAt < 0 || !mask[wrapperAt + quoteAt]) return undefined;
+  const above = textOfMarkup(beginning.slice(0, quoteAt)).trim();
+  return !above || ATTRIBUTION.test(above) ? endOfElement(html, wrapperAt + quoteAt, 'blockquote', mask) : undefined;
 }
 
 function endOfElement(html: string, at: number, name: string, mask: Uint8Array): number {
@@ -73,15 +103,15 @@ function endOfElement(html: string, at: number, name: string, mask: Uint8Array):
   return html.length;
 }
 
-function cutOfText(text: string): number | undefined {
-  let rejectedTo = 0;
-  for (const at of startsOf(text, TEXT_MARKERS)) {
-    if (at < rejectedTo) continue;
-    const end = endOfQuotedLines(text, text.indexOf('\n', at + text.slice(at).search(/wrote:|-----$/m)));
-    if (!text.slice(end).trim()) return at;
-    rejectedTo = end;
+function cutOfText(text: string): Cut {
+  const answered: Region[] = [];
+  for (const from of startsOf(text, TEXT_MARKERS)) {
+    if (from < (answered.at(-1)?.to ?? 0)) continue;
+    const to = endOfQuotedLines(text, text.indexOf('\n', from + text.slice(from).search(/wrote:|-----$/m)));
+    if (!text.slice(to).trim()) return { cut: from, answered };
+    answered.push({ from, to });
   }
-  return undefined;
+  return { answered };
 }
 
 /** Without ">" before its lines, all that follows an attribution is the earlier mail. */

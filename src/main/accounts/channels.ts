@@ -2,6 +2,7 @@
 import { IPC } from '../../../bridge/channels.ts';
 import type { AccountRoutes } from '../../../bridge/reader.ts';
 import type { Channels } from '../channels/channels.ts';
+import type { SignInFiles } from '../secrets/signInFiles.ts';
 import type { AccountPrefsStore } from './accountPrefs.ts';
 import type { Accounts } from './accounts.ts';
 import { type ConnectPorts, registerMailboxAwareConnectHandlers } from './connect.ts';
@@ -15,6 +16,8 @@ export interface AccountsIpcDeps extends ConnectPorts {
   accounts: Accounts;
   removeAccount: ReturnType<typeof createAccountRemoval>['remove'];
   inventory: Pick<AccountInventory, 'list'>;
+  canKeepSignIns(): boolean;
+  setSignInsAside: SignInFiles['setAsideLost'];
   prefs: AccountPrefsStore;
   routes(): AccountRoutes;
   mailImport: MailImportPorts;
@@ -29,6 +32,8 @@ export function registerAccountsIpc(channels: Channels, deps: AccountsIpcDeps): 
   channels.handle(IPC.accountsUpdate, (_event, config) => accounts.update(config));
   channels.handle(IPC.accountsTest, (_event, config) => accounts.test(config));
   channels.handle(IPC.accountsRemove, (_event, accountId, options) => removeAccount(accountId, options));
+  channels.handle(IPC.accountsCanKeepSignIns, () => deps.canKeepSignIns());
+  channels.handle(IPC.accountsSetSignInsAside, deps.setSignInsAside);
   channels.handle(IPC.accountsSyncNow, (_event, accountId) => accounts.syncNow(accountId));
   channels.handle(IPC.accountsGetDisplayNameOverrides, () => prefs.getOverrides());
   channels.handle(IPC.accountsSetDisplayName, (_event, accountId, name) => prefs.setDisplayName(accountId, name));

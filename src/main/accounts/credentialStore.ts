@@ -1,7 +1,12 @@
 /** Keeps every mailbox with a password, encrypted, so that a new engine can be told of it again. */
 import type { AccountConfig, AccountId, AccountSummary } from '../../engine/accounts.ts';
 import { trustSummary } from '../../shared/accountTrust.ts';
-import { EncryptedRecordVault, type EnvelopeCipher, type VaultWriteOutcome } from '../secrets/recordVault.ts';
+import {
+  EncryptedRecordVault,
+  type EnvelopeCipher,
+  type Unreadable,
+  type VaultWriteOutcome,
+} from '../secrets/recordVault.ts';
 import { parseAccountConfig, rejectReason } from './accountConfig.ts';
 
 export type AccountCipher = EnvelopeCipher;
@@ -91,6 +96,14 @@ export class AccountCredentialStore {
   retentionOf(accountId: AccountId): string | null {
     const read = this.#vault.readState();
     return this.#vault.writeRefusal(read) ?? (read.value.has(accountId) ? NO_ENCRYPTION : null);
+  }
+
+  unreadable(): Unreadable | null {
+    return this.#vault.unreadable();
+  }
+
+  setAside(): void {
+    this.#vault.setAside();
   }
 
   clear(): void {

@@ -153,17 +153,20 @@ test('a source that fails takes no row of another with it and is never read as e
   assert.deepEqual(await empty.list(), ['', 'ok', 'ok']);
 });
 
-test('mailboxes that cannot be decrypted are a failure, never an empty list', async () => {
+test('a list tells that mailboxes are missing because they cannot be decrypted', async () => {
   const { store, cipher } = createFakeStore(accountOf('ada'));
   const standalone = new StandaloneAccountStore(new MemoryStore());
-  const { list } = createAccountInventory({ store, standalone });
+  const { list } = createAccountInventory({ store, standalone, signIns: store });
   const { key } = cipher;
   cipher.key = 'another';
-  await assert.rejects(list(), /mailboxes cannot be read: it could not be decrypted/);
+  assert.deepEqual(await list(), { accounts: [], signIns: 'lost' });
+  cipher.isAvailable = false;
+  assert.deepEqual(await list(), { accounts: [], signIns: 'locked' });
   standalone.put({ accountId: 'acc:gil', email: 'gil@work.example', displayName: null, provider: 'google' });
   assert.equal((await list()).accounts.length, 1);
-  cipher.key = key;
-  assert.equal((await list()).accounts.length, 2);
+  Object.assign(cipher, { key, isAvailable: true });
+  const { accounts, signIns } = await list();
+  assert.deepEqual([accounts.length, signIns], [2, undefined]);
 });
 
 test('a shared mailbox is listed under its own address, not under that of whoever opens it', async () => {

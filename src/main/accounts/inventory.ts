@@ -14,6 +14,7 @@ import {
 import { failureText } from '../../shared/failureText.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
+import type { SignInFiles } from '../secrets/signInFiles.ts';
 import type { AccountCredentialStore } from './credentialStore.ts';
 import { unionInventoryRows } from './inventoryUnion.ts';
 import { createSyncTimes, type LastSyncedPort } from './lastSynced.ts';
@@ -24,10 +25,7 @@ const ENGINE_LIST_MS = 3000;
 
 /** What the other account services need of the inventory. */
 export interface AccountInventory {
-  /**
-   * Rejects when there is nothing to show because a source could not be read: with `PlatformInventoryUnavailableError`
-   * for the cloud.
-   */
+  /** Rejects with `PlatformInventoryUnavailableError` when there is nothing to show because the cloud could not be read. */
   list(): Promise<AccountsListResult>;
   /** Every id that any source has named. */
   knownIds(): ReadonlySet<AccountId>;
@@ -101,7 +99,8 @@ export class PlatformInventoryUnavailableError extends Error {
 }
 
 export interface AccountInventoryPorts {
-  store: Pick<AccountCredentialStore, 'list' | 'get' | 'unreadableReason'>;
+  store: Pick<AccountCredentialStore, 'list' | 'get'>;
+  signIns?: Pick<SignInFiles, 'unreadable'>;
   standalone: Pick<StandaloneAccountStore, 'list'>;
   /** Absent where no engine is asked at all. */
   engine?: EngineInventoryPort;
@@ -188,6 +187,8 @@ export function createAccountInventory(ports: AccountInventoryPorts): AccountInv
       const isVisible = isShown();
       const onDevice = standaloneRows();
       const answer: Omit<AccountsListResult, 'accounts'> = {};
+      const unreadable = ports.signIns?.unreadable();
+      if (unreadable) answer.signIns = unreadable;
 
       let fromEngine: AccountRow[] = [];
       if (engine?.available()) {
@@ -225,11 +226,7 @@ export function createAccountInventory(ports: AccountInventoryPorts): AccountInv
         { source: 'platform', rows: fromPlatform.filter((row) => !isExcluded(row)) },
       ]).map(syncTimes.stamp);
       lastListedIds = accounts.map((row) => row.account_id);
-      if (accounts.length === 0) {
-        if (failure) throw failure;
-        const reason = store.unreadableReason();
-        if (reason !== null) throw new Error(`The file with your mailboxes cannot be read: ${reason}.`);
-      }
+      if (accounts.length === 0 && failure) throw failure;
       return { accounts, ...answer };
     },
 

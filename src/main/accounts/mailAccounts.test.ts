@@ -3,6 +3,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, test } from 'vitest';
+import type { AccountsListResult } from '../../../bridge/accounts.ts';
 import { IPC } from '../../../bridge/channels.ts';
 import type { EngineEvent, EventOf } from '../../engine/events.ts';
 import { encodeJsonFrame } from '../../engine/frames.ts';
@@ -103,7 +104,8 @@ test('a mailbox is checked, kept, given to every new engine, and removed without
     events.length = published.length = 0;
     supervisor.killChild();
     await until('the next engine runs', () => published.length === 2);
-    await assert.rejects(async () => call(IPC.accountsList), /cannot be read/);
+    const { accounts: readable, signIns } = (await call(IPC.accountsList)) as AccountsListResult;
+    assert.deepEqual([readable, signIns], [[], 'lost']);
     await assert.rejects(accounts.allIds(), /cannot be read/);
     keychain.decryptString = decryptString;
     await call(IPC.accountsList);

@@ -9,6 +9,7 @@ import type { Channels } from '../channels/channels.ts';
 import { type AccountsEnginePort, buildAccountsEnginePort } from '../engine/ports.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
 import { NotificationPrefsStore } from '../notifications/notificationPrefs.ts';
+import { createSignInFiles, type SignInFile } from '../secrets/signInFiles.ts';
 import { activeViewKey } from '../settings/appearanceStore.ts';
 import type { SettingsFile } from '../settings/persistentStore.ts';
 import { SettingsStore } from '../settings/settingsStore.ts';
@@ -30,6 +31,7 @@ import { RailMapStore } from './railMap.ts';
 import { buildAccountRoutes } from './rails.ts';
 import { createAccountRemoval, type RemovalPorts } from './removal.ts';
 import { type AccountReplayPorts, createAccountReplay } from './replay.ts';
+import { createSendAsAddresses } from './sendAsAddresses.ts';
 import { StandaloneAccountStore } from './standaloneStore.ts';
 import { isWritableEngineAccount } from './writableAccounts.ts';
 
@@ -47,6 +49,8 @@ export interface MailAccountsPorts {
   /** Erases what the search by meaning has noted of the account's mail. */
   pruneEmbeddings?(accountId: AccountId): Promise<unknown>;
   replayCalendars?: AccountReplayPorts['replayCalendars'];
+  /** Of the calendars, which are lost with the same key. */
+  calendarSignIns?: SignInFile;
   /** Absent without a cloud service. */
   providerConnector?: ProviderConnector;
 }
@@ -55,7 +59,7 @@ export type MailAccounts = ReturnType<typeof createMailAccounts>;
 
 export function createMailAccounts(ports: MailAccountsPorts) {
   const { desktop, settings, supervisor, publish, forgetDrafts, forgetPictures, letters } = ports;
-  const { providerConnector, pruneEmbeddings, replayCalendars } = ports;
+  const { providerConnector, pruneEmbeddings, replayCalendars, calendarSignIns } = ports;
   const { userData } = desktop.paths;
   const warn = (line: string) => console.warn(line);
 
@@ -68,8 +72,22 @@ export function createMailAccounts(ports: MailAccountsPorts) {
   const enginePort = buildAccountsEnginePort(commands, commands.nextRequestId);
   const pending = createPendingRemovals(settings);
   const prefs = new AccountPrefsStore(settings);
+  const sendAs = createSendAsAddresses(settings);
+  commands.onEvent((event) => {
+    try {
+      sendAs.observe(event);
+    } catch (error) {
+      warn(`[tavren-mail] addresses of a mailbox were not noted: ${failureText(error, 'unknown error')}`);
+    }
+  });
+  const signInFiles = createSignInFiles(() => [
+    native,
+    ...signIns.files,
+    ...(calendarSignIns ? [calendarSignIns] : []),
+  ]);
   const inventory = createAccountInventory({
     store: native,
+    signIns: signInFiles,
     standalone,
     engine: commands,
     lastSynced: new LastSyncedStore(settings),
@@ -98,11 +116,13 @@ export function createMailAccounts(ports: MailAccountsPorts) {
     pending,
     letters,
     forgetChoices(accountId) {
-      userSettings.forgetAccount(accountId);
+      const others = ids().filter((id) => id !== accountId);
+      userSettings.forgetAccount(accountId, sendAs.onlyOf(accountId, others));
       notificationPrefs.forgetAccount(accountId);
     },
     forgetSettings(accountId) {
       prefs.setDisplayName(accountId, '');
+      sendAs.delete(accountId);
       settings.delete(activeViewKey(accountId));
       railMap.remove(accountId);
       clearAttachmentCacheAccount(userData, accountId);
@@ -189,8 +209,11 @@ export function createMailAccounts(ports: MailAccountsPorts) {
     ids,
     /** All on this computer: those that can't be read now are known to the engine. Rejects when nobody knows any. */
     async allIds(): Promise<AccountId[]> {
-      if (native.unreadableReason() === null) return ids();
-      return (await inventory.list()).accounts.map(({ account_id }) => account_id);
+      const reason = native.unreadableReason();
+      if (reason === null) return ids();
+      const { accounts: known } = await inventory.list();
+      if (known.length === 0) throw new Error(`The file with your mailboxes cannot be read: ${reason}.`);
+      return known.map(({ account_id }) => account_id);
     },
     isWritable,
     /** By which the user knows the mailbox. */
@@ -198,6 +221,7 @@ export function createMailAccounts(ports: MailAccountsPorts) {
       const record = standalone.get(accountId);
       return native.get(accountId)?.email ?? record?.mailboxAddress ?? record?.email ?? accountId;
     },
+    areSignInsReadable: () => signInFiles.unreadable() === null,
     prefs,
     signIns,
     /** Once their mail is erased here: each is then read from its beginning again. */
@@ -224,6 +248,15 @@ export function createMailAccounts(ports: MailAccountsPorts) {
             tellOfReturned();
             return answer;
           },
+        },
+        canKeepSignIns: () => desktop.keychain.isEncryptionAvailable(),
+        setSignInsAside() {
+          const answer = signInFiles.setAsideLost();
+          // Those that sign in with their provider learn at once that they have to do it again.
+          for (const { accountId } of answer.ok ? standalone.list() : []) {
+            commands.sendCommand({ command: 'reconnect', account_id: accountId }).catch(() => {});
+          }
+          return answer;
         },
         prefs,
         routes,

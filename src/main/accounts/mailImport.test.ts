@@ -94,15 +94,18 @@ test('the picked file or folder comes with its whole path', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'import-'));
   const file = join(folder, 'old.mbox');
   writeFileSync(file, '');
-  const pick = (paths: string[] | null | Error) =>
+  const offered: boolean[] = [];
+  const pick = (paths: string[] | null | Error, kind?: 'folder') =>
     createMailImport({
-      showOpenDialog: async () => {
+      showOpenDialog: async ({ files }) => {
+        offered.push(files);
         if (paths instanceof Error) throw paths;
         return paths;
       },
-    }).pickImportSource();
+    }).pickImportSource(kind);
   assert.deepEqual(await pick([file]), { path: file, label: 'old.mbox', isDirectory: false });
-  assert.equal((await pick([folder]))?.isDirectory, true);
+  assert.equal((await pick([folder], 'folder'))?.isDirectory, true);
+  assert.deepEqual(offered, [true, false]);
   assert.equal((await pick(['/nowhere/at/all']))?.isDirectory, false);
   assert.deepEqual([await pick(null), await pick([]), await pick(new Error('no display'))], [null, null, null]);
 });

@@ -83,16 +83,21 @@ export interface MailImportPorts {
 
 export function createMailImport({ engine, showOpenDialog, isDirectory = isFolder }: MailImportPorts) {
   return {
-    async pickImportSource(): Promise<ImportSourceSelection | null> {
+    async pickImportSource(kind?: unknown): Promise<ImportSourceSelection | null> {
+      const files = kind !== 'folder';
       const chosen = await showOpenDialog?.({
-        title: 'Choose mail to import',
-        message: 'Pick an mbox or .eml file, or a maildir / folder of .eml files.',
-        files: true,
+        title: files ? 'Choose mail to import' : 'Choose a folder of mail to import',
+        message: files
+          ? 'Pick an mbox or .eml file, or a maildir / folder of .eml files.'
+          : 'Pick a maildir, or a folder of .eml or mbox files.',
+        files,
         folders: true,
-        filters: [
-          { name: 'Mail', extensions: ['mbox', 'eml', 'mbx'] },
-          { name: 'All files', extensions: ['*'] },
-        ],
+        ...(files && {
+          filters: [
+            { name: 'Mail', extensions: ['mbox', 'eml', 'mbx'] },
+            { name: 'All files', extensions: ['*'] },
+          ],
+        }),
       }).catch(() => null);
       const path = chosen?.[0];
       if (!isFilledText(path)) return null;
@@ -125,7 +130,7 @@ const isFolder = async (path: string) => (await stat(path)).isDirectory();
 
 export function registerMailImportChannels(channels: Channels, ports: MailImportPorts): void {
   const { pickImportSource, startImport, cancelImport } = createMailImport(ports);
-  channels.handle(IPC.accountsPickImportSource, pickImportSource);
+  channels.handle(IPC.accountsPickImportSource, (_event, kind) => pickImportSource(kind));
   channels.handle(IPC.accountsStartImport, (_event, accountId, source) => startImport(accountId, source));
   channels.handle(IPC.accountsCancelImport, (_event, accountId) => cancelImport(accountId));
 }

@@ -23,6 +23,8 @@ interface Setting {
   /** Of the provider that is asked to forget the sign-in. */
   revocation?: number | Error | 'silent';
   tokenStoreFails?: boolean;
+  /** The mailbox has a password alone. */
+  hasNoSignIn?: boolean;
   indexFails?: boolean;
   cloudAddress?: string | null;
   isLetterLeaving?: boolean;
@@ -35,13 +37,15 @@ function open(setting: Setting = {}) {
   const verdicts: Record<string, Verdict> = verdict ? { remove: verdict } : {};
   const { engine, asked } = createFakeEngine(verdicts);
   const standalone = new StandaloneAccountStore(new MemoryStore());
-  standalone.put({
-    accountId: ID,
-    email: ada.email,
-    displayName: null,
-    provider: 'google',
-    mailboxAddress: 'Team@mail.example',
-  });
+  if (!setting.hasNoSignIn) {
+    standalone.put({
+      accountId: ID,
+      email: ada.email,
+      displayName: null,
+      provider: 'google',
+      mailboxAddress: 'Team@mail.example',
+    });
+  }
   const tokens = new Map([[ID, { refresh_token: 'to/ken' }]]);
   const requests: Parameters<RevokeRequest>[] = [];
   const issues: string[] = [];
@@ -245,11 +249,19 @@ test('a removal that leaves a credential behind is a failure', async () => {
   assert.match(signIn.issues.join(), /at-rest artifacts may remain/);
   assert.equal(signIn.standalone.list().length, 0);
 
-  const password = open();
-  password.cipher.key = 'another';
-  const answer = await password.remove(ID);
+  const other = open({ tokenStoreFails: true, hasNoSignIn: true });
+  assert.deepEqual(await other.remove(ID), { ok: true });
+});
+
+test('a mailbox whose password cannot be deleted keeps everything, its sign-in too', async () => {
+  const opened = open();
+  opened.cipher.key = 'another';
+  const answer = await opened.remove(ID);
   assert.match(answer.error ?? '', /^The mailbox was not removed, because its password may still be on this device: /);
-  assert.deepEqual(password.asked, []);
+  assert.deepEqual(
+    [opened.asked, opened.requests, opened.tokens.size, opened.standalone.list().length],
+    [[], [], 1, 1],
+  );
 });
 
 test('a mailbox stays while a letter is leaving it', async () => {

@@ -1,7 +1,7 @@
 /**
- * Removes an account completely. Its secrets go first, so that no later failure can leave one behind; what hangs on the
- * engine having dropped the account waits for its word. A removal that the engine did not hear of is remembered, and
- * ends with the next engine.
+ * Removes an account completely. Its secrets go first, so that no later failure can leave one behind, and the password
+ * before all others, since its file may refuse that. What hangs on the engine having dropped the account waits for its
+ * word. A removal that the engine did not hear of is remembered, and ends with the next engine.
  */
 import type { RemoveAccountResult } from '../../../bridge/accounts.ts';
 import { isFilledText } from '../../../bridge/values.ts';
@@ -76,6 +76,7 @@ export function createAccountRemoval(ports: RemovalPorts) {
   /** Answers what may be left on this device. */
   async function purgeSignIn(accountId: AccountId): Promise<string | null> {
     if (!purger) return null;
+    const hadSignIn = standalone.list().some((record) => record.accountId === accountId);
     try {
       const purged = await purger.purge(accountId);
       const { revoke, localErrors } = purged;
@@ -83,7 +84,7 @@ export function createAccountRemoval(ports: RemovalPorts) {
       if (!purgeLeftArtifactsBehind(purged)) return null;
       const left = localErrors.join('; ');
       reportIssue(`${accountId}: at-rest artifacts may remain — ${left}`);
-      return left;
+      return hadSignIn ? left : null;
     } catch (error) {
       reportIssue(`${accountId}: purge threw — ${failureText(error, 'unknown error')}`);
       return null;
@@ -166,14 +167,16 @@ export function createAccountRemoval(ports: RemovalPorts) {
       if (switchedToOnDevice != null) {
         const refusal = await switchToDevice(accountId, switchedToOnDevice);
         if (refusal !== null) return refuse(refusal);
+      } else {
+        const passwordLeft = removePassword(accountId);
+        if (passwordLeft !== null) {
+          const reason = `its password may still be on this device: ${passwordLeft}`;
+          return refuse(`The mailbox was not removed, because ${reason}`);
+        }
       }
 
       // What is on this device goes at once. The provider may take its time, and the program may end meanwhile.
       const signingOff = purgeSignIn(accountId);
-      const passwordLeft = removePassword(accountId);
-      if (passwordLeft !== null) {
-        return refuse(`The mailbox was not removed, because its password may still be on this device: ${passwordLeft}`);
-      }
       // Nobody may be asked to send them from a mailbox that is gone. Whoever only switches was not told of them.
       if (switchedToOnDevice == null) letters.forgetWaiting(accountId);
       changeSettings(accountId, () => {

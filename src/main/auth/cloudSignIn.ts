@@ -98,10 +98,10 @@ export function createCloudSignIn({ desktop, version, env, fetch, clock = system
       resumption = clock.setTimer(() => void runtime.bootstrapSession(), RESUME_AFTER_MS);
     },
     /** Also what is under way. */
-    dispose(): void {
+    async dispose(): Promise<void> {
       clock.clearTimer(resumption);
       unfollow.forEach((end) => end());
-      runtime.dispose();
+      await runtime.dispose();
       ended.abort();
     },
   };

@@ -109,7 +109,7 @@ test('a renewed grant that can’t be saved is used and saved later; the used-up
   );
   await trial.pass(14 * MINUTE);
   trial.cipher.isAvailable = true;
-  signIn.dispose();
+  await signIn.dispose();
   const next = createTrialSignIn(trial.userData);
   await next.start().runtime.bootstrapSession();
   const renewals = [...trial.asked, ...next.asked].filter((route) => route.startsWith('refresh'));

@@ -19,6 +19,7 @@ export type ApprovalResult = { ok: true; accessToken: string } | { ok: false; re
 
 const SLOW_DOWN_SECONDS = 5;
 const MOST_NETWORK_ERRORS_IN_A_ROW = 8;
+const LONGEST_FAREWELL_MS = 2000;
 
 /** Field by field: the device code and the verifier stay here. */
 const renderable = (link: StartedLink): RenderableLink => ({
@@ -141,9 +142,13 @@ export function createTavrenDeviceSession({ client, store, clock }: DeviceSessio
       seed ??= store.deviceGrant()?.deviceSeed ?? null;
       store.clear();
     },
-    dispose(): void {
+    /** Waits a moment for a renewal: with its answer the next grant would be lost, and the stored one is used up. */
+    async dispose(): Promise<void> {
       attempt?.cancel();
       ended.abort();
+      const renewed = new AbortController();
+      const renewal = rotation?.catch(() => {}).finally(() => renewed.abort());
+      if (renewal) await Promise.race([renewal, sleep(clock, LONGEST_FAREWELL_MS, renewed.signal)]);
       store.saveUnsaved();
     },
   };

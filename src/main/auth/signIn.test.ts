@@ -161,7 +161,7 @@ test('a start takes up what was stored; an outage then costs neither the grant n
   ] as const) {
     const first = await open();
     await (way === 'link' ? first.link() : first.login());
-    first.dispose();
+    await first.dispose();
     assert.deepEqual(first.waiting(), []);
 
     const trial = createTrialSignIn(first.userData);
@@ -181,7 +181,7 @@ test('a start takes up what was stored; an outage then costs neither the grant n
 test('a keychain that opens only after the start still brings the sign-in back', async () => {
   const first = await open();
   await first.link();
-  first.dispose();
+  await first.dispose();
   const trial = createTrialSignIn(first.userData);
   const { key } = trial.cipher;
   trial.cipher.key = 'locked';
@@ -199,23 +199,32 @@ test('a keychain that opens only after the start still brings the sign-in back',
   assert.deepEqual(asked, ['refresh refresh-1', 'session']);
 });
 
+test('pages hear of it when the sign-in of the last run can be used', async () => {
+  const first = await open();
+  await first.link();
+  await first.dispose();
+  const { runtime, pushes } = await open(createTrialSignIn(first.userData));
+  assert.equal(await runtime.bootstrapSession(), true);
+  assert.deepEqual(pushes(), [null]);
+});
+
 test('a remembered password signs in at the start, but never over a phone’s approval', async () => {
   const first = await open();
   await first.login(true);
-  first.dispose();
+  await first.dispose();
   const second = await open(createTrialSignIn(first.userData));
   second.sleepThrough(60 * MINUTE);
   assert.equal(await second.runtime.bootstrapSession(), true);
   assert.deepEqual(second.asked, ['login', 'session']);
   await second.link();
-  second.dispose();
+  await second.dispose();
 
   const trial = createTrialSignIn(first.userData);
   trial.cloud.refresh = OFFLINE;
   const third = await open(trial);
   assert.equal(await third.runtime.bootstrapSession(), false);
   assert.deepEqual(third.asked, ['refresh refresh-1']);
-  third.dispose();
+  await third.dispose();
 
   const revoked = createTrialSignIn(first.userData);
   revoked.cloud.refresh = () => [401, { error: 'invalid_grant' }];
@@ -224,10 +233,55 @@ test('a remembered password signs in at the start, but never over a phone’s ap
   assert.deepEqual(fourth.asked, ['refresh refresh-1', 'login', 'session']);
 });
 
+test('a session that ended while nothing ran is no sign-out before the cloud has answered', async () => {
+  const first = await open();
+  await first.login(true);
+  await first.dispose();
+  const trial = createTrialSignIn(first.userData);
+  trial.sleepThrough(60 * MINUTE);
+  const { login } = trial.cloud;
+  const { promise: outage, reject } = Promise.withResolvers<never>();
+  trial.cloud.login = () => outage;
+  const { runtime, settle, call, waiting, pass } = await open(trial);
+  void runtime.bootstrapSession();
+  await settle();
+  const signedIn = { signedIn: true, platformSessionUsable: false };
+  assert.deepEqual(await call(AUTH_IPC.tavrenAuthState), signedIn);
+  reject(new Error('fetch failed'));
+  await settle();
+  assert.deepEqual(await call(AUTH_IPC.tavrenAuthState), signedIn);
+  trial.cloud.login = login;
+  await pass(waiting()[0]!);
+  assert.deepEqual(await call(AUTH_IPC.tavrenAuthState), { signedIn: true, platformSessionUsable: true });
+});
+
+test('the end waits a moment for a grant that is being renewed, and the next start goes on with it', async () => {
+  const { link, cloud, dispose, waiting, pass, tokens, userData } = await open();
+  await link();
+  const renewed = Promise.withResolvers<never>();
+  cloud.refresh = () => renewed.promise;
+  await pass(14 * MINUTE);
+  const ending = dispose();
+  renewed.resolve([200, tokens('refresh-2')] as never);
+  await ending;
+  assert.deepEqual(waiting(), []);
+  const next = await open(createTrialSignIn(userData));
+  assert.equal(await next.runtime.bootstrapSession(), true);
+  assert.equal(next.asked[0], 'refresh refresh-2');
+
+  // A silent cloud holds nobody up for long.
+  next.cloud.refresh = () => new Promise(() => {});
+  await next.pass(14 * MINUTE);
+  let isOver = false;
+  void Promise.resolve(next.dispose()).then(() => (isOver = true));
+  await next.pass(2000);
+  assert.deepEqual([isOver, next.waiting()], [true, []]);
+});
+
 test('a refused remembered password is forgotten, and a new profile tells nothing', async () => {
   const first = await open();
   await first.login(true);
-  first.dispose();
+  await first.dispose();
   const trial = createTrialSignIn(first.userData);
   trial.cloud.login = () => [401];
   trial.sleepThrough(60 * MINUTE);
@@ -267,7 +321,7 @@ test('a cloud that never answers holds up neither a sign-out nor the end', async
   const pending = login();
   await call(AUTH_IPC.tavrenLogout);
   assert.equal(runtime.getCurrentJwt(), null);
-  dispose();
+  await dispose();
   assert.deepEqual([await pending, waiting()], [{ ok: false, reason: 'network:ended' }, []]);
 });
 

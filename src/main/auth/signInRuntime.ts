@@ -151,8 +151,8 @@ export function createSignInRuntime(ports: SignInPorts) {
         return 'armed';
       }
       if (!armed.isRejected) return 'renewal_unreachable';
+      // It stays until there is another, or none to be had: what is stored tells a sign-in from a sign-out.
       if (!isOver) failure = 'grant_rejected';
-      auth.logout();
     }
     const credential = remembered?.get();
     if (!credential) {
@@ -232,9 +232,15 @@ export function createSignInRuntime(ports: SignInPorts) {
   async function bootstrapSession(): Promise<boolean> {
     if (jwt !== null || isDisposed) return jwt !== null;
     hasLooked = true;
-    bootstrapping ??= resume().finally(() => {
-      bootstrapping = null;
-    });
+    bootstrapping ??= resume()
+      .then((isUsable) => {
+        // Pages that were told of no sign-in, or of one that can't be used yet, ask again.
+        if (isUsable) ports.pushLapse(lapse);
+        return isUsable;
+      })
+      .finally(() => {
+        bootstrapping = null;
+      });
     return bootstrapping;
   }
 
@@ -261,18 +267,15 @@ export function createSignInRuntime(ports: SignInPorts) {
         if (next.isRetry || now() >= next.dueMs) next.run();
       } else if (hasLooked && turn === 0 && lapse === null) {
         // A keychain that was locked at the start may be open now, and what it kept looked like nothing then.
-        void bootstrapSession().then((isUsable) => {
-          // Pages that were told of no sign-in ask again.
-          if (isUsable) ports.pushLapse(lapse);
-        });
+        void bootstrapSession();
       }
     },
-    dispose(): void {
+    dispose(): Promise<void> {
       isDisposed = true;
       beginTurn();
       signOuts += 1;
       jwtListeners.clear();
-      deviceSession.dispose();
+      return deviceSession.dispose();
     },
 
     authState: (): AuthState => ({

@@ -17,13 +17,14 @@ const ROW = lenientObject({
   email: textOrNull,
   display_name: textOrNull,
   sends_invitations: perhaps(z.boolean()),
+  addresses: perhaps(z.array(z.string())),
 });
 
 /** Only a CalDAV server takes changes; the others hand out a file. */
 const isReadOnlyProvider = (provider: string) => provider !== 'caldav';
 
 export function toWriteAccount(row: unknown): CalendarWriteAccount {
-  const { account_id, provider, write_enabled, email, display_name, sends_invitations } = ROW.parse(row);
+  const { account_id, provider, write_enabled, email, display_name, sends_invitations, addresses } = ROW.parse(row);
   return present({
     accountId: account_id,
     provider,
@@ -32,6 +33,7 @@ export function toWriteAccount(row: unknown): CalendarWriteAccount {
     displayName: display_name,
     readOnlyProvider: isReadOnlyProvider(provider),
     sendsInvitations: sends_invitations,
+    addresses,
   });
 }
 

@@ -13,7 +13,12 @@ import {
 } from '../../engine/calendar.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { filledText } from '../schemas.ts';
-import { EncryptedRecordVault, type EnvelopeCipher, type VaultWriteOutcome } from '../secrets/recordVault.ts';
+import {
+  EncryptedRecordVault,
+  type EnvelopeCipher,
+  type Unreadable,
+  type VaultWriteOutcome,
+} from '../secrets/recordVault.ts';
 import { CALENDAR_PROVIDERS } from './calendarAddConfig.ts';
 
 /** All that a new engine has to be told of a calendar account. */
@@ -151,6 +156,14 @@ export class CalendarCredentialStore {
   mayHold(accountId: AccountId): boolean {
     const read = this.#vault.readState();
     return read.value.has(accountId) || this.#vault.writeRefusal(read) !== null;
+  }
+
+  unreadable(): Unreadable | null {
+    return this.#vault.unreadable();
+  }
+
+  setAside(): void {
+    this.#vault.setAside();
   }
 
   /** True only when a record has gone. */

@@ -79,6 +79,21 @@ test('what the user confirmed is what the engine gets, cleaned and with the toke
   });
 });
 
+test('guests are invited where the server does that, and the owner of the calendar calls them', async () => {
+  const { engine, call, calendars } = setUp();
+  assert.equal(calendars.invitesGuests(ANN, null), undefined);
+  const row = engine.rows.get(ANN)!;
+  engine.rows.set(ANN, { ...row, sends_invitations: true, addresses: ['ann@office.example'] });
+  engine.rows.set('off', { ...row, account_id: 'off', sends_invitations: false });
+  await call(CALENDAR_IPC.listAccounts);
+  const organizers = [null, 'ann@one.example', 'Ann@office.example', 'bob@two.test'];
+  assert.deepEqual(
+    organizers.map((organizer) => calendars.invitesGuests(ANN, organizer)),
+    [true, true, true, false],
+  );
+  assert.equal(calendars.invitesGuests('off', null), false);
+});
+
 test('a change that differs from the confirmed one, or has no yes at all, never reaches the engine', async () => {
   const { change, call, engine } = setUp();
   const stranger = { event: { ...lunch, attendees: [{ email: 'eve@two.test' }] } };

@@ -2,7 +2,12 @@
  * The one way on which pages change a calendar. Each change carries the user's yes to exactly this change, as the page sent
  * it; one that was confirmed otherwise never reaches the engine.
  */
-import type { CalendarAccountAnswer, CalendarChangeAnswer } from '../../../bridge/calendar.ts';
+import type {
+  CalendarAccountAnswer,
+  CalendarAccountsAnswer,
+  CalendarChangeAnswer,
+  CalendarWriteAccount,
+} from '../../../bridge/calendar.ts';
 import { CALENDAR_WRITE_CHANNELS } from '../../../bridge/channels.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { CALENDAR_REFUSALS } from '../../engine/calendar.ts';
@@ -30,8 +35,8 @@ export interface CalendarWritePorts {
   /** What the next engine will be told of the switch. */
   keepWriteEnabled(accountId: AccountId, isEnabled: boolean): VaultWriteOutcome;
   inTurn: Turns;
-  /** After pages have asked which accounts there are. */
-  onListed(): void;
+  /** After pages have asked which accounts there are, with those. */
+  onListed(accounts: readonly CalendarWriteAccount[]): void;
   /** After the switch of an account was set. */
   onSwitched(): void;
 }
@@ -124,9 +129,12 @@ export function registerCalendarWrite(ipc: Channels, ports: CalendarWritePorts):
     return { ok: true, account: { ...account, writeEnabled: isEnabled } };
   }
 
-  ipc.handle(CALENDAR_WRITE_CHANNELS.listAccounts, async () => {
+  ipc.handle(CALENDAR_WRITE_CHANNELS.listAccounts, async (): Promise<CalendarAccountsAnswer> => {
     const port = engine();
-    return port ? listAccountsFromEngine(port, nextId).finally(onListed) : NO_ENGINE;
+    if (!port) return NO_ENGINE;
+    const answer = await listAccountsFromEngine(port, nextId);
+    onListed(answer.ok ? answer.accounts : []);
+    return answer;
   });
   ipc.handle(CALENDAR_WRITE_CHANNELS.setWriteEnabled, async (_event, input) => {
     const { accountId: named, writeEnabled } = table.parse(input);

@@ -1,8 +1,10 @@
 /** The user's calendars on this computer, put together: their accounts, what is read of them, and the way on which they change. */
+import type { CalendarWriteAccount } from '../../../bridge/calendar.ts';
 import { PLATFORM_READ_IPC } from '../../../bridge/channels.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import type { Desktop } from '../../runtime/desktop.ts';
+import { isOwnAddress } from '../../shared/calendarOwner.ts';
 import { createTurns } from '../../shared/turns.ts';
 import type { CalendarReplayFailure } from '../accounts/replay.ts';
 import type { Channels } from '../channels/channels.ts';
@@ -45,13 +47,28 @@ export function createCalendars({ desktop, supervisor, publish }: CalendarsPorts
     return outcomes.filter((outcome) => !outcome.ok);
   }
 
+  /** As pages know them: whatever is written there begins in a page. */
+  const listed = new Map<AccountId, CalendarWriteAccount>();
+
   const tellOfChange = () => publish({ event: 'calendar_accounts_changed' });
 
   return {
+    signInFile: store,
+
     /** By which the user knows the calendar; null for one that is not kept here. */
     nameOf(accountId: AccountId): string | null {
       const account = store.get(accountId)?.account;
       return account ? account.display_name || account.email : null;
+    },
+
+    /**
+     * Whether the guests of an event that is saved there are invited. Only who calls it invites: its owner, where nobody else
+     * does. Undefined while nobody knows.
+     */
+    invitesGuests(accountId: AccountId, organizer: string | null): boolean | undefined {
+      const account = listed.get(accountId);
+      if (account && organizer && !isOwnAddress(account, organizer)) return false;
+      return account?.sendsInvitations;
     },
 
     /** Runs after each start of the engine. Answers which accounts it did not take. */
@@ -69,7 +86,10 @@ export function createCalendars({ desktop, supervisor, publish }: CalendarsPorts
         ledger,
         keepWriteEnabled: (accountId, isEnabled) => store.setWriteEnabled(accountId, isEnabled),
         inTurn,
-        onListed: () => void tellEngine(),
+        onListed(accounts) {
+          for (const account of accounts) listed.set(account.accountId, account);
+          void tellEngine();
+        },
         onSwitched: tellOfChange,
       });
       registerCalendarAddAccountIpc(channels, { portOf, nextId, store, inTurn }, tellOfChange);

@@ -18,25 +18,27 @@ const KINDS: [kind: keyof Losses, one: string, several: string][] = [
   ['changes', 'change that your mail server has not got yet', 'changes that your mail server has not got yet'],
 ];
 
-const STAYS =
-  'Your mailboxes stay connected, and their mail downloads again. Their settings and the contacts that you entered stay too.';
+const CONNECTED = 'Your mailboxes stay connected, and their mail downloads again.';
+const DISCONNECTED =
+  'The sign-ins of your mailboxes can’t be read now, so you may have to connect the mailboxes anew before their mail downloads again.';
+const STAYS = 'Their settings and the contacts that you entered stay too.';
 const LOCKED = [
-  'Your mailboxes stay connected, and their mail downloads again.',
-  'But the mail on this computer can’t be opened now. So the settings of each mailbox and the contacts that you entered can’t be kept, and unsent letters that are not open, imported messages, messages that were to be sent later and changes that your mail server has not got yet are gone too.',
+  'The mail on this computer can’t be opened now. So the settings of each mailbox and the contacts that you entered can’t be kept, and unsent letters that are not open, imported messages, messages that were to be sent later and changes that your mail server has not got yet are gone too.',
   'Nor will Tavren Mail know any more which drafts may have been sent already: look into Sent before you send one.',
 ];
 
 /** `isLocked`: what the engine keeps can be neither counted nor saved. */
-export function eraseQuestion(losses: Losses, isLocked: boolean): MessageBoxOptions {
+export function eraseQuestion(losses: Losses, isLocked: boolean, areSignInsReadable: boolean): MessageBoxOptions {
   const lines = KINDS.filter(([kind]) => losses[kind] > 0).map(
     ([kind, one, several]) => `• ${losses[kind].toLocaleString('en')} ${losses[kind] === 1 ? one : several}`,
   );
   const lost = lines.length > 0 ? [['This exists nowhere else, and will be gone:', ...lines].join('\n')] : [];
+  const mailboxes = areSignInsReadable ? CONNECTED : DISCONNECTED;
   return {
     type: 'warning',
     title: 'Erase local mail data',
     message: 'Erase all mail data on this computer?',
-    detail: [...(isLocked ? LOCKED : [STAYS]), ...lost].join('\n\n'),
+    detail: [...(isLocked ? [mailboxes, ...LOCKED] : [`${mailboxes} ${STAYS}`]), ...lost].join('\n\n'),
     buttons: ['Cancel', 'Erase'],
     defaultId: 0,
     cancelId: 0,

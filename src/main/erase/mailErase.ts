@@ -40,6 +40,8 @@ export interface MailErasePorts {
   clearCrashReports(): unknown;
   /** When each mailbox was last in step with its server. */
   forgetSyncTimes(): void;
+  /** Whether the sign-ins of all mailboxes can be read. */
+  areSignInsReadable(): boolean;
   publish(event: EngineEvent): void;
 }
 
@@ -223,7 +225,10 @@ export function createMailErase(ports: MailErasePorts) {
     try {
       const { losses, isLocked } = await weigh();
       const window = desktop.windows().find(({ contents }) => contents === page);
-      const { response } = await desktop.dialogs.showMessageBox(eraseQuestion(losses, isLocked), window);
+      const { response } = await desktop.dialogs.showMessageBox(
+        eraseQuestion(losses, isLocked, ports.areSignInsReadable()),
+        window,
+      );
       return response === 1 ? await erase(isLocked) : { ok: false, canceled: true, removedCount: 0 };
     } finally {
       isBegun = false;

@@ -182,6 +182,17 @@ test('one file that fails does not stop the others, and none replaces another', 
   assert.deepEqual(readdirSync(folder).sort(), ['x (2).txt', 'x.txt']);
 });
 
+test('files of several messages are saved together', async () => {
+  const fetchBytes: FetchAttachmentBytes = async ({ messageId }) => ({ ok: true, bytes: Buffer.from(messageId) });
+  const attachments = [{ attachmentId: '2', messageId: 'earlier' }, { attachmentId: '2' }];
+  const request = { ...IDS, attachments: attachments.map((one) => ({ ...one, filename: 'plan.pdf' })) };
+  assert.equal((await saveAllAttachmentsInto(deps({ fetchBytes }), request)).ok, true);
+  assert.deepEqual(
+    ['plan.pdf', 'plan (2).pdf'].map((name) => String(saved(name))),
+    ['earlier', 'm'],
+  );
+});
+
 test('all files saved into a home folder change nothing that is or leads out of it, and nothing that runs', async () => {
   const home = join(folder, 'home');
   mkdirSync(home);

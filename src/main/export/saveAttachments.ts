@@ -92,7 +92,7 @@ const ONE = z.object({ accountId: trimmedText, messageId: trimmedText, ...ATTACH
 const ALL = z.object({
   accountId: trimmedText,
   messageId: trimmedText,
-  attachments: listOf(lenientObject({ ...ATTACHMENT, name: text })),
+  attachments: listOf(lenientObject({ ...ATTACHMENT, name: text, messageId: perhaps(trimmedText) })),
 });
 
 /** Some pages call it by its shorter name. */
@@ -133,7 +133,8 @@ export async function saveAllAttachmentsInto(deps: SaveDialogDeps, input: unknow
   const attachments = request.attachments.flatMap((entry) => {
     const attachmentId = idOf(entry);
     const filename = entry.filename ?? entry.name;
-    return attachmentId ? [{ attachmentId, ...(filename && { filename }) }] : [];
+    const owner = entry.messageId || messageId;
+    return attachmentId ? [{ attachmentId, messageId: owner, ...(filename && { filename }) }] : [];
   });
   if (attachments.length === 0) return refuse('no_attachments');
   const place = await chooseFolder(deps.dialog, 'Save all attachments');

@@ -1,7 +1,7 @@
 /** Fetches one picture that a message names, for a page that has no network, and hands it over as data. */
 import type { FetchRemoteImageResult } from '../../../bridge/remote.ts';
 import { isFetchableImageUrl, normaliseProxyUrl } from './blockedHosts.ts';
-import { isUntypedBinary, safeImageMime, sniffRasterMime } from './rasterType.ts';
+import { isUntypedBinary, safeImageMime, sniffRasterMime } from '../../data/render/rasterType.ts';
 
 export interface ProxyStreamReader {
   read(): Promise<{ done: boolean; value?: Uint8Array | undefined }>;

@@ -10,7 +10,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { test } from 'vitest';
 import { createFakeCipher } from './fakeCipher.ts';
 import { EncryptedRecordVault } from './recordVault.ts';
@@ -94,6 +94,13 @@ for (const { name, file, key, code, reason, survivors = [] } of damaged as ((typ
     assert.throws(() => vault.verifiedEntries(), { message: `stored vault read failed: ${code}` });
     assert.deepEqual(contentOf(vault.filePath), before);
     assert.deepEqual([existsSync(vault.backupPath), existsSync(vault.tempPath)], [false, false]);
+
+    assert.equal(vault.unreadable(), 'lost');
+    vault.setAside();
+    assert.deepEqual([vault.unreadable(), [...vault.verifiedEntries().values()]], [null, survivors]);
+    assert.deepEqual(vault.upsert('d', 'Di'), { ok: true });
+    const aside = readdirSync(dirname(vault.filePath)).find((name) => name.includes('.unreadable-'))!;
+    assert.deepEqual(contentOf(join(dirname(vault.filePath), aside)), before);
   });
 }
 

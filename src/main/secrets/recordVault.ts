@@ -2,7 +2,7 @@
  * Keeps secrets as named records in one encrypted file. A file that cannot be read back in full is left exactly as it
  * is, and every change refused: once its cause is mended, all its records are there again.
  */
-import { mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { copyFileSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import * as z from 'zod';
 import type { Keychain } from '../../runtime/desktop.ts';
@@ -45,6 +45,9 @@ export interface VaultOptions<Value> {
 
 /** `error` names no stored value. */
 export type VaultWriteOutcome = { ok: true } | { ok: false; error: string };
+
+/** "locked" may pass with the keychain's return. "lost" does not: the keychain is there. */
+export type Unreadable = 'locked' | 'lost';
 
 export class EncryptedRecordVault<Value> {
   readonly filePath: string;
@@ -140,6 +143,21 @@ export class EncryptedRecordVault<Value> {
     this.#replace(remaining, { preserving: false });
     rmSync(this.backupPath, { force: true });
     return true;
+  }
+
+  /** Null when all records can be read. */
+  unreadable(): Unreadable | null {
+    if (isWritable(this.readState())) return null;
+    return this.#options.cipher.isEncryptionAvailable() ? 'lost' : 'locked';
+  }
+
+  /** Makes room for new records. The file stays beside this one, and the records that can be read go on. */
+  setAside(): void {
+    const { value } = this.readState();
+    const aside = `${this.filePath}.unreadable-${Date.now()}`;
+    if (value.size === 0) return renameSync(this.filePath, aside);
+    copyFileSync(this.filePath, aside);
+    this.#replace(value, { preserving: false });
   }
 
   purge(): void {

@@ -1,5 +1,11 @@
 /** Secrets that are looked up by name. Every outcome is a value, and none holds a secret. */
-import { EncryptedRecordVault, type EnvelopeCipher, type VaultOptions, type VaultWriteOutcome } from './recordVault.ts';
+import {
+  EncryptedRecordVault,
+  type EnvelopeCipher,
+  type Unreadable,
+  type VaultOptions,
+  type VaultWriteOutcome,
+} from './recordVault.ts';
 import { writeFailure } from './writeFailure.ts';
 
 export const refuseSecret = (error: string) => ({ ok: false as const, error });
@@ -46,6 +52,14 @@ export class SecretRecords<Value> {
 
   remove(key: string): boolean {
     return this.vault.removeEntry(key);
+  }
+
+  unreadable(): Unreadable | null {
+    return this.vault.unreadable();
+  }
+
+  setAside(): void {
+    this.vault.setAside();
   }
 
   clear(): void {

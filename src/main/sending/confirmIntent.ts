@@ -41,6 +41,8 @@ export interface ConfirmIntentDeps {
   parsePlatformSend(send: unknown): PlatformSendResult;
   /** The address by which the user knows an account. */
   describeAccount(accountId: string): string;
+  /** Whether the calendar invites the guests of an event with this organiser. Undefined while nobody knows. */
+  invitesGuests?(accountId: string, organizer: string | null): boolean | undefined;
   /** Puts the files of a message in the place of their marks; null when one is not there. */
   fillStagedFiles(rfc822: string): Promise<string | LongText | null>;
   sizeOfStagedFile(sha256: string): number | undefined;
@@ -185,7 +187,9 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
   function readCalendar(request: Record<string, unknown>): Reading {
     const write = canonicalCalendarWrite(request['op'], request);
     if (!write) return BAD_REQUEST;
-    const prompt = describeCalendar(write, describeAccount(write.accountId));
+    const { accountId } = write;
+    const isInviting = (organizer: string | null) => deps.invitesGuests?.(accountId, organizer) !== false;
+    const prompt = describeCalendar(write, describeAccount(accountId), isInviting);
     return { ok: true, asked: { bind: calendarWriteBind(write), prompt, counts: '' } };
   }
 

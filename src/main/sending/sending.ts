@@ -16,7 +16,7 @@ import type { ShowAbortableBox } from '../window/abortableBox.ts';
 import { onEndOfPage } from '../window/endOfPage.ts';
 import { ConfirmDialogSerializer } from './confirmDialogSerializer.ts';
 import type { ConfirmedSendLedger } from './confirmedSendLedger.ts';
-import { createConfirmIntentHandler, type ConfirmOptions } from './confirmIntent.ts';
+import { createConfirmIntentHandler, type ConfirmIntentDeps, type ConfirmOptions } from './confirmIntent.ts';
 import { IntentNonceStore } from './intentNonceStore.ts';
 import { registerSendResolveIpc } from './resolveSend.ts';
 import { SavedSendLedger } from './savedSendLedger.ts';
@@ -34,6 +34,7 @@ export interface SendingPorts {
   hasAccount(accountId: string): boolean;
   /** The address by which the user knows an account. */
   describeAccount(accountId: string): string;
+  invitesGuests?: ConfirmIntentDeps['invitesGuests'];
   showBox: ShowAbortableBox;
   /** Puts the files of a message in the place of their marks; null when one is not there. */
   fillStagedFiles(rfc822: string): Promise<string | LongText | null>;
@@ -85,6 +86,7 @@ export function createSending(ports: SendingPorts) {
     serializer,
     parsePlatformSend: parsePlatformSendRequest,
     describeAccount,
+    invitesGuests: ports.invitesGuests,
     fillStagedFiles,
     sizeOfStagedFile,
     confirm,

@@ -146,13 +146,15 @@ export class SettingsStore {
     return this.getAll();
   }
 
-  /** Forgets what was set for a mailbox, and for its address. */
-  forgetAccount(accountId: AccountId): void {
+  /** Forgets what was set for a mailbox, for its address, and for the others that go with it. */
+  forgetAccount(accountId: AccountId, otherAddresses: readonly string[] = []): void {
     const { signatures, lastIdentity, accountColors, classicPrefs } = this.getAll();
     const isOther = (id: AccountId) => id !== accountId;
     this.pruneForAccounts(
       [...Object.keys(signatures.accounts), ...Object.keys(lastIdentity)].filter(isOther),
-      Object.keys(signatures.identities).filter((address) => isOther(accountIdForEmail(address))),
+      Object.keys(signatures.identities).filter(
+        (address) => isOther(accountIdForEmail(address)) && !otherAddresses.includes(address),
+      ),
     );
     const { [accountId]: color, ...otherColors } = accountColors;
     if (color !== undefined) this.setAccountColors(otherColors);

@@ -155,3 +155,19 @@ test.for<[name: string, write: CanonicalCalendarWrite, message: string, lines: s
     [message, ['Calendar account: ann@one.test', ...lines]],
   );
 });
+
+test('a question promises invitations only where some go out', () => {
+  const attendees = [{ email: 'bob@two.test' }];
+  const lineFor = (organizerEmail: string) => {
+    const write = create({ organizerEmail, attendees });
+    return describeCalendar(write, 'a', (organizer) => organizer === 'ann@one.test')
+      .detail.split('\n')
+      .at(-1);
+  };
+  assert.deepEqual(
+    [lineFor('ann@one.test'), lineFor('cy@two.test')],
+    ['Invitations go to (1): bob@two.test', 'Guests (1): bob@two.test'],
+  );
+  const answer = { op: 'rsvp', accountId: 'a', eventId: 'e', response: 'accept', attendeeEmail: null } as const;
+  assert.match(describeCalendar(answer, 'a', () => false).detail, /its server tells nobody\.$/);
+});

@@ -5,7 +5,7 @@
 import { formatBytes } from '../formatBytes.ts';
 import { localTimeFormat } from '../localTime.ts';
 import type { CanonicalCalendarWrite } from './calendarWrite.ts';
-import { isWholeDays, sanitizeAttendees } from './eventFields.ts';
+import { isWholeDays, MAX_EMAIL, sanitizeAttendees, sanitizeText } from './eventFields.ts';
 
 export interface SendConfirmPrompt {
   title: string;
@@ -105,7 +105,12 @@ export function describeSend(source: SendSource, fields: SendDialogFields): Send
     : { title: 'Confirm send', message: QUESTIONS[source], detail };
 }
 
-export function describeCalendar(write: CanonicalCalendarWrite, accountLabel: string): SendConfirmPrompt {
+/** `isInviting` says of an event's organiser, if it has one, whether saving it invites the guests. */
+export function describeCalendar(
+  write: CanonicalCalendarWrite,
+  accountLabel: string,
+  isInviting: (organizer: string | null) => boolean = () => true,
+): SendConfirmPrompt {
   const account = `Calendar account: ${clipped(accountLabel)}`;
   const eventId = 'eventId' in write ? [`Event id: ${clipped(write.eventId)}`] : [];
   const prompt = (message: string, confirmLabel: string, lines: string[]): SendConfirmPrompt => ({
@@ -116,32 +121,32 @@ export function describeCalendar(write: CanonicalCalendarWrite, accountLabel: st
   });
   switch (write.op) {
     case 'create':
-      return prompt('Create this event?', 'Create', eventLines(write.event));
+      return prompt('Create this event?', 'Create', eventLines(write.event, isInviting));
     case 'update':
-      return prompt('Update this event?', 'Update', eventLines(write.event));
+      return prompt('Update this event?', 'Update', eventLines(write.event, isInviting));
     case 'delete':
       return prompt('Delete this event?', 'Delete', ['', 'This cannot be undone from Tavren.']);
     case 'rsvp':
-      return prompt(
-        `Reply “${clipped(write.response)}” to this invitation?`,
-        'Reply',
-        write.attendeeEmail ? [`As: ${clipped(write.attendeeEmail)}`] : [],
-      );
+      return prompt(`Reply “${clipped(write.response)}” to this invitation?`, 'Reply', [
+        ...(write.attendeeEmail ? [`As: ${clipped(write.attendeeEmail)}`] : []),
+        ...(isInviting(null) ? [] : ['The answer stays in this calendar: its server tells nobody.']),
+      ]);
   }
 }
 
 /** Pages hand the event over, so each field may be anything. */
-function eventLines(event: object): string[] {
+function eventLines(event: object, isInviting: (organizer: string | null) => boolean): string[] {
   const fields = event as Record<string, unknown>;
   const { subject, start, end, location } = fields;
   const days = isWholeDays(fields) ? allDayRangeLine(start, end) : null;
   // Just those who will be invited, and all of them.
-  const invited = sanitizeAttendees(fields['attendees']).map(({ email }) => neutraliseDialogText(email));
+  const guests = sanitizeAttendees(fields['attendees']).map(({ email }) => neutraliseDialogText(email));
+  const lead = isInviting(sanitizeText(fields['organizerEmail'], MAX_EMAIL)) ? 'Invitations go to' : 'Guests';
   return [
     `Title: ${clipped(subject) || '(no title)'}`,
     ...(days ? [days] : [`Starts: ${timeText(start)}`, `Ends: ${timeText(end)}`]),
     ...(clipped(location) ? [`Where: ${clipped(location)}`] : []),
-    ...(invited.length > 0 ? [`Invitations go to (${invited.length}): ${invited.join(', ')}`] : []),
+    ...(guests.length > 0 ? [`${lead} (${guests.length}): ${guests.join(', ')}`] : []),
   ];
 }
 

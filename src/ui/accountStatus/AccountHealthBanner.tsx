@@ -18,12 +18,23 @@ import {
 export interface AccountHealthBannerProps {
   accounts: readonly AccountHealthBannerAccount[];
   statuses: AccountStatusesInput;
+  /** Stored sign-ins can't be read, so others may be missing, and those that are here may get no mail. */
+  isAnyUnreadable?: boolean;
   onOpenAccounts?(): void;
   /** Opens the form of an account that signs in with a password. */
   onEditAccount?(accountId: AccountId): void;
 }
 
-export function AccountHealthBanner({ accounts, statuses, ...handlers }: AccountHealthBannerProps) {
+export function AccountHealthBanner({ accounts, statuses, isAnyUnreadable, ...handlers }: AccountHealthBannerProps) {
+  if (isAnyUnreadable) {
+    return (
+      <ListStatus tone="danger" title="Sign-ins can’t be read" text="Mailboxes may be missing, or get no new mail.">
+        <button type="button" className="text-button" onClick={handlers.onOpenAccounts}>
+          Open account settings
+        </button>
+      </ListStatus>
+    );
+  }
   const model = buildBannerModel(accounts, statuses);
   if (!model) return null;
   if (model.showTryNow) return <OutageBar key="outage" model={model} {...handlers} />;

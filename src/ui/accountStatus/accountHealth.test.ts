@@ -91,6 +91,15 @@ const [idle, offline, connecting, syncing] = (['idle', 'offline', 'connecting', 
 const certificate = error('invalid peer certificate: UnknownIssuer');
 const signIn = error('authentication failed: no such password');
 
+test('only a provider that limits is said to do so', () => {
+  const messageFor = (words: string) => classifySyncState(error(words), EMPTY_STICKY, NOW).health.message;
+  assert.match(messageFor('rate limited: mail.example wants to be asked less often'), /limiting sync/);
+  assert.equal(
+    messageFor('temporarily unavailable: mail.example cannot do this now'),
+    'Temporarily unavailable: mail.example cannot do this now.',
+  );
+});
+
 const courses: { name: string; states: SyncState[]; kinds: string[] }[] = [
   {
     name: 'a refused sign-in is held through every retry, until a synchronisation has ended well',

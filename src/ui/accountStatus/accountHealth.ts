@@ -5,6 +5,7 @@
  */
 import type { AccountId } from '../../engine/accounts.ts';
 import type { SyncState } from '../../engine/events.ts';
+import { failureKind, plainWords } from '../../engine/failures.ts';
 import { classifySyncFreshness } from '../../shared/syncAge.ts';
 import { classifyErrorMessage, tlsHeadline } from './errorClasses.ts';
 
@@ -75,6 +76,11 @@ const BROKEN_KINDS: ReadonlySet<AccountHealthKind> = new Set([
   'folders_degraded',
 ]);
 
+function sentenceOf(reason: string): string {
+  const words = plainWords(reason);
+  return `${words.charAt(0).toUpperCase()}${words.slice(1)}`.replace(/\.?$/, '.');
+}
+
 export const isBrokenHealth = ({ kind }: Pick<AccountHealth, 'kind'>): boolean => BROKEN_KINDS.has(kind);
 
 export function classifySyncState(state: SyncState, prior: AccountHealthSticky, now: number): ClassifyResult {
@@ -107,7 +113,9 @@ export function classifySyncState(state: SyncState, prior: AccountHealthSticky, 
         const sticky = { ...prior, stickyAuthReason: rawReason, stickyTlsReason: null };
         return report(kind, MESSAGES[kind], { sticky, rawReason });
       }
-      return report(kind, MESSAGES[kind], { rawReason });
+      // Nobody limits anything there: a server is busy, or what signs in can't be read.
+      const message = failureKind(rawReason) === 'busy' ? sentenceOf(rawReason) : MESSAGES[kind];
+      return report(kind, message, { rawReason });
     }
   }
 

@@ -103,7 +103,7 @@ export function buildBannerModel(
           }
         : { ...base, label: 'Sessions expired', hint: `${affected.length} accounts need sign-in` };
     case 'throttled':
-      return { ...base, label: 'Sync limited', hint: `The provider is limiting sync for ${names}.` };
+      return { ...base, label: 'Sync limited', hint: `${names}: ${health.message}` };
     case 'folders_degraded':
       return { ...base, label: 'Some folders skipped', hint: `Some folders of ${names} could not be read.` };
     case 'offline': {

@@ -8,11 +8,13 @@ import type { AccountConfig } from '../../engine/accounts.ts';
 import { formatFingerprint, formatTofuMarker, type TofuMarker } from '../../shared/accountTrust.ts';
 import { installTestBridge } from '../testBridge.ts';
 import { toasts } from '../toast/toasts.ts';
+import { unusedWords } from '../unusedWords.ts';
 import { AccountSetupOverlay, type AccountSetupOverlayProps } from './AccountSetupOverlay.tsx';
 
 afterEach(() => {
   cleanup();
   toasts.clear();
+  unusedWords.clear();
 });
 
 const ID = 'acc:ann@icloud.com';
@@ -88,6 +90,18 @@ test('an address and a password are enough, and every mistake is shown before an
     [...document.querySelectorAll('input')].some(({ value }) => value.includes(PASSWORD)),
     false,
   );
+});
+
+test('without a keychain one learns before the form what to install', async () => {
+  for (const [canKeep, count] of [
+    [false, 1],
+    [true, 0],
+  ] as const) {
+    open({ [IPC.accountsCanKeepSignIns]: () => canKeep });
+    await settle();
+    assert.equal(screen.queryAllByText(/Install or unlock a Secret Service, such as GNOME Keyring/).length, count);
+    cleanup();
+  }
 });
 
 test('a refused password is selected to be typed anew, beside the server’s own words', async () => {
@@ -341,6 +355,63 @@ test('signing in with a provider says that this build can’t, and the way throu
   await settle();
   assert.deepEqual(asked, [['m365'], ['m365']]);
   assert.deepEqual(heard, ['refreshed', 'closed']);
+});
+
+test('what was typed is there again after a way back or a closed dialog, but for the password', async () => {
+  const answers = { [IPC.accountsAdd]: () => KEPT, [IPC.accountsStandaloneConfigured]: () => ({ google: true }) };
+  open(answers);
+  fillIn();
+  press('Back');
+  press(/^Other \(IMAP/);
+  const typed = () => [field('Email address').value, field('App password').value, field('Mail provider').value];
+  assert.deepEqual(typed(), ['ann@icloud.com', '', 'icloud']);
+  press('Back');
+  press(/^Google/);
+  await settle();
+  press(/^Connect directly/);
+  type('Email address', 'ann@gmail.com');
+  cleanup();
+
+  open(answers);
+  press(/^Google/);
+  await settle();
+  press(/^Connect directly/);
+  assert.equal(field('Email address').value, 'ann@gmail.com');
+  cleanup();
+
+  open(answers);
+  press(/^Other \(IMAP/);
+  assert.deepEqual(typed(), ['ann@icloud.com', '', 'icloud']);
+  type('App password', PASSWORD);
+  press('Add account');
+  await settle();
+  cleanup();
+  open(answers);
+  press(/^Other \(IMAP/);
+  assert.deepEqual(typed(), ['', '', 'manual']);
+});
+
+test('changes to a mailbox that were never saved come back with a word, and go by “Cancel” or by “Discard it”', async () => {
+  const server = { host: 'mail.example', port: 993, security: 'tls', username: 'ann' };
+  const row = { account_id: 'acc:a', email: 'ann@mail.example', display_name: 'Ann' };
+  const editAccount = { accountId: 'acc:a', email: row.email, displayName: 'Ann', source: 'local' } as const;
+  const begin = async () => {
+    open(
+      { [IPC.accountsList]: () => ({ accounts: [{ ...row, server_config: { imap: server, smtp: server } }] }) },
+      { editAccount },
+    );
+    await settle();
+    return [field('Server').value, screen.queryByText(/not saved yet/) !== null];
+  };
+  for (const giveUp of ['Discard it', 'Cancel']) {
+    assert.deepEqual(await begin(), ['mail.example', false]);
+    type('Server', 'new.example');
+    cleanup();
+    assert.deepEqual(await begin(), ['new.example', true]);
+    press(giveUp);
+    cleanup();
+  }
+  assert.deepEqual(await begin(), ['mail.example', false]);
 });
 
 test('signing in on this device needs a whole address, and the key that goes on has the focus after each wait', async () => {

@@ -1,9 +1,10 @@
 /** The one dialog that connects a mailbox, and in which a connected one is edited. */
-import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useState, useSyncExternalStore } from 'react';
 import { getBridge } from '../bridge/bridge.ts';
 import { Dialog } from '../design/Dialog.tsx';
 import { createAccountSetup, type EditedAccount, PROVIDER_LABELS, type SetupStep } from './accountSetup.ts';
 import { ImapForm } from './ImapForm.tsx';
+import { KeychainNotice } from './KeychainNotice.tsx';
 import { ProviderPicker } from './ProviderPicker.tsx';
 import {
   CloudConnectStep,
@@ -29,9 +30,9 @@ export function AccountSetupOverlay(props: AccountSetupOverlayProps) {
   const { onClose, editAccount } = props;
   const [setup] = useState(() => createAccountSetup(getBridge(), editAccount));
   const step = useSyncExternalStore(setup.subscribe, setup.snapshot);
-  useEffect(() => setup.dispose, [setup]);
   return (
     <Dialog title={titleOf(step, editAccount !== undefined)} onClose={onClose}>
+      <KeychainNotice />
       <CurrentStep {...props} setup={setup} step={step} />
     </Dialog>
   );

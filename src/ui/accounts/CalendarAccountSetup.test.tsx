@@ -1,8 +1,11 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, test } from 'vitest';
 import type { AddCalendarAccountRequest } from '../../../bridge/calendar.ts';
+import { followSteps } from '../focus.ts';
+import { unusedWords } from '../unusedWords.ts';
 import {
   BLANK_CALENDAR_FORM,
   type AddCalendarResult,
@@ -50,6 +53,30 @@ test('a calendar’s password leaves the page with the request, whatever comes o
   );
   assert.deepEqual(added, ['cal:1']);
   assert.equal(screen.getByLabelText<HTMLInputElement>('Email').value, '');
+});
+
+test('a refusal takes the keyboard to its field only from whoever waited for it', async () => {
+  const stop = followSteps(document);
+  for (const hasGoneOn of [false, true]) {
+    const answer = Promise.withResolvers<AddCalendarResult>();
+    render(<CalendarAccountSetup bridge={{ add: () => answer.promise }} />);
+    type('Email', 'ann@harbour.example');
+    type('CalDAV server', 'dav.example');
+    type('App password / bearer', 'secret');
+    fireEvent.keyDown(submit(), { key: 'Enter' });
+    fireEvent.click(submit());
+    submit().focus();
+    await sleep(20);
+    if (hasGoneOn) fireEvent.keyDown(submit(), { key: 'Tab' });
+    screen.getByLabelText('Display name').focus();
+    await sleep(20);
+    await act(async () => answer.resolve({ ok: false, reason: 'auth_required: dav.example refuses' }));
+    const place = hasGoneOn ? 'Display name' : 'App password / bearer';
+    assert.equal(document.activeElement, screen.getByLabelText(place));
+    cleanup();
+    unusedWords.clear();
+  }
+  stop();
 });
 
 test('a public feed of Proton’s is read-only and needs no password', () => {

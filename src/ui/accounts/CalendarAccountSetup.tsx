@@ -1,10 +1,11 @@
 /** Adds a calendar that has an address of its own. */
-import { useRef, useState, type FormEvent } from 'react';
-import { flushSync } from 'react-dom';
+import { useEffect, useRef, useState, type FormEvent } from 'react';
 import { Button } from '../design/Button.tsx';
 import { Checkbox } from '../design/Choice.tsx';
 import { Select, TextField } from '../design/Field.tsx';
+import { claimFocus, moveFocus } from '../focus.ts';
 import { toasts } from '../toast/toasts.ts';
+import { useUnusedWords } from '../unusedWords.ts';
 import {
   BLANK_CALENDAR_FORM,
   calendarAccountsBridge,
@@ -17,11 +18,14 @@ import {
   isCalendarFormComplete,
   mendingFieldOf,
 } from './calendarAccount.ts';
+import { KeychainNotice } from './KeychainNotice.tsx';
 
 const PROVIDERS = [
   { value: 'caldav', label: 'CalDAV' },
   { value: 'proton', label: 'Proton Calendar' },
 ];
+
+const withoutCredential = (form: CalendarForm): CalendarForm => ({ ...form, credential: '' });
 
 export interface CalendarAccountSetupProps {
   onAdded?(accountId: string): void;
@@ -29,14 +33,13 @@ export interface CalendarAccountSetupProps {
 }
 
 export function CalendarAccountSetup({ onAdded, bridge }: CalendarAccountSetupProps) {
-  const [form, setForm] = useState(BLANK_CALENDAR_FORM);
+  const { words: form, change, done } = useUnusedWords('a new calendar', BLANK_CALENDAR_FORM, withoutCredential);
   const [isSaving, setSaving] = useState(false);
   const [refusal, setRefusal] = useState<{ at: CalendarFormField; text: string }>();
   /** Fields that the user has been to. */
   const [left, setLeft] = useState<ReadonlySet<CalendarFormField>>(new Set());
   const formRef = useRef<HTMLFormElement>(null);
   const isProton = form.provider === 'proton';
-  const change = (part: Partial<CalendarForm>) => setForm((current) => ({ ...current, ...part }));
   const field = (name: CalendarFormField | 'displayName') => ({
     name,
     value: form[name],
@@ -49,18 +52,19 @@ export function CalendarAccountSetup({ onAdded, bridge }: CalendarAccountSetupPr
     error: (left.has(name) && calendarFieldFault(name, form)) || (refusal?.at === name ? refusal.text : undefined),
     onBlur: () => setLeft(new Set(left).add(name)),
   });
-  const refuse = (text: string, at: CalendarFormField = 'credential') => {
-    // The words have to be there before the field comes into view with them.
-    flushSync(() => setRefusal({ at, text }));
-    const place = formRef.current?.elements.namedItem(at);
-    // A server may take its time, and the form be closed meanwhile.
-    if (place instanceof HTMLElement) place.focus();
-    else toasts.danger(text, { durationMs: 15_000 });
-  };
+  useEffect(() => {
+    if (refusal) moveFocus(formRef.current?.elements.namedItem(refusal.at) as HTMLInputElement);
+  }, [refusal]);
 
   const submit = async (event: FormEvent) => {
     event.preventDefault();
     if (isSaving || !isCalendarFormComplete(form)) return;
+    const { fulfil } = claimFocus();
+    const refuse = (text: string, at: CalendarFormField = 'credential') => {
+      // A server may take its time, and the form be closed meanwhile.
+      if (formRef.current) fulfil(() => setRefusal({ at, text }));
+      else toasts.danger(text, { durationMs: 15_000 });
+    };
     const { add, unavailableReason } = bridge ?? calendarAccountsBridge();
     if (!add) return refuse(unavailableReason ?? 'Calendar account add is unavailable (bridge not wired).');
     setSaving(true);
@@ -68,7 +72,7 @@ export function CalendarAccountSetup({ onAdded, bridge }: CalendarAccountSetupPr
     const answer = await add(calendarRequestOf(form)).catch(() => null);
     setSaving(false);
     if (answer?.ok) {
-      setForm(BLANK_CALENDAR_FORM);
+      done();
       setLeft(new Set());
       onAdded?.(answer.account.accountId);
       return;
@@ -89,6 +93,7 @@ export function CalendarAccountSetup({ onAdded, bridge }: CalendarAccountSetupPr
       onSubmit={(event) => void submit(event)}
     >
       <h2>Add a calendar</h2>
+      <KeychainNotice />
       <Select
         label="Calendar provider"
         options={PROVIDERS}

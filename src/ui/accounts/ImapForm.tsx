@@ -11,7 +11,9 @@ import { getBridge } from '../bridge/bridge.ts';
 import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
 import { Select, TextField } from '../design/Field.tsx';
+import { claimFocus, moveFocus } from '../focus.ts';
 import { toasts } from '../toast/toasts.ts';
+import { WORDS_ARE_BACK } from '../unusedWords.ts';
 import {
   type AccountForm,
   changeEmail,
@@ -25,7 +27,7 @@ import {
   presetOf,
 } from './accountForm.ts';
 import type { EditedAccount } from './accountSetup.ts';
-import { createImapSetup } from './imapSetup.ts';
+import { createImapSetup, type ServerOutcome } from './imapSetup.ts';
 import { ServerAnswer } from './ServerAnswer.tsx';
 import type { CertificateQuestion } from './serverVerdict.ts';
 import { ServerFieldset } from './ServerFieldset.tsx';
@@ -64,11 +66,11 @@ export function ImapForm(props: ImapFormProps) {
       editAccount,
     ),
   );
-  const { form, stored, work, outcome, isAttempted, isReading, prefillFault, savedAccountId } = useSyncExternalStore(
-    setup.subscribe,
-    setup.snapshot,
-  );
+  const { form, stored, work, outcome, isAttempted, isReading, prefillFault, isTakenUp, savedAccountId } =
+    useSyncExternalStore(setup.subscribe, setup.snapshot);
   const [areServersOpen, setServersOpen] = useState(false);
+  /** The answer that the user was taken to. */
+  const [shown, setShown] = useState<ServerOutcome | null>(null);
 
   useEffect(() => setup.open(), [setup]);
   const finish = useEffectEvent((accountId: string) => {
@@ -80,17 +82,17 @@ export function ImapForm(props: ImapFormProps) {
   }, [savedAccountId]);
   useEffect(() => {
     const form = formRef.current;
-    if (!outcome || !form) return;
+    if (!shown || !form) return;
     // The answer stands above the form, which may be scrolled.
     form.parentElement?.scrollTo?.({ top: 0 });
-    if (outcome.kind === 'passed') return;
+    if (shown.kind === 'passed') return;
     const question = form.querySelector('.tavren-certificate');
     if (question) {
-      question.querySelector('input')?.focus({ preventScroll: true });
+      moveFocus(question.querySelector('input'), { preventScroll: true });
       // What speaks against a yes stands at its top.
       question.scrollIntoView?.({ block: 'start' });
-    } else if (outcome.mendIn) goToField(form, [outcome.mendIn]);
-  }, [outcome]);
+    } else if (shown.mendIn) goToField(form, [shown.mendIn]);
+  }, [shown]);
 
   const faults = faultsOf(form, stored);
   const isComplete = Object.keys(faults).length === 0;
@@ -99,7 +101,8 @@ export function ImapForm(props: ImapFormProps) {
   const part = { form, faults: shownFaults, isReadOnly: work === 'saving', onChange: setup.change };
 
   const goOn = (work: () => Promise<void>) => {
-    void work();
+    const { fulfil } = claimFocus();
+    void work().then(() => fulfil(() => setShown(setup.snapshot().outcome)));
     if (isComplete || isReading || !formRef.current) return;
     // The address may yet fill in everything else.
     goToField(formRef.current, faults.email ? ['email'] : (Object.keys(faults) as FieldName[]));
@@ -110,7 +113,11 @@ export function ImapForm(props: ImapFormProps) {
   };
   const trust = (question: CertificateQuestion) => {
     setup.trust(question);
-    formRef.current?.querySelector<HTMLElement>('[type=submit]')?.focus();
+    moveFocus(formRef.current?.querySelector<HTMLElement>('[type=submit]'));
+  };
+  const leave = () => {
+    if (editAccount) setup.reset();
+    onBack();
   };
   const openUnknownServers = () => {
     if (!preset && emailDomain(form.email) !== null) setServersOpen(true);
@@ -121,7 +128,7 @@ export function ImapForm(props: ImapFormProps) {
       <StepFrame
         actions={
           <>
-            <Button look="quiet" onClick={onBack}>
+            <Button look="quiet" onClick={leave}>
               {editAccount ? 'Cancel' : 'Back'}
             </Button>
             <Button
@@ -139,6 +146,18 @@ export function ImapForm(props: ImapFormProps) {
       >
         {prefillFault && (
           <Banner tone="warning">{`Couldn’t load this mailbox’s current server settings: ${prefillFault}.`}</Banner>
+        )}
+        {isTakenUp && (
+          <Banner
+            tone="info"
+            actions={
+              <Button size="small" onClick={setup.reset}>
+                Discard it
+              </Button>
+            }
+          >
+            {WORDS_ARE_BACK}
+          </Banner>
         )}
         {outcome && <ServerAnswer outcome={outcome} onTrust={trust} />}
         {editAccount ? (
@@ -226,6 +245,6 @@ function goToField(form: HTMLFormElement, names: FieldName[]): void {
   const selector = names.map((name) => `[name="${name}"], [data-field="${name}"] input`).join();
   const fields = form.querySelectorAll<HTMLInputElement>(selector);
   for (const field of fields) field.closest('details')?.setAttribute('open', '');
-  fields[0]?.focus();
-  if (fields[0]?.type === 'password') fields[0].select();
+  moveFocus(fields[0]);
+  if (fields[0] === document.activeElement && fields[0]?.type === 'password') fields[0].select();
 }

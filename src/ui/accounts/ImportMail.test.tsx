@@ -13,7 +13,7 @@ import {
 } from './importProgress.ts';
 import { ImportMail } from './ImportMail.tsx';
 import { makeImportRunner } from './importRunner.ts';
-import { detectImportFormat, pickedFolder } from './importSource.ts';
+import { detectImportFormat } from './importSource.ts';
 import { keepingImports, runningImports } from './runningImports.ts';
 
 afterEach(cleanup);
@@ -151,7 +151,37 @@ test('nothing is sent for a choice without an absolute path, nor where there is 
   assert.equal(importButton().disabled, true);
 });
 
-test('tells what a choice seems to be, and where a chosen folder is', () => {
+test('a file is judged by what it holds and not by its name, and a folder is chosen in the application’s own dialog', async () => {
+  const asked: unknown[][] = [];
+  const sent: unknown[] = [];
+  installTestBridge({
+    [IPC.accountsPickImportSource](...args: unknown[]) {
+      asked.push(args);
+      return asked.length === 1
+        ? { path: '/home/ann/john.doe', label: 'john.doe', isDirectory: false }
+        : { path: '/home/ann/Mail', label: 'Mail', isDirectory: true };
+    },
+    [IPC.accountsStartImport](_: string, path: string) {
+      sent.push(path);
+      return { accepted: false, error: 'There is no mail in what you chose.' };
+    },
+  });
+  render(<ImportMail onStartImport={makeImportRunner('acc:a')} />);
+  for (const button of ['Choose mail…', 'Choose folder…']) {
+    await press(button);
+    await press('Import into Imported folder');
+    assert.ok(screen.getByText('There is no mail in what you chose.'));
+  }
+  assert.deepEqual(
+    [asked.map(([kind]) => kind), sent],
+    [
+      [undefined, 'folder'],
+      ['/home/ann/john.doe', '/home/ann/Mail'],
+    ],
+  );
+});
+
+test('tells what a choice seems to be, and how far its import is', () => {
   const formats = [
     detectImportFormat('old.MBOX'),
     detectImportFormat('note.eml'),
@@ -161,11 +191,6 @@ test('tells what a choice seems to be, and where a chosen folder is', () => {
     detectImportFormat('Mail', { isDirectory: true, childNames: ['a.eml'] }),
   ];
   assert.deepEqual(formats, ['mbox', 'eml', 'mbox', 'unknown', 'maildir', 'eml-dir']);
-
-  const file = Object.assign(new File([''], '1'), { webkitRelativePath: 'Mail/cur/1' });
-  const folder = (path: string) => pickedFolder([file], () => path);
-  assert.deepEqual(folder('/home/ann/Mail/cur/1'), { label: 'Mail', path: '/home/ann/Mail', format: 'maildir' });
-  assert.equal(folder('C:\\Users\\Ann\\Mail\\cur\\1')?.path, 'C:\\Users\\Ann\\Mail');
 
   const state = { ...INITIAL_IMPORT_PROGRESS, bytesDone: 50, bytesTotal: 200 };
   assert.deepEqual(

@@ -6,6 +6,7 @@ import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
 import { ProgressBar } from '../design/ProgressBar.tsx';
 import { VisuallyHidden } from '../design/VisuallyHidden.tsx';
+import { claimFocus, moveFocus, type FocusClaim } from '../focus.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import {
   countOfTotal,
@@ -13,13 +14,14 @@ import {
   IMPORT_UNAVAILABLE_MESSAGE,
   importMailSurface,
   importProgressPercent,
+  type ImportProgressAction,
   type ImportProgressState,
   INITIAL_IMPORT_PROGRESS,
   isWantedEnd,
   reduceImportProgress,
 } from './importProgress.ts';
 import type { ImportRunner, StartImport } from './importRunner.ts';
-import { detectImportFormat, pickedFile, pickedFolder, type PickedSource } from './importSource.ts';
+import { detectImportFormat, pickedFile, type PickedSource } from './importSource.ts';
 import type { RunningImport } from './runningImports.ts';
 
 export interface ImportMailProps {
@@ -30,23 +32,32 @@ export interface ImportMailProps {
   onSkip?(): void;
   /** Offered once an import is complete. */
   onDone?(): void;
+  /** Hears of mail that is chosen and could be imported, by its name. Null once that has begun. */
+  onWaiting?(name: string | null): void;
 }
 
-export function ImportMail({ onStartImport, running, onSkip, onDone }: ImportMailProps) {
+export function ImportMail({ onStartImport, running, onSkip, onDone, onWaiting }: ImportMailProps) {
   const [state, dispatch] = useReducer(reduceImportProgress, INITIAL_IMPORT_PROGRESS);
   const [cancelFault, setCancelFault] = useState<string | null>(null);
   const [pickFault, setPickFault] = useState<string | null>(null);
   const runnerRef = useRef<ImportRunner | null>(null);
   const isOpenRef = useRef(true);
   const fileInputRef = useRef<HTMLInputElement>(null);
-  const folderInputRef = useRef<HTMLInputElement>(null);
   const actionsRef = useRef<HTMLDivElement>(null);
   const surface = importMailSurface(state, onStartImport !== undefined);
   const isRunning = state.phase === 'running';
   const isDone = state.phase === 'done' && onDone !== undefined;
   const hasEnded = state.phase === 'done' || state.phase === 'failed';
 
-  const follow = async (begin: () => Promise<ImportRunner>) => {
+  const waiting = state.phase === 'idle' && surface.canImport ? state.sourceLabel : null;
+  useEffect(() => onWaiting?.(waiting), [onWaiting, waiting]);
+
+  const follow = async (begin: () => Promise<ImportRunner>, focus?: FocusClaim) => {
+    const end = (how: ImportProgressAction) => {
+      if (!isOpenRef.current) return;
+      if (focus) focus.fulfil(() => dispatch(how));
+      else dispatch(how);
+    };
     let runner: ImportRunner | undefined;
     let unsubscribe = () => {};
     try {
@@ -55,9 +66,9 @@ export function ImportMail({ onStartImport, running, onSkip, onDone }: ImportMai
       runnerRef.current = runner;
       unsubscribe = runner.subscribe((tick) => dispatch({ type: 'tick', tick }));
       const counts = await runner.done;
-      if (isOpenRef.current) dispatch({ type: 'complete', ...counts });
+      end({ type: 'complete', ...counts });
     } catch (error) {
-      if (isOpenRef.current) dispatch({ type: 'error', message: shownFailure(error, 'Import failed') });
+      end({ type: 'error', message: shownFailure(error, 'Import failed') });
     } finally {
       unsubscribe();
       runner?.dispose?.();
@@ -84,7 +95,7 @@ export function ImportMail({ onStartImport, running, onSkip, onDone }: ImportMai
 
   useEffect(() => {
     // The button that cancelled is gone, and the one that began has done its work.
-    if (hasEnded) actionsRef.current?.querySelector<HTMLElement>('button:last-child')?.focus();
+    if (hasEnded) moveFocus(actionsRef.current?.querySelector<HTMLElement>('button:last-child'));
   }, [hasEnded]);
 
   const select = (picked: PickedSource | null) => {
@@ -93,9 +104,9 @@ export function ImportMail({ onStartImport, running, onSkip, onDone }: ImportMai
   };
   const pathOfFile = (file: File) => getBridge().accounts.getPathForFile(file);
 
-  const chooseMail = async () => {
+  const chooseMail = async (kind?: 'folder') => {
     try {
-      const picked = await getBridge().accounts.pickImportSource();
+      const picked = await getBridge().accounts.pickImportSource(kind);
       if (!picked) return;
       const { label, path, isDirectory } = picked;
       select({ label, path, format: detectImportFormat(label, { isDirectory }) });
@@ -108,15 +119,10 @@ export function ImportMail({ onStartImport, running, onSkip, onDone }: ImportMai
     if (file) select(pickedFile(file, pathOfFile));
     target.value = '';
   };
-  const takeFolder = ({ target }: ChangeEvent<HTMLInputElement>) => {
-    select(pickedFolder([...(target.files ?? [])], pathOfFile));
-    // The same folder can then be picked again.
-    target.value = '';
-  };
 
   const start = async () => {
     const { sourceLabel, format } = state;
-    if (!sourceLabel || format === 'unknown' || isRunning) return;
+    if (!sourceLabel || isRunning) return;
     const path = state.sourcePath.trim();
     if (!onStartImport || !path) {
       dispatch({ type: 'error', message: onStartImport ? IMPORT_PATH_UNRESOLVED_MESSAGE : IMPORT_UNAVAILABLE_MESSAGE });
@@ -124,7 +130,7 @@ export function ImportMail({ onStartImport, running, onSkip, onDone }: ImportMai
     }
     dispatch({ type: 'start' });
     setCancelFault(null);
-    await follow(() => onStartImport({ path, format }));
+    await follow(() => onStartImport({ path, format }), claimFocus());
   };
 
   const cancel = async () => {
@@ -148,19 +154,10 @@ export function ImportMail({ onStartImport, running, onSkip, onDone }: ImportMai
         <Button icon="file" disabled={isRunning} onClick={() => fileInputRef.current?.click()}>
           Choose file…
         </Button>
-        <Button icon="folder" disabled={isRunning} onClick={() => folderInputRef.current?.click()}>
+        <Button icon="folder" disabled={isRunning} onClick={() => void chooseMail('folder')}>
           Choose folder…
         </Button>
         <input ref={fileInputRef} type="file" hidden aria-label="Mail file" onChange={takeFile} />
-        <input
-          ref={folderInputRef}
-          type="file"
-          hidden
-          multiple
-          aria-label="Mail folder"
-          {...{ webkitdirectory: '' }}
-          onChange={takeFolder}
-        />
       </div>
       {pickFault && <Banner tone="danger">{pickFault}</Banner>}
       <ImportStatus state={state} />
@@ -226,15 +223,12 @@ function ImportStatus({ state }: { state: ImportProgressState }) {
     <>
       {sourceLabel && (
         <p className="tavren-import-source">
-          <TavrenIcon name={format === 'eml' || format === 'mbox' ? 'file' : 'folder'} />
+          <TavrenIcon name={format === 'eml-dir' || format === 'maildir' ? 'folder' : 'file'} />
           {sourceLabel}
         </p>
       )}
       {sourceLabel && !sourcePath && phase === 'idle' && (
         <Banner tone="warning">{IMPORT_PATH_UNRESOLVED_MESSAGE}</Banner>
-      )}
-      {sourceLabel && format === 'unknown' && (
-        <Banner tone="warning">This file isn’t mail that can be imported. Choose an mbox or .eml file.</Banner>
       )}
       {phase === 'failed' && <Banner tone={isWantedEnd(error) ? 'info' : 'danger'}>{error}</Banner>}
     </>

@@ -1,7 +1,7 @@
 /** The import into one mailbox, wherever it is offered. It goes on when this view is left, and is found again here. */
 import { useState } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
-import { ImportMail } from './ImportMail.tsx';
+import { ImportMail, type ImportMailProps } from './ImportMail.tsx';
 import { makeImportRunner } from './importRunner.ts';
 import { keepingImports, runningImports } from './runningImports.ts';
 
@@ -10,6 +10,7 @@ export interface MailboxImportProps {
   displayName: string;
   onSkip?(): void;
   onDone?(): void;
+  onWaiting?: ImportMailProps['onWaiting'];
 }
 
 /** Another mailbox wants another key. */

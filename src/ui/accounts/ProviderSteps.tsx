@@ -6,7 +6,10 @@ import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
 import { TextField } from '../design/Field.tsx';
 import { Spinner } from '../design/Spinner.tsx';
+import { claimFocus, moveFocus } from '../focus.ts';
 import { type AccountSetup, type DirectConnect, PROVIDER_LABELS, type StepNamed } from './accountSetup.ts';
+import { usePlace } from '../place.ts';
+import { unusedWords, useUnusedWords } from '../unusedWords.ts';
 import { notConfiguredCopy } from './connectFailures.ts';
 import { GoogleGlyph, MicrosoftGlyph, ProtonGlyph } from './glyphs.tsx';
 import { Disclosure, StepFrame } from './StepFrame.tsx';
@@ -32,14 +35,17 @@ function Status({ glyph, isWaiting, children }: { glyph?: ReactNode; isWaiting?:
   );
 }
 
-const takeFocus = (button: HTMLButtonElement | null) => button?.focus();
+const directConnectForm = (provider: OAuthProvider) => `a mailbox at ${provider}`;
+const NOTHING_TYPED: DirectConnect = { email: '', displayName: '', sharedMailbox: '' };
 
 export function ModeStep({ setup, step: { provider } }: StepProps<'mode'>) {
   const [isConfigured, setConfigured] = useState<boolean>();
-  const [sharedMailbox, setSharedMailbox] = useState('');
+  const { words, change } = useUnusedWords(directConnectForm(provider), NOTHING_TYPED);
+  const { sharedMailbox } = words;
   useEffect(() => {
     let isShown = true;
-    void setup.isStandaloneConfigured(provider).then((answer) => isShown && setConfigured(answer));
+    const { fulfil } = claimFocus();
+    void setup.isStandaloneConfigured(provider).then((answer) => isShown && fulfil(() => setConfigured(answer)));
     return () => {
       isShown = false;
     };
@@ -64,16 +70,16 @@ export function ModeStep({ setup, step: { provider } }: StepProps<'mode'>) {
         {inOrder([
           <Button
             key="direct"
-            ref={isConfigured ? takeFocus : undefined}
+            ref={isConfigured ? moveFocus : undefined}
             look={isUnavailable ? 'plain' : 'primary'}
             disabled={!isConfigured}
-            onClick={() => setup.go({ step: 'standalone-email', provider, initial: { sharedMailbox } })}
+            onClick={() => setup.go({ step: 'standalone-email', provider })}
           >
             Connect directly with {PROVIDER_LABELS[provider]}
           </Button>,
           <Button
             key="password"
-            ref={isUnavailable ? takeFocus : undefined}
+            ref={isUnavailable ? moveFocus : undefined}
             look={isUnavailable ? 'primary' : 'plain'}
             onClick={() => setup.go({ step: 'imap' })}
           >
@@ -86,7 +92,7 @@ export function ModeStep({ setup, step: { provider } }: StepProps<'mode'>) {
         type="email"
         hint="Only if you want a mailbox that isn’t your own."
         value={sharedMailbox}
-        onChange={(event) => setSharedMailbox(event.target.value)}
+        onChange={(event) => change({ sharedMailbox: event.target.value })}
       />
       <Disclosure title="Other options">
         <Button onClick={() => void setup.connectThroughCloud(provider, sharedMailbox)}>Connect through Tavren</Button>
@@ -96,15 +102,15 @@ export function ModeStep({ setup, step: { provider } }: StepProps<'mode'>) {
   );
 }
 
-export function DirectConnectForm({ setup, step: { provider, initial } }: StepProps<'standalone-email'>) {
-  const [typed, setTyped] = useState<DirectConnect>({ email: '', displayName: '', sharedMailbox: '', ...initial });
+export function DirectConnectForm({ setup, step: { provider } }: StepProps<'standalone-email'>) {
+  const { words: typed, change } = useUnusedWords(directConnectForm(provider), NOTHING_TYPED);
   /** The field that was left, or that Enter was pressed in: only then is a half-typed address a mistake. */
   const [finished, setFinished] = useState<keyof DirectConnect>();
   const field = (name: keyof DirectConnect) => ({
     value: typed[name],
     onChange: (event: { target: HTMLInputElement }) => {
       setFinished(undefined);
-      setTyped({ ...typed, [name]: event.target.value });
+      change({ [name]: event.target.value });
     },
   });
   const isAddress = (name: keyof DirectConnect) => isMailboxAddress(typed[name].trim());
@@ -150,8 +156,11 @@ export function DirectConnectForm({ setup, step: { provider, initial } }: StepPr
 }
 
 export function DirectConnectStep({ setup, step, onClose }: StepProps<'standalone'> & { onClose(): void }) {
-  const { provider, phase, message, connectedLabel, email, displayName, sharedMailbox } = step;
-  const back = () => setup.go({ step: 'standalone-email', provider, initial: { email, displayName, sharedMailbox } });
+  const { provider, phase, message, connectedLabel } = step;
+  const back = () => setup.go({ step: 'standalone-email', provider });
+  useEffect(() => {
+    if (phase === 'connected') unusedWords.forget(directConnectForm(provider));
+  }, [phase, provider]);
   return (
     <StepFrame
       actions={
@@ -202,11 +211,13 @@ function CloudActions({
   onRefresh,
 }: CloudStepProps & { setup: AccountSetup; isWaiting?: boolean; onRetry?(): void }) {
   const [isRefreshing, setRefreshing] = useState(false);
+  const enter = usePlace('cloud');
   const finish = async () => {
+    const isStillThere = enter();
     setRefreshing(true);
     // The periodic look brings the mailbox all the same.
     await onRefresh?.().catch(() => {});
-    onClose();
+    if (isStillThere()) onClose();
   };
   return (
     <>

@@ -1,5 +1,7 @@
 /** One step of a dialog: what it says, and its buttons, which stay in sight while the rest scrolls. */
 import { useLayoutEffect, useRef, type ReactNode } from 'react';
+import { leaveFocus } from '../focus.ts';
+import { markWaiting } from '../unusedWords.ts';
 
 export interface StepFrameProps {
   children: ReactNode;
@@ -22,7 +24,8 @@ export function StepFrame({ children, actions }: StepFrameProps) {
       frame.querySelector<HTMLElement>('input:enabled, .tavren-row') ??
       frame.querySelector<HTMLElement>('.tavren-step-actions .tavren-button--primary:enabled');
     isWaitingRef.current = !next;
-    if (next || isLost) (next ?? frame).focus();
+    if (next || isLost) leaveFocus(document.activeElement, next ?? frame);
+    markWaiting(next);
   });
   return (
     <div

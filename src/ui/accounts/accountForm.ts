@@ -75,6 +75,17 @@ export const BLANK_FORM: AccountForm = {
 export const usernameOf = (form: AccountForm, leg: Leg) => form[leg].username ?? form.email.trim();
 export const passwordOf = (form: AccountForm, leg: Leg) => form[leg].password ?? form.imap.password ?? '';
 
+export function withoutPasswords(form: AccountForm): AccountForm {
+  const { imap, smtp, proxy } = form;
+  return {
+    ...form,
+    imap: { ...imap, password: '' },
+    // Null follows the other one.
+    smtp: { ...smtp, password: smtp.password && '' },
+    proxy: { ...proxy, password: '' },
+  };
+}
+
 export function changeServer(form: AccountForm, leg: Leg, change: Partial<ServerFields>): AccountForm {
   return { ...form, [leg]: { ...form[leg], ...change } };
 }

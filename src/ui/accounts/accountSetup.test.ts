@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import type { ConnectStandaloneResult } from '../../../bridge/accounts.ts';
-import type { EngineEvent } from '../../engine/events.ts';
 import { createAccountSetup, type EditedAccount, firstStep, type SetupBridge, type SetupStep } from './accountSetup.ts';
 import { reasonCopy, standaloneReasonCopy } from './connectFailures.ts';
 
@@ -11,7 +10,6 @@ const TYPED = { email: 'ann@gmail.com', displayName: 'Ann', sharedMailbox: '' };
 function begin(accounts: Partial<SetupBridge['accounts']> = {}) {
   const calls: unknown[] = [];
   const answers: PromiseWithResolvers<ConnectStandaloneResult>[] = [];
-  const listeners = new Set<(event: EngineEvent) => void>();
   const bridge = {
     accounts: {
       connectStandalone(input: unknown) {
@@ -22,21 +20,10 @@ function begin(accounts: Partial<SetupBridge['accounts']> = {}) {
       },
       ...accounts,
     },
-    live: {
-      onEngineEvent(listener: (event: EngineEvent) => void) {
-        listeners.add(listener);
-        return () => void listeners.delete(listener);
-      },
-    },
   } as SetupBridge;
   const setup = createAccountSetup(bridge);
-  const reportUp = (email: string) => {
-    const summary = { account_id: 'acc:x', email, display_name: 'Ann' };
-    const event = { event: 'account_state', account_id: 'acc:x', state: { state: 'added', summary } } as const;
-    for (const listener of listeners) listener(event);
-  };
   const settle = () => new Promise((done) => setTimeout(done, 0));
-  return { setup, calls, answers, listeners, reportUp, settle };
+  return { setup, calls, answers, settle };
 }
 
 const shown = (step: SetupStep) =>
@@ -47,18 +34,15 @@ const OK: ConnectStandaloneResult = { ok: true, provider: 'google', accountId: '
 const refused = (reason: string, detail?: string) =>
   ({ ok: false, provider: 'google', reason, detail }) as ConnectStandaloneResult;
 
-test('a direct connection is settled once, by the engine’s report or by the answer', async () => {
+test('a direct connection is settled once, by the first answer', async () => {
   const one = begin();
   void one.setup.connectDirectly('google', TYPED);
   await one.settle();
   assert.deepEqual(one.calls, [{ provider: 'google', email: TYPED.email, displayName: 'Ann', mailboxAddress: null }]);
-  one.reportUp('other@gmail.com');
   assert.deepEqual(shown(one.setup.snapshot()), ['standalone', 'connecting', null]);
-  one.reportUp('ANN@gmail.com');
-  one.answers[0]?.resolve(refused('auth_failed'));
+  one.answers[0]?.resolve(OK);
   await one.settle();
-  assert.deepEqual(shown(one.setup.snapshot()), ['standalone', 'connected', 'Ann (ANN@gmail.com)']);
-  assert.equal(one.listeners.size, 0);
+  assert.deepEqual(shown(one.setup.snapshot()), ['standalone', 'connected', TYPED.email]);
 
   const two = begin();
   void two.setup.connectDirectly('google', TYPED);
@@ -67,7 +51,6 @@ test('a direct connection is settled once, by the engine’s report or by the an
   two.answers[0]?.resolve(refused('auth_failed', ' access_denied '));
   await two.settle();
   two.answers[1]?.resolve(OK);
-  two.reportUp(TYPED.email);
   await two.settle();
   assert.equal(two.calls.length, 2);
   assert.deepEqual(shown(two.setup.snapshot()), ['standalone', 'error', 'Sign-in didn’t complete: access_denied']);

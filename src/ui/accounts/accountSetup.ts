@@ -38,7 +38,7 @@ interface Waiting<Phase extends string> {
 export type SetupStep =
   | { step: 'pick' }
   | { step: 'mode'; provider: OAuthProvider }
-  | { step: 'standalone-email'; provider: OAuthProvider; initial?: Partial<DirectConnect> }
+  | { step: 'standalone-email'; provider: OAuthProvider }
   | ({ step: 'standalone'; provider: OAuthProvider; connectedLabel?: string } & DirectConnect & Waiting<'connected'>)
   | ({ step: 'oauth'; provider: OAuthProvider; sharedMailbox: string } & Waiting<'opened'>)
   | ({ step: 'proton'; inboundAlias?: string; nextSteps?: string[] } & Waiting<'needs_more'>)
@@ -80,9 +80,8 @@ export function firstStep(edited?: EditedAccount): SetupStep {
   return recorded ? { step: 'reconnect', provider: recorded, phase: 'ask' } : { step: 'imap' };
 }
 
-export function createAccountSetup({ accounts, live }: SetupBridge, edited?: EditedAccount) {
+export function createAccountSetup({ accounts }: SetupBridge, edited?: EditedAccount) {
   const { snapshot, subscribe, set } = createStore<SetupStep>(firstStep(edited));
-  const watches = new Set<() => void>();
 
   /** Enters a step that waits, and returns what moves it on for as long as it is still the current one. */
   function enter<Step extends SetupStep>(step: Step) {
@@ -97,31 +96,12 @@ export function createAccountSetup({ accounts, live }: SetupBridge, edited?: Edi
       return true;
     };
 
-  /** Reports the mailbox once the engine has brought it up, which may be well before the call that asked for it ends. */
-  function watchForAccount(address: string, onUp: (label: string) => void): () => void {
-    if (!address || !live.onEngineEvent) return () => {};
-    const unsubscribe = live.onEngineEvent((event) => {
-      if (event.event !== 'account_state' || event.state.state === 'removed') return;
-      const { email = '', display_name } = event.state.summary ?? {};
-      if (!sameAddress(email, address)) return;
-      onUp(display_name?.trim() ? `${display_name} (${email})` : email);
-    });
-    const end = () => {
-      unsubscribe();
-      watches.delete(end);
-    };
-    watches.add(end);
-    return end;
-  }
-
   async function connectStandalone(step: StepNamed<'standalone'>): Promise<void> {
     const { provider, email, displayName, sharedMailbox } = step;
     const advance = advancing(step);
     const target = sharedMailbox.trim() || email.trim();
-    const confirm = (connectedLabel: string) => advance({ phase: 'connected', connectedLabel });
     const fail = (message: string) => advance({ phase: 'error', message });
 
-    const endWatch = watchForAccount(target, confirm);
     try {
       const answer = await accounts.connectStandalone({
         provider,
@@ -129,15 +109,14 @@ export function createAccountSetup({ accounts, live }: SetupBridge, edited?: Edi
         displayName: displayName.trim() || null,
         mailboxAddress: sharedMailbox.trim() || null,
       });
-      if (answer.ok) confirm(target || 'your account');
+      // The engine speaks of the mailbox sooner, when nobody knows yet whether its sign-in can be kept.
+      if (answer.ok) advance({ phase: 'connected', connectedLabel: target || 'your account' });
       // Only somebody who has left the step can have cancelled.
       else if ((answer.reason as string) !== 'cancelled') {
         fail(standaloneReasonCopy(answer.reason, answer.detail, email));
       }
     } catch (error) {
       fail(shownFailure(error, 'Could not start the sign-in.'));
-    } finally {
-      endWatch();
     }
   }
 
@@ -241,10 +220,6 @@ export function createAccountSetup({ accounts, live }: SetupBridge, edited?: Edi
     async isStandaloneConfigured(provider: OAuthProvider): Promise<boolean> {
       const configured = await accounts.standaloneConfigured?.().catch(() => undefined);
       return configured?.[provider] === true;
-    },
-
-    dispose(): void {
-      for (const end of watches) end();
     },
   };
 }

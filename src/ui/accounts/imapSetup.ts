@@ -7,6 +7,7 @@ import type { AccountConfig, AccountId } from '../../engine/accounts.ts';
 import { failureText } from '../../shared/failureText.ts';
 import type { TavrenBridge } from '../bridge/bridge.ts';
 import { createStore } from '../createStore.ts';
+import { unusedWords } from '../unusedWords.ts';
 import { invokeAccountsUpdate } from './accountEdits.ts';
 import {
   accountConfigOf,
@@ -16,6 +17,7 @@ import {
   fillInStored,
   formOfAccount,
   type StoredAccount,
+  withoutPasswords,
 } from './accountForm.ts';
 import { parseAccountsList } from './accountsList.ts';
 import type { EditedAccount, SetupBridge } from './accountSetup.ts';
@@ -53,6 +55,8 @@ export interface ImapSetupState {
   isReading: boolean;
   /** Why the stored servers of an edited account are not in the form. */
   prefillFault: string | null;
+  /** Changes to a connected mailbox that were made earlier and never saved stand in the form again. */
+  isTakenUp: boolean;
   /** Given once the mailbox is kept. */
   savedAccountId: AccountId | null;
 }
@@ -66,18 +70,27 @@ export interface ImapSetupPorts {
   reportLate(message: string): void;
 }
 
+/** What was typed, and what the form had held before. */
+interface Typed {
+  form: AccountForm;
+  over: AccountForm;
+}
+
 export type ImapSetup = ReturnType<typeof createImapSetup>;
 
 export function createImapSetup(ports: ImapSetupPorts, form: AccountForm, edited?: EditedAccount) {
   const { accounts, live, reportLate } = ports;
+  const name = `mailbox ${edited?.accountId ?? form.presetId}`;
+  const earlier = () => unusedWords.of(name) as Typed | undefined;
   const { snapshot, subscribe, set } = createStore<ImapSetupState>({
-    form,
+    form: (!edited && earlier()?.form) || form,
     stored: edited && { accountId: edited.accountId },
     work: 'idle',
     outcome: null,
     isAttempted: false,
     isReading: edited !== undefined,
     prefillFault: null,
+    isTakenUp: false,
     savedAccountId: null,
   });
   const update = (change: Partial<ImapSetupState>) => set({ ...snapshot(), ...change });
@@ -92,13 +105,25 @@ export function createImapSetup(ports: ImapSetupPorts, form: AccountForm, edited
     if (!isOpen()) return false;
     if (typeof result === 'string') update({ isReading: false, prefillFault: result });
     else {
+      const filled = fillInStored(snapshot().form, form, result.form);
+      const typed = earlier();
       update({
         isReading: false,
-        form: fillInStored(snapshot().form, form, result.form),
+        form: typed ? fillInStored(typed.form, typed.over, filled) : filled,
+        isTakenUp: typed !== undefined,
         stored: { accountId, trust: result.trust, form: result.form },
       });
     }
     return true;
+  }
+
+  function keepTyped(): void {
+    const { form: now, stored, isReading } = snapshot();
+    if (isReading) return;
+    const over = stored?.form ?? form;
+    const typed: Typed = { form: withoutPasswords(now), over };
+    if (JSON.stringify(typed.form) === JSON.stringify(withoutPasswords(over))) unusedWords.forget(name);
+    else unusedWords.keep(name, typed);
   }
 
   async function readStoredForm(accountId: AccountId) {
@@ -149,6 +174,7 @@ export function createImapSetup(ports: ImapSetupPorts, form: AccountForm, edited
       if (edited) reading = prefill(edited, () => isOpen);
       return () => {
         isOpen = false;
+        if (snapshot().savedAccountId === null) keepTyped();
         current = null;
         endWatch();
       };
@@ -160,6 +186,12 @@ export function createImapSetup(ports: ImapSetupPorts, form: AccountForm, edited
       // What the servers said holds for what was asked, not for what stands there now.
       if (work === 'testing') current = null;
       update({ form, work: 'idle', outcome: outcome?.kind === 'refused' && outcome.by === 'save' ? outcome : null });
+    },
+
+    /** Gives up all that was changed. */
+    reset(): void {
+      const { stored, work } = snapshot();
+      if (work === 'idle') update({ form: stored?.form ?? form, isTakenUp: false, outcome: null });
     },
 
     trust(question: CertificateQuestion): void {
@@ -201,6 +233,7 @@ export function createImapSetup(ports: ImapSetupPorts, form: AccountForm, edited
       if (!config) return;
       const asked = (current = {});
       const succeed = (accountId: AccountId) => {
+        unusedWords.forget(name);
         if (current !== asked) return;
         current = null;
         // No password outlives the save in the page.

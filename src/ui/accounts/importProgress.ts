@@ -90,7 +90,8 @@ const FORMAT_NAMES: Record<ImportFormat, string> = {
   eml: 'a single message',
   'eml-dir': 'a folder of messages',
   maildir: 'a maildir folder',
-  unknown: 'a file that holds no mail we can read',
+  // What it holds decides, and the engine looks at that.
+  unknown: 'a file',
 };
 
 export function countOfTotal({ messagesDone, messagesTotal }: ImportProgressState): string {
@@ -110,14 +111,14 @@ export function importProgressAnnouncement(state: ImportProgressState): string {
 }
 
 export function importMailSurface(state: ImportProgressState, hasRunner = true) {
-  const { phase, sourceLabel, sourcePath, format } = state;
+  const { phase, sourceLabel, sourcePath } = state;
   const isRunning = phase === 'running';
   return {
     title: 'Bring your mail',
     subtitle: 'It goes into a local folder called “Imported”. Nothing is uploaded, and your inbox stays as it is.',
     status: { role: 'status', live: 'polite' } as const,
     progressbar: isRunning || phase === 'done',
-    canImport: hasRunner && !isRunning && sourceLabel !== '' && sourcePath.trim() !== '' && format !== 'unknown',
+    canImport: hasRunner && !isRunning && sourceLabel !== '' && sourcePath.trim() !== '',
     importLabel: isRunning ? 'Importing…' : 'Import into Imported folder',
     unavailableNote: hasRunner ? null : IMPORT_UNAVAILABLE_MESSAGE,
     announcement: importProgressAnnouncement(state),

@@ -42,23 +42,3 @@ export function pickedFile(file: File, getPathForFile?: PathOfFile): PickedSourc
   const { name } = file;
   return { label: name, path: resolveImportFilePath(file, getPathForFile), format: detectImportFormat(name) };
 }
-
-/** A folder comes as the list of all files below it. */
-export function pickedFolder(files: readonly File[], getPathForFile?: PathOfFile): PickedSource | null {
-  const [first] = files;
-  if (!first) return null;
-  const label = first.webkitRelativePath.split('/')[0] || 'folder';
-  const childNames = [...new Set(files.map((file) => file.webkitRelativePath.split('/')[1] ?? file.name))];
-  const format = detectImportFormat(label, { isDirectory: true, childNames });
-  return {
-    label,
-    path: folderPathOf(first, resolveImportFilePath(first, getPathForFile)),
-    format: format === 'unknown' ? 'eml-dir' : format,
-  };
-}
-
-function folderPathOf({ webkitRelativePath }: File, path: string | null): string | null {
-  // Paths of Windows part their names otherwise than the page does.
-  if (!webkitRelativePath || !path?.replaceAll('\\', '/').endsWith(webkitRelativePath)) return path;
-  return path.slice(0, -webkitRelativePath.length) + (webkitRelativePath.split('/')[0] ?? '');
-}

@@ -4,6 +4,7 @@ import { useRef, useState, type FormEvent } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
 import { Button } from '../design/Button.tsx';
 import { TextField } from '../design/Field.tsx';
+import { moveFocus } from '../focus.ts';
 import { settingsStore, settingsWriteFailureMessage, useSettings } from '../settingsStore.ts';
 import { AccountAvatar } from './AccountAvatar.tsx';
 import { ACCOUNT_ACCENT_PALETTE, accountAccentColor } from './accountLooks.ts';
@@ -21,7 +22,7 @@ export function AccountColour({ accountId, displayName }: AccountColourProps) {
     const current = contentRef.current?.querySelector<HTMLElement>('[aria-pressed=true]');
     if (!current) return;
     event.preventDefault();
-    current.focus();
+    moveFocus(current);
   };
   return (
     <Popover.Root open={isOpen} onOpenChange={setOpen}>

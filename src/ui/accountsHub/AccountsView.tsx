@@ -8,11 +8,13 @@ import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
 import { EmptyState, ReadFailure } from '../design/EmptyState.tsx';
 import { Spinner } from '../design/Spinner.tsx';
+import { moveFocus } from '../focus.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { deviceNoun } from '../deviceNoun.ts';
 import { AccountCard } from './AccountCard.tsx';
 import type { UseAccounts } from './accountsHub.ts';
-import type { AccountsLoadState } from './liveAccountStore.ts';
+import { ConnectAnew } from './ConnectAnew.tsx';
+import { type AccountsLoadState, SIGN_INS } from './liveAccountStore.ts';
 import { MicrosoftGrant } from './MicrosoftGrant.tsx';
 
 export interface AccountsSectionProps extends Pick<UseAccounts, 'accounts' | 'refreshAccounts'> {
@@ -33,6 +35,8 @@ export interface AccountsSectionProps extends Pick<UseAccounts, 'accounts' | 're
   onOpenMail?: (() => void) | undefined;
 }
 
+const SET_ASIDE = 'You can set them aside and connect your mailboxes anew.';
+
 const rowId = (accountId: AccountId) => `mailbox-${accountId}`;
 
 /** Leads to a mailbox that needs its user: into sight, marked for a moment, the keyboard at the button that can mend it. */
@@ -41,7 +45,7 @@ export function pointOutAccount(accountId: AccountId): void {
   row?.scrollIntoView?.({ block: 'nearest' });
   const mending = row?.querySelector<HTMLElement>('.tavren-account-state button');
   const actions = row?.querySelectorAll<HTMLElement>('.tavren-account-actions button') ?? [];
-  (mending ?? [...actions].at(-1))?.focus({ preventScroll: true });
+  moveFocus(mending ?? [...actions].at(-1), { preventScroll: true });
   row?.animate?.({ boxShadow: ['0 0 0 2px var(--color-focus)', '0 0 0 2px transparent'] }, { duration: 1500 });
 }
 
@@ -50,6 +54,20 @@ export function AccountsView(props: AccountsSectionProps) {
   const [grantLeft, setGrantLeft] = useState<string | null>(null);
   const grant = grantLeft !== null && <MicrosoftGrant displayName={grantLeft} onDismiss={() => setGrantLeft(null)} />;
   if (accountsLoadState.kind === 'failed') {
+    if (accountsLoadState.signIns === 'lost') {
+      const beginAnew = async () => {
+        await refreshAccounts();
+        onAddAccount();
+      };
+      return (
+        <EmptyState
+          visual={{ state: 'read_failed' }}
+          title="Couldn’t load your mailboxes"
+          hint={`${accountsLoadState.message} ${SET_ASIDE}`}
+          action={<ConnectAnew look="primary" onReady={beginAnew} />}
+        />
+      );
+    }
     return (
       <ReadFailure what="your mailboxes" message={accountsLoadState.message} onRetry={() => void refreshAccounts()} />
     );
@@ -118,8 +136,16 @@ export function AccountsView(props: AccountsSectionProps) {
 /** Says when the list may lack something, because one of those who know of mailboxes did not answer. */
 function ListWarning({ loadState, onRetry }: { loadState: AccountsLoadState; onRetry(): Promise<void> }) {
   if (loadState.kind !== 'ready') return null;
-  const { refreshError, engineRead, platformRead } = loadState;
+  const { refreshError, engineRead, platformRead, signIns } = loadState;
+  if (signIns === 'lost') {
+    return (
+      <Banner tone="warning" actions={<ConnectAnew size="small" onReady={onRetry} />}>
+        {`Mailboxes may be missing here, or get no new mail. ${SIGN_INS.lost} ${SET_ASIDE}`}
+      </Banner>
+    );
+  }
   const warning =
+    (signIns === 'locked' && `Mailboxes may be missing here, or get no new mail. ${SIGN_INS.locked}`) ||
     (refreshError && `This list may be out of date: ${refreshError}`) ||
     (engineRead === 'failed' && 'The mail engine didn’t answer. Some mailboxes may be missing here.') ||
     (platformRead === 'failed' && `Tavren cloud unreachable — showing what’s on ${deviceNoun()}`);

@@ -82,6 +82,16 @@ test('a list that cannot be read is tried again, and is never a list without acc
     await other.answer(0, answered);
     assert.deepEqual(other.state(), { kind: 'failed', attempts: 1, message, accounts: [] });
   }
+
+  // A locked keychain may open in a moment, a lost one never does.
+  for (const [signIns, kind] of [
+    ['locked', 'loading'],
+    ['lost', 'failed'],
+  ]) {
+    const other = openStore([1]);
+    await other.answer(0, { accounts: [], signIns });
+    assert.equal(other.state().kind, kind);
+  }
 });
 
 test('what the engine says while a list is under way outlives the list', async () => {

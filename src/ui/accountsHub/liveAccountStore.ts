@@ -17,13 +17,13 @@ export interface LiveAccountStoreBridge {
   onEngineEvent(listener: (event: EngineEvent) => void): () => void;
 }
 
-type ReadStatuses = Pick<AccountsListResult, 'engineRead' | 'platformRead'>;
+type ReadStatuses = Pick<AccountsListResult, 'engineRead' | 'platformRead' | 'signIns'>;
 
 export type AccountsLoadState =
   | { kind: 'loading'; attempts: number }
   /** With `refreshError` the list is known to be out of date. */
   | ({ kind: 'ready'; refreshError?: string } & ReadStatuses)
-  | { kind: 'failed'; attempts: number; message: string };
+  | ({ kind: 'failed'; attempts: number; message: string } & Pick<AccountsListResult, 'signIns'>);
 
 export interface AccountStore {
   getAccounts(): readonly AccountSummary[];
@@ -38,13 +38,19 @@ export interface LiveAccountStoreOptions {
   schedule?(callback: () => void, delayMs: number): () => void;
 }
 
-interface ReadFault {
+interface ReadFault extends Pick<AccountsListResult, 'signIns'> {
   message: string;
   /** Whether another attempt may go better. */
   isPassing: boolean;
 }
 
 export type LiveAccountStore = ReturnType<typeof createLiveAccountStore>;
+
+/** Why mailboxes are missing. */
+export const SIGN_INS = {
+  locked: 'Your system’s keychain is locked or missing, and the sign-ins of your mailboxes can’t be read without it.',
+  lost: 'The stored sign-ins can’t be read any more, as happens when the system’s keychain was reset.',
+};
 
 const RETRY_DELAYS_MS = [250, 500, 1000, 2000, 4000];
 
@@ -58,6 +64,13 @@ function afterTimeout(callback: () => void, delayMs: number): () => void {
 
 /** Records are built field by field in one order, and hold nothing but plain values. */
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
+
+const failureOf = ({ message, signIns }: ReadFault, attempts: number): AccountsLoadState => ({
+  kind: 'failed',
+  attempts,
+  message,
+  ...(signIns && { signIns }),
+});
 
 export function createLiveAccountStore(
   bridge: LiveAccountStoreBridge,
@@ -115,6 +128,9 @@ export function createLiveAccountStore(
       return { message: shownFailure(error, 'the list of accounts cannot be read'), isPassing: false };
     }
     const { accounts, ...statuses } = inventory;
+    const { signIns } = statuses;
+    if (accounts.length === 0 && signIns)
+      return { message: SIGN_INS[signIns], isPassing: signIns === 'locked', signIns };
     if (accounts.length === 0 && statuses.engineRead === 'failed') {
       return { message: 'engine list_accounts failed', isPassing: false };
     }
@@ -136,7 +152,7 @@ export function createLiveAccountStore(
     const attempts = attempt + 1;
     const delayMs = fault.isPassing ? retryDelays[attempt] : undefined;
     if (delayMs === undefined) {
-      publish({ kind: 'failed', attempts, message: fault.message });
+      publish(failureOf(fault, attempts));
     } else {
       publish({ kind: 'loading', attempts });
       cancelRetry = schedule(() => void loadFirst(attempts), delayMs);
@@ -176,7 +192,9 @@ export function createLiveAccountStore(
     async refresh(): Promise<void> {
       const fault = await readList();
       const { loadState } = snapshot();
-      if (fault && !isDisposed && loadState.kind === 'ready') publish({ ...loadState, refreshError: fault.message });
+      if (!fault || isDisposed) return;
+      if (loadState.kind === 'ready') publish({ ...loadState, refreshError: fault.message });
+      else if (loadState.kind === 'failed') publish(failureOf(fault, loadState.attempts));
     },
     /** After the overrides have changed. */
     relabel: () => publish(snapshot().loadState),

@@ -30,7 +30,7 @@ export function tellExport(outcome: ExportOutcome): ToldExport {
     const [first, ...others] = outcome.saved.map(({ path }) => path);
     return {
       ...(first !== undefined && { notice: `Saved ${savedPlace([first, ...others])}.` }),
-      ...(outcome.failed.length > 0 && { remark: remarkOn(outcome.failed) }),
+      ...(outcome.failed.length > 0 && { remark: remarkOn(outcome.failed, first === undefined) }),
     };
   }
   if (!outcome.ok) {
@@ -47,11 +47,12 @@ export function tellExport(outcome: ExportOutcome): ToldExport {
 
 const refusal = (reason: string): ExportOutcome => ({ ok: false, reason });
 
-/** One cause that stopped several files is told once. */
-function remarkOn(failed: readonly { filename: string; reason: string }[]): ExportOutcome {
+/** One cause that stopped several files is told once, and which they were unless it was all of them. */
+function remarkOn(failed: readonly { filename: string; reason: string }[], isAll: boolean): ExportOutcome {
   const worded = failed.map(({ filename, reason }) => ({ filename, reason: exportFailureText(reason) }));
-  const [{ filename, reason }] = worded as [(typeof worded)[0]];
+  const [{ reason }] = worded as [(typeof worded)[0]];
   if (!worded.every((one) => one.reason === reason)) return { ok: false, saved: [], failed: worded };
-  const what = worded.length > 1 ? filesText(worded.length) : filename;
+  const names = worded.map((one) => one.filename).join(', ');
+  const what = isAll && worded.length > 1 ? filesText(worded.length) : names;
   return refusal(what ? `${what} not saved. ${reason}` : reason);
 }

@@ -1,6 +1,7 @@
 /** The period by its name, and the ways to another one. */
 import type { KeyboardEvent, ReactNode } from 'react';
 import { Button, IconButton } from '../design/Button.tsx';
+import { moveFocus } from '../focus.ts';
 import { DirectionProvider } from '../graphics/direction.tsx';
 import { periodLabel, type CalendarGridMode } from './calendarModel.ts';
 import type { CalendarState, CalendarStore } from './calendarStore.ts';
@@ -58,7 +59,7 @@ function Modes({ store, mode, tabIdOf }: Pick<CalendarBarProps, 'store' | 'tabId
     event.preventDefault();
     const [next] = MODES[place]!;
     store.setMode(next);
-    document.getElementById(tabIdOf(next))?.focus();
+    moveFocus(document.getElementById(tabIdOf(next)));
   }
   return (
     <div className="calendar-modes" role="tablist" aria-label="Calendar view" tabIndex={-1} onKeyDown={move}>

@@ -7,6 +7,7 @@ import { CALENDAR_IPC, IPC, PLATFORM_READ_IPC } from '../../../bridge/channels.t
 import type { CalendarEventWire } from '../../engine/calendar.ts';
 import { calendarSyncs } from '../accountsHub/calendarSyncs.ts';
 import { installTestBridge } from '../testBridge.ts';
+import { toasts } from '../toast/toasts.ts';
 import { todayKey } from './calendarModel.ts';
 import { CalendarView } from './CalendarView.tsx';
 import { testEvent } from './testEvent.ts';
@@ -31,15 +32,19 @@ const CRANE = testEvent('Crane', { start: at(10), end: at(11, 30) });
 
 const refused = (reason: string) => ({ ok: false, reason });
 
+/** Of the mail engine. */
+let isRunning = true;
+
 function open({ cloud = 'not_live', events = [BRIEFING, CRANE] as CalendarEventWire[] | null } = {}) {
-  installTestBridge({
+  const { push } = installTestBridge({
     [IPC.accountsList]: () => ({ accounts: [] }),
     [IPC.accountsGetDisplayNameOverrides]: () => ({}),
     [PLATFORM_READ_IPC.platformCalendar]: () => refused(cloud),
-    [CALENDAR_IPC.listAccounts]: () => ({ ok: true, accounts: [ACCOUNT] }),
+    [CALENDAR_IPC.listAccounts]: () => (isRunning ? { ok: true, accounts: [ACCOUNT] } : refused('engine_unavailable')),
     [CALENDAR_IPC.listLocalEvents]: () => (events ? { ok: true, events } : refused('engine_unavailable')),
   });
   render(<CalendarView />);
+  return push;
 }
 
 const line = () => document.querySelector('.calendar-status')?.textContent;
@@ -112,4 +117,44 @@ test('events are found, opened and left by keyboard alone, in each view', async 
   assert.ok(await screen.findByText('Nothing scheduled.'));
   await press('t');
   await waitFor(() => assert.match(focused()!, /^(Briefing|Crane)/));
+});
+
+const titleField = () => screen.findByLabelText<HTMLInputElement>('Event title');
+const type = async (text: string) => fireEvent.change(await titleField(), { target: { value: text } });
+const pressNew = () => fireEvent.keyDown(document.querySelector('.calendar-body')!, { key: 'n' });
+
+test('an event that is half written when mail is opened waits in the calendar, beside new ones', async () => {
+  open();
+  await screen.findByText('Crane');
+  pressNew();
+  await type('Lunch');
+  // The calendar goes with all that is open in it.
+  cleanup();
+
+  open();
+  const bar = await screen.findByRole('button', { name: /^New event\s*Lunch/ });
+  pressNew();
+  assert.equal((await titleField()).value, '');
+  fireEvent.keyDown(await titleField(), { key: 'Escape' });
+  fireEvent.click(bar);
+  assert.deepEqual(
+    [(await titleField()).value, screen.queryByRole('list', { name: 'Unsaved events' })],
+    ['Lunch', null],
+  );
+  fireEvent.keyDown(await titleField(), { key: 'Escape' });
+  act(() => toasts.undo(toasts.snapshot()[0]!.id));
+  assert.equal((await titleField()).value, 'Lunch');
+});
+
+test('an event can be begun while the mail engine starts again, and is saved once that knows its calendar', async () => {
+  isRunning = false;
+  const push = open();
+  pressNew();
+  await type('Lunch');
+  fireEvent.click(screen.getByRole('button', { name: 'Save' }));
+  await screen.findByText('There is no calendar yet that could take this event.');
+  isRunning = true;
+  push(IPC.engineEvent, { event: 'calendar_sync_status', calendar_account_id: ACCOUNT.accountId, state: 'syncing' });
+  await waitFor(() => assert.equal(screen.getByLabelText<HTMLSelectElement>('Calendar account').value, 'cal:a'));
+  assert.equal((await titleField()).value, 'Lunch');
 });

@@ -5,6 +5,7 @@ import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { calendarSyncs, type CalendarSyncs } from '../accountsHub/calendarSyncs.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { IconButton } from '../design/Button.tsx';
+import { moveFocus } from '../focus.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { TICK_MS, useClock } from '../useClock.ts';
 import { CalendarBar } from './CalendarBar.tsx';
@@ -22,6 +23,7 @@ import { isCut, isSavedOnly, savedEventsNote, statusLine } from './calendarWords
 import { EventDialogs } from './event/EventDialogs.tsx';
 import { eventDeskOf } from './event/eventDesk.ts';
 import { NewEventButton } from './event/NewEventButton.tsx';
+import { WaitingEvents } from './event/WaitingEvents.tsx';
 import { createPeriodShelf } from './periodShelf.ts';
 import { useSideDrawer } from './useSideDrawer.ts';
 import { useWantedEvent } from './useWantedEvent.ts';
@@ -60,7 +62,7 @@ export function CalendarView(_props: CalendarViewProps) {
   const now = useClock();
   useEffect(() => store.attend(), [store]);
   useEffect(() => store.followClock(now), [store, now]);
-  useWantedEvent(store, state);
+  useWantedEvent(store);
   const { accounts: mailboxes } = useAccounts();
   const calendars = listedAccounts(state);
   const syncs = useSyncsOf(state.accounts, mailboxes);
@@ -86,7 +88,7 @@ export function CalendarView(_props: CalendarViewProps) {
     if (key !== 't') return;
     event.preventDefault();
     // The keyboard comes along when it is at work among the days.
-    target.closest<HTMLElement>('[role="tabpanel"]')?.focus();
+    moveFocus(target.closest<HTMLElement>('[role="tabpanel"]'));
     goToToday();
   }
 
@@ -135,6 +137,7 @@ export function CalendarView(_props: CalendarViewProps) {
           now={Math.floor(now / MINUTE_MS) * MINUTE_MS}
           tabId={tabIdOf(state.mode)}
         />
+        <WaitingEvents store={store} />
       </div>
       <EventDialogs store={store} looks={looks} />
     </div>

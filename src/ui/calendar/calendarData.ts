@@ -1,10 +1,17 @@
 /** What comes over the bridge, in the forms that the calendar's views use. */
 import type { CalendarWriteAccount, PlatformCalendarEvent } from '../../../bridge/calendar.ts';
 import type { CalendarEventWire } from '../../engine/calendar.ts';
-import type { DisplayEvent } from './types.ts';
+import { isOwnAddress } from '../../shared/calendarOwner.ts';
+import type { DisplayAttendee, DisplayEvent } from './types.ts';
 
 export const isWritable = ({ writeEnabled, readOnlyProvider }: CalendarWriteAccount): boolean =>
   writeEnabled && !readOnlyProvider;
+
+/** As whom the owner of the calendar was invited. */
+export const ownGuest = (
+  { attendees }: Pick<DisplayEvent, 'attendees'>,
+  account: CalendarWriteAccount,
+): DisplayAttendee | undefined => attendees.find(({ email }) => isOwnAddress(account, email));
 
 /** `account` is the calendar account that it came from. Events of a mailbox's own calendar have none. */
 export function wireToDisplayEvent(record: CalendarEventWire, account?: CalendarWriteAccount): DisplayEvent {

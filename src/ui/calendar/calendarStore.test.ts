@@ -86,17 +86,24 @@ test('a burst of finished synchronisations costs one read of the same days; othe
 
 test('an engine that comes back without a network brings the calendar back', async () => {
   const noEngine = { ok: false, reason: 'engine_unavailable' } as const;
-  let isThere = false;
-  const { store, sync, settle, titles } = open([], {
-    listLocalEvents: async () => (isThere ? { ok: true, events: [record('crane', 5)] } : noEngine),
-    listAccounts: async () => (isThere ? { ok: true, accounts: [] } : noEngine),
-  });
-  await settle();
-  assert.deepEqual([isUnavailable(store.snapshot()), store.snapshot().accounts.kind], [true, 'failed']);
-  isThere = true;
-  sync('backoff');
-  await vi.advanceTimersByTimeAsync(SYNC_REFETCH_COALESCE_MS);
-  assert.deepEqual([titles(), store.snapshot().accounts.kind], ['crane', 'listed']);
+  // An engine that dies over a question never answers it.
+  const failures = [
+    { failure: Promise.resolve(noEngine), state: [true, 'failed'] },
+    { failure: new Promise<never>(() => {}), state: [false, 'loading'] },
+  ];
+  for (const { failure, state } of failures) {
+    let isThere = false;
+    const { store, sync, settle, titles } = open([], {
+      listLocalEvents: async () => (isThere ? { ok: true, events: [record('crane', 5)] } : failure),
+      listAccounts: async () => (isThere ? { ok: true, accounts: [] } : failure),
+    });
+    await settle();
+    assert.deepEqual([isUnavailable(store.snapshot()), store.snapshot().accounts.kind], state);
+    isThere = true;
+    sync('backoff');
+    await vi.advanceTimersByTimeAsync(SYNC_REFETCH_COALESCE_MS);
+    assert.deepEqual([titles(), store.snapshot().accounts.kind], ['crane', 'listed']);
+  }
 });
 
 test('the last period that was asked for is shown, whichever answer comes last', async () => {
@@ -146,6 +153,10 @@ test('what was written shows at once and until it is read, and what was deleted 
   assert.equal(titles(), '');
   store.goToToday();
   await settle();
+
+  // As a reminder has read it, which knows no accounts.
+  store.select(wireToDisplayEvent(record('new', 6, { subject: 'old' })));
+  assert.equal(store.snapshot().selected?.title, 'new, from its server');
 
   stored.shift();
   store.forget(wireToDisplayEvent(record('crane', 5)));

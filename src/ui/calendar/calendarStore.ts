@@ -93,9 +93,9 @@ export const listedAccounts = ({ accounts }: Pick<CalendarState, 'accounts'>): r
 export const isUnavailable = ({ load }: Pick<CalendarState, 'load'>): boolean =>
   load.kind === 'loaded' && load.cloud?.ok === false && load.local === null;
 
-/** The engine gave no answer. When it reports something it is back, and has one. */
+/** The engine gave no answer, or died over it. When it reports something it is back, and has one. */
 const lacksEngine = ({ accounts, load }: CalendarState): boolean =>
-  accounts.kind === 'failed' || (load.kind === 'loaded' && load.localSeam && !load.local);
+  accounts.kind !== 'listed' || (load.kind === 'loaded' && load.localSeam && !load.local);
 
 const keyOf = ({ account, eventId }: Pick<DisplayEvent, 'account' | 'eventId'>) => `${account}\n${eventId}`;
 const isSameRecord = (record: CalendarEventWire, event: DisplayEvent) =>
@@ -140,6 +140,7 @@ export function createCalendarStore({ now = Date.now, shelf = createPeriodShelf(
   });
   let atZone = computerZone();
   let reads = 0;
+  let listings = 0;
   let patience: ReturnType<typeof setTimeout> | undefined;
   let reread: ReturnType<typeof setTimeout> | undefined;
 
@@ -148,11 +149,11 @@ export function createCalendarStore({ now = Date.now, shelf = createPeriodShelf(
     const state = { ...before, ...part };
     const known = sourcesOf(before);
     const sources = sourcesOf(state);
-    if (sources.some((source, at) => source !== known[at])) {
-      state.events = mergedEvents(sources);
-      const { selected } = state;
-      // Whoever looks at an event sees its newest version.
-      if (selected) state.selected = state.events.find((event) => sameEvent(event, selected)) ?? selected;
+    if (sources.some((source, at) => source !== known[at])) state.events = mergedEvents(sources);
+    const { selected, events } = state;
+    // Whoever looks at an event sees its newest version, also where a reminder led there.
+    if (selected && (selected !== before.selected || events !== before.events)) {
+      state.selected = events.find((event) => sameEvent(event, selected)) ?? selected;
     }
     set(state);
   }
@@ -257,13 +258,11 @@ export function createCalendarStore({ now = Date.now, shelf = createPeriodShelf(
   }
 
   async function listAccounts(): Promise<void> {
-    try {
-      const answer = await ports.listAccounts?.();
-      if (answer?.ok) change({ accounts: { kind: 'listed', accounts: answer.accounts } });
-      else change({ accounts: { kind: 'failed', reason: answer?.reason ?? 'bad_response' } });
-    } catch {
-      change({ accounts: { kind: 'failed', reason: 'bad_response' } });
-    }
+    const own = ++listings;
+    const answer = await ports.listAccounts?.().catch(() => undefined);
+    if (own !== listings) return;
+    if (answer?.ok) change({ accounts: { kind: 'listed', accounts: answer.accounts } });
+    else change({ accounts: { kind: 'failed', reason: answer?.reason ?? 'bad_response' } });
   }
 
   function hear(event: EngineEvent): void {
@@ -273,7 +272,7 @@ export function createCalendarStore({ now = Date.now, shelf = createPeriodShelf(
     if (!isForAccounts && !isNews) return;
     reread ??= setTimeout(() => {
       reread = undefined;
-      if (snapshot().accounts.kind === 'failed') void listAccounts();
+      if (snapshot().accounts.kind !== 'listed') void listAccounts();
       readAnew();
     }, SYNC_REFETCH_COALESCE_MS);
   }
@@ -338,9 +337,9 @@ export function createCalendarStore({ now = Date.now, shelf = createPeriodShelf(
     },
     /** After a deletion: it leaves the screen at once. */
     forget(event: DisplayEvent): void {
-      const { load, overlay } = snapshot();
+      const { load, overlay, selected } = snapshot();
       change({
-        selected: null,
+        selected: selected && sameEvent(selected, event) ? null : selected,
         overlay: overlay.filter((written) => !sameEvent(written, event)),
         ...(load.kind === 'loaded' && {
           load: {
@@ -359,9 +358,9 @@ export function createCalendarStore({ now = Date.now, shelf = createPeriodShelf(
     },
     /** After its writes were switched on or off. */
     putAccount(account: CalendarWriteAccount): void {
-      const accounts = listedAccounts(snapshot()).map((other) =>
-        other.accountId === account.accountId ? account : other,
-      );
+      const { accounts: known } = snapshot();
+      if (known.kind !== 'listed') return;
+      const accounts = known.accounts.map((other) => (other.accountId === account.accountId ? account : other));
       change({ accounts: { kind: 'listed', accounts } });
     },
   };

@@ -1,5 +1,6 @@
 /** Keeps the keyboard among days and events, whatever is read, opened or deleted there meanwhile. */
 import { useLayoutEffect, useRef, type FocusEvent, type KeyboardEvent, type RefObject } from 'react';
+import { leaveFocus, moveFocus } from '../focus.ts';
 import { firstPlace, heirsOf, isArrowKey, itemTowards, letTabReach, nearestItem } from './calendarKeys.ts';
 import { daysOfPeriod, sameEvent, shiftDayKey } from './calendarModel.ts';
 import type { CalendarState, CalendarStore } from './calendarStore.ts';
@@ -39,13 +40,14 @@ export function useBodyKeyboard(
       : isReady && (!isSamePeriod || activeElement!.matches(':focus-visible'));
     if (before && !selected && isNowhere) {
       const heir = heirsRef.current.find(({ isConnected }) => isConnected);
-      (placeOf(before) ?? heir ?? firstPlace(body) ?? body).focus({ preventScroll: true });
+      moveFocus(placeOf(before) ?? heir ?? firstPlace(body) ?? body, { preventScroll: true });
     } else if (selected && !(before && sameEvent(before, selected)) && body.contains(activeElement)) {
       // It was just saved, and the keyboard goes on with it.
-      if (!activeElement!.matches('[data-selected]')) placeOf(selected)?.focus();
+      if (!activeElement!.matches('[data-selected]')) moveFocus(placeOf(selected));
     } else if (isAwaited && load.kind !== 'opening') {
       const next = nearestItem(body, dayRef.current) ?? body.querySelector<HTMLElement>('button') ?? body;
-      next.focus({ preventScroll: isNowhere && isSamePeriod });
+      // What is around the days has the keyboard only for as long as nothing is in them.
+      leaveFocus(activeElement, next, { preventScroll: isNowhere && isSamePeriod });
     }
     if (selected) heirsRef.current = heirsOf(body, placeOf(selected));
     if (!body.querySelector('[data-day][tabindex="0"]')) letTabReach(body, firstPlace(body));
@@ -60,12 +62,12 @@ export function useBodyKeyboard(
     event.preventDefault();
     const isUpright = key === 'ArrowUp' || key === 'ArrowDown';
     const next = target === body ? (isUpright ? firstPlace(body) : undefined) : itemTowards(body, target, key);
-    if (next) return next.focus();
+    if (next) return moveFocus(next);
     if (isUpright && load.period.mode !== 'month') return;
     const steps = key === 'ArrowLeft' || key === 'ArrowUp' ? -1 : 1;
     const days = daysOfPeriod(load.period);
     // The same day may also stand in the next period, and must not keep the focus.
-    body.focus({ preventScroll: true });
+    moveFocus(body, { preventScroll: true });
     dayRef.current = isUpright
       ? shiftDayKey(target.dataset['day'] ?? load.period.anchor, steps * DAYS_IN_WEEK)
       : shiftDayKey(steps === 1 ? days.at(-1)! : days[0]!, steps);

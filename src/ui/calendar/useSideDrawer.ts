@@ -1,6 +1,7 @@
 /** In a small window the side lies over the events for as long as it is used. */
 import { useRef, useState, type FocusEvent, type KeyboardEvent } from 'react';
 import { flushSync } from 'react-dom';
+import { moveFocus } from '../focus.ts';
 
 export function useSideDrawer() {
   const [isShown, setShown] = useState(false);
@@ -9,7 +10,7 @@ export function useSideDrawer() {
   const isOfSide = (target: Element) => target === toggleRef.current || sideRef.current?.contains(target) === true;
   const close = () => {
     setShown(false);
-    toggleRef.current?.focus();
+    moveFocus(toggleRef.current);
   };
   return {
     isShown,
@@ -19,7 +20,7 @@ export function useSideDrawer() {
       if (isShown) return close();
       // Only what is shown takes the focus.
       flushSync(() => setShown(true));
-      sideRef.current?.querySelector<HTMLElement>(':is(button, input, select):enabled')?.focus();
+      moveFocus(sideRef.current?.querySelector<HTMLElement>(':is(button, input, select):enabled'));
     },
     /** Whoever goes on elsewhere must see what is there. */
     followFocus({ target }: FocusEvent<HTMLElement>): void {

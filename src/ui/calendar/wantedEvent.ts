@@ -1,9 +1,15 @@
 /** What somebody wants of the calendar before it can show it: an event, or the composer for a new one. */
 import { typedAhead } from '../composer/typedAhead.ts';
 import { createStore } from '../createStore.ts';
+import { claimFocus, type FocusClaim } from '../focus.ts';
 import type { DisplayEvent } from './types.ts';
 
-export const wantedEvent = createStore<DisplayEvent | 'new' | null>(null);
+export interface NewEventWish {
+  /** Of the key that asked for it. */
+  focus: FocusClaim;
+}
+
+export const wantedEvent = createStore<DisplayEvent | NewEventWish | null>(null);
 
 interface KeyPress {
   key: string;
@@ -19,5 +25,5 @@ export function takeNewEventKey(press: KeyPress): void {
   if (press.key !== 'n' || press.ctrlKey || press.metaKey || press.altKey || press.defaultPrevented) return;
   press.preventDefault();
   typedAhead.await();
-  wantedEvent.set('new');
+  wantedEvent.set({ focus: claimFocus() });
 }

@@ -13,9 +13,8 @@ import { typedAhead } from '../composer/typedAhead.ts';
 import { fireForward, fireReply, fireReplyAll, type AnswerRequest } from './composeHandOff.ts';
 import { sourceFromReaderVM } from './composeSeeds.ts';
 import { isBodyNotDownloaded, withBody } from './conversation/bodyDownload.ts';
-import { MessageSourceView } from './conversation/MessageSourceView.tsx';
 import type { MessageReaderProps } from './conversation/readerProps.ts';
-import { reconstructSource, textOfRaw } from './data/sourceText.ts';
+import { useMessageSource } from './conversation/useMessageSource.tsx';
 import type { FolderTrees } from './folders/folderModel.ts';
 import { FolderPicker } from './folders/FolderPicker.tsx';
 import { useAccountLabels } from './labelCatalogs.ts';
@@ -86,7 +85,7 @@ function OpenConversation(props: OpenConversationProps) {
   const hasSelection = useSyncExternalStore(list.subscribe, () => list.snapshot().selected.size > 0);
   const row = useOpenRow(mailbox, open);
   const [messages, keepMessages] = useMessagesOf(open);
-  const [source, setSource] = useState<{ message: ReaderMessageVM; raw: string | undefined }>();
+  const source = useMessageSource(open?.threadId, open?.subject);
   const [asked, setAsked] = useState<{ threadId: string; picker: 'folder' | 'label' } | null>(null);
   const picker = asked && asked.threadId === open?.threadId ? asked.picker : null;
   const ask = (wanted: 'folder' | 'label') => {
@@ -114,17 +113,11 @@ function OpenConversation(props: OpenConversationProps) {
   );
   usePublishedSelection(open, messages, selfAddresses);
 
-  const showSource = useCallback(async (message: ReaderMessageVM) => {
-    const { accountId, messageId } = message;
-    const answer = await getBridge()
-      .live.fetchRawMessage({ accountId, messageId })
-      .catch(() => undefined);
-    setSource({ message, raw: answer && textOfRaw(answer) });
-  }, []);
   const exports = useMemo(() => {
     const ports = { live: getBridge().live, preparation: mailbox.preparation };
-    return open ? messageExports(ports, { ...open, messages, messageInFocus }) : {};
-  }, [open, messages, mailbox.preparation, messageInFocus]);
+    const openThreadId = () => mailbox.state.snapshot().open?.threadId;
+    return open ? messageExports(ports, { ...open, messages, messageInFocus, openThreadId }) : {};
+  }, [open, messages, mailbox, messageInFocus]);
   const answers = useAnswers(open, selfAddresses, onCompose);
   const answerInvite = useInviteAnswer(account, messages);
   const newest = messages.at(-1);
@@ -203,8 +196,7 @@ function OpenConversation(props: OpenConversationProps) {
           onForward={respond('forward')}
           {...exports}
           onViewSource={
-            newest &&
-            (() => void showSource(chosenMessage({ ...open, messages, messageInFocus }) ?? answered ?? newest))
+            newest && (() => source.show(chosenMessage({ ...open, messages, messageInFocus }) ?? answered ?? newest))
           }
         />
       )}
@@ -220,18 +212,12 @@ function OpenConversation(props: OpenConversationProps) {
         subscribeEvents={getBridge().live.onEngineEvent}
         now={now}
         onMessages={keepMessages}
-        onShowSource={(message) => void showSource(message)}
+        onShowSource={source.show}
         {...answers}
         onInviteRespond={answerInvite}
         {...(props.onOpenAccountSettings && { onOpenAccountSettings: props.onOpenAccountSettings })}
       />
-      {source && open && (
-        <MessageSourceView
-          rawText={source.raw}
-          sourceText={reconstructSource(source.message, open.subject)}
-          onClose={() => setSource(undefined)}
-        />
-      )}
+      {source.dialog}
     </>
   );
 }

@@ -22,7 +22,9 @@ import { createInlinePictures } from './data/inlinePictures.ts';
 import { proxyRemoteImage } from './data/remoteImageProxy.ts';
 import { useThreadMessages } from './data/threadMessages.ts';
 import { EmptyState, ErrorState, ReaderSkeleton } from './MailStates.tsx';
+import { createRecentPictures } from '../message/recentPictures.ts';
 import type { ReaderMessageVM } from '../message/viewModels.ts';
+import { stayIn } from '../place.ts';
 import { readAttachmentRailPinned, writeAttachmentRailPinned } from './viewPrefs/attachmentRailPin.ts';
 
 export interface OpenThread {
@@ -86,7 +88,7 @@ export function ReadingPane(props: ReadingPaneProps) {
     subscribeEvents,
   });
   const { settings, isStored } = useSettings();
-  const inline = useInlineImages(messages);
+  const inline = useInlineImages(thread?.threadId);
   const drawer = useAttachmentDrawer(thread?.threadId ?? '');
 
   const { remoteImageRules } = settings;
@@ -102,7 +104,6 @@ export function ReadingPane(props: ReadingPaneProps) {
   useEffect(() => onMessages?.(messages), [onMessages, messages]);
 
   if (!thread) return <EmptyState title="Select a message" visual={{ state: 'reader_empty' }} />;
-  if (props.isDrawnLater || (isLoading && messages.length === 0)) return <ReaderSkeleton />;
   if (bodyFailed) {
     const retry = () => setReloadNonce(reloadNonce + 1);
     return (
@@ -113,6 +114,7 @@ export function ReadingPane(props: ReadingPaneProps) {
       />
     );
   }
+  if (props.isDrawnLater || (isLoading && messages.length === 0)) return <ReaderSkeleton />;
   const files = railRowsFromMessages(messages, now).length;
   return (
     <div className="reading-row">
@@ -217,28 +219,32 @@ function useDragAttachment(accountId = ''): AttachmentRailProps['onDragStartAtta
   return start && ((row, event) => start({ ...row, accountId }, event));
 }
 
-/** A letter's own pictures are fetched once it is shown. */
-function useInlineImages(messages: readonly ReaderMessageVM[]) {
-  const pictures = useMemo(
-    () => createInlinePictures((request) => getBridge().live.fetchAttachmentContent(request)),
-    [],
-  );
+/** A letter's own pictures are fetched once it is shown, and let go with its conversation. */
+function useInlineImages(threadId: string | undefined) {
+  const [recent] = useState(createRecentPictures);
+  const begin = () => ({
+    threadId,
+    pictures: createInlinePictures((request) => getBridge().live.fetchAttachmentContent(request), recent),
+  });
+  const [visit, setVisit] = useState(begin);
+  if (visit.threadId !== threadId) setVisit(begin());
+  const { pictures } = visit;
   const known = useSyncExternalStore(pictures.subscribe, pictures.snapshot);
-  const latest = useRef(messages);
+  const latest = useRef(pictures);
   // A letter asks for its pictures in its own effect, which comes before one of ours.
   useLayoutEffect(() => {
-    latest.current = messages;
+    latest.current = pictures;
   });
-  const loadFor = useCallback(
-    (messageId: string) => {
-      const message = latest.current.find((one) => one.messageId === messageId);
-      if (message) void pictures.load(message);
-    },
-    [pictures],
-  );
   return {
-    loadFor,
-    retry: () => latest.current.forEach((message) => void pictures.load(message)),
+    loadFor: useCallback(
+      (_messageId: string, _html: string, message: ReaderMessageVM) =>
+        void pictures.load(
+          message,
+          stayIn(() => latest.current),
+        ),
+      [pictures],
+    ),
+    retry: () => void pictures.retry(stayIn(() => latest.current)),
     resolve: useCallback(
       (contentId: string, message: ReaderMessageVM) => pictures.resolve(known, contentId, message),
       [pictures, known],

@@ -1,7 +1,8 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'vitest';
-import type { ExportConversation, ExportMessage } from '../../../bridge/export.ts';
+import type { AttachmentContentResult } from '../../../bridge/attachments.ts';
+import type { ExportConversation, ExportMessage, SaveAllMessageAttachmentsRequest } from '../../../bridge/export.ts';
 import { MessageRenderer } from '../../data/render/messageRenderer.ts';
 import type { MessageModel } from '../../engine/mail.ts';
 import { toasts } from '../toast/toasts.ts';
@@ -35,7 +36,7 @@ const told = () => toasts.snapshot().map((toast) => `${toast.variant}: ${toast.m
 function exporting(
   messages: (typeof LETTER)[],
   live: Partial<MessageExportPorts['live']> = {},
-  place: Pick<ExportedThread, 'messageId' | 'messageInFocus'> = {},
+  place: Pick<ExportedThread, 'messageId' | 'messageInFocus' | 'openThreadId'> = {},
 ) {
   const printed: (ExportMessage | ExportConversation)[] = [];
   const ports = {
@@ -69,24 +70,52 @@ test('what is printed shows its own pictures, asks nobody for others, and leaves
   assert.equal(exporting([LETTER]).onPrintConversation, undefined);
 });
 
-test('a message whose text cannot be had is not exported as an empty one; its files are', async () => {
-  const bare = { ...LETTER, bodyHtml: null, bodyText: null, inlineAttachments: [] };
+test('a message whose text cannot be had is not exported as an empty one', async () => {
+  const bare = { ...LETTER, bodyHtml: null, bodyText: null };
+  const { printed, onPrint, onSaveAsEml } = exporting([bare]);
+  assert.equal(onSaveAsEml, undefined);
+  await onPrint!();
+  assert.equal(printed.length, 0);
+  assert.match(told()[0]!, /^danger: Couldn’t print “Boats”\. Some of its text has not arrived yet/);
+});
+
+test('no dialog comes late over another conversation', async () => {
+  const { promise, resolve } = Promise.withResolvers<AttachmentContentResult>();
+  let openThreadId = 't';
+  const place = { openThreadId: () => openThreadId };
+  const { printed, onPrint } = exporting([LETTER], { fetchAttachmentContent: () => promise }, place);
+  const printing = onPrint!();
+  openThreadId = 'u';
+  resolve({ ok: false, reason: 'not_found' });
+  await printing;
+  assert.deepEqual(printed, []);
+  assert.match(told()[0]!, /^danger: Couldn’t print “Boats”\. .*Open it and try again\.$/);
+});
+
+test('all files of the conversation are saved, and it is said which are not', async () => {
   const asked: unknown[] = [];
-  const { printed, onPrint, onSaveAsEml, onSaveAllAttachments } = exporting([bare, message('later', {})], {
-    async saveAllMessageAttachments({ messageId, attachments }) {
-      asked.push(messageId, attachments);
-      return { ok: true, saved: [{ path: '/d/plan.png', filename: 'plan.png' }], failed: [] };
+  const save = (failed: { filename: string; reason: string }[]) => ({
+    async saveAllMessageAttachments({ attachments }: SaveAllMessageAttachmentsRequest) {
+      asked.push(attachments.map(({ messageId, attachmentId }) => `${messageId} ${attachmentId}`));
+      return { ok: failed.length === 0, saved: [{ path: '/d/plan.png', filename: 'plan.png' }], failed };
     },
   });
-  assert.equal(onSaveAsEml, undefined);
-  assert.equal(await onPrint!(), undefined);
-  assert.equal(printed.length, 1);
-  await exporting([bare]).onPrint!();
-  assert.match(told()[0]!, /^danger: Couldn’t print “Boats”\. Some of its text has not arrived yet/);
-  toasts.clear();
-  await onSaveAllAttachments!();
-  assert.deepEqual(asked, ['letter', [{ attachmentId: 'plan', filename: 'plan.png' }]]);
-  assert.deepEqual(told(), ['success: Saved plan.png in d.']);
+  const answer = message('answer', { attachments: [file('plan'), file('map')] });
+  const messages = [LETTER, answer, message('thanks', {})];
+  await exporting(messages, save([])).onSaveAllAttachments!();
+  assert.deepEqual(asked, [['letter plan', 'answer plan', 'answer map']]);
+  const gone = ['map.png', 'plan (2).png'].map((filename) => ({ filename, reason: 'offline: no route' }));
+  await exporting(messages, save(gone)).onSaveAllAttachments!();
+  const late = message('late', { body_html: null, body_text: null });
+  await exporting([LETTER, late], save([])).onSaveAllAttachments!();
+  const isSaved = 'success: Saved plan.png in d.';
+  assert.deepEqual(told(), [
+    isSaved,
+    isSaved,
+    'danger: map.png, plan (2).png not saved. The mail server can’t be reached, and only it has this.',
+    isSaved,
+    `danger: Files of ${late.fromName}’s message (${late.time}) not saved. Not all of it has arrived yet. Try again in a moment.`,
+  ]);
 });
 
 test('what is exported is the message that the user is in or was led to, else the newest; a PDF has them all then', async () => {

@@ -1,5 +1,11 @@
 /** Prints the open conversation and saves it as files. What is printed is what the window shows. */
-import type { ExportAddress, ExportAttachmentPart, ExportConversation, ExportMessage } from '../../../bridge/export.ts';
+import type {
+  ExportAddress,
+  ExportAttachmentPart,
+  ExportConversation,
+  ExportMessage,
+  SaveAllAttachmentsResult,
+} from '../../../bridge/export.ts';
 import { applyRemoteResolutions } from '../../data/render/remoteImages.ts';
 import { parseAddress } from '../../shared/export/exportMessage.ts';
 import type { TavrenBridge } from '../bridge/bridge.ts';
@@ -10,8 +16,9 @@ import {
   type ExportOutcome,
 } from '../bridge/exportHandlers.ts';
 import { tellExport } from '../bridge/exportWords.ts';
+import { stayIn } from '../place.ts';
 import { toasts } from '../toast/toasts.ts';
-import { withBody } from './conversation/bodyDownload.ts';
+import { isBodyNotDownloaded, withBody } from './conversation/bodyDownload.ts';
 import { unshownInlineParts, withInlineImages } from '../message/inlineImages.ts';
 import type { Preparation } from './conversation/preparedMessage.ts';
 import { createRemotePictures } from './conversation/remotePictures.ts';
@@ -42,6 +49,8 @@ export interface ExportedThread {
   /** The one at which the conversation was opened. */
   messageId?: string;
   messageInFocus?(): string | undefined;
+  /** The conversation that the user is in by now. */
+  openThreadId?(): string | undefined;
 }
 
 export type MessageExports = Pick<
@@ -52,6 +61,11 @@ export type MessageExports = Pick<
 const NO_TEXT_YET: ExportOutcome = {
   ok: false,
   reason: 'Some of its text has not arrived yet. Try again in a moment.',
+};
+/** A dialog that comes late would stand over something else, and take its keys. */
+const LEFT_MEANWHILE: ExportOutcome = {
+  ok: false,
+  reason: 'It took its time, and you had left it by then. Open it and try again.',
 };
 /** Then the message is printed without those that are still missing, as the window shows it. */
 const PICTURES_WITHIN_MS = 20_000;
@@ -115,7 +129,7 @@ export function messageExports({ live, preparation }: MessageExportPorts, thread
     if (body.kind !== 'html' || body.isCut) return record(message);
     const pictures = createInlinePictures(live.fetchAttachmentContent);
     await Promise.race([pictures.load(message), new Promise((late) => setTimeout(late, PICTURES_WITHIN_MS))]);
-    const { html } = withInlineImages(body.html, {
+    const html = withInlineImages(body.html, {
       resolve: (contentId) => pictures.resolve(pictures.snapshot(), contentId, message),
       state: () => undefined,
     });
@@ -133,18 +147,21 @@ export function messageExports({ live, preparation }: MessageExportPorts, thread
     send: (paper: ExportMessage | ExportConversation) => Promise<ExportOutcome>,
     shown: readonly ReaderMessageVM[],
   ): Promise<ExportOutcome> {
+    const isStillOpen = stayIn(() => thread.openThreadId?.());
     const papers: ExportMessage[] = [];
     for (const one of shown) {
       const message = await withBody(threadId, one, live);
       if (!message) return NO_TEXT_YET;
       papers.push(await printed(message));
     }
-    return send(papers.length === 1 ? papers[0]! : { messages: papers });
+    return isStillOpen() ? send(papers.length === 1 ? papers[0]! : { messages: papers }) : LEFT_MEANWHILE;
   }
 
   async function saveAsEml(): Promise<ExportOutcome> {
+    const isStillOpen = stayIn(() => thread.openThreadId?.());
     const message = await withBody(threadId, chosenMessage(thread) ?? newest!, live);
-    return message ? live.saveMessageAsEml(whole(message)) : NO_TEXT_YET;
+    if (!message) return NO_TEXT_YET;
+    return isStillOpen() ? live.saveMessageAsEml(whole(message)) : LEFT_MEANWHILE;
   }
 
   function toPdf(): Promise<ExportOutcome> {
@@ -152,13 +169,21 @@ export function messageExports({ live, preparation }: MessageExportPorts, thread
     return print(live.printMessageToPdf, chosen ? [chosen] : letters.length > 0 ? letters : [newest!]);
   }
 
-  // Files are saved without waiting for the text around them.
   const hasFiles = (message: ReaderMessageVM) => filesOf(message).length > 0;
-  const saveAllFiles = () => {
-    const chosen = chosenMessage(thread);
-    const message = chosen && hasFiles(chosen) ? chosen : messages.findLast(hasFiles);
-    return resolveExportToolbarHandlers(live, message && record(message)).onSaveAllAttachments!();
-  };
+  /** Those of the whole conversation. Which files a message has is known once its text is there. */
+  async function saveAllFiles(): Promise<SaveAllAttachmentsResult> {
+    const attachments = messages.flatMap((message) =>
+      filesOf(message).map(({ id, name }) => ({ messageId: message.messageId, attachmentId: id, filename: name })),
+    );
+    const { accountId, messageId } = newest!;
+    const outcome = await live.saveAllMessageAttachments({ accountId, messageId, attachments });
+    const unknown = messages.filter(isBodyNotDownloaded).map(({ fromName, time }) => ({
+      filename: `Files of ${fromName}’s message (${time})`,
+      reason: 'Not all of it has arrived yet. Try again in a moment.',
+    }));
+    if (outcome.canceled || unknown.length === 0) return outcome;
+    return { ...outcome, ok: false, failed: [...outcome.failed, ...unknown] };
+  }
 
   const offered = resolveExportToolbarHandlers(live, record(newest));
   const name = `“${subject || '(no subject)'}”`;

@@ -77,10 +77,7 @@ export function buildFrameDocument(body: string, { surface, theme, isTrimmed = f
 }
 
 const NO_COLOUR = '(?!transparent|inherit|initial|unset|revert|currentcolor|windowtext|none)';
-const INLINE_COLOUR = new RegExp(
-  `\\sstyle="[^"]*?(?:^|[";\\s-])(?:color|background)\\s*:\\s*${NO_COLOUR}[^;"\\s]`,
-  'i',
-);
+const INLINE_COLOUR = new RegExp(`\\sstyle="(?:[^"]*?[;\\s-])?(?:color|background)\\s*:\\s*${NO_COLOUR}[^;"\\s]`, 'i');
 const RULE_COLOUR = new RegExp(`(?:^|[{;\\s-])(?:color|background)\\s*:\\s*${NO_COLOUR}[^;}\\s]`, 'i');
 
 /** Whether the sender chose colours, on which the letter's words rely. */
@@ -132,8 +129,18 @@ export function markBackgroundImageElements(letter: Pick<HTMLElement, 'querySele
   }
 }
 
-/** A part of a letter may begin inside of elements, whose ends would close those that it is put into. */
-export const withOwnEnds = (part: string): string => parseBody(part).innerHTML;
+/** The end of a letter as it stands there: in the elements that begin above it, and with the styles from there. */
+export function endOfLetter(above: string, end: string): string {
+  // The only comment: a safe letter has none.
+  const body = parseBody(`${above}<!---->${end}`);
+  const cut = body.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_COMMENT).nextNode();
+  if (!cut) return parseBody(end).innerHTML;
+  const range = body.ownerDocument.createRange();
+  range.setStart(body, 0);
+  range.setEndAfter(cut);
+  body.prepend(...range.extractContents().querySelectorAll('style'));
+  return body.innerHTML;
+}
 
 function parseBody(html: string): HTMLElement {
   // The styles come first; in front of the body they would be left behind in the head.

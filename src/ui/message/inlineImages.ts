@@ -24,23 +24,24 @@ export interface CidResolver {
   state(contentId: string): CidState;
 }
 
+const SOURCE = /(\ssrc="\s*)cid:([^"]*)/gi;
+const BACKGROUND = /(\sbackground="\s*|url\((?:&quot;|["'])?)cid:((?<=="\s*cid:)[^"]*|(?:(?!&quot;)[^"')])*)/gi;
+
 /** No reference of this kind reaches the frame: each becomes a picture, a box, or a note that there is none. */
-export function withInlineImages(html: string, { resolve, state }: CidResolver): { html: string; failed: number } {
-  if (!/cid:/i.test(html)) return { html, failed: 0 };
-  const failed = new Set<string>();
-  const drawn = html.replace(
-    /(\s(?:src|background)="\s*|url\((?:&quot;|["'])?)cid:((?<=="\s*cid:)[^"]*|(?:(?!&quot;)[^"')])*)/gi,
-    (_, before: string, rawId: string) => {
-      const contentId = decodeContentId(rawId);
-      const picture = resolve(contentId);
-      if (picture) return before + picture;
-      const known = state(contentId);
-      if (known === 'failed') failed.add(contentId);
-      if (!before.toLowerCase().includes('src')) return before + MISSING_PIXEL;
-      return known === 'loading' || known === 'failed'
-        ? ` data-tavren-cid-ph="${known}"${before}${MISSING_PIXEL}`
-        : before + UNAVAILABLE;
-    },
-  );
-  return { html: drawn, failed: failed.size };
-}
+export const withInlineImages = (html: string, resolver: CidResolver): string =>
+  withInlineSources(withInlineBackgrounds(html, resolver), resolver);
+
+export const withInlineBackgrounds = (html: string, { resolve }: CidResolver): string =>
+  html.replace(BACKGROUND, (_, before: string, id: string) => before + (resolve(decodeContentId(id)) ?? MISSING_PIXEL));
+
+/** What is missing keeps its name, under which it can still arrive. */
+export const withInlineSources = (html: string, { resolve, state }: CidResolver): string =>
+  html.replace(SOURCE, (_, before: string, id: string) => {
+    const contentId = decodeContentId(id);
+    const picture = resolve(contentId);
+    if (picture) return before + picture;
+    const known = state(contentId);
+    return known === 'loading' || known === 'failed'
+      ? ` data-tavren-cid="${id}" data-tavren-cid-ph="${known}"${before}${MISSING_PIXEL}`
+      : ` data-tavren-cid="${id}"${before}${UNAVAILABLE}`;
+  });

@@ -6,14 +6,16 @@ import { AccountSetupOverlay } from '../accounts/AccountSetupOverlay.tsx';
 import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
+import { claimFocus, leaveFocus, moveFocus } from '../focus.ts';
 import { EmptyStateVisual } from '../graphics/EmptyStateVisual.tsx';
+import { usePlace } from '../place.ts';
 import { settingsStore } from '../settingsStore.ts';
 import { useTavrenSession } from '../tavrenSession/tavrenSession.ts';
 import { useFocusTrap } from '../useFocusTrap.ts';
 import { ImportStep } from './ImportStep.tsx';
 import { SignatureStep } from './SignatureStep.tsx';
 import { ConnectStep, DoneStep, TavrenStep, WelcomeStep } from './simpleSteps.tsx';
-import { ONBOARDING_STEPS, type OnboardingStep } from './steps.ts';
+import { ONBOARDING_STEPS, type OnboardingStep, type StepHandle } from './steps.ts';
 
 /** The failure's own words may hold a path. */
 export const ONBOARDING_COMPLETE_SAVE_ERROR =
@@ -40,6 +42,9 @@ export function OnboardingWizard(props: OnboardingWizardProps) {
   const [isAddingMailbox, setAddingMailbox] = useState(false);
   const [saving, setSaving] = useState<'no' | 'yes' | 'failed'>('no');
   const { signedIn } = useTavrenSession();
+  const [isFinishingStep, setFinishingStep] = useState(false);
+  const enterStep = usePlace(stepId);
+  const stepRef = useRef<StepHandle>(null);
   const cardRef = useRef<HTMLDivElement>(null);
   const titleId = useId();
 
@@ -68,9 +73,11 @@ export function OnboardingWizard(props: OnboardingWizardProps) {
   useEffect(() => {
     // A sign-in or a new mailbox is the end of its step: Enter goes on from there.
     const beginsAt = `${stepId} ${hasOwnNextStep}`;
-    if (beganAtRef.current === beginsAt) return;
+    const card = cardRef.current;
+    // It has the focus once the button is gone that opened a dialog over it.
+    if (document.activeElement === card) leaveFocus(card, start.current);
+    else if (beganAtRef.current !== beginsAt) moveFocus(start.current);
     beganAtRef.current = beginsAt;
-    start.current?.focus();
   });
 
   const finish = async () => {
@@ -80,7 +87,17 @@ export function OnboardingWizard(props: OnboardingWizardProps) {
     if (stored) onComplete();
     else setSaving('failed');
   };
-  const goOn = () => (isLast ? void finish() : setStepId(ONBOARDING_STEPS[number + 1]!.id));
+  const skip = () => setStepId(ONBOARDING_STEPS[number + 1]!.id);
+  const goOn = async () => {
+    if (isLast) return finish();
+    if (!stepRef.current) return skip();
+    const isStillThere = enterStep();
+    const { fulfil } = claimFocus();
+    setFinishingStep(true);
+    const isFinished = await stepRef.current.finish();
+    setFinishingStep(false);
+    if (isFinished && isStillThere()) fulfil(skip);
+  };
 
   const handleKey = (event: KeyboardEvent<HTMLElement>) => {
     // The keys of the window below lead to places that the wizard covers.
@@ -98,16 +115,17 @@ export function OnboardingWizard(props: OnboardingWizardProps) {
   const body = {
     welcome: <WelcomeStep onAddMailbox={addMailbox} />,
     connect: <ConnectStep hasMailbox={hasMailbox} onAddMailbox={addMailbox} />,
-    tavren: <TavrenStep />,
+    tavren: <TavrenStep ref={stepRef} />,
     import: (
       <ImportStep
+        ref={stepRef}
         accountCount={accountCount}
         activeAccountId={activeAccountId}
         onBack={() => setStepId('connect')}
-        onSkip={goOn}
+        onSkip={skip}
       />
     ),
-    signature: <SignatureStep accountCount={accountCount} />,
+    signature: <SignatureStep ref={stepRef} accountCount={accountCount} />,
     done: <DoneStep />,
   }[stepId];
 
@@ -146,12 +164,12 @@ export function OnboardingWizard(props: OnboardingWizardProps) {
               <Button look="quiet" disabled={saving === 'yes'} onClick={() => void finish()}>
                 Skip setup
               </Button>
-              {isOptional && <Button onClick={goOn}>Skip</Button>}
+              {isOptional && <Button onClick={skip}>Skip</Button>}
               <Button
                 look={hasOwnNextStep ? 'plain' : 'primary'}
-                isBusy={saving === 'yes'}
+                isBusy={saving === 'yes' || isFinishingStep}
                 aria-describedby={titleId}
-                onClick={goOn}
+                onClick={() => void goOn()}
               >
                 {primary}
               </Button>

@@ -3,12 +3,27 @@ import assert from 'node:assert/strict';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, test } from 'vitest';
 import { IPC } from '../../../bridge/channels.ts';
+import type { SettingsState } from '../../../bridge/settings.ts';
 import { SETTINGS_DEFAULTS } from '../../shared/settings/settingsFields.ts';
+import { signatureDrafts } from '../settings/signatures/signatureDrafts.ts';
+import { DEFAULT_TARGET } from '../settings/signatures/signatureTargets.ts';
 import { installTestBridge } from '../testBridge.ts';
-import { ONBOARDING_COMPLETE_SAVE_ERROR, OnboardingWizard } from './OnboardingWizard.tsx';
+import { ONBOARDING_COMPLETE_SAVE_ERROR, OnboardingWizard, type OnboardingWizardProps } from './OnboardingWizard.tsx';
 import { canImportInto } from './ImportStep.tsx';
 
 afterEach(cleanup);
+
+const openWizard = (props: Partial<OnboardingWizardProps> = {}) =>
+  render(
+    <OnboardingWizard
+      accountCount={0}
+      activeAccountId=""
+      onRefreshAccounts={async () => {}}
+      onAccountAdded={() => {}}
+      onComplete={() => {}}
+      {...props}
+    />,
+  );
 
 const press = (name: string) => act(async () => void fireEvent.click(screen.getByRole('button', { name })));
 
@@ -25,15 +40,7 @@ test('set-up that can’t be saved as finished stays open, tells no path, and en
       return { ...SETTINGS_DEFAULTS, ...patch };
     },
   });
-  render(
-    <OnboardingWizard
-      accountCount={0}
-      activeAccountId=""
-      onRefreshAccounts={async () => {}}
-      onAccountAdded={() => {}}
-      onComplete={() => completed++}
-    />,
-  );
+  openWizard({ onComplete: () => completed++ });
   await press('Get started');
   assert.equal(screen.getByRole('dialog', { name: 'Add your email account' }).tabIndex, -1);
   await press('Skip setup');
@@ -43,6 +50,47 @@ test('set-up that can’t be saved as finished stays open, tells no path, and en
   isFull = false;
   await press('Retry');
   assert.deepEqual([patches, completed], [[{ onboardingCompleted: true }], 1]);
+});
+
+test('a sign-off that was written is saved by going on, which waits for that', async () => {
+  const answers = [Promise.withResolvers<boolean>(), Promise.withResolvers<boolean>()];
+  const saved: unknown[] = [];
+  installTestBridge({
+    [IPC.accountsList]: () => ({ accounts: [] }),
+    [IPC.settingsGetAll]: () => SETTINGS_DEFAULTS,
+    async [IPC.settingsSet]({ signatures }: Pick<SettingsState, 'signatures'>) {
+      const { promise } = answers[saved.push(signatures.default.text) - 1]!;
+      if (!(await promise)) throw new Error('ENOSPC');
+      return { ...SETTINGS_DEFAULTS, signatures };
+    },
+  });
+  openWizard();
+  for (const name of ['Get started', 'Continue', 'Skip', 'Continue']) await press(name);
+  act(() => signatureDrafts.type(DEFAULT_TARGET, '<p>Ada</p>'));
+  const answer = (index: number, isKept: boolean) => act(async () => answers[index]!.resolve(isKept));
+  const title = () => screen.getByRole('heading', { level: 1 }).textContent;
+
+  await press('Continue');
+  await answer(0, false);
+  assert.match(screen.getByRole('alert').textContent, /was not saved/);
+  assert.equal(title(), 'Add your sign-off');
+  await press('Continue');
+  assert.equal(title(), 'Add your sign-off');
+  await answer(1, true);
+  assert.equal(title(), "You're all set");
+  assert.deepEqual(saved, ['Ada', 'Ada']);
+});
+
+test('whoever typed a password for Tavren and goes on without signing in is told so, once', async () => {
+  installTestBridge({ [IPC.accountsList]: () => ({ accounts: [] }), [IPC.settingsGetAll]: () => SETTINGS_DEFAULTS });
+  openWizard();
+  await press('Get started');
+  await press('Continue');
+  fireEvent.change(screen.getByLabelText('Password'), { target: { value: 'lantern' } });
+  await press('Continue');
+  assert.ok(screen.getByText(/^You are not signed in yet/));
+  await press('Continue');
+  assert.ok(screen.getByRole('dialog', { name: 'Bring your mail' }));
 });
 
 test('mail is imported only into a mailbox that is there and chosen', () => {

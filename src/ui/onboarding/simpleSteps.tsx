@@ -1,10 +1,14 @@
 /** The steps that only say something and lead to a view of their own. */
+import { useImperativeHandle, useRef, useState, type Ref } from 'react';
 import { EmptyMailboxCta } from '../accounts/EmptyMailboxCta.tsx';
+import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
 import { deviceNoun } from '../deviceNoun.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { modKeyHere } from '../modifierKey.ts';
 import { TavrenAccount } from '../tavrenSession/TavrenAccount.tsx';
+import { useTavrenSession } from '../tavrenSession/tavrenSession.ts';
+import type { StepHandle } from './steps.ts';
 
 export function WelcomeStep({ onAddMailbox }: { onAddMailbox(): void }) {
   const device = deviceNoun();
@@ -45,8 +49,30 @@ export function ConnectStep({ hasMailbox, onAddMailbox }: { hasMailbox: boolean;
   );
 }
 
-export function TavrenStep() {
-  return <TavrenAccount suggested="browser" />;
+export function TavrenStep({ ref }: { ref?: Ref<StepHandle> }) {
+  const { signedIn } = useTavrenSession();
+  const placeRef = useRef<HTMLDivElement>(null);
+  const [isTold, setTold] = useState(false);
+  useImperativeHandle(ref, () => ({
+    async finish() {
+      const password = placeRef.current?.querySelector<HTMLInputElement>('.tavren-input-group > input');
+      if (signedIn || isTold || !password?.value) return true;
+      setTold(true);
+      return false;
+    },
+  }));
+  return (
+    <>
+      <div ref={placeRef}>
+        <TavrenAccount suggested="browser" />
+      </div>
+      {isTold && !signedIn && (
+        <Banner tone="warning">
+          You are not signed in yet. Press “Sign in”, or “Continue” again to go on without.
+        </Banner>
+      )}
+    </>
+  );
 }
 
 export function DoneStep() {

@@ -10,6 +10,12 @@ export interface OnboardingStep {
   primary: string;
 }
 
+/** For a step in which something can be begun and left. */
+export interface StepHandle {
+  /** Ends that before the user goes on; false where they have to see to it first. */
+  finish(): Promise<boolean>;
+}
+
 export const ONBOARDING_STEPS: readonly OnboardingStep[] = [
   {
     id: 'welcome',

@@ -85,6 +85,8 @@ function Connect({ isExpired, isLoading, onConnect }: ConnectProps) {
         options={WAYS}
         value={kind}
         onChange={(chosen) => {
+          // The answer that is on its way is about this one.
+          if (isBusy) return;
           setKind(chosen);
           setCredential('');
           setFault(undefined);

@@ -5,6 +5,7 @@ import type { MailtoDefaultClientState } from '../../../bridge/compose.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { Switch } from '../design/Choice.tsx';
 import { FeedbackLine, type Feedback } from '../design/FeedbackLine.tsx';
+import { leaveFocus } from '../focus.ts';
 
 type Known = 'unsupported' | 'unread' | 'unreadable' | MailtoDefaultClientState;
 
@@ -46,7 +47,7 @@ export function DefaultMailApp() {
   const [known, setKnown] = useState<Known>(() => (surface() ? 'unread' : 'unsupported'));
   const [note, setNote] = useState<Feedback | null>(null);
   const [isChanging, setChanging] = useState(false);
-  const focusedBefore = useRef<Element | null>(null);
+  const focusedBefore = useRef<HTMLElement | null>(null);
 
   useEffect(() => {
     let isWanted = true;
@@ -62,14 +63,14 @@ export function DefaultMailApp() {
   // A switch that is disabled for a moment loses the focus, and with it the place of whoever uses the keyboard.
   useLayoutEffect(() => {
     if (isChanging) return;
-    if (document.activeElement === document.body) (focusedBefore.current as HTMLElement | null)?.focus();
+    leaveFocus(null, focusedBefore.current);
     focusedBefore.current = null;
   }, [isChanging]);
 
   const change = async (preferred: boolean) => {
     const client = surface();
     if (!client) return setKnown('unsupported');
-    focusedBefore.current = document.activeElement;
+    focusedBefore.current = document.activeElement as HTMLElement | null;
     setChanging(true);
     setNote(null);
     try {

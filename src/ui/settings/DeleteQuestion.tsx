@@ -1,7 +1,8 @@
 /** Takes the place of a row whose deletion waits for a yes. */
-import { useEffect, useRef } from 'react';
+import { useRef } from 'react';
 import { Button } from '../design/Button.tsx';
 import { useOwnEscape } from '../design/useOwnEscape.ts';
+import { moveFocus } from '../focus.ts';
 
 export interface DeleteQuestionProps {
   name: string;
@@ -11,9 +12,7 @@ export interface DeleteQuestionProps {
 
 export function DeleteQuestion({ name, onCancel, onDelete }: DeleteQuestionProps) {
   const questionRef = useRef<HTMLDivElement>(null);
-  const cancelRef = useRef<HTMLButtonElement>(null);
   useOwnEscape(questionRef, onCancel);
-  useEffect(() => cancelRef.current?.focus(), []);
   return (
     <div
       ref={questionRef}
@@ -22,7 +21,7 @@ export function DeleteQuestion({ name, onCancel, onDelete }: DeleteQuestionProps
       aria-label={`Confirm deleting ${name}`}
     >
       <span>{`Delete ${name}? This cannot be undone.`}</span>
-      <Button ref={cancelRef} size="small" onClick={onCancel}>
+      <Button ref={moveFocus} size="small" onClick={onCancel}>
         Cancel
       </Button>
       <Button size="small" look="danger" onClick={onDelete}>

@@ -278,7 +278,7 @@ export function Shell({ platform }: { platform: string }) {
   };
   const [isTavrenOpen, setTavrenOpen] = useState(false);
   // `SessionWatch` asks for it, once the window is painted.
-  const { signedIn, sessionLapse, probed, probeFailed } = useSyncExternalStore(
+  const { signedIn, isUsable, sessionLapse, probed, probeFailed } = useSyncExternalStore(
     tavrenSession.subscribe,
     tavrenSession.snapshot,
   );
@@ -293,9 +293,9 @@ export function Shell({ platform }: { platform: string }) {
     accounts,
     statuses: accountStatuses,
     accountsLoaded: accountsLoadState.kind === 'ready',
-    isTavrenKnown: probed || probeFailed,
+    isTavrenKnown: probeFailed || (probed && (isUsable || !signedIn || sessionLapse !== null)),
     tavrenSignedIn: signedIn || sessionLapse !== null,
-    platformSessionUsable: signedIn && sessionLapse === null,
+    platformSessionUsable: isUsable,
     isTavrenRetrying: signedIn && sessionLapse !== null,
     localClaudeAvailable: false,
     tavrenAiAvailable: false,
@@ -344,6 +344,7 @@ export function Shell({ platform }: { platform: string }) {
             <AccountHealthBanner
               accounts={accounts}
               statuses={accountStatuses}
+              isAnyUnreadable={accountsLoadState.kind === 'ready' && accountsLoadState.signIns !== undefined}
               onOpenAccounts={openAccounts}
               onEditAccount={editAccount}
             />

@@ -25,7 +25,7 @@ export interface ConnectionStatusInputs {
   statuses: AccountStatusesInput;
   /** The list has been read at least once. */
   accountsLoaded: boolean;
-  /** False until the main process has said whether somebody is signed in. */
+  /** False until the main process has said whether somebody is signed in, and the cloud has taken that. */
   isTavrenKnown?: boolean;
   tavrenSignedIn: boolean;
   platformSessionUsable: boolean;
@@ -92,8 +92,8 @@ function mailLine({ accounts, statuses, accountsLoaded, now }: ConnectionStatusI
 
 function tavrenLine(inputs: ConnectionStatusInputs): ConnectionLine {
   const { isTavrenKnown = true, tavrenSignedIn, platformSessionUsable, isTavrenRetrying } = inputs;
+  if (!isTavrenKnown) return { state: 'unknown', reason: 'Checking your sign-in' };
   if (!tavrenSignedIn) {
-    if (!isTavrenKnown) return { state: 'unknown', reason: 'Checking your sign-in' };
     return { state: 'off', reason: 'Signed out', action: 'sign-in-tavren', actionLabel: 'Sign in to Tavren' };
   }
   if (isTavrenRetrying) return { state: 'attention', reason: 'Can’t be reached — retrying' };

@@ -1,16 +1,13 @@
 /** The code with which a sign-in is approved in the browser, or on a phone that reads it from the screen. */
-import { useEffect, useRef } from 'react';
 import { encode } from 'uqr';
 import type { RenderableLink } from '../../../bridge/auth.ts';
 import { Button } from '../design/Button.tsx';
 import { Spinner } from '../design/Spinner.tsx';
+import { moveFocus } from '../focus.ts';
 
 export function LinkCode({ link, onCancel }: { link: RenderableLink; onCancel(): void }) {
-  const codeRef = useRef<HTMLDivElement>(null);
-  // The button that led here is gone.
-  useEffect(() => codeRef.current?.focus(), []);
   return (
-    <div ref={codeRef} className="tavren-link" role="group" aria-label="Approve this sign-in" tabIndex={-1}>
+    <div ref={moveFocus} className="tavren-link" role="group" aria-label="Approve this sign-in" tabIndex={-1}>
       <p>Continue in your browser, or scan this with a phone that is signed in to Tavren.</p>
       <QrCode text={link.verificationUriComplete} />
       <p className="tavren-link-code">

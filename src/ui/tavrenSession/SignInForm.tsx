@@ -6,6 +6,7 @@ import { getBridge } from '../bridge/bridge.ts';
 import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
 import { PasswordField, TextField } from '../design/Field.tsx';
+import { claimFocus, leaveFocus } from '../focus.ts';
 import { LinkCode } from './LinkCode.tsx';
 import { RememberMeField } from './RememberMeField.tsx';
 import { tavrenSignInErrorCopy } from './signInErrors.ts';
@@ -30,7 +31,7 @@ export function SignInForm({ suggested, session = tavrenSession }: SignInFormPro
   useEffect(() => session.forgetError, [session]);
   useEffect(() => {
     // Back from the code, whose button is gone.
-    if (!link && document.activeElement === document.body) browserRef.current?.focus();
+    if (!link) leaveFocus(null, browserRef.current);
   }, [link]);
 
   const email = typedEmail ?? remember.email ?? '';
@@ -42,9 +43,10 @@ export function SignInForm({ suggested, session = tavrenSession }: SignInFormPro
     event.preventDefault();
     if (isBusy || !isComplete) return;
     setSigningIn(true);
+    const focus = claimFocus();
     const { ok } = await session.login(email.trim(), password, isRemembered);
     setSigningIn(false);
-    if (!ok) passwordRef.current?.select();
+    if (!ok && focus.holds()) passwordRef.current?.select();
   };
 
   if (link) return <LinkCode link={link} onCancel={cancel} />;

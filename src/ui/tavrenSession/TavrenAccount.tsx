@@ -6,6 +6,7 @@ import { Button } from '../design/Button.tsx';
 import { Checkbox } from '../design/Choice.tsx';
 import { Dialog } from '../design/Dialog.tsx';
 import { FeedbackLine, type Feedback } from '../design/FeedbackLine.tsx';
+import { leaveFocus, moveFocus } from '../focus.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { RememberRefusal } from './RememberMeField.tsx';
 import { SignInForm, type SignInFormProps } from './SignInForm.tsx';
@@ -67,10 +68,8 @@ function SignedIn({ session }: { session: TavrenSession }) {
   const [isBusy, setBusy] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);
   const statusRef = useRef<HTMLParagraphElement>(null);
-  useEffect(() => {
-    // The form that signed in is gone, and the keyboard would be nowhere.
-    if (document.activeElement === document.body) statusRef.current?.focus();
-  }, []);
+  // The form that signed in is gone, and the keyboard would be nowhere.
+  useEffect(() => leaveFocus(null, statusRef.current), []);
 
   const signOut = async (forget: boolean) => {
     setBusy(true);
@@ -126,7 +125,7 @@ interface SignOutOfferProps {
 function SignOutOffer({ isBusy, onSignOut, onCancel }: SignOutOfferProps) {
   const [forgets, setForgets] = useState(true);
   const offerRef = useRef<HTMLDivElement>(null);
-  useEffect(() => offerRef.current?.querySelector('input')?.focus(), []);
+  useEffect(() => moveFocus(offerRef.current?.querySelector('input')), []);
   return (
     <div ref={offerRef} className="tavren-sign-out" role="group" aria-label="Sign out of Tavren">
       <Checkbox

@@ -91,6 +91,20 @@ for (const [name, standing, signedIn] of lapses) {
   });
 }
 
+test('a sign-in that the cloud has yet to take after a start is not called usable before', async () => {
+  let isTaken = false;
+  const { session, push } = openSession({
+    authState: async () => ({ signedIn: true, platformSessionUsable: isTaken }),
+  });
+  session.attend();
+  await settle();
+  assert.deepEqual([session.snapshot().signedIn, session.snapshot().isUsable], [true, false]);
+  isTaken = true;
+  push(null);
+  await settle();
+  assert.equal(session.snapshot().isUsable, true);
+});
+
 test('a sign-out holds, also against an answer that was under way, and keeps the password unless told otherwise', async () => {
   const asked = Promise.withResolvers<AuthState>();
   const forgotten: boolean[] = [];

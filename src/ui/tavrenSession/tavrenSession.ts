@@ -18,6 +18,8 @@ import { createStore } from '../createStore.ts';
 export interface TavrenSessionState {
   /** A sign-in that can be used, or that is only kept from it by an outage. */
   signedIn: boolean;
+  /** The cloud has taken the sign-in. After a start that takes a moment, and in an outage longer. */
+  isUsable: boolean;
   /** The main process has answered. */
   probed: boolean;
   /** It could not be asked, which says nothing about the sign-in. */
@@ -43,6 +45,7 @@ const CANNOT_REMEMBER: RememberState = { available: false, remembered: false, em
 
 const AT_FIRST: TavrenSessionState = {
   signedIn: false,
+  isUsable: false,
   probed: false,
   probeFailed: false,
   hasBeenSignedIn: false,
@@ -84,6 +87,7 @@ export function createTavrenSession(bridge: () => SessionBridge, now: () => numb
     change({
       sessionLapse,
       signedIn: isBeingRetried(sessionLapse),
+      isUsable: false,
       ...(isUnreachable && { lastTriedAtMs: now() }),
     });
   }
@@ -110,10 +114,10 @@ export function createTavrenSession(bridge: () => SessionBridge, now: () => numb
   async function ask(): Promise<void> {
     const asked = turn;
     try {
-      const [{ signedIn }] = await Promise.all([bridge().authState(), lapsePulled]);
+      const [{ signedIn, platformSessionUsable: isUsable }] = await Promise.all([bridge().authState(), lapsePulled]);
       if (asked !== turn) return;
       // A lapse outranks the answer, which tells only that something is kept on this device.
-      change({ ...(!snapshot().sessionLapse && { signedIn }), probed: true, probeFailed: false });
+      change({ ...(!snapshot().sessionLapse && { signedIn, isUsable }), probed: true, probeFailed: false });
     } catch (error) {
       console.warn(`[tavren-mail][tavren-session] ${error instanceof Error ? error.message : String(error)}`);
       if (asked === turn) change({ probeFailed: true });
@@ -126,7 +130,14 @@ export function createTavrenSession(bridge: () => SessionBridge, now: () => numb
     return (probing ??= ask());
   }
 
-  const signedInNow = { signedIn: true, probed: true, probeFailed: false, sessionLapse: null, error: null };
+  const signedInNow = {
+    signedIn: true,
+    isUsable: true,
+    probed: true,
+    probeFailed: false,
+    sessionLapse: null,
+    error: null,
+  };
 
   return {
     snapshot,
@@ -167,7 +178,15 @@ export function createTavrenSession(bridge: () => SessionBridge, now: () => numb
     /** A remembered password outlives it unless `forget` is true. */
     async logout(forget = false): Promise<void> {
       await bridge().logout(forget === true);
-      turnTo({ signedIn: false, probed: true, sessionLapse: null, error: null, email: null, rememberError: null });
+      turnTo({
+        signedIn: false,
+        isUsable: false,
+        probed: true,
+        sessionLapse: null,
+        error: null,
+        email: null,
+        rememberError: null,
+      });
       await readRemember();
     },
     async forgetRemembered(): Promise<void> {

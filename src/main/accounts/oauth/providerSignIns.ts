@@ -72,6 +72,7 @@ export function createProviderSignIns(ports: ProviderSignInPorts) {
   });
 
   return {
+    files: [store, secrets],
     tokens,
     connector,
     connect: createConnectStandaloneIpcHandler({ connect: connector.connect, stored: () => identities.list() }),

@@ -1,6 +1,6 @@
 /** Signing in on this device: the real stores and services of the mailboxes, an engine that says what a test wants. */
 import assert from 'node:assert/strict';
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, test, vi } from 'vitest';
@@ -15,6 +15,7 @@ import type { EngineSupervisor } from '../../engine/supervisor.ts';
 import { createFakeDesktop } from '../../fakeDesktop.ts';
 import { createFakeCipher } from '../../secrets/fakeCipher.ts';
 import { buildPersistentStore } from '../../settings/persistentStore.ts';
+import { SettingsStore } from '../../settings/settingsStore.ts';
 import { accountOf } from '../fakeAccounts.ts';
 import { createMailAccounts } from '../mailAccounts.ts';
 import { StandaloneTokenStore } from './tokenStore.ts';
@@ -117,6 +118,7 @@ function open(userData = mkdtempSync(join(tmpdir(), 'sign-in-'))) {
       }),
     judge: (error: string | null = null, index = -1) =>
       feed.publish({ event: 'task_result', request_id: round(index).request_id, ok: error === null, error }),
+    tell: (event: EngineEvent) => feed.publish(event),
     kept: () => [accounts.standalone.list().map(({ accountId }) => accountId), [...store.read().accounts.keys()]],
   };
 }
@@ -294,6 +296,31 @@ test('the answer of a patient user counts after the engine was given up, and not
   await settle();
   assert.deepEqual(app.kept(), [[ID], [ID]]);
   assert.deepEqual(app.sent, ['remove_account acc:bo@mail.example']);
+});
+
+test('what was set for an alias goes with its mailbox, unless another one writes from it too', async () => {
+  const app = open();
+  const BO = 'acc:bo@mail.example';
+  await signIn(app);
+  await signIn(app, { ...MICROSOFT, email: 'bo@mail.example' }, BO);
+  const mayWriteFrom = (account_id: string, emails: string[]) => {
+    const send_as_identities = emails.map((email) => ({
+      address: { email },
+      is_default: false,
+      send_on_behalf: false,
+    }));
+    const summary = { account_id, email: emails[0]!, display_name: null, send_as_identities };
+    app.tell({ event: 'account_state', account_id, state: { state: 'updated', summary } });
+  };
+  mayWriteFrom(ID, [ADA, 'Sales@mail.example', 'team@mail.example']);
+  mayWriteFrom(BO, ['bo@mail.example', 'team@mail.example']);
+  const signature = { html: 'Best', text: 'Best' };
+  const addresses = ['sales@mail.example', 'team@mail.example'];
+  const settings = new SettingsStore(app.settings);
+  settings.setPartial({ signatures: { identities: Object.fromEntries(addresses.map((each) => [each, signature])) } });
+  assert.deepEqual(await app.call(IPC.accountsRemove, ID), { ok: true });
+  assert.deepEqual(Object.keys(settings.getAll().signatures.identities), ['team@mail.example']);
+  assert.doesNotMatch(readFileSync(app.settings.path, 'utf8'), /sales|ada/i);
 });
 
 test('a late yes takes nothing away that was there before', async () => {

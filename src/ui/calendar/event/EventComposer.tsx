@@ -7,6 +7,7 @@ import { typedAhead } from '../../composer/typedAhead.ts';
 import { Button, IconButton } from '../../design/Button.tsx';
 import { FeedbackLine } from '../../design/FeedbackLine.tsx';
 import { useOwnEscape } from '../../design/useOwnEscape.ts';
+import { moveFocus } from '../../focus.ts';
 import { useFocusTrap } from '../../useFocusTrap.ts';
 import {
   sanitizeComposerDraft,
@@ -16,12 +17,14 @@ import {
   type SanitizeComposerResult,
 } from './composerDraft.ts';
 import { EventFields, Theirs } from './EventFields.tsx';
-import { useComposerDraft } from './useComposerDraft.ts';
+import { useComposerDraft, type WrittenFields } from './useComposerDraft.ts';
 
 export interface EventComposerProps {
   mode: 'create' | 'edit';
   /** Another one while the composer is open is a newer version: what the user has changed is laid over it. */
   initial: InitialDraft;
+  /** Where what is written stays when the composer goes. */
+  written?: WrittenFields;
   accounts: readonly CalendarWriteAccount[];
   /** A write is running. */
   busy: boolean;
@@ -31,10 +34,19 @@ export interface EventComposerProps {
   onCancel(): void;
 }
 
-export function EventComposer({ mode, initial, accounts, busy, fault, onSave, onCancel }: EventComposerProps) {
+export const NO_CALENDAR: SanitizeComposerError = {
+  ok: false,
+  field: 'account',
+  reason: 'There is no calendar yet that could take this event.',
+};
+
+export function EventComposer(props: EventComposerProps) {
+  const { mode, initial, written, accounts, busy, fault, onSave, onCancel } = props;
   const [isSent, setSent] = useState(false);
-  const fields = useComposerDraft(initial, busy && isSent);
+  const fields = useComposerDraft(initial, busy && isSent, written);
   const { base, draft, disputed, set } = fields;
+  // One that was begun before anybody knew the calendars goes where new ones usually go.
+  if (!draft.accountId && accounts[0]) set({ accountId: accounts[0].accountId });
   const [refusal, setRefusal] = useState<SanitizeComposerError | null>(null);
   const dialogRef = useRef<HTMLFormElement>(null);
   const titleRef = useRef<HTMLInputElement>(null);
@@ -48,9 +60,9 @@ export function EventComposer({ mode, initial, accounts, busy, fault, onSave, on
   const save = (event: FormEvent) => {
     event.preventDefault();
     if (busy) return;
-    const answer = sanitizeComposerDraft(draft);
+    const answer = accounts.length > 0 ? sanitizeComposerDraft(draft) : NO_CALENDAR;
     setRefusal(answer.ok ? null : answer);
-    if (!answer.ok) return document.getElementById(`${id}-${answer.field}`)?.focus();
+    if (!answer.ok) return moveFocus(document.getElementById(`${id}-${answer.field}`));
     setSent(true);
     onSave(answer);
   };
@@ -83,6 +95,7 @@ export function EventComposer({ mode, initial, accounts, busy, fault, onSave, on
         role="dialog"
         aria-modal="true"
         aria-labelledby={`${id}-heading`}
+        tabIndex={-1}
         noValidate
         onSubmit={save}
         onKeyDown={handleKey}

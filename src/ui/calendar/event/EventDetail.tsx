@@ -3,10 +3,13 @@ import { Popover } from 'radix-ui';
 import { useEffect, useLayoutEffect, useRef, useSyncExternalStore, type CSSProperties, type ReactNode } from 'react';
 import type { CalendarWriteAccount } from '../../../../bridge/calendar.ts';
 import type { CalendarResponse } from '../../../../bridge/sending.ts';
+import { isOwnAddress } from '../../../shared/calendarOwner.ts';
 import { Button, IconButton } from '../../design/Button.tsx';
 import { FeedbackLine } from '../../design/FeedbackLine.tsx';
+import { moveFocus } from '../../focus.ts';
 import type { IconName } from '../../graphics/names.ts';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
+import { ownGuest } from '../calendarData.ts';
 import type { CalendarLooks } from '../calendarLooks.ts';
 import { clockSpanOf, dayKeyAt, formatDay, formatEventTime, sameEvent, titleOf } from '../calendarModel.ts';
 import { listedAccounts, type CalendarStore } from '../calendarStore.ts';
@@ -25,9 +28,6 @@ const ANSWERS: [response: CalendarResponse, label: string, status: string][] = [
   ['decline', 'Decline', 'DECLINED'],
 ];
 const ANSWER_WORDS = new Map(ANSWERS.map(([, , status]) => [status, status.toLowerCase()]));
-
-const isSameAddress = (a: string | null | undefined, b: string | null | undefined): boolean =>
-  !!a && a.toLowerCase() === b?.toLowerCase();
 
 /** Such as "Friday 10 October 2025, 10:00–11:30". */
 function whenText(event: DisplayEvent, zone: string): string {
@@ -90,7 +90,7 @@ export function EventDetail({ store, looks }: { store: CalendarStore; looks: Cal
     if (!event || !content || (toldRef.current && sameEvent(toldRef.current, event))) return;
     toldRef.current = event;
     // Whoever has saved it goes on in the calendar.
-    if (!desk.beginDetails(event)) content.focus();
+    if (!desk.beginDetails(event)) moveFocus(content);
   };
   useEffect(() => {
     if (event) takeFocus();
@@ -167,7 +167,7 @@ interface FactsProps {
 
 function Facts({ event, calendar, account }: FactsProps) {
   const { location, organizer, attendees, attendeeCount, notes, repeats } = event;
-  const host = attendees.find(({ email }) => isSameAddress(email, organizer));
+  const host = attendees.find(({ email }) => email.toLowerCase() === organizer?.toLowerCase());
   const guests = attendees.filter((guest) => guest !== host);
   const unlisted = attendeeCount - attendees.length;
   return (
@@ -232,14 +232,15 @@ interface AnswersProps {
 
 /** For an event that somebody else has called. */
 function Answers({ store, event, account }: AnswersProps) {
-  const { desk, isBusy, fault } = useEventDesk(store);
-  const { organizer, attendees, isReadOnly, repeats } = event;
-  const isOwn = isSameAddress(organizer, account?.email) || (!organizer && attendees.length === 0);
+  const { desk, busy, fault } = useEventDesk(store);
+  const { organizer, isReadOnly, repeats } = event;
   const isAtFault = typeof fault?.place === 'object' && sameEvent(fault.place, event);
-  const own = attendees.find(({ email }) => isSameAddress(email, account?.email));
+  const own = account && ownGuest(event, account);
+  // Where nobody is said to call it, whoever is among its guests has been invited all the same.
+  const isInvited = organizer ? !!account && !isOwnAddress(account, organizer) : !!own;
   return (
     <>
-      {account && !account.readOnlyProvider && !isReadOnly && !isOwn && (
+      {isInvited && !account?.readOnlyProvider && !isReadOnly && (
         <footer role="group" aria-label="Your answer">
           {ANSWERS.map(([response, label, status]) => {
             const isChosen = own?.status?.toUpperCase() === status;
@@ -248,7 +249,7 @@ function Answers({ store, event, account }: AnswersProps) {
                 key={response}
                 icon={isChosen ? 'accept' : undefined}
                 aria-pressed={isChosen}
-                aria-disabled={isBusy || undefined}
+                aria-disabled={busy !== null || undefined}
                 onClick={() => void desk.answer(event, response)}
               >
                 {label}

@@ -10,6 +10,7 @@ import { createCalendarStore } from '../calendarStore.ts';
 import { testEvent } from '../testEvent.ts';
 import { sanitizeComposerDraft, wholeDraft, type ComposerDraft, type InitialDraft } from './composerDraft.ts';
 import { createEventDesk } from './eventDesk.ts';
+import { waitingEvents } from './waitingEvents.ts';
 
 const NOW = Date.parse('2026-11-05T08:20:00Z');
 const ACCOUNT: CalendarWriteAccount = {
@@ -133,6 +134,47 @@ test('whoever has gone on hears of a change that was refused', async () => {
   toasts.clear();
 });
 
+test('what has taken its time changes nothing that was opened meanwhile', async () => {
+  const { calendar, desk, crane } = await open();
+  const lunch = { ...crane, eventId: 'lunch' };
+  stored = [];
+  const changes = [() => desk.answer(crane, 'accept'), () => desk.remove(crane)];
+  for (const begin of changes) {
+    calendar.select(crane);
+    const change = begin();
+    calendar.select(lunch);
+    await change;
+    assert.equal(calendar.snapshot().selected, lunch);
+  }
+  assert.deepEqual(calendar.snapshot().events, []);
+
+  // While it is being saved, a letter is opened.
+  for (const reason of [null, 'write_failed']) {
+    refusal = reason;
+    desk.openNew();
+    const { composer } = desk.snapshot();
+    const saving = desk.save(accepted(composer!.initial, { title: 'Load test' }));
+    desk.setAside();
+    await saving;
+    assert.deepEqual(waitingEvents.snapshot(), reason ? [composer] : []);
+    assert.match(toasts.snapshot().at(-1)!.message, reason ? /^Nothing was changed/ : /^“Load test” is saved/);
+    assert.equal(calendar.snapshot().selected, lunch);
+  }
+  waitingEvents.remove(waitingEvents.snapshot()[0]!);
+  toasts.clear();
+});
+
+test('one change waits for no other, and says so', async () => {
+  const { desk, crane } = await open();
+  const answering = desk.answer(crane, 'accept');
+  desk.openNew();
+  await desk.save(accepted(desk.snapshot().composer!.initial, { title: 'Load test' }));
+  assert.match(desk.snapshot().fault!.text, /another change is still being saved/);
+  desk.closeComposer();
+  await answering;
+  assert.equal(asked.filter(([channel]) => channel !== 'confirm').length, 1);
+});
+
 test('who was slower goes on from the newest version, wherever it has been moved to', async () => {
   const { calendar, desk, crane } = await open();
   desk.openEdit(crane);
@@ -141,8 +183,8 @@ test('who was slower goes on from the newest version, wherever it has been moved
   const moved = { ...CRANE, start: '2026-12-24T12:00:00.000Z', end: '2026-12-24T13:00:00.000Z', etag: '2' };
   stored = [moved];
   await desk.save(draft);
-  const { composer, fault, isBusy } = desk.snapshot();
-  assert.deepEqual([composer?.initial.etag, composer?.initial.title, isBusy], ['2', 'Crane', false]);
+  const { composer, fault, busy } = desk.snapshot();
+  assert.deepEqual([composer?.initial.etag, composer?.initial.title, busy], ['2', 'Crane', null]);
   assert.match(fault!.text, /^Somebody else has changed this event/);
   assert.equal(calendar.snapshot().events[0]?.etag, '2');
 });

@@ -9,8 +9,10 @@ import { CALENDAR_REFUSALS, type CalendarEventWire } from '../../../engine/calen
 import { getBridge } from '../../bridge/bridge.ts';
 import { typedAhead } from '../../composer/typedAhead.ts';
 import { createStore } from '../../createStore.ts';
+import { claimFocus } from '../../focus.ts';
+import { stayIn } from '../../place.ts';
 import { toasts } from '../../toast/toasts.ts';
-import { isWritable, wireToDisplayEvent } from '../calendarData.ts';
+import { isWritable, ownGuest, wireToDisplayEvent } from '../calendarData.ts';
 import { sameEvent, titleOf } from '../calendarModel.ts';
 import { READ_LIMIT, readLocal, type LocalRead } from '../calendarReads.ts';
 import { listedAccounts, type CalendarStore } from '../calendarStore.ts';
@@ -18,10 +20,13 @@ import type { DisplayEvent } from '../types.ts';
 import { DAY_MS } from '../zoneClock.ts';
 import { mintWriteIntent, sendWrite, writeBridgeOf, writeErrorCopy, type CalendarWrite } from './calendarWrites.ts';
 import { draftOfEvent, type InitialDraft, type SanitizeComposerResult } from './composerDraft.ts';
+import { isBegun, type WrittenFields } from './useComposerDraft.ts';
+import { waitingEvents } from './waitingEvents.ts';
 
 export interface OpenComposer {
   mode: 'create' | 'edit';
   initial: InitialDraft;
+  written: WrittenFields;
 }
 
 /** Each fault is told where its click was: in the composer, beside the calendars, or with the event. */
@@ -31,8 +36,8 @@ export interface EventDeskState {
   composer: OpenComposer | null;
   /** The user is asked whether it is to go. */
   deleting: DisplayEvent | null;
-  /** One change at a time. */
-  isBusy: boolean;
+  /** Whose change is on its way. There is one at a time. */
+  busy: DeskPlace | null;
   /** Whose writes are being switched on or off. */
   switching: ReadonlySet<AccountId>;
   fault: { place: DeskPlace; text: string } | null;
@@ -43,6 +48,8 @@ export interface EventDeskState {
 const NOT_WIRED = 'Calendar write is unavailable (bridge not wired).';
 const NO_TOKEN = 'Could not confirm this change (no intent token).';
 const WRITES_OFF = 'Read-only — enable writes for this calendar first.';
+
+const STILL_SAVING = 'Nothing was changed: another change is still being saved. Try again in a moment.';
 
 const LAID_OVER =
   'Somebody else has changed this event, so nothing was saved yet. Your changes now stand in their version: save again to keep both.';
@@ -68,17 +75,24 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
   const { snapshot, subscribe, set } = createStore<EventDeskState>({
     composer: null,
     deleting: null,
-    isBusy: false,
+    busy: null,
     switching: new Set(),
     fault: null,
     justSaved: null,
   });
   const change = (part: Partial<EventDeskState>) => set({ ...snapshot(), ...part });
   let viewers = 0;
-  function fail(place: DeskPlace, text: string): void {
+  /** It is on its way to its server, and waits for nobody unless that fails. */
+  let saving: OpenComposer | null = null;
+  function isInSight(place: DeskPlace): boolean {
     const { selected } = calendar.snapshot();
-    const isInSight = viewers > 0 && (typeof place === 'string' || (selected && sameEvent(selected, place)));
-    if (isInSight) return change({ fault: { place, text } });
+    const { composer } = snapshot();
+    if (viewers === 0) return false;
+    if (place === 'composer') return composer !== null && (saving ?? composer) === composer;
+    return place === 'access' || (selected !== null && sameEvent(selected, place));
+  }
+  function fail(place: DeskPlace, text: string): void {
+    if (isInSight(place)) return change({ fault: { place, text } });
     // Whoever went on meanwhile would take it for done.
     toasts.danger(typeof place === 'string' ? text : `${titleOf(place)}: ${text}`);
   }
@@ -106,25 +120,44 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
     return answer;
   }
 
-  /** One after another. `failure` is told when it breaks off. */
+  /** `failure` is told when it breaks off. */
   async function inTurn(place: DeskPlace, failure: string, work: () => Promise<void>): Promise<void> {
-    if (snapshot().isBusy) return;
-    change({ isBusy: true, fault: null });
+    const { busy } = snapshot();
+    // The second click of two means the same.
+    if (busy === place) return;
+    if (busy) return fail(place, STILL_SAVING);
+    change({ busy: place, fault: null });
     try {
       await work();
     } catch {
       fail(place, failure);
     } finally {
-      change({ isBusy: false });
+      change({ busy: null });
     }
   }
 
-  function show(record: CalendarEventWire | null, accountId: AccountId): void {
-    if (!record) return void calendar.read(true);
-    const event = wireToDisplayEvent(record, accountOf(accountId));
-    if (!calendar.snapshot().selected) change({ justSaved: event });
-    calendar.putInOverlay(event);
+  /** Whoever looks at it sees its newest version. */
+  function take(record: CalendarEventWire | null, accountId: AccountId): DisplayEvent | null {
+    const event = record && wireToDisplayEvent(record, accountOf(accountId));
+    if (event) calendar.putInOverlay(event);
+    else void calendar.read(true);
+    return event;
+  }
+
+  /** The composer leaves, and the event that it has written opens in its place. */
+  function showSaved(record: CalendarEventWire | null, accountId: AccountId): void {
+    change({ composer: null });
+    const hasDetails = calendar.snapshot().selected !== null;
+    const event = take(record, accountId);
+    if (!event) return;
+    if (!hasDetails) change({ justSaved: event });
     calendar.select(event);
+  }
+
+  function setAside(): void {
+    const { composer } = snapshot();
+    if (composer && composer !== saving && isBegun(composer.written)) waitingEvents.add(composer);
+    if (composer) change({ composer: null, fault: null });
   }
 
   /** As it is stored by now, near its old time or wherever it has been moved to. */
@@ -144,11 +177,12 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
   }
 
   /** Somebody else was faster. What the user has changed is laid over their version, and saving again keeps both. */
-  async function layOverNewest({ initial, mode }: OpenComposer): Promise<void> {
+  async function layOverNewest(composer: OpenComposer): Promise<void> {
+    const { initial } = composer;
     const newest = initial.original && (await newestVersion(initial.original));
-    if (!newest) return;
+    if (!newest || snapshot().composer !== composer) return;
     change({
-      composer: { mode, initial: draftOfEvent(newest, initial.zone ?? '') },
+      composer: { ...composer, initial: draftOfEvent(newest, initial.zone ?? '') },
       fault: { place: 'composer', text: LAID_OVER },
     });
   }
@@ -162,6 +196,25 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
     return isWritable(account) && !event.isReadOnly ? account : (fail(event, WRITES_OFF), null);
   }
 
+  function goOnWith(begun: OpenComposer): void {
+    if (snapshot().composer) return;
+    waitingEvents.remove(begun);
+    change({ composer: begun, fault: null });
+  }
+
+  /** What was thrown away by a slip can be had back. */
+  function offerAgain(event: OpenComposer): void {
+    if (!isBegun(event.written)) return;
+    toasts.info(event.mode === 'edit' ? 'Your changes were discarded.' : 'The event was discarded.', {
+      undo: {
+        onUndo() {
+          waitingEvents.add(event);
+          if (viewers > 0) goOnWith(event);
+        },
+      },
+    });
+  }
+
   return {
     snapshot,
     subscribe,
@@ -170,6 +223,7 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
       viewers++;
       return () => {
         viewers--;
+        if (viewers === 0) setAside();
       };
     },
     /** The details of an event have opened. True if they did so because it was saved, and not by a click. */
@@ -181,41 +235,67 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
     },
     isWired: (): boolean => bridge() !== null,
 
-    /** False where no calendar takes one. */
+    /** False where no calendar takes one. While nobody knows, as when the engine starts again, it can be written all the same. */
     openNew(): boolean {
-      const writable = listedAccounts(calendar.snapshot()).filter(isWritable);
+      const { accounts, mode, anchor, today, zone } = calendar.snapshot();
+      const writable = listedAccounts({ accounts }).filter(isWritable);
       const account = writable.find((each) => each.accountId === lastAccountId) ?? writable[0];
-      if (!account || snapshot().composer || !bridge()) return false;
-      const { accountId } = account;
-      const { mode, anchor, today, zone } = calendar.snapshot();
+      if ((accounts.kind === 'listed' && !account) || snapshot().composer || !bridge()) return false;
+      const accountId = account?.accountId ?? '';
       // Whoever looks at another day plans something for it.
       const times = mode === 'day' && anchor !== today ? morningOf(anchor) : {};
       const initial = { accountId, eventId: newEventId(now()), zone, ...times };
       typedAhead.arrive();
-      change({ composer: { mode: 'create', initial }, fault: null });
+      change({ composer: { mode: 'create', initial, written: {} }, fault: null });
       return true;
     },
     openEdit(event: DisplayEvent): void {
       if (!accountToChange(event, 'Editing')) return;
+      const isIts = ({ initial: { original } }: OpenComposer) => original && sameEvent(original, event);
+      const begun = waitingEvents.snapshot().find(isIts);
+      if (begun) return goOnWith(begun);
       const initial = draftOfEvent(event, calendar.snapshot().zone);
-      change({ composer: { mode: 'edit', initial }, fault: null });
+      change({ composer: { mode: 'edit', initial, written: {} }, fault: null });
     },
-    closeComposer: (): void => change({ composer: null, fault: null }),
+    closeComposer(): void {
+      const { composer } = snapshot();
+      change({ composer: null, fault: null });
+      if (composer) offerAgain(composer);
+    },
+    /** Something else takes its place. What was written waits. */
+    setAside,
+    goOnWith,
+    /** Of those that wait. */
+    discard(event: OpenComposer): void {
+      waitingEvents.remove(event);
+      offerAgain(event);
+    },
 
     save({ accountId, eventId = '', event }: SanitizeComposerResult): Promise<void> {
       return inTurn('composer', 'Could not save the event.', async () => {
         const { composer } = snapshot();
         if (!composer) return;
+        const { fulfil } = claimFocus();
+        const isStillThere = stayIn(() => snapshot().composer);
         const isEdit = composer.mode === 'edit';
         const write: CalendarWrite = isEdit
           ? { op: 'update', accountId, eventId, event }
           : { op: 'create', accountId, event };
         const name = isEdit ? `cal-update:${accountId}:${eventId || 'x'}` : `cal-create:${accountId}`;
-        const answer = await carryOut('composer', `${name}:${now()}`, write);
+        let answer: CalendarChangeAnswer | null = null;
+        saving = composer;
+        try {
+          answer = await carryOut('composer', `${name}:${now()}`, write);
+        } finally {
+          saving = null;
+          if (!answer?.ok && !isStillThere()) waitingEvents.add(composer);
+        }
         if (answer?.ok) {
           lastAccountId = accountId;
-          change({ composer: null });
-          show(answer.event, accountId);
+          const { event: record } = answer;
+          if (isStillThere()) return fulfil(() => showSaved(record, accountId));
+          take(record, accountId);
+          toasts.success(`“${event.subject}” is saved.`);
         } else if (isEdit && answer?.reason === CALENDAR_REFUSALS.changed) await layOverNewest(composer);
       });
     },
@@ -226,6 +306,7 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
     keep: (): void => change({ deleting: null }),
     remove(event: DisplayEvent): Promise<void> {
       change({ deleting: null });
+      if (snapshot().busy) return Promise.resolve(fail(event, STILL_SAVING));
       return inTurn(event, 'Could not delete the event.', async () => {
         const { eventId, etag } = event;
         const accountId = event.localAccountId!;
@@ -239,12 +320,13 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
       const account = accountToChange(event, 'RSVP');
       if (!account) return Promise.resolve();
       return inTurn(event, 'Could not send RSVP.', async () => {
-        const { accountId, email } = account;
+        const { accountId } = account;
+        const email = ownGuest(event, account)?.email ?? account.email;
         const { eventId } = event;
         const operationId = `cal-rsvp:${accountId}:${eventId}:${response}:${now()}`;
         const write = { op: 'rsvp', accountId, eventId, response, ...(email && { attendeeEmail: email }) } as const;
         const answer = await carryOut(event, operationId, write);
-        if (answer?.ok) show(answer.event, accountId);
+        if (answer?.ok) take(answer.event, accountId);
       });
     },
 

@@ -6,6 +6,8 @@ import { sizeRefusal } from '../../../shared/fileFailure.ts';
 import { formatBytes } from '../../../shared/formatBytes.ts';
 import { fileIcon } from '../../message/fileIcon.ts';
 import type { ReaderAttachment, ReaderMessageVM } from '../../message/viewModels.ts';
+import { usePlace } from '../../place.ts';
+import { toasts } from '../../toast/toasts.ts';
 
 export interface AttachmentListProps {
   message: ReaderMessageVM;
@@ -19,20 +21,23 @@ export interface AttachmentListProps {
 
 export function AttachmentList({ message, files, onOpen, unavailableReason, onSave }: AttachmentListProps) {
   const [failure, setFailure] = useState('');
-  const [openingId, setOpeningId] = useState<string>();
+  const [openingIds, setOpeningIds] = useState<readonly string[]>([]);
+  const beginHere = usePlace(message.messageId);
   if (files.length === 0) return null;
   const reason = unavailableReason?.trim();
 
   async function open(file: ReaderAttachment): Promise<void> {
-    if (openingId !== undefined) return;
+    // One that takes long holds up no other.
+    if (openingIds.includes(file.id)) return;
     setFailure('');
-    setOpeningId(file.id);
+    setOpeningIds((ids) => [...ids, file.id]);
     const isOpened = await onOpen!(message.messageId, file.id).catch(() => false);
-    setOpeningId(undefined);
+    setOpeningIds((ids) => ids.filter((id) => id !== file.id));
     if (!isOpened) setFailure(`${file.name} couldn’t be opened`);
   }
   async function saveFile(file: ReaderAttachment): Promise<void> {
     setFailure('');
+    const isStillHere = beginHere();
     const request = {
       accountId: message.accountId,
       messageId: message.messageId,
@@ -42,7 +47,9 @@ export function AttachmentList({ message, files, onOpen, unavailableReason, onSa
     const answer = await onSave!(request).catch(
       () => ({ ok: false, reason: `${file.name} couldn’t be saved` }) as const,
     );
-    if (!answer.ok && answer.reason !== 'canceled') setFailure(answer.reason);
+    if (answer.ok || answer.reason === 'canceled') return;
+    if (isStillHere()) setFailure(answer.reason);
+    else toasts.danger(answer.reason);
   }
 
   const listed = files.map((file) => ({ file, refusal: reason || sizeRefusal(file.sizeBytes) }));
@@ -54,7 +61,7 @@ export function AttachmentList({ message, files, onOpen, unavailableReason, onSa
             <button
               type="button"
               aria-label={`Download ${file.name}`}
-              aria-busy={openingId === file.id}
+              aria-busy={openingIds.includes(file.id)}
               onClick={() => void open(file)}
             >
               <FileLabel file={file} />

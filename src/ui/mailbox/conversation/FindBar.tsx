@@ -1,6 +1,7 @@
 /** Searches the open conversation. */
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { IconButton } from '../../design/Button.tsx';
+import { leaveFocus, moveFocus } from '../../focus.ts';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
 import { bringIntoView, clearHighlights, findInConversation, highlightMatches } from './findInMessage.ts';
 
@@ -19,7 +20,7 @@ export function FindBar({ conversation, request, onClose }: FindBarProps) {
 
   useFocusReturned();
   useEffect(() => {
-    inputRef.current?.focus();
+    moveFocus(inputRef.current);
     inputRef.current?.select();
     // oxlint-disable-next-line react/exhaustive-effect-dependencies -- each request asks for the same anew
   }, [request]);
@@ -110,9 +111,7 @@ function useFocusReturned(): void {
   useLayoutEffect(() => {
     const before = document.activeElement as HTMLElement | null;
     return () => {
-      queueMicrotask(() => {
-        if (document.activeElement === document.body) before?.focus({ preventScroll: true });
-      });
+      queueMicrotask(() => leaveFocus(null, before, { preventScroll: true }));
     };
   }, []);
 }

@@ -11,7 +11,7 @@ import type { Theme } from '../../message/frameDocument.ts';
 import { unshownInlineParts } from '../../message/inlineImages.ts';
 import { Invitation } from './Invitation.tsx';
 import type { OnLinkStatus } from './letter.ts';
-import { MessageBody, type BodyChoices } from './MessageBody.tsx';
+import { MessageBody, showsDesign, type BodyChoices } from './MessageBody.tsx';
 import { MessageBodyState } from './MessageBodyState.tsx';
 import { useNearView } from './nearView.ts';
 import type { Preparation } from './preparedMessage.ts';
@@ -135,11 +135,11 @@ function OpenMessage(props: OpenMessageProps) {
   const shownHtml =
     whole.kind === 'html' ? whole.html : whole.kind === 'text' ? whole.fresh + whole.trimmed : undefined;
   useEffect(() => {
-    if (shownHtml !== undefined) onRenderedHtml?.(message.messageId, shownHtml);
-  }, [onRenderedHtml, message.messageId, shownHtml]);
+    if (shownHtml !== undefined) onRenderedHtml?.(message.messageId, shownHtml, message);
+  }, [onRenderedHtml, message, shownHtml]);
 
   const isClean = whole.kind === 'text' || (whole.kind === 'html' && whole.blockedRemoteCount === 0);
-  const canShowOriginal = body.kind === 'html' && body.isDesigned && theme === 'dark';
+  const canShowOriginal = body.kind === 'html' && theme === 'dark' && showsDesign(body, choices);
   const canShowPlain = whole.kind === 'html' && Boolean(message.bodyText?.trim());
   const { onEditDraft, onUnsubscribe } = services;
   return (

@@ -1,10 +1,12 @@
 /** What someone wrote: in a frame where it has a form of its own, on the application's surface where it is plain text. */
-import { useInsertionEffect, useMemo, useState } from 'react';
+import { useEffect, useInsertionEffect, useLayoutEffect, useMemo, useState } from 'react';
 import { textOfMarkup } from '../../../data/render/markup.ts';
+import { referencedContentIds } from '../../../shared/contentIds.ts';
+import { createStore } from '../../createStore.ts';
 import type { ReaderMessageVM } from '../../message/viewModels.ts';
 import { BodyNotes } from './BodyNotes.tsx';
 import type { FrameSurface, Theme } from '../../message/frameDocument.ts';
-import { withInlineImages } from '../../message/inlineImages.ts';
+import { withInlineBackgrounds, type CidResolver } from '../../message/inlineImages.ts';
 import type { OnLinkStatus } from './letter.ts';
 import { partsOf } from './longText.ts';
 import { MessageFrame, type PictureSource } from './MessageFrame.tsx';
@@ -44,13 +46,15 @@ export interface MessageBodyProps {
 }
 
 export function MessageBody(props: MessageBodyProps) {
-  const { body } = props;
+  const { body, onLinkStatus } = props;
   const { messageId } = props.message;
   const [letters] = useState(survivedLetters);
   const [allowedId, allow] = useState<string>();
   const isWordsAlone = allowedId !== messageId && letters.hasStopped(messageId);
   // Each time, whatever has changed, and before any layout.
   useInsertionEffect(() => (isWordsAlone ? undefined : letters.draw(messageId)));
+  // The pointer may rest on a link of a letter that is closed by a key.
+  useEffect(() => () => onLinkStatus(null), [onLinkStatus]);
   if (body.kind === 'empty') return <p className="msg-empty">This message has no text</p>;
   if (body.kind === 'missing') return null;
   if (isWordsAlone) {
@@ -156,6 +160,14 @@ function TrimmedToggle({ isOpen, onToggle }: { isOpen: boolean; onToggle(isOpen:
   );
 }
 
+/** What lies behind the button, while it is open. */
+const shownHistory = (body: PreparedHtml, { showsTrimmed }: BodyChoices) =>
+  showsTrimmed && body.trimmed ? body.history() : undefined;
+
+/** Whether a part of what is in view has colours of its own, which a dark window turns round. */
+export const showsDesign = (body: PreparedHtml, choices: BodyChoices): boolean =>
+  body.isDesigned || shownHistory(body, choices)?.isDesigned === true;
+
 const NO_REFS: readonly string[] = [];
 
 function HtmlBody({
@@ -178,33 +190,39 @@ function HtmlBody({
   const refs = body.remoteRefs.length > 0 ? body.remoteRefs : NO_REFS;
   const { pictures, state, retry } = useRemotePictures(refs, proxyRemoteImage, isActive);
 
+  const inline = useMemo<CidResolver>(
+    () => ({
+      resolve: (contentId) => resolveCid?.(contentId, message) ?? null,
+      state: (contentId) => cidState?.(contentId, message),
+    }),
+    [resolveCid, cidState, message],
+  );
+  const [latestInline] = useState(() => createStore(inline));
+  useLayoutEffect(() => latestInline.set(inline), [latestInline, inline]);
+  const inlineIds = useMemo(() => [...referencedContentIds(body.html)], [body]);
+
   const source = useMemo<PictureSource>(
     () => ({
-      subscribe: pictures.subscribe,
+      subscribe(listener) {
+        const ends = [pictures.subscribe(listener), latestInline.subscribe(listener)];
+        return () => ends.forEach((end) => end());
+      },
       current: () => ({
+        inline: latestInline.snapshot(),
         remoteRefUrls: body.remoteRefUrls,
         resolved: isActive ? pictures.snapshot().resolved : new Map(),
         stateOf: (url) => pictures.stateOf(url, isActive),
       }),
     }),
-    [pictures, isActive, body],
+    [pictures, latestInline, isActive, body],
   );
-  const inline = useMemo(
-    () => ({
-      resolve: (contentId: string) => resolveCid?.(contentId, message) ?? null,
-      state: (contentId: string) => cidState?.(contentId, message),
-    }),
-    [resolveCid, cidState, message],
-  );
-  const fresh = useMemo(() => withInlineImages(body.fresh, inline), [body, inline]);
-  const trimmed = useMemo(() => withInlineImages(body.trimmed, inline), [body, inline]);
+  const history = shownHistory(body, choices);
+  const fresh = useMemo(() => withInlineBackgrounds(body.fresh, inline), [body, inline]);
+  const earlier = useMemo(() => history && withInlineBackgrounds(history.html, inline), [history, inline]);
 
-  const surface: FrameSurface = !body.isDesigned
-    ? 'theme'
-    : theme === 'dark' && !choices.showsOriginal
-      ? 'dark'
-      : 'light';
-  const frame = { theme, surface, pictures: source, onLinkStatus };
+  const plate: FrameSurface = theme === 'dark' && !choices.showsOriginal ? 'dark' : 'light';
+  const surfaceOf = (part: { isDesigned: boolean }) => (part.isDesigned ? plate : 'theme');
+  const frame = { theme, pictures: source, onLinkStatus };
   const alwaysLoad = message.isJunk ? undefined : services.onAlwaysLoadImagesFrom;
   return (
     <>
@@ -216,7 +234,7 @@ function HtmlBody({
         isLoadingAllowed={isActive}
         loadedCount={state.resolved.size}
         failedCount={isActive ? state.failed.size : 0}
-        inlineFailedCount={fresh.failed + trimmed.failed}
+        inlineFailedCount={inlineIds.filter((contentId) => inline.state(contentId) === 'failed').length}
         senderEmail={message.fromEmail}
         unavailableReason={unavailableReason}
         onLoad={() => onChoose({ hasRevealedImages: true })}
@@ -235,15 +253,16 @@ function HtmlBody({
           The images are shown, but the rule for this sender couldn’t be saved.
         </p>
       )}
-      <MessageFrame {...frame} title={`Message from ${message.fromName}`} html={fresh.html} />
+      <MessageFrame {...frame} title={`Message from ${message.fromName}`} html={fresh} surface={surfaceOf(body)} />
       {body.trimmed && (
         <>
           <TrimmedToggle isOpen={choices.showsTrimmed} onToggle={(showsTrimmed) => onChoose({ showsTrimmed })} />
-          {choices.showsTrimmed && (
+          {history && (
             <MessageFrame
               {...frame}
               title={`Earlier messages quoted by ${message.fromName}`}
-              html={trimmed.html}
+              html={earlier!}
+              surface={surfaceOf(history)}
               isTrimmed
             />
           )}

@@ -5,7 +5,6 @@ import { isDarkAlready, leaveDark } from '../../message/darkLetters.ts';
 import {
   buildFrameDocument,
   markBackgroundImageElements,
-  withOwnEnds,
   type FrameSurface,
   type Theme,
 } from '../../message/frameDocument.ts';
@@ -45,7 +44,7 @@ export function MessageFrame({
 }: MessageFrameProps) {
   const frameRef = useRef<HTMLIFrameElement>(null);
   const letter = useMemo(() => {
-    const drawn = drawLetter(isTrimmed ? withOwnEnds(html) : html, pictures.current());
+    const drawn = drawLetter(html, pictures.current());
     return buildFrameDocument(drawn, { surface, theme, isTrimmed });
   }, [html, surface, theme, isTrimmed, pictures]);
 

@@ -17,6 +17,7 @@ import {
   replyParentLabel,
 } from '../../../data/render/quoteFold.ts';
 import { useAppearance } from '../../appearance.ts';
+import { leaveFocus, moveFocus } from '../../focus.ts';
 import { takeAwaitedFocus } from '../readingFocus.ts';
 import type { ReaderMessageVM } from '../../message/viewModels.ts';
 import { useThreadBodyDownload } from './bodyDownload.ts';
@@ -55,7 +56,7 @@ function Conversation(props: MessageReaderProps) {
     message &&
     (() => {
       setFocusedId(message.messageId);
-      itemOf(articleRef.current, message.messageId)?.focus();
+      moveFocus(itemOf(articleRef.current, message.messageId));
     });
 
   const followFocus = ({ target }: { target: Element }) => {
@@ -209,8 +210,7 @@ function useExpansion(messages: readonly ReaderMessageVM[], startId: string | nu
 function keepFocus({ target }: { target: EventTarget }): void {
   const item = (target as Element).closest('[data-message-id]');
   requestAnimationFrame(() => {
-    if (document.activeElement !== document.body) return;
-    item?.querySelector<HTMLElement>('[aria-expanded]')?.focus({ preventScroll: true });
+    leaveFocus(null, item?.querySelector<HTMLElement>('[aria-expanded]'), { preventScroll: true });
   });
 }
 

@@ -14,6 +14,8 @@ export const writeClipboardText = (text: string): Promise<void> => navigator.cli
 export interface MessageSourceViewProps {
   sourceText: string;
   rawText?: string | undefined;
+  /** Until then there is nothing to read or copy. */
+  isComing?: boolean;
   onClose(): void;
   copyText?(text: string): Promise<unknown>;
 }
@@ -21,6 +23,7 @@ export interface MessageSourceViewProps {
 export function MessageSourceView({
   sourceText,
   rawText,
+  isComing = false,
   onClose,
   copyText = writeClipboardText,
 }: MessageSourceViewProps) {
@@ -50,12 +53,20 @@ export function MessageSourceView({
   return (
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- Escape does the same
     <div className="msg-source-overlay" onMouseDown={(event) => event.target === event.currentTarget && onClose()}>
-      <div ref={dialogRef} className="msg-source" role="dialog" aria-modal="true" aria-labelledby={headingId}>
+      <div
+        ref={dialogRef}
+        className="msg-source"
+        role="dialog"
+        aria-modal="true"
+        aria-labelledby={headingId}
+        aria-busy={isComing}
+      >
         <header>
           <h2 id={headingId}>Message source</h2>
           <Button
             look="quiet"
             aria-label={isCopied ? 'Copied to clipboard' : 'Copy to clipboard'}
+            disabled={isComing}
             onClick={() => void copy()}
           >
             {isCopied ? 'Copied' : 'Copy'}
@@ -69,14 +80,15 @@ export function MessageSourceView({
             {error}
           </p>
         )}
-        {!rawText && (
+        {isComing && <p role="status">Getting the source from the mail server…</p>}
+        {!isComing && !rawText && (
           <p className="msg-source-reconstruction" role="status">
             {RECONSTRUCTED_SOURCE_LABEL}
           </p>
         )}
         {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- the keyboard scrolls it */}
         <pre aria-label="Raw message source" tabIndex={0}>
-          {partsOf(text).map((part, index) => (
+          {partsOf(isComing ? '' : text).map((part, index) => (
             // oxlint-disable-next-line react/no-array-index-key -- they never change their order
             <span key={index} className="text-part">
               {part}

@@ -2,6 +2,8 @@
 import { useMemo, useState } from 'react';
 import { ONE_CLICK_BODY, resolveUnsubscribe, type UnsubscribeResult } from '../../../shared/unsubscribe.ts';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
+import { usePlace } from '../../place.ts';
+import { toasts } from '../../toast/toasts.ts';
 
 export const PRIVACY_TOOLTIP = 'Nothing is sent before you click. The list then learns that you want to leave it.';
 export const OUTCOME_FAILED = 'The list didn’t confirm this. You are probably still subscribed.';
@@ -60,13 +62,18 @@ export function UnsubscribeChip(props: UnsubscribeChipProps) {
   );
   const [isBusy, setBusy] = useState(false);
   const [outcome, setOutcome] = useState<UnsubscribeOutcome>();
+  const beginHere = usePlace(fromName);
   if (resolution.method === 'none') return null;
 
   async function unsubscribe(): Promise<void> {
     if (isBusy) return;
     setBusy(true);
-    setOutcome(await performUnsubscribe(resolution, props));
+    const isStillHere = beginHere();
+    const ended = await performUnsubscribe(resolution, props);
+    setOutcome(ended);
     setBusy(false);
+    if (isStillHere()) return;
+    toasts[ended.kind === 'failed' ? 'danger' : 'info'](`${fromName}: ${ended.message}`);
   }
 
   return (

@@ -135,12 +135,16 @@ export function useThreadBodyDownload(
   const [attempt, setAttempt] = useState(0);
   const [stored, setStored] = useState({ threadId, overlays: NO_OVERLAYS });
   const [status, setStatus] = useState<{ key: string; state: ReaderBodyFetchState }>();
-  const key = `${threadId}\0${attempt}`;
   const overlays = stored.threadId === threadId ? stored.overlays : NO_OVERLAYS;
   const messages = useMemo(() => withOverlays(threadId, given, overlays), [threadId, given, overlays]);
 
   const bridge = getBridge().live as BodyDownloadBridge;
-  const isMissing = messages.some(isBodyNotDownloaded);
+  // One that joins is asked for anew: what was said of the others is not said of it.
+  const [wanted, setWanted] = useState<ReadonlySet<string>>(new Set());
+  const missing = messages.filter(isBodyNotDownloaded).map(({ messageId }) => messageId);
+  if (missing.some((messageId) => !wanted.has(messageId))) setWanted(new Set([...wanted, ...missing]));
+  const isMissing = missing.length > 0;
+  const key = `${threadId}\0${attempt}\0${wanted.size}`;
   const owesRecheck = messages.some((message) => vmOwesHtmlRecheck(threadId, message));
   const isAvailable = threadId !== '' && typeof bridge.ensureThreadBodies === 'function';
 

@@ -155,6 +155,29 @@ test('a quoted history waits behind its button, and a letter in its own frame', 
   assert.equal(letters().length, 0);
 });
 
+test('a quoted history has a plate of its own where it has colours, and the look that its letter gave it', () => {
+  const letter = (own: string) =>
+    `<style>.old{color:#111}</style><div style="font-size:20px">new${own}<blockquote class="old">old</blockquote></div>`;
+  const plates = () => [...document.querySelectorAll('iframe')].map(({ dataset }) => dataset['plate']);
+  const cases: [bodyHtml: string, plates: (string | undefined)[]][] = [
+    ['<p>new</p><blockquote><p style="color:#000">old</p></blockquote>', [undefined, 'dark']],
+    ['<p style="color:#000">new</p><blockquote>old</blockquote>', ['dark', undefined]],
+    [letter(''), ['dark', 'dark']],
+  ];
+  for (const [bodyHtml, expected] of cases) {
+    cleanup();
+    show([message('a', { bodyHtml })]);
+    fireEvent.click(screen.getByRole('button', { name: 'Show trimmed content' }));
+    assert.deepEqual(plates(), expected);
+  }
+  assert.match(
+    letters()[1]!,
+    /<style>\.old\{color:#111\}<\/style><div style="font-size:20px"><blockquote class="old">old</,
+  );
+  fireEvent.click(screen.getByRole('button', { name: 'Show original' }));
+  assert.deepEqual(plates(), ['light', 'light']);
+});
+
 const HERO = 'https://p.example/hero.png';
 const PICTURES = `<img src="${HERO}"><img src="https://p.example/b.png"><img src="https://p.example/x" width="1"><p style="background:url(https://p.example/bg)">x</p>`;
 
@@ -346,6 +369,20 @@ test('files are opened from their chips, and what the letter shows is none', asy
   assert.deepEqual(opened, ['a real']);
 });
 
+test('a file that takes long holds up no other, and is asked for once', async () => {
+  const opened: string[] = [];
+  const attachments = ['slow', 'other'].map((id) => ({ id, name: id, sizeBytes: 9, mime: 'application/pdf' }));
+  const onDownloadAttachment = async (_messageId: string, id: string) => {
+    opened.push(id);
+    return id === 'slow' ? new Promise<boolean>(() => {}) : true;
+  };
+  show([message('a', { attachments })], { onDownloadAttachment });
+  for (const name of ['slow', 'slow', 'other']) {
+    fireEvent.click(screen.getByRole('button', { name: `Download ${name}` }));
+  }
+  assert.deepEqual(opened, ['slow', 'other']);
+});
+
 const INVITE = [
   'BEGIN:VCALENDAR',
   'METHOD:REQUEST',
@@ -386,6 +423,7 @@ const designs: [html: string, isDesign: boolean][] = [
   ['<p style="background-color:transparent">Hi</p>', false],
   ['<style>a:link{color:#0563c1}</style><p>Hi</p>', false],
   ['<p style="font:1px x;color:red">Hi</p>', true],
+  ['<p style="color:#000">Hi</p>', true],
   ['<font color="red">Hi</font>', true],
   ['<table bgcolor="#fff"><tr><td>Hi</td></tr></table>', true],
   ['<style>.a{background:#eee}</style><p>Hi</p>', true],

@@ -77,6 +77,8 @@ test('an invitation that came as a file is fetched again when there is a connect
   });
   await screen.findByText(/the invitation shows when you’re back online/);
   isOnline = true;
+  // What listens for it does so after the words are shown.
+  await act(async () => {});
   act(() => void window.dispatchEvent(new Event('online')));
   await screen.findByRole('heading', { name: 'Launch' });
   const button = screen.getByRole('button', { name: 'Maybe' });

@@ -12,8 +12,10 @@ import {
   type BlockedImageState,
 } from '../../../data/render/remoteImages.ts';
 import { absoluteRemoteUrl } from '../../../data/render/remotePolicy.ts';
+import { decodeContentId } from '../../../shared/contentIds.ts';
 import { decodeAttrEntities } from '../../../shared/escapeHtml.ts';
 import { FRAME_ROOT_CLASS } from '../../message/frameDocument.ts';
+import { withInlineSources, type CidResolver } from '../../message/inlineImages.ts';
 
 export type OnLinkStatus = (statusLine: string | null) => void;
 
@@ -215,6 +217,8 @@ function decodeName(text: string): string {
 }
 
 export interface LetterPictures {
+  /** Those that came with the letter. */
+  inline: CidResolver;
   remoteRefUrls: readonly string[];
   resolved: ReadonlyMap<string, string>;
   stateOf(url: string): BlockedImageState;
@@ -235,14 +239,30 @@ export function drawLetter(html: string, pictures: LetterPictures): string {
     return picture ? [`${backgroundProperty(number)}:url(${picture})`] : [];
   });
   const styles = backgrounds.length > 0 ? `<style>:root{${backgrounds.join(';')}}</style>` : '';
-  return styles + withPictures(withLaterBackgrounds(html), pictures);
+  return styles + withPictures(withInlineSources(withLaterBackgrounds(html), pictures.inline), pictures);
 }
+
+const boxOf = (image: Element) => image.closest(`.${BLOCKED_IMAGE_PLACEHOLDER_CLASS}`);
 
 /** Brings a shown letter up to date, so that it need not be drawn anew and stays where it is scrolled to. */
 export function updatePictures(letter: Document, pictures: LetterPictures): void {
-  const { remoteRefUrls, resolved, stateOf } = pictures;
+  const { inline, remoteRefUrls, resolved, stateOf } = pictures;
+  for (const image of letter.querySelectorAll('img[data-tavren-cid]')) {
+    const place = boxOf(image) ?? image;
+    const contentId = decodeContentId(image.getAttribute('data-tavren-cid')!);
+    const picture = inline.resolve(contentId);
+    const state = inline.state(contentId);
+    if (picture) {
+      for (const name of ['data-tavren-cid', 'data-tavren-cid-ph']) image.removeAttribute(name);
+      image.setAttribute('src', picture);
+      if (place !== image) place.replaceWith(image);
+    } else if (state && state !== image.getAttribute('data-tavren-cid-ph')) {
+      image.setAttribute('data-tavren-cid-ph', state);
+      place.outerHTML = withPictures(image.outerHTML, pictures);
+    }
+  }
   for (const image of letter.querySelectorAll('img[data-tavren-blocked-src]:not([data-tavren-tracker])')) {
-    const box = image.closest(`.${BLOCKED_IMAGE_PLACEHOLDER_CLASS}`);
+    const box = boxOf(image);
     const shown = box?.getAttribute('data-tavren-ph') ?? 'resolved';
     const wanted = stateOf(absoluteRemoteUrl(image.getAttribute('data-tavren-blocked-src') ?? ''));
     if (shown !== wanted) (box ?? image).outerHTML = withPictures(image.outerHTML, pictures);

@@ -7,7 +7,7 @@ import type { MessageRenderer } from '../../../data/render/messageRenderer.ts';
 import { foldQuoted, hasReplyContext, messageFirstLine } from '../../../data/render/quoteFold.ts';
 import { collectRemoteRefs } from '../../../data/render/remoteImages.ts';
 import type { ReaderMessageVM } from '../../message/viewModels.ts';
-import { isDesigned } from '../../message/frameDocument.ts';
+import { endOfLetter, isDesigned } from '../../message/frameDocument.ts';
 
 export interface PreparedHtml {
   kind: 'html';
@@ -18,6 +18,8 @@ export interface PreparedHtml {
   fresh: string;
   trimmed: string;
   isDesigned: boolean;
+  /** What is trimmed as a letter of its own, made once somebody wants to see it. */
+  history(): { html: string; isDesigned: boolean };
   blockedRemoteCount: number;
   blockedOtherRemoteCount: number;
   trackerCount: number;
@@ -83,6 +85,10 @@ export function createPreparation(renderer: MessageRenderer, keptChars = KEPT_CH
       fresh,
       trimmed,
       isDesigned: isDesigned(fresh),
+      history: once(() => {
+        const html = endOfLetter(fresh, trimmed);
+        return { html, isDesigned: isDesigned(html) };
+      }),
       blockedRemoteCount: rendered.blockedRemoteCount,
       blockedOtherRemoteCount: rendered.blockedOtherRemoteCount,
       trackerCount: rendered.trackerCount,
@@ -124,6 +130,11 @@ export function createPreparation(renderer: MessageRenderer, keptChars = KEPT_CH
     firstLine: (message) =>
       lines(keyOf(message, 'line'), [message.bodyHtml, message.bodyText], () => messageFirstLine(message)),
   };
+}
+
+function once<Value>(make: () => Value): () => Value {
+  let made: { value: Value } | undefined;
+  return () => (made ??= { value: make() }).value;
 }
 
 /** The least recently used goes first. `source` tells whether a value was made from the same text. */

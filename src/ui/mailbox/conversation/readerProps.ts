@@ -42,8 +42,8 @@ export interface MessageReaderProps {
   onReplyAll?(message: ReaderMessageVM): void;
   onForward?(message: ReaderMessageVM): void;
   onShowSource?(message: ReaderMessageVM): void;
-  /** Each shown body as sanitised HTML with its quoted history, for paper and files. */
-  onRenderedHtml?(messageId: string, html: string): void;
+  /** Each shown body as sanitised HTML with its quoted history, and the message as it is by then. */
+  onRenderedHtml?(messageId: string, html: string, message: ReaderMessageVM): void;
   onBodiesDownloaded?(): void;
   onInviteRespond?(
     message: ReaderMessageVM,

@@ -2,12 +2,11 @@
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
 import { SAFE_PROXIED_IMAGE, type BlockedImageState } from '../../../data/render/remoteImages.ts';
 import { createStore } from '../../createStore.ts';
+import { createRecentPictures, type RecentPictures } from '../../message/recentPictures.ts';
 import type { ProxyRemoteImage } from './readerProps.ts';
 
 const REMOTE_COMMIT_INTERVAL_MS = 250;
 const MOST_IN_FLIGHT = 8;
-/** Characters of pictures that are kept while the application runs, beside the cache on the disk. */
-const MEMO_CHARS = 24_000_000;
 
 export interface RemotePicturesState {
   /** From an address to the picture as data. */
@@ -19,26 +18,21 @@ const EMPTY_REMOTE_MAP: ReadonlyMap<string, string> = new Map();
 const EMPTY_FAILED_SET: ReadonlySet<string> = new Set();
 const NOTHING_LOADED: RemotePicturesState = { resolved: EMPTY_REMOTE_MAP, failed: EMPTY_FAILED_SET };
 
-const memos = new WeakMap<ProxyRemoteImage, { pictures: Map<string, string>; chars: number }>();
+/** Beside the cache on the disk */
+const kept = new WeakMap<ProxyRemoteImage, RecentPictures>();
 
-const memoGet = (proxy: ProxyRemoteImage, url: string) => memos.get(proxy)?.pictures.get(url);
-
-function memoPut(proxy: ProxyRemoteImage, url: string, dataUri: string): void {
-  const memo = memos.get(proxy) ?? { pictures: new Map<string, string>(), chars: 0 };
-  memos.set(proxy, memo);
-  memo.pictures.set(url, dataUri);
-  memo.chars += dataUri.length;
-  for (const [oldest, picture] of memo.pictures) {
-    if (memo.chars <= MEMO_CHARS) break;
-    memo.pictures.delete(oldest);
-    memo.chars -= picture.length;
-  }
+function recentOf(proxy: ProxyRemoteImage): RecentPictures {
+  const recent = kept.get(proxy) ?? createRecentPictures();
+  kept.set(proxy, recent);
+  return recent;
 }
 
 export type RemotePictures = ReturnType<typeof createRemotePictures>;
 
 export function createRemotePictures(refs: readonly string[], proxy: ProxyRemoteImage | undefined) {
-  const known = new Map(refs.flatMap((url) => (proxy ? [[url, memoGet(proxy, url)] as const] : [])).filter(isLoaded));
+  const known = new Map(
+    refs.flatMap((url) => (proxy ? [[url, recentOf(proxy).get(url)] as const] : [])).filter(isLoaded),
+  );
   const { snapshot, subscribe, set } = createStore<RemotePicturesState>(
     known.size > 0 ? { resolved: known, failed: EMPTY_FAILED_SET } : NOTHING_LOADED,
   );
@@ -72,7 +66,7 @@ export function createRemotePictures(refs: readonly string[], proxy: ProxyRemote
         if (isOver) return;
         inFlight.delete(url);
         if (answer && SAFE_PROXIED_IMAGE.test(answer)) {
-          memoPut(proxy!, url, answer);
+          recentOf(proxy!).put(url, answer);
           loaded.set(url, answer);
         } else failed.add(url);
         if (inFlight.size === 0) commit();

@@ -1,9 +1,10 @@
 /** One contact, with all that is known of it. */
-import { useEffect, useRef } from 'react';
+import { useRef } from 'react';
 import { Button } from '../../design/Button.tsx';
 import { FeedbackLine, type Feedback } from '../../design/FeedbackLine.tsx';
 import { Tag } from '../../design/Tag.tsx';
 import { useOwnEscape } from '../../design/useOwnEscape.ts';
+import { leaveFocus, moveFocus } from '../../focus.ts';
 import { DeleteQuestion } from '../DeleteQuestion.tsx';
 import type { ContactsDesk, ContactsView } from './contactsDesk.ts';
 import { contactPrimaryLabel, contactSourceLabel, type ContactsListItem } from './contactsModel.ts';
@@ -30,20 +31,18 @@ export function ContactDetail({ desk, view, feedback, isBusy, canEdit }: Contact
   const { contact, isAskingToDelete } = view;
   const name = contactPrimaryLabel(contact);
   const ref = useRef<HTMLDivElement>(null);
-  const backRef = useRef<HTMLButtonElement>(null);
   const deleteRef = useRef<HTMLButtonElement>(null);
-  useEffect(() => backRef.current?.focus(), []);
 
   const goBack = () => desk.goTo({ kind: 'list' });
   const keepIt = () => {
     desk.goTo({ ...view, isAskingToDelete: false });
-    requestAnimationFrame(() => deleteRef.current?.focus());
+    requestAnimationFrame(() => leaveFocus(null, deleteRef.current));
   };
   useOwnEscape(ref, goBack);
   return (
     <div ref={ref} className="contact">
       <div className="contact-bar">
-        <Button ref={backRef} look="quiet" icon="arrow-back" aria-label="Back to contacts list" onClick={goBack}>
+        <Button ref={moveFocus} look="quiet" icon="arrow-back" aria-label="Back to contacts list" onClick={goBack}>
           Back
         </Button>
         {canEdit && !isAskingToDelete && (

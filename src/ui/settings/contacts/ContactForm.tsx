@@ -1,9 +1,11 @@
 /** The form in which a contact is entered or changed. */
-import { useEffect, useId, useRef, useState, type KeyboardEvent, type SubmitEvent } from 'react';
+import { useEffect, useEffectEvent, useId, useRef, type KeyboardEvent, type SubmitEvent } from 'react';
 import { Button } from '../../design/Button.tsx';
 import { FeedbackLine, type Feedback } from '../../design/FeedbackLine.tsx';
 import { FieldNote, TextField } from '../../design/Field.tsx';
 import { useOwnEscape } from '../../design/useOwnEscape.ts';
+import { moveFocus } from '../../focus.ts';
+import { markWaiting, useUnusedWords, WORDS_ARE_BACK } from '../../unusedWords.ts';
 import type { ContactsDesk } from './contactsDesk.ts';
 import { contactsSurface, fieldsOfContact, wrongAddressIn, type ContactsListItem } from './contactsModel.ts';
 
@@ -15,20 +17,31 @@ export interface ContactFormProps {
 }
 
 export function ContactForm({ desk, base, feedback, isBusy }: ContactFormProps) {
-  const [fields, setFields] = useState(() => fieldsOfContact(base));
-  const nameRef = useRef<HTMLInputElement>(null);
+  // Written for the contact as it stands; one that was changed elsewhere begins anew.
+  const {
+    words: fields,
+    change,
+    done,
+    isTakenUp,
+  } = useUnusedWords(`contact ${JSON.stringify(base)}`, fieldsOfContact(base));
   const addressesRef = useRef<HTMLTextAreaElement>(null);
   const addressesId = useId();
   const formRef = useRef<HTMLFormElement>(null);
-  useEffect(() => nameRef.current?.focus(), []);
+
+  const begin = useEffectEvent(() => {
+    if (!base) markWaiting(document.activeElement);
+  });
+  useEffect(() => begin(), []);
 
   const save = async () => {
     const wrong = wrongAddressIn(fields.email, base?.emails);
-    setFields(await desk.save(fields));
+    const saved = await desk.save(fields);
+    if (saved) change(saved);
+    else done();
     if (wrong === undefined && fields.email.trim()) return;
     // Among many addresses nobody finds the wrong one by eye.
     const start = fields.email.indexOf(wrong ?? '');
-    addressesRef.current?.focus();
+    moveFocus(addressesRef.current);
     addressesRef.current?.setSelectionRange(start, start + (wrong?.length ?? 0));
   };
   const submit = (event: SubmitEvent) => {
@@ -50,13 +63,13 @@ export function ContactForm({ desk, base, feedback, isBusy }: ContactFormProps) 
       onKeyDown={onKeyDown}
     >
       <TextField
-        ref={nameRef}
+        ref={moveFocus}
         label="Name"
         dir="auto"
         autoComplete="off"
         readOnly={isBusy}
         value={fields.displayName}
-        onChange={({ target }) => setFields({ ...fields, displayName: target.value })}
+        onChange={({ target }) => change({ displayName: target.value })}
       />
       <div className="tavren-field">
         <label className="tavren-field-label" htmlFor={addressesId}>
@@ -72,7 +85,7 @@ export function ContactForm({ desk, base, feedback, isBusy }: ContactFormProps) 
           readOnly={isBusy}
           aria-describedby={`${addressesId}-note`}
           value={fields.email}
-          onChange={({ target }) => setFields({ ...fields, email: target.value })}
+          onChange={({ target }) => change({ email: target.value })}
         />
         <FieldNote id={`${addressesId}-note`} hint="Several addresses stand on a line each." />
       </div>
@@ -82,14 +95,20 @@ export function ContactForm({ desk, base, feedback, isBusy }: ContactFormProps) 
         autoComplete="off"
         readOnly={isBusy}
         value={fields.org}
-        onChange={({ target }) => setFields({ ...fields, org: target.value })}
+        onChange={({ target }) => change({ org: target.value })}
       />
-      <FeedbackLine feedback={feedback} />
+      <FeedbackLine feedback={feedback ?? (base && isTakenUp ? { isFault: false, text: WORDS_ARE_BACK } : null)} />
       <div className="tavren-settings-actions">
         <Button type="submit" look="primary" isBusy={isBusy}>
           Save contact
         </Button>
-        <Button look="quiet" onClick={leave}>
+        <Button
+          look="quiet"
+          onClick={() => {
+            done();
+            leave();
+          }}
+        >
           Cancel
         </Button>
       </div>

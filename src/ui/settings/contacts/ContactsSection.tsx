@@ -5,6 +5,7 @@ import { Button } from '../../design/Button.tsx';
 import { ReadFailure } from '../../design/EmptyState.tsx';
 import { FeedbackLine } from '../../design/FeedbackLine.tsx';
 import { VisuallyHidden } from '../../design/VisuallyHidden.tsx';
+import { claimFocus, leaveFocus, moveFocus, type FocusClaim } from '../../focus.ts';
 import { ProviderCapabilityPanel } from '../capabilityGate/ProviderCapabilityPanel.tsx';
 import { ContactDetail } from './ContactDetail.tsx';
 import { ContactForm } from './ContactForm.tsx';
@@ -32,7 +33,7 @@ export function ContactsSection({ port = bridgePort }: { port?: ContactsPort }) 
     lastView.current = view;
     // What had the focus is gone, so the keyboard goes on in the list.
     const find = (selector: string) => sectionRef.current?.querySelector<HTMLElement>(selector);
-    if (isBack) (find('[role=listbox]') ?? find('input'))?.focus({ preventScroll: true });
+    if (isBack) leaveFocus(null, find('[role=listbox]') ?? find('input'), { preventScroll: true });
   }, [view]);
 
   const { allowed: canEdit, note } = contactsEditCapability(port);
@@ -63,15 +64,17 @@ function SearchBar({ desk, text, canEdit, isBusy, onType }: SearchBarProps) {
     desk.search(next);
   };
   /** Keys pressed before the list shows what was typed: the first leads there, and Enter then opens. */
-  const pressed = useRef<string[]>([]);
+  const pressed = useRef<{ key: string; focus: FocusClaim }[]>([]);
   const goToList = async (field: HTMLInputElement, key: string) => {
-    if (pressed.current.push(key) > 1) return;
+    if (pressed.current.push({ key, focus: claimFocus() }) > 1) return;
     await desk.catchUp();
-    const [, next] = pressed.current.splice(0);
-    if (document.activeElement !== field) return;
-    field.closest('.contacts')?.querySelector<HTMLElement>('[role=listbox]')?.focus();
+    const presses = pressed.current.splice(0);
+    const { focus } = presses.at(-1)!;
+    // Whoever types on is still looking for somebody.
+    if (!focus.holds()) return;
+    focus.fulfil(() => moveFocus(field.closest('.contacts')?.querySelector<HTMLElement>('[role=listbox]')));
     const [first] = desk.snapshot().contacts;
-    if (next === 'Enter' && first) desk.openContact(first, 0);
+    if (presses[1]?.key === 'Enter' && first) desk.openContact(first, 0);
   };
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     if (event.key === 'Escape') search('');

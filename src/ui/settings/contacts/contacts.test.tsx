@@ -188,6 +188,39 @@ test('a contact is entered, found in the list and deleted after a question', asy
   assert.deepEqual([names(), book.contacts.length], [['Cleo'], 1]);
 });
 
+test('a contact whose saving takes its time opens for nobody who has gone on, and words that were left wait', async () => {
+  const { book, port } = addressBook([person('Cleo')]);
+  const saving = Promise.withResolvers<void>();
+  const { save } = port;
+  port.save = async (contact) => {
+    await saving.promise;
+    return save(contact);
+  };
+  await openSection(port);
+  await press('Add contact');
+  type('Name', 'Bea');
+  type('Email', 'bea@quay.example');
+  await press('Save contact');
+  fireEvent.keyDown(screen.getByLabelText('Name'), { key: 'Escape' });
+  await openContact('Cleo');
+  await act(async () => saving.resolve());
+  assert.equal(screen.getByRole('heading').textContent, 'Cleo');
+  assert.equal(book.saved.length, 1);
+
+  await press('Edit');
+  type('Organisation', 'Quay');
+  fireEvent.keyDown(screen.getByLabelText('Name'), { key: 'Escape' });
+  await press('Edit');
+  assert.equal(screen.getByLabelText<HTMLInputElement>('Organisation').value, 'Quay');
+  await press('Cancel');
+  await press('Edit');
+  assert.equal(screen.getByLabelText<HTMLInputElement>('Organisation').value, '');
+  await press('Cancel');
+  await press('Back to contacts list');
+  await press('Add contact');
+  assert.equal(screen.getByLabelText<HTMLInputElement>('Name').value, '');
+});
+
 test('an address book that can only be read offers no change, and an unreadable one is not called empty', async () => {
   const { port } = addressBook([person('Cleo')]);
   for (const half of [{ query: port.query }, { query: port.query, save: port.save }]) {

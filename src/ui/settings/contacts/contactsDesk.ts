@@ -2,6 +2,8 @@
 import type { EngineEvent } from '../../../engine/events.ts';
 import { createStore } from '../../createStore.ts';
 import type { Feedback } from '../../design/FeedbackLine.tsx';
+import { stayIn } from '../../place.ts';
+import { toasts } from '../../toast/toasts.ts';
 import { shownFailure } from '../../shownFailure.ts';
 import {
   backfillContactsFromMail,
@@ -71,7 +73,17 @@ export function createContactsDesk(port: ContactsPort, onEngineEvent: SubscribeT
     isBusy: false,
   });
   const update = (part: Partial<ContactsState>) => set({ ...snapshot(), ...part });
-  const fail = (text: string) => update({ feedback: { isFault: true, text }, isBusy: false });
+  const fail = (text: string) => {
+    update({ feedback: { isFault: true, text }, isBusy: false });
+    // Whoever has left the contacts meanwhile hears of it too.
+    if (!isOpen) toasts.danger(text, { durationMs: 15_000 });
+  };
+
+  /** A contact that is read anew while it is open is no other place. */
+  function currentPlace(): unknown {
+    const { view } = snapshot();
+    return view.kind === 'detail' ? contactKey(view.contact) : view;
+  }
 
   let place: ListPlace = { key: null, scrollTop: 0 };
   const detailOf = (contact: ContactsListItem): ContactsView => {
@@ -229,8 +241,8 @@ export function createContactsDesk(port: ContactsPort, onEngineEvent: SubscribeT
       update({ view, feedback: null });
     },
 
-    /** Answers with what the form holds from now on: it takes over what was saved elsewhere meanwhile. */
-    async save(typed: ContactFields): Promise<ContactFields> {
+    /** Null once it is saved. Else what the form holds from now on: it takes over what was saved elsewhere meanwhile. */
+    async save(typed: ContactFields): Promise<ContactFields | null> {
       const { view, isBusy } = snapshot();
       if (view.kind !== 'form' || isBusy || !contactsEditCapability(port).allowed) return typed;
       const refuse = (text: string, fields = typed) => {
@@ -240,6 +252,7 @@ export function createContactsDesk(port: ContactsPort, onEngineEvent: SubscribeT
       const isValid = buildUserContact(typed, view.base?.emails) !== null;
       if (!isValid) return refuse('Enter a valid email address.');
       update({ isBusy: true, feedback: null });
+      const isStillThere = stayIn(currentPlace);
 
       let { base } = view;
       let fields = typed;
@@ -252,6 +265,7 @@ export function createContactsDesk(port: ContactsPort, onEngineEvent: SubscribeT
           base = current;
           fields = merged.fields;
           if (merged.clash) {
+            if (!isStillThere()) return refuse(NOT_SAVED, fields);
             update({ view: { kind: 'form', base } });
             const text = `This contact was changed meanwhile: ${merged.clash}. Save again to put yours in its place.`;
             return refuse(text, fields);
@@ -269,19 +283,20 @@ export function createContactsDesk(port: ContactsPort, onEngineEvent: SubscribeT
         account_id: base?.account_id ?? LOCAL_ADDRESS_BOOK_ID,
       };
       if (!(await write(() => port.save!(contact), NOT_SAVED))) {
-        update({ view: { kind: 'form', base } });
+        if (isStillThere()) update({ view: { kind: 'form', base } });
         return fields;
       }
       keep(contactKey(contact), { type: 'upsert', contact });
-      update({ view: detailOf(contact), isBusy: false });
+      update({ ...(isStillThere() && { view: detailOf(contact) }), isBusy: false });
       soughtKey = contactKey(contact);
       void load();
-      return fields;
+      return null;
     },
 
     async delete(contact: ContactsListItem): Promise<void> {
       if (snapshot().isBusy || !contactsEditCapability(port).allowed) return;
       update({ isBusy: true, feedback: null });
+      const isStillThere = stayIn(currentPlace);
       if (!(await write(() => port.delete!(contact), 'Could not delete this contact.'))) return;
       const { contact_id: contactId, account_id: accountId } = contact;
       const { contacts } = snapshot();
@@ -289,7 +304,7 @@ export function createContactsDesk(port: ContactsPort, onEngineEvent: SubscribeT
       const neighbour = contacts[at + 1] ?? contacts[at - 1];
       place = { ...place, key: neighbour ? contactKey(neighbour) : null };
       keep(contactKey(contact), { type: 'delete', contactId, accountId });
-      update({ view: LIST, isBusy: false });
+      update({ ...(isStillThere() && { view: LIST }), isBusy: false });
     },
 
     async addFromMail(): Promise<void> {

@@ -1,5 +1,5 @@
 /** Shows what a mailbox replies now, and lets the user change it. Unread, it offers no form: that could undo a live reply. */
-import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { useEffect, useId, useRef, useState, useSyncExternalStore } from 'react';
 import type { OutOfOffice } from '../../../engine/commands.ts';
 import { localTimeFormat } from '../../../shared/localTime.ts';
 import type { AccountSummary } from '../../accountsHub/accountRecord.ts';
@@ -7,7 +7,8 @@ import { RichTextEditor } from '../../composer/editor/RichTextEditor.tsx';
 import { Button } from '../../design/Button.tsx';
 import { Switch, type ChoiceOption } from '../../design/Choice.tsx';
 import { FeedbackLine, type Feedback } from '../../design/FeedbackLine.tsx';
-import { TextField } from '../../design/Field.tsx';
+import { FieldNote, TextField } from '../../design/Field.tsx';
+import { moveFocus } from '../../focus.ts';
 import { RetryButton } from '../capabilityGate/ScopeGate.tsx';
 import { ChoiceRow } from '../SettingRow.tsx';
 import { useKeptFocus } from '../useKeptFocus.ts';
@@ -15,6 +16,7 @@ import { showsNothing } from '../signatures/signatureTargets.ts';
 import { DateTimeField } from './DateTimeField.tsx';
 import { createOooDesk, type OooDesk, type OooSave } from './oooDesk.ts';
 import {
+  missingText,
   phaseOf,
   scheduleErrorMessage,
   summariseOoo,
@@ -55,7 +57,10 @@ export function OutOfOfficeReply({ account }: { account: AccountSummary }) {
   const { accountId, oauthProvider } = account;
   const [desk] = useState(() => createOooDesk(accountId));
   const { read, save, form, unsaved, version } = useSyncExternalStore(desk.subscribe, desk.snapshot);
-  useEffect(() => void desk.open(), [desk]);
+  useEffect(() => {
+    void desk.open();
+    return desk.close;
+  }, [desk]);
 
   if (read.phase === 'failed') {
     return (
@@ -118,6 +123,19 @@ function ReplyForm({ desk, form, save, isUnsaved, version, hasSubject, hasOneTex
   const saveRef = useRef<HTMLDivElement>(null);
   useKeptFocus(saveRef, isUnsaved);
   const schedule = validateOooSchedule(form);
+  const missing = missingText(form, hasOneText);
+  /** The text for want of which the last try to save was refused. */
+  const [refused, setRefused] = useState<{ field: typeof missing }>();
+  const faultOf = (field: typeof missing) =>
+    refused?.field === field && missing === field ? 'Write what people are told while you are away.' : undefined;
+  useEffect(() => {
+    const place = saveRef.current?.parentElement;
+    if (refused) moveFocus(place?.querySelector<HTMLElement>('[data-missing] [contenteditable]'));
+  }, [refused]);
+  const submit = () => {
+    if (missing) setRefused({ field: missing });
+    else void desk.save();
+  };
   const isUnfinished = !schedule.ok && (schedule.reason === 'window_incomplete' || schedule.reason === 'one_present');
   const edit = (field: keyof OooFormState) => (value: string) => desk.edit({ [field]: value });
   return (
@@ -146,6 +164,7 @@ function ReplyForm({ desk, form, save, isUnsaved, version, hasSubject, hasOneTex
       <ReplyText
         key={version}
         label="Reply to colleagues"
+        fault={faultOf('internalHtml')}
         html={form.internalHtml}
         onChange={(html) => desk.edit({ internalHtml: html, ...(hasOneText && { externalHtml: html }) })}
       />
@@ -159,17 +178,17 @@ function ReplyForm({ desk, form, save, isUnsaved, version, hasSubject, hasOneTex
         (hasOneText ? (
           <p className="tavren-field-note">Google sends people outside the same reply.</p>
         ) : (
-          <ExternalText key={`external ${version}`} form={form} onChange={edit('externalHtml')} />
+          <ExternalText
+            key={`external ${version}`}
+            form={form}
+            fault={faultOf('externalHtml')}
+            onChange={edit('externalHtml')}
+          />
         ))}
       <p className="tavren-field-note">Your mail provider sends the reply. Tavren never sends it.</p>
       <div ref={saveRef} className="tavren-settings-save" tabIndex={-1}>
         <div className="tavren-settings-actions">
-          <Button
-            look="primary"
-            disabled={!schedule.ok}
-            isBusy={save.phase === 'saving'}
-            onClick={() => void desk.save()}
-          >
+          <Button look="primary" disabled={!schedule.ok} isBusy={save.phase === 'saving'} onClick={submit}>
             Save out of office
           </Button>
           <FeedbackLine feedback={feedbackOn(save)} />
@@ -192,15 +211,17 @@ function ReplyForm({ desk, form, save, isUnsaved, version, hasSubject, hasOneTex
 
 interface ReplyTextProps {
   label: string;
+  fault: string | undefined;
   html: string;
   onChange(html: string): void;
 }
 
 /** The editor reads its text when it appears, and owns it from then on. */
-function ReplyText({ label, html, onChange }: ReplyTextProps) {
+function ReplyText({ label, fault, html, onChange }: ReplyTextProps) {
+  const faultId = useId();
   const [initialHtml] = useState(html);
   return (
-    <div className="tavren-ooo-text">
+    <div className="tavren-ooo-text" data-missing={fault && ''}>
       <span className="tavren-field-label" aria-hidden="true">
         {label}
       </span>
@@ -209,21 +230,32 @@ function ReplyText({ label, html, onChange }: ReplyTextProps) {
         initialHtml={initialHtml}
         onChange={(next) => onChange(showsNothing(next) ? '' : next)}
       />
+      <FieldNote id={faultId} error={fault} />
     </div>
   );
 }
 
-function ExternalText({ form, onChange }: { form: OooFormState; onChange(html: string): void }) {
+interface ExternalTextProps extends Pick<ReplyTextProps, 'fault' | 'onChange'> {
+  form: OooFormState;
+}
+
+function ExternalText({ form, fault, onChange }: ExternalTextProps) {
   const [copies, setCopies] = useState(0);
   const placeRef = useRef<HTMLDivElement>(null);
   const canCopy = form.internalHtml !== '' && form.externalHtml === '';
   // The button has done its work and is gone.
   useEffect(() => {
-    if (copies > 0) placeRef.current?.querySelector<HTMLElement>('[contenteditable=true]')?.focus();
+    if (copies > 0) moveFocus(placeRef.current?.querySelector<HTMLElement>('[contenteditable=true]'));
   }, [copies]);
   return (
     <div ref={placeRef} className="tavren-ooo-text">
-      <ReplyText key={copies} label="Reply to people outside" html={form.externalHtml} onChange={onChange} />
+      <ReplyText
+        key={copies}
+        label="Reply to people outside"
+        fault={fault}
+        html={form.externalHtml}
+        onChange={onChange}
+      />
       {canCopy && (
         <div className="tavren-settings-actions">
           <Button

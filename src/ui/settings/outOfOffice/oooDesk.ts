@@ -5,6 +5,7 @@
 import type { AccountId } from '../../../engine/accounts.ts';
 import type { OutOfOffice } from '../../../engine/commands.ts';
 import { createStore } from '../../createStore.ts';
+import { toasts } from '../../toast/toasts.ts';
 import { askMailbox } from '../capabilityGate/mailboxQuestions.ts';
 import {
   buildOooPatch,
@@ -48,13 +49,22 @@ export function createOooDesk(accountId: AccountId) {
     unsaved: null,
     version: 0,
   });
-  const change = (next: Partial<OooDeskState>) => set({ ...snapshot(), ...next });
+  let isOpen = false;
+  const change = (next: Partial<OooDeskState>) => {
+    set({ ...snapshot(), ...next });
+    // Whoever has left the section meanwhile hears of it too.
+    if (isOpen || next.save?.phase !== 'error') return;
+    toasts.danger(`Your out-of-office reply: ${next.save.error}`, { durationMs: 15_000 });
+  };
 
   const readRecord = () => askMailbox({ command: 'get_out_of_office', account_id: accountId }, 'out_of_office');
 
-  function show(record: OutOfOffice, save: OooSave): void {
+  function show(record: OutOfOffice, save: OooSave, sent: OooFormState | null = null): void {
+    const read = { phase: 'ready', record } as const;
+    // What was typed while the provider was asked stays where it was typed.
+    if (snapshot().form !== sent) return change({ read, save });
     change({
-      read: { phase: 'ready', record },
+      read,
       save,
       form: formFromOoo(record),
       unsaved: unsavedForms.get(accountId) ?? null,
@@ -67,10 +77,15 @@ export function createOooDesk(accountId: AccountId) {
     subscribe,
 
     async open(): Promise<void> {
+      isOpen = true;
       change({ read: { phase: 'reading' }, save: { phase: 'idle' } });
       const answer = await readRecord();
       if (answer.ok) show(answer.event.out_of_office, { phase: 'idle' });
       else change({ read: { phase: 'failed', error: answer.error }, form: null });
+    },
+
+    close(): void {
+      isOpen = false;
     },
 
     edit(fields: Partial<OooFormState>): void {
@@ -111,7 +126,7 @@ export function createOooDesk(accountId: AccountId) {
       const answer = await readRecord();
       if (answer.ok) {
         const record = answer.event.out_of_office;
-        return show(record, applied.ok ? { phase: 'saved', record } : { phase: 'error', error: applied.error });
+        return show(record, applied.ok ? { phase: 'saved', record } : { phase: 'error', error: applied.error }, form);
       }
       if (!applied.ok) return fail(applied.error);
       const error = `Applied, but could not re-read the mailbox: ${answer.error}`;

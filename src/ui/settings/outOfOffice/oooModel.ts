@@ -71,6 +71,17 @@ export function scheduleErrorMessage(reason: ScheduleFault): string {
   }
 }
 
+/** The text without which people would get an empty letter. */
+export function missingText(
+  { enabled, internalHtml, externalHtml, externalAudience }: OooFormState,
+  hasOneText: boolean,
+): 'internalHtml' | 'externalHtml' | null {
+  if (!enabled) return null;
+  if (internalHtml.trim() === '') return 'internalHtml';
+  const isNeeded = externalAudience !== 'none' && !hasOneText;
+  return isNeeded && externalHtml.trim() === '' ? 'externalHtml' : null;
+}
+
 export class OooPatchError extends Error {
   readonly reason: ScheduleFault;
 

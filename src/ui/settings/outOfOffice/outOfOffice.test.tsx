@@ -9,6 +9,7 @@ import {
   buildOooPatch,
   emptyOooForm,
   formFromOoo,
+  missingText,
   phaseOf,
   summariseOoo,
   validateWindow,
@@ -78,7 +79,7 @@ async function open(replies: TestReplies) {
 }
 
 test('saved is only what the mailbox says back, and a refusal loses no text', async () => {
-  let record = OFF;
+  let record: OutOfOffice = { ...OFF, internal_html: '<p>Back in May</p>' };
   let refusal: string | null = 'refused: Write one text only';
   let wish = OFF;
   const { asked } = await open({
@@ -115,6 +116,48 @@ test('saved is only what the mailbox says back, and a refusal loses no text', as
       'Saved. Your mailbox now reports: On · external: colleagues only (no external reply) · until turned off',
     ),
   );
+});
+
+test('a reply without a text is not saved, and its field says what is missing', async () => {
+  const form: OooFormState = { ...emptyOooForm(), enabled: true, externalAudience: 'all' };
+  const written = { ...form, internalHtml: '<p>Away</p>' };
+  const cases = [
+    [form, 'internalHtml', 'internalHtml'],
+    [written, 'externalHtml', null],
+    [{ ...written, externalAudience: 'none' }, null, null],
+    [{ ...form, enabled: false }, null, null],
+  ] as const;
+  for (const [typed, ofTwo, ofOne] of cases) {
+    assert.deepEqual([missingText(typed, false), missingText(typed, true)], [ofTwo, ofOne]);
+  }
+
+  const { asked } = await open({
+    get_out_of_office: { event: 'out_of_office', out_of_office: OFF },
+    set_settings: { event: 'settings' },
+    apply_out_of_office: done,
+  });
+  fireEvent.click(replySwitch());
+  asked.length = 0;
+  await press('Save out of office');
+  assert.deepEqual(asked, []);
+  assert.equal(document.activeElement?.getAttribute('aria-label'), 'Reply to colleagues');
+  assert.match(screen.getByRole('alert').textContent, /^Write what people are told/);
+});
+
+test('what is typed while a reply is saved stays in its field', async () => {
+  const record: OutOfOffice = { ...OFF, internal_html: '<p>Away</p>' };
+  const applying = Promise.withResolvers<typeof done>();
+  await open({
+    get_out_of_office: { event: 'out_of_office', out_of_office: record },
+    set_settings: { event: 'settings' },
+    apply_out_of_office: () => applying.promise,
+  });
+  const subject = () => screen.getByLabelText<HTMLInputElement>('Subject');
+  fireEvent.change(subject(), { target: { value: 'Away' } });
+  await press('Save out of office');
+  fireEvent.change(subject(), { target: { value: 'Away until May' } });
+  await act(async () => applying.resolve(done));
+  assert.equal(subject().value, 'Away until May');
 });
 
 test('a mailbox that cannot be read shows no form, which could end a live reply', async () => {

@@ -1,22 +1,25 @@
 /** The shortest way to a rule: everything from one address goes to the Trash. */
 import { useState, type FormEvent } from 'react';
+import type { AccountId } from '../../../engine/accounts.ts';
 import { Button } from '../../design/Button.tsx';
 import { TextField } from '../../design/Field.tsx';
+import { useUnusedWords } from '../../unusedWords.ts';
 import { draftOf, senderFault } from './ruleDraft.ts';
 import type { KeptRule } from './ruleKeepers.ts';
 import { isBlockSenderRule } from './ruleModel.ts';
 
 export interface BlockSenderProps {
+  accountId: AccountId;
   rules: readonly KeptRule[];
   isBusy: boolean;
   /** Answers whether it was done. */
   onBlock(address: string): Promise<boolean>;
 }
 
-export function BlockSender({ rules, isBusy, onBlock }: BlockSenderProps) {
-  const [typed, setTyped] = useState('');
+export function BlockSender({ accountId, rules, isBusy, onBlock }: BlockSenderProps) {
+  const { words, change, done } = useUnusedWords(`sender to block at ${accountId}`, { typed: '' });
   const [fault, setFault] = useState('');
-  const address = typed.trim();
+  const address = words.typed.trim();
 
   const block = async (event: FormEvent) => {
     event.preventDefault();
@@ -32,8 +35,8 @@ export function BlockSender({ rules, isBusy, onBlock }: BlockSenderProps) {
     setFault(found ?? '');
     if (found) return;
     // The next address may be typed while the provider takes this one.
-    setTyped('');
-    if (!(await onBlock(address))) setTyped((next) => next || address);
+    done();
+    if (!(await onBlock(address))) change((next) => ({ typed: next.typed || address }));
   };
   return (
     <form className="tavren-rule-block" onSubmit={(event) => void block(event)}>
@@ -44,10 +47,10 @@ export function BlockSender({ rules, isBusy, onBlock }: BlockSenderProps) {
         hint="New mail from it goes straight to the Trash."
         autoComplete="off"
         spellCheck={false}
-        value={typed}
+        value={words.typed}
         {...(fault && { error: fault })}
         onChange={({ target }) => {
-          setTyped(target.value);
+          change({ typed: target.value });
           setFault('');
         }}
       />

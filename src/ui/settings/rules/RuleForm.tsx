@@ -1,5 +1,5 @@
 /** The form of a rule: which messages, and what happens to them. A name is made up from that unless one is typed. */
-import { useEffect, useRef, type FormEvent } from 'react';
+import { useEffect, useEffectEvent, useRef, type FormEvent } from 'react';
 import type { FolderTreeItem } from '../../../data/live/folderNavigation.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import { isGmailFolderTree, systemRoleLabel } from '../../mailbox/folders/unifiedFolders.ts';
@@ -8,6 +8,8 @@ import { Button } from '../../design/Button.tsx';
 import { Checkbox, Switch } from '../../design/Choice.tsx';
 import { FeedbackLine } from '../../design/FeedbackLine.tsx';
 import { Select, TextField, type SelectOption } from '../../design/Field.tsx';
+import { moveFocus } from '../../focus.ts';
+import { markWaiting, WORDS_ARE_BACK } from '../../unusedWords.ts';
 import { useFolderTree } from '../folderTree.ts';
 import { useOwnEscape } from '../../design/useOwnEscape.ts';
 import type { RuleDesk, RuleForm as OpenForm } from './ruleDesk.ts';
@@ -44,15 +46,19 @@ function folderOptions(folders: FolderTreeItem[] | 'unreadable' | undefined, cho
   ];
 }
 
-const focusSenders = (form: HTMLFormElement | null) => form?.querySelector<HTMLElement>('[name=from]')?.focus();
+const focusSenders = (form: HTMLFormElement | null) => moveFocus(form?.querySelector<HTMLElement>('[name=from]'));
 
 export function RuleForm({ accountId, desk, form, isLocal, canBeOff, canStar, isBusy, error }: RuleFormProps) {
-  const { draft, before, fault } = form;
+  const { draft, before, fault, isTakenUp } = form;
   const formRef = useRef<HTMLFormElement>(null);
   const folders = useFolderTree(accountId);
   const hasLabels = Array.isArray(folders) && isGmailFolderTree(folders);
   const hadLabel = Boolean(before?.actions.add_label?.custom);
-  useEffect(() => focusSenders(formRef.current), []);
+  const begin = useEffectEvent(() => {
+    focusSenders(formRef.current);
+    if (!before) markWaiting(document.activeElement);
+  });
+  useEffect(() => begin(), []);
   useEffect(() => {
     if (fault) focusSenders(formRef.current);
   }, [fault]);
@@ -140,13 +146,14 @@ export function RuleForm({ accountId, desk, form, isLocal, canBeOff, canStar, is
       {before && canBeOff && (
         <Switch label="Use this rule" isChecked={draft.enabled} onChange={(enabled) => change({ enabled })} />
       )}
+      <FeedbackLine feedback={before && isTakenUp ? { isFault: false, text: WORDS_ARE_BACK } : null} />
       <FeedbackLine feedback={error === null ? null : { isFault: true, text: error }} />
       <div className="tavren-settings-save">
         <div className="tavren-settings-actions">
           <Button type="submit" look="primary" disabled={!desk.accepts(rule)} isBusy={isBusy}>
             {isLocal ? 'Save local rule' : 'Save rule'}
           </Button>
-          <Button look="quiet" onClick={desk.putAway}>
+          <Button look="quiet" onClick={desk.discard}>
             Cancel
           </Button>
           <p>{missing ?? <RuleLine rule={rule} />}</p>

@@ -6,6 +6,7 @@ import { Button } from '../../design/Button.tsx';
 import { ReadFailure } from '../../design/EmptyState.tsx';
 import { FeedbackLine } from '../../design/FeedbackLine.tsx';
 import { Card } from '../../design/ListRow.tsx';
+import { claimFocus, moveFocus } from '../../focus.ts';
 import { DeleteQuestion } from '../DeleteQuestion.tsx';
 import { useKeptFocus } from '../useKeptFocus.ts';
 import { BlockSender } from './BlockSender.tsx';
@@ -24,7 +25,11 @@ export interface RulesProps {
 export function Rules({ account, isLocal, onRefused }: RulesProps) {
   const { accountId, oauthProvider } = account;
   const [desk] = useState(() =>
-    createRuleDesk((isLocal ? createLocalRules : createProviderRules)(accountId), onRefused),
+    createRuleDesk(
+      (isLocal ? createLocalRules : createProviderRules)(accountId),
+      `${isLocal ? 'local ' : ''}rule of ${accountId}`,
+      onRefused,
+    ),
   );
   const { rules, listFailure, form, deleting, isBusy, error, approximation } = useSyncExternalStore(
     desk.subscribe,
@@ -40,11 +45,11 @@ export function Rules({ account, isLocal, onRefused }: RulesProps) {
   useKeptFocus(actionsRef, rules);
 
   /** The button that was pressed has gone, or moved along with its row. */
-  const goTo = (row: number, ...buttons: RuleButton[]) => {
+  const goTo = (row: number, buttons: RuleButton[], { fulfil } = claimFocus()) => {
     requestAnimationFrame(() => {
       const places = buttons.map((button) => `[data-row="${row}"] [data-button=${button}]:enabled`);
       const found = places.map((place) => listRef.current?.querySelector<HTMLElement>(place)).find(Boolean);
-      (found ?? actionsRef.current?.querySelector('button'))?.focus();
+      fulfil(() => moveFocus(found ?? actionsRef.current?.querySelector('button')));
     });
   };
 
@@ -53,7 +58,7 @@ export function Rules({ account, isLocal, onRefused }: RulesProps) {
     const closed = form ? null : openForm.current;
     openForm.current = form;
     // It closes before the rules are read again, which may take a while.
-    if (closed) goTo(rules?.findIndex(({ id }) => id === closed.before?.id) ?? -1, 'edit');
+    if (closed) goTo(rules?.findIndex(({ id }) => id === closed.before?.id) ?? -1, ['edit']);
   });
 
   if (form) {
@@ -82,8 +87,9 @@ export function Rules({ account, isLocal, onRefused }: RulesProps) {
   }
 
   const move = async (from: number, to: number) => {
+    const focus = claimFocus();
     await desk.move(from, to);
-    goTo(to, ...(to < from ? (['earlier', 'later'] as const) : (['later', 'earlier'] as const)));
+    goTo(to, to < from ? ['earlier', 'later'] : ['later', 'earlier'], focus);
   };
   return (
     <div ref={listRef} className="tavren-rules">
@@ -110,12 +116,12 @@ export function Rules({ account, isLocal, onRefused }: RulesProps) {
                 name={rule.name}
                 onCancel={() => {
                   desk.askToDelete(null);
-                  goTo(row, 'delete');
+                  goTo(row, ['delete']);
                 }}
                 onDelete={() => {
                   void desk.delete(rule);
                   // The next rule takes this row, ready to be deleted too.
-                  goTo(row, 'delete');
+                  goTo(row, ['delete']);
                 }}
               />
             ) : (
@@ -143,7 +149,7 @@ export function Rules({ account, isLocal, onRefused }: RulesProps) {
         </Button>
         <FeedbackLine feedback={error === null ? null : { isFault: true, text: error }} />
       </div>
-      {!isLocal && <BlockSender isBusy={isBusy} rules={rules} onBlock={desk.block} />}
+      {!isLocal && <BlockSender accountId={accountId} isBusy={isBusy} rules={rules} onBlock={desk.block} />}
     </div>
   );
 }

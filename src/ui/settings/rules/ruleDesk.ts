@@ -1,5 +1,7 @@
 /** The rules of one mailbox and the one that is being written. The list is always what its keeper last said. */
 import { createStore } from '../../createStore.ts';
+import { toasts } from '../../toast/toasts.ts';
+import { unusedWords } from '../../unusedWords.ts';
 import { draftOf, ruleOf, senderFault, type RuleContent, type RuleDraft } from './ruleDraft.ts';
 import type { KeptRule, RuleKeeper, SavedRule } from './ruleKeepers.ts';
 import { buildBlockSenderRule } from './ruleModel.ts';
@@ -10,6 +12,8 @@ export interface RuleForm {
   draft: RuleDraft;
   /** What is wrong with the senders. */
   fault?: string;
+  /** It was written earlier, and never saved. */
+  isTakenUp?: true;
 }
 
 export interface RuleDeskState {
@@ -29,12 +33,17 @@ const MAY_BE_GONE = ' The previous rule may have been removed — reloading from
 const VANISHED =
   'The provider reported success, but the updated rule is not in its list. Updating a rule removes the old one and creates a replacement, so the original may have been removed without the new one being created. Check your rules before relying on this one.';
 
+/** For whoever has left the rules meanwhile. */
+const reportLate = (text: string): void => void toasts.danger(text, { durationMs: 15_000 });
+
 const approximationOf = ({ isApproximated, warnings = [] }: SavedRule) => (isApproximated ? warnings : null);
 
 export type RuleDesk = ReturnType<typeof createRuleDesk>;
 
-/** `onRefused` hears that the list, once readable, was refused. */
-export function createRuleDesk(keeper: RuleKeeper, onRefused: () => void = () => {}) {
+/** `name` is one that no other list of rules has. `onRefused` hears that the list, once readable, was refused. */
+export function createRuleDesk(keeper: RuleKeeper, name: string, onRefused: () => void = () => {}) {
+  /** Written for the rule as it stands; one that was changed elsewhere begins anew. */
+  const wordsFor = (before?: KeptRule) => `${name} ${JSON.stringify(before ?? null)}`;
   const { snapshot, subscribe, set } = createStore<RuleDeskState>({
     rules: null,
     listFailure: null,
@@ -68,7 +77,10 @@ export function createRuleDesk(keeper: RuleKeeper, onRefused: () => void = () =>
   async function write(work: () => Promise<SavedRule | { ok: false; error: string }>): Promise<boolean> {
     if (!begin()) return false;
     const answer = await work();
-    if (isClosed) return answer.ok;
+    if (isClosed) {
+      if (!answer.ok) reportLate(`The rules were not changed: ${answer.error}`);
+      return answer.ok;
+    }
     change(answer.ok ? { approximation: approximationOf(answer) } : { error: answer.error });
     await list();
     if (!isClosed) change({ isBusy: false });
@@ -87,16 +99,29 @@ export function createRuleDesk(keeper: RuleKeeper, onRefused: () => void = () =>
     },
 
     edit(before?: KeptRule): void {
-      if (!snapshot().isBusy) {
-        change({ form: { draft: draftOf(before), ...(before && { before }) }, deleting: null, error: null });
-      }
+      if (snapshot().isBusy) return;
+      const earlier = unusedWords.of(wordsFor(before)) as RuleDraft | undefined;
+      const form = {
+        draft: earlier ?? draftOf(before),
+        ...(before && { before }),
+        ...(earlier && { isTakenUp: true as const }),
+      };
+      change({ form, deleting: null, error: null });
     },
     type(draft: RuleDraft): void {
-      const { form } = snapshot();
-      if (form) change({ form: { draft, ...(form.before && { before: form.before }) } });
+      const { form, isBusy } = snapshot();
+      // What is being saved takes no change.
+      if (!form || isBusy) return;
+      unusedWords.keep(wordsFor(form.before), draft);
+      change({ form: { draft, ...(form.before && { before: form.before }) } });
     },
     accepts: (rule: RuleContent) => keeper.validate(rule).ok,
+    /** Closes the form. What it holds waits until it is opened again. */
     putAway: () => change({ form: null, error: null }),
+    discard(): void {
+      unusedWords.forget(wordsFor(snapshot().form?.before));
+      change({ form: null, error: null });
+    },
 
     async save(): Promise<void> {
       const { form, rules } = snapshot();
@@ -109,7 +134,8 @@ export function createRuleDesk(keeper: RuleKeeper, onRefused: () => void = () =>
       if (!begin()) return;
 
       const answer = await keeper.save(rule, before, rules ?? []);
-      if (isClosed) return;
+      if (answer.ok) unusedWords.forget(wordsFor(before));
+      if (isClosed) return answer.ok ? undefined : reportLate(`The rule “${rule.name}” was not saved: ${answer.error}`);
       const isReplaced = before !== undefined && keeper.replacesOnChange;
       if (!answer.ok) {
         change({ error: `${answer.error}${isReplaced ? MAY_BE_GONE : ''}`, isBusy: false });

@@ -3,10 +3,13 @@ import assert from 'node:assert/strict';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, test } from 'vitest';
 import type { LocalRule, MailRule } from '../../../engine/rules.ts';
+import { toasts } from '../../toast/toasts.ts';
+import { unusedWords, WORDS_ARE_BACK } from '../../unusedWords.ts';
 import {
   done,
   installTestMailbox,
   NO_SERVER_RULES,
+  refused,
   SCOPE_REFUSAL,
   type TestReplies,
 } from '../capabilityGate/testMailbox.ts';
@@ -14,7 +17,10 @@ import { draftOf, ruleOf } from './ruleDraft.ts';
 import { buildBlockSenderRule, describeRule, isBlockSenderRule, validateLocalRule, validateRule } from './ruleModel.ts';
 import { RulesSection } from './RulesSection.tsx';
 
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  unusedWords.clear();
+});
 
 const FROM_ADA = { from: ['ada@x.example'] };
 
@@ -182,4 +188,47 @@ test('a provider’s success is believed only when its list agrees', async () =>
     assert.equal(isShown(/the updated rule is not in its list/), hasLost);
     assert.equal(isShown('Boats'), !hasLost);
   }
+});
+
+test('a rule that was begun waits for whoever left it by Escape or closed the settings, but not after “Cancel”', async () => {
+  const crew = { id: 4, name: 'Crew', enabled: true, position: 0, conditions: FROM_ADA, actions: { star: true } };
+  const replies = { list_rules: NO_SERVER_RULES, list_local_rules: { event: 'local_rules', rules: [crew] } };
+  const domain = () => screen.getByLabelText<HTMLInputElement>('Sender domain').value;
+  await open(replies);
+  await press('New local rule');
+  type('Sender domain', 'quay.example');
+  fireEvent.keyDown(screen.getByLabelText('Sender domain'), { key: 'Escape' });
+  await press('Edit');
+  assert.equal(domain(), '');
+  type('Sender domain', 'x.example');
+  cleanup();
+
+  await open(replies);
+  await press('New local rule');
+  assert.equal(domain(), 'quay.example');
+  await press('Cancel');
+  await press('New local rule');
+  assert.equal(domain(), '');
+  await press('Cancel');
+  await press('Edit');
+  assert.equal(domain(), 'x.example');
+  assert.ok(isShown(WORDS_ARE_BACK));
+});
+
+test('a refusal is told also to whoever has closed the settings meanwhile', async () => {
+  const saving = Promise.withResolvers<object>();
+  await open({
+    list_rules: NO_SERVER_RULES,
+    list_local_rules: { event: 'local_rules', rules: [] },
+    upsert_local_rule: () => saving.promise,
+  });
+  await press('New local rule');
+  type('Sender domain', 'quay.example');
+  tick('Mark read');
+  await press('Save local rule');
+  cleanup();
+  await act(async () => saving.resolve(refused('the store is full')));
+  const [{ message } = {}] = toasts.snapshot();
+  assert.equal(message, 'The rule “From anyone at quay.example” was not saved: the store is full');
+  toasts.clear();
 });

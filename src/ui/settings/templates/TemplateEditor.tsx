@@ -3,18 +3,20 @@ import { useEffect, useId, useRef, type FormEvent } from 'react';
 import { Button } from '../../design/Button.tsx';
 import { FeedbackLine } from '../../design/FeedbackLine.tsx';
 import { FieldNote, TextField } from '../../design/Field.tsx';
+import { leaveFocus, moveFocus } from '../../focus.ts';
 import { templateDesk, type TemplateFields, type TemplateForm } from './templateDesk.ts';
 
-const focusField = (form: HTMLFormElement | null, field: keyof TemplateFields) =>
-  form?.querySelector<HTMLElement>(`[name=${field}]`)?.focus();
+const fieldIn = (form: HTMLFormElement | null, field: keyof TemplateFields) =>
+  form?.querySelector<HTMLElement>(`[name=${field}]`);
 
 export function TemplateEditor({ form, onClosed }: { form: TemplateForm; onClosed(): void }) {
   const { id, fields, fault } = form;
   const formRef = useRef<HTMLFormElement>(null);
   const bodyId = useId();
-  useEffect(() => focusField(formRef.current, 'name'), []);
+  // The button that led here is gone. Whoever only comes past this section keeps the focus where it is.
+  useEffect(() => leaveFocus(null, fieldIn(formRef.current, 'name')), []);
   useEffect(() => {
-    if (fault?.field) focusField(formRef.current, fault.field);
+    if (fault?.field) moveFocus(fieldIn(formRef.current, fault.field));
   }, [fault]);
 
   const errorOf = (field: keyof TemplateFields) => (fault?.field === field ? fault.text : undefined);

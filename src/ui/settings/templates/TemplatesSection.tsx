@@ -4,6 +4,7 @@ import { mailtoMode, requestCompose } from '../../composer/composeBus.ts';
 import { Button } from '../../design/Button.tsx';
 import { FeedbackLine } from '../../design/FeedbackLine.tsx';
 import { Card, ListRow } from '../../design/ListRow.tsx';
+import { leaveFocus } from '../../focus.ts';
 import { DeleteQuestion } from '../DeleteQuestion.tsx';
 import { settingsPlace } from '../settingsPlace.ts';
 import { TemplateEditor } from './TemplateEditor.tsx';
@@ -32,7 +33,7 @@ export function TemplatesSection() {
       const template = templateDesk.snapshot().templates.find(({ id }) => id === templateId);
       const label = JSON.stringify(`${action} template ${template?.name}`);
       const button = template && bodyRef.current?.querySelector<HTMLElement>(`[aria-label=${label}]`);
-      (button ?? newRef.current)?.focus();
+      leaveFocus(null, button ?? newRef.current);
     });
   };
 

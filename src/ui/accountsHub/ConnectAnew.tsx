@@ -1,0 +1,32 @@
+/** The way on where stored sign-ins can't be read any more: they are set aside, and there is room for new ones. */
+import { useRef, useState } from 'react';
+import { getBridge } from '../bridge/bridge.ts';
+import { Button, type ButtonProps } from '../design/Button.tsx';
+import { useFocusHeir } from '../design/focusHeir.ts';
+import { shownFailure } from '../shownFailure.ts';
+import { toasts } from '../toast/toasts.ts';
+
+export interface ConnectAnewProps extends Pick<ButtonProps, 'look' | 'size'> {
+  /** There is room now. */
+  onReady(): unknown;
+}
+
+export function ConnectAnew({ onReady, ...look }: ConnectAnewProps) {
+  const [isBusy, setBusy] = useState(false);
+  const ref = useRef<HTMLButtonElement>(null);
+  useFocusHeir(ref, 'button');
+  const setAside = async () => {
+    setBusy(true);
+    const answer = await getBridge()
+      .accounts.setSignInsAside()
+      .catch((error: unknown) => ({ ok: false as const, error: shownFailure(error, 'Nothing was changed.') }));
+    if (answer.ok) await onReady();
+    else toasts.danger(answer.error);
+    setBusy(false);
+  };
+  return (
+    <Button {...look} ref={ref} isBusy={isBusy} onClick={() => void setAside()}>
+      Connect anew
+    </Button>
+  );
+}
