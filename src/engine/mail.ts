@@ -76,6 +76,18 @@ export interface MessageModel {
   body_rev?: 0 | 1;
 }
 
+/** Any server may have the Inbox, so that alone says nothing. */
+const isInbox = (path: string) => path.toUpperCase() === 'INBOX';
+
+/**
+ * Whether a mailbox is Google's. Its folders are labels there: a message bears several, and without any it lies in the
+ * archive. Its system folders are told by their paths, also without a connection.
+ */
+export function areGoogleLabels(systemPaths: readonly string[]): boolean {
+  const paths = systemPaths.filter((path) => !isInbox(path));
+  return paths.length > 0 && paths.every((path) => /^\[(Gmail|Google Mail)\]\//.test(path));
+}
+
 /** The key under which folder membership and counts are kept. */
 export function folderKey(role: FolderRole): string {
   return typeof role === 'string' ? role : role.custom;
