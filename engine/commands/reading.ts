@@ -1,4 +1,5 @@
 /** Answers what is asked about stored mail, and fetches the bodies that are still missing. */
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { SearchMeta } from '../../src/engine/events.ts';
 import type { MessageModel, ThreadHeader } from '../../src/engine/mail.ts';
 import { SNOOZED_PREFIX } from '../../src/engine/tasks.ts';
@@ -20,9 +21,21 @@ const MAX_HITS = 1000;
 /** Its text may also be left out for its length. */
 const isMissing = ({ body_rev }: MessageModel) => !body_rev;
 
-export function createReadingFamily({ store, database, accounts, publish, now }: Engine): CommandFamily {
+export function createReadingFamily({ store, database, accounts, publish, now, log }: Engine): CommandFamily {
   const sql = createSql(database);
   const onServer = createServerWork(accounts);
+  let isStopped = false;
+  // The next start goes on.
+  const corrected = correctSenders().catch(() => log('the senders of earlier mail could not be corrected'));
+
+  async function correctSenders(): Promise<void> {
+    await nextTurn();
+    for (const deltas of store.correctSenders()) {
+      deltas.forEach(publish);
+      await nextTurn();
+      if (isStopped) return;
+    }
+  }
 
   /** Takes messages of one mailbox from the server into the store. */
   async function fetchMessages(mailbox: MailboxRef, uids: number[], part: IncomingMessage['part']): Promise<void> {
@@ -147,6 +160,11 @@ export function createReadingFamily({ store, database, accounts, publish, now }:
           }))
           .filter(({ wake_ms }) => Number.isFinite(wake_ms)),
       }),
+    },
+
+    async stop() {
+      isStopped = true;
+      await corrected;
     },
   };
 }
