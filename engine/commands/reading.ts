@@ -24,6 +24,8 @@ const isMissing = ({ body_rev }: MessageModel) => !body_rev;
 export function createReadingFamily({ store, database, accounts, publish, now, log }: Engine): CommandFamily {
   const sql = createSql(database);
   const onServer = createServerWork(accounts);
+  /** The conversations whose bodies are being fetched: over a slow line somebody asks again meanwhile. */
+  const arriving = new Map<string, Promise<void>>();
   let isStopped = false;
   // The next start goes on.
   const corrected = correctSenders().catch(() => log('the senders of earlier mail could not be corrected'));
@@ -88,7 +90,9 @@ export function createReadingFamily({ store, database, accounts, publish, now, l
         if (!stored.length || (account_id !== undefined && stored[0]!.account_id !== account_id)) {
           throw new ServerFailure('not_found', 'not_found: the conversation is not on this device');
         }
-        await fetchBodies(stored);
+        const coming = arriving.get(thread_id) ?? fetchBodies(stored).finally(() => arriving.delete(thread_id));
+        arriving.set(thread_id, coming);
+        await coming;
         return { event: 'messages', request_id, messages: store.thread(thread_id) };
       },
 
