@@ -12,14 +12,8 @@ export interface SenderCandidate {
 const TO = 'to ';
 
 export function senderKeyOf({ from, fromEmail, sentTo }: SenderCandidate): string {
-  if (sentTo)
-    return (
-      TO +
-      sentTo
-        .map((email) => email.trim().toLowerCase())
-        .toSorted()
-        .join(' ')
-    );
+  const recipients = sentTo?.map((email) => email.trim().toLowerCase()).toSorted();
+  if (recipients) return TO + recipients.join(' ');
   return (fromEmail?.trim() || from.trim()).toLowerCase();
 }
 
