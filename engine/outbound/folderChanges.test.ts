@@ -1,6 +1,7 @@
 /** Labels on a real server that lays its folders out as Google does, with a copy of a message in each. */
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
+import type { LocalRuleActions } from '../../src/engine/rules.ts';
 import { GOOGLE_FOLDERS } from '../../tools/mailServer.ts';
 import { MailTrial } from '../../tools/mailTrial.ts';
 import { until } from '../../tools/until.ts';
@@ -42,4 +43,17 @@ test('a label goes without the mail that bears it', async () => {
     (await trial.imap.list()).map(({ path }) => path).filter((path) => !path.startsWith('[Gmail]')),
     ['INBOX'],
   );
+});
+
+test('a rule gives new mail a label, and leaves it where it is', async () => {
+  await trial.begin();
+  assert.deepEqual(await trial.run({ op: 'create_folder', name: 'Boats' }), done);
+  const rule = { name: 'Boats', enabled: true, position: 0, conditions: { from: ['bob@two.test'] } };
+  const save = (actions: LocalRuleActions) =>
+    trial.engine.ask({ command: 'upsert_local_rule', account_id: trial.accountId, rule: { ...rule, actions } });
+  await save({ add_label: { custom: 'Boats' } });
+  await trial.receive('Hull');
+  await until('it has the label', async () => Object.keys(await trial.onServer('Hull')).length === 2);
+  assert.deepEqual(Object.keys(await trial.onServer('Hull')).sort(), ['Boats', 'INBOX']);
+  assert.deepEqual(trial.inStore('Hull'), '["inbox",{"custom":"Boats"}]');
 });

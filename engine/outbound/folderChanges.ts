@@ -123,8 +123,7 @@ export function createFolderChanges({ store, database, publish }: Pick<Engine, '
       if (store.folders(accountId).some((one) => one.parentPath === path)) {
         return refuse(REFUSALS.holds_folders);
       }
-      const system = store.folders(accountId).filter(({ key }) => isWellKnownRole(key));
-      const isLabel = areGoogleLabels(system.map((one) => one.path));
+      const isLabel = areGoogleLabels(store.folders(accountId));
       const refuge = await session.pathOfRole(isLabel ? 'archive' : 'trash');
       const taken: number[] = [];
       const homeless = async (client: ImapFlow) => {

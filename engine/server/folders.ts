@@ -24,7 +24,10 @@ const FIRST_HIDDEN = 100_000;
 export function describeFolders(listed: ListResponse[]): DiscoveredFolder[] {
   // Where the server says nothing of a folder, the library goes by its name.
   const isTold = ({ specialUseSource }: ListResponse) => specialUseSource === 'extension';
-  const areLabels = areGoogleLabels(listed.filter(isTold).map(({ path }) => path));
+  const keyOfUse = (use = '') => (use === '\\All' ? 'all' : (ROLE_OF_USE[use] ?? ''));
+  const areLabels = areGoogleLabels(
+    listed.filter(isTold).map(({ path, specialUse }) => ({ path, key: keyOfUse(specialUse) })),
+  );
   // Archiving only takes a label away there, so archived mail lies in the mailbox of all mail and nowhere else.
   const isArchive = ({ specialUse }: ListResponse) => areLabels && specialUse === '\\All';
   const isVirtual = ({ flags, specialUse }: ListResponse) =>

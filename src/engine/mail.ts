@@ -76,16 +76,13 @@ export interface MessageModel {
   body_rev?: 0 | 1;
 }
 
-/** Any server may have the Inbox, so that alone says nothing. */
-const isInbox = (path: string) => path.toUpperCase() === 'INBOX';
-
 /**
  * Whether a mailbox is Google's. Its folders are labels there: a message bears several, and without any it lies in the
- * archive. Its system folders are told by their paths, also without a connection.
+ * archive. What tells it are the paths of its system folders, also without a connection. Any server may have an Inbox.
  */
-export function areGoogleLabels(systemPaths: readonly string[]): boolean {
-  const paths = systemPaths.filter((path) => !isInbox(path));
-  return paths.length > 0 && paths.every((path) => /^\[(Gmail|Google Mail)\]\//.test(path));
+export function areGoogleLabels(folders: readonly { path: string; key: string }[]): boolean {
+  const system = folders.filter(({ path, key }) => isWellKnownRole(key) && path.toUpperCase() !== 'INBOX');
+  return system.length > 0 && system.every(({ path }) => /^\[(Gmail|Google Mail)\]\//.test(path));
 }
 
 /** The key under which folder membership and counts are kept. */

@@ -26,8 +26,9 @@ const GMAIL_SYSTEM_LABELS = new Set(['INBOX', 'SENT', 'DRAFT', 'ARCHIVE', 'ALL',
 
 /** Whether these are labels. Any server may have an INBOX, so that alone says nothing. */
 export function isGmailFolderTree(items: readonly FolderTreeItem[]): boolean {
-  const keys = [...systemFoldersOf(items).values()].map(({ key }) => key);
-  if (areGoogleLabels(keys)) return true;
+  const folders = Array.from(systemFoldersOf(items).values(), ({ key, role }) => ({ path: key, key: role }));
+  if (areGoogleLabels(folders)) return true;
+  const keys = folders.map(({ path }) => path);
   return keys.some((key) => key !== 'INBOX') && keys.every((key) => GMAIL_SYSTEM_LABELS.has(key));
 }
 
