@@ -5,6 +5,7 @@ import { afterEach, test } from 'vitest';
 import { buildFolderTree, type FolderTreeItem } from '../../../data/live/folderNavigation.ts';
 import type { AccountSummary } from '../../accountsHub/accountRecord.ts';
 import type { TaskOutcome } from '../../mailTasks.ts';
+import { toasts } from '../../toast/toasts.ts';
 import { AccountSwitcher } from './AccountSwitcher.tsx';
 import type { AccountFolderSource, FolderTrees } from './folderModel.ts';
 import { FolderPicker } from './FolderPicker.tsx';
@@ -166,6 +167,32 @@ test('a name that was refused stays to be changed', async () => {
     ['a', { op: 'rename_folder', key: 'Clients', new_name: 'Taken' }],
     ['a', { op: 'rename_folder', key: 'Clients', new_name: 'Customers' }],
   ]);
+});
+
+test('what takes long goes on when its question is closed, closes no other one, and still says that it failed', async () => {
+  const outcomes = [Promise.withResolvers<TaskOutcome>(), Promise.withResolvers<TaskOutcome>()];
+  const waiting = [...outcomes];
+  showSidebar({ a: ['INBOX', 'Clients', 'Trips'] }, { runTask: () => waiting.shift()!.promise });
+  const open = async (name: string, entry: string) => {
+    act(() => row(name).focus());
+    fireEvent.contextMenu(row(name));
+    fireEvent.click(await screen.findByRole('menuitem', { name: entry }));
+  };
+  for (const name of ['Clients', 'Trips']) {
+    await open(name, 'Delete…');
+    fireEvent.click(await screen.findByRole('button', { name: 'Delete folder' }));
+    fireEvent.click(await screen.findByRole('button', { name: 'Close' }));
+  }
+  await open('Clients', 'Rename…');
+  await screen.findByLabelText('Name');
+  await act(async () => {
+    outcomes[0]!.resolve({ ok: true });
+    outcomes[1]!.resolve({ ok: false, error: 'refused: new mail has arrived in this folder' });
+  });
+  assert.ok(screen.getByRole('dialog', { name: 'Rename folder' }));
+  const said = toasts.snapshot().map(({ message }) => message);
+  assert.deepEqual(said, ['“Trips” was not deleted. New mail has just arrived in this folder, so it was kept.']);
+  toasts.clear();
 });
 
 test('folders take conversations, unless their mailbox can only be read', () => {
