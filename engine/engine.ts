@@ -1,6 +1,8 @@
 /** Puts the engine's parts together and answers its commands. */
 import { awaitedRequestId, type ClientCommand } from '../src/engine/commands.ts';
 import type { EngineEvent } from '../src/engine/events.ts';
+import { UNFINISHED } from '../src/engine/failures.ts';
+import { isLongTask } from '../src/engine/tasks.ts';
 import type { Clock } from './clock.ts';
 import { createAccountFamily } from './commands/accounts.ts';
 import type { EventFiles } from './calendars/eventFiles.ts';
@@ -17,7 +19,6 @@ import { answerUnsupported } from './commands/unsupported.ts';
 import { createExportFamily } from './export/export.ts';
 import { createImportFamily } from './import/import.ts';
 import type { Parsers } from './mime/parsers.ts';
-import { within } from './server/imapClient.ts';
 import { createLocalRules } from './rules/localRules.ts';
 import type { Checkpoints } from './store/checkpoints.ts';
 import { restoreLostDrafts } from './outbound/lostDrafts.ts';
@@ -48,10 +49,10 @@ export interface RunningEngine {
 
 /** The main process waits 30 seconds. Work that takes longer goes on, and shows in the store when it is done. */
 const ANSWER_MS = 29_000;
-/** An import tells its progress, a user takes time to sign in, and only the end of a send tells what became of the letter. */
+/** An import tells its progress, a user takes time to sign in, and only its end tells what became of a long task. */
 const isUnhurried = (command: ClientCommand): boolean =>
   ['begin_standalone_oauth', 'start_import', 'resolve_send_submission'].includes(command.command) ||
-  (command.command === 'execute_task' && command.task.op === 'send_draft');
+  (command.command === 'execute_task' && isLongTask(command.task));
 
 /** Mail teaches the address book all the time; readers need not hear of every message. */
 const CONTACTS_PAUSE_MS = 2000;
@@ -112,15 +113,20 @@ export function createEngine(ports: EnginePorts): RunningEngine {
     },
   });
 
+  function inTime<Reply>(work: Promise<Reply>): Promise<Reply> {
+    const late = Promise.withResolvers<never>();
+    const cancel = clock.after(ANSWER_MS, () => late.reject(new Error(UNFINISHED)));
+    return Promise.race([work, late.promise]).finally(cancel);
+  }
+
   return {
     async execute(command) {
       try {
         const handler = handlers[command.command] as
           | ((command: ClientCommand) => Promise<EngineEvent | undefined> | EngineEvent | undefined)
           | undefined;
-        const isPatient = isUnhurried(command);
         const work = Promise.resolve(handler ? handler(command) : answerUnsupported(command));
-        const reply = await (isPatient ? work : within(ANSWER_MS, work, 'the mail server'));
+        const reply = await (isUnhurried(command) ? work : inTime(work));
         if (reply) send(reply);
       } catch (error) {
         if (isDamage(error)) onDamage();

@@ -399,3 +399,35 @@ test('what another program has just changed is not undone by what the user does 
   await untilOnServer({ Filed: 'Projects \\Seen', Starred: 'Archive \\Flagged' });
   await untilListed();
 });
+
+test('in Sent, everything to one person is selected, under whatever address it was written', async () => {
+  const client = elsewhere.get(FIRST)!;
+  const now = Date.now();
+  const letters = [
+    ['Sails', 'Carl <carl@one.example>', emailOf(FIRST)],
+    ['Ropes', 'Carl <carl@two.example>', emailOf(FIRST)],
+    ['Masts', 'Carl <carl@one.example>', 'Us <us@alias.example>'],
+  ] as const;
+  for (const [index, [subject, to, from]] of letters.entries()) {
+    const headers = `From: ${from}\r\nTo: ${to}\r\nSubject: ${subject}\r\nMessage-ID: <${subject}@x.example>`;
+    await client.append('Sent', `${headers}\r\n\r\nText\r\n`, ['\\Seen'], new Date(now - index * 60_000));
+  }
+  await application.evaluate(`tavren.accounts.syncNow(${quoted(accountIdForEmail(emailOf(FIRST)))})`);
+  const sent = `[...document.querySelectorAll('.folders .folder')].find((row) => row.innerText.trim() === 'Sent')`;
+  await application.evaluate(`${sent}.click()`);
+  await untilListed('Sails', 'Ropes', 'Masts');
+  await application.act({ do: 'click', selector: '[role=option][aria-posinset="1"]' });
+  await application.press('x');
+  await application.untilShown('Select all sent to Carl');
+  await application.evaluate(
+    `[...document.querySelectorAll('button')].find((one) => one.innerText === 'Select all sent to Carl').click()`,
+  );
+  await application.untilShown('2 selected');
+  const chosen = `${ROWS}.filter((row) => row.ariaSelected === 'true').map((row) => row.innerText.match(/Sails|Ropes|Masts/)[0])`;
+  assert.deepEqual(await application.evaluate(chosen), ['Sails', 'Masts']);
+  // The whole folder is searched for them in the same words.
+  const request = { accountId: accountIdForEmail(emailOf(FIRST)), folder: 'sent', kind: 'sender' };
+  const found = `tavren.live.threadIdsMatching(${quoted({ ...request, key: 'to carl@one.example' })})`;
+  assert.equal((await application.evaluate<{ total: number }>(found)).total, 2);
+  await application.press('Escape');
+});

@@ -18,7 +18,7 @@ import type { Certificates } from './providers/certificates.ts';
 export interface CalendarServer {
   /** Its root: `https://localhost:PORT/`. */
   url: string;
-  /** The calendar of alice, whose password is "pw1". */
+  /** The calendar of alice, whose password is "pw1" unless `password` says otherwise. */
   calendarUrl: string;
   /** What it was asked so far, such as "PROPFIND /alice/". */
   requests(): string[];
@@ -49,12 +49,10 @@ export interface CalendarServers {
 export const trustCertificate = (certificate: string): void =>
   setDefaultCACertificates([...new Set([...getCACertificates('default'), certificate])]);
 
-const LOGINS = { alice: 'pw1', bob: 'pw2' };
-
 /** `certificates` are those of the providers, where a program is to meet both. */
 export async function startCalendarServers(
   folder: string,
-  { certificates }: { certificates?: Certificates } = {},
+  { certificates, password = 'pw1' }: { certificates?: Certificates; password?: string } = {},
 ): Promise<CalendarServers> {
   mkdirSync(folder, { recursive: true });
   if (certificates) {
@@ -67,8 +65,8 @@ export async function startCalendarServers(
     cert: readFileSync(join(folder, 'cert.pem'), 'utf8'),
   };
   const [radicalePort, xandikosPort, plainPort] = await freePorts();
-  const radicale = createRadicale(join(folder, 'radicale'), folder, radicalePort);
-  const xandikos = createXandikos(join(folder, 'xandikos'), own, xandikosPort, plainPort);
+  const radicale = createRadicale(join(folder, 'radicale'), folder, radicalePort, { alice: password, bob: 'pw2' });
+  const xandikos = createXandikos(join(folder, 'xandikos'), own, [xandikosPort, plainPort], password);
   const both = [radicale, xandikos];
   const servers: CalendarServers = {
     radicale,
@@ -106,12 +104,17 @@ function createDaemon(command: string[], log: string) {
 
 const RADICALE_REQUEST = /\] ([A-Z]+) request for '([^']*)'/g;
 
-function createRadicale(folder: string, certificateFolder: string, port: number): CalendarServers['radicale'] {
+function createRadicale(
+  folder: string,
+  certificateFolder: string,
+  port: number,
+  logins: Record<string, string>,
+): CalendarServers['radicale'] {
   mkdirSync(folder, { recursive: true });
   const users = join(folder, 'users');
   const config = join(folder, 'config');
   const log = join(folder, 'log');
-  const entries = Object.entries(LOGINS);
+  const entries = Object.entries(logins);
   writeFileSync(users, entries.map(([name, password]) => `${name}:${password}\n`).join(''));
   writeFileSync(
     config,
@@ -151,11 +154,16 @@ level = info
 }
 
 /** It knows neither TLS nor passwords, so a door of ours stands before it. */
-function createXandikos(folder: string, { key, cert }: Certificates, port: number, plainPort: number): CalendarServer {
+function createXandikos(
+  folder: string,
+  { key, cert }: Certificates,
+  [port, plainPort]: [number, number],
+  password: string,
+): CalendarServer {
   mkdirSync(folder, { recursive: true });
   const command = ['xandikos', '--defaults', '--current-user-principal', '/alice/', '-d', join(folder, 'data')];
   const daemon = createDaemon([...command, '-l', '127.0.0.1', '-p', String(plainPort)], join(folder, 'log'));
-  const authorization = `Basic ${btoa(`alice:${LOGINS.alice}`)}`;
+  const authorization = `Basic ${btoa(`alice:${password}`)}`;
   const asked: string[] = [];
   let door: Server | undefined;
   const url = `https://localhost:${port}/`;

@@ -6,7 +6,12 @@ import { createServer } from 'node:tls';
 import type { MailServer } from './mailServer.ts';
 
 /** Nothing lets a command pass, and a text refuses it: "[INUSE] Try again". */
-export type CommandFate = undefined | 'lose' | 'do, and lose the answer' | { refusal: string };
+export type CommandFate =
+  | undefined
+  | 'lose'
+  | 'do, and lose the answer'
+  | { refusal: string }
+  | { comesAfter: Promise<void> };
 
 export interface CommandRelay {
   port: number;
@@ -37,7 +42,8 @@ export async function startCommandRelay(server: MailServer): Promise<CommandRela
         const [, tag, command] = /^(\S+) (.*)\r\n$/.exec(line) ?? [];
         const fate = command === undefined ? undefined : relay.decide(command);
         if (fate === 'lose') cut();
-        else if (typeof fate === 'object') client.write(`${tag} NO ${fate.refusal}\r\n`);
+        else if (typeof fate === 'object' && 'refusal' in fate) client.write(`${tag} NO ${fate.refusal}\r\n`);
+        else if (typeof fate === 'object') void fate.comesAfter.then(() => real.write(line, 'latin1'));
         else real.write(line, 'latin1');
         if (fate === 'do, and lose the answer') hidden = tag;
       }

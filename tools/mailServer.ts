@@ -40,6 +40,8 @@ export interface MailServer {
 export interface MailServerOptions {
   folder: string;
   users?: Record<string, string>;
+  /** The paths of the folders that each mailbox has beside the Inbox, with what the server says that they are for. */
+  specialFolders?: Record<string, string>;
   /** Answers each outgoing message; a refusal is the text that the server then reports. */
   acceptOutgoing?(mail: SentMail): string | undefined;
   /**
@@ -51,10 +53,24 @@ export interface MailServerOptions {
 
 /** Usually it takes a quarter of a second. */
 const START_WITHIN_MS = 60_000;
-const SPECIAL_FOLDERS = ['Drafts', 'Sent', 'Archive', 'Trash', 'Junk'];
+const SPECIAL_FOLDERS = {
+  Drafts: '\\Drafts',
+  Sent: '\\Sent',
+  Archive: '\\Archive',
+  Trash: '\\Trash',
+  Junk: '\\Junk',
+};
+/** As Google names them. To have everything in "All Mail" is left to the test. */
+export const GOOGLE_FOLDERS = {
+  '[Gmail]/All Mail': '\\All',
+  '[Gmail]/Drafts': '\\Drafts',
+  '[Gmail]/Sent Mail': '\\Sent',
+  '[Gmail]/Spam': '\\Junk',
+  '[Gmail]/Trash': '\\Trash',
+};
 
 export async function startMailServer(options: MailServerOptions): Promise<MailServer> {
-  const { folder, users, acceptOutgoing, tokenCheckUrl } = options;
+  const { folder, users, specialFolders = SPECIAL_FOLDERS, acceptOutgoing, tokenCheckUrl } = options;
   mkdirSync(join(folder, 'run'), { recursive: true });
   mkdirSync(join(folder, 'mail'), { recursive: true });
   const [imapPort, imapsPort, lmtpPort, smtpPort] = await freePorts();
@@ -71,10 +87,8 @@ export async function startMailServer(options: MailServerOptions): Promise<MailS
   const group = output('id', '-gn', user);
   const config = join(folder, 'dovecot.conf');
   const tokens = tokenCheckUrl ? tokenLogins(folder, tokenCheckUrl) : '';
-  writeFileSync(
-    config,
-    configuration({ folder, user, group, imapPort, imapsPort, lmtpPort, smtpPort, relayPort: catcher.port, tokens }),
-  );
+  const ports = { imapPort, imapsPort, lmtpPort, smtpPort, relayPort: catcher.port };
+  writeFileSync(config, configuration({ folder, user, group, ...ports, specialFolders, tokens }));
   if (asRoot) spawnSync('chown', ['-R', `${user}:${group}`, folder]);
 
   let running: ChildProcess | undefined;
@@ -250,11 +264,15 @@ interface Configuration {
   lmtpPort: number;
   smtpPort: number;
   relayPort: number;
+  specialFolders: Record<string, string>;
   tokens: string;
 }
 
 function configuration(options: Configuration): string {
   const { folder, user, group } = options;
+  const specialFolders = Object.entries(options.specialFolders)
+    .map(([path, use]) => `  mailbox "${path}" {\n    special_use = ${use}\n    auto = subscribe\n  }\n`)
+    .join('');
   const listener = (name: string, port: number, more = '') =>
     `  inet_listener ${name} {\n    port = ${port}\n${more}  }\n`;
   return `base_dir = ${folder}/run
@@ -295,7 +313,7 @@ protocol imap {
 namespace inbox {
   inbox = yes
   separator = /
-${SPECIAL_FOLDERS.map((name) => `  mailbox ${name} {\n    special_use = \\${name}\n    auto = subscribe\n  }\n`).join('')}}
+${specialFolders}}
 submission_relay_host = 127.0.0.1
 submission_relay_port = ${options.relayPort}
 service anvil {

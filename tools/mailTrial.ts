@@ -14,7 +14,7 @@ import type { AccountConfig, ServerConfig } from '../src/engine/accounts.ts';
 import type { EventOf } from '../src/engine/events.ts';
 import type { MailTaskWire } from '../src/engine/tasks.ts';
 import { EngineProcess } from './engineProcess.ts';
-import { startMailServer, type MailServer } from './mailServer.ts';
+import { startMailServer, type MailServer, type MailServerOptions } from './mailServer.ts';
 import { until } from './until.ts';
 
 const KEY = 'ab'.repeat(32);
@@ -35,9 +35,9 @@ export class MailTrial {
   engine!: EngineProcess;
   #capabilities = '';
 
-  constructor() {
+  constructor(options: Pick<MailServerOptions, 'specialFolders'> = {}) {
     beforeAll(async () => {
-      this.server = await startMailServer({ folder: mkdtempSync(join(tmpdir(), 'mail-trial-server-')) });
+      this.server = await startMailServer({ folder: mkdtempSync(join(tmpdir(), 'mail-trial-server-')), ...options });
     });
     afterAll(() => this.server.remove());
     afterEach(async () => {

@@ -1,4 +1,5 @@
 /** The accounts that the engine runs, and the commands that add, test, wake and remove them. */
+import { setTimeout as sleep } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import type { AccountConfig, AccountSummary, SendAsIdentityWire } from '../../src/engine/accounts.ts';
 import type { EventOf, ProbeLeg } from '../../src/engine/events.ts';
@@ -103,7 +104,8 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
         const config = withProviderServers(given);
         const fault = configFault(config);
         if (fault) return taskResult(request_id, fault);
-        await add(config);
+        // Its earlier mail may still be going away. It is added after that, and must not pass for refused.
+        await Promise.race([add(config), sleep(NOTED_ANSWER_MS, undefined, { ref: false })]);
         return taskResult(request_id);
       },
 

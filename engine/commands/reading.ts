@@ -1,4 +1,5 @@
 /** Answers what is asked about stored mail, and fetches the bodies that are still missing. */
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { SearchMeta } from '../../src/engine/events.ts';
 import type { MessageModel, ThreadHeader } from '../../src/engine/mail.ts';
 import { SNOOZED_PREFIX } from '../../src/engine/tasks.ts';
@@ -20,9 +21,23 @@ const MAX_HITS = 1000;
 /** Its text may also be left out for its length. */
 const isMissing = ({ body_rev }: MessageModel) => !body_rev;
 
-export function createReadingFamily({ store, database, accounts, publish, now }: Engine): CommandFamily {
+export function createReadingFamily({ store, database, accounts, publish, now, log }: Engine): CommandFamily {
   const sql = createSql(database);
   const onServer = createServerWork(accounts);
+  /** The conversations whose bodies are being fetched: over a slow line somebody asks again meanwhile. */
+  const arriving = new Map<string, Promise<void>>();
+  let isStopped = false;
+  // The next start goes on.
+  const corrected = correctSenders().catch(() => log('the senders of earlier mail could not be corrected'));
+
+  async function correctSenders(): Promise<void> {
+    await nextTurn();
+    for (const deltas of store.correctSenders()) {
+      deltas.forEach(publish);
+      await nextTurn();
+      if (isStopped) return;
+    }
+  }
 
   /** Takes messages of one mailbox from the server into the store. */
   async function fetchMessages(mailbox: MailboxRef, uids: number[], part: IncomingMessage['part']): Promise<void> {
@@ -75,7 +90,9 @@ export function createReadingFamily({ store, database, accounts, publish, now }:
         if (!stored.length || (account_id !== undefined && stored[0]!.account_id !== account_id)) {
           throw new ServerFailure('not_found', 'not_found: the conversation is not on this device');
         }
-        await fetchBodies(stored);
+        const coming = arriving.get(thread_id) ?? fetchBodies(stored).finally(() => arriving.delete(thread_id));
+        arriving.set(thread_id, coming);
+        await coming;
         return { event: 'messages', request_id, messages: store.thread(thread_id) };
       },
 
@@ -147,6 +164,11 @@ export function createReadingFamily({ store, database, accounts, publish, now }:
           }))
           .filter(({ wake_ms }) => Number.isFinite(wake_ms)),
       }),
+    },
+
+    async stop() {
+      isStopped = true;
+      await corrected;
     },
   };
 }

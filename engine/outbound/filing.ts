@@ -112,7 +112,7 @@ export function createFiling({ engine, drafts, journal, waitingCopies, attempts 
     }
     // A draft saved under this id after the send is another text, and the user's.
     const isReused = drafts.get(accountId, draftId) !== undefined;
-    if (!isReused) await drafts.remove(session, JSON.parse(letter.copies_json) as DraftCopy[]);
+    if (!isReused) await drafts.removeSent(session, draftId, JSON.parse(letter.copies_json) as DraftCopy[]);
     journal.record({ ...letter, state: 'done', rfc822: null, copies_json: '[]' });
   }
 

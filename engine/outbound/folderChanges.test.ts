@@ -1,24 +1,59 @@
+/** Labels on a real server that lays its folders out as Google does, with a copy of a message in each. */
 import assert from 'node:assert/strict';
-import type { ImapFlow } from 'imapflow';
 import { test } from 'vitest';
-import type { AccountSession, DiscoveredFolder, MailStore } from '../types.ts';
-import { createFolderChanges } from './folderChanges.ts';
+import type { LocalRuleActions } from '../../src/engine/rules.ts';
+import { GOOGLE_FOLDERS } from '../../tools/mailServer.ts';
+import { MailTrial } from '../../tools/mailTrial.ts';
+import { until } from '../../tools/until.ts';
 
-test('a new folder leaves the archive where it is, also on a server that archives by label', async () => {
-  const mailbox = (path: string, specialUse?: string) => ({ path, name: path, specialUse, flags: new Set() });
-  const client = {
-    capabilities: new Map([['X-GM-EXT-1', true]]),
-    mailboxCreate: async () => ({ created: true }),
-    list: async () => [mailbox('INBOX', '\\Inbox'), mailbox('All Mail', '\\All'), mailbox('Work')],
-  } as unknown as ImapFlow;
-  const session = { config: { account_id: 'acc:a' }, withImap: async (work) => work(client) } as AccountSession;
-  let saved: DiscoveredFolder[] = [];
-  const store: Partial<MailStore> = {
-    saveFolders: (accountId, folders) => ((saved = folders), { accountId, added: [], updated: [], removed: [] }),
+const trial = new MailTrial({ specialFolders: GOOGLE_FOLDERS });
+const ALL_MAIL = '[Gmail]/All Mail';
+const done = { ok: true, error: null };
+
+test('a label goes without the mail that bears it', async () => {
+  await trial.begin();
+  // It has the name of what is an archive elsewhere.
+  for (const name of ['Clients', 'Archive']) assert.deepEqual(await trial.run({ op: 'create_folder', name }), done);
+  // The last stands for mail that is not known to lie anywhere else.
+  const places = { both: [ALL_MAIL, 'Clients', 'Archive'], labelled: [ALL_MAIL, 'Clients'], single: ['Clients'] };
+  for (const [subject, paths] of Object.entries(places)) {
+    await trial.receive(subject);
+    await trial.inMailbox('INBOX', async () => {
+      for (const path of paths) await trial.imap.messageCopy({ subject }, path);
+      if (subject !== 'both') await trial.imap.messageDelete({ subject });
+    });
+  }
+  await trial.look();
+  const shown = () => Object.keys(places).map((subject) => trial.inStore(subject));
+  await until('the labels show', () => trial.inStore('single') === '[{"custom":"Clients"}]');
+  assert.deepEqual(shown(), [
+    '["inbox",{"custom":"Archive"},{"custom":"Clients"},"archive"]',
+    '[{"custom":"Clients"},"archive"]',
+    '[{"custom":"Clients"}]',
+  ]);
+
+  for (const key of ['Clients', 'Archive']) assert.deepEqual(await trial.run({ op: 'delete_folder', key }), done);
+  const left = async () => {
+    const found = await Promise.all(Object.keys(places).map((subject) => trial.onServer(subject)));
+    return found.map((one) => Object.keys(one).sort());
   };
-  await createFolderChanges({ store: store as MailStore, publish() {} }).create(session, 'Work');
+  assert.deepEqual(await left(), [['INBOX', ALL_MAIL], [ALL_MAIL], [ALL_MAIL]]);
+  assert.deepEqual(shown(), ['["inbox","archive"]', '["archive"]', '["archive"]']);
   assert.deepEqual(
-    saved.map(({ key }) => key),
-    ['inbox', 'archive', 'Work'],
+    (await trial.imap.list()).map(({ path }) => path).filter((path) => !path.startsWith('[Gmail]')),
+    ['INBOX'],
   );
+});
+
+test('a rule gives new mail a label, and leaves it where it is', async () => {
+  await trial.begin();
+  assert.deepEqual(await trial.run({ op: 'create_folder', name: 'Boats' }), done);
+  const rule = { name: 'Boats', enabled: true, position: 0, conditions: { from: ['bob@two.test'] } };
+  const save = (actions: LocalRuleActions) =>
+    trial.engine.ask({ command: 'upsert_local_rule', account_id: trial.accountId, rule: { ...rule, actions } });
+  await save({ add_label: { custom: 'Boats' } });
+  await trial.receive('Hull');
+  await until('it has the label', async () => Object.keys(await trial.onServer('Hull')).length === 2);
+  assert.deepEqual(Object.keys(await trial.onServer('Hull')).sort(), ['Boats', 'INBOX']);
+  assert.deepEqual(trial.inStore('Hull'), '["inbox",{"custom":"Boats"}]');
 });

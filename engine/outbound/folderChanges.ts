@@ -1,9 +1,10 @@
 /** Creates, renames and deletes folders. All of it needs a connection: none of it can be guessed. */
 import type { ImapFlow } from 'imapflow';
 import { REFUSALS } from '../../src/engine/failures.ts';
-import { isWellKnownRole } from '../../src/engine/mail.ts';
+import { areGoogleLabels, isWellKnownRole } from '../../src/engine/mail.ts';
 import { toServerFailure } from '../server/failures.ts';
-import { archivesByLabel, describeFolders } from '../server/folders.ts';
+import { describeFolders } from '../server/folders.ts';
+import { openMailbox } from '../server/imapClient.ts';
 import { ask, deleteMailbox, moveMessages, renameMailbox, search } from '../server/mailboxCommands.ts';
 import { ServerFailure, type AccountSession, type DiscoveredFolder, type Engine } from '../types.ts';
 import { isAnswer } from './attempts.ts';
@@ -14,10 +15,22 @@ const NO_FOLDER = { ok: false, error: 'not_found: there is no such folder' } as 
 /** What servers say of a name that has a sign in it which they keep for themselves. */
 const NAME_REFUSED = /\b(character|name)\b.*\b(not allowed|invalid|illegal)\b|\b(invalid|illegal)\b.*\bname\b/i;
 
-export function createFolderChanges({ store, publish }: Pick<Engine, 'store' | 'publish'>) {
+export function createFolderChanges({ store, database, publish }: Pick<Engine, 'store' | 'database' | 'publish'>) {
+  /** The messages of a folder that lie in another one too. What is there may be deleted at any time, or is already. */
+  const kept = database
+    .prepare<[accountId: string, path: string, uidValidity: string], number>(
+      `SELECT here.uid FROM known_copy AS here JOIN mailbox USING (mailbox_id)
+       WHERE account_id = ? AND path = ? AND uid_validity = ? AND EXISTS (
+         SELECT 1 FROM known_copy AS other JOIN mailbox AS place USING (mailbox_id)
+         JOIN account_folder AS folder ON folder.account_id = place.account_id AND scope_key = place.path
+         WHERE other.message_row = here.message_row AND other.mailbox_id <> here.mailbox_id AND other.uid > 0
+           AND role NOT IN ('trash', 'spam'))`,
+    )
+    .pluck();
+
   async function readTree(client: ImapFlow, accountId: string) {
     const listed = await client.list();
-    publish(store.saveFolders(accountId, describeFolders(listed, archivesByLabel(client))));
+    publish(store.saveFolders(accountId, describeFolders(listed)));
     return listed;
   }
 
@@ -99,7 +112,10 @@ export function createFolderChanges({ store, publish }: Pick<Engine, 'store' | '
       });
     },
 
-    /** The folder goes, its mail stays: it is in the Trash afterwards. */
+    /**
+     * The folder goes, its mail stays: it is in the Trash afterwards. Of a label only the name goes. What is known to lie
+     * nowhere else is archived then, which changes nothing where all mail is kept anyway.
+     */
     async delete(session: AccountSession, path: string): Promise<Verdict> {
       const accountId = session.config.account_id;
       const folder = customFolder(accountId, path);
@@ -107,22 +123,29 @@ export function createFolderChanges({ store, publish }: Pick<Engine, 'store' | '
       if (store.folders(accountId).some((one) => one.parentPath === path)) {
         return refuse(REFUSALS.holds_folders);
       }
-      const trash = await session.pathOfRole('trash');
-      const inTrash: number[] = [];
+      const isLabel = areGoogleLabels(store.folders(accountId));
+      const refuge = await session.pathOfRole(isLabel ? 'archive' : 'trash');
+      const taken: number[] = [];
+      const homeless = async (client: ImapFlow) => {
+        const uids = await search(client, {});
+        if (!isLabel) return uids;
+        const others = new Set(kept.all(accountId, path, String(openMailbox(client).uidValidity)));
+        return uids.filter((uid) => !others.has(uid));
+      };
       if (folder.selectable) {
         const isEmpty = await session.withImap(async (client) => {
-          const uids = await search(client, {});
+          const uids = await homeless(client);
           for (let at = 0; at < uids.length; at += MOVED_AT_ONCE) {
             const slice = uids.slice(at, at + MOVED_AT_ONCE);
-            const { uidValidity, uidMap } = await moveMessages(client, slice, trash);
+            const { uidValidity, uidMap } = await moveMessages(client, slice, refuge);
             const moved = new Map(slice.map((uid) => [uid, uidMap.get(uid) ?? null]));
-            inTrash.push(...uidMap.values());
-            publish(store.moveCopies({ accountId, path }, { accountId, path: trash }, uidValidity, moved));
+            taken.push(...uidMap.values());
+            publish(store.moveCopies({ accountId, path }, { accountId, path: refuge }, uidValidity, moved));
           }
-          return (await search(client, {})).length === 0;
+          return (await homeless(client)).length === 0;
         }, path);
         if (!isEmpty) {
-          await takeBack(session, trash, inTrash, path);
+          await takeBack(session, refuge, taken, path);
           return refuse(REFUSALS.new_mail);
         }
       }
@@ -132,7 +155,7 @@ export function createFolderChanges({ store, publish }: Pick<Engine, 'store' | '
           await client.mailboxUnsubscribe(path);
         });
       } catch (error) {
-        if (isAnswer(error)) await takeBack(session, trash, inTrash, path);
+        if (isAnswer(error)) await takeBack(session, refuge, taken, path);
         throw error;
       }
       publish(store.forgetMailbox({ accountId, path }));

@@ -4,6 +4,7 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'vitest';
 import type { MailTaskWire } from '../../src/engine/tasks.ts';
+import { startCommandRelay } from '../../tools/commandRelay.ts';
 import { MailTrial } from '../../tools/mailTrial.ts';
 import { until } from '../../tools/until.ts';
 
@@ -110,4 +111,25 @@ test('a renamed folder stays subscribed with those below it, and a deleted one l
   assert.deepEqual(await trial.run({ op: 'delete_folder', key: 'Voyages/North' }), done);
   const subscriptions = readFileSync(join(trial.server.folder, 'mail', 'alice', 'subscriptions'), 'utf8');
   assert.doesNotMatch(subscriptions, /Journeys|North/);
+});
+
+test('whoever deletes a full folder on a slow server hears of its end, and not before', async ({ onTestFinished }) => {
+  const relay = await startCommandRelay(trial.server);
+  onTestFinished(relay.close);
+  await trial.begin({ imap: { port: relay.port } });
+  await trial.run({ op: 'create_folder', name: 'Full' });
+  const message_id = await trial.receive('Hull');
+  await trial.run({ op: 'move', message_id, to: { custom: 'Full' } });
+  const slow = Promise.withResolvers<void>();
+  const held: string[] = [];
+  relay.decide = (command) =>
+    command.startsWith('UID MOVE') ? (held.push(command), { comesAfter: slow.promise }) : undefined;
+  const ended: string[] = [];
+  const deletion = trial.run({ op: 'delete_folder', key: 'Full' }).finally(() => ended.push('deletion'));
+  await until('its mail is on its way', () => held.length === 1);
+  await trial.engine.pass(60_000);
+  assert.deepEqual(ended, []);
+  slow.resolve();
+  assert.deepEqual(await deletion, { ok: true, error: null });
+  assert.deepEqual(Object.keys(await trial.onServer('Hull')), ['Trash']);
 });

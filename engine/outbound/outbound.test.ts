@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { SMTPServer } from 'smtp-server';
 import { test } from 'vitest';
 import type { EventOf } from '../../src/engine/events.ts';
+import { failureKind } from '../../src/engine/failures.ts';
 import {
   archive,
   type MailTaskWire,
@@ -17,6 +18,7 @@ import {
 } from '../../src/engine/tasks.ts';
 import { MailTrial, OFFLINE } from '../../tools/mailTrial.ts';
 import { until } from '../../tools/until.ts';
+import { ofServerDown } from '../server/failures.ts';
 
 const trial = new MailTrial();
 
@@ -205,6 +207,22 @@ test('a draft that is thrown away on its way to the server leaves nothing there'
   await trial.run(saveTask('next'));
   await trial.engine.afterRests('a copy is in Drafts', async () => (await trial.onServer('next')).Drafts);
   assert.deepEqual([await trial.onServer('hasty'), trial.inStore('hasty')], [{}, '']);
+});
+
+test('a server that is down has refused a letter for now, which a missing network has not', async () => {
+  await trial.begin({ smtp: { port: 1 } });
+  await trial.run(saveTask('letter'));
+  const { error } = await trial.run(sendTask('letter'));
+  assert.equal(error, 'pre_transport: temporarily unavailable: 127.0.0.1: connection refused');
+  const silent = 'offline: mail.test did not answer in time (timed out)';
+  const unheard = 'offline: mail.test: network is unreachable';
+  const kinds = [silent, unheard].map((words) =>
+    [true, false].map((others) => failureKind(ofServerDown(words, others))),
+  );
+  assert.deepEqual(kinds, [
+    ['busy', 'offline'],
+    ['offline', 'offline'],
+  ]);
 });
 
 test('tells a final refusal from a lost answer, after which nothing is repeated or thrown away', async () => {

@@ -102,7 +102,10 @@ export function createOutbound(engine: Engine) {
     lanes.set(accountId, { changes: changesLane, copies: copiesLane });
     // After a crash, or in a new store, what waits for the server has to be shown again.
     void copiesLane.start();
-    session.onLooked(() => drafts.forgetDeleted(accountId, isLetterNeeded));
+    session.onLooked(() => {
+      drafts.forgetDeleted(accountId, isLetterNeeded);
+      if (drafts.seesLost(accountId)) void copiesLane.start();
+    });
     session.onOnline(async () => {
       schedules.retry(accountId);
       await changesLane.start();

@@ -5,6 +5,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { failureKind } from '../../src/engine/failures.ts';
 import { REFUSED_FOR_GOOD, WAS_SENT_ALREADY } from '../../src/engine/tasks.ts';
+import { ofServerDown } from '../server/failures.ts';
 import { createSmtpTransport } from '../server/smtp.ts';
 import { digestOfHeader } from '../store/conversations.ts';
 import { ServerFailure, type AccessToken, type AccountSession, type Engine } from '../types.ts';
@@ -108,7 +109,7 @@ export function createSending({ engine, drafts, journal, intents, filing, workOn
 
   async function transmit(request: ConfirmedSend, session: AccountSession, source: Buffer): Promise<Verdict> {
     const { accountId, draftId } = request;
-    const notSent = (reason: string) => refuse(`pre_transport: ${reason}`);
+    const notSent = (reason: string) => refuse(`pre_transport: ${ofServerDown(reason, session.isOnline())}`);
     const sender = drafts.get(accountId, draftId)?.from_identity ?? session.config.email;
     const message = completed(source, sender, draftStamp(draftId));
     const read = readOutgoing(message);

@@ -2,9 +2,9 @@
  * Rules that we run ourselves on mail that newly arrives in the Inbox. They lie beside the mail store, so that they
  * outlive it. What they want is decided while the mail is stored, and done by the queue of the user's own changes.
  */
-import { roleOfFolderKey } from '../../src/engine/mail.ts';
+import { areGoogleLabels, roleOfFolderKey } from '../../src/engine/mail.ts';
 import type { LocalRule, LocalRuleActions } from '../../src/engine/rules.ts';
-import { archive, move, setStarred, setUnread, type MessageTask } from '../../src/engine/tasks.ts';
+import { addLabel, archive, move, setStarred, setUnread, type MessageTask } from '../../src/engine/tasks.ts';
 import type { Engine, NewMail, RuledTask } from '../types.ts';
 import { matcherOf, readable } from './conditions.ts';
 import { readRule, type KeptRule } from './ruleShape.ts';
@@ -102,10 +102,11 @@ export function createLocalRules({ queue, store, emit }: Pick<Engine, 'queue' | 
       const rules = list(accountId).filter(({ enabled }) => enabled);
       if (rules.length === 0) return [];
       const keyOf = folderFinder(accountId);
+      const hasLabels = areGoogleLabels(store.folders(accountId));
       const ready = rules.map(({ id, conditions, actions }) => ({
         ruleId: id,
         matches: matcherOf(conditions),
-        plan: planOf(actions, keyOf),
+        plan: planOf(actions, keyOf, hasLabels),
       }));
       const wanted: RuledTask[] = [];
       for (const mail of arrivals) {
@@ -141,9 +142,13 @@ const columnsOf = ({ name, enabled, conditions, actions }: KeptRule) => ({
 type Plan = { tasksFor(messageId: string): MessageTask[] } | { fault: string };
 
 /** A rule does all that it says or nothing: mail that was marked as read but not moved would be overlooked. */
-function planOf(actions: LocalRuleActions, keyOf: (name: string) => string | undefined): Plan {
+function planOf(actions: LocalRuleActions, keyOf: (name: string) => string | undefined, hasLabels: boolean): Plan {
   const { move_to_folder: name, add_label: label } = actions;
-  if (label) return { fault: 'unsupported: this mailbox uses folders, not labels' };
+  if (label && !hasLabels) return { fault: 'unsupported: this mailbox uses folders, not labels' };
+  const labelKey = label && keyOf(label.custom);
+  if (label && labelKey === undefined) {
+    return { fault: `not_found: the label “${label.custom}” is no longer there` };
+  }
   const key = name === undefined ? undefined : keyOf(name);
   if (name !== undefined && key === undefined) return { fault: `not_found: the folder “${name}” is no longer there` };
   return {
@@ -151,6 +156,7 @@ function planOf(actions: LocalRuleActions, keyOf: (name: string) => string | und
     tasksFor: (messageId) => [
       ...(key === undefined ? [] : [move(messageId, roleOfFolderKey(key), 'inbox')]),
       ...(actions.archive ? [archive(messageId)] : []),
+      ...(labelKey === undefined ? [] : [addLabel(messageId, roleOfFolderKey(labelKey))]),
       ...(actions.mark_read ? [setUnread(messageId, false)] : []),
       ...(actions.star ? [setStarred(messageId, true)] : []),
     ],

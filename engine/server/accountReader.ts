@@ -4,7 +4,7 @@ import type { AccountConfig } from '../../src/engine/accounts.ts';
 import type { MailboxQuota, SyncState } from '../../src/engine/events.ts';
 import { ServerFailure, type DiscoveredFolder, type Engine, type MailboxRole } from '../types.ts';
 import { isServerError, probeKind, toServerFailure } from './failures.ts';
-import { archivesByLabel, describeFolders, inFetchOrder } from './folders.ts';
+import { describeFolders, inFetchOrder } from './folders.ts';
 import { inMailbox, isAlive } from './imapClient.ts';
 import type { Line } from './line.ts';
 import { leaveMailbox } from './mailboxCommands.ts';
@@ -117,9 +117,8 @@ export function createAccountReader(engine: Engine, config: AccountConfig, { bul
     const listed = await client.list({
       statusQuery: { messages: true, uidNext: true, uidValidity: true, highestModseq: true },
     });
-    const hasLabels = archivesByLabel(client);
-    const found = describeFolders(listed, hasLabels);
-    allMailPath = hasLabels ? found.find(({ key }) => key === 'archive')?.path : undefined;
+    const found = describeFolders(listed);
+    allMailPath = client.capabilities.has('X-GM-EXT-1') ? found.find(({ key }) => key === 'archive')?.path : undefined;
     if (!found.some(({ key }) => key === 'inbox')) {
       throw new ServerFailure('refused', 'provider rejected the request: it lists no Inbox');
     }

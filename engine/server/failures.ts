@@ -86,6 +86,17 @@ export const timedOut = (host: string) => new ServerFailure('offline', `offline:
 export const isTimeout = (error: unknown): boolean =>
   error instanceof ServerFailure && error.message.endsWith(TIMED_OUT);
 
+const DOWN = ['connection refused', 'connection reset', 'the server closed the connection'];
+
+/**
+ * Says of a server that is down that it does not do it now, which is another thing than a computer without a network. Its
+ * silence tells only while others answer.
+ */
+export function ofServerDown(words: string, doOthersAnswer: boolean): string {
+  const signs = doOthersAnswer ? [...DOWN, TIMED_OUT] : DOWN;
+  return signs.some((sign) => words.endsWith(sign)) ? words.replace(/^offline: /, 'temporarily unavailable: ') : words;
+}
+
 /** Whether an error came from a server or the way to it, and not from the store or a mistake of ours. */
 export function isServerError(error: unknown): boolean {
   if (error instanceof ServerFailure) return true;

@@ -18,14 +18,15 @@ function listed(
     parentPath: parent.join('/'),
     flags: new Set(more.flags),
     specialUse,
+    specialUseSource: specialUse ? 'extension' : undefined,
     listed: true,
     subscribed: more.subscribed ?? true,
   };
 }
 
 /** Each folder as "path > parent: key, order", with "closed" for one that cannot be opened. */
-const outline = (list: ListResponse[], archivesByLabel = false) =>
-  describeFolders(list, archivesByLabel).map(
+const outline = (list: ListResponse[]) =>
+  describeFolders(list).map(
     ({ path, parentPath, key, sortOrder, selectable }) =>
       `${path} > ${parentPath ?? ''}: ${key}, ${sortOrder}${selectable ? '' : ' closed'}`,
   );
@@ -58,7 +59,7 @@ test('folders get their role from the server, and all others keep their own name
     'archive > : folder:archive, 100',
     'Spam > : spam, 4',
   ]);
-  const order = inFetchOrder(describeFolders(list, false)).map(({ path }) => path);
+  const order = inFetchOrder(describeFolders(list)).map(({ path }) => path);
   assert.deepEqual([order[0], order.at(-1), order.includes('Shared')], ['INBOX', 'Spam', false]);
 });
 
@@ -72,7 +73,12 @@ test('folders of the user show although only those of the server are subscribed'
 });
 
 test('where archiving only takes a label away, the mailbox of all mail is the archive', () => {
-  const list = [listed('INBOX', '\\Inbox'), listed('[Mail]', undefined, { flags: ['\\Noselect'] })];
-  list.push(listed('[Mail]/All', '\\All'));
-  assert.equal(outline(list, true)[2], '[Mail]/All > [Mail]: archive, 3');
+  for (const provider of ['[Gmail]', '[Google Mail]']) {
+    const list = [listed('INBOX', '\\Inbox'), listed(provider, undefined, { flags: ['\\Noselect'] })];
+    list.push(listed(`${provider}/Alles`, '\\All'));
+    assert.equal(outline(list)[2], `${provider}/Alles > ${provider}: archive, 3`);
+    // Such folders also come along with mail that was taken to another server.
+    list.push(listed('Sent', '\\Sent'));
+    assert.equal(outline(list)[2], 'Sent > : sent, 2');
+  }
 });

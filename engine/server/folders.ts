@@ -1,6 +1,6 @@
 /** Turns a server's list of mailboxes into the folders of an account, whatever the server calls them. */
-import type { ImapFlow, ListResponse } from 'imapflow';
-import { isWellKnownRole, type WellKnownRole } from '../../src/engine/mail.ts';
+import type { ListResponse } from 'imapflow';
+import { areGoogleLabels, isWellKnownRole, type WellKnownRole } from '../../src/engine/mail.ts';
 import { LOCAL_MAILBOX_PREFIX, type DiscoveredFolder } from '../types.ts';
 
 const ROLE_OF_USE: Record<string, WellKnownRole> = {
@@ -21,16 +21,21 @@ const FIRST_CUSTOM = 100;
 /** From here on a folder counts as one that the user has hidden at the provider. */
 const FIRST_HIDDEN = 100_000;
 
-/** Whether archiving only takes a label away, so that archived mail lies in the mailbox of all mail and nowhere else. */
-export const archivesByLabel = ({ capabilities }: Pick<ImapFlow, 'capabilities'>) => capabilities.has('X-GM-EXT-1');
-
-export function describeFolders(listed: ListResponse[], archivesByLabel: boolean): DiscoveredFolder[] {
-  const isArchive = ({ specialUse }: ListResponse) => archivesByLabel && specialUse === '\\All';
+export function describeFolders(listed: ListResponse[]): DiscoveredFolder[] {
+  // Where the server says nothing of a folder, the library goes by its name.
+  const isTold = ({ specialUseSource }: ListResponse) => specialUseSource === 'extension';
+  const keyOfUse = (use = '') => (use === '\\All' ? 'all' : (ROLE_OF_USE[use] ?? ''));
+  const areLabels = areGoogleLabels(
+    listed.filter(isTold).map(({ path, specialUse }) => ({ path, key: keyOfUse(specialUse) })),
+  );
+  // Archiving only takes a label away there, so archived mail lies in the mailbox of all mail and nowhere else.
+  const isArchive = ({ specialUse }: ListResponse) => areLabels && specialUse === '\\All';
   const isVirtual = ({ flags, specialUse }: ListResponse) =>
     VIRTUAL_USES.some((use) => specialUse === use || flags.has(use));
   const roleOf = (entry: ListResponse): WellKnownRole | undefined => {
     if (entry.path.toUpperCase() === 'INBOX') return 'inbox';
-    return isArchive(entry) ? 'archive' : ROLE_OF_USE[entry.specialUse ?? ''];
+    if (isArchive(entry)) return 'archive';
+    return areLabels && !isTold(entry) ? undefined : ROLE_OF_USE[entry.specialUse ?? ''];
   };
   const shown = listed.filter(
     (entry) => (isArchive(entry) || !isVirtual(entry)) && !entry.path.startsWith(LOCAL_MAILBOX_PREFIX),

@@ -1,4 +1,5 @@
 /** The address book: what the user typed, and people learned from mail. Whom the user writes to comes first. */
+import { mailboxAddressOf } from '../../src/engine/accounts.ts';
 import type { ContactWire } from '../../src/engine/commands.ts';
 import { foldedWords, isMachine } from '../../src/engine/contactWords.ts';
 import type { EmailAddress } from '../../src/engine/mail.ts';
@@ -20,7 +21,7 @@ const MAX_RECIPIENTS = 30;
 /** The people that a message shows the user to know. */
 export function encounters(accountId: string, folder: string, message: ParsedMessage, atMs: number): Encounter[] {
   if (['spam', 'trash', 'drafts'].includes(folder)) return [];
-  const own = accountId.replace(/^acc:/, '').toLowerCase();
+  const own = mailboxAddressOf(accountId);
   const isSent = folder === 'sent' || message.from.email.toLowerCase() === own;
   const isBulk = message.listId !== null || message.listUnsubscribe !== null;
   const people = isSent ? [...message.to, ...message.cc, ...message.bcc] : isBulk ? [] : [message.from];

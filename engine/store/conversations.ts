@@ -3,6 +3,7 @@
  * `refile` is the only writer of threads, membership, counts and search text, so that they cannot disagree.
  */
 import { createHash } from 'node:crypto';
+import { mailboxAddressOf } from '../../src/engine/accounts.ts';
 import {
   folderKey,
   roleOfFolderKey,
@@ -52,6 +53,7 @@ interface ThreadRow {
   row_id: number;
   unread_count: number;
   labels_json: string;
+  participants_json: string;
 }
 
 const MAX_PARTICIPANTS = 30;
@@ -149,9 +151,9 @@ export function createConversations(sql: Sql) {
     );
 
   function refile(accountId: string, threadId: string, hasNewText: boolean): Refiled | undefined {
-    const before = sql('SELECT row_id, unread_count, labels_json FROM thread WHERE thread_id = ?').get(threadId) as
-      | ThreadRow
-      | undefined;
+    const before = sql(
+      'SELECT row_id, unread_count, labels_json, participants_json FROM thread WHERE thread_id = ?',
+    ).get(threadId) as ThreadRow | undefined;
     const oldKeys = before ? (JSON.parse(before.labels_json) as FolderRole[]).map(folderKey) : [];
     const messages = sql(
       `SELECT date_ms, is_read, is_starred, is_draft, importance, labels_json, subject, snippet, from_json, to_json, cc_json,
@@ -171,6 +173,10 @@ export function createConversations(sql: Sql) {
     }
 
     const header = describe(accountId, threadId, messages);
+    // Thrown away, a letter lies no more where it tells that the user has written it.
+    if (before && !hasNewText && !messages.some(tellsSender)) {
+      header.participants = JSON.parse(before.participants_json) as EmailAddress[];
+    }
     const keys = header.labels.map(folderKey);
     const lastMs = Date.parse(header.last_message_at);
     const draftMs = header.draft ? Date.parse(header.draft.written_at) : lastMs;
@@ -281,17 +287,29 @@ export const isAmongDrafts = (labelsJson: string): boolean =>
 const isUnsent = ({ is_draft, labels_json }: MessageRow) =>
   isAmongDrafts(labels_json) || (is_draft !== 0 && !labels_json.includes('"sent"'));
 
+const tellsSender = ({ labels_json }: MessageRow) => /"(sent|drafts|inbox)"/.test(labels_json);
+
+/** Whether the user has written it, under whatever address. Some also file there what was written to them. */
+function isOwn({ labels_json, to_json, cc_json }: MessageRow, own: string): boolean {
+  return /"(sent|drafts)"/.test(labels_json) && !`${to_json}${cc_json}`.toLowerCase().includes(`"${own}"`);
+}
+
 /** `messages` come newest first. */
 function describe(accountId: string, threadId: string, messages: MessageRow[]): ThreadHeader {
-  const own = accountId.replace(/^acc:/, '').toLowerCase();
+  const own = mailboxAddressOf(accountId);
   const senders = messages.map(({ from_json }) => JSON.parse(from_json) as EmailAddress);
+  const ownAddresses = new Set([own, ...senders.filter((_, at) => isOwn(messages[at]!, own)).map(addressOf)]);
+  const isOther = (person: EmailAddress) => !ownAddresses.has(addressOf(person));
   // The lead is the last one who wrote to the user; whom the user wrote to says less about a conversation.
-  const others = senders.filter(({ email }) => email.toLowerCase() !== own);
+  const others = senders.filter(isOther);
   const participants = new Map<string, EmailAddress>();
   const add = (people: EmailAddress[]) => {
     for (const person of people) {
-      const key = person.email.toLowerCase();
-      if (participants.size < MAX_PARTICIPANTS && !participants.has(key)) participants.set(key, person);
+      if (participants.size === MAX_PARTICIPANTS) return;
+      // Whoever reads this knows the user by the mailbox's own address alone.
+      const known = isOther(person) || addressOf(person) === own ? person : { ...person, email: own };
+      const key = addressOf(known);
+      if (!participants.has(key)) participants.set(key, known);
     }
   };
   add([...others, ...senders]);
@@ -321,6 +339,8 @@ function describe(accountId: string, threadId: string, messages: MessageRow[]): 
     ...(draft && { draft: { snippet: draft.snippet, written_at: new Date(draft.date_ms).toISOString() } }),
   };
 }
+
+const addressOf = ({ email }: EmailAddress) => email.toLowerCase();
 
 export interface ThreadHeaderRow {
   thread_id: string;

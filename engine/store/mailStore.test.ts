@@ -341,6 +341,41 @@ test('an answer that is being written leaves its conversation where it is, and l
   assert.deepEqual(disagreements(db), []);
 });
 
+test('whoever writes under several addresses is one person, also in mail of an earlier version', async () => {
+  const { db, store, sql } = openMailbox();
+  const alias = 'Us <us@other.example>';
+  const leads = () =>
+    Object.fromEntries(
+      store
+        .threadHeaders(ME, null, 10, 0)
+        .map(({ subject, participants }) => [subject, participants.map(({ email }) => email.split('@')[0]).join(' ')]),
+    );
+  await store.ingest(INBOX, '1', [
+    incoming(1, letter({ id: 'question', subject: 'Answered', from: 'carl@far.example', to: alias })),
+  ]);
+  await store.ingest(SENT, '1', [
+    incoming(1, letter({ id: 'answer', after: 'question', subject: 'Answered', from: alias, to: 'carl@far.example' })),
+    incoming(2, letter({ id: 'sent', subject: 'Sent', from: alias, to: 'carl@far.example' })),
+    // Somebody files it with his answer.
+    incoming(3, letter({ id: 'filed', subject: 'Filed', from: 'carl@far.example' })),
+  ]);
+  const right = { Answered: 'carl me', Sent: 'me carl', Filed: 'carl me' };
+  assert.deepEqual(leads(), right);
+  const { message_id } = store.thread(
+    store.threadHeaders(ME, 'sent', 10, 0).find((one) => one.subject === 'Sent')!.thread_id,
+  )[0]!;
+  store.followWishes((id) => (id === message_id ? [move(id, { custom: 'Papers' })] : []));
+  store.showWishes(ME, [message_id]);
+  assert.deepEqual([store.message(message_id)!.labels, leads()], [[{ custom: 'Papers' }], right]);
+  store.followWishes(() => []);
+  store.showWishes(ME, [message_id]);
+
+  sql(`UPDATE thread SET participants_json = '[{"display_name":"Us","email":"us@other.example"}]'`).run();
+  sql('INSERT INTO mistaken_sender SELECT max(row_id) FROM thread').run();
+  const corrected = [...store.correctSenders()].flat().flatMap(({ updated }) => updated);
+  assert.deepEqual([corrected.length, leads(), [...store.correctSenders()], disagreements(db)], [3, right, [], []]);
+});
+
 test('the address book learns whom the user writes to, not machines, and forgets for good', async () => {
   const { store, sql } = openMailbox();
   const to = 'José Lima <jose@far.example>, no-reply@shop.example';

@@ -56,6 +56,8 @@ const MAX_TEXT_BYTES = 16 * 1024 * 1024;
 /** Nobody is answered meanwhile. */
 const FORGOTTEN_AT_ONCE = 50;
 
+const CORRECTED_AT_ONCE = 100;
+
 /** Mailboxes of our own stand between the Inbox with its like and the folders that the user has made. */
 const LOCAL_FOLDER_ORDER = 50;
 
@@ -482,6 +484,28 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
           if (row) settle((row as { row_id: number }).row_id, touched);
         }
       });
+    },
+
+    *correctSenders() {
+      for (;;) {
+        const upTo = sql('SELECT thread_row FROM mistaken_sender').pluck().get() as number | undefined;
+        if (upTo === undefined) return;
+        const after = upTo - CORRECTED_AT_ONCE;
+        const mistaken = sql(
+          `SELECT thread_id, account_id FROM thread WHERE row_id > ? AND row_id <= ? AND EXISTS (
+             SELECT 1 FROM message WHERE message.thread_id = thread.thread_id
+               AND (message.labels_json LIKE '%"sent"%' OR message.labels_json LIKE '%"drafts"%')
+               AND substr(account_id, -length(from_json ->> 'email')) <> lower(from_json ->> 'email'))`,
+        ).all(after, upTo) as { thread_id: string; account_id: string }[];
+        const byAccount = Map.groupBy(mistaken, ({ account_id }) => account_id);
+        yield Array.from(byAccount, ([accountId, threads]) =>
+          change(accountId, ({ states }) => {
+            for (const { thread_id } of threads) states.add(thread_id);
+          }),
+        );
+        if (after > 0) sql('UPDATE mistaken_sender SET thread_row = ?').run(after);
+        else sql('DELETE FROM mistaken_sender').run();
+      }
     },
 
     wished() {

@@ -111,6 +111,8 @@ export const SCHEMA = `
   END;
   -- Up to this conversation, the files of an earlier version's store are still to be listed.
   CREATE TABLE unlisted_files (thread_row INTEGER PRIMARY KEY);
+  -- Up to this one, the user may pass for somebody else under another address.
+  CREATE TABLE mistaken_sender (thread_row INTEGER PRIMARY KEY);
 
   CREATE TABLE thread_label (
     account_id TEXT NOT NULL,
@@ -423,5 +425,8 @@ export const STORE_LAYOUT: Layout = {
       CREATE TABLE calendar_stretch (stretch INTEGER PRIMARY KEY);
       CREATE TABLE calendar_new_event (account_id TEXT NOT NULL, event_id TEXT NOT NULL, begun_ms INTEGER NOT NULL,
         url TEXT NOT NULL, PRIMARY KEY (account_id, event_id)) WITHOUT ROWID`,
+    // Whoever writes under several addresses is one person. `correctSenders` goes through the mail that is here.
+    13: `CREATE TABLE mistaken_sender (thread_row INTEGER PRIMARY KEY);
+      INSERT INTO mistaken_sender SELECT max(row_id) FROM thread HAVING count(*) > 0`,
   },
 };

@@ -5,13 +5,23 @@ export interface SenderCandidate {
   /** The name shown, possibly empty. */
   from: string;
   fromEmail?: string | null | undefined;
+  /** Whom the mailbox's owner has written to, where nobody else has written. */
+  sentTo?: readonly string[] | undefined;
 }
 
-export function senderKeyOf({ from, fromEmail }: SenderCandidate): string {
+const TO = 'to ';
+
+export function senderKeyOf({ from, fromEmail, sentTo }: SenderCandidate): string {
+  const recipients = sentTo?.map((email) => email.trim().toLowerCase()).toSorted();
+  if (recipients) return TO + recipients.join(' ');
   return (fromEmail?.trim() || from.trim()).toLowerCase();
 }
 
-export function senderDomainOf({ from, fromEmail }: SenderCandidate): string | undefined {
+/** One of those to whom everything with this key went. */
+export const recipientInKey = (key: string): string | undefined => (key.startsWith(TO) ? key.split(' ')[1] : undefined);
+
+export function senderDomainOf({ from, fromEmail, sentTo }: SenderCandidate): string | undefined {
+  if (sentTo) return undefined;
   for (const value of [fromEmail, from]) {
     if (typeof value !== 'string') continue;
     const address = value.trim().toLowerCase();

@@ -90,5 +90,8 @@ export function accountIdForEmail(email: string): AccountId {
   return `acc:${email.trim().toLowerCase()}`;
 }
 
+/** The address of the mailbox itself, in lower case. That of a shared one stands behind the address that opens it. */
+export const mailboxAddressOf = (accountId: AccountId): string => accountId.replace(/^acc:(?:.*::)?/, '');
+
 /** Whether an id has the form of a mailbox that is linked in the cloud service: "platform:7". */
 export const isPlatformShapedAccountId = (accountId: string) => /^platform:\d+$/.test(accountId);

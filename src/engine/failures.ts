@@ -23,10 +23,15 @@ export type FailureKind =
   | 'no_engine'
   /** The engine fell silent, and may have done it before. */
   | 'unanswered'
+  /** The engine is still at it. What becomes of it shows in the store. */
+  | 'unfinished'
   /** This computer could not write it down, on a full disk for example. */
   | 'not_written'
   /** The words are none of the engine's. */
   | 'unknown';
+
+/** The engine's word for what takes longer than anybody waits for an answer. */
+export const UNFINISHED = 'still_at_it: this takes longer than usual, and goes on';
 
 const BEGINNINGS = {
   offline: 'offline: ',
@@ -50,6 +55,7 @@ const KINDS: readonly (readonly [FailureKind, RegExp])[] = [
   ['tls', /^(?:TLS handshake with|STARTTLS rejected:|tls pin)|^\S+ presented a certificate that nobody vouches for/],
   ['refused', /^(?:refused|provider rejected the request): /],
   ['unanswered', /^dispatch_failed\b|^request \d+ timed out/],
+  ['unfinished', new RegExp(`^${UNFINISHED}`)],
   ['no_engine', /\bno live engine\b/],
   ['not_written', /could not be recorded durably|journal_unreadable/],
   // The database's own words

@@ -76,6 +76,15 @@ export interface MessageModel {
   body_rev?: 0 | 1;
 }
 
+/**
+ * Whether a mailbox is Google's. Its folders are labels there: a message bears several, and without any it lies in the
+ * archive. What tells it are the paths of its system folders, also without a connection. Any server may have an Inbox.
+ */
+export function areGoogleLabels(folders: readonly { path: string; key: string }[]): boolean {
+  const system = folders.filter(({ path, key }) => isWellKnownRole(key) && path.toUpperCase() !== 'INBOX');
+  return system.length > 0 && system.every(({ path }) => /^\[(Gmail|Google Mail)\]\//.test(path));
+}
+
 /** The key under which folder membership and counts are kept. */
 export function folderKey(role: FolderRole): string {
   return typeof role === 'string' ? role : role.custom;

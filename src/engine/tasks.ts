@@ -41,6 +41,16 @@ export type MailTask<Op extends MailTaskOp> = Extract<MailTaskWire, { op: Op }>;
 export type MessageTask = Extract<MailTaskWire, { message_id: string }>;
 export type FlagTask = MailTask<'set_unread' | 'set_starred'>;
 
+/** Whose end alone tells what became of them, however long a mail server takes. */
+const LONG_TASKS: ReadonlySet<MailTaskOp> = new Set([
+  'send_draft',
+  'empty_trash',
+  'create_folder',
+  'rename_folder',
+  'delete_folder',
+] as const);
+export const isLongTask = ({ op }: MailTaskWire): boolean => LONG_TASKS.has(op);
+
 export function buildSaveDraftTask(
   draftId: string,
   rfc822: string | LongText,

@@ -14,6 +14,7 @@ const CAUSES: readonly (readonly [sign: FailureKind | RegExp, cause: string, adv
   ['refused', 'the mail server refused it'],
   ['no_engine', 'the mail engine is not running'],
   ['unanswered', 'the mail engine took too long', 'Try again in a moment.'],
+  ['unfinished', 'this takes longer than usual', 'Try again in a moment.'],
   ['not_written', 'this computer’s disk is full or can’t be written'],
   [/^disk_full|ENOSPC|EDQUOT|no space left/i, 'the disk is full'],
   [/^no_permission|EACCES|EPERM|EROFS/, 'you may not write there', 'Choose another folder.'],

@@ -3,8 +3,9 @@
  * stands in for an answer.
  */
 import type { AccountId } from '../../engine/accounts.ts';
-import type { MessageModel, ThreadHeader } from '../../engine/mail.ts';
-import { senderDomainOf, senderKeyOf, subjectStem } from '../bulkMatch.ts';
+import type { EmailAddress, MessageModel, ThreadHeader } from '../../engine/mail.ts';
+import { matchKeyOf, recipientInKey } from '../bulkMatch.ts';
+import { correspondentsOf } from '../correspondents.ts';
 import type { ThreadIdsMatchingResult, ThreadMatchKind, ThreadRefs } from '../readerPort.ts';
 import { atomToFts } from '../search/fullText.ts';
 import {
@@ -247,7 +248,12 @@ export class DatabaseReader extends SendJournalReader {
     // A part of the matches would make "archive all" archive a part, so there are none.
     if (this.countThreads(accountId, folder) > MAX_MATCH_SCAN_ROWS) return { total: null, threadIds: [] };
     // The search index knows the few that hold these words. Looking at all takes a third of a second.
-    const words = atomToFts({ kind: kind === 'subject' ? 'subject' : 'from', value: wanted });
+    const recipient = kind === 'sender' ? recipientInKey(wanted) : undefined;
+    const words = atomToFts(
+      recipient === undefined
+        ? { kind: kind === 'subject' ? 'subject' : 'from', value: wanted }
+        : { kind: 'text', text: recipient, negated: false },
+    );
     const candidates = words === undefined ? 'thread t' : `thread_search s CROSS JOIN thread t ON t.rowid = s.rowid`;
     const rows = this.all<MatchCandidate>(
       `SELECT t.thread_id, t.subject, t.participants_json
@@ -257,7 +263,7 @@ export class DatabaseReader extends SendJournalReader {
       folder,
       ...(words === undefined ? [] : [words]),
     );
-    const threadIds = rows.filter((row) => matchKey(kind, row) === wanted).map((row) => row.thread_id);
+    const threadIds = rows.filter((row) => matchKey(kind, accountId, row) === wanted).map((row) => row.thread_id);
     return { total: threadIds.length, threadIds };
   }
 
@@ -331,20 +337,23 @@ interface MatchCandidate {
   participants_json: string;
 }
 
-function matchKey(kind: ThreadMatchKind, { subject, participants_json }: MatchCandidate): string | undefined {
-  if (kind === 'subject') return subjectStem(subject).toLowerCase();
-  const lead = leadParticipant(participants_json);
-  const candidate = { from: lead?.displayName ?? '', fromEmail: lead?.email };
-  return kind === 'sender' ? senderKeyOf(candidate) : senderDomainOf(candidate);
+function matchKey(kind: ThreadMatchKind, accountId: AccountId, { subject, participants_json }: MatchCandidate) {
+  const participants = participantsOf(participants_json);
+  const { people, isToThem } = correspondentsOf({ account_id: accountId, participants });
+  const [lead] = people;
+  const who = isToThem ? { sentTo: people.map(({ email }) => email) } : { fromEmail: lead?.email };
+  return matchKeyOf({ from: lead?.display_name ?? '', ...who, subject: subject ?? '' }, kind);
 }
 
 /** A conversation whose participants cannot be read has no sender here, and can still match by its subject. */
-function leadParticipant(json: string): { email: string; displayName: string | null } | undefined {
+function participantsOf(json: string): EmailAddress[] {
   try {
-    const [lead] = JSON.parse(json) as { email?: unknown; display_name?: unknown }[];
-    if (typeof lead?.email !== 'string') return undefined;
-    return { email: lead.email, displayName: typeof lead.display_name === 'string' ? lead.display_name : null };
+    const people = JSON.parse(json) as { email?: unknown; display_name?: unknown }[];
+    return people.map(({ email, display_name: name }) => {
+      if (typeof email !== 'string') throw new TypeError('no address');
+      return { email, display_name: typeof name === 'string' ? name : null };
+    });
   } catch {
-    return undefined;
+    return [];
   }
 }

@@ -124,7 +124,7 @@ test('a mailbox is checked, kept, given to every new engine, and removed without
     // Without an engine the mail cannot be deleted yet, and the user is told so.
     settings.set(`view.active.${ID}`, 'inbox');
     await call(IPC.accountsSetDisplayName, ID, 'Mine');
-    const signature = { text: 'Best, alice' };
+    const signature = { text: `Best, ${summary.email}` };
     new SettingsStore(settings).setPartial({
       signatures: { accounts: { [ID]: signature }, identities: { [summary.email]: signature } },
       lastIdentity: { [ID]: summary.email },
@@ -142,9 +142,9 @@ test('a mailbox is checked, kept, given to every new engine, and removed without
     await until('the removal has ended', () =>
       events.some((event) => event.event === 'account_state' && event.state.state === 'removed'),
     );
-    await until('the settings are clean', () =>
-      filesIn(userData).every((path) => !readFileSync(path).includes('alice')),
-    );
+    const traces = () =>
+      filesIn(userData).filter((path) => [PASSWORD, summary.email].some((word) => readFileSync(path).includes(word)));
+    await until('the settings are clean', () => traces().length === 0);
     const listing = { command: 'list_threads', account_id: ID, folder: null, limit: 10, offset: 0 } as const;
     const left = await supervisor.sendCommand({ ...listing, request_id: supervisor.nextRequestId() });
     assert.deepEqual((left as EventOf<'thread_headers'>).headers, []);
@@ -152,8 +152,7 @@ test('a mailbox is checked, kept, given to every new engine, and removed without
     assert.equal(((await call(IPC.accountsAdd, alice())) as { ok: boolean }).ok, true);
     assert.deepEqual(await call(IPC.accountsRemove, ID), { ok: true });
     assert.deepEqual(await call(IPC.accountsList), { accounts: [], engineRead: 'ok' });
-    for (const path of filesIn(userData))
-      assert.doesNotMatch(readFileSync(path, 'latin1'), /quite-secret-pw|alice/, path);
+    assert.deepEqual(traces(), []);
     assert.deepEqual([withoutDrafts, withoutPictures], [[ID, ID], 2]);
   } finally {
     supervisor.stop();

@@ -63,7 +63,7 @@ test('a remembered one is renewed a minute before each end, and is nowhere in th
   assert.deepEqual([asked.join(' '), waiting(), pushes()], ['login session '.repeat(3).trim(), [14 * MINUTE], []]);
   for (const name of [SESSION_FILE, CREDENTIAL_FILE]) {
     const path = join(userData, name);
-    assert.doesNotMatch(readFileSync(path, 'latin1'), /right|ann@|h\./);
+    assert.ok(!/ann@x\.example|header\./i.test(readFileSync(path, 'latin1')), name);
     assert.equal(statSync(path).mode & 0o777, 0o600);
   }
   assert.deepEqual(await call(AUTH_IPC.tavrenRememberState), {

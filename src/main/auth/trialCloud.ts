@@ -65,7 +65,7 @@ export function createTrialSignIn(userData = mkdtempSync(join(tmpdir(), 'sign-in
   let issued = 0;
   const jwt = (name: string, lifetimeMs = 15 * MINUTE) => {
     const claims = { name, serial: (issued += 1), exp: (time.clock.now() + lifetimeMs) / 1000 };
-    return `h.${Buffer.from(JSON.stringify(claims)).toString('base64url')}.s`;
+    return `header.${Buffer.from(JSON.stringify(claims)).toString('base64url')}.s`;
   };
   const tokens = (refreshToken: string) => ({
     data: { access_token: jwt('device'), refresh_token: refreshToken, token_type: 'Bearer', expires_in: 900 },

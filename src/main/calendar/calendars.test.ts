@@ -29,11 +29,12 @@ const ENGINE = new URL('../../../engine/main.ts', import.meta.url).pathname;
 /** The servers know alice without the rest. */
 const EMAIL = 'alice@harbour.example';
 const ID = `cal:caldav:${EMAIL}`;
+const PASSWORD = 'lantern-4471-quay';
 
 let servers: CalendarServers;
 
 beforeAll(async () => {
-  servers = await startCalendarServers(mkdtempSync(join(tmpdir(), 'calendar-servers-')));
+  servers = await startCalendarServers(mkdtempSync(join(tmpdir(), 'calendar-servers-')), { password: PASSWORD });
   // For the engines that this process starts.
   process.env['NODE_EXTRA_CA_CERTS'] = servers.environment['NODE_EXTRA_CA_CERTS'];
 });
@@ -100,7 +101,7 @@ test.for(['radicale', 'xandikos'] as const)(
       assert.equal(plainWords(refused.reason), 'localhost does not accept this sign-in');
       assert.deepEqual(await call(CALENDAR_IPC.listAccounts), { ok: true, accounts: [] });
 
-      const added = await add('pw1');
+      const added = await add(PASSWORD);
       assert.ok(added.ok && !added.account.writeEnabled);
       assert.deepEqual(await create(lunch), { ok: false, reason: 'write_disabled' });
       await call(CALENDAR_IPC.setWriteEnabled, { accountId: ID, writeEnabled: true });
@@ -144,8 +145,12 @@ test.for(['radicale', 'xandikos'] as const)(
       assert.deepEqual(await call(CALENDAR_IPC.removeAccount, { accountId: ID }), { ok: true, accountId: ID });
       assert.deepEqual([await titles(), await call(CALENDAR_IPC.listAccounts)], [[], { ok: true, accounts: [] }]);
       const files = readdirSync(userData, { recursive: true, encoding: 'utf8' }).map((file) => join(userData, file));
-      const texts = files.filter((file) => statSync(file).isFile()).map((file) => readFileSync(file, 'latin1'));
-      assert.doesNotMatch([...log, ...texts].join('\n'), /pw1|harbour/);
+      const isTold = (text: string | Buffer) => [PASSWORD, 'harbour'].some((word) => text.includes(word));
+      assert.deepEqual(log.filter(isTold), []);
+      assert.deepEqual(
+        files.filter((file) => statSync(file).isFile() && isTold(readFileSync(file))),
+        [],
+      );
     } finally {
       supervisor.stop();
       await until('the engine has ended', () => supervisor.status().pid === undefined);

@@ -25,7 +25,7 @@ test('a file stands in the message as its Base64, also after a restart, and one 
   const files = filesIn(userData);
   // More than is encoded at once, and no whole number of lines.
   const large = Buffer.from(Array.from({ length: 1_000_001 }, (_, index) => index % 251));
-  const [first, second] = [await stage(files, large), await stage(files, Buffer.from('short'))];
+  const [first, second] = [await stage(files, large), await stage(files, Buffer.from('a short text'))];
   const text = `--b\r\n${partWith(first)}--b\r\n${partWith(second)}--b--`;
   for (const reader of [files, filesIn(userData)]) {
     const [, head, body = '', tail] = /^(--b\r\n.*?\r\n\r\n)([\w+/=\r\n]+?)\r\n(--b[^]*)$/.exec(
@@ -33,7 +33,7 @@ test('a file stands in the message as its Base64, also after a restart, and one 
     )!;
     assert.deepEqual(
       [head, tail],
-      [text.slice(0, head!.length), `--b\r\nContent-Transfer-Encoding: base64\r\n\r\nc2hvcnQ=\r\n--b--`],
+      [text.slice(0, head!.length), `--b\r\nContent-Transfer-Encoding: base64\r\n\r\nYSBzaG9ydCB0ZXh0\r\n--b--`],
     );
     assert.ok(Buffer.from(body, 'base64').equals(large));
     assert.ok(body.split('\r\n').every((line, index, lines) => line.length === 76 || index === lines.length - 1));
@@ -42,7 +42,7 @@ test('a file stands in the message as its Base64, also after a restart, and one 
   // Only a mark that is a whole part stands for a file.
   assert.equal(String(await files.fill(`see ${stagedFileMark(first)}`)), `see ${stagedFileMark(first)}`);
   for (const name of readdirSync(join(userData, STAGED_FILES_FOLDER))) {
-    assert.doesNotMatch(readFileSync(join(userData, STAGED_FILES_FOLDER, name), 'latin1'), /short/);
+    assert.ok(!readFileSync(join(userData, STAGED_FILES_FOLDER, name)).includes('a short text'), name);
   }
   writeFileSync(join(userData, STAGED_FILES_FOLDER, first), 'damaged');
   assert.equal(await filesIn(userData).fill(text), null);

@@ -1,6 +1,7 @@
 /** Matches the engine's answers to the commands that wait for them. */
 import { awaitedRequestId, type ClientCommand, type CommandName } from '../../engine/commands.ts';
 import type { EngineEvent, ReplyEvent, ReplyName } from '../../engine/events.ts';
+import { isLongTask } from '../../engine/tasks.ts';
 import { unexpectedAnswer } from './ports.ts';
 
 /**
@@ -8,8 +9,8 @@ import { unexpectedAnswer } from './ports.ts';
  * waits. Without a row, an answer missing from the list below shows as a short wait and not as a frozen window.
  */
 export const COMMAND_REQUEST_TIMEOUT_MS: RequestTimeouts = {
-  // A large letter takes long over a slow line, and only the end of it tells whether it was sent.
-  send_draft: 2 * 60 * 60 * 1000,
+  // A large letter takes long over a slow line, and a full folder on a slow server.
+  long_task: 2 * 60 * 60 * 1000,
   resolve_send_submission: 2 * 60 * 60 * 1000,
   // The user signs in meanwhile. Whoever waits hears at once that the engine has died.
   begin_standalone_oauth: 10 * 60 * 1000,
@@ -17,8 +18,8 @@ export const COMMAND_REQUEST_TIMEOUT_MS: RequestTimeouts = {
 
 const PATIENT_MS = 10 * 60 * 1000;
 
-/** A send is a task among others, but one that waits for another server. */
-export type RequestTimeouts = { [Name in CommandName | 'send_draft']?: number };
+/** Most tasks are answered soon, whatever the server does. */
+export type RequestTimeouts = { [Name in CommandName | 'long_task']?: number };
 
 // Events outside this list may carry a request's number (progress, for example) and still never settle it.
 const ANSWERS: Record<ReplyName, true> = {
@@ -80,8 +81,8 @@ export function resolveRequestTimeoutMs(
   configuredMs: number,
   table: RequestTimeouts = COMMAND_REQUEST_TIMEOUT_MS,
 ): number {
-  const isSend = command.command === 'execute_task' && command.task.op === 'send_draft';
-  const rowMs = table[isSend ? 'send_draft' : command.command];
+  const isLong = command.command === 'execute_task' && isLongTask(command.task);
+  const rowMs = table[isLong ? 'long_task' : command.command];
   if (rowMs === undefined) return configuredMs;
   return Number.isFinite(configuredMs) ? Math.max(configuredMs, rowMs) : rowMs;
 }
@@ -153,7 +154,7 @@ export class PendingRequests {
     for (const requestId of this.#waiters.keys()) this.fail(requestId, new Error(reason));
   }
 
-  /** After the engine's death: the rest soon runs out of time, but whoever sends a letter would wait for hours. */
+  /** After the engine's death: the rest soon runs out of time, but whoever waits for a long task would do so for hours. */
   failPatient(reason: string): void {
     for (const [requestId, { timeoutMs }] of this.#waiters) {
       if (timeoutMs >= PATIENT_MS) this.fail(requestId, new Error(reason));

@@ -72,8 +72,9 @@ test('a command with a limit of its own waits that long', () => {
   const taskMs = (task: MailTaskWire) =>
     resolveRequestTimeoutMs({ command: 'execute_task', request_id: 1, account_id: 'a', task }, 30_000);
   assert.equal(taskMs({ op: 'discard_draft', draft_id: 'd' }), 30_000);
-  // A large letter over a slow line.
+  // A large letter over a slow line, a full folder on a slow server.
   assert.ok(taskMs({ op: 'send_draft', draft_id: 'd', intent: 'i' }) > 3_600_000);
+  assert.ok(taskMs({ op: 'delete_folder', key: 'Clients' }) > 3_600_000);
 });
 
 const refusals = [

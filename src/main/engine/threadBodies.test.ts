@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import type { ClientCommand } from '../../engine/commands.ts';
 import type { EngineEvent } from '../../engine/events.ts';
+import { UNFINISHED } from '../../engine/failures.ts';
 import type { MessageModel } from '../../engine/mail.ts';
 import { createEnsureThreadBodiesHandler, ENSURE_BODIES_COPY } from './threadBodies.ts';
 
@@ -40,6 +41,7 @@ const cases: Case[] = [
   { name: 'no store', before: new Error('closed'), result: 'unsupported' },
   { name: 'no engine', before: [{}], result: 'error (the mail engine is not running)' },
   { name: 'slow', before: [{}], answer: new Error('timed out'), result: 'offline (timed out)' },
+  { name: 'still under way', before: [{}, withText], answer: refused(UNFINISHED), result: downloaded(0, 1) },
   { name: 'offline', before: [{}], answer: refused('offline: no: route'), result: 'offline (no: route)' },
   { name: 'signed out', before: [{}], answer: refused('auth_required: expired'), result: 'auth_required (expired)' },
   { name: 'gone', before: [{}], answer: refused('not_found: 404'), result: 'not_found (404)' },

@@ -61,7 +61,12 @@ export function createEnsureThreadBodiesHandler({ readThread, isEngineAccount, p
       const pending = (now.length > 0 ? now : answer.messages).filter((message) => !hasBody(message)).length;
       return { ok: true, fetched: answer.messages.length, pending };
     }
-    if (answer.event === 'task_result' && !answer.ok) return refusal(answer.error ?? '');
+    if (answer.event === 'task_result' && !answer.ok) {
+      const isGoingOn = failureKind(answer.error) === 'unfinished';
+      // Whoever asks again hears of the same download.
+      if (isGoingOn) return { ok: true, fetched: 0, pending: stored.filter((one) => !isComplete(one)).length || 1 };
+      return refusal(answer.error ?? '');
+    }
     return failure('error', `unexpected engine response: ${answer.event}`);
   };
 }

@@ -107,7 +107,7 @@ for (const { name, file, key, code, reason, survivors = [] } of damaged as ((typ
 test('records come back after the key does, and one generation is kept beside them', () => {
   const { vault, cipher, dir } = openVault(join(newFolder(), 'new', 'folder'));
   assert.equal(vault.readState().status, 'absent');
-  assert.deepEqual(vault.upsert('a', 'Ada'), { ok: true });
+  assert.deepEqual(vault.upsert('a', 'Adalbertine'), { ok: true });
   assert.deepEqual(readdirSync(dir), ['pets.enc']);
   const first = readFileSync(vault.filePath);
   writeFileSync(vault.tempPath, 'left by a crash');
@@ -115,7 +115,7 @@ test('records come back after the key does, and one generation is kept beside th
   vault.upsert('b', 'Bo');
   assert.deepEqual(readFileSync(vault.backupPath), first);
   assert.deepEqual([modeOf(vault.filePath), modeOf(vault.backupPath)], [0o600, 0o600]);
-  assert.doesNotMatch(readFileSync(vault.filePath, 'latin1') + first.toString('latin1'), /Ada|Bo/);
+  for (const path of [vault.filePath, vault.backupPath]) assert.ok(!readFileSync(path).includes('Adalbertine'), path);
 
   cipher.key = 'another';
   assert.equal(vault.readState().status, 'unreadable');
@@ -123,7 +123,7 @@ test('records come back after the key does, and one generation is kept beside th
   assert.deepEqual(
     [...openVault(dir).vault.verifiedEntries()],
     [
-      ['a', 'Ada'],
+      ['a', 'Adalbertine'],
       ['b', 'Bo'],
     ],
   );

@@ -1,8 +1,8 @@
 /** Finds conversations among those that the page has at hand, while one types. */
 import { readInOrder } from '../../shared/readInOrder.ts';
+import { othersOf } from '../../data/correspondents.ts';
 import { matchesQuery, threadHeaderToSearchable, type SearchableThread } from '../../data/search/matchThreads.ts';
 import { parseSearchQuery } from '../../data/search/searchQuery.ts';
-import { accountIdForEmail } from '../../engine/accounts.ts';
 import { folderKey, type EmailAddress, type ThreadHeader } from '../../engine/mail.ts';
 import { addressLabel, correspondentsLabel } from '../message/viewModels.ts';
 import { toSearchExpression, type ParsedInput } from './commandInput.ts';
@@ -19,10 +19,10 @@ export interface ThreadResult {
 
 export const isHeaderStarred = (header: ThreadHeader): boolean => threadHeaderToSearchable(header).starred;
 
-/** Everyone but the mailbox's owner, who takes part in all of it. */
-function othersOf({ account_id, participants }: ThreadHeader): readonly EmailAddress[] {
-  const others = participants.filter(({ email }) => accountIdForEmail(email) !== account_id);
-  return others.length > 0 ? others : participants;
+/** Who can be found by name: of a note to oneself, oneself. */
+function namedIn(header: ThreadHeader): readonly EmailAddress[] {
+  const others = othersOf(header);
+  return others.length > 0 ? others : header.participants;
 }
 
 /** Whoever takes part can be found, by name as well as by address. */
@@ -30,7 +30,7 @@ export function headerToSearchable(header: ThreadHeader): SearchableThread {
   const nameOf = ({ display_name, email }: EmailAddress) => `${display_name ?? ''} ${email}`;
   return {
     ...threadHeaderToSearchable(header),
-    fromEmail: othersOf(header).map(nameOf).join(' '),
+    fromEmail: namedIn(header).map(nameOf).join(' '),
     toEmails: header.participants.slice(1).map(nameOf),
   };
 }
@@ -56,7 +56,7 @@ export function localSearch(headers: readonly ThreadHeader[], parsed: ParsedInpu
   const isForNames = !/[@:]/.test(expression);
   const isFound = (header: ThreadHeader) => {
     const thread = headerToSearchable(header);
-    if (isForNames) thread.fromEmail = othersOf(header).map(addressLabel).join(' ');
+    if (isForNames) thread.fromEmail = namedIn(header).map(addressLabel).join(' ');
     // A conversation lies in several folders; any of them will do.
     const folder = header.labels.map(folderKey).find((key) => key.toLowerCase() === query.in);
     return matchesQuery(folder === undefined ? thread : { ...thread, folder }, query);

@@ -115,7 +115,7 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
         .selectMatching(query.filter ? [] : reads, { kind, key })
         .then((found) => setMatch({ selected: own, kind, ...found }));
     };
-    return { select, label: scopeChipLabel(kind, alike.length, detail) };
+    return { select, label: scopeChipLabel(kind, alike.length, detail, seed.sentTo !== undefined) };
   };
   const wholeScope = () => triage.pageScope({ reads, query, loadedIds: rows.map(({ threadId }) => threadId), total });
   const selectWholeFolder = async () => {

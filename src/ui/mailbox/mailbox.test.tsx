@@ -60,6 +60,8 @@ test('rows and messages say what the mail says, and no more', () => {
   const sent = threadRowFromHeader(exampleHeader('t', { participants: people }));
   const note = threadRowFromHeader(exampleHeader('t', { participants: people.slice(0, 1) }));
   assert.deepEqual([sent.from, sent.fromEmail, sent.monogram[0], note.from], ['To bo, cy', undefined, 'B', 'me']);
+  const account_id = 'acc:bo@mail.example::me@mail.example';
+  assert.equal(threadRowFromHeader(exampleHeader('t', { account_id, participants: people })).from, 'To bo, cy');
   const message = read({ in_reply_to: ' <a@b> ', subject: '  ', reply_to: { display_name: 'x', email: '' } });
   assert.deepEqual([message.references, 'subject' in message, 'replyTo' in message], [['<a@b>'], false, false]);
   const turned = read({ from: { display_name: '\u202eknaB', email: 'eve@a.example' }, subject: 'a\u2067b' });

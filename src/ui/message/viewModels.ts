@@ -2,7 +2,7 @@
  * What the lists and the reading pane draw, shaped from the mail's own records. Only this file knows those records'
  * field names. What a message lacks stays absent here: nothing is made up for it.
  */
-import { accountIdForEmail } from '../../engine/accounts.ts';
+import { correspondentsOf } from '../../data/correspondents.ts';
 import type { AttachmentRef, EmailAddress, MessageImportance, MessageModel, ThreadHeader } from '../../engine/mail.ts';
 import { localTimeFormat } from '../../shared/localTime.ts';
 import { readInOrder } from '../../shared/readInOrder.ts';
@@ -13,6 +13,8 @@ export interface ThreadRowVM {
   accountId: string;
   from: string;
   fromEmail?: string | null;
+  /** Whom the mailbox's owner has written to, where nobody else has written. */
+  sentTo?: string[];
   monogram: string;
   subject: string;
   snippet: string;
@@ -76,13 +78,6 @@ export interface ReaderMessageVM {
   listUnsubscribePost?: string;
 }
 
-/** Whoever wrote, or whom the mailbox's owner has written to while nobody else has: a draft, mail without an answer. */
-function correspondentsOf({ account_id, participants }: ThreadHeader) {
-  const [lead, ...others] = participants;
-  const isToThem = lead !== undefined && others.length > 0 && accountIdForEmail(lead.email) === account_id;
-  return { people: isToThem ? others : participants.slice(0, 1), isToThem };
-}
-
 export function correspondentsLabel(header: ThreadHeader): string {
   const { people, isToThem } = correspondentsOf(header);
   return `${isToThem ? 'To ' : ''}${people.map(addressLabel).join(', ')}`;
@@ -97,7 +92,7 @@ export function threadRowFromHeader(
     threadId: header.thread_id,
     accountId: header.account_id,
     from: correspondentsLabel(header),
-    ...(people[0] && !isToThem && { fromEmail: people[0].email }),
+    ...(isToThem ? { sentTo: people.map(({ email }) => email) } : people[0] && { fromEmail: people[0].email }),
     monogram: monogramOf(people[0] ? addressLabel(people[0]) : ''),
     subject: readInOrder(header.subject ?? ''),
     snippet: readInOrder(header.snippet ?? ''),

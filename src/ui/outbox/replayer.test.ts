@@ -115,6 +115,13 @@ test('a letter is confirmed by its name, sent once, and then known as sent', asy
 
 test.for<[what: string, outcome: () => Promise<SendDraftResult>, status: string, error: string, attempts: number]>([
   ['no network', refusal('pre_transport', 'pre_transport: offline: gone'), 'queued', 'network:offline', 0],
+  [
+    'a server that is down',
+    refusal('pre_transport', 'pre_transport: temporarily unavailable: mail.example: connection refused'),
+    'queued',
+    'network:pre_transport',
+    1,
+  ],
   ['a busy server', refusal('pre_transport', 'pre_transport: 451 later'), 'queued', 'network:pre_transport', 1],
   ['a wrong password', refusal('pre_transport', 'auth_required: no'), 'failed', 'login_refused', 0],
   ['no engine', refusal('engine_unavailable'), 'queued', 'network:engine_unavailable', 0],

@@ -1,5 +1,5 @@
 /** Asks for a folder's name, or whether it is to go. What was typed stays until it was taken. */
-import { useId, useState, type FormEvent } from 'react';
+import { useEffect, useId, useRef, useState, type FormEvent } from 'react';
 import type { ExecuteTaskCommand } from '../../../../bridge/gates.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import { Banner } from '../../design/Banner.tsx';
@@ -7,7 +7,6 @@ import { Button } from '../../design/Button.tsx';
 import { Dialog } from '../../design/Dialog.tsx';
 import { TextField } from '../../design/Field.tsx';
 import type { TaskOutcome } from '../../mailTasks.ts';
-import { usePlace } from '../../place.ts';
 import { toasts } from '../../toast/toasts.ts';
 import { nameFault, refusalText, type FolderNoun } from './folderFaults.ts';
 import type { UnifiedFolderItem } from './folderModel.ts';
@@ -23,29 +22,38 @@ export interface FolderDialogProps {
   onClose(): void;
 }
 
-/** One task at a time; a refusal becomes a sentence. */
-function useFolderTask({ question: { accountId, noun }, runTask, onClose }: FolderDialogProps) {
+const SLOW_MS = 5000;
+
+const UNDONE = { create: 'was not made', rename: 'was not renamed', delete: 'was not deleted' };
+
+/** One task at a time; a refusal becomes a sentence. It goes on when the dialog is closed, which may be another one by then. */
+function useFolderTask({ question, runTask, onClose }: FolderDialogProps) {
+  const { accountId, noun, ask } = question;
   const [fault, setFault] = useState<string>();
-  const [isBusy, setBusy] = useState(false);
-  const enter = usePlace(accountId);
+  const [progress, setProgress] = useState<'none' | 'busy' | 'slow'>('none');
+  const isOpen = useRef(true);
+  useEffect(() => {
+    isOpen.current = true;
+    return () => void (isOpen.current = false);
+  }, []);
   return {
     fault,
     setFault,
-    isBusy,
-    async run(task: ExecuteTaskCommand['task']): Promise<void> {
-      setBusy(true);
+    isBusy: progress !== 'none',
+    slowNote: progress === 'slow' && (
+      <Banner tone="info">The mail server takes long. It goes on, also when you close this.</Banner>
+    ),
+    async run(task: ExecuteTaskCommand['task'], name: string): Promise<void> {
+      setProgress('busy');
       setFault(undefined);
-      const isStillAsked = enter();
+      const timer = setTimeout(() => setProgress('slow'), SLOW_MS);
       const outcome = await runTask(accountId, task);
-      const refusal = outcome.ok ? undefined : refusalText(outcome.error, noun);
-      // Whoever has closed this dialog may be in the middle of the next one.
-      if (!isStillAsked()) {
-        if (refusal) toasts.danger(refusal);
-        return;
-      }
-      setBusy(false);
-      setFault(refusal);
-      if (outcome.ok) onClose();
+      clearTimeout(timer);
+      setProgress('none');
+      if (outcome.ok) return isOpen.current ? onClose() : undefined;
+      const reason = refusalText(outcome.error, noun);
+      if (isOpen.current) setFault(reason);
+      else toasts.danger(`“${name}” ${UNDONE[ask]}. ${reason}`);
     },
   };
 }
@@ -59,7 +67,7 @@ function NameFolder(props: FolderDialogProps) {
   const { noun } = question;
   const renamed = question.ask === 'create' ? undefined : question.folder;
   const parent = question.ask === 'create' ? question.parent : undefined;
-  const { fault, setFault, isBusy, run } = useFolderTask(props);
+  const { fault, setFault, isBusy, slowNote, run } = useFolderTask(props);
   const [name, setName] = useState(renamed?.label ?? '');
   const formId = useId();
 
@@ -67,8 +75,8 @@ function NameFolder(props: FolderDialogProps) {
     event.preventDefault();
     const known = nameFault(name, noun);
     if (known) setFault(known);
-    else if (renamed) void run({ op: 'rename_folder', key: renamed.sourceKey, new_name: name.trim() });
-    else void run({ op: 'create_folder', name: name.trim(), ...(parent && { parent: parent.sourceKey }) });
+    else if (renamed) void run({ op: 'rename_folder', key: renamed.sourceKey, new_name: name.trim() }, renamed.label);
+    else void run({ op: 'create_folder', name: name.trim(), ...(parent && { parent: parent.sourceKey }) }, name.trim());
   };
 
   return (
@@ -78,7 +86,7 @@ function NameFolder(props: FolderDialogProps) {
       onClose={onClose}
       actions={
         <>
-          <Button onClick={onClose}>Cancel</Button>
+          <Button onClick={onClose}>{isBusy ? 'Close' : 'Cancel'}</Button>
           <Button type="submit" form={formId} look="primary" isBusy={isBusy}>
             {renamed ? 'Rename' : 'Create'}
           </Button>
@@ -97,13 +105,14 @@ function NameFolder(props: FolderDialogProps) {
           onChange={(event) => setName(event.target.value)}
         />
       </form>
+      {slowNote}
     </Dialog>
   );
 }
 
 function DeleteFolder(props: FolderDialogProps) {
   const { question, onClose } = props;
-  const { fault, isBusy, run } = useFolderTask(props);
+  const { fault, isBusy, slowNote, run } = useFolderTask(props);
   if (question.ask !== 'delete') return null;
   const { folder, noun } = question;
   return (
@@ -119,11 +128,11 @@ function DeleteFolder(props: FolderDialogProps) {
       onClose={onClose}
       actions={
         <>
-          <Button onClick={onClose}>Cancel</Button>
+          <Button onClick={onClose}>{isBusy ? 'Close' : 'Cancel'}</Button>
           <Button
             look="danger"
             isBusy={isBusy}
-            onClick={() => void run({ op: 'delete_folder', key: folder.sourceKey })}
+            onClick={() => void run({ op: 'delete_folder', key: folder.sourceKey }, folder.label)}
           >
             Delete {noun}
           </Button>
@@ -131,6 +140,7 @@ function DeleteFolder(props: FolderDialogProps) {
       }
     >
       {fault && <Banner tone="danger" title={fault} />}
+      {slowNote}
     </Dialog>
   );
 }

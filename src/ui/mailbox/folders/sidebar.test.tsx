@@ -5,6 +5,7 @@ import { afterEach, test } from 'vitest';
 import { buildFolderTree, type FolderTreeItem } from '../../../data/live/folderNavigation.ts';
 import type { AccountSummary } from '../../accountsHub/accountRecord.ts';
 import type { TaskOutcome } from '../../mailTasks.ts';
+import { toasts } from '../../toast/toasts.ts';
 import { AccountSwitcher } from './AccountSwitcher.tsx';
 import type { AccountFolderSource, FolderTrees } from './folderModel.ts';
 import { FolderPicker } from './FolderPicker.tsx';
@@ -169,20 +170,30 @@ test('a name that was refused stays to be changed', async () => {
   ]);
 });
 
-test('a folder that is named late closes no dialog but its own', async () => {
-  const { promise: answer, resolve } = Promise.withResolvers<TaskOutcome>();
-  showSidebar({ a: ['INBOX', 'Clients'] }, { runTask: () => answer });
-  const rename = async () => {
-    fireEvent.contextMenu(row('Clients'));
-    fireEvent.click(await screen.findByRole('menuitem', { name: 'Rename…' }));
-    return screen.findByLabelText<HTMLInputElement>('Name');
+test('what takes long goes on when its question is closed, closes no other one, and still says that it failed', async () => {
+  const outcomes = [Promise.withResolvers<TaskOutcome>(), Promise.withResolvers<TaskOutcome>()];
+  const waiting = [...outcomes];
+  showSidebar({ a: ['INBOX', 'Clients', 'Trips'] }, { runTask: () => waiting.shift()!.promise });
+  const open = async (name: string, entry: string) => {
+    act(() => row(name).focus());
+    fireEvent.contextMenu(row(name));
+    fireEvent.click(await screen.findByRole('menuitem', { name: entry }));
   };
-  fireEvent.submit((await rename()).form!);
-  fireEvent.click(row('Cancel'));
-  const field = await rename();
-  fireEvent.change(field, { target: { value: 'Half a na' } });
-  await act(async () => resolve({ ok: true }));
-  assert.ok(field.isConnected);
+  for (const name of ['Clients', 'Trips']) {
+    await open(name, 'Delete…');
+    fireEvent.click(await screen.findByRole('button', { name: 'Delete folder' }));
+    fireEvent.click(await screen.findByRole('button', { name: 'Close' }));
+  }
+  await open('Clients', 'Rename…');
+  await screen.findByLabelText('Name');
+  await act(async () => {
+    outcomes[0]!.resolve({ ok: true });
+    outcomes[1]!.resolve({ ok: false, error: 'refused: new mail has arrived in this folder' });
+  });
+  assert.ok(screen.getByRole('dialog', { name: 'Rename folder' }));
+  const said = toasts.snapshot().map(({ message }) => message);
+  assert.deepEqual(said, ['“Trips” was not deleted. New mail has just arrived in this folder, so it was kept.']);
+  toasts.clear();
 });
 
 test('folders take conversations, unless their mailbox can only be read', () => {

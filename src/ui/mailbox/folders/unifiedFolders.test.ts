@@ -161,6 +161,12 @@ test('labels are told from folders by their keys', () => {
   assert.equal(isGmail({ INBOX: 'inbox', DRAFT: 'drafts', ARCHIVE: 'archive' }), true);
   assert.equal(isGmail({ INBOX: 'inbox', Drafts: 'drafts', ARCHIVE: 'archive' }), false);
   assert.equal(isGmail({ INBOX: 'inbox' }), false);
+  for (const provider of ['[Gmail]', '[Google Mail]']) {
+    const real = { INBOX: 'inbox', [provider]: provider, [`${provider}/Gesendet`]: 'sent', Clients: 'Clients' };
+    assert.equal(isGmail(real), true);
+    // Brought along to another server, it is one folder among others.
+    assert.equal(isGmail({ ...real, Trash: 'trash' }), false);
+  }
 });
 
 test('letters in their order find a folder', () => {

@@ -1,6 +1,7 @@
 /** Puts the folders of several mailboxes together: one row for each role, and each mailbox's own folders below. */
 import { WELL_KNOWN, type FolderTreeItem } from '../../../data/live/folderNavigation.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
+import { areGoogleLabels } from '../../../engine/mail.ts';
 import { deviceNoun } from '../../deviceNoun.ts';
 import type {
   AccountDot,
@@ -25,7 +26,9 @@ const GMAIL_SYSTEM_LABELS = new Set(['INBOX', 'SENT', 'DRAFT', 'ARCHIVE', 'ALL',
 
 /** Whether these are labels. Any server may have an INBOX, so that alone says nothing. */
 export function isGmailFolderTree(items: readonly FolderTreeItem[]): boolean {
-  const keys = items.filter(({ wellKnown }) => wellKnown).map(({ key }) => key);
+  const folders = Array.from(systemFoldersOf(items).values(), ({ key, role }) => ({ path: key, key: role }));
+  if (areGoogleLabels(folders)) return true;
+  const keys = folders.map(({ path }) => path);
   return keys.some((key) => key !== 'INBOX') && keys.every((key) => GMAIL_SYSTEM_LABELS.has(key));
 }
 

@@ -65,11 +65,17 @@ export interface ScopeChipLabel {
 
 const LONGEST_STEM = 40;
 
-export function scopeChipLabel(kind: ThreadMatchKind, inListCount: number, detail: string): ScopeChipLabel {
+/** The list calls mail that nobody has answered "To Carl". */
+export function scopeChipLabel(
+  kind: ThreadMatchKind,
+  inListCount: number,
+  detail: string,
+  isSent = false,
+): ScopeChipLabel {
   const reach = `${counted(Math.max(0, Math.floor(inListCount)), 'conversation')} in this list`;
   const who = detail.trim() || `this ${kind}`;
   if (kind !== 'subject') {
-    const text = `Select all from ${who}`;
+    const text = isSent ? `Select all sent ${who.replace(/^To /, 'to ')}` : `Select all from ${who}`;
     return { text, title: `${text} — ${reach}` };
   }
   const letters = Array.from(new Intl.Segmenter().segment(who), ({ segment }) => segment);

@@ -1,0 +1,67 @@
+/** A mailbox whose server lays its folders out as Google does: they are labels, with a copy of a message in each. */
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { ImapFlow } from 'imapflow';
+import { afterAll, beforeAll, test } from 'vitest';
+import { connectImap } from '../engine/server/imapClient.ts';
+import { Application } from '../tools/application.ts';
+import { buildApplication } from '../tools/build.ts';
+import { GOOGLE_FOLDERS, startMailServer, type MailServer } from '../tools/mailServer.ts';
+import { accountOn } from '../tools/sampleMailbox.ts';
+import { until } from '../tools/until.ts';
+
+const ADDRESS = 'ada@harbour.example';
+const PASSWORD = 'lantern-4471-quay';
+const ALL_MAIL = '[Gmail]/All Mail';
+
+let server: MailServer;
+let userData: string;
+let application: Application;
+let elsewhere: ImapFlow;
+
+beforeAll(async () => {
+  await buildApplication({ isPackaged: false });
+  server = await startMailServer({
+    folder: mkdtempSync(join(tmpdir(), 'labels-journey-server-')),
+    users: { [ADDRESS]: PASSWORD },
+    specialFolders: GOOGLE_FOLDERS,
+  });
+  const account = accountOn(server, { email: ADDRESS, name: 'Ada', password: PASSWORD });
+  elsewhere = await connectImap(account);
+  await elsewhere.mailboxCreate('Clients');
+  await elsewhere.mailboxSubscribe('Clients');
+  const letter = `From: bo@two.example\r\nTo: ${ADDRESS}\r\nSubject: Hull\r\nMessage-ID: <hull@two.example>\r\n\r\nText\r\n`;
+  for (const path of ['INBOX', ALL_MAIL, 'Clients']) await elsewhere.append(path, letter);
+  userData = mkdtempSync(join(tmpdir(), 'labels-journey-'));
+  application = await Application.open({ userData });
+  await application.ready();
+  await application.addMailbox(account);
+  await application.untilShown('Hull');
+});
+afterAll(async () => {
+  await application?.quit();
+  elsewhere?.close();
+  await server?.remove();
+  rmSync(userData, { recursive: true, force: true });
+});
+
+test('the question before a label is deleted says that its mail stays, and it does', async () => {
+  const row = `[...document.querySelectorAll('.folders-own li .folder')].find((one) => one.innerText.includes('Clients'))`;
+  await application.until(`!!${row}`);
+  await application.evaluate(`${row}.focus()`);
+  await application.press('Shift+F10');
+  await application.until(`!!document.activeElement.closest('[role=menu]')`);
+  await application.goTo('Delete…', 'ArrowDown');
+  await application.press('Enter');
+  await application.untilShown('Its conversations keep their place and lose only this label.');
+  await application.goTo('Delete label');
+  await application.press('Enter');
+  await until('the label is gone', async () => !(await elsewhere.list()).some(({ path }) => path === 'Clients'));
+  const counts: number[] = [];
+  for (const path of ['INBOX', ALL_MAIL, '[Gmail]/Trash']) counts.push((await elsewhere.mailboxOpen(path)).exists);
+  assert.deepEqual(counts, [1, 1, 0]);
+  await application.until(`!${row}`);
+  assert.match(await application.text(), /Hull/);
+});
