@@ -36,6 +36,18 @@ test('carries out menu clicks, also those made before it listened', async () => 
   assert.ok(screen.getByRole('dialog', { name: 'Settings' }));
 });
 
+test('what is typed right after a key of the menu that begins a letter is kept from the mail', async () => {
+  installTestBridge({ [IPC.accountsList]: () => ({ accounts: [] }) });
+  render(<App />);
+  await screen.findByText('No mailbox connected yet');
+  const isTaken = (key: string, more = {}) => !fireEvent.keyDown(document.body, { key, ...more });
+  assert.equal(isTaken('e'), false);
+  isTaken('n', { ctrlKey: true });
+  assert.equal(isTaken('e'), true);
+  isTaken('Escape');
+  assert.equal(isTaken('e'), false);
+});
+
 test('the first rows that the window asks for are those that the main process has ready', async () => {
   const ids = ['acc:ada@mail.example', 'acc:bo@mail.example'];
   const asked: unknown[] = [];

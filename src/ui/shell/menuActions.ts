@@ -3,18 +3,21 @@ import type { MenuActionPayload } from '../../../bridge/menu.ts';
 import { typedAhead } from '../composer/typedAhead.ts';
 import { dispatchMenuIntent } from '../menuIntents.ts';
 import { shortcutsSheet } from '../mailbox/triage/KeyboardShortcuts.tsx';
+import { isMeantForMail } from '../mailbox/triage/mailActions.ts';
 import { rendererPlatform } from '../modifierKey.ts';
 import { settingsPlace } from '../settings/settingsPlace.ts';
 
 /** The menu's keys that begin a letter, as they are pressed together with Cmd or Ctrl. */
-const LETTER_KEYS: ReadonlySet<string> = new Set(['n', 'r', 'Shift+r', 'Shift+f']);
+const NEW_LETTER = 'n';
+const ANSWERS: ReadonlySet<string> = new Set(['r', 'Shift+r', 'Shift+f']);
 
 /** The menu lies in another process. What is typed until it has answered is for the letter already, and not for the mail. */
 export function awaitLettersOfMenu(): () => void {
   const listen = ({ key, shiftKey, ctrlKey, metaKey, altKey }: KeyboardEvent) => {
     const [isHeld, isOther] = rendererPlatform() === 'darwin' ? [metaKey, ctrlKey] : [ctrlKey, metaKey];
     const pressed = (shiftKey ? 'Shift+' : '') + key.toLowerCase();
-    if (isHeld && !isOther && !altKey && LETTER_KEYS.has(pressed)) typedAhead.await();
+    const beginsLetter = pressed === NEW_LETTER || (ANSWERS.has(pressed) && isMeantForMail(null));
+    if (isHeld && !isOther && !altKey && beginsLetter) typedAhead.await();
   };
   window.addEventListener('keydown', listen);
   return () => window.removeEventListener('keydown', listen);

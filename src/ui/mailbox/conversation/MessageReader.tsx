@@ -152,7 +152,8 @@ function useFindKey() {
   const [findRequest, setRequest] = useState(0);
   useEffect(() => {
     const find = (event: globalThis.KeyboardEvent) => {
-      const isFind = (event.ctrlKey || event.metaKey) && !event.altKey && event.key.toLowerCase() === 'f';
+      const isFind =
+        (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey && event.key.toLowerCase() === 'f';
       if (!isFind || event.defaultPrevented || document.querySelector('[aria-modal="true"], .tavren-peek')) return;
       event.preventDefault();
       setRequest((request) => request + 1);
