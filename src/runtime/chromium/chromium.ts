@@ -107,6 +107,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     for (const window of windows()) pageOf(window)?.sendSnapshot(channel, value);
   });
   const windows = () => hosts.all().flatMap((one) => one.windows.all());
+  const focusedWindow = () => windows().find((window) => window.isFocused());
   const hostOf = (window: AppWindow) => hosts.all().find((one) => one.windows.pageOf(window))?.windows;
   const pageOf = (window: AppWindow) => hostOf(window)?.pageOf(window);
   const firstPlace = createFirstPlace(join(userDataDir, 'windows'), appName, () => system);
@@ -243,7 +244,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     isHeadless,
     open,
     useUnseen: async (job) => (isHeadless ? job(await open()) : useUnseenBrowser((unseen) => job(unseen.windows))),
-    focused: () => windows().find((window) => window.isFocused()),
+    focused: focusedWindow,
     appName,
     platform,
     run: runProgram,
@@ -263,10 +264,8 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     env,
     isHeadless,
     run: runProgram,
-    isDark(parent) {
-      const below = parent ?? windows()[0];
-      return (below && pageOf(below)?.showsDark()) ?? system.isDark;
-    },
+    windowInFront: () => focusedWindow() ?? windows()[0],
+    isDark: (parent) => (parent && pageOf(parent)?.showsDark()) ?? system.isDark,
     open,
     onDialog: options.onDialog,
   });

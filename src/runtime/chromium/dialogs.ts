@@ -49,6 +49,8 @@ export interface DialogPorts {
   env: NodeJS.ProcessEnv;
   isHeadless: boolean;
   run: RunProgram;
+  /** Where a question belongs that names no window. */
+  windowInFront(): AppWindow | undefined;
   /** Whether the windows around the dialog show themselves dark. */
   isDark(parent: AppWindow | undefined): boolean;
   open(): Promise<Windows>;
@@ -153,10 +155,13 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
     });
     void cancelled.then(() => closed.resolve(cancelAnswer));
     void windows.ended().then(() => closed.resolve(cancelAnswer));
-    // The window below stays visible and takes no input; who turns to it finds the dialog in front again.
+    const showInFront = () => browser.tell('Target.activateTarget', { targetId });
+    const uncover = parent && windows.cover(parent, showInFront);
+    // Until the dialog has the keyboard, also the frames of the page get no key. A page that ignores all input would not
+    // notice that the user turns to it.
     const below = parent && windows.pageOf(parent)?.session();
-    const stopFocus = parent?.on('focus', () => browser.tell('Target.activateTarget', { targetId }));
-    below?.tell('Input.setIgnoreInputEvents', { ignore: true });
+    const ignoreInput = (ignore: boolean) => below?.tell('Input.setIgnoreInputEvents', { ignore });
+    ignoreInput(true);
     try {
       await session.send('Runtime.enable');
       await session.send('Runtime.addBinding', { name: '__tavrenDialogPost' });
@@ -181,12 +186,13 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
         },
       };
       const answer = use(dialog);
-      browser.tell('Target.activateTarget', { targetId });
+      showInFront();
+      ignoreInput(false);
       return await Promise.race([answer, closed.promise]);
     } finally {
       stopClosed();
-      stopFocus?.();
-      below?.tell('Input.setIgnoreInputEvents', { ignore: false });
+      uncover?.();
+      ignoreInput(false);
       browser.tell('Target.closeTarget', { targetId });
       if (parent && !parent.isDestroyed()) parent.focus();
     }
@@ -234,7 +240,10 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
     }
   }
 
-  async function showMessageBox(options: MessageBoxOptions, parent?: AppWindow): Promise<MessageBoxResult> {
+  async function showMessageBox(
+    options: MessageBoxOptions,
+    parent = ports.windowInFront(),
+  ): Promise<MessageBoxResult> {
     const { buttons, cancelId, defaultId = 0, checkboxChecked = false } = options;
     const cancelAnswer = { response: cancelId, checkboxChecked };
     // Windows puts the main button first, the other systems put it last.
@@ -327,7 +336,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
     });
   }
 
-  function showFileDialog(request: FileRequest, parent?: AppWindow): Promise<string[] | null> {
+  function showFileDialog(request: FileRequest, parent = ports.windowInFront()): Promise<string[] | null> {
     const searched = (ports.env['PATH'] ?? '').split(delimiter).filter(Boolean);
     const isOwn = ports.isHeadless || ports.onDialog;
     const command = isOwn ? undefined : systemFileDialog(request, { ...ports, searched, isProgram, isFolder });
@@ -340,7 +349,10 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
     });
   }
 
-  function showPrintDialog({ names, preferred }: PrintQueues, parent?: AppWindow): Promise<PrintChoice | null> {
+  function showPrintDialog(
+    { names, preferred }: PrintQueues,
+    parent = ports.windowInFront(),
+  ): Promise<PrintChoice | null> {
     const view = { printers: names, preferred: names.find((name) => name === preferred) ?? names[0]! };
     return ask<PrintChoice | null>(parent, null, (cancelled) =>
       withWindow<PrintChoice | null>({
