@@ -8,7 +8,6 @@ import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import { build, type BuildOptions, type Plugin } from 'esbuild';
 import { PACKED_CLIENTS_FILE } from '../src/main/accounts/oauth/clientConfig.ts';
-import { launchRefusal } from '../src/main/launch/launchPolicy.ts';
 import { CURRENT_FILE, LAUNCHER } from '../src/main/updates/installation.ts';
 import { packedClientsFrom } from './packedClients.ts';
 import { buildPage } from './pageBuild.ts';
@@ -142,27 +141,29 @@ function shipRuntime(app: string): void {
     join(app, 'package.json'),
     `${JSON.stringify({ name, productName, version, type: 'module', tavrenBuild }, null, 2)}\n`,
   );
-  writeFileSync(join(packaged, LAUNCHER), packagedLauncher(), { mode: 0o755 });
+  writeFileSync(join(packaged, LAUNCHER), PACKAGED_LAUNCHER, { mode: 0o755 });
   writeFileSync(join(packaged, '..', CURRENT_FILE), `${version}\n`);
   writeFileSync(join(packaged, '..', LAUNCHER), VERSION_LAUNCHER, { mode: 0o755 });
 }
 
-/** What users start. No update replaces it. */
+/** What users start, also through a link or a shell. No update replaces it. */
 const VERSION_LAUNCHER = `#!/bin/sh
-here="\${0%/*}"
+self="$0"
+while
+  case "$self" in */*) here="\${self%/*}" ;; *) here=. ;; esac
+  [ -L "$self" ]
+do
+  link=$(PATH=/usr/bin:/bin readlink "$self")
+  case "$link" in /*) self="$link" ;; *) self="$here/$link" ;; esac
+done
 read -r version < "$here/${CURRENT_FILE}" || exit 1
 exec "$here/$version/${LAUNCHER}" "$@"
 `;
 
 /** Decides what Node.js and the packages would obey before the program's own launch policy has judged it. */
-function packagedLauncher(): string {
-  const env = { NODE_OPTIONS: '' };
-  const refusal = launchRefusal({ isPackaged: true, env, argv: [], hasSwitch: () => false });
-  return `#!/bin/sh
-if [ "\${NODE_OPTIONS+set}" ]; then
-  echo '${refusal}' >&2
-  exit 1
-fi
+const PACKAGED_LAUNCHER = `#!/bin/sh
+# Empty, it does nothing. The program itself refuses to start with it, where everybody sees why.
+[ "\${NODE_OPTIONS+set}" ] && export NODE_OPTIONS=
 # Each names a file from which foreign code would be loaded.
 unset OPENSSL_CONF NODE_COMPILE_CACHE NAPI_RS_NATIVE_LIBRARY_PATH
 # The program runs the system's own programs. What the user opens from it still finds the user's.
@@ -171,7 +172,6 @@ export PATH=/usr/local/bin:/usr/bin:/bin:/snap/bin
 here=$(dirname "$0")
 exec "$here/node" "$here/app/main/main.js" "$@"
 `;
-}
 
 /** Copies a package with what it depends on and the machine code for this platform. */
 function copyPackage(name: string, target: string): void {
