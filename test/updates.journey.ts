@@ -117,7 +117,9 @@ async function until<Value>(what: string, look: () => Value | Promise<Value>): P
 test('an update comes from the second origin, asks once, waits for the quit, and the next start is the new version', async () => {
   const old = start();
   const window = await until('the window', () => windowNamed('Tavren Mail'));
+  const shownAt = Date.now();
   await until('the check', async () => asked.length > 0 || (await press(window, 'Escape', 'alt+h', 'c', 'Return')));
+  assert.ok(Date.now() - shownAt < 25_000, 'after 30 s the program would have asked by itself');
   await until('the question', async () => (await closed('Update found')) && windowNamed('Update ready'));
   const manifest = `latest-${process.platform}-${process.arch}.json`;
   assert.deepEqual(asked.slice(0, 2), [`first/${manifest}`, `second/${manifest}`]);

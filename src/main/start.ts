@@ -473,6 +473,16 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     env: process.env,
     showBox,
   });
+  const installMenu = () =>
+    installAppMenu({
+      desktop,
+      version,
+      mainWindow,
+      openPage: links.open,
+      diagnostics: createDiagnosticsActions({ desktop, version, lastUpdateCheck: getLastUpdateCheck }),
+      checkForUpdates: updates && updates.checkNow,
+      lastUpdateCheckLine: () => formatLastUpdateCheckLine(getLastUpdateCheck()),
+    });
   let stopLogs = () => {};
   const pageBegins = new Promise<void>((begins) => channels.askAhead(async () => begins()));
 
@@ -611,18 +621,9 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     updates: () => updates,
     startUpdates(): void {
       updates = initAutoUpdater({ desktop, programFolder, version, env: process.env, mayQuit });
+      // From now on it can look for updates.
+      if (updates) installMenu();
     },
-
-    installMenu(): void {
-      installAppMenu({
-        desktop,
-        version,
-        mainWindow,
-        openPage: links.open,
-        diagnostics: createDiagnosticsActions({ desktop, version, lastUpdateCheck: getLastUpdateCheck }),
-        checkForUpdates: updates && updates.checkNow,
-        lastUpdateCheckLine: () => formatLastUpdateCheckLine(getLastUpdateCheck()),
-      });
-    },
+    installMenu,
   };
 }
