@@ -240,10 +240,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
     }
   }
 
-  async function showMessageBox(
-    options: MessageBoxOptions,
-    parent = ports.windowInFront(),
-  ): Promise<MessageBoxResult> {
+  async function showMessageBox(options: MessageBoxOptions, parent = ports.windowInFront()): Promise<MessageBoxResult> {
     const { buttons, cancelId, defaultId = 0, checkboxChecked = false } = options;
     const cancelAnswer = { response: cancelId, checkboxChecked };
     // Windows puts the main button first, the other systems put it last.
