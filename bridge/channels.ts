@@ -505,7 +505,7 @@ interface AccountsCalls {
   [IPC.accountsMigrationRun]: Call<[platformId: string], BrokeredMigrationRunResult>;
   [IPC.accountsMigrationDecline]: Call<[platformId: string], BrokeredMigrationRunResult>;
   [IPC.accountsSyncNow]: Call<[accountId: AccountId], SyncNowResult>;
-  [IPC.accountsPickImportSource]: Call<[], ImportSourceSelection | null>;
+  [IPC.accountsPickImportSource]: Call<[only?: 'folders'], ImportSourceSelection | null>;
   [IPC.accountsStartImport]: Call<[accountId: AccountId, sourcePath: string], StartImportResult>;
   [IPC.accountsCancelImport]: Call<[accountId: AccountId], CancelImportResult>;
   [IPC.accountsGetDisplayNameOverrides]: Call<[], DisplayNameOverrides>;

@@ -83,11 +83,11 @@ export interface MailImportPorts {
 
 export function createMailImport({ engine, showOpenDialog, isDirectory = isFolder }: MailImportPorts) {
   return {
-    async pickImportSource(): Promise<ImportSourceSelection | null> {
+    async pickImportSource(only?: 'folders'): Promise<ImportSourceSelection | null> {
       const chosen = await showOpenDialog?.({
         title: 'Choose mail to import',
         message: 'Pick an mbox or .eml file, or a maildir / folder of .eml files.',
-        files: true,
+        files: only !== 'folders',
         folders: true,
         filters: [
           { name: 'Mail', extensions: ['mbox', 'eml', 'mbx'] },
@@ -125,7 +125,9 @@ const isFolder = async (path: string) => (await stat(path)).isDirectory();
 
 export function registerMailImportChannels(channels: Channels, ports: MailImportPorts): void {
   const { pickImportSource, startImport, cancelImport } = createMailImport(ports);
-  channels.handle(IPC.accountsPickImportSource, pickImportSource);
+  channels.handle(IPC.accountsPickImportSource, (_event, only) =>
+    pickImportSource(only === 'folders' ? only : undefined),
+  );
   channels.handle(IPC.accountsStartImport, (_event, accountId, source) => startImport(accountId, source));
   channels.handle(IPC.accountsCancelImport, (_event, accountId) => cancelImport(accountId));
 }

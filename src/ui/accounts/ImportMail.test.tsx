@@ -13,7 +13,6 @@ import {
 } from './importProgress.ts';
 import { ImportMail } from './ImportMail.tsx';
 import { makeImportRunner } from './importRunner.ts';
-import { detectImportFormat, pickedFolder } from './importSource.ts';
 import { keepingImports, runningImports } from './runningImports.ts';
 
 afterEach(cleanup);
@@ -151,22 +150,30 @@ test('nothing is sent for a choice without an absolute path, nor where there is 
   assert.equal(importButton().disabled, true);
 });
 
-test('tells what a choice seems to be, and where a chosen folder is', () => {
-  const formats = [
-    detectImportFormat('old.MBOX'),
-    detectImportFormat('note.eml'),
-    detectImportFormat('Inbox'),
-    detectImportFormat('photo.jpg'),
-    detectImportFormat('Mail', { isDirectory: true, childNames: ['cur', 'new'] }),
-    detectImportFormat('Mail', { isDirectory: true, childNames: ['a.eml'] }),
-  ];
-  assert.deepEqual(formats, ['mbox', 'eml', 'mbox', 'unknown', 'maildir', 'eml-dir']);
+test('a folder is chosen in the program’s own dialog, and no name keeps a file from being imported', async () => {
+  const asked: unknown[][] = [];
+  const started: unknown[][] = [];
+  const picked = { path: '/home/ann/Mail', label: 'Mail', isDirectory: true };
+  installTestBridge({
+    [IPC.accountsPickImportSource](...args: unknown[]) {
+      asked.push(args);
+      return args[0] === 'folders' ? picked : { path: '/home/ann/john.doe', label: 'john.doe', isDirectory: false };
+    },
+    [IPC.accountsStartImport](...args: unknown[]) {
+      started.push(args);
+      return { accepted: false, error: 'There is no mail in what you chose.' };
+    },
+  });
+  render(<ImportMail onStartImport={makeImportRunner('acc:a')} />);
+  await press('Choose folder…');
+  assert.ok(screen.getByText('Mail: a folder of messages'));
+  await press('Choose mail…');
+  await press('Import into Imported folder');
+  assert.deepEqual([asked[0], started], [['folders'], [['acc:a', '/home/ann/john.doe']]]);
+  assert.ok(screen.getByText('There is no mail in what you chose.'));
+});
 
-  const file = Object.assign(new File([''], '1'), { webkitRelativePath: 'Mail/cur/1' });
-  const folder = (path: string) => pickedFolder([file], () => path);
-  assert.deepEqual(folder('/home/ann/Mail/cur/1'), { label: 'Mail', path: '/home/ann/Mail', format: 'maildir' });
-  assert.equal(folder('C:\\Users\\Ann\\Mail\\cur\\1')?.path, 'C:\\Users\\Ann\\Mail');
-
+test('the share that is done is counted in messages, or in bytes', () => {
   const state = { ...INITIAL_IMPORT_PROGRESS, bytesDone: 50, bytesTotal: 200 };
   assert.deepEqual(
     [importProgressPercent(state), importProgressPercent({ ...state, bytesTotal: undefined })],

@@ -19,7 +19,7 @@ import {
   reduceImportProgress,
 } from './importProgress.ts';
 import type { ImportRunner, StartImport } from './importRunner.ts';
-import { detectImportFormat, pickedFile, pickedFolder, type PickedSource } from './importSource.ts';
+import { detectImportFormat, pickedFile, type PickedSource } from './importSource.ts';
 import type { RunningImport } from './runningImports.ts';
 
 export interface ImportMailProps {
@@ -39,7 +39,6 @@ export function ImportMail({ onStartImport, running, onSkip, onDone }: ImportMai
   const runnerRef = useRef<ImportRunner | null>(null);
   const isOpenRef = useRef(true);
   const fileInputRef = useRef<HTMLInputElement>(null);
-  const folderInputRef = useRef<HTMLInputElement>(null);
   const actionsRef = useRef<HTMLDivElement>(null);
   const surface = importMailSurface(state, onStartImport !== undefined);
   const isRunning = state.phase === 'running';
@@ -93,9 +92,9 @@ export function ImportMail({ onStartImport, running, onSkip, onDone }: ImportMai
   };
   const pathOfFile = (file: File) => getBridge().accounts.getPathForFile(file);
 
-  const chooseMail = async () => {
+  const choose = async (only?: 'folders') => {
     try {
-      const picked = await getBridge().accounts.pickImportSource();
+      const picked = await getBridge().accounts.pickImportSource(only);
       if (!picked) return;
       const { label, path, isDirectory } = picked;
       select({ label, path, format: detectImportFormat(label, { isDirectory }) });
@@ -106,11 +105,6 @@ export function ImportMail({ onStartImport, running, onSkip, onDone }: ImportMai
   const takeFile = ({ target }: ChangeEvent<HTMLInputElement>) => {
     const [file] = target.files ?? [];
     if (file) select(pickedFile(file, pathOfFile));
-    target.value = '';
-  };
-  const takeFolder = ({ target }: ChangeEvent<HTMLInputElement>) => {
-    select(pickedFolder([...(target.files ?? [])], pathOfFile));
-    // The same folder can then be picked again.
     target.value = '';
   };
 
@@ -142,25 +136,16 @@ export function ImportMail({ onStartImport, running, onSkip, onDone }: ImportMai
       <p className="tavren-step-note">{surface.subtitle}</p>
       {surface.unavailableNote && <Banner tone="info">{surface.unavailableNote}</Banner>}
       <div className="tavren-import-pickers">
-        <Button icon="import" disabled={isRunning} onClick={() => void chooseMail()}>
+        <Button icon="import" disabled={isRunning} onClick={() => void choose()}>
           Choose mail…
         </Button>
         <Button icon="file" disabled={isRunning} onClick={() => fileInputRef.current?.click()}>
           Choose file…
         </Button>
-        <Button icon="folder" disabled={isRunning} onClick={() => folderInputRef.current?.click()}>
+        <Button icon="folder" disabled={isRunning} onClick={() => void choose('folders')}>
           Choose folder…
         </Button>
         <input ref={fileInputRef} type="file" hidden aria-label="Mail file" onChange={takeFile} />
-        <input
-          ref={folderInputRef}
-          type="file"
-          hidden
-          multiple
-          aria-label="Mail folder"
-          {...{ webkitdirectory: '' }}
-          onChange={takeFolder}
-        />
       </div>
       {pickFault && <Banner tone="danger">{pickFault}</Banner>}
       <ImportStatus state={state} />
@@ -232,9 +217,6 @@ function ImportStatus({ state }: { state: ImportProgressState }) {
       )}
       {sourceLabel && !sourcePath && phase === 'idle' && (
         <Banner tone="warning">{IMPORT_PATH_UNRESOLVED_MESSAGE}</Banner>
-      )}
-      {sourceLabel && format === 'unknown' && (
-        <Banner tone="warning">This file isn’t mail that can be imported. Choose an mbox or .eml file.</Banner>
       )}
       {phase === 'failed' && <Banner tone={isWantedEnd(error) ? 'info' : 'danger'}>{error}</Banner>}
     </>

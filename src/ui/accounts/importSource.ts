@@ -12,20 +12,10 @@ export interface PickedSource {
   format: ImportFormat;
 }
 
-const MAILDIR_CHILDREN = ['cur', 'new', 'tmp'];
-
-/** A hint for the user; the engine looks at the mail itself. */
-export function detectImportFormat(
-  name: string,
-  { isDirectory = false, childNames = [] }: { isDirectory?: boolean; childNames?: readonly string[] } = {},
-): ImportFormat {
-  if (isDirectory) {
-    if (MAILDIR_CHILDREN.some((child) => childNames.includes(child))) return 'maildir';
-    return childNames.length === 0 || childNames.some((child) => /\.eml$/i.test(child)) ? 'eml-dir' : 'unknown';
-  }
-  if (/\.eml$/i.test(name)) return 'eml';
-  // Mail programs keep an mbox also under a folder's bare name, such as "Inbox".
-  return /\.(mbox|mbx)$/i.test(name) || !name.includes('.') ? 'mbox' : 'unknown';
+/** A hint for the user: mail programs name their files as they like, and the engine looks at the mail itself. */
+export function detectImportFormat(name: string, { isDirectory = false } = {}): ImportFormat {
+  if (isDirectory) return 'eml-dir';
+  return /\.eml$/i.test(name) ? 'eml' : 'mbox';
 }
 
 export type PathOfFile = (file: File) => string;
@@ -41,24 +31,4 @@ export function resolveImportFilePath(file: File, getPathForFile?: PathOfFile): 
 export function pickedFile(file: File, getPathForFile?: PathOfFile): PickedSource {
   const { name } = file;
   return { label: name, path: resolveImportFilePath(file, getPathForFile), format: detectImportFormat(name) };
-}
-
-/** A folder comes as the list of all files below it. */
-export function pickedFolder(files: readonly File[], getPathForFile?: PathOfFile): PickedSource | null {
-  const [first] = files;
-  if (!first) return null;
-  const label = first.webkitRelativePath.split('/')[0] || 'folder';
-  const childNames = [...new Set(files.map((file) => file.webkitRelativePath.split('/')[1] ?? file.name))];
-  const format = detectImportFormat(label, { isDirectory: true, childNames });
-  return {
-    label,
-    path: folderPathOf(first, resolveImportFilePath(first, getPathForFile)),
-    format: format === 'unknown' ? 'eml-dir' : format,
-  };
-}
-
-function folderPathOf({ webkitRelativePath }: File, path: string | null): string | null {
-  // Paths of Windows part their names otherwise than the page does.
-  if (!webkitRelativePath || !path?.replaceAll('\\', '/').endsWith(webkitRelativePath)) return path;
-  return path.slice(0, -webkitRelativePath.length) + (webkitRelativePath.split('/')[0] ?? '');
 }
