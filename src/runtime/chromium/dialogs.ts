@@ -80,6 +80,7 @@ interface DialogWindow<Answer> {
 
 /** A click or a key so soon after the dialog appeared was meant for what was there before. */
 const DEAF_MS = 250;
+const LONGEST_UNCOVER_MS = 300;
 const MESSAGE_WIDTH = 480;
 const GUESSED_MESSAGE_HEIGHT = 190;
 const FILE_SIZE = { width: 820, height: 560 };
@@ -191,8 +192,9 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
       return await Promise.race([answer, closed.promise]);
     } finally {
       stopClosed();
-      uncover?.();
       ignoreInput(false);
+      // The next key is meant for the page, which may be busy, or hang.
+      await Promise.race([uncover?.(), delay(LONGEST_UNCOVER_MS)]);
       browser.tell('Target.closeTarget', { targetId });
       if (parent && !parent.isDestroyed()) parent.focus();
     }

@@ -34,7 +34,7 @@ interface OpenWindow {
   detach(): void;
   close(): void;
   minimize(): void;
-  cover(onTurnedTo: () => void): () => void;
+  cover(onTurnedTo: () => void): () => Promise<unknown>;
 }
 
 export const DEFAULT_SIZE = { width: 1280, height: 800 };
@@ -213,12 +213,13 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
       },
       minimize: () => void setBounds({ windowState: 'minimized' }).then(readBounds).catch(ignoreGone),
       cover(listener) {
-        const show = (isCovered: boolean) => void page.shell('cover', isCovered).catch(ignoreGone);
+        // A page that goes or comes meanwhile is not covered.
+        const show = (isCovered: boolean) => page.shell('cover', isCovered).catch(() => {});
         onTurnedTo = listener;
-        show(true);
+        void show(true);
         return () => {
           onTurnedTo = undefined;
-          show(false);
+          return show(false);
         };
       },
       close() {
