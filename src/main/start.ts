@@ -547,8 +547,13 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
         .catch((error: unknown) => console.warn('[tavren-mail][settings] nobody could be told', error));
     },
 
+    /** Once the page is there, whose look the box takes over. */
     tellOfChangedCopies(): void {
-      changedCopies.tell().catch((error: unknown) => console.warn('[tavren-mail][attachments] nobody was told', error));
+      mainWindow.current()?.contents.once('load-finished', () => {
+        changedCopies
+          .tell()
+          .catch((error: unknown) => console.warn('[tavren-mail][attachments] nobody was told', error));
+      });
     },
 
     /** macOS keeps the application running without a window. */

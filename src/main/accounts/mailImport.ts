@@ -75,6 +75,11 @@ const NO_ACCOUNT = 'Nothing to import into: missing account. Choose the mailbox 
 const NO_SOURCE = 'Nothing to import: missing source. Choose a file or a folder.';
 const NO_ENGINE = 'Mail engine unavailable. Try again in a moment.';
 
+const FILTERS = [
+  { name: 'Mail', extensions: ['mbox', 'eml', 'mbx'] },
+  { name: 'All files', extensions: ['*'] },
+];
+
 export interface MailImportPorts {
   engine?: ImportEnginePort | undefined;
   showOpenDialog?: Dialogs['showOpenDialog'];
@@ -89,10 +94,7 @@ export function createMailImport({ engine, showOpenDialog, isDirectory = isFolde
         message: 'Pick an mbox or .eml file, or a maildir / folder of .eml files.',
         files: only !== 'folders',
         folders: true,
-        filters: [
-          { name: 'Mail', extensions: ['mbox', 'eml', 'mbx'] },
-          { name: 'All files', extensions: ['*'] },
-        ],
+        filters: only === 'folders' ? [] : FILTERS,
       }).catch(() => null);
       const path = chosen?.[0];
       if (!isFilledText(path)) return null;

@@ -104,9 +104,13 @@ export interface RuntimeDialogs extends Dialogs {
 export function createDialogs(ports: DialogPorts): RuntimeDialogs {
   let isShowing = false;
   let last: Promise<unknown> = Promise.resolve();
+  /** Ends the dialog of the system that is open. */
+  let giveUp: (() => void) | undefined;
 
   /** Waits for the dialog before. `cancelled` settles it early, also while it waits. */
   function inTurn<Answer>(cancelled: Promise<Answer>, show: () => Promise<Answer>): Promise<Answer> {
+    // Nobody can bring a dialog of the system to the front again. Who has turned from it to a window does without it.
+    if (ports.windowInFront()?.isFocused()) giveUp?.();
     let isOver = false;
     void cancelled.then(() => (isOver = true));
     const shown = last.then(async () => {
@@ -339,13 +343,22 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
     const searched = (ports.env['PATH'] ?? '').split(delimiter).filter(Boolean);
     const isOwn = ports.isHeadless || ports.onDialog;
     const command = isOwn ? undefined : systemFileDialog(request, { ...ports, searched, isProgram, isFolder });
-    return ask<string[] | null>(parent, null, async (cancelled) => {
-      if (!command) return drawOwnFileDialog(request, parent, cancelled);
+    if (!command) {
+      return ask<string[] | null>(parent, null, (cancelled) => drawOwnFileDialog(request, parent, cancelled));
+    }
+    const given = new AbortController();
+    const show = async (cancelled: Promise<void>) => {
+      giveUp = () => given.abort();
       const abort = new AbortController();
       void cancelled.then(() => abort.abort());
       const { program, args, env = {}, read } = command;
-      return read(await ports.run(program, args, { env, signal: abort.signal }));
-    });
+      try {
+        return read(await ports.run(program, args, { env, signal: abort.signal }));
+      } finally {
+        giveUp = undefined;
+      }
+    };
+    return ask<string[] | null>(parent, null, show, given.signal);
   }
 
   function showPrintDialog(
