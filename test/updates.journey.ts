@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { spawn, spawnSync, type ChildProcess } from 'node:child_process';
 import { generateKeyPairSync } from 'node:crypto';
 import { once } from 'node:events';
-import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -65,6 +65,10 @@ beforeAll(async () => {
   makeVersion(join(program, version), version);
   makeVersion(join(folder, 'next'), NEXT);
   await makeFeed({ version: join(folder, 'next'), feed, privateKey });
+
+  // The first steps keep the keyboard to themselves.
+  mkdirSync(userData, { recursive: true });
+  writeFileSync(join(userData, 'tavren-mail-appearance.json'), '{"settings.onboardingCompleted":true}');
 
   screen = await startScreen();
   env['DISPLAY'] = screen.display;
