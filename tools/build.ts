@@ -3,7 +3,7 @@
  * folder that an installer ships: the same programs with their own Node.js, and with the stricter rules of a release.
  * Each version lies there in a folder of its own, so that an update can put another one beside it.
  */
-import { chmodSync, cpSync, existsSync, globSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, cpSync, existsSync, globSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { build, type BuildOptions, type Plugin } from 'esbuild';
 import { PACKED_CLIENTS_FILE } from '../src/main/accounts/oauth/clientConfig.ts';
