@@ -2,8 +2,8 @@
  * Copies of mailed files that the user changed in another program. The system clears its temporary folder, so they go to
  * the downloads, and the next start says so: while the program ends, nobody can be told any more.
  */
-import { copyFileSync, constants, renameSync, rmSync } from 'node:fs';
-import { basename } from 'node:path';
+import { copyFileSync, renameSync, rmSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import type { Desktop } from '../../runtime/desktop.ts';
 import type { PersistentStore } from '../settings/persistentStore.ts';
 import { uniqueDownloadPath } from './openedFiles.ts';
@@ -24,12 +24,19 @@ export function createChangedCopies({ desktop, settings }: ChangedCopiesPorts) {
   };
 
   function moveToDownloads(path: string, name: string): string {
-    const place = uniqueDownloadPath(desktop.paths.downloads, name);
+    const { downloads } = desktop.paths;
+    const place = uniqueDownloadPath(downloads, name);
     try {
       renameSync(path, place);
     } catch {
-      // It lies on another disk.
-      copyFileSync(path, place, constants.COPYFILE_EXCL);
+      // It lies on another disk. A copy that breaks off must not pass for the file.
+      const unfinished = join(downloads, `.${basename(place)}.part`);
+      try {
+        copyFileSync(path, unfinished);
+        renameSync(unfinished, place);
+      } finally {
+        rmSync(unfinished, { force: true });
+      }
       rmSync(path);
     }
     return place;
