@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { spawn, spawnSync, type ChildProcess } from 'node:child_process';
 import { generateKeyPairSync } from 'node:crypto';
 import { once } from 'node:events';
-import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -66,6 +66,10 @@ beforeAll(async () => {
   makeVersion(join(folder, 'next'), NEXT);
   await makeFeed({ version: join(folder, 'next'), feed, privateKey });
 
+  // The first steps keep the keyboard to themselves.
+  mkdirSync(userData, { recursive: true });
+  writeFileSync(join(userData, 'tavren-mail-appearance.json'), '{"settings.onboardingCompleted":true}');
+
   screen = await startScreen();
   env['DISPLAY'] = screen.display;
 });
@@ -117,7 +121,9 @@ async function until<Value>(what: string, look: () => Value | Promise<Value>): P
 test('an update comes from the second origin, asks once, waits for the quit, and the next start is the new version', async () => {
   const old = start();
   const window = await until('the window', () => windowNamed('Tavren Mail'));
+  const shownAt = Date.now();
   await until('the check', async () => asked.length > 0 || (await press(window, 'Escape', 'alt+h', 'c', 'Return')));
+  assert.ok(Date.now() - shownAt < 25_000, 'after 30 s the program would have asked by itself');
   await until('the question', async () => (await closed('Update found')) && windowNamed('Update ready'));
   const manifest = `latest-${process.platform}-${process.arch}.json`;
   assert.deepEqual(asked.slice(0, 2), [`first/${manifest}`, `second/${manifest}`]);

@@ -5,6 +5,7 @@
 import { appendFileSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { resolveCrashDumpsDir } from '../src/main/crashReporting/crashDumps.ts';
 import { createChromiumDesktop, type ShownDialog } from '../src/runtime/chromium/chromium.ts';
 import { codec } from '../src/runtime/chromium/codec.ts';
@@ -57,6 +58,20 @@ const dialog = () => {
   return last;
 };
 
+/** Like a user, who turns to the window below only once the dialog is gone. Not every button ends one. */
+async function answerDialog(button: string): Promise<void> {
+  const asked = dialog();
+  await asked.click(button);
+  let isOpen = true;
+  for (let tries = 0; isOpen && tries < 20; tries++) {
+    await sleep(20);
+    isOpen = await asked.text().then(
+      () => true,
+      () => false,
+    );
+  }
+}
+
 async function carryOut(action: ApplicationAction): Promise<unknown> {
   switch (action.do) {
     case 'evaluate':
@@ -84,7 +99,7 @@ async function carryOut(action: ApplicationAction): Promise<unknown> {
     case 'dialogText':
       return dialogs.length === 0 ? null : dialog().text();
     case 'answerDialog':
-      return dialog().click(action.button);
+      return answerDialog(action.button);
     case 'chooseInDialog':
       return dialog().choose(action.paths);
     case 'captureDialog':

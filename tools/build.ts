@@ -3,22 +3,20 @@
  * folder that an installer ships: the same programs with their own Node.js, and with the stricter rules of a release.
  * Each version lies there in a folder of its own, so that an update can put another one beside it.
  */
-import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { createRequire } from 'node:module';
+import { chmodSync, cpSync, existsSync, globSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { build, type BuildOptions, type Plugin } from 'esbuild';
 import { PACKED_CLIENTS_FILE } from '../src/main/accounts/oauth/clientConfig.ts';
-import { launchRefusal } from '../src/main/launch/launchPolicy.ts';
 import { CURRENT_FILE, LAUNCHER } from '../src/main/updates/installation.ts';
+import { licenceTexts, notePackages } from './licences.ts';
 import { packedClientsFrom } from './packedClients.ts';
 import { buildPage } from './pageBuild.ts';
 import { root } from './steps.ts';
 
-const require = createRequire(import.meta.url);
-
 /** These carry machine code of their own and are loaded from `node_modules`. */
 const NATIVE_PACKAGES = ['better-sqlite3-multiple-ciphers', '@napi-rs/keyring'];
 const MODEL_RUNTIME = 'onnxruntime-node';
+const MODEL_RUNTIME_CODE = join('bin', 'napi-v6', process.platform, process.arch);
 
 /** How a program for Node.js is bundled. */
 export const NODE_PROGRAM: BuildOptions = {
@@ -63,7 +61,10 @@ export async function buildApplication({ isPackaged }: { isPackaged: boolean }):
   const app = isPackaged ? join(packaged, 'app') : join(root, 'dist');
   // A running application reads its files from `dist/`, so they are replaced one by one.
   if (isPackaged) rmSync(join(root, 'packaged'), { recursive: true, force: true });
+  const packages = new Set<string>();
+  const plugins = isPackaged ? [notePackages(packages)] : [];
   const shared: BuildOptions = {
+    plugins,
     absWorkingDir: root,
     bundle: true,
     logLevel: 'warning',
@@ -96,14 +97,14 @@ export async function buildApplication({ isPackaged }: { isPackaged: boolean }):
         jsx: 'automatic',
         target: 'chrome120',
         loader: { '.woff2': 'file', '.svg': 'file' },
-        plugins: [ownFont],
+        plugins: [ownFont, ...plugins],
       },
       join(app, 'renderer'),
     ),
     buildEngine(program, engine, isPackaged),
   ]);
   for (const file of ['index.html', 'icon.svg']) cpSync(join(root, 'src', 'ui', file), join(app, 'renderer', file));
-  if (isPackaged) shipRuntime(app);
+  if (isPackaged) shipRuntime(app, packages);
   if (clients) writeFileSync(join(packaged, 'resources', PACKED_CLIENTS_FILE), `${JSON.stringify(clients, null, 2)}\n`);
   return { main: join(app, 'main', 'main.js') };
 }
@@ -131,38 +132,43 @@ ${thrift.environment} exec "$here/${node}" ${thrift.options} "$here/engine.mjs" 
   chmodSync(launcher, 0o755);
 }
 
-function shipRuntime(app: string): void {
+function shipRuntime(app: string, bundled: ReadonlySet<string>): void {
   const packaged = dirname(app);
   cpSync(join(root, 'node_modules', 'node', 'bin', 'node'), join(packaged, 'node'));
-  for (const name of NATIVE_PACKAGES) copyPackage(name, join(packaged, 'node_modules'));
-  copyModelRuntime(join(packaged, 'node_modules'));
+  const copied = copyNativePackages(join(packaged, 'node_modules'));
+  const [nodeLicence] = globSync('node_modules/node/node_modules/node-*/LICENSE', { cwd: root });
+  if (!nodeLicence) throw new Error('The licence of Node.js is missing');
+  const texts = licenceTexts([...bundled, ...copied, join(root, dirname(nodeLicence))]);
+  writeFileSync(join(packaged, 'LICENSES.txt'), texts);
   cpSync(join(root, 'resources'), join(packaged, 'resources'), { recursive: true });
   const { name, productName, version, tavrenBuild } = readManifest();
   writeFileSync(
     join(app, 'package.json'),
     `${JSON.stringify({ name, productName, version, type: 'module', tavrenBuild }, null, 2)}\n`,
   );
-  writeFileSync(join(packaged, LAUNCHER), packagedLauncher(), { mode: 0o755 });
+  writeFileSync(join(packaged, LAUNCHER), PACKAGED_LAUNCHER, { mode: 0o755 });
   writeFileSync(join(packaged, '..', CURRENT_FILE), `${version}\n`);
   writeFileSync(join(packaged, '..', LAUNCHER), VERSION_LAUNCHER, { mode: 0o755 });
 }
 
-/** What users start. No update replaces it. */
+/** What users start, also through a link or a shell. No update replaces it. */
 const VERSION_LAUNCHER = `#!/bin/sh
-here="\${0%/*}"
+self="$0"
+while
+  case "$self" in */*) here="\${self%/*}" ;; *) here=. ;; esac
+  [ -L "$self" ]
+do
+  link=$(PATH=/usr/bin:/bin readlink "$self")
+  case "$link" in /*) self="$link" ;; *) self="$here/$link" ;; esac
+done
 read -r version < "$here/${CURRENT_FILE}" || exit 1
 exec "$here/$version/${LAUNCHER}" "$@"
 `;
 
 /** Decides what Node.js and the packages would obey before the program's own launch policy has judged it. */
-function packagedLauncher(): string {
-  const env = { NODE_OPTIONS: '' };
-  const refusal = launchRefusal({ isPackaged: true, env, argv: [], hasSwitch: () => false });
-  return `#!/bin/sh
-if [ "\${NODE_OPTIONS+set}" ]; then
-  echo '${refusal}' >&2
-  exit 1
-fi
+const PACKAGED_LAUNCHER = `#!/bin/sh
+# Empty, it does nothing. The program itself refuses to start with it, where everybody sees why.
+[ "\${NODE_OPTIONS+set}" ] && export NODE_OPTIONS=
 # Each names a file from which foreign code would be loaded.
 unset OPENSSL_CONF NODE_COMPILE_CACHE NAPI_RS_NATIVE_LIBRARY_PATH
 # The program runs the system's own programs. What the user opens from it still finds the user's.
@@ -171,30 +177,39 @@ export PATH=/usr/local/bin:/usr/bin:/bin:/snap/bin
 here=$(dirname "$0")
 exec "$here/node" "$here/app/main/main.js" "$@"
 `;
-}
 
-/** Copies a package with what it depends on and the machine code for this platform. */
-function copyPackage(name: string, target: string): void {
-  const source = join(root, 'node_modules', name);
-  if (!existsSync(source) || existsSync(join(target, name))) return;
-  mkdirSync(dirname(join(target, name)), { recursive: true });
-  cpSync(source, join(target, name), { recursive: true });
-  const manifest = require(join(source, 'package.json')) as Record<string, Record<string, string> | undefined>;
-  for (const needed of Object.keys({ ...manifest['dependencies'], ...manifest['optionalDependencies'] })) {
-    copyPackage(needed, target);
-  }
-}
+/**
+ * What is loaded of the packages with machine code. They bring it for every platform, with its sources and with packages that
+ * only their installation needs.
+ */
+const NATIVE_PARTS: Record<string, string[]> = {
+  'better-sqlite3-multiple-ciphers': [
+    'lib',
+    `prebuilds/${process.platform}-${process.arch}.node`,
+    // Where none was brought, the installation has made it.
+    'build/Release/better_sqlite3.node',
+  ],
+  '@napi-rs/keyring': ['index.js'],
+  'onnxruntime-common': ['dist/cjs'],
+  [MODEL_RUNTIME]: ['dist', MODEL_RUNTIME_CODE],
+};
 
-/** It brings machine code for every platform, and packages that only its installation needs. */
-function copyModelRuntime(target: string): void {
-  const source = join(root, 'node_modules', MODEL_RUNTIME);
-  const machineCode = join('bin', 'napi-v6', process.platform, process.arch);
-  // There is none for some computers. They search by words.
-  if (!existsSync(join(source, machineCode))) return;
-  for (const part of ['package.json', 'dist', machineCode]) {
-    cpSync(join(source, part), join(target, MODEL_RUNTIME, part), { recursive: true });
+/** Answers where the packages lie whose parts were copied. */
+function copyNativePackages(target: string): string[] {
+  const source = join(root, 'node_modules');
+  // The keychain's machine code is a package of its own for each platform.
+  const keychains = globSync('@napi-rs/keyring-*', { cwd: source });
+  // There is no model for some computers. They search by words.
+  const hasModel = existsSync(join(source, MODEL_RUNTIME, MODEL_RUNTIME_CODE));
+  const names = Object.keys(NATIVE_PARTS).filter((name) => hasModel || !name.startsWith('onnxruntime'));
+  for (const name of [...names, ...keychains]) {
+    const parts = NATIVE_PARTS[name];
+    for (const part of parts ? ['package.json', ...parts] : ['']) {
+      const from = join(source, name, part);
+      if (existsSync(from)) cpSync(from, join(target, name, part), { recursive: true });
+    }
   }
-  copyPackage('onnxruntime-common', target);
+  return [...names, ...keychains].map((name) => join(source, name));
 }
 
 if (import.meta.main) {

@@ -50,10 +50,10 @@ const PROGRAMS = {
     what: 'GNOME Keyring, against which the tests keep secrets',
   },
   screen: {
-    names: ['Xvfb', 'xdotool'],
+    names: ['Xvfb', 'xdotool', 'openbox', 'gio'],
     all: true,
-    packages: ['xvfb', 'xdotool'],
-    what: "Xvfb and xdotool, with which the tests work windows and the system's own dialogs",
+    packages: ['xvfb', 'xdotool', 'openbox', 'libglib2.0-bin'],
+    what: "Xvfb, xdotool, openbox and gio, with which the tests work windows and the system's own dialogs",
   },
   readers: {
     names: ['pdftotext', 'pdfimages', 'python3'],

@@ -21,6 +21,8 @@ const refusal = launchRefusal({
 });
 if (refusal) {
   process.stderr.write(`${refusal}\n`);
+  const { sayLastWords } = await import('../runtime/chromium/lastWords.ts');
+  sayLastWords('Tavren Mail', refusal, platform, env);
   process.exit(1);
 }
 

@@ -7,6 +7,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { Desktop, PageContents } from '../runtime/desktop.ts';
 import { createMailAccounts } from './accounts/mailAccounts.ts';
 import { createProviderConnector } from './accounts/oauth/cloudConnect.ts';
+import { createChangedCopies } from './attachments/changedCopies.ts';
 import { createMessageFiles } from './attachments/messageFiles.ts';
 import { createAppActivityTracker, reportAppActivity } from './activity/appActivity.ts';
 import { findClientPackageJson, readAppVersion, readBuildSha } from './build/buildConfig.ts';
@@ -152,6 +153,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<Progr
     { name: 'desktop', run: () => desktop.whenReady() },
     { name: 'main window', run: () => app.mainWindow.open() },
     { name: 'word of settings that cannot be read', run: app.tellOfUnreadableSettings },
+    { name: 'word of changed files that were kept', run: app.tellOfChangedCopies },
     { name: 'return to the application', run: app.reopenOnReturn },
     { name: 'updates', run: app.startUpdates },
     { name: 'control plane' },
@@ -363,14 +365,20 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     desktop.dialogs,
     () => desktop.windows().find((window) => window.isFocused()) ?? mainWindow.current(),
   );
-  const files = createMessageFiles({ desktop, engine, accounts, showBox });
+  const changedCopies = createChangedCopies({ desktop, settings });
+  const files = createMessageFiles({ desktop, engine, accounts, changedCopies, showBox });
   const mailExport = createMailExport({
     desktop,
     engine,
     mainWindow: () => mainWindow.current(),
     printing: createMessagePrinting(desktop.printing, programFolder),
   });
-  const attachmentDrag = createAttachmentDrag({ desktop, accounts, fetchBytes: mailExport.fetchBytes });
+  const attachmentDrag = createAttachmentDrag({
+    desktop,
+    accounts,
+    fetchBytes: mailExport.fetchBytes,
+    changedCopies,
+  });
   const stagedFiles = createStagedFiles({
     userData: desktop.paths.userData,
     seal: engine.storeKey.sealFor('composer files'),
@@ -468,6 +476,16 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     env: process.env,
     showBox,
   });
+  const installMenu = () =>
+    installAppMenu({
+      desktop,
+      version,
+      mainWindow,
+      openPage: links.open,
+      diagnostics: createDiagnosticsActions({ desktop, version, lastUpdateCheck: getLastUpdateCheck }),
+      checkForUpdates: updates && updates.checkNow,
+      lastUpdateCheckLine: () => formatLastUpdateCheckLine(getLastUpdateCheck()),
+    });
   let stopLogs = () => {};
   const pageBegins = new Promise<void>((begins) => channels.askAhead(async () => begins()));
 
@@ -530,6 +548,15 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       desktop.dialogs
         .showMessageBox(question, mainWindow.current() ?? undefined)
         .catch((error: unknown) => console.warn('[tavren-mail][settings] nobody could be told', error));
+    },
+
+    /** Once the page is there, whose look the box takes over. */
+    tellOfChangedCopies(): void {
+      mainWindow.current()?.contents.once('load-finished', () => {
+        changedCopies
+          .tell()
+          .catch((error: unknown) => console.warn('[tavren-mail][attachments] nobody was told', error));
+      });
     },
 
     /** macOS keeps the application running without a window. */
@@ -602,18 +629,9 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     updates: () => updates,
     startUpdates(): void {
       updates = initAutoUpdater({ desktop, programFolder, version, env: process.env, mayQuit });
+      // From now on it can look for updates.
+      if (updates) installMenu();
     },
-
-    installMenu(): void {
-      installAppMenu({
-        desktop,
-        version,
-        mainWindow,
-        openPage: links.open,
-        diagnostics: createDiagnosticsActions({ desktop, version, lastUpdateCheck: getLastUpdateCheck }),
-        checkForUpdates: updates && updates.checkNow,
-        lastUpdateCheckLine: () => formatLastUpdateCheckLine(getLastUpdateCheck()),
-      });
-    },
+    installMenu,
   };
 }

@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
 import {
+  appendFileSync,
+  chownSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -16,7 +18,10 @@ import { afterEach, beforeEach, test } from 'vitest';
 import type { EngineEvent } from '../../engine/events.ts';
 import { STILL_ON_ITS_WAY } from '../../engine/notices.ts';
 import { describeAttachmentDownloadOutcome } from '../../shared/attachmentOutcome.ts';
+import { createFakeDesktop } from '../fakeDesktop.ts';
+import { MemoryStore } from '../settings/persistentStore.ts';
 import { putCachedAttachment, readThroughAttachmentCache, type CachePlace } from './attachmentCache.ts';
+import { createChangedCopies } from './changedCopies.ts';
 import {
   fetchEngineAttachmentContent,
   openEngineAttachment,
@@ -116,17 +121,47 @@ test('nothing is written through a link that lies where the copies go', async ()
   const { all } = ports(PDF);
   const answer = await openEngineAttachment(all, REQUEST);
   assert.equal(!answer.ok && answer.reason, 'write_failed');
-  assert.throws(() => sweepOpenedAttachments(folder), /not a directory/);
+  assert.throws(() => sweepOpenedAttachments(folder, assert.fail), /not a directory/);
   assert.deepEqual(readdirSync(join(folder, 'elsewhere')), []);
 });
 
-test('copies are swept away, unless there is something among them that nobody made here', async () => {
-  const { all } = ports(PDF);
-  for (let time = 0; time < 2; time++) await openEngineAttachment(all, REQUEST);
-  mkdirSync(join(folder, 'tavren-mail-open', 'strange'));
-  assert.throws(() => sweepOpenedAttachments(folder), /unsafe entry/);
-  rmSync(join(folder, 'tavren-mail-open', 'strange'), { recursive: true });
-  assert.deepEqual([sweepOpenedAttachments(folder), sweepOpenedAttachments(folder)], [2, 0]);
+test('copies are swept away, and what somebody changed or unpacked there stays', async () => {
+  const { all, opened } = ports(PDF);
+  for (let time = 0; time < 3; time++) await openEngineAttachment(all, REQUEST);
+  const copies = join(folder, 'tavren-mail-open');
+  appendFileSync(opened[1]!, ' and a remark');
+  writeFileSync(join(copies, 'exported.odt'), 'new');
+  mkdirSync(join(copies, 'unpacked'));
+  const downloads = join(folder, 'downloads');
+  mkdirSync(downloads);
+  writeFileSync(join(downloads, 'report.pdf'), 'of the user');
+
+  const { desktop, boxes } = createFakeDesktop({ userData: folder });
+  Object.assign(desktop.paths, { downloads });
+  const settings = new MemoryStore();
+  const changed = createChangedCopies({ desktop, settings });
+  assert.equal(sweepOpenedAttachments(folder, changed.keep), 2);
+  assert.deepEqual(
+    readdirSync(copies).filter((name) => !name.startsWith('.')),
+    ['unpacked'],
+  );
+  const kept = readdirSync(downloads).map((name) => readFileSync(join(downloads, name), 'utf8'));
+  assert.deepEqual(kept.sort(), ['%PDF-1.7 and a remark', 'new', 'of the user']);
+
+  await createChangedCopies({ desktop, settings }).tell();
+  await createChangedCopies({ desktop, settings }).tell();
+  assert.equal(boxes.length, 1);
+  assert.match(boxes[0]!.detail!, /downloads\/report-[^/]+\.pdf/);
+  assert.match(boxes[0]!.detail!, /downloads\/exported\.odt/);
+});
+
+test.runIf(process.getuid?.() === 0)('another user of the computer is no obstacle', async () => {
+  mkdirSync(join(folder, 'tavren-mail-open'));
+  chownSync(join(folder, 'tavren-mail-open'), 4711, 4711);
+  const { all, opened } = ports(PDF);
+  assert.equal((await openEngineAttachment(all, REQUEST)).ok, true);
+  assert.equal(sweepOpenedAttachments(folder, assert.fail), 1);
+  assert.deepEqual([existsSync(opened[0]!), readdirSync(folder)], [false, ['tavren-mail-open']]);
 });
 
 const refusals: [name: string, port: ReturnType<typeof answering>, reason: string][] = [

@@ -17,6 +17,7 @@ import {
   type FetchedBytes,
 } from './engineFetch.ts';
 import { mimeFromFilename, sanitizeAttachmentFilename } from './fileNames.ts';
+import { noteCopy } from './givenCopies.ts';
 import { pathForOpenedCopy } from './openedFiles.ts';
 import { planAttachmentOpen } from './safety.ts';
 import { unlinkWrittenAttachment, writeAttachmentSafely, type SafeWriteOptions } from './safeWrite.ts';
@@ -123,6 +124,7 @@ export async function openEngineAttachment(
     unlinkWrittenAttachment(path);
     return refuse(written.reason);
   }
+  noteCopy(path);
   const refusal = await ports.openPath(path).catch(() => 'failed');
   return refusal.trim() ? { ok: false, reason: 'open_failed' } : { ok: true, opened: true, filename };
 }

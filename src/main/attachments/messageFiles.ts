@@ -5,6 +5,7 @@ import type { Channels } from '../channels/channels.ts';
 import type { MailEngine } from '../mailEngine.ts';
 import type { ShowAbortableBox } from '../window/abortableBox.ts';
 import { createAttachmentDialogs } from './attachmentDialogs.ts';
+import type { ChangedCopies } from './changedCopies.ts';
 import { registerAttachmentChannels } from './channels.ts';
 import { saveBytesToDownloadsDir, sweepOpenedAttachments } from './openedFiles.ts';
 
@@ -12,16 +13,17 @@ export interface MessageFilesPorts {
   desktop: Pick<Desktop, 'paths' | 'shell'>;
   engine: Pick<MailEngine, 'supervisor' | 'storeKey'>;
   accounts: Pick<MailAccounts, 'isWritable'>;
+  changedCopies: Pick<ChangedCopies, 'keep'>;
   showBox: ShowAbortableBox;
 }
 
-export function createMessageFiles({ desktop, engine, accounts, showBox }: MessageFilesPorts) {
+export function createMessageFiles({ desktop, engine, accounts, changedCopies, showBox }: MessageFilesPorts) {
   const { paths, shell } = desktop;
   return {
     /** Copies that other programs had open stay until the next start or end of this one. */
     sweep(moment: 'start' | 'quit'): void {
       try {
-        sweepOpenedAttachments(paths.temp);
+        sweepOpenedAttachments(paths.temp, changedCopies.keep);
       } catch (error) {
         console.error(`[tavren-mail][attachments] ${moment} temp sweep failed`, error);
       }

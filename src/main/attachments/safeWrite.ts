@@ -172,11 +172,13 @@ export function isTaken(path: string): boolean {
 const LEFT_BEHIND_MS = 60 * 60_000;
 const UNFINISHED = /^\.tavren-mail-[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}\.part$/;
 
+export const isUnfinished = (name: string): boolean => UNFINISHED.test(name);
+
 /** What a program of before has not finished holds somebody's mail. */
 function removeLeftovers(folder: string): void {
   try {
     for (const name of readdirSync(folder)) {
-      if (!UNFINISHED.test(name)) continue;
+      if (!isUnfinished(name)) continue;
       const path = join(folder, name);
       const found = lstatSync(path);
       if (found.isFile() && Date.now() - found.mtimeMs > LEFT_BEHIND_MS) unlinkWrittenAttachment(path);

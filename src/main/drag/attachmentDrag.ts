@@ -1,8 +1,10 @@
 /** Files dragged out of a window, put together with the desktop and the accounts. */
-import { chmodSync, existsSync, lstatSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { chmodSync, existsSync, lstatSync, mkdtempSync, readdirSync } from 'node:fs';
 import { join, resolve, sep } from 'node:path';
 import type { Desktop } from '../../runtime/desktop.ts';
 import type { MailAccounts } from '../accounts/mailAccounts.ts';
+import type { ChangedCopies } from '../attachments/changedCopies.ts';
+import { noteCopy, removeCopy, sweepCopies } from '../attachments/givenCopies.ts';
 import { applyQuarantine, applySecureMode, isTaken, writeForOwner } from '../attachments/safeWrite.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { FetchAttachmentBytes } from '../export/attachmentBytes.ts';
@@ -13,14 +15,14 @@ const SWEEP_EVERY_MS = 60_000;
 const FOLDER_PREFIX = 'tavren-mail-drag-';
 
 /** Copies that a program of before could not remove. Another user's folder stays, and so does whatever is no folder. */
-function removeLeftCopies(tempDir: string): void {
+function removeLeftCopies(tempDir: string, keep: (path: string) => void): void {
   if (!existsSync(tempDir)) return;
   try {
     for (const name of readdirSync(tempDir).filter((entry) => entry.startsWith(FOLDER_PREFIX))) {
       const folder = join(tempDir, name);
       const found = lstatSync(folder);
       const isOurs = found.isDirectory() && found.uid === (process.getuid?.() ?? found.uid);
-      if (isOurs) rmSync(folder, { recursive: true, force: true });
+      if (isOurs) sweepCopies(folder, keep);
     }
   } catch (error) {
     console.error('[tavren-mail][drag] copies of before could not be removed', error);
@@ -31,10 +33,12 @@ export interface AttachmentDragPorts {
   desktop: Pick<Desktop, 'paths' | 'platform' | 'startFileDrag'>;
   accounts: Pick<MailAccounts, 'isWritable'>;
   fetchBytes: FetchAttachmentBytes;
+  changedCopies: Pick<ChangedCopies, 'keep'>;
 }
 
-export function createAttachmentDrag({ desktop, accounts, fetchBytes }: AttachmentDragPorts) {
+export function createAttachmentDrag({ desktop, accounts, fetchBytes, changedCopies }: AttachmentDragPorts) {
   const { paths, platform, startFileDrag } = desktop;
+  const keep = (path: string) => changedCopies.keep(path);
   let sweeping: NodeJS.Timeout | undefined;
   const stager = new AttachmentDragStager({
     fetchBytes,
@@ -49,17 +53,18 @@ export function createAttachmentDrag({ desktop, accounts, fetchBytes }: Attachme
     chmodFile: applySecureMode,
     quarantineFile: (path) => applyQuarantine(path, { platform }),
     platform,
-    removeFile: (path) => rmSync(path, { force: true }),
-    removeDir: (path) => rmSync(path, { recursive: true, force: true }),
+    noteFile: noteCopy,
+    removeFile: removeCopy,
+    removeDir: (path) => void sweepCopies(path, keep),
     existsSync: isTaken,
     joinPath: join,
     resolvePath: resolve,
     sep,
   });
   return {
-    sweep: () => removeLeftCopies(paths.temp),
+    sweep: () => removeLeftCopies(paths.temp, keep),
     registerChannels: (channels: Channels) => registerAttachmentDragChannels(channels, stager, startFileDrag),
-    /** No copy outlives the program. */
+    /** No copy outlives the program, unless somebody changed it. */
     stop(): void {
       clearInterval(sweeping);
       stager.dispose();

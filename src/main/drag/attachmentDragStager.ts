@@ -23,6 +23,8 @@ export interface AttachmentDragDeps extends Pick<SafeWriteOptions, 'chmodFile' |
   makeStagingDir(): string;
   writeFile(path: string, bytes: Uint8Array): void;
   platform?: NodeJS.Platform;
+  /** It is whole, and nobody has got it yet. */
+  noteFile?(path: string): void;
   removeFile(path: string): void;
   removeDir(path: string): void;
   existsSync(path: string): boolean;
@@ -186,6 +188,7 @@ export class AttachmentDragStager {
 
     const written = await this.#write(folder, item, bytes);
     if (!written.ok) return written;
+    this.#deps.noteFile?.(written.path);
     const file = { key, path: written.path, sizeBytes: bytes.byteLength, stagedAt: 0 };
     this.#staged.set(key, file);
     return handOver(file);

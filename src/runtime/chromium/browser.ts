@@ -141,17 +141,22 @@ function merged(old: Preferences, wanted: Preferences): Preferences {
 
 /**
  * Here the browser would write down, for its next start, what its windows show and what was typed into their fields: the
- * words of a letter. Where a file takes the folder's place, it goes without.
+ * words of a letter. What it encrypts there has a key that is the same everywhere.
  */
-function closeSessions(path: string) {
-  rmSync(path, { recursive: true, force: true });
-  writeFileSync(path, '', { mode: 0o600 });
+const SESSION_FOLDERS = ['Sessions', 'Sessions_Encrypted'];
+
+/** Where a file takes the folder's place, the browser goes without. */
+function closeSessions(profile: string) {
+  for (const name of SESSION_FOLDERS) {
+    rmSync(join(profile, name), { recursive: true, force: true });
+    writeFileSync(join(profile, name), '', { mode: 0o600 });
+  }
 }
 
 function prepareProfile(folder: string) {
   mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 });
   chmodSync(folder, 0o700);
-  closeSessions(join(folder, 'Default', 'Sessions'));
+  closeSessions(join(folder, 'Default'));
   const file = join(folder, 'Default', 'Preferences');
   let old: Preferences = {};
   try {
@@ -229,8 +234,10 @@ export function launchBrowser(options: BrowserOptions): Browser {
   const shared = [
     `--user-data-dir=${profileFolder}`,
     `--class=${options.windowClass}`,
-    // Only root needs this: Chromium refuses to start its sandbox as root. --test-type hides the bar that says so.
-    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    // Otherwise a bar above each page warns of switches that close the page's ways out.
+    '--test-type',
+    // Only root needs this: Chromium refuses to start its sandbox as root.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
     ...(isHeadless ? ['--headless=new'] : []),
   ];
   const env: NodeJS.ProcessEnv = {

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { createServer } from 'node:http';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { createSocket } from 'node:dgram';
 import { tmpdir } from 'node:os';
@@ -453,6 +453,14 @@ test('a page may ask to stay when the user closes it or quits, and never where t
   assert.deepEqual(happened, ['refused', 'closed']);
 });
 
+/** The browser's own record of what its windows show and what was typed into them, wherever it puts it. */
+function sessionRecords(): string[] {
+  const profile = join(folder, 'data', 'windows');
+  const files = readdirSync(profile, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  const isRecord = (path: string) => readFileSync(path).subarray(0, 4).toString() === 'SNSS';
+  return files.map(({ parentPath, name }) => join(parentPath, name)).filter(isRecord);
+}
+
 test('quitting runs its steps in order and ends the browser; local storage is there after the next start', async () => {
   await window.contents.runScript(`localStorage.setItem('draft', 'unsent')`);
   const other = await openWindow();
@@ -467,6 +475,7 @@ test('quitting runs its steps in order and ends the browser; local storage is th
   desktop.on('window-all-closed', () => void steps.push('never: the application is quitting already'));
   await desktop.quit();
   assert.deepEqual({ steps, exits }, { steps: ['first', 'second'], exits: [0] });
+  assert.deepEqual(sessionRecords(), []);
   desktop = start();
   await desktop.whenReady();
   window = await openWindow();

@@ -1,12 +1,13 @@
 /** The desktop on the system's Chromium: this file puts the host's parts together. */
 import { mkdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { delimiter, join } from 'node:path';
+import { join } from 'node:path';
 import type { AppWindow, Desktop, DesktopEvents, MenuRole, PermissionRequest, WindowOptions } from '../desktop.ts';
 import { createBusNotifications } from '../dbus/notifications.ts';
 import { createSessionBus } from '../dbus/sessionBus.ts';
 import { CannotShowWindowsError, findBrowser, hasDisplay, isProgram, launchBrowser } from './browser.ts';
 import { createChannels } from './channels.ts';
+import { installDesktopEntry } from './desktopEntry.ts';
 import { createDialogs, type ShownDialog } from './dialogs.ts';
 import { evaluate, ignoreGone, type Session } from './devtools.ts';
 import { createDriver, type WindowDriver } from './driver.ts';
@@ -14,13 +15,13 @@ import { createEmitter } from './emitter.ts';
 import { createFirstPlace, type SystemLook } from './firstPlace.ts';
 import { createHosts } from './hosts.ts';
 import { createKeychain, openKeychain, takeKeychain } from './keychain.ts';
-import { lastWords } from './lastWords.ts';
+import { sayLastWords } from './lastWords.ts';
 import { createMenus } from './menus.ts';
 import { createNotifications } from './notifications.ts';
 import { grantPermissions } from './permissions.ts';
 import { watchPower } from './power.ts';
 import { createPrinting } from './printing.ts';
-import { runProgram, startAgain, startProgram } from './programs.ts';
+import { runProgram, startAgain } from './programs.ts';
 import type { ShellMessage } from './shellWorld.ts';
 import { lockInstance, socketPath, type InstanceLock } from './singleInstance.ts';
 import { createProtocolClients, createSystemShell } from './systemShell.ts';
@@ -107,6 +108,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     for (const window of windows()) pageOf(window)?.sendSnapshot(channel, value);
   });
   const windows = () => hosts.all().flatMap((one) => one.windows.all());
+  const focusedWindow = () => windows().find((window) => window.isFocused());
   const hostOf = (window: AppWindow) => hosts.all().find((one) => one.windows.pageOf(window))?.windows;
   const pageOf = (window: AppWindow) => hostOf(window)?.pageOf(window);
   const firstPlace = createFirstPlace(join(userDataDir, 'windows'), appName, () => system);
@@ -227,10 +229,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   function sayWhy(reason: unknown) {
     const isKnown = reason instanceof CannotShowWindowsError;
     console.error(isKnown ? reason.message : reason);
-    if (!isKnown || isHeadless || !hasDisplay(platform, env)) return;
-    const searched = (env['PATH'] ?? '').split(delimiter).filter(Boolean);
-    const words = lastWords(appName, reason.message, { platform, searched, isProgram });
-    startProgram(words.program, words.args, { ...env, ...words.env }).catch(() => {});
+    if (isKnown && !isHeadless) sayLastWords(appName, reason.message, platform, env);
   }
   const open = async () => (await hosts.get()).windows;
 
@@ -243,7 +242,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     isHeadless,
     open,
     useUnseen: async (job) => (isHeadless ? job(await open()) : useUnseenBrowser((unseen) => job(unseen.windows))),
-    focused: () => windows().find((window) => window.isFocused()),
+    focused: focusedWindow,
     appName,
     platform,
     run: runProgram,
@@ -263,10 +262,8 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     env,
     isHeadless,
     run: runProgram,
-    isDark(parent) {
-      const below = parent ?? windows()[0];
-      return (below && pageOf(below)?.showsDark()) ?? system.isDark;
-    },
+    windowInFront: () => focusedWindow() ?? windows()[0],
+    isDark: (parent) => (parent && pageOf(parent)?.showsDark()) ?? system.isDark,
     open,
     onDialog: options.onDialog,
   });
@@ -325,10 +322,22 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     })());
   let readying: Promise<unknown> | undefined;
   const getReady = async () => {
-    await (readying ??= Promise.all([unlock(), open()]));
+    await (readying ??= Promise.all([unlock(), open().then(() => introduce())]));
   };
 
   const systemPorts = { platform, env, run: runProgram };
+
+  /** Makes the program known to the desktop. Answers where. */
+  function introduce(scheme?: string): string | undefined {
+    const { launcher, iconPath } = options;
+    if (platform !== 'linux' || options.isTrial || !launcher || !iconPath) return undefined;
+    try {
+      return installDesktopEntry({ id: slug, appName, launcher, iconPath }, env, scheme);
+    } catch (error) {
+      console.warn('[tavren-mail][desktop-entry] not written', error);
+      return undefined;
+    }
+  }
 
   return {
     host: {
@@ -383,7 +392,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       prefersReducedMotion: () => system.isReducedMotion,
       onChanged: (listener) => appearance.on('changed', listener),
     },
-    protocolClients: createProtocolClients(systemPorts, `${slug}.desktop`),
+    protocolClients: createProtocolClients(systemPorts, `${slug}.desktop`, introduce),
     async startEarly() {
       // Whoever asks for the lock and for readiness later gets these same answers, a failure included.
       const isFirst = await requestLock().catch(() => false);

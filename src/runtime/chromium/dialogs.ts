@@ -49,6 +49,8 @@ export interface DialogPorts {
   env: NodeJS.ProcessEnv;
   isHeadless: boolean;
   run: RunProgram;
+  /** Where a question belongs that names no window. */
+  windowInFront(): AppWindow | undefined;
   /** Whether the windows around the dialog show themselves dark. */
   isDark(parent: AppWindow | undefined): boolean;
   open(): Promise<Windows>;
@@ -78,6 +80,7 @@ interface DialogWindow<Answer> {
 
 /** A click or a key so soon after the dialog appeared was meant for what was there before. */
 const DEAF_MS = 250;
+const LONGEST_UNCOVER_MS = 300;
 const MESSAGE_WIDTH = 480;
 const GUESSED_MESSAGE_HEIGHT = 190;
 const FILE_SIZE = { width: 820, height: 560 };
@@ -101,9 +104,13 @@ export interface RuntimeDialogs extends Dialogs {
 export function createDialogs(ports: DialogPorts): RuntimeDialogs {
   let isShowing = false;
   let last: Promise<unknown> = Promise.resolve();
+  /** Ends the dialog of the system that is open. */
+  let giveUp: (() => void) | undefined;
 
   /** Waits for the dialog before. `cancelled` settles it early, also while it waits. */
   function inTurn<Answer>(cancelled: Promise<Answer>, show: () => Promise<Answer>): Promise<Answer> {
+    // Nobody can bring a dialog of the system to the front again. Who has turned from it to a window does without it.
+    if (ports.windowInFront()?.isFocused()) giveUp?.();
     let isOver = false;
     void cancelled.then(() => (isOver = true));
     const shown = last.then(async () => {
@@ -153,10 +160,13 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
     });
     void cancelled.then(() => closed.resolve(cancelAnswer));
     void windows.ended().then(() => closed.resolve(cancelAnswer));
-    // The window below stays visible and takes no input; who turns to it finds the dialog in front again.
+    const showInFront = () => browser.tell('Target.activateTarget', { targetId });
+    const uncover = parent && windows.cover(parent, showInFront);
+    // Until the dialog has the keyboard, also the frames of the page get no key. A page that ignores all input would not
+    // notice that the user turns to it.
     const below = parent && windows.pageOf(parent)?.session();
-    const stopFocus = parent?.on('focus', () => browser.tell('Target.activateTarget', { targetId }));
-    below?.tell('Input.setIgnoreInputEvents', { ignore: true });
+    const ignoreInput = (ignore: boolean) => below?.tell('Input.setIgnoreInputEvents', { ignore });
+    ignoreInput(true);
     try {
       await session.send('Runtime.enable');
       await session.send('Runtime.addBinding', { name: '__tavrenDialogPost' });
@@ -181,12 +191,14 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
         },
       };
       const answer = use(dialog);
-      browser.tell('Target.activateTarget', { targetId });
+      showInFront();
+      ignoreInput(false);
       return await Promise.race([answer, closed.promise]);
     } finally {
       stopClosed();
-      stopFocus?.();
-      below?.tell('Input.setIgnoreInputEvents', { ignore: false });
+      ignoreInput(false);
+      // The next key is meant for the page, which may be busy, or hang.
+      await Promise.race([uncover?.(), delay(LONGEST_UNCOVER_MS)]);
       browser.tell('Target.closeTarget', { targetId });
       if (parent && !parent.isDestroyed()) parent.focus();
     }
@@ -234,7 +246,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
     }
   }
 
-  async function showMessageBox(options: MessageBoxOptions, parent?: AppWindow): Promise<MessageBoxResult> {
+  async function showMessageBox(options: MessageBoxOptions, parent = ports.windowInFront()): Promise<MessageBoxResult> {
     const { buttons, cancelId, defaultId = 0, checkboxChecked = false } = options;
     const cancelAnswer = { response: cancelId, checkboxChecked };
     // Windows puts the main button first, the other systems put it last.
@@ -327,20 +339,32 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
     });
   }
 
-  function showFileDialog(request: FileRequest, parent?: AppWindow): Promise<string[] | null> {
+  function showFileDialog(request: FileRequest, parent = ports.windowInFront()): Promise<string[] | null> {
     const searched = (ports.env['PATH'] ?? '').split(delimiter).filter(Boolean);
     const isOwn = ports.isHeadless || ports.onDialog;
     const command = isOwn ? undefined : systemFileDialog(request, { ...ports, searched, isProgram, isFolder });
-    return ask<string[] | null>(parent, null, async (cancelled) => {
-      if (!command) return drawOwnFileDialog(request, parent, cancelled);
+    if (!command) {
+      return ask<string[] | null>(parent, null, (cancelled) => drawOwnFileDialog(request, parent, cancelled));
+    }
+    const given = new AbortController();
+    const show = async (cancelled: Promise<void>) => {
+      giveUp = () => given.abort();
       const abort = new AbortController();
       void cancelled.then(() => abort.abort());
       const { program, args, env = {}, read } = command;
-      return read(await ports.run(program, args, { env, signal: abort.signal }));
-    });
+      try {
+        return read(await ports.run(program, args, { env, signal: abort.signal }));
+      } finally {
+        giveUp = undefined;
+      }
+    };
+    return ask<string[] | null>(parent, null, show, given.signal);
   }
 
-  function showPrintDialog({ names, preferred }: PrintQueues, parent?: AppWindow): Promise<PrintChoice | null> {
+  function showPrintDialog(
+    { names, preferred }: PrintQueues,
+    parent = ports.windowInFront(),
+  ): Promise<PrintChoice | null> {
     const view = { printers: names, preferred: names.find((name) => name === preferred) ?? names[0]! };
     return ask<PrintChoice | null>(parent, null, (cancelled) =>
       withWindow<PrintChoice | null>({

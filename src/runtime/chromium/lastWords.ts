@@ -1,5 +1,7 @@
 /** Says why there are no windows. Whoever clicked an icon reads no terminal, and the browser cannot be asked. */
-import { join } from 'node:path';
+import { delimiter, join } from 'node:path';
+import { hasDisplay, isProgram } from './browser.ts';
+import { startProgram } from './programs.ts';
 
 export interface LastWordsPlace {
   platform: NodeJS.Platform;
@@ -49,4 +51,12 @@ export function lastWords(
   const [name, text] = [JSON.stringify(title), JSON.stringify(message)];
   const details = [name, '0', '"dialog-error"', name, text, '[]', "{'urgency': <byte 2>}", '0'];
   return { program: 'gdbus', args: ['call', '--session', ...NOTIFY, ...details] };
+}
+
+/** The sentence stays when this process ends, which it may do at once. */
+export function sayLastWords(title: string, message: string, platform: NodeJS.Platform, env: NodeJS.ProcessEnv): void {
+  if (!hasDisplay(platform, env)) return;
+  const searched = (env['PATH'] ?? '').split(delimiter).filter(Boolean);
+  const words = lastWords(title, message, { platform, searched, isProgram });
+  startProgram(words.program, words.args, { ...env, ...words.env }).catch(() => {});
 }

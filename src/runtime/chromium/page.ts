@@ -234,7 +234,8 @@ export function createPage(id: string, ports: PagePorts) {
   /** Calls the runtime's own script in the top frame. */
   async function shell<Name extends keyof Shell>(name: Name, ...args: Parameters<Shell[Name]>): Promise<unknown> {
     const contextId = frames?.topContext(RUNTIME_WORLD);
-    if (!session || contextId === undefined) return undefined;
+    // The browser would keep it for the page that takes the place of a crashed one.
+    if (!session || hasCrashed || contextId === undefined) return undefined;
     const { result } = await session.send('Runtime.evaluate', {
       contextId,
       expression: `__tavrenShell.${name}(...${JSON.stringify(args)})`,

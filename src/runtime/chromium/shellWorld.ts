@@ -17,6 +17,8 @@ export type ShellMessage =
   | { kind: 'key'; press: KeyPress }
   | { kind: 'chosen'; menu: number; id: number }
   | { kind: 'painted' }
+  /** Somebody clicks or types into a page that is covered. */
+  | { kind: 'covered' }
   /** The menu bar that the document started with. */
   | { kind: 'bar'; menu: number }
   | {
@@ -36,6 +38,8 @@ export interface Shell {
   openByKey(press: KeyPress): void;
   popup(menu: number, entries: MenuEntry[], x: number, y: number): void;
   reportPaint(): void;
+  /** A covered page stays visible and takes neither clicks nor keys. */
+  cover(isCovered: boolean): void;
   selectWord(): void;
   copy(text: string): boolean;
 }
@@ -182,7 +186,8 @@ export function installShell(makeMenuView: typeof createMenuView, seed: ShellSee
   const tellFocus = () => tell({ kind: 'focus', isFocused: document.hasFocus() });
   // Focus that moves into a frame of the page blurs the window object, yet the window keeps it.
   window.addEventListener('focus', tellFocus);
-  window.addEventListener('blur', () => setTimeout(tellFocus));
+  // On its way back to the window it may be nowhere for a moment, and nothing tells when it has arrived.
+  window.addEventListener('blur', () => setTimeout(tellFocus, 50));
   document.addEventListener('visibilitychange', () => {
     tell({ kind: 'visible', isVisible: document.visibilityState === 'visible' });
   });
@@ -208,6 +213,23 @@ export function installShell(makeMenuView: typeof createMenuView, seed: ShellSee
   reduced.addEventListener('change', tellAppearance);
   tellAppearance();
 
+  // ----------------------------------------------------------------------------------------- cover
+
+  // Once it is told to ignore input, the browser does not even say that the user turned to the window.
+  const shield = document.createElement('tavren-shield');
+  shield.style.cssText = 'all: initial; position: fixed; inset: 0; z-index: 2147483647';
+  const INPUT =
+    'pointerdown pointerup mousedown mouseup click auxclick dblclick contextmenu keydown keypress keyup dragover drop';
+  for (const name of INPUT.split(' ')) {
+    const refuse = (event: Event) => {
+      if (!shield.isConnected || !event.isTrusted) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      if (name === 'pointerdown' || name === 'keydown') tell({ kind: 'covered' });
+    };
+    window.addEventListener(name, refuse, true);
+  }
+
   // ----------------------------------------------------------------------------------------- menus
 
   if (seed.menuBar) tell({ kind: 'bar', menu: seed.menuBar.menu });
@@ -224,6 +246,10 @@ export function installShell(makeMenuView: typeof createMenuView, seed: ShellSee
     openByKey: (press) => void menuView.openByKey(press),
     reportPaint() {
       requestAnimationFrame(() => setTimeout(() => tell({ kind: 'painted' })));
+    },
+    cover(isCovered) {
+      if (isCovered) document.documentElement.append(shield);
+      else shield.remove();
     },
     selectWord() {
       const selection = window.getSelection();

@@ -70,15 +70,21 @@ export function createSystemShell({ platform, env, run }: SystemPorts): SystemSh
   }
 }
 
-/** Only Linux lets a program that is not installed by the system's own means become the one for a scheme. */
+/**
+ * Only Linux lets a program that is not installed by the system's own means become the one for a scheme. Asked for that,
+ * `xdg-settings` would on some desktops make it the web browser as well.
+ */
 export function createProtocolClients(
   { platform, run }: Omit<SystemPorts, 'env'>,
   desktopFile: string,
+  /** Answers the folder of the desktop's entries; undefined for a program that has none there. */
+  offerFor: (scheme: string) => string | undefined,
 ): ProtocolClients {
-  const settings = (...args: string[]) => run('xdg-settings', args, { timeoutMs: OPEN_TIMEOUT_MS });
+  const mime = (...args: string[]) => run('xdg-mime', args, { timeoutMs: OPEN_TIMEOUT_MS });
+  const typeOf = (scheme: string) => `x-scheme-handler/${scheme}`;
   async function isDefaultFor(scheme: string) {
     if (platform !== 'linux') return false;
-    const { exitCode, output } = await settings('get', 'default-url-scheme-handler', scheme);
+    const { exitCode, output } = await mime('query', 'default', typeOf(scheme));
     return exitCode === 0 && output.trim() === desktopFile;
   }
   return {
@@ -86,8 +92,10 @@ export function createProtocolClients(
     async setDefaultFor(scheme, isDefault) {
       // There is no way back but to name another application, which is the user's choice.
       if (!isDefault) return !(await isDefaultFor(scheme));
-      if (platform !== 'linux') return false;
-      const { exitCode } = await settings('set', 'default-url-scheme-handler', scheme, desktopFile);
+      const entries = platform === 'linux' ? offerFor(scheme) : undefined;
+      if (!entries) return false;
+      await run('update-desktop-database', [entries], { timeoutMs: OPEN_TIMEOUT_MS });
+      const { exitCode } = await mime('default', desktopFile, typeOf(scheme));
       return exitCode === 0 && isDefaultFor(scheme);
     },
   };

@@ -34,6 +34,7 @@ interface OpenWindow {
   detach(): void;
   close(): void;
   minimize(): void;
+  cover(onTurnedTo: () => void): () => Promise<unknown>;
 }
 
 export const DEFAULT_SIZE = { width: 1280, height: 800 };
@@ -78,6 +79,7 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
     let isFocused = false;
     let isMinimized = false;
     let isDestroyed = false;
+    let onTurnedTo: (() => void) | undefined;
 
     async function setBounds(change: object) {
       if (windowId !== undefined) await targets.browser.send('Browser.setWindowBounds', { windowId, bounds: change });
@@ -113,7 +115,9 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
         isFocused = message.isFocused;
         events.emit(isFocused ? 'focus' : 'blur');
         ports.onFocusChanged();
-      } else ports.onShell(window, message);
+        if (isFocused) onTurnedTo?.();
+      } else if (message.kind === 'covered') onTurnedTo?.();
+      else ports.onShell(window, message);
     }
 
     const page = createPage(randomUUID(), {
@@ -208,6 +212,16 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
         page.detach();
       },
       minimize: () => void setBounds({ windowState: 'minimized' }).then(readBounds).catch(ignoreGone),
+      cover(listener) {
+        // A page that goes or comes meanwhile is not covered.
+        const show = (isCovered: boolean) => page.shell('cover', isCovered).catch(() => {});
+        onTurnedTo = listener;
+        void show(true);
+        return () => {
+          onTurnedTo = undefined;
+          return show(false);
+        };
+      },
       close() {
         if (isDestroyed) return;
         isDestroyed = true;
@@ -250,6 +264,8 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
     placed: async (window: AppWindow) => entryOf(window)?.placed(),
     displays: () => targets.displays(),
     minimize: (window: AppWindow) => entryOf(window)?.minimize(),
+    /** Until the returned function is called, the window takes no input and says when the user turns to it. */
+    cover: (window: AppWindow, onTurnedTo: () => void) => entryOf(window)?.cover(onTurnedTo),
     openDevTools(window: AppWindow) {
       targets.browser.tell('Target.openDevTools', { targetId: entryOf(window)?.target()?.targetId });
     },

@@ -5,6 +5,7 @@ import { mkdtempSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, test, vi } from 'vitest';
 import { until } from '../../../tools/until.ts';
 import { createBusNotifications } from './notifications.ts';
@@ -147,6 +148,17 @@ test('a bus that takes connections and says nothing is given up, and asked anew'
   }
   vi.useRealTimers();
   await until('it was asked anew', () => asked === 2);
+});
+
+test('a desktop without notifications is complained of once', async () => {
+  const notifications = start(await startBus());
+  const complain = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  endings.push(() => complain.mockRestore());
+  notifications.show({ title: 'one', body: '' });
+  await until('somebody complains', () => complain.mock.calls.length > 0);
+  notifications.show({ title: 'two', body: '' });
+  await sleep(300);
+  assert.equal(complain.mock.calls.length, 1);
 });
 
 test('the count on the icon is told when it changes', async () => {

@@ -30,6 +30,7 @@ export function createBusNotifications({ bus, appName, desktopEntry, iconPath }:
   let service: string | undefined;
   let readsMarkup: Promise<boolean> | undefined;
   let toldCount = 0;
+  let hasFailed = false;
 
   bus.listen(`type='signal',sender='${NAME}',interface='${NAME}'`, ({ sender, member, body }: BusMessage) => {
     const [id, what] = body as [number, unknown];
@@ -78,7 +79,14 @@ export function createBusNotifications({ bus, appName, desktopEntry, iconPath }:
   return {
     isSupported: () => true,
     show(options) {
-      show(options).catch((error: unknown) => console.warn('A notification could not be shown:', error));
+      show(options).then(
+        () => (hasFailed = false),
+        (error: unknown) => {
+          // A desktop without notifications refuses each of them.
+          if (!hasFailed) console.warn('[tavren-mail][notifications][not-shown] the desktop refuses them:', error);
+          hasFailed = true;
+        },
+      );
     },
     setBadgeCount(count) {
       if (count === toldCount) return;

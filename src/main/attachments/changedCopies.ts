@@ -1,0 +1,72 @@
+/**
+ * Copies of mailed files that the user changed in another program. The system clears its temporary folder, so they go to
+ * the downloads, and the next start says so: while the program ends, nobody can be told any more.
+ */
+import { copyFileSync, renameSync, rmSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import type { Desktop } from '../../runtime/desktop.ts';
+import type { PersistentStore } from '../settings/persistentStore.ts';
+import { uniqueDownloadPath } from './openedFiles.ts';
+
+const SETTING = 'attachments.changedCopies';
+
+export interface ChangedCopiesPorts {
+  desktop: Pick<Desktop, 'dialogs' | 'paths'>;
+  settings: PersistentStore;
+}
+
+export type ChangedCopies = ReturnType<typeof createChangedCopies>;
+
+export function createChangedCopies({ desktop, settings }: ChangedCopiesPorts) {
+  const untold = () => {
+    const paths = settings.get(SETTING, []);
+    return Array.isArray(paths) ? paths.filter((path) => typeof path === 'string') : [];
+  };
+
+  function moveToDownloads(path: string, name: string): string {
+    const { downloads } = desktop.paths;
+    const place = uniqueDownloadPath(downloads, name);
+    try {
+      renameSync(path, place);
+    } catch {
+      // It lies on another disk. A copy that breaks off must not pass for the file.
+      const unfinished = join(downloads, `.${basename(place)}.part`);
+      try {
+        copyFileSync(path, unfinished);
+        renameSync(unfinished, place);
+      } finally {
+        rmSync(unfinished, { force: true });
+      }
+      rmSync(path);
+    }
+    return place;
+  }
+
+  return {
+    keep(path: string, name = basename(path)): void {
+      let place = path;
+      try {
+        place = moveToDownloads(path, name);
+      } catch (error) {
+        console.error('[tavren-mail][attachments] a changed copy stays where it was', error);
+      }
+      // A start that can't move it finds it again.
+      if (!untold().includes(place)) settings.set(SETTING, [...untold(), place]);
+    },
+
+    async tell(): Promise<void> {
+      const paths = untold();
+      if (paths.length === 0) return;
+      await desktop.dialogs.showMessageBox({
+        type: 'info',
+        title: 'Changed files were kept',
+        message: 'You changed files that you had opened from messages. They are kept here:',
+        detail: paths.join('\n'),
+        buttons: ['OK'],
+        defaultId: 0,
+        cancelId: 0,
+      });
+      settings.delete(SETTING);
+    },
+  };
+}

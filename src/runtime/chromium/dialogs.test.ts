@@ -1,0 +1,90 @@
+import assert from 'node:assert/strict';
+import { spawn, type ChildProcess } from 'node:child_process';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterAll, beforeAll, test } from 'vitest';
+import { startScreen, type Screen } from '../../../tools/screen.ts';
+import { until } from '../../../tools/until.ts';
+import type { AppWindow } from '../desktop.ts';
+import { createChromiumDesktop, type ChromiumDesktop } from './chromium.ts';
+import { runProgram } from './programs.ts';
+
+const PAGE = `<!doctype html><title>Below</title><body><script>
+  globalThis.seen = [];
+  for (const name of ['click', 'keydown']) addEventListener(name, () => seen.push(name));
+</script>`;
+
+const folder = mkdtempSync(join(tmpdir(), 'dialogs-'));
+let screen: Screen;
+let windowManager: ChildProcess;
+let desktop: ChromiumDesktop;
+let window: AppWindow;
+
+const xdotool = async (...args: string[]) => (await runProgram('xdotool', args)).output.trim();
+const inFront = (name: string) =>
+  until(`"${name}" is in front`, async () => (await xdotool('getactivewindow', 'getwindowname')) === name);
+
+beforeAll(async () => {
+  screen = await startScreen();
+  process.env['DISPLAY'] = screen.display;
+  windowManager = spawn('openbox', { stdio: 'ignore' });
+  writeFileSync(join(folder, 'page.html'), PAGE);
+  desktop = createChromiumDesktop({
+    appName: 'Dialogs Test',
+    userDataDir: join(folder, 'data'),
+    logsDir: join(folder, 'logs'),
+    isPackaged: false,
+    bridgeScript: '',
+    argv: [],
+    keyFile: join(folder, 'key'),
+    exitProcess: () => {},
+  });
+  await desktop.whenReady();
+  const bounds = { x: 0, y: 0, width: 1200, height: 800 };
+  window = await desktop.createWindow({ title: 'Below', bounds, backgroundColor: '#fff', bridge: true });
+  await window.loadFile(join(folder, 'page.html'));
+});
+
+afterAll(async () => {
+  await desktop.quit();
+  windowManager.kill();
+  screen.stop();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+test('whoever turns to the window below a question has the question in front again', async () => {
+  await inFront('Below');
+  const answer = desktop.dialogs.showMessageBox({
+    type: 'question',
+    title: 'Question',
+    message: 'Send it?',
+    buttons: ['Send', 'Back to editing'],
+    cancelId: 1,
+  });
+  await inFront('Question');
+  const below = await xdotool('search', '--name', '^Below$');
+  let isTurnedTo = false;
+  window.on('focus', () => (isTurnedTo = true));
+  for (const turn of [
+    ['mousemove', '60', '700', 'click', '1'],
+    ['windowactivate', below],
+    ['key', 'alt+Tab'],
+  ]) {
+    isTurnedTo = false;
+    // The first may come while the question still opens, which then comes to the front by itself.
+    await until(`the window was turned to by ${turn.join(' ')}`, async () => {
+      await xdotool(...turn);
+      await sleep(200);
+      return isTurnedTo;
+    });
+    await inFront('Question');
+  }
+  await xdotool('key', 'Escape');
+  assert.equal((await answer).response, 1);
+  await inFront('Below');
+  assert.deepEqual(await window.contents.runScript('seen'), []);
+  await xdotool('mousemove', '60', '700', 'click', '1');
+  await until('the page takes clicks again', async () => String(await window.contents.runScript('seen')) === 'click');
+});
