@@ -3,7 +3,7 @@
  * again: a dialog that opens gives it back to the button, and the next letter is typed into its field.
  */
 import { flushSync } from 'react-dom';
-import { moveFocus } from '../focus.ts';
+import { claimFocus, moveFocus } from '../focus.ts';
 
 /** The button that has opened what the focus is in. */
 const openerOfFocused = () =>
@@ -15,11 +15,14 @@ export function useAfterClosing() {
   return {
     choose(action: () => void): void {
       const opener = openerOfFocused();
+      const { fulfil } = claimFocus();
       // Only after this call does the menu hear that it is to close.
       queueMicrotask(() => {
         flushSync(() => {});
-        moveFocus(opener);
-        flushSync(action);
+        fulfil(() => {
+          moveFocus(opener);
+          action();
+        });
       });
     },
     /** The menu would give the focus to its button a moment later, whoever has it by then. */
