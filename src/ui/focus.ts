@@ -23,7 +23,7 @@ const PARTS_OF_STEPS = [
   'submit',
   'drop',
 ];
-const MODIFIERS = new Set(['Shift', 'Control', 'Alt', 'AltGraph', 'Meta']);
+const MODIFIERS = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta'];
 
 /** From now on this module knows what the user does. Without that, as in a test of a single view, all counts as theirs. */
 export function followSteps(page: Document): () => void {
@@ -33,7 +33,7 @@ export function followSteps(page: Document): () => void {
   port1.addEventListener('message', () => (current = undefined));
   port1.start();
   const take = (event: Event) => {
-    const isStep = STEPS.includes(event.type) && !MODIFIERS.has((event as KeyboardEvent).key);
+    const isStep = STEPS.includes(event.type) && !MODIFIERS.includes((event as KeyboardEvent).key);
     if (isStep) steps++;
     current = steps;
     port2.postMessage(null);
