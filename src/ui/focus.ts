@@ -28,23 +28,25 @@ const MODIFIERS = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta'];
 /** From now on this module knows what the user does. Without that, as in a test of a single view, all counts as theirs. */
 export function followSteps(page: Document): () => void {
   isFollowing = true;
-  // What is drawn because of an event is there before the next task.
-  const { port1, port2 } = new MessageChannel();
-  port1.addEventListener('message', () => (current = undefined));
-  port1.start();
   const take = (event: Event) => {
     const isStep = STEPS.includes(event.type) && !MODIFIERS.includes((event as KeyboardEvent).key);
     if (isStep) steps++;
     current = steps;
-    port2.postMessage(null);
+    endSoon();
   };
   const types = [...STEPS, ...PARTS_OF_STEPS];
   for (const type of types) page.addEventListener(type, take, true);
   return () => {
     for (const type of types) page.removeEventListener(type, take, true);
-    port1.close();
     isFollowing = false;
   };
+}
+
+/** What is drawn because of a step is there at the end of this task. Answers that wait for their turn come after this one. */
+function endSoon(): void {
+  const end = () => void (current = undefined);
+  if ('scheduler' in globalThis) void scheduler.postTask(end, { priority: 'user-blocking' });
+  else setTimeout(end);
 }
 
 /** Before their first step, the page itself is what they asked for. */
@@ -91,7 +93,12 @@ export interface FocusClaim {
 export function claimFocus(): FocusClaim {
   const step = isByUser() ? steps : undefined;
   const holds = () => !isFollowing || step === steps;
-  return { holds, fulfil: (draw) => (holds() ? drawFor(step, draw) : draw()) };
+  const drawAsItself = (draw: () => void) => {
+    // Also in the middle of another step.
+    current = undefined;
+    draw();
+  };
+  return { holds, fulfil: (draw) => (holds() ? drawFor(step, draw) : drawAsItself(draw)) };
 }
 
 /** For what the user does outside of this page and means here, as in the application's menu or in a notification. */
@@ -101,11 +108,8 @@ export function asStep(draw: () => void): void {
 }
 
 function drawFor(step: number | undefined, draw: () => void): void {
-  const before = current;
   current = step;
-  try {
-    flushSync(draw);
-  } finally {
-    current = before;
-  }
+  // In the middle of other drawing it comes right after that.
+  endSoon();
+  flushSync(draw);
 }

@@ -17,6 +17,7 @@ import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import type { AccountStatuses } from '../accountsHub/healthLedger.ts';
 import { Button, IconButton } from '../design/Button.tsx';
 import { registerDropZone } from '../dropGuard.ts';
+import { moveFocus } from '../focus.ts';
 import { later } from '../later.tsx';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { readTemplates } from './templatesModel.ts';
@@ -171,13 +172,13 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
     if (hint) session.say(hint.replace(/\.?$/, '.'));
   };
 
+  const goToText = () => moveFocus(sectionRef.current?.querySelector<HTMLElement>(TEXT));
   const goOnToText = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.ctrlKey || event.metaKey || event.nativeEvent.isComposing) return;
     event.preventDefault();
-    sectionRef.current!.querySelector<HTMLElement>(TEXT)?.focus();
+    goToText();
   };
 
-  const goToText = () => sectionRef.current?.querySelector<HTMLElement>(TEXT)?.focus();
   const undo = async () => {
     await sending.undo();
     goToText();
@@ -221,7 +222,7 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
       text={typed[kind]}
       onText={(text) => session.typeRecipient(kind, text)}
       isDisabled={isDisabled}
-      {...{ autoFocus: kind === (opened ?? firstField) }}
+      isFirst={kind === (opened ?? firstField)}
     >
       {kind === 'to' && (
         <>
@@ -379,7 +380,7 @@ const TEXT = '[aria-label="Message body"]';
 /** Another text that takes the place of this one gets the caret back. */
 const isInText = (focused: Element | null) => focused?.closest(TEXT) != null;
 
-function firstFieldOf(mode: ComposeMode): 'to' | 'body' {
+export function firstFieldOf(mode: ComposeMode): 'to' | 'body' {
   if (mode.kind === 'reply') return 'body';
   if (mode.kind === 'draft' || mode.kind === 'mailto') return mode.seed.to.length > 0 ? 'body' : 'to';
   return 'to';
@@ -446,8 +447,7 @@ function Question({ text, first, second }: { text: string; first: Answer; second
   return (
     <div className="composer-note composer-note--ask composer-note--fault" role="alert">
       <span>{text}</span>
-      {/* oxlint-disable-next-line jsx-a11y/no-autofocus -- the letter waits for the answer */}
-      <Button autoFocus size="small" onClick={first.run}>
+      <Button ref={moveFocus} size="small" onClick={first.run}>
         {first.label}
       </Button>
       {second && (

@@ -4,6 +4,7 @@ import {
   MAX_ATTACHMENTS_TOTAL_RAW_APPROX_BYTES,
 } from '../../shared/compose/attachmentBudget.ts';
 import { formatBytes } from '../../shared/formatBytes.ts';
+import { moveFocus } from '../focus.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { fileIcon } from '../message/fileIcon.ts';
 import type { AttachmentRef } from './draft.ts';
@@ -79,6 +80,5 @@ function keepFocusNear(button: HTMLElement): void {
   const buttons = [...(button.closest('ul')?.querySelectorAll('button') ?? [])];
   const at = buttons.indexOf(button as HTMLButtonElement);
   const next = buttons[at + 1] ?? buttons[at - 1];
-  if (next) next.focus();
-  else button.closest('section')?.querySelector<HTMLElement>('[aria-label="Attach a file"]')?.focus();
+  moveFocus(next ?? button.closest('section')?.querySelector<HTMLElement>('[aria-label="Attach a file"]'));
 }

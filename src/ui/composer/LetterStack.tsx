@@ -13,7 +13,8 @@ import type { ComposerPopoutOpenResult } from '../../../bridge/compose.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import type { AccountStatuses } from '../accountsHub/healthLedger.ts';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
-import { Composer } from './Composer.tsx';
+import { moveFocus } from '../focus.ts';
+import { Composer, firstFieldOf } from './Composer.tsx';
 import { FoldedLetter } from './FoldedLetter.tsx';
 import { goToOpenText, TEXT } from './letterBars.ts';
 import type { LetterDesk, OpenLetter } from './letterDesk.ts';
@@ -50,7 +51,7 @@ export function LetterStack({ desk, accounts, statuses, openPopout, onLeave }: L
   return (
     <div ref={place} className="letters" data-unfolded={unfolded !== null || undefined}>
       {letters.map((letter) => (
-        <LetterSheet key={letter.key} isFolded={letter !== unfolded} isAskedFor={isAskedFor}>
+        <LetterSheet key={letter.key} letter={letter} isFolded={letter !== unfolded} isAskedFor={isAskedFor}>
           <ErrorBoundary label="Composer" shown={letter.key} draftText={letter.session.text}>
             <Composer letter={letter} accounts={accounts} statuses={statuses} openPopout={openPopout} desk={desk} />
           </ErrorBoundary>
@@ -93,25 +94,27 @@ function Bars({ letters, desk, onLeave }: { letters: readonly OpenLetter[]; desk
 }
 
 interface LetterSheetProps {
+  letter: OpenLetter;
   isFolded: boolean;
   isAskedFor: boolean;
   children: ReactNode;
 }
 
 /** A folded letter keeps its cursor, and all that can be undone in it. */
-function LetterSheet({ isFolded, isAskedFor, children }: LetterSheetProps) {
+function LetterSheet({ letter, isFolded, isAskedFor, children }: LetterSheetProps) {
   const sheet = useRef<HTMLDivElement>(null);
   const lastWritten = useRef<HTMLElement>(null);
   const wasFolded = useRef(false);
+  const start = firstFieldOf(letter.opening.mode) === 'to' ? '[aria-label="To"]' : TEXT;
   useEffect(() => {
     if (!isFolded && wasFolded.current && isAskedFor) {
       const place = lastWritten.current?.isConnected
         ? lastWritten.current
-        : sheet.current?.querySelector<HTMLElement>(TEXT);
-      place?.focus();
+        : sheet.current?.querySelector<HTMLElement>(start);
+      moveFocus(place);
     }
     wasFolded.current = isFolded;
-  }, [isFolded, isAskedFor]);
+  }, [isFolded, isAskedFor, start]);
   const noteWriting = ({ target }: FormEvent) => {
     if (target instanceof HTMLElement) lastWritten.current = target;
   };

@@ -131,7 +131,7 @@ export function useComposerHostHotkeys(host: ComposerHost = composerHost): void 
       event.preventDefault();
       event.stopPropagation();
     };
-    window.addEventListener('keydown', press, true);
-    return () => window.removeEventListener('keydown', press, true);
+    document.addEventListener('keydown', press, true);
+    return () => document.removeEventListener('keydown', press, true);
   }, [host]);
 }

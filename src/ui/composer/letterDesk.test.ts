@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
-import { afterEach, beforeEach, test, vi } from 'vitest';
+import { afterEach, beforeEach, onTestFinished, test, vi } from 'vitest';
+import { followSteps } from '../focus.ts';
 import { toasts } from '../toast/toasts.ts';
 import { createComposerHost, type ComposerHost } from './composerHost.ts';
 import type { ComposeMode } from './draft.ts';
@@ -84,6 +85,41 @@ test('the next letter takes the place of an untouched one, and waits for one wit
   void open().session.close();
   await pass(200);
   assert.deepEqual([subject(), told()], ['Fifth', []]);
+});
+
+test('a letter that waited opens for whoever waits for it, and comes in a bar when they have turned to something else', async () => {
+  const page = new EventTarget();
+  onTestFinished(followSteps(page as Document));
+  /** What the page does for a key is over before the next task. */
+  const press = (act: () => void) => {
+    page.addEventListener('keydown', act, { once: true });
+    page.dispatchEvent(new Event('keydown'));
+  };
+  const writeTwo = (first: string, next: string) =>
+    press(() => {
+      desk.open(mailto(first));
+      open().session.writeSubject(`${first}, written`);
+      desk.open(mailto(next));
+    });
+  const close = () => void open().session.close();
+
+  writeTwo('First', 'Second');
+  await pass(10);
+  press(close);
+  await pass(200);
+  assert.equal(subject(), 'Second');
+
+  writeTwo('Third', 'Fourth');
+  await pass(10);
+  press(close);
+  await pass(10);
+  press(() => {});
+  await pass(200);
+  const bars = () => desk.snapshot().letters.map(({ session }) => session.letter().subject);
+  assert.deepEqual([subject(), bars(), told()], [undefined, ['Fourth'], []]);
+  // It takes no other letter's place, and none takes its own.
+  press(() => desk.open(mailto('Fifth')));
+  assert.deepEqual([subject(), bars()], ['Fifth', ['Fifth', 'Fourth']]);
 });
 
 test('a letter that cannot be answered leaves the open one as it was', () => {

@@ -3,12 +3,14 @@
  * then keeps the focus, and gives it back to the button.
  */
 import { useRef } from 'react';
+import { claimFocus } from '../focus.ts';
 
 export function useAfterClosing() {
   const chosenRef = useRef<(() => void) | null>(null);
   return {
     choose(action: () => void): void {
-      chosenRef.current = action;
+      const { fulfil } = claimFocus();
+      chosenRef.current = () => fulfil(action);
     },
     onCloseAutoFocus(): void {
       const action = chosenRef.current;

@@ -8,6 +8,7 @@ import { fromLocalInputValue, toLocalInputValue } from '../composer/send/localTi
 import { scheduleRefusalMessage } from '../composer/send/platformCopy.ts';
 import { Button } from '../design/Button.tsx';
 import { TextField } from '../design/Field.tsx';
+import { moveFocus } from '../focus.ts';
 import { TavrenPlate } from '../graphics/TavrenPlate.tsx';
 import type { PlateName } from '../graphics/names.ts';
 import { useMailboxName } from './useMailboxName.ts';
@@ -132,8 +133,7 @@ function ScheduledLetter({ job, onChanged }: { job: ScheduledSend; onChanged(): 
             min={earliest}
             value={time}
             {...(note && { error: note })}
-            // oxlint-disable-next-line jsx-a11y/no-autofocus -- the user has just asked for it
-            autoFocus
+            ref={moveFocus}
             onChange={(event) => setTime(event.target.value)}
             onKeyDown={(event) => {
               if (event.key === 'Enter') void act(reschedule);

@@ -32,7 +32,7 @@ function renderBody(props: Partial<ComposeBodyEditorProps> = {}) {
     initialHtml: `<p></p>${QUOTE}`,
     resetKey: 0,
     isEditable: true,
-    autoFocus: true,
+    isFirst: true,
     onChange: (body) => told.push(body),
     pictureOf: async () => null,
     takePicture: async () => ({ ok: true, cid: 'taken@x' }),

@@ -13,6 +13,7 @@ import {
 } from 'react';
 import type { RecipientSuggestion, RecipientSuggestResult } from '../../../../bridge/contacts.ts';
 import { getBridge } from '../../bridge/bridge.ts';
+import { moveFocus } from '../../focus.ts';
 import type { RecipientChip, RecipientKind } from '../draft.ts';
 import { parseRecipients, recipientText } from '../model/recipients.ts';
 import { focusChip, RecipientChips } from './RecipientChips.tsx';
@@ -28,7 +29,8 @@ export interface RecipientFieldProps {
   text: string;
   onText(text: string): void;
   isDisabled?: boolean;
-  autoFocus?: boolean;
+  /** The user begins here. */
+  isFirst?: boolean;
   /** At the end of the row. The Tab key passes them only on its way back. */
   children?: ReactNode;
   suggest?(typed: string, limit: number): Promise<RecipientSuggestResult>;
@@ -58,7 +60,7 @@ export function RecipientField({
   text,
   onText,
   isDisabled = false,
-  autoFocus = false,
+  isFirst = false,
   children,
   suggest = askAddressBook,
 }: RecipientFieldProps) {
@@ -68,6 +70,10 @@ export function RecipientField({
   const { offer, ask, find, dismiss } = useSuggestions(suggest);
   const [chosen, setChosen] = useState(-1);
   const [refusal, setRefusal] = useState('');
+
+  useLayoutEffect(() => {
+    if (isFirst) moveFocus(inputRef.current);
+  }, [isFirst]);
 
   const absent = (people: readonly RecipientSuggestion[]) => {
     const present = new Set(chips.map(({ email }) => email.toLowerCase()));
@@ -124,7 +130,7 @@ export function RecipientField({
     onChange([...chips.toSpliced(index, 1), ...parseRecipients(text)]);
     onText(recipientText(chips[index]!));
     settle();
-    inputRef.current?.focus();
+    moveFocus(inputRef.current);
   };
 
   const pressInList = ({ key }: KeyboardEvent): boolean => {
@@ -179,14 +185,14 @@ export function RecipientField({
       <div
         ref={peopleRef}
         className="recipient-people"
-        onClick={({ target, currentTarget }) => target === currentTarget && inputRef.current?.focus()}
+        onClick={({ target, currentTarget }) => target === currentTarget && moveFocus(inputRef.current)}
       >
         <RecipientChips
           chips={chips}
           isDisabled={isDisabled}
           onRemove={remove}
           onEdit={edit}
-          onLeave={() => inputRef.current?.focus()}
+          onLeave={() => moveFocus(inputRef.current)}
         />
         <input
           ref={inputRef}
@@ -203,8 +209,6 @@ export function RecipientField({
           spellCheck={false}
           dir="auto"
           disabled={isDisabled}
-          // oxlint-disable-next-line jsx-a11y/no-autofocus -- a new letter begins here
-          autoFocus={autoFocus}
           value={text}
           onChange={(event) => write(event.target.value)}
           onKeyDown={press}
