@@ -300,12 +300,7 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
           isFirst={state.bodyKey === firstBodyKey ? firstField === 'body' : isInText(document.activeElement)}
         />
       </ErrorBoundary>
-      <FileShelf
-        files={draft.attachments}
-        coming={state.coming}
-        isDisabled={isDisabled}
-        onRemove={session.removeFile}
-      />
+      <FileShelf letter={draft} coming={state.coming} isDisabled={isDisabled} onRemove={session.removeFile} />
       {state.attachNotice && (
         <p className="composer-note composer-note--fault" role="alert">
           <span>{state.attachNotice}</span>

@@ -1,6 +1,6 @@
 /** The files that go along with a letter, and the pictures in its text. */
 import type { TavrenComposeBridge } from '../../../bridge/bridge.ts';
-import { attachmentOf, filesToAttachments, formatDropNotices } from './attachments.ts';
+import { attachmentOf, dropNoticeFor, filesToAttachments, formatDropNotices, refusalFor } from './attachments.ts';
 import type { AttachmentRef, ComingFiles, ComposerDraft, InlinePart } from './draft.ts';
 import { shownFailure } from '../shownFailure.ts';
 
@@ -41,7 +41,7 @@ export function createLetterFiles({ desk, coming, snapshot, attach, embed, say }
     },
 
     async addFiles(files: readonly File[]): Promise<void> {
-      const { added, picked, dropped } = await filesToAttachments(files, snapshot().draft.attachments, desk.stageFile);
+      const { added, picked, dropped } = await filesToAttachments(files, snapshot().draft, desk.stageFile);
       add(added, formatDropNotices(dropped, picked));
     },
 
@@ -55,6 +55,8 @@ export function createLetterFiles({ desk, coming, snapshot, attach, embed, say }
 
     /** For a picture in the text. */
     async takePicture(file: File): Promise<{ ok: true; cid: string } | { ok: false; message: string }> {
+      const refusal = refusalFor(file, snapshot().draft);
+      if (refusal) return { ok: false, message: `${dropNoticeFor(refusal)}.` };
       const { picked, dropped } = await desk
         .stageFile(file)
         .catch(() => ({ picked: [], dropped: [{ name: file.name, reason: 'unreadable' as const }] }));

@@ -418,7 +418,7 @@ export function Shell({ platform }: { platform: string }) {
               onOpenAccounts={openAccounts}
               onOpenSettings={openSettings}
               onOpenOutbox={openOutbox}
-              outboxCount={outbox.count ?? 0}
+              outboxCount={outbox.count ?? (outbox.stale ? null : 0)}
               outboxFailedCount={outbox.failed ?? 0}
               outboxUncertainCount={outbox.uncertain ?? 0}
               outboxChangedCount={outbox.changed ?? 0}

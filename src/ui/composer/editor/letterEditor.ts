@@ -17,7 +17,7 @@ import { letterExtensions } from './letterSchema.ts';
 import { linkInIsland, linkInText, type LinkPlace } from './links.ts';
 import { inertBody } from './markup.ts';
 import { endOfOwnWords } from './ownWords.ts';
-import { alignLikePasted, cleanPasted, pastedFiles } from './pasted.ts';
+import { alignLikePasted, cleanPasted, endWithLine, pastedFiles } from './pasted.ts';
 import { fileOfDataAddress, type PictureSource } from './pictures.ts';
 
 /** `src` is how the letter names it. */
@@ -211,6 +211,7 @@ export function createLetterEditor(options: LetterEditorOptions) {
         return files.length > 0;
       },
       transformPastedHTML: clean,
+      transformPasted: endWithLine,
       clipboardTextParser: (text, $context) =>
         DocumentParser.fromSchema(editor.schema).parseSlice(inertBody(plainTextToEditorHtml(text)), {
           preserveWhitespace: true,
@@ -305,7 +306,17 @@ export function createLetterEditor(options: LetterEditorOptions) {
     insertTable(): void {
       catchUp();
       moveFocus(editor.view);
-      editor.commands.insertTable({ rows: 3, cols: 3, withHeaderRow: false });
+      editor
+        .chain()
+        .insertTable({ rows: 3, cols: 3, withHeaderRow: false })
+        .command(({ tr }) => {
+          const end = tr.selection.$from.after(1);
+          const { nodeAfter } = tr.doc.resolve(end);
+          const isLine = nodeAfter?.isTextblock && nodeAfter.content.size === 0;
+          if (!isLine) tr.insert(end, editor.schema.nodes['paragraph']!.create());
+          return true;
+        })
+        .run();
     },
 
     changeTable(change: TableChange): void {

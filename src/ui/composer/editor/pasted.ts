@@ -1,5 +1,5 @@
 /** What comes in by paste or drop: markup without pictures that would have to be fetched, and files without a text. */
-import type { Slice } from '@tiptap/pm/model';
+import { Slice } from '@tiptap/pm/model';
 import type { EditorView } from '@tiptap/pm/view';
 import { refuseInlineImage } from './bodyRules.ts';
 import { COPIED_ISLAND } from './copiedIslands.ts';
@@ -30,6 +30,14 @@ export function cleanPasted(html: string, isKnown: (cid: string) => boolean): { 
     image.remove();
   }
   return { html: body.innerHTML, refusal };
+}
+
+/** Behind a table there is a line to write on. What follows in the letter may be the message that is answered. */
+export function endWithLine(slice: Slice, { state }: EditorView): Slice {
+  const { content, openStart } = slice;
+  const isInTable = state.selection.$from.node(1)?.type.name === 'table';
+  if (isInTable || content.lastChild?.type.name !== 'table') return slice;
+  return new Slice(content.addToEnd(state.schema.nodes['paragraph']!.create()), openStart, 1);
 }
 
 /** The first pasted paragraph joins the one with the cursor. Where nothing else stands in that, it takes over its form. */
