@@ -85,7 +85,9 @@ export function focusModal(frame: HTMLElement, landing: HTMLElement): void {
 export interface FocusClaim {
   /** Whether the user has done nothing since. */
   holds(): boolean;
-  /** Draws what was waited for. It may take the focus as if it had been there at once. */
+  /** What is drawn until this task ends may take the focus as if it had been there at once. */
+  resume(): void;
+  /** Draws what was waited for, in the same way. */
   fulfil(draw: () => void): void;
 }
 
@@ -93,23 +95,23 @@ export interface FocusClaim {
 export function claimFocus(): FocusClaim {
   const step = isByUser() ? steps : undefined;
   const holds = () => !isFollowing || step === steps;
-  const drawAsItself = (draw: () => void) => {
-    // Also in the middle of another step.
-    current = undefined;
-    draw();
+  // One that does not hold draws as by itself, also in the middle of another step.
+  const resume = () => goOnWith(holds() ? step : undefined);
+  const fulfil = (draw: () => void) => {
+    resume();
+    if (holds()) flushSync(draw);
+    else draw();
   };
-  return { holds, fulfil: (draw) => (holds() ? drawFor(step, draw) : drawAsItself(draw)) };
+  return { holds, resume, fulfil };
 }
 
 /** For what the user does outside of this page and means here, as in the application's menu or in a notification. */
 export function asStep(draw: () => void): void {
-  steps++;
-  drawFor(steps, draw);
+  goOnWith(++steps);
+  flushSync(draw);
 }
 
-function drawFor(step: number | undefined, draw: () => void): void {
+function goOnWith(step: number | undefined): void {
   current = step;
-  // In the middle of other drawing it comes right after that.
   endSoon();
-  flushSync(draw);
 }

@@ -94,7 +94,10 @@ export function createTypedAhead() {
     /** What the keys were meant for has gone by itself. What follows until a pause is meant for it still. */
     interrupt: (): void => end('refused', PAUSE_MS),
     /** The letter is open, and gets the cursor next. */
-    arrive: (): void => void (isThere = true),
+    arrive(): void {
+      isThere = true;
+      claim?.resume();
+    },
     /** The cursor stands in a letter. */
     deliver(): void {
       if (!isThere || isPouring) return;

@@ -153,6 +153,33 @@ test('pasted markup loses what a letter can’t carry, and nothing else', async 
   );
 });
 
+test('behind a table there is a line to write on, whether it was pasted, inserted or opened', async () => {
+  const SIGNATURE = '<div class="tn-signature">Nora</div>';
+  const table = '<table><tbody><tr><td>one</td></tr></tbody></table>';
+  const { told, rerender } = renderBody({ initialHtml: `<p></p>${SIGNATURE}` });
+  const rest = () => told.at(-1)?.html().split('</table>').at(-1);
+  const write = (words: string) => act(() => void editorOf(textBox()).commands.insertContent(words));
+  await act(async () => void editorOf(textBox()).view.pasteHTML(table, new Event('paste') as ClipboardEvent));
+  write('below');
+  assert.equal(rest(), `<p>below</p>${SIGNATURE}`);
+
+  rerender({ resetKey: 1, initialHtml: `<p></p>${SIGNATURE}` });
+  fireEvent.keyDown(screen.getByRole('button', { name: 'Table' }), { key: 'Enter' });
+  assert.equal(rest(), `<p><br></p>${SIGNATURE}`);
+
+  const saved = told
+    .at(-1)!
+    .html()
+    .replace(/<p><br><\/p>(?=<div)/, '');
+  rerender({ resetKey: 2, initialHtml: saved });
+  const editor = editorOf(textBox());
+  // In its last cell.
+  act(() => void editor.commands.setTextSelection(editor.state.doc.content.size - 6));
+  fireEvent.keyDown(textBox(), { key: 'ArrowDown' });
+  write('below');
+  assert.equal(rest(), `<p>below</p>${SIGNATURE}`);
+});
+
 test('what is pasted into an empty line keeps its alignment from the first paragraph on, in one step of undo', async () => {
   const { told } = renderBody();
   const editor = editorOf(textBox());
