@@ -122,11 +122,15 @@ export function createComposerHost(request: typeof requestCompose = requestCompo
 
 export const composerHost = createComposerHost();
 
-/** Ctrl+Enter opens the review of the open letter from anywhere in the window. It never sends. */
+/** What lies over the letter has a Ctrl+Enter of its own. */
+const OVER_LETTERS = '[aria-modal="true"], .tavren-peek';
+
+/** Ctrl+Enter opens the review of the open letter from anywhere beside it. It never sends. */
 export function useComposerHostHotkeys(host: ComposerHost = composerHost): void {
   useEffect(() => {
     const press = (event: KeyboardEvent) => {
-      if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey) || !host.pressReview()) return;
+      if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey) || document.querySelector(OVER_LETTERS)) return;
+      if (!host.pressReview()) return;
       // The editor would begin a new line.
       event.preventDefault();
       event.stopPropagation();

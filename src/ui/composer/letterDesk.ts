@@ -287,12 +287,17 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     if (restToastId !== undefined) toasts.dismiss(restToastId);
     const present = current;
     const { session, sending } = present ?? {};
+    const { holds, fulfil } = claimFocus();
     if (session?.snapshot().isHeld) return sending?.closeLetter();
     // Two versions of one draft were written on: both stay.
     if (session?.snapshot().draft.draftId === draft.draftId && !session.isPristine()) session.startAnew();
     if (session && !(await session.putAway())) return;
     const letter = beginKept(draft);
-    show(letter, present);
+    if (holds()) fulfil(() => show(letter, present));
+    else {
+      if (present) remove(present, true);
+      lay(letter);
+    }
     void letter.session.keep();
     void letter.session.save();
   }
