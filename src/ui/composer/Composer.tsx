@@ -17,7 +17,7 @@ import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import type { AccountStatuses } from '../accountsHub/healthLedger.ts';
 import { Button, IconButton } from '../design/Button.tsx';
 import { registerDropZone } from '../dropGuard.ts';
-import { moveFocus } from '../focus.ts';
+import { claimFocus, moveFocus } from '../focus.ts';
 import { later } from '../later.tsx';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { readTemplates } from './templatesModel.ts';
@@ -182,8 +182,9 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
   };
 
   const undo = async () => {
+    const { fulfil } = claimFocus();
     await sending.undo();
-    goToText();
+    fulfil(goToText);
   };
   /** What had the focus before the review may be gone, and the next keys would be for the mail behind the letter. */
   const leaveReview = () => {

@@ -67,7 +67,7 @@ export function RecipientField({
   const inputRef = useRef<HTMLInputElement>(null);
   const peopleRef = useRef<HTMLDivElement>(null);
   const listId = useId();
-  const { offer, ask, find, dismiss } = useSuggestions(suggest);
+  const { offer, ask, find, keep, dismiss } = useSuggestions(suggest);
   const [chosen, setChosen] = useState(-1);
   const [refusal, setRefusal] = useState('');
 
@@ -92,6 +92,11 @@ export function RecipientField({
   const settle = () => {
     ask('');
     setChosen(-1);
+  };
+  /** By key or pointer. The next answer would put somebody else in this place. */
+  const highlight = (index: number) => {
+    keep();
+    setChosen(index);
   };
   const write = (next: string) => {
     setRefusal('');
@@ -135,8 +140,8 @@ export function RecipientField({
 
   const pressInList = ({ key }: KeyboardEvent): boolean => {
     const count = suggestions.length;
-    if (key === 'ArrowDown') setChosen((highlighted + 1) % count);
-    else if (key === 'ArrowUp') setChosen(highlighted <= 0 ? count - 1 : highlighted - 1);
+    if (key === 'ArrowDown') highlight((highlighted + 1) % count);
+    else if (key === 'ArrowUp') highlight(highlighted <= 0 ? count - 1 : highlighted - 1);
     else if (key === 'Escape') dismiss(text);
     else return false;
     return true;
@@ -221,7 +226,7 @@ export function RecipientField({
           label={`${label} suggestions`}
           suggestions={suggestions}
           highlighted={highlighted}
-          onHighlight={setChosen}
+          onHighlight={highlight}
           onChoose={choose}
         />
       )}
@@ -257,10 +262,14 @@ function useSuggestions(suggest: NonNullable<RecipientFieldProps['suggest']>) {
     const answer = await suggest(question, MOST_SUGGESTIONS).catch(() => null);
     return answer?.ok ? filterAddressableSuggestions(answer.suggestions) : [];
   }
-  /** Offers nobody for this text. */
-  function dismiss(typed: string): void {
+  /** The offer stays as it is until something else is typed. */
+  function keep(): void {
     clearTimeout(asked.current.timer);
     asked.current.count++;
+  }
+  /** Offers nobody for this text. */
+  function dismiss(typed: string): void {
+    keep();
     setOffer({ question: typed.trim(), people: [] });
   }
   function ask(typed: string): void {
@@ -274,5 +283,5 @@ function useSuggestions(suggest: NonNullable<RecipientFieldProps['suggest']>) {
       });
     }, ASKS_AFTER_MS);
   }
-  return { offer, ask, find, dismiss };
+  return { offer, ask, find, keep, dismiss };
 }
