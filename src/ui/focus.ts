@@ -6,22 +6,18 @@ import { flushSync } from 'react-dom';
 
 /** Each click and each key is a step. Keys for a letter that is on its way (`typedAhead.ts`) never get here. */
 let steps = 0;
-/** The one whose consequences are being drawn. Without it, what happens now happens by itself. */
+/** What the browser is telling of them. What is drawn because of it is there before the next listener hears of it. */
+let happening: Event | undefined;
+/** One whose consequences are drawn later. */
 let current: number | undefined;
 let isFollowing = false;
 
 const STEPS = ['keydown', 'pointerdown'];
 /** What else of the user's doing may lead somewhere, and belongs to the step before it. */
 const PARTS_OF_STEPS = [
-  'keyup',
-  'pointermove',
-  'pointerup',
-  'click',
-  'contextmenu',
-  'input',
-  'change',
-  'submit',
-  'drop',
+  ...['keypress', 'keyup', 'beforeinput', 'input', 'compositionend', 'change', 'submit'],
+  ...['pointermove', 'pointerup', 'mousedown', 'mouseup', 'click', 'auxclick', 'dblclick', 'contextmenu'],
+  ...['cut', 'paste', 'dragstart', 'drop', 'dragend', 'focusin', 'focusout'],
 ];
 const MODIFIERS = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta'];
 
@@ -31,8 +27,9 @@ export function followSteps(page: Document): () => void {
   const take = (event: Event) => {
     const isStep = STEPS.includes(event.type) && !MODIFIERS.includes((event as KeyboardEvent).key);
     if (isStep) steps++;
-    current = steps;
-    endSoon();
+    if (event.isTrusted) happening = event;
+    // Of what a script presses, the consequences are drawn after it.
+    else goOnWith(steps);
   };
   const types = [...STEPS, ...PARTS_OF_STEPS];
   for (const type of types) page.addEventListener(type, take, true);
@@ -42,15 +39,19 @@ export function followSteps(page: Document): () => void {
   };
 }
 
-/** What is drawn because of a step is there at the end of this task. Answers that wait for their turn come after this one. */
-function endSoon(): void {
+/** Until this task ends. */
+function goOnWith(step: number | undefined): void {
+  happening = undefined;
+  current = step;
   const end = () => void (current = undefined);
   if ('scheduler' in globalThis) void scheduler.postTask(end, { priority: 'user-blocking' });
   else setTimeout(end);
 }
 
-/** Before their first step, the page itself is what they asked for. */
-const isByUser = () => !isFollowing || steps === 0 || current === steps;
+const isHappening = () => happening !== undefined && happening.eventPhase !== happening.NONE;
+
+/** Before their first step, the page itself is what they asked for. Without one, what happens now happens by itself. */
+const isByUser = () => !isFollowing || steps === 0 || isHappening() || current === steps;
 
 const isNowhere = () => {
   const { activeElement } = document;
@@ -109,9 +110,4 @@ export function claimFocus(): FocusClaim {
 export function asStep(draw: () => void): void {
   goOnWith(++steps);
   flushSync(draw);
-}
-
-function goOnWith(step: number | undefined): void {
-  current = step;
-  endSoon();
 }
