@@ -153,6 +153,22 @@ test('pasted markup loses what a letter can’t carry, and nothing else', async 
   );
 });
 
+test('a picture that takes its time stands where it was asked for, and the cursor where it is by then', async () => {
+  const taken = Promise.withResolvers<{ ok: true; cid: string }>();
+  const { told } = renderBody({ initialHtml: '<p>one</p><p>two</p>', takePicture: () => taken.promise });
+  const editor = editorOf(textBox());
+  const { size } = editor.state.doc.content;
+  const write = (words: string) => act(() => void editor.commands.insertContent(words));
+  act(() => void editor.commands.setTextSelection(4));
+  const file = new File(['x'], 'boat.png', { type: 'image/png' });
+  fireEvent.change(screen.getByLabelText('Picture for the text'), { target: { files: [file] } });
+  act(() => void editor.commands.setTextSelection({ from: size - 4, to: size - 1 }));
+  write('three');
+  await act(async () => taken.resolve({ ok: true, cid: 'boat@x' }));
+  write('!');
+  assert.equal(told.at(-1)?.html(), '<p>one<img src="cid:boat@x"></p><p>three!</p>');
+});
+
 test('behind a table there is a line to write on, whether it was pasted, inserted or opened', async () => {
   const SIGNATURE = '<div class="tn-signature">Nora</div>';
   const table = '<table><tbody><tr><td>one</td></tr></tbody></table>';
