@@ -354,8 +354,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
 
     /** It has a window of its own now. Here it stays current, and keeps none waiting. */
     moveOut(letter: OpenLetter): void {
-      // Whoever types on means that window, which has the keyboard in a moment.
-      if (unfoldedLetter() === letter) fold({ isByItself: true });
+      if (unfoldedLetter() === letter) fold({ isByItself: false });
       release(letter);
       change({ elsewhere: new Set([...snapshot().elsewhere, letter]) });
     },
