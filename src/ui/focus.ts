@@ -6,7 +6,7 @@ import { flushSync } from 'react-dom';
 
 /** Each click and each key is a step. Keys for a letter that is on its way (`typedAhead.ts`) never get here. */
 let steps = 0;
-/** What the browser is telling of them. What is drawn because of it is there before the next listener hears of it. */
+/** The event that tells of one. What is drawn because of it is there before the browser is done with it. */
 let happening: Event | undefined;
 /** One whose consequences are drawn later. */
 let current: number | undefined;
@@ -15,17 +15,36 @@ let isFollowing = false;
 const STEPS = ['keydown', 'pointerdown'];
 /** What else of the user's doing may lead somewhere, and belongs to the step before it. */
 const PARTS_OF_STEPS = [
-  ...['keypress', 'keyup', 'beforeinput', 'input', 'compositionend', 'change', 'submit'],
-  ...['pointermove', 'pointerup', 'mousedown', 'mouseup', 'click', 'auxclick', 'dblclick', 'contextmenu'],
-  ...['cut', 'paste', 'dragstart', 'drop', 'dragend', 'focusin', 'focusout'],
+  'keypress',
+  'keyup',
+  'beforeinput',
+  'input',
+  'compositionend',
+  'change',
+  'submit',
+  'pointermove',
+  'pointerup',
+  'mousedown',
+  'mouseup',
+  'click',
+  'auxclick',
+  'dblclick',
+  'contextmenu',
+  'cut',
+  'paste',
+  'dragstart',
+  'drop',
+  'dragend',
+  'focusin',
+  'focusout',
 ];
-const MODIFIERS = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta'];
+const MODIFIERS: ReadonlySet<string> = new Set(['Shift', 'Control', 'Alt', 'AltGraph', 'Meta']);
 
 /** From now on this module knows what the user does. Without that, as in a test of a single view, all counts as theirs. */
 export function followSteps(page: Document): () => void {
   isFollowing = true;
   const take = (event: Event) => {
-    const isStep = STEPS.includes(event.type) && !MODIFIERS.includes((event as KeyboardEvent).key);
+    const isStep = STEPS.includes(event.type) && !MODIFIERS.has((event as KeyboardEvent).key);
     if (isStep) steps++;
     if (event.isTrusted) happening = event;
     // Of what a script presses, the consequences are drawn after it.

@@ -110,7 +110,8 @@ function LetterSheet({ letter, isFolded, isAskedFor, children }: LetterSheetProp
     if (!isFolded && wasFolded.current && isAskedFor) {
       const place = lastWritten.current?.isConnected
         ? lastWritten.current
-        : sheet.current?.querySelector<HTMLElement>(start);
+        : // Another window may have put another text in the place of the one that was written in.
+          sheet.current?.querySelector<HTMLElement>(lastWritten.current ? TEXT : start);
       moveFocus(place);
     }
     wasFolded.current = isFolded;

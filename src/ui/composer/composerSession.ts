@@ -148,7 +148,8 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
   const files = createLetterFiles({
     desk,
     coming: opening.coming,
-    snapshot: () => ({ draft: newestDraft(), isHeld: snapshot().isHeld }),
+    snapshot,
+    newestDraft,
     attach: (attachments, attachNotice) => touch({ draft: { ...snapshot().draft, attachments }, attachNotice }),
     embed: (inlineParts) => change({ draft: { ...snapshot().draft, inlineParts } }),
     say: (attachNotice) => change({ attachNotice }),
