@@ -46,9 +46,10 @@ export function followSteps(page: Document): () => void {
   const take = (event: Event) => {
     const isStep = STEPS.includes(event.type) && !MODIFIERS.has((event as KeyboardEvent).key);
     if (isStep) steps++;
-    if (event.isTrusted) happening = event;
     // Of what a script presses, the consequences are drawn after it.
-    else goOnWith(steps);
+    if (!event.isTrusted) goOnWith(steps);
+    // A click may move the focus, which is another event within it.
+    else if (!isHappening()) happening = event;
   };
   const types = [...STEPS, ...PARTS_OF_STEPS];
   for (const type of types) page.addEventListener(type, take, true);
