@@ -378,7 +378,7 @@ const TEXT = '[aria-label="Message body"]';
 /** Another text that takes the place of this one gets the caret back. */
 const isInText = (focused: Element | null) => focused?.closest(TEXT) != null;
 
-export function firstFieldOf(mode: ComposeMode): 'to' | 'body' {
+function firstFieldOf(mode: ComposeMode): 'to' | 'body' {
   if (mode.kind === 'reply') return 'body';
   if (mode.kind === 'draft' || mode.kind === 'mailto') return mode.seed.to.length > 0 ? 'body' : 'to';
   return 'to';

@@ -14,7 +14,7 @@ import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import type { AccountStatuses } from '../accountsHub/healthLedger.ts';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { moveFocus } from '../focus.ts';
-import { Composer, firstFieldOf } from './Composer.tsx';
+import { Composer } from './Composer.tsx';
 import { FoldedLetter } from './FoldedLetter.tsx';
 import { goToOpenText, TEXT } from './letterBars.ts';
 import type { LetterDesk, OpenLetter } from './letterDesk.ts';
@@ -51,7 +51,7 @@ export function LetterStack({ desk, accounts, statuses, openPopout, onLeave }: L
   return (
     <div ref={place} className="letters" data-unfolded={unfolded !== null || undefined}>
       {letters.map((letter) => (
-        <LetterSheet key={letter.key} letter={letter} isFolded={letter !== unfolded} isAskedFor={isAskedFor}>
+        <LetterSheet key={letter.key} isFolded={letter !== unfolded} isAskedFor={isAskedFor}>
           <ErrorBoundary label="Composer" shown={letter.key} draftText={letter.session.text}>
             <Composer letter={letter} accounts={accounts} statuses={statuses} openPopout={openPopout} desk={desk} />
           </ErrorBoundary>
@@ -94,28 +94,25 @@ function Bars({ letters, desk, onLeave }: { letters: readonly OpenLetter[]; desk
 }
 
 interface LetterSheetProps {
-  letter: OpenLetter;
   isFolded: boolean;
   isAskedFor: boolean;
   children: ReactNode;
 }
 
 /** A folded letter keeps its cursor, and all that can be undone in it. */
-function LetterSheet({ letter, isFolded, isAskedFor, children }: LetterSheetProps) {
+function LetterSheet({ isFolded, isAskedFor, children }: LetterSheetProps) {
   const sheet = useRef<HTMLDivElement>(null);
   const lastWritten = useRef<HTMLElement>(null);
   const wasFolded = useRef(false);
-  const start = firstFieldOf(letter.opening.mode) === 'to' ? '[aria-label="To"]' : TEXT;
   useEffect(() => {
     if (!isFolded && wasFolded.current && isAskedFor) {
       const place = lastWritten.current?.isConnected
         ? lastWritten.current
-        : // Another window may have put another text in the place of the one that was written in.
-          sheet.current?.querySelector<HTMLElement>(lastWritten.current ? TEXT : start);
+        : sheet.current?.querySelector<HTMLElement>(TEXT);
       moveFocus(place);
     }
     wasFolded.current = isFolded;
-  }, [isFolded, isAskedFor, start]);
+  }, [isFolded, isAskedFor]);
   const noteWriting = ({ target }: FormEvent) => {
     if (target instanceof HTMLElement) lastWritten.current = target;
   };
