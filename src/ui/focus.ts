@@ -112,9 +112,7 @@ export interface FocusClaim {
   fulfil(draw: () => void): void;
 }
 
-/** To be called at the click or key, by whatever takes its time until there is something to focus. */
-export function claimFocus(): FocusClaim {
-  const step = isByUser() ? steps : undefined;
+function claimOf(step: number | undefined): FocusClaim {
   const holds = () => !isFollowing || step === steps;
   // One that does not hold draws as by itself, also in the middle of another step.
   const resume = () => goOnWith(holds() ? step : undefined);
@@ -125,6 +123,12 @@ export function claimFocus(): FocusClaim {
   };
   return { holds, resume, fulfil };
 }
+
+/** To be called at the click or key, by whatever takes its time until there is something to focus. */
+export const claimFocus = (): FocusClaim => claimOf(isByUser() ? steps : undefined);
+
+/** For what comes by itself, though it may come in the middle of a step. */
+export const NO_CLAIM = claimOf(undefined);
 
 /** For what the user does outside of this page and means here, as in the application's menu or in a notification. */
 export function asStep(draw: () => void): void {

@@ -12,9 +12,9 @@ export type ComposeListener = (mode: ComposeMode, coming: ComingFiles | undefine
 const hosts = new Set<ComposeListener>();
 
 /** False when nobody can open a composer here: the caller has to say so. */
-export function requestCompose(mode: ComposeMode, coming?: ComingFiles): boolean {
+export function requestCompose(mode: ComposeMode, coming?: ComingFiles, ownClaim?: FocusClaim): boolean {
   if (hosts.size === 0) return false;
-  const claim = typedAhead.await();
+  const claim = ownClaim ?? typedAhead.await();
   claim.fulfil(() => Array.from(hosts).forEach((open) => open(mode, coming, claim)));
   return true;
 }

@@ -32,7 +32,7 @@ beforeEach(() => {
 });
 
 function startWindow(): void {
-  host = createComposerHost((mode, coming) => (desk.open(mode, coming), true));
+  host = createComposerHost((...request) => (desk.open(...request), true));
   desk = createLetterDesk(
     {
       ...post.portsOf('window', (news) => desk.hear(news)),
@@ -87,7 +87,7 @@ test('the next letter takes the place of an untouched one, and waits for one wit
   assert.deepEqual([subject(), told()], ['Fifth', []]);
 });
 
-test('a letter that waited opens for whoever waits for it, and comes in a bar when they have turned to something else', async () => {
+test('a letter that waited opens for whoever chose it, and comes in a bar when they only closed the one before', async () => {
   const page = new EventTarget();
   onTestFinished(followSteps(page as Document));
   /** What the page does for a key is over before the next task. */
@@ -101,25 +101,30 @@ test('a letter that waited opens for whoever waits for it, and comes in a bar wh
       open().session.writeSubject(`${first}, written`);
       desk.open(mailto(next));
     });
-  const close = () => void open().session.close();
+  const bars = () => desk.snapshot().letters.map(({ session }) => session.letter().subject);
 
   writeTwo('First', 'Second');
   await pass(10);
-  press(close);
+  press(takeUpNext);
   await pass(200);
   assert.equal(subject(), 'Second');
 
   writeTwo('Third', 'Fourth');
   await pass(10);
-  press(close);
+  press(() => void open().session.close());
+  await pass(200);
+  assert.deepEqual([subject(), bars(), told()], [undefined, ['Fourth'], []]);
+
+  writeTwo('Fifth', 'Sixth');
+  await pass(10);
+  press(takeUpNext);
   await pass(10);
   press(() => {});
   await pass(200);
-  const bars = () => desk.snapshot().letters.map(({ session }) => session.letter().subject);
-  assert.deepEqual([subject(), bars(), told()], [undefined, ['Fourth'], []]);
+  assert.deepEqual([subject(), bars()], [undefined, ['Sixth', 'Fourth']]);
   // It takes no other letter's place, and none takes its own.
-  press(() => desk.open(mailto('Fifth')));
-  assert.deepEqual([subject(), bars()], ['Fifth', ['Fifth', 'Fourth']]);
+  press(() => desk.open(mailto('Seventh')));
+  assert.deepEqual([subject(), bars()], ['Seventh', ['Seventh', 'Sixth', 'Fourth']]);
 });
 
 test('a letter that cannot be answered leaves the open one as it was', () => {

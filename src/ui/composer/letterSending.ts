@@ -139,7 +139,7 @@ export function createLetterSending(ports: LetterSendingPorts) {
     const savedToDrafts = saveState === 'saved';
     const letter = { id: draft.draftId, accountId, to: addressesOf(draft), subject: draft.subject, savedToDrafts };
     let armed = Promise.resolve(false);
-    // What has waited for this letter to leave opens now.
+    // The letter folds, and the keyboard goes back to the mail.
     fulfil(() => {
       armed = pending.arm(letter);
     });
