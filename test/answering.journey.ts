@@ -251,9 +251,12 @@ test('whoever looks up a mail in the middle of a letter goes on where they were,
   assert.equal(await written(), wordsFor('milo'));
   assert.deepEqual(await rows(), before);
 
-  // The one that had to wait opens in its place, without a word.
+  // The one that had to wait comes in a bar, without a word: by then the keys may be for the mail.
   await application.press('Escape');
-  await application.until(`document.querySelector('.composer')?.innerText.includes('nele@two.example')`);
+  await untilInList();
+  await application.until(`document.querySelector('.folded-letters')?.innerText.includes('${subjectFrom('nele')}')`);
+  await toBarOf('nele');
+  await application.press('Enter');
   await application.untilFocusOn('Message body');
   assert.equal(await written(), '');
   await application.press('Escape');
