@@ -251,12 +251,35 @@ test('whoever looks up a mail in the middle of a letter goes on where they were,
   assert.equal(await written(), wordsFor('milo'));
   assert.deepEqual(await rows(), before);
 
-  // The one that had to wait opens in its place, without a word.
+  // The one that had to wait comes in a bar, without a word: by then the keys may be for the mail.
   await application.press('Escape');
-  await application.until(`document.querySelector('.composer')?.innerText.includes('nele@two.example')`);
+  await untilInList();
+  await application.until(`document.querySelector('.folded-letters')?.innerText.includes('${subjectFrom('nele')}')`);
+  await toBarOf('nele');
+  await application.press('Enter');
   await application.untilFocusOn('Message body');
   assert.equal(await written(), '');
   await application.press('Escape');
+});
+
+test('a letter that had to wait comes into no search, whatever is typed as the one before it is closed', async () => {
+  await toMailFrom('milo');
+  await typeKeys('rfirst');
+  await application.until(
+    `document.querySelector('.letter-sheet [aria-label="Message body"]')?.innerText.startsWith('first')`,
+  );
+  await application.press('Ctrl+2', 'c');
+  await application.untilShown('A draft is still open.');
+  const before = (await bars()).length;
+  const words = 'elm archive';
+  await application.act({ do: 'click', selector: '.letter-sheet:not([hidden]) [aria-label="Close composer"]' });
+  await application.act({ do: 'click', selector: '[aria-label="Message list"] .pane-bar input' });
+  await typeKeys(words);
+  await application.until(`document.querySelectorAll('.folded-letters li').length === ${before + 1}`);
+  await typeKeys(words);
+  assert.equal(await application.evaluate(`document.activeElement.value`), words + words);
+  await application.press('Escape');
+  await application.act({ do: 'click', selector: '.folded-letters [aria-label="Close composer"]' });
 });
 
 test('letters that are stopped as the window closes all stay drafts', async () => {

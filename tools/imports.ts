@@ -110,9 +110,6 @@ const SPAWNS_CHROMIUM = /--remote-debugging-pipe|Target\.setAutoAttach/;
 /** One module moves the keyboard's focus: it knows whether the user asked for that. */
 const FOCUS_MODULE = 'src/ui/focus.ts';
 const MOVES_FOCUS = /\.focus\(|\bautoFocus\b/;
-/** What keeps to that so far. Without this list, all of the page does. */
-const KEEPS_TO_FOCUS_MODULE =
-  /^src\/ui\/(?:[^/]+$|(?:design|shell|commandBar|attachments)\/|mailbox\/(?!conversation\/))/;
 
 const areaOf = (path: string) => AREAS.find(([prefix]) => path.startsWith(prefix))?.[1];
 
@@ -155,7 +152,7 @@ export function forbiddenImports(root: string): string[] {
     }
     if (!isTest && /^import \{[^}]*\bz\b[^}]*\} from 'zod'/m.test(text))
       faults.push(`${path}: write "import * as z", since "{ z }" brings the whole library to the start`);
-    const isBound = area === 'page' && !isTest && path !== FOCUS_MODULE && KEEPS_TO_FOCUS_MODULE.test(path);
+    const isBound = area === 'page' && !isTest && path !== FOCUS_MODULE;
     if (isBound && MOVES_FOCUS.test(text))
       faults.push(`${path}: only ${FOCUS_MODULE} moves the focus; use \`moveFocus\`, \`leaveFocus\` or \`claimFocus\``);
     if (!path.startsWith('src/runtime/') && SPAWNS_CHROMIUM.test(text))

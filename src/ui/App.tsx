@@ -7,20 +7,20 @@ import { TooltipHost } from './design/TooltipHost.tsx';
 import { DirectionProvider } from './graphics/direction.tsx';
 import { draftIdFromPopoutUrl } from '../shared/compose/popout.ts';
 import { mailtoMode, requestCompose } from './composer/composeBus.ts';
+import { asStep } from './focus.ts';
 import { later } from './later.tsx';
 import { forgetRemovedMailboxes } from './mailbox/removedMailboxes.ts';
 import { awaitLettersOfMenu, carryOutMenuAction } from './shell/menuActions.ts';
 import { Shell } from './shell/Shell.tsx';
 import { LocalRuleToastListener } from './toast/LocalRuleToastListener.tsx';
 import { ToastHost } from './toast/ToastHost.tsx';
-import { asStep } from './focus.ts';
 
 const ComposerWindowRoot = later(async () => (await import('./shell/ComposerWindowRoot.tsx')).ComposerWindowRoot);
 
 /** From a mail link, or from the menu without a word in it. */
 function openSeed(seed: MailtoComposeSeed): void {
   const isEmpty = Object.values(seed).every(({ length }) => length === 0);
-  requestCompose(isEmpty ? { kind: 'new' } : mailtoMode(seed));
+  asStep(() => requestCompose(isEmpty ? { kind: 'new' } : mailtoMode(seed)));
 }
 
 export function App() {

@@ -6,49 +6,72 @@ import { flushSync } from 'react-dom';
 
 /** Each click and each key is a step. Keys for a letter that is on its way (`typedAhead.ts`) never get here. */
 let steps = 0;
-/** The one whose consequences are being drawn. Without it, what happens now happens by itself. */
+/** The event that tells of one. What is drawn because of it is there before the browser is done with it. */
+let happening: Event | undefined;
+/** One whose consequences are drawn later. */
 let current: number | undefined;
 let isFollowing = false;
 
 const STEPS = ['keydown', 'pointerdown'];
 /** What else of the user's doing may lead somewhere, and belongs to the step before it. */
 const PARTS_OF_STEPS = [
+  'keypress',
   'keyup',
-  'pointermove',
-  'pointerup',
-  'click',
-  'contextmenu',
+  'beforeinput',
   'input',
+  'compositionend',
   'change',
   'submit',
+  'pointermove',
+  'pointerup',
+  'mousedown',
+  'mouseup',
+  'click',
+  'auxclick',
+  'dblclick',
+  'contextmenu',
+  'cut',
+  'paste',
+  'dragstart',
   'drop',
+  'dragend',
+  'focusin',
+  'focusout',
 ];
-const MODIFIERS = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta'];
+const MODIFIERS: ReadonlySet<string> = new Set(['Shift', 'Control', 'Alt', 'AltGraph', 'Meta']);
 
 /** From now on this module knows what the user does. Without that, as in a test of a single view, all counts as theirs. */
 export function followSteps(page: Document): () => void {
   isFollowing = true;
-  // What is drawn because of an event is there before the next task.
-  const { port1, port2 } = new MessageChannel();
-  port1.addEventListener('message', () => (current = undefined));
-  port1.start();
   const take = (event: Event) => {
-    const isStep = STEPS.includes(event.type) && !MODIFIERS.includes((event as KeyboardEvent).key);
+    const isStep = STEPS.includes(event.type) && !MODIFIERS.has((event as KeyboardEvent).key);
     if (isStep) steps++;
-    current = steps;
-    port2.postMessage(null);
+    // Of what a script presses, the consequences are drawn after it.
+    if (!event.isTrusted) goOnWith(steps);
+    // A click may move the focus, which is another event within it.
+    else if (!isHappening()) happening = event;
   };
   const types = [...STEPS, ...PARTS_OF_STEPS];
   for (const type of types) page.addEventListener(type, take, true);
   return () => {
     for (const type of types) page.removeEventListener(type, take, true);
-    port1.close();
     isFollowing = false;
   };
 }
 
-/** Before their first step, the page itself is what they asked for. */
-const isByUser = () => !isFollowing || steps === 0 || current === steps;
+/** Until this task ends. */
+function goOnWith(step: number | undefined): void {
+  happening = undefined;
+  current = step;
+  const end = () => void (current = undefined);
+  if ('scheduler' in globalThis) void scheduler.postTask(end, { priority: 'user-blocking' });
+  else setTimeout(end);
+}
+
+const isHappening = () => happening !== undefined && happening.eventPhase !== happening.NONE;
+
+/** Before their first step, the page itself is what they asked for. Without one, what happens now happens by itself. */
+const isByUser = () => !isFollowing || steps === 0 || isHappening() || current === steps;
 
 const isNowhere = () => {
   const { activeElement } = document;
@@ -83,29 +106,32 @@ export function focusModal(frame: HTMLElement, landing: HTMLElement): void {
 export interface FocusClaim {
   /** Whether the user has done nothing since. */
   holds(): boolean;
-  /** Draws what was waited for. It may take the focus as if it had been there at once. */
+  /** What is drawn until this task ends may take the focus as if it had been there at once. */
+  resume(): void;
+  /** Draws what was waited for, in the same way. */
   fulfil(draw: () => void): void;
 }
 
-/** To be called at the click or key, by whatever takes its time until there is something to focus. */
-export function claimFocus(): FocusClaim {
-  const step = isByUser() ? steps : undefined;
+function claimOf(step: number | undefined): FocusClaim {
   const holds = () => !isFollowing || step === steps;
-  return { holds, fulfil: (draw) => (holds() ? drawFor(step, draw) : draw()) };
+  // One that does not hold draws as by itself, also in the middle of another step.
+  const resume = () => goOnWith(holds() ? step : undefined);
+  const fulfil = (draw: () => void) => {
+    resume();
+    if (holds()) flushSync(draw);
+    else draw();
+  };
+  return { holds, resume, fulfil };
 }
+
+/** To be called at the click or key, by whatever takes its time until there is something to focus. */
+export const claimFocus = (): FocusClaim => claimOf(isByUser() ? steps : undefined);
+
+/** For what comes by itself, though it may come in the middle of a step. */
+export const NO_CLAIM = claimOf(undefined);
 
 /** For what the user does outside of this page and means here, as in the application's menu or in a notification. */
 export function asStep(draw: () => void): void {
-  steps++;
-  drawFor(steps, draw);
-}
-
-function drawFor(step: number | undefined, draw: () => void): void {
-  const before = current;
-  current = step;
-  try {
-    flushSync(draw);
-  } finally {
-    current = before;
-  }
+  goOnWith(++steps);
+  flushSync(draw);
 }

@@ -344,9 +344,11 @@ test('a file is forwarded from the mailbox that received it, and one that cannot
   );
   await screen.findAllByRole('option');
   const opened: [mode: ComposeMode, coming?: ComingFiles][] = [];
-  const stop = subscribeComposeRequests((...request) => opened.push(request));
+  const stop = subscribeComposeRequests((mode, coming) => opened.push([mode, coming]));
   for (const name of ['plan', 'gone', 'huge']) fireEvent.click(screen.getByLabelText(`Forward ${name}.pdf`));
   stop();
+  // No letter comes for the next keys.
+  fireEvent.pointerDown(document.body);
   const told = await Promise.all(
     opened.map(async ([mode, coming]) => {
       assert.ok(mode.kind === 'forward');

@@ -17,6 +17,7 @@ import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import type { AccountStatuses } from '../accountsHub/healthLedger.ts';
 import { Button, IconButton } from '../design/Button.tsx';
 import { registerDropZone } from '../dropGuard.ts';
+import { claimFocus, moveFocus } from '../focus.ts';
 import { later } from '../later.tsx';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { readTemplates } from './templatesModel.ts';
@@ -154,7 +155,9 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
 
   /** One that is on its way only leaves the mail that it covers. */
   const close = () => (isOnItsWay && desk.canFold ? desk.fold() : void sending.closeLetter());
-  const closeByKey = (event: KeyboardEvent) => {
+  const press = (event: KeyboardEvent) => {
+    // The browser searches the letter; the mail's own search would look below it.
+    if (event.key.toLowerCase() === 'f' && (event.ctrlKey || event.metaKey)) event.stopPropagation();
     // Menus and the review lie elsewhere in the document and have an Escape of their own.
     if (event.key !== 'Escape' || !sectionRef.current?.contains(event.target as Node)) return;
     event.preventDefault();
@@ -171,16 +174,17 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
     if (hint) session.say(hint.replace(/\.?$/, '.'));
   };
 
+  const goToText = () => moveFocus(sectionRef.current?.querySelector<HTMLElement>(TEXT));
   const goOnToText = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.ctrlKey || event.metaKey || event.nativeEvent.isComposing) return;
     event.preventDefault();
-    sectionRef.current!.querySelector<HTMLElement>(TEXT)?.focus();
+    goToText();
   };
 
-  const goToText = () => sectionRef.current?.querySelector<HTMLElement>(TEXT)?.focus();
   const undo = async () => {
+    const { fulfil } = claimFocus();
     await sending.undo();
-    goToText();
+    fulfil(goToText);
   };
   /** What had the focus before the review may be gone, and the next keys would be for the mail behind the letter. */
   const leaveReview = () => {
@@ -221,7 +225,7 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
       text={typed[kind]}
       onText={(text) => session.typeRecipient(kind, text)}
       isDisabled={isDisabled}
-      {...{ autoFocus: kind === (opened ?? firstField) }}
+      isFirst={kind === (opened ?? firstField)}
     >
       {kind === 'to' && (
         <>
@@ -249,7 +253,7 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
       data-over-mail
       data-dropping={drop.isOver || undefined}
       onKeyDownCapture={explainByKey}
-      onKeyDown={closeByKey}
+      onKeyDown={press}
       {...drop.handlers}
     >
       <header>
@@ -299,12 +303,7 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
           isFirst={state.bodyKey === firstBodyKey ? firstField === 'body' : isInText(document.activeElement)}
         />
       </ErrorBoundary>
-      <FileShelf
-        files={draft.attachments}
-        coming={state.coming}
-        isDisabled={isDisabled}
-        onRemove={session.removeFile}
-      />
+      <FileShelf letter={draft} coming={state.coming} isDisabled={isDisabled} onRemove={session.removeFile} />
       {state.attachNotice && (
         <p className="composer-note composer-note--fault" role="alert">
           <span>{state.attachNotice}</span>
@@ -446,8 +445,7 @@ function Question({ text, first, second }: { text: string; first: Answer; second
   return (
     <div className="composer-note composer-note--ask composer-note--fault" role="alert">
       <span>{text}</span>
-      {/* oxlint-disable-next-line jsx-a11y/no-autofocus -- the letter waits for the answer */}
-      <Button autoFocus size="small" onClick={first.run}>
+      <Button ref={moveFocus} size="small" onClick={first.run}>
         {first.label}
       </Button>
       {second && (

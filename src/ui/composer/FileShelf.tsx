@@ -1,26 +1,28 @@
 /** The files that leave with the letter, and how much room they take. */
 import {
   attachmentExclusionMessage,
+  b64ToRawApproxBytes,
   MAX_ATTACHMENTS_TOTAL_RAW_APPROX_BYTES,
 } from '../../shared/compose/attachmentBudget.ts';
 import { formatBytes } from '../../shared/formatBytes.ts';
+import { moveFocus } from '../focus.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { fileIcon } from '../message/fileIcon.ts';
-import type { AttachmentRef } from './draft.ts';
-import { planDraftAttachmentBudget } from './model/readiness.ts';
+import { budgetEntriesOf, planDraftAttachmentBudget, type LetterContent } from './model/readiness.ts';
 
 export interface FileShelfProps {
-  files: readonly AttachmentRef[];
+  letter: LetterContent;
   /** How many are still on their way. */
   coming: number;
   isDisabled: boolean;
   onRemove(id: string): void;
 }
 
-export function FileShelf({ files, coming, isDisabled, onRemove }: FileShelfProps) {
-  const plan = planDraftAttachmentBudget(files);
+export function FileShelf({ letter, coming, isDisabled, onRemove }: FileShelfProps) {
+  const files = letter.attachments;
+  const plan = planDraftAttachmentBudget(letter);
+  const hasPictures = budgetEntriesOf(letter).pictures.length > 0;
   const total = formatBytes(MAX_ATTACHMENTS_TOTAL_RAW_APPROX_BYTES);
-  const sizeBytes = files.reduce((sum, file) => sum + file.sizeBytes, 0);
   return (
     <>
       {coming > 0 && (
@@ -56,7 +58,8 @@ export function FileShelf({ files, coming, isDisabled, onRemove }: FileShelfProp
             );
           })}
           <li>
-            {formatBytes(sizeBytes)} of {total}
+            {formatBytes(b64ToRawApproxBytes(plan.requestedB64Bytes))} of {total}
+            {hasPictures && ', with the pictures in the text'}
           </li>
         </ul>
       )}
@@ -79,6 +82,5 @@ function keepFocusNear(button: HTMLElement): void {
   const buttons = [...(button.closest('ul')?.querySelectorAll('button') ?? [])];
   const at = buttons.indexOf(button as HTMLButtonElement);
   const next = buttons[at + 1] ?? buttons[at - 1];
-  if (next) next.focus();
-  else button.closest('section')?.querySelector<HTMLElement>('[aria-label="Attach a file"]')?.focus();
+  moveFocus(next ?? button.closest('section')?.querySelector<HTMLElement>('[aria-label="Attach a file"]'));
 }

@@ -18,7 +18,6 @@ export function LetterBody({ session, isPlain, isEditable, isFirst }: LetterBody
   const [initialHtml] = useState(() => session.letter().bodyHtml);
   const [plain] = useState(() => (isPlain ? openPlainLetter(initialHtml, session.signature()) : null));
   const [isFocused] = useState(isFirst);
-  const focus = { autoFocus: isFocused };
   if (!plain) {
     return (
       <ComposeBodyEditor
@@ -26,7 +25,7 @@ export function LetterBody({ session, isPlain, isEditable, isFirst }: LetterBody
         initialHtml={initialHtml}
         resetKey=""
         isEditable={isEditable}
-        {...focus}
+        isFirst={isFocused}
         onChange={session.writeBody}
         pictureOf={session.pictureOf}
         takePicture={session.takePicture}
@@ -42,7 +41,7 @@ export function LetterBody({ session, isPlain, isEditable, isFirst }: LetterBody
         initialText={plain.text}
         initialCursor={plain.cursor}
         isEditable={isEditable}
-        {...focus}
+        isFirst={isFocused}
         onChange={(text) => session.writeBody({ html: () => typedTextToHtml(text()), isEmpty: text().trim() === '' })}
       />
     </>

@@ -13,6 +13,7 @@ import type { ComposerPopoutOpenResult } from '../../../bridge/compose.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import type { AccountStatuses } from '../accountsHub/healthLedger.ts';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
+import { moveFocus } from '../focus.ts';
 import { Composer } from './Composer.tsx';
 import { FoldedLetter } from './FoldedLetter.tsx';
 import { goToOpenText, TEXT } from './letterBars.ts';
@@ -108,7 +109,7 @@ function LetterSheet({ isFolded, isAskedFor, children }: LetterSheetProps) {
       const place = lastWritten.current?.isConnected
         ? lastWritten.current
         : sheet.current?.querySelector<HTMLElement>(TEXT);
-      place?.focus();
+      moveFocus(place);
     }
     wasFolded.current = isFolded;
   }, [isFolded, isAskedFor]);

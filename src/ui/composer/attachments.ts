@@ -1,8 +1,9 @@
 /** Takes files into a letter, and says why one did not come along. */
 import type { AttachmentDrop, AttachmentPick, PickAttachmentResult } from '../../../bridge/compose.ts';
 import { maxAttachmentSizeLabel, shownAttachmentName } from '../../shared/compose/attachmentBudget.ts';
+import { base64Length } from '../../shared/compose/stagedFiles.ts';
 import type { AttachmentRef } from './draft.ts';
-import { planDraftAttachmentBudget, sendableAttachments } from './model/readiness.ts';
+import { planDraftAttachmentBudget, type LetterContent } from './model/readiness.ts';
 
 export interface DroppedAttachment {
   name: string;
@@ -22,23 +23,29 @@ export const attachmentOf = ({ fileName, mimeType, sizeBytes, sha256 }: Attachme
   sha256,
 });
 
+/** Judged by its size before anybody reads it. Null when there is room for it in the letter. */
+export function refusalFor(file: File, letter: LetterContent): DroppedAttachment | null {
+  const { excluded, acceptedIndexes } = planDraftAttachmentBudget(letter, {
+    name: file.name,
+    b64Length: base64Length(file.size),
+  });
+  const own = excluded.find(({ index }) => index === excluded.length + acceptedIndexes.length - 1);
+  return own ? { name: shownAttachmentName(file.name), reason: own.reason } : null;
+}
+
 /** Adds what fits beside the files that are there, one after another; a later, smaller one may still fit. */
 export async function filesToAttachments(
   files: readonly File[],
-  existing: readonly AttachmentRef[],
+  letter: LetterContent,
   stageFile: (file: File) => Promise<PickAttachmentResult>,
 ): Promise<{ added: AttachmentRef[]; picked: AttachmentPick[]; dropped: DroppedAttachment[] }> {
-  const before = sendableAttachments(existing);
   const added: AttachmentRef[] = [];
   const picked: AttachmentPick[] = [];
   const dropped: DroppedAttachment[] = [];
   for (const file of files) {
-    // Judged by its size before anybody reads it.
-    const candidate = { id: '', name: file.name, mime: '', sizeBytes: file.size, sha256: '0'.repeat(64) };
-    const { excluded } = planDraftAttachmentBudget([...before, ...added, candidate]);
-    const own = excluded.find(({ index }) => index === before.length + added.length);
-    if (own) {
-      dropped.push({ name: shownAttachmentName(file.name), reason: own.reason });
+    const refusal = refusalFor(file, { ...letter, attachments: [...letter.attachments, ...added] });
+    if (refusal) {
+      dropped.push(refusal);
       continue;
     }
     const staged = await stageFile(file).catch((): PickAttachmentResult => ({

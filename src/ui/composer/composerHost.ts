@@ -1,8 +1,9 @@
 /**
  * Guards the one letter of a window that is being written. Untouched, it makes way for the next; with words in it, it stays,
- * and the next waits behind a notice. Nothing here can send.
+ * and the next waits behind a notice. Unless it is chosen there, it comes as what comes by itself. Nothing here can send.
  */
 import { useEffect } from 'react';
+import { claimFocus, NO_CLAIM } from '../focus.ts';
 import { toasts } from '../toast/toasts.ts';
 import { requestCompose } from './composeBus.ts';
 import type { ComingFiles, ComposeMode } from './draft.ts';
@@ -26,6 +27,7 @@ export function createComposerHost(request: typeof requestCompose = requestCompo
   let canSend: (() => boolean) | null = null;
   let resumeHandler: (() => void) | null = null;
   let collisionToastId: string | null = null;
+  let claim = NO_CLAIM;
 
   function dismissToast(): void {
     if (collisionToastId !== null) notices.dismiss(collisionToastId);
@@ -34,12 +36,14 @@ export function createComposerHost(request: typeof requestCompose = requestCompo
 
   function showToast(): void {
     dismissToast();
+    claim = NO_CLAIM;
     collisionToastId = notices.info('A draft is still open.', {
       durationMs: Infinity,
       action: {
         label: 'Save it and open the new one',
         run() {
           collisionToastId = null;
+          claim = claimFocus();
           resumeHandler?.();
         },
       },
@@ -72,7 +76,7 @@ export function createComposerHost(request: typeof requestCompose = requestCompo
       session = null;
       reviewHandler = canSend = resumeHandler = null;
       const next = takeQueued();
-      if (next && !request(next.mode, next.coming)) notices.danger(ORPHANED);
+      if (next && !request(next.mode, next.coming, claim)) notices.danger(ORPHANED);
     },
 
     markDirty(draftId?: string): void {
@@ -122,16 +126,20 @@ export function createComposerHost(request: typeof requestCompose = requestCompo
 
 export const composerHost = createComposerHost();
 
-/** Ctrl+Enter opens the review of the open letter from anywhere in the window. It never sends. */
+/** What lies over the letter has a Ctrl+Enter of its own. */
+const OVER_LETTERS = '[aria-modal="true"], .tavren-peek';
+
+/** Ctrl+Enter opens the review of the open letter from anywhere beside it. It never sends. */
 export function useComposerHostHotkeys(host: ComposerHost = composerHost): void {
   useEffect(() => {
     const press = (event: KeyboardEvent) => {
-      if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey) || !host.pressReview()) return;
+      if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey) || document.querySelector(OVER_LETTERS)) return;
+      if (!host.pressReview()) return;
       // The editor would begin a new line.
       event.preventDefault();
       event.stopPropagation();
     };
-    window.addEventListener('keydown', press, true);
-    return () => window.removeEventListener('keydown', press, true);
+    document.addEventListener('keydown', press, true);
+    return () => document.removeEventListener('keydown', press, true);
   }, [host]);
 }

@@ -9,6 +9,7 @@ import type { AccountId } from '../../engine/accounts.ts';
 import type { ComposerDraftSnapshot } from '../../shared/compose/draftSnapshot.ts';
 import { classifySaveDraftFailure } from '../../shared/saveDraftFailure.ts';
 import { createStore } from '../createStore.ts';
+import { claimFocus } from '../focus.ts';
 import type { TaskOutcome } from '../mailTasks.ts';
 import { applyTemplateToDraft, type TemplateText } from './applyTemplate.ts';
 import type { ComingFiles, ComposeMode, ComposerDraft, RecipientChip, RecipientKind } from './draft.ts';
@@ -148,6 +149,7 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     desk,
     coming: opening.coming,
     snapshot,
+    newestDraft,
     attach: (attachments, attachNotice) => touch({ draft: { ...snapshot().draft, attachments }, attachNotice }),
     embed: (inlineParts) => change({ draft: { ...snapshot().draft, inlineParts } }),
     say: (attachNotice) => change({ attachNotice }),
@@ -290,8 +292,9 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
       await saving.dropBlank();
       return true;
     }
+    const { fulfil } = claimFocus();
     const fail = (reason: string) => {
-      change({ ending: { kind: 'close_failed', reason } });
+      fulfil(() => change({ ending: { kind: 'close_failed', reason } }));
       return false;
     };
     change({ ending: { kind: 'closing' } });
@@ -427,7 +430,8 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
 
     async close(): Promise<void> {
       if (life.kind === 'sending' || isBusy(snapshot().ending)) return;
-      if (await putAway()) finish();
+      const { fulfil } = claimFocus();
+      if (await putAway()) fulfil(() => finish());
     },
 
     /** The copy on this computer stays, and the next composer offers it. */
@@ -441,10 +445,11 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     keepEditing: () => change({ ending: OPEN }),
 
     async discard(): Promise<void> {
+      const { fulfil } = claimFocus();
       change({ ending: { kind: 'discarding' } });
       const reason = await saving.discard();
-      if (reason === null) return finish();
-      change({ ending: { kind: 'discard_failed', reason } });
+      if (reason === null) return fulfil(() => finish());
+      fulfil(() => change({ ending: { kind: 'discard_failed', reason } }));
       saving.resume();
     },
 

@@ -1,5 +1,7 @@
 /** Leads the keyboard to the letters of the window. */
 
+import { moveFocus } from '../focus.ts';
+
 export const TEXT = '[aria-label="Message body"]';
 const BAR = '.folded-letters [aria-expanded]';
 
@@ -7,13 +9,13 @@ const BAR = '.folded-letters [aria-expanded]';
 export function goToNextBar(): void {
   const bars = [...document.querySelectorAll<HTMLElement>(BAR)];
   const at = bars.findIndex((bar) => bar === document.activeElement);
-  if (bars.length > 0) bars[(at + 1) % bars.length]!.focus();
+  if (bars.length > 0) moveFocus(bars[(at + 1) % bars.length]);
   else goToOpenText();
 }
 
 /** Into the letter that is unfolded, if there is one. */
 export function goToOpenText(): boolean {
   const text = document.querySelector<HTMLElement>(`.letter-sheet:not([hidden]) ${TEXT}`);
-  text?.focus();
+  moveFocus(text);
   return text !== null;
 }

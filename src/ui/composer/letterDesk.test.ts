@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
-import { afterEach, beforeEach, test, vi } from 'vitest';
+import { afterEach, beforeEach, onTestFinished, test, vi } from 'vitest';
+import { followSteps } from '../focus.ts';
 import { toasts } from '../toast/toasts.ts';
 import { createComposerHost, type ComposerHost } from './composerHost.ts';
 import type { ComposeMode } from './draft.ts';
@@ -31,7 +32,7 @@ beforeEach(() => {
 });
 
 function startWindow(): void {
-  host = createComposerHost((mode, coming) => (desk.open(mode, coming), true));
+  host = createComposerHost((...request) => (desk.open(...request), true));
   desk = createLetterDesk(
     {
       ...post.portsOf('window', (news) => desk.hear(news)),
@@ -84,6 +85,46 @@ test('the next letter takes the place of an untouched one, and waits for one wit
   void open().session.close();
   await pass(200);
   assert.deepEqual([subject(), told()], ['Fifth', []]);
+});
+
+test('a letter that waited opens for whoever chose it, and comes in a bar when they only closed the one before', async () => {
+  const page = new EventTarget();
+  onTestFinished(followSteps(page as Document));
+  /** What the page does for a key is over before the next task. */
+  const press = (act: () => void) => {
+    page.addEventListener('keydown', act, { once: true });
+    page.dispatchEvent(new Event('keydown'));
+  };
+  const writeTwo = (first: string, next: string) =>
+    press(() => {
+      desk.open(mailto(first));
+      open().session.writeSubject(`${first}, written`);
+      desk.open(mailto(next));
+    });
+  const bars = () => desk.snapshot().letters.map(({ session }) => session.letter().subject);
+
+  writeTwo('First', 'Second');
+  await pass(10);
+  press(takeUpNext);
+  await pass(200);
+  assert.equal(subject(), 'Second');
+
+  writeTwo('Third', 'Fourth');
+  await pass(10);
+  press(() => void open().session.close());
+  await pass(200);
+  assert.deepEqual([subject(), bars(), told()], [undefined, ['Fourth'], []]);
+
+  writeTwo('Fifth', 'Sixth');
+  await pass(10);
+  press(takeUpNext);
+  await pass(10);
+  press(() => {});
+  await pass(200);
+  assert.deepEqual([subject(), bars()], [undefined, ['Sixth', 'Fourth']]);
+  // It takes no other letter's place, and none takes its own.
+  press(() => desk.open(mailto('Seventh')));
+  assert.deepEqual([subject(), bars()], ['Seventh', ['Seventh', 'Sixth', 'Fourth']]);
 });
 
 test('a letter that cannot be answered leaves the open one as it was', () => {

@@ -5,6 +5,7 @@
 import type { DraftNews } from '../../../bridge/compose.ts';
 import type { ComposerDraftSnapshot } from '../../shared/compose/draftSnapshot.ts';
 import { createStore } from '../createStore.ts';
+import { claimFocus } from '../focus.ts';
 import { toasts } from '../toast/toasts.ts';
 import { composerHost as hostOfPage, type ComposerHost } from './composerHost.ts';
 import {
@@ -155,7 +156,14 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
       () => void sending.review(),
       () => unfoldedLetter() === letter && session.blocker() === null,
     );
-    host.setResumeHandler(() => void sending.closeLetter().then(host.resurfaceQueued));
+    host.setResumeHandler(() => {
+      ports.typedAhead?.await();
+      void sending.closeLetter().then(() => {
+        if (!snapshot().letters.includes(letter)) return;
+        ports.typedAhead?.refuse();
+        host.resurfaceQueued();
+      });
+    });
   }
 
   /** It keeps nobody waiting any more: what waited for it opens now. */
@@ -205,9 +213,14 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
   /** In the place of one that nobody has written in, or that is put away. */
   function show(letter: OpenLetter, formerly = current): void {
     if (formerly) drop(formerly);
-    change({ letters: [letter, ...snapshot().letters] });
+    lay(letter);
     makeCurrent(letter);
     unfold(letter, true);
+  }
+
+  /** Beside the others, in a bar until it is unfolded. */
+  function lay(letter: OpenLetter): void {
+    change({ letters: [letter, ...snapshot().letters] });
     follow(letter);
     // What stands in a bar is no rest of an earlier run.
     const others = snapshot().letters.filter((one) => one !== letter);
@@ -274,12 +287,17 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     if (restToastId !== undefined) toasts.dismiss(restToastId);
     const present = current;
     const { session, sending } = present ?? {};
+    const { holds, fulfil } = claimFocus();
     if (session?.snapshot().isHeld) return sending?.closeLetter();
     // Two versions of one draft were written on: both stay.
     if (session?.snapshot().draft.draftId === draft.draftId && !session.isPristine()) session.startAnew();
     if (session && !(await session.putAway())) return;
     const letter = beginKept(draft);
-    show(letter, present);
+    if (holds()) fulfil(() => show(letter, present));
+    else {
+      if (present) remove(present, true);
+      lay(letter);
+    }
     void letter.session.keep();
     void letter.session.save();
   }
@@ -297,8 +315,9 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
       if (unfoldedLetter() === letter) change({ isAskedFor: true });
     },
 
-    open(mode: ComposeMode, coming?: ComingFiles): void {
-      ports.typedAhead?.await();
+    /** One whose user has turned to something else meanwhile comes in a bar. */
+    open(mode: ComposeMode, coming?: ComingFiles, claim = claimFocus()): void {
+      const isAwaited = !canFold || claim.holds();
       const account = resolveComposeAccount(mode, ports.activeAccountId());
       if (!account.ok) {
         ports.typedAhead?.refuse();
@@ -309,6 +328,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
       if (present && hasGone(present)) remove(present);
       else if (present) {
         // The letter is open already.
+        if (!isAwaited) return;
         unfold(present, true);
         if (!isWritten(present)) ports.typedAhead?.refuse();
         return;
@@ -322,6 +342,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
         const why = shownFailure(error, 'no reason was given');
         return void toasts.danger(`The message was not opened: ${why}`);
       }
+      if (!isAwaited) return lay(letter);
       // Its outcome has to be seen, whether or not a word was written.
       if (current && isSendUnderWay(current.sending.snapshot())) host.markDirty();
       if (host.considerIncoming(draftId, mode, coming) === 'adopt') show(letter);

@@ -1,6 +1,6 @@
 /** The files that go along with a letter, and the pictures in its text. */
 import type { TavrenComposeBridge } from '../../../bridge/bridge.ts';
-import { attachmentOf, filesToAttachments, formatDropNotices } from './attachments.ts';
+import { attachmentOf, dropNoticeFor, filesToAttachments, formatDropNotices, refusalFor } from './attachments.ts';
 import type { AttachmentRef, ComingFiles, ComposerDraft, InlinePart } from './draft.ts';
 import { shownFailure } from '../shownFailure.ts';
 
@@ -8,7 +8,9 @@ export interface LetterFilesPorts {
   desk: Pick<TavrenComposeBridge, 'pickAttachment' | 'stagedPicture' | 'stageFile'>;
   /** Files of the answered letter that are still on their way. */
   coming: ComingFiles | undefined;
+  /** The text in it may be a moment old. */
   snapshot(): { draft: ComposerDraft; isHeld: boolean };
+  newestDraft(): ComposerDraft;
   /** The user has changed which files go along. */
   attach(attachments: AttachmentRef[], notice: string | null): void;
   /** For a picture that the text is about to show. */
@@ -20,7 +22,9 @@ const PICTURE_TYPES: ReadonlySet<string> = new Set(['image/png', 'image/jpeg', '
 const NOT_ATTACHED = 'Those files were not attached — this message is sending. Undo to add them.';
 const WRONG_PICTURE = 'Only PNG, JPEG, GIF and WebP pictures can stand in a message. Attach the file instead.';
 
-export function createLetterFiles({ desk, coming, snapshot, attach, embed, say }: LetterFilesPorts) {
+export function createLetterFiles(ports: LetterFilesPorts) {
+  const { desk, coming, snapshot, newestDraft, attach, embed, say } = ports;
+
   function add(added: AttachmentRef[], notice: string | undefined): void {
     const { draft, isHeld } = snapshot();
     if (added.length === 0) say(notice ?? null);
@@ -41,7 +45,7 @@ export function createLetterFiles({ desk, coming, snapshot, attach, embed, say }
     },
 
     async addFiles(files: readonly File[]): Promise<void> {
-      const { added, picked, dropped } = await filesToAttachments(files, snapshot().draft.attachments, desk.stageFile);
+      const { added, picked, dropped } = await filesToAttachments(files, newestDraft(), desk.stageFile);
       add(added, formatDropNotices(dropped, picked));
     },
 
@@ -55,6 +59,8 @@ export function createLetterFiles({ desk, coming, snapshot, attach, embed, say }
 
     /** For a picture in the text. */
     async takePicture(file: File): Promise<{ ok: true; cid: string } | { ok: false; message: string }> {
+      const refusal = refusalFor(file, newestDraft());
+      if (refusal) return { ok: false, message: `${dropNoticeFor(refusal)}.` };
       const { picked, dropped } = await desk
         .stageFile(file)
         .catch(() => ({ picked: [], dropped: [{ name: file.name, reason: 'unreadable' as const }] }));

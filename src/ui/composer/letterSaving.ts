@@ -9,6 +9,7 @@ import { buildSaveDraftTask, move } from '../../engine/tasks.ts';
 import type { ComposerDraftSnapshot } from '../../shared/compose/draftSnapshot.ts';
 import type { TaskOutcome } from '../mailTasks.ts';
 import type { ComposeMode, ComposerDraft } from './draft.ts';
+import { isTooLargeToSave } from './model/readiness.ts';
 import { DEFAULT_FROM_ADDRESS } from './model/sendingMailbox.ts';
 import { snapshotFromDraft } from './model/snapshots.ts';
 import { shownFailure } from '../shownFailure.ts';
@@ -21,6 +22,7 @@ const SERVER_SAVE_MS = 8000;
 /** Letters with large files are saved less often. */
 const SAVED_BYTES_PER_MS = 100;
 const LONG_CHARS = 50_000;
+const TOO_LARGE = 'its files and pictures are too large together';
 const NO_REASON = 'the mail engine gave no reason';
 
 export type SaveState = 'idle' | 'saving' | 'journaled' | 'saved' | 'failed';
@@ -166,7 +168,12 @@ export function createLetterSaving(ports: LetterSavingPorts, { mode, accountId: 
       return true;
     }
     const { accountId } = snapshot();
-    const { draftId, fromAddress } = letter();
+    const draft = letter();
+    const { draftId, fromAddress } = draft;
+    if (isTooLargeToSave(draft)) {
+      report({ saveState: 'failed', saveFailure: TOO_LARGE });
+      return false;
+    }
     const writing = changedAt;
     const from = fromAddress === DEFAULT_FROM_ADDRESS ? undefined : fromAddress;
     const outcome = await runTask(accountId, buildSaveDraftTask(draftId, ports.project(), from));

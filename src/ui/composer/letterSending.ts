@@ -5,6 +5,7 @@
 import type { EnqueueOutboxInput } from '../../../bridge/outbox.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { createStore } from '../createStore.ts';
+import { claimFocus } from '../focus.ts';
 import type { ComposerSession } from './composerSession.ts';
 import type { ComposerDraft } from './draft.ts';
 import { createProgress } from './letterProgress.ts';
@@ -131,16 +132,16 @@ export function createLetterSending(ports: LetterSendingPorts) {
 
   /** With the user's yes the letter waits for a few seconds. False when it can't. */
   async function hold(draft: ComposerDraft): Promise<boolean> {
+    const { fulfil } = claimFocus();
     const { granted } = await controller.authorize(draft);
     if (!granted) return true;
     const { accountId, saveState } = session.snapshot();
     const savedToDrafts = saveState === 'saved';
-    const armed = pending.arm({
-      id: draft.draftId,
-      accountId,
-      to: addressesOf(draft),
-      subject: draft.subject,
-      savedToDrafts,
+    const letter = { id: draft.draftId, accountId, to: addressesOf(draft), subject: draft.subject, savedToDrafts };
+    let armed = Promise.resolve(false);
+    // The letter folds, and the keyboard goes back to the mail.
+    fulfil(() => {
+      armed = pending.arm(letter);
     });
     // It may leave from now on, and then nothing here must get in its way.
     if (pending.snapshot().phase === 'pending') {

@@ -25,7 +25,7 @@ export interface LetterToJudge {
 export function sendBlockerOf(letter: LetterToJudge, senderProblem: FromProblem | null): SendBlocker | null {
   const { draft, typed, isBodyEmpty, coming, overrides } = letter;
   if (senderProblem) return { kind: 'sender', reason: senderProblem };
-  if (!planDraftAttachmentBudget(draft.attachments).withinBudget) return { kind: 'files' };
+  if (!planDraftAttachmentBudget(draft).withinBudget) return { kind: 'files' };
   if (coming > 0) return { kind: 'coming', count: coming };
   if ([draft.to, draft.cc, draft.bcc].some((chips) => chips.length > MOST_RECIPIENTS)) return { kind: 'crowd' };
   // What is being typed is judged when it is finished: until then it can only help.

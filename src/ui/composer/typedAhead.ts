@@ -3,6 +3,8 @@
  * letter, or nowhere when it has to wait. On the mail behind it they would archive and delete. The same holds for an event.
  */
 
+import { claimFocus, moveFocus, type FocusClaim } from '../focus.ts';
+
 /** Whoever has paused has seen that there is no letter. */
 const PAUSE_MS = 1500;
 /** A letter that takes longer than this comes at another time, or not at all. */
@@ -31,6 +33,14 @@ export function createTypedAhead() {
   let timer: ReturnType<typeof setTimeout> | undefined;
   /** The words are on their way into the letter. Keys that are pressed meanwhile come after them. */
   let isPouring = false;
+  /** The letter that is awaited comes for the click or the key that asked for it, however long it takes. */
+  let claim: FocusClaim | undefined;
+
+  /** The letter is not awaited any more, or is there. */
+  function end(next: typeof state, forMs = 0): void {
+    claim = undefined;
+    turn(next, forMs);
+  }
 
   function turn(next: typeof state, forMs: number): void {
     state = next;
@@ -50,19 +60,19 @@ export function createTypedAhead() {
   }
 
   /** The next keys are for what was clicked. */
-  const goElsewhere = () => turn('off', 0);
+  const goElsewhere = () => end('off');
 
   function take(event: KeyboardEvent): void {
     const { key, target } = event;
     const isReview = key === 'Enter' && (event.ctrlKey || event.metaKey);
-    if (isReview && state === 'awaited') review = event;
-    if ((event.ctrlKey || event.metaKey || event.altKey) && !(isReview && isPouring)) return;
+    if ((event.ctrlKey || event.metaKey || event.altKey) && !isReview) return;
     // They went on somewhere else.
-    if (!isPouring && target instanceof Element && target.closest(FIELD)) return turn('off', 0);
+    if (!isPouring && target instanceof Element && target.closest(FIELD)) return end('off');
+    if (isReview && state === 'awaited') review = event;
     event.preventDefault();
     event.stopImmediatePropagation();
     if (isReview) return;
-    if (key === 'Escape') return turn('off', 0);
+    if (key === 'Escape') return end('off');
     if (state === 'refused') return turn('refused', PAUSE_MS);
     if (key === 'Backspace') words = words.slice(0, -1);
     else if (key === 'Enter') words += '\n';
@@ -71,16 +81,23 @@ export function createTypedAhead() {
   }
 
   return {
-    /** A letter was asked for: from now on the keys are its own. */
-    await: (): void => turn('awaited', LONGEST_WAIT_MS),
+    /** A letter was asked for: from now on the keys are its own. One that comes when its user has gone elsewhere gets none. */
+    await(): FocusClaim {
+      if (!claim?.holds()) claim = claimFocus();
+      if (claim.holds()) turn('awaited', LONGEST_WAIT_MS);
+      return claim;
+    },
     /** It does not come, or not now. */
     refuse: (): void => {
-      if (state !== 'off') turn('refused', PAUSE_MS);
+      if (state !== 'off') end('refused', PAUSE_MS);
     },
     /** What the keys were meant for has gone by itself. What follows until a pause is meant for it still. */
-    interrupt: (): void => turn('refused', PAUSE_MS),
+    interrupt: (): void => end('refused', PAUSE_MS),
     /** The letter is open, and gets the cursor next. */
-    arrive: (): void => void (isThere = true),
+    arrive(): void {
+      isThere = true;
+      claim?.resume();
+    },
     /** The cursor stands in a letter. */
     deliver(): void {
       if (!isThere || isPouring) return;
@@ -98,12 +115,13 @@ export function createTypedAhead() {
       write(part);
       if (isLast) {
         const pressed = review;
+        claim = undefined;
         turn('off', 0);
         return pressAgain(pressed);
       }
       // The field learns of its words a moment after they were written.
       await Promise.resolve();
-      await goToNextField();
+      await goToNextField(claim);
     }
   }
 }
@@ -123,7 +141,7 @@ function pressAgain(pressed: KeyboardEvent | undefined): void {
   setTimeout(() => document.activeElement?.dispatchEvent(again));
 }
 
-async function goToNextField(): Promise<void> {
+async function goToNextField(claim: FocusClaim | undefined): Promise<void> {
   const from = document.activeElement;
   const [selector, fieldsOfForm] = Object.entries(FIELDS_OF).find(([form]) => from?.closest(form)) ?? [];
   const form = selector && from?.closest(selector);
@@ -133,7 +151,7 @@ async function goToNextField(): Promise<void> {
     const next = fields.find(
       (field) => from.compareDocumentPosition(field) === Node.DOCUMENT_POSITION_FOLLOWING && field.tabIndex >= 0,
     );
-    if (next) return next.focus();
+    if (next) return claim?.fulfil(() => moveFocus(next));
     await new Promise((done) => setTimeout(done, FIELD_LOOK_EVERY_MS));
   }
 }

@@ -9,13 +9,15 @@ import { pickOf } from './testPost.ts';
 const QUARTER_BYTES = (MAX_ATTACHMENTS_TOTAL_B64_BYTES / 4) * 0.75;
 const file = (name: string, size: number) => ({ name, size, type: '' }) as File;
 
-test('of several files those join that fit, each loss is named, and what is too large is never read', async () => {
+test('of several files those join that fit beside the pictures of the text, each loss is named, and what is too large is never read', async () => {
   const quarter = attachmentOf(pickOf('quarter.pdf', QUARTER_BYTES));
   const lost = { ...quarter, sha256: '' };
+  const pictures = ['shown', 'taken-out'].map((cid) => ({ ...quarter, cid }));
+  const letter = { attachments: [lost, quarter, quarter], bodyHtml: '<img src="cid:shown">', inlineParts: pictures };
   const read: string[] = [];
   const { added, dropped } = await filesToAttachments(
     [file('fits', QUARTER_BYTES), file('over', QUARTER_BYTES), file('film', 2 ** 25), file('gone', 0)],
-    [lost, quarter, quarter, quarter],
+    letter,
     async ({ name, size }) => {
       read.push(name);
       if (name === 'gone') throw new Error('it was deleted');

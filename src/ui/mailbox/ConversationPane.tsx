@@ -348,11 +348,15 @@ function useAnswers(
     const { live, compose: letters } = getBridge();
     const drafts = createDraftOpener({ ...live, readSavedDraft: letters.readSavedDraft });
     const openComposer: OnCompose = (...letter) => latest.current.onCompose?.(...letter);
-    const editDraft = (message: ReaderMessageVM) => void drafts.open(message, openComposer);
+    const editDraft = (message: ReaderMessageVM) => {
+      typedAhead.await();
+      void drafts.open(message, openComposer);
+    };
     const hasLeft = () => latest.current.open?.threadId !== threadId;
     const answer = async (shown: ReaderMessageVM, fire: (request: AnswerRequest, onCompose: OnCompose) => void) => {
       // Whoever answers their own draft wants to go on writing it.
       if (shown.isDraft) return editDraft(shown);
+      typedAhead.await();
       // A letter that has just come in may be without its text for a moment, and would be quoted as an empty one.
       const message = isBodyNotDownloaded(shown) ? await withBody(threadId, shown, live, hasLeft) : shown;
       if (!message) {

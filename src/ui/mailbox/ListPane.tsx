@@ -18,6 +18,7 @@ import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { useAppearance } from '../appearance.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import type { OnCompose } from '../composer/draft.ts';
+import { typedAhead } from '../composer/typedAhead.ts';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { inventoryOf } from '../graphics/visualState.ts';
 import { useListSearch } from './data/listSearch.ts';
@@ -263,7 +264,9 @@ function useDraftEditing({ rowOf }: Mailbox, onCompose: OnCompose | undefined) {
     const drafts = createDraftOpener({ ...live, readSavedDraft: compose.readSavedDraft });
     return (threadId: string) => {
       const row = rowOf(threadId);
-      if (row) void drafts.openOf(row, onCompose);
+      if (!row) return;
+      typedAhead.await();
+      void drafts.openOf(row, onCompose);
     };
   }, [rowOf, onCompose]);
 }

@@ -9,6 +9,7 @@ import {
   retainedSendGuard,
   type DraftReopenProblem,
 } from '../composer/model/draftReopen.ts';
+import { typedAhead } from '../composer/typedAhead.ts';
 import { toasts } from '../toast/toasts.ts';
 import type { ReaderMessageVM, ThreadRowVM } from '../message/viewModels.ts';
 
@@ -62,7 +63,7 @@ export function createDraftOpener(ports: DraftPorts) {
     const answer = await readDraftMode(draft, ports);
     opening.delete(key);
     if (answer.ok) onCompose(answer.mode);
-    else toasts.danger(draftReopenProblemMessage(answer.reason));
+    else refuse(answer.reason);
   }
 
   return {
@@ -74,10 +75,15 @@ export function createDraftOpener(ports: DraftPorts) {
     ): Promise<void> {
       const messages = await ports.getThreadMessages(threadId).catch(() => []);
       const draft = messages.findLast((message) => message.account_id === accountId && isDraft(message));
-      if (!draft) return void toasts.danger(draftReopenProblemMessage('body_unavailable'));
+      if (!draft) return refuse('body_unavailable');
       return open({ accountId, messageId: draft.message_id, messageIdHeader: draft.message_id_header }, onCompose);
     },
   };
+}
+
+function refuse(reason: DraftReopenProblem): void {
+  typedAhead.refuse();
+  toasts.danger(draftReopenProblemMessage(reason));
 }
 
 const isDraft = ({ labels }: MessageModel) => labels.includes('drafts');

@@ -5,11 +5,12 @@ import { scheduleTimeProblem } from '../../shared/sending/scheduleTime.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { formatSendAt } from '../composer/send/IntentPreviewSheet.tsx';
 import { fromLocalInputValue, toLocalInputValue } from '../composer/send/localTime.ts';
-import { scheduleRefusalMessage } from '../composer/send/platformCopy.ts';
 import { Button } from '../design/Button.tsx';
 import { TextField } from '../design/Field.tsx';
+import { moveFocus } from '../focus.ts';
 import { TavrenPlate } from '../graphics/TavrenPlate.tsx';
 import type { PlateName } from '../graphics/names.ts';
+import { toasts } from '../toast/toasts.ts';
 import { useMailboxName } from './useMailboxName.ts';
 import { shownFailure } from '../shownFailure.ts';
 
@@ -30,9 +31,8 @@ export async function readSchedule(): Promise<Schedule> {
     .live.listScheduledSends()
     .catch((error: unknown) => ({ ok: false, reason: 'read_failed', error: shownFailure(error, '') }) as const);
   if (answer.ok) return { kind: 'ready', jobs: answer.sends };
-  return answer.reason === 'no_engine'
-    ? { kind: 'ready', jobs: [] }
-    : { kind: 'unreadable', error: shownFailure(answer.error, '') };
+  const error = answer.reason === 'no_engine' ? 'The mail engine isn’t running.' : shownFailure(answer.error, '');
+  return { kind: 'unreadable', error };
 }
 
 export function ScheduledSends({ load, onChanged }: { load: Schedule | undefined; onChanged(): Promise<void> }) {
@@ -64,7 +64,8 @@ function ScheduledLetter({ job, onChanged }: { job: ScheduledSend; onChanged(): 
   const { label, plate } = STATES[state]!;
   const subject = job.subject.trim() || '(no subject)';
   const mailbox = useMailboxName(accountId);
-  const [time, setTime] = useState<string | null>(null);
+  const [typed, setTime] = useState<string | null>(null);
+  const time = state === 'scheduled' ? typed : null;
   const [earliest] = useState(() => toLocalInputValue(new Date()));
   const [isBusy, setBusy] = useState(false);
   const [note, setNote] = useState<string>();
@@ -77,16 +78,41 @@ function ScheduledLetter({ job, onChanged }: { job: ScheduledSend; onChanged(): 
     if (refusal === null) await onChanged();
     setBusy(false);
   };
+  const findLatest = async () => {
+    const latest = await readSchedule();
+    if (latest.kind === 'unreadable') return latest;
+    return latest.jobs.find((one) => one.account_id === accountId && one.draft_id === draftId);
+  };
+  /** Its time may have come while the user decided. Whoever believes then that it never left writes it once more. */
+  const tellWhatIsSo = async (undone: string, reason: string): Promise<string> => {
+    const latest = await findLatest();
+    await onChanged();
+    if (!latest) {
+      toasts.info(
+        `“${subject}” is no longer scheduled. It may have been sent: look in Sent before you write it again.`,
+      );
+      return '';
+    }
+    if ('kind' in latest) return `Nobody can tell whether that was done. It may still be sent at its time. ${reason}`;
+    switch (stateOf(latest)) {
+      case 'scheduled':
+        return `${undone} It will be sent at ${formatSendAt(latest.send_at_ms)}. ${reason}`;
+      case 'sending':
+        return `${undone} It is being sent now.`;
+      default:
+        // The letter says for itself what became of it.
+        return '';
+    }
+  };
   const cancel = async () => {
     const answer = await getBridge().live.cancelScheduledSend(accountId, draftId);
-    return answer.ok ? null : shownFailure(answer.error, '');
+    return answer.ok ? null : tellWhatIsSo('It was not cancelled.', shownFailure(answer.error, ''));
   };
   /** Its draft stays. If that was put on the schedule once more, what the user sees here is over, and the new time is not. */
   const dismiss = async () => {
-    const latest = await readSchedule();
-    if (latest.kind === 'unreadable') return latest.error;
-    const current = latest.jobs.find((one) => one.account_id === accountId && one.draft_id === draftId);
-    return current && isOver(current) ? cancel() : null;
+    const latest = await findLatest();
+    if (latest && 'kind' in latest) return latest.error;
+    return latest && isOver(latest) ? cancel() : null;
   };
   const keepTime = () => {
     setTime(null);
@@ -102,7 +128,7 @@ function ScheduledLetter({ job, onChanged }: { job: ScheduledSend; onChanged(): 
       return null;
     }
     if (answer.rejectedReason === 'user_cancelled') return '';
-    return scheduleRefusalMessage(answer.rejectedReason, answer.error);
+    return tellWhatIsSo('Its time was not changed.', shownFailure(answer.error, ''));
   };
 
   return (
@@ -132,8 +158,7 @@ function ScheduledLetter({ job, onChanged }: { job: ScheduledSend; onChanged(): 
             min={earliest}
             value={time}
             {...(note && { error: note })}
-            // oxlint-disable-next-line jsx-a11y/no-autofocus -- the user has just asked for it
-            autoFocus
+            ref={moveFocus}
             onChange={(event) => setTime(event.target.value)}
             onKeyDown={(event) => {
               if (event.key === 'Enter') void act(reschedule);

@@ -1,6 +1,7 @@
 /** A letter that may have arrived is sent again only by someone who has looked, and never by the second half of a double click. */
 import { useState } from 'react';
 import { Button } from '../design/Button.tsx';
+import { moveFocus } from '../focus.ts';
 
 export function SendAgain({ isBusy, onSend }: { isBusy: boolean; onSend(): void }) {
   const [hasLooked, setLooked] = useState(false);
@@ -12,8 +13,7 @@ export function SendAgain({ isBusy, onSend }: { isBusy: boolean; onSend(): void 
     );
   }
   return (
-    // oxlint-disable-next-line jsx-a11y/no-autofocus -- it takes the place of the button that had the focus
-    <Button autoFocus size="small" isBusy={isBusy} onClick={({ detail }) => detail <= 1 && onSend()}>
+    <Button ref={moveFocus} size="small" isBusy={isBusy} onClick={({ detail }) => detail <= 1 && onSend()}>
       Send again
     </Button>
   );

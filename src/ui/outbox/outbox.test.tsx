@@ -11,6 +11,7 @@ import {
 } from '../../../bridge/outbox.ts';
 import { PRE_TRANSPORT_LOCAL_MESSAGE, PRE_TRANSPORT_LOCAL_OUTBOX_REASON } from '../composer/send/sendGate.ts';
 import { toLocalInputValue } from '../composer/send/localTime.ts';
+import { toasts } from '../toast/toasts.ts';
 import { installTestBridge } from '../testBridge.ts';
 import { outboxHint, reasonHint } from './outboxCopy.ts';
 import { OutboxOverlay } from './OutboxOverlay.tsx';
@@ -201,6 +202,31 @@ test('a scheduled letter takes only a time that can be, and says why it was not 
   await press('Dismiss');
   assert.doesNotMatch(text(), /Tide/);
   assert.equal(jobs.length, 1, 'nor when the Outbox is opened again');
+});
+
+test('what comes too late for a scheduled letter says where that is, and never that nothing was sent', async () => {
+  const refused = { ok: false, rejectedReason: 'engine_refused', error: 'This message is being sent now.' };
+  const boats = jobOf({ subject: 'Boats' });
+  jobs = [boats];
+  await open({
+    [IPC.scheduledSendReschedule]: () => ((jobs = [{ ...boats, state: 'sending' }]), refused),
+  });
+  await press('Change time');
+  await press('Review');
+  assert.match(text(), /BoatsSending now….*Its time was not changed. It is being sent now./);
+  assert.equal(screen.queryByLabelText(/New send time/), null);
+
+  jobs = [boats];
+  cleanup();
+  await open({ [IPC.scheduledSendCancel]: () => ((jobs = []), { ok: false, error: 'There is no scheduled send.' }) });
+  await press('Cancel send');
+  assert.doesNotMatch(text(), /Boats/);
+  assert.match(toasts.snapshot()[0]!.message, /“Boats” is no longer scheduled. It may have been sent/);
+
+  cleanup();
+  await open({ [IPC.scheduledSendsList]: () => ({ ok: false, reason: 'no_engine', error: '' }) });
+  assert.match(text(), /couldn’t read what is scheduled/);
+  assert.doesNotMatch(text(), /Outbox is empty|Nothing is scheduled/);
 });
 
 test('the keyboard goes on with the next letter, with the one before, and at last with the heading', async () => {

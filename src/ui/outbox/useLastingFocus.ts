@@ -1,5 +1,6 @@
 /** Keeps the keyboard where it was working in the Outbox when the letter or the button under it goes away. */
 import { useEffect, type RefObject } from 'react';
+import { moveFocus } from '../focus.ts';
 
 interface Place {
   /** Null beside the lists. */
@@ -38,7 +39,7 @@ export function useLastingFocus(dialogRef: RefObject<HTMLElement | null>): void 
     let place: Place | undefined;
     const note = ({ target }: FocusEvent) => (place = placeOf(target as Element, dialog));
     const observer = new MutationObserver(() => {
-      if (place && document.activeElement === document.body) nearestTo(place)?.focus();
+      if (place && document.activeElement === document.body) moveFocus(nearestTo(place));
     });
     dialog.addEventListener('focusin', note);
     observer.observe(dialog, { childList: true, subtree: true });

@@ -11,6 +11,7 @@ import { sendAgain, type ResendBridge } from './settleSend.ts';
 import { shownFailure } from '../shownFailure.ts';
 
 const LOOK_MS = 5000;
+const BEING_SENT = 'This message is being sent now, so it was not discarded.';
 const ALREADY_SENT = 'This message had been sent already. Nothing could be discarded.';
 
 export type OutboxView =
@@ -90,9 +91,10 @@ export function createOutboxView(bridge: OutboxBridge) {
     retry: (item: OutboxItem) => act(item.id, () => retry(item)),
     discard: ({ id, draftId }: OutboxItem) =>
       act(id, async () => {
-        await bridge.live.outboxRemove(id);
+        const left = await bridge.live.outboxRemove(id);
         // The list may be a few seconds old.
         if (wasSendCompleted(id) || wasSendCompleted(draftId)) toasts.info(ALREADY_SENT);
+        return left.some((item) => item.id === id) ? BEING_SENT : undefined;
       }),
     async sendAll(): Promise<void> {
       if (snapshot().isSendingAll) return;

@@ -112,12 +112,11 @@ function useDesk() {
   const [letters, setLetters] = useState<LetterDesk | null>(null);
   const [asked] = useState<Parameters<ComposeListener>[]>([]);
   useEffect(() => {
-    for (const request of asked.splice(0)) letters?.open(...request);
+    for (const request of asked.splice(0)) request[2].fulfil(() => letters?.open(...request));
     void letters?.offerRest();
   }, [letters, asked]);
   const open: ComposeListener = (...request) => {
     if (letters) return letters.open(...request);
-    typedAhead.await();
     asked.push(request);
   };
   return { letters, setLetters, open };
@@ -200,9 +199,9 @@ export function Shell({ platform }: { platform: string }) {
   const isLetterUnfolded = useSyncExternalStore(written.subscribe, () => written.snapshot().unfolded !== null);
   const answeredIds = useAnsweredIds(written);
   useEffect(() => (letters ? foldForReading(mailboxOfPage(), letters) : undefined), [letters]);
-  useComposeRequests((mode, coming) => {
-    goToMail();
-    openLetter(mode, coming);
+  useComposeRequests((mode, coming, claim) => {
+    if (claim.holds()) goToMail();
+    openLetter(mode, coming, claim);
   });
   useComposerHostHotkeys();
   const openSettings = () => settingsPlace.open();
@@ -427,7 +426,7 @@ export function Shell({ platform }: { platform: string }) {
               onOpenAccounts={openAccounts}
               onOpenSettings={openSettings}
               onOpenOutbox={openOutbox}
-              outboxCount={outbox.count ?? 0}
+              outboxCount={outbox.count ?? (outbox.stale ? null : 0)}
               outboxFailedCount={outbox.failed ?? 0}
               outboxUncertainCount={outbox.uncertain ?? 0}
               outboxChangedCount={outbox.changed ?? 0}

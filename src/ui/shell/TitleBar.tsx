@@ -38,8 +38,8 @@ export interface TitleBarProps {
   onOpenAccounts?(): void;
   onOpenSettings?(): void;
   onOpenOutbox?(): void;
-  /** Sends that wait or are under way. */
-  outboxCount?: number;
+  /** Sends that wait or are under way; null when nobody could read them. */
+  outboxCount?: number | null;
   /** Sends that nobody tries again. */
   outboxFailedCount?: number;
   /** Sends that may have gone out. */
@@ -111,7 +111,13 @@ export function TitleBar(props: TitleBarProps) {
               data-calls={outboxFailedCount + outboxUncertainCount + outboxChangedCount > 0 || undefined}
               onClick={onOpenOutbox}
             />
-            <Badge count={outboxCount} what="waiting" />
+            {outboxCount === null ? (
+              <span className="tavren-badge" aria-hidden>
+                —
+              </span>
+            ) : (
+              <Badge count={outboxCount} what="waiting" />
+            )}
           </span>
         )}
         <ShellAccountMenu {...props} fallbackInitials={props.userInitials} />

@@ -68,6 +68,7 @@ test('the Outbox names what waits, what failed and what may be out apart from ea
     ['Outbox (2 waiting to send)', 'Outbox (1 waiting · 1 failed)', 'Outbox (1 may already have been sent)', 'Outbox'],
   );
   assert.equal(outboxButtonTitle(2, 0), 'Outbox · 2 waiting');
+  assert.equal(outboxButtonLabel(null, 0), 'Outbox (it can’t be read)');
   assert.equal(outboxButtonLabel(1, 0, 0, 2), 'Outbox (1 waiting · 2 changed and not sent)');
 });
 

@@ -23,7 +23,7 @@ export interface ComposeBodyEditorProps {
   /** Only for what the user did: never for the editor's own tidying at the start. */
   onChange(body: BodyText): void;
   isEditable: boolean;
-  autoFocus?: boolean;
+  isFirst?: boolean;
   /** A `data:` address for a picture in the text, or null. */
   pictureOf(cid: string): Promise<string | null>;
   /** Takes in a picture that was pasted or chosen, and answers its Content-ID or the sentence that says why not. */

@@ -1,6 +1,7 @@
 /** The formatting toolbar: one stop for the Tab key, arrow keys within it. The text keeps its selection and its cursor. */
 import { Fragment, useLayoutEffect, useRef, useState, type ChangeEvent, type KeyboardEvent } from 'react';
 import { IconButton } from '../../design/Button.tsx';
+import { leaveFocus, moveFocus } from '../../focus.ts';
 import { modKeyHere } from '../../modifierKey.ts';
 import { PICTURE_TYPES } from './bodyRules.ts';
 import { TableMenu, TextColourMenu } from './FormatMenus.tsx';
@@ -36,7 +37,7 @@ export function FormatBar({ letter, formats, groups, isDisabled, isLinking, onLi
   useLayoutEffect(() => {
     const focused = document.activeElement;
     if (!(focused instanceof HTMLButtonElement) || !focused.disabled || !barRef.current?.contains(focused)) return;
-    barRef.current.querySelector<HTMLButtonElement>('button:enabled')?.focus();
+    leaveFocus(focused, barRef.current.querySelector<HTMLButtonElement>('button:enabled'));
   });
 
   const move = (event: KeyboardEvent) => {
@@ -51,7 +52,7 @@ export function FormatBar({ letter, formats, groups, isDisabled, isLinking, onLi
     const next = steps[event.key];
     if (next === undefined || at < 0) return;
     event.preventDefault();
-    buttons.at(next % buttons.length)?.focus();
+    moveFocus(buttons.at(next % buttons.length));
   };
 
   const takeFiles = ({ target }: ChangeEvent<HTMLInputElement>) => {

@@ -22,7 +22,7 @@ export function TextColourMenu({ letter, formats, button }: FormatMenuProps) {
   const apply = (value: string | null) => {
     if (value) setLatest(value);
     choose(() => {
-      letter.focus();
+      letter.takeCursor();
       letter.apply(colourFormat(value));
     });
   };

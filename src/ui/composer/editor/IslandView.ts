@@ -7,6 +7,7 @@ import { closeHistory, redo, undo } from '@tiptap/pm/history';
 import type { Node as DocumentNode } from '@tiptap/pm/model';
 import { AllSelection, TextSelection } from '@tiptap/pm/state';
 import type { EditorView, NodeView } from '@tiptap/pm/view';
+import { claimFocus, moveFocus } from '../../focus.ts';
 import { isDesigned } from '../../message/frameDocument.ts';
 import { drawGradually, type GradualDrawing } from './gradualDrawing.ts';
 import { placeBeside } from './islandKeys.ts';
@@ -183,12 +184,12 @@ export class IslandView implements NodeView {
     const { tr, schema } = this.#view.state;
     tr.replaceWith(at, at + 1, schema.nodes['paragraph']!.create());
     this.#view.dispatch(tr.setSelection(TextSelection.create(tr.doc, at + 1)));
-    this.#view.focus();
+    moveFocus(this.#view);
   }
 
   /** Words and marks at the cursor, by the browser's own commands. */
   run(command: string, value?: string): void {
-    this.focus();
+    this.takeCursor();
     document.execCommand('styleWithCSS', false, 'true');
     document.execCommand(command, false, value);
   }
@@ -201,6 +202,31 @@ export class IslandView implements NodeView {
     showPictures(this.#text, this.#ports.pictures);
   }
 
+  /** For what takes its time to come. By then the cursor may be elsewhere, and stays there. */
+  holdPlace(): (html: string) => void {
+    const place = document.createRange();
+    const held = this.range();
+    if (held) place.setStart(held.endContainer, held.endOffset);
+    else place.selectNodeContents(this.#text);
+    place.collapse(held !== undefined);
+    const isStillThere = () => {
+      const { startContainer, startOffset, endContainer, endOffset } = this.range() ?? {};
+      return (
+        this.hasFocus &&
+        startContainer === held?.startContainer &&
+        startOffset === held?.startOffset &&
+        endContainer === held?.endContainer &&
+        endOffset === held?.endOffset
+      );
+    };
+    return (html) => {
+      if (isStillThere()) return this.insert(html);
+      place.insertNode(drawIsland(html, this.#ports.pictures));
+      place.collapse(false);
+      this.#changed();
+    };
+  }
+
   // ---------------------------------------------------------------------------------- the cursor
 
   range(): StaticRange | undefined {
@@ -208,12 +234,12 @@ export class IslandView implements NodeView {
   }
 
   /** The selection is still where it was. */
-  focus(): void {
-    this.#text.focus({ preventScroll: true });
+  takeCursor(): void {
+    moveFocus(this.#text, { preventScroll: true });
   }
 
   select({ startContainer, startOffset, endContainer, endOffset }: StaticRange): void {
-    this.focus();
+    this.takeCursor();
     document.getSelection()?.setBaseAndExtent(startContainer, startOffset, endContainer, endOffset);
   }
 
@@ -232,7 +258,7 @@ export class IslandView implements NodeView {
   }
 
   #placeCursor(node: Node, offset: number): void {
-    this.focus();
+    this.takeCursor();
     document.getSelection()?.collapse(node, offset);
     (node === this.#text ? this.#text : node.parentElement)?.scrollIntoView({ block: 'nearest' });
   }
@@ -245,7 +271,7 @@ export class IslandView implements NodeView {
 
   #leave(direction: 1 | -1): void {
     // What was written here becomes part of the document.
-    this.#view.focus();
+    moveFocus(this.#view);
     const before = this.#getPos();
     if (before === undefined) return;
     const { doc, tr } = this.#view.state;
@@ -289,7 +315,7 @@ export class IslandView implements NodeView {
     const { tr, schema } = this.#view.state;
     closeHistory(tr).replaceWith(at, at + 1, [...before, schema.nodes['paragraph']!.create(), ...after]);
     this.#view.dispatch(tr.setSelection(TextSelection.create(tr.doc, at + before.length + 1)));
-    this.#view.focus();
+    moveFocus(this.#view);
     // What is written there is a step of its own.
     this.#view.dispatch(closeHistory(this.#view.state.tr).scrollIntoView());
   }
@@ -363,7 +389,7 @@ export class IslandView implements NodeView {
 
   /** Everything, with the user's own words. */
   #selectLetter(): void {
-    this.#view.focus();
+    moveFocus(this.#view);
     const { tr, doc } = this.#view.state;
     this.#view.dispatch(tr.setSelection(new AllSelection(doc)));
   }
@@ -371,10 +397,11 @@ export class IslandView implements NodeView {
   /** A cursor that an arrow key does not move stands at the edge. */
   #leaveAtEdge(direction: 1 | -1): void {
     const before = this.range();
+    const { fulfil } = claimFocus();
     setTimeout(() => {
       const after = this.range();
       const stayed = before?.startContainer === after?.startContainer && before?.startOffset === after?.startOffset;
-      if (stayed && before?.collapsed && this.hasFocus) this.#leave(direction);
+      if (stayed && before?.collapsed && this.hasFocus) fulfil(() => this.#leave(direction));
       else this.#ports.onSelect();
     });
   }

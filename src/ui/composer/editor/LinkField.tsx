@@ -3,6 +3,7 @@ import { useId, useState, type KeyboardEvent } from 'react';
 import { IconButton } from '../../design/Button.tsx';
 import { FieldNote } from '../../design/Field.tsx';
 import type { LinkPlace } from './links.ts';
+import { moveFocus } from '../../focus.ts';
 import { readLinkValue } from './linkValue.ts';
 
 export function LinkField({ place, onClose }: { place: LinkPlace; onClose(): void }) {
@@ -41,8 +42,7 @@ export function LinkField({ place, onClose }: { place: LinkPlace; onClose(): voi
         placeholder="https://example.com or name@example.com"
         dir="ltr"
         spellCheck={false}
-        // oxlint-disable-next-line jsx-a11y/no-autofocus -- opened to type into it
-        autoFocus
+        ref={moveFocus}
         value={value}
         onFocus={(event) => event.target.select()}
         onChange={(event) => {

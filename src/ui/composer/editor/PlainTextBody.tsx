@@ -1,5 +1,6 @@
 /** The text of a letter that leaves without formats. */
 import { useEffect, useImperativeHandle, useRef, type RefCallback } from 'react';
+import { moveFocus } from '../../focus.ts';
 import type { BodyEditor } from './ComposeBodyEditor.tsx';
 
 export interface PlainTextBodyProps {
@@ -10,24 +11,29 @@ export interface PlainTextBodyProps {
   /** `text` is read when it is needed. */
   onChange(text: () => string): void;
   isEditable: boolean;
-  autoFocus?: boolean;
+  isFirst?: boolean;
 }
 
 export function PlainTextBody(props: PlainTextBodyProps) {
-  const { ref, initialText, initialCursor, onChange, isEditable, autoFocus = false } = props;
+  const { ref, initialText, initialCursor, onChange, isEditable, isFirst = false } = props;
   const fieldRef = useRef<HTMLTextAreaElement>(null);
   useEffect(() => {
     const field = fieldRef.current!;
     field.setSelectionRange(initialCursor, initialCursor);
-    if (autoFocus) field.focus();
-  }, [autoFocus, initialCursor]);
+    if (isFirst) moveFocus(field);
+  }, [isFirst, initialCursor]);
   const putFirst = (text: string) => {
     const field = fieldRef.current!;
     const isApart = field.value === '' || field.value.startsWith('\n');
-    field.focus();
+    moveFocus(field);
     field.setSelectionRange(0, 0);
-    // No other way of writing into a field can be undone.
-    document.execCommand('insertText', false, isApart ? text : `${text}\n\n`);
+    const added = isApart ? text : `${text}\n\n`;
+    // No other way of writing into a field can be undone, and this one writes where the cursor is.
+    if (document.activeElement === field) document.execCommand('insertText', false, added);
+    else {
+      field.setRangeText(added);
+      field.dispatchEvent(new Event('input', { bubbles: true }));
+    }
     field.setSelectionRange(text.length, text.length);
   };
   useImperativeHandle(ref, () => ({ putFirst }), []);

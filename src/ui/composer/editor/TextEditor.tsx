@@ -25,7 +25,8 @@ export interface TextEditorProps {
   initialHtml: string;
   controls: readonly (readonly FormatControl[])[];
   isEditable: boolean;
-  autoFocus?: boolean;
+  /** The user goes on writing here. */
+  isFirst?: boolean;
   /** Only for what the user did. */
   onChange(letter: LetterEditor): void;
   pictureOf(cid: string): Promise<string | null>;
@@ -36,7 +37,7 @@ export interface TextEditorProps {
 const NO_LETTER = { subscribe: () => () => {}, snapshot: () => NO_FORMATS };
 
 export function TextEditor(props: TextEditorProps) {
-  const { label, initialHtml, controls, isEditable, autoFocus = false } = props;
+  const { label, initialHtml, controls, isEditable, isFirst = false } = props;
   const placeRef = useRef<HTMLDivElement>(null);
   const [letter, setLetter] = useState<LetterEditor | null>(null);
   const [linkPlace, setLinkPlace] = useState<LinkPlace | null>(null);
@@ -57,7 +58,7 @@ export function TextEditor(props: TextEditorProps) {
       onChange: () => changed(begun),
       onNotice: (message) => notice(message),
     });
-    if (autoFocus) begun.focus();
+    if (isFirst) begun.takeCursor();
     return begun;
   });
 

@@ -32,7 +32,7 @@ function renderBody(props: Partial<ComposeBodyEditorProps> = {}) {
     initialHtml: `<p></p>${QUOTE}`,
     resetKey: 0,
     isEditable: true,
-    autoFocus: true,
+    isFirst: true,
     onChange: (body) => told.push(body),
     pictureOf: async () => null,
     takePicture: async () => ({ ok: true, cid: 'taken@x' }),
@@ -151,6 +151,49 @@ test('pasted markup loses what a letter can’t carry, and nothing else', async 
     told.at(-1)?.html(),
     `<p>a <strong>b</strong></p><p style="text-align: center;">c<img src="cid:taken@x"></p>${QUOTE}`,
   );
+});
+
+test('a picture that takes its time stands where it was asked for, and the cursor where it is by then', async () => {
+  const taken = Promise.withResolvers<{ ok: true; cid: string }>();
+  const { told } = renderBody({ initialHtml: '<p>one</p><p>two</p>', takePicture: () => taken.promise });
+  const editor = editorOf(textBox());
+  const { size } = editor.state.doc.content;
+  const write = (words: string) => act(() => void editor.commands.insertContent(words));
+  act(() => void editor.commands.setTextSelection(4));
+  const file = new File(['x'], 'boat.png', { type: 'image/png' });
+  fireEvent.change(screen.getByLabelText('Picture for the text'), { target: { files: [file] } });
+  act(() => void editor.commands.setTextSelection({ from: size - 4, to: size - 1 }));
+  write('three');
+  await act(async () => taken.resolve({ ok: true, cid: 'boat@x' }));
+  write('!');
+  assert.equal(told.at(-1)?.html(), '<p>one<img src="cid:boat@x"></p><p>three!</p>');
+});
+
+test('behind a table there is a line to write on, whether it was pasted, inserted or opened', async () => {
+  const SIGNATURE = '<div class="tn-signature">Nora</div>';
+  const table = '<table><tbody><tr><td>one</td></tr></tbody></table>';
+  const { told, rerender } = renderBody({ initialHtml: `<p></p>${SIGNATURE}` });
+  const rest = () => told.at(-1)?.html().split('</table>').at(-1);
+  const write = (words: string) => act(() => void editorOf(textBox()).commands.insertContent(words));
+  await act(async () => void editorOf(textBox()).view.pasteHTML(table, new Event('paste') as ClipboardEvent));
+  write('below');
+  assert.equal(rest(), `<p>below</p>${SIGNATURE}`);
+
+  rerender({ resetKey: 1, initialHtml: `<p></p>${SIGNATURE}` });
+  fireEvent.keyDown(screen.getByRole('button', { name: 'Table' }), { key: 'Enter' });
+  assert.equal(rest(), `<p><br></p>${SIGNATURE}`);
+
+  const saved = told
+    .at(-1)!
+    .html()
+    .replace(/<p><br><\/p>(?=<div)/, '');
+  rerender({ resetKey: 2, initialHtml: saved });
+  const editor = editorOf(textBox());
+  // In its last cell.
+  act(() => void editor.commands.setTextSelection(editor.state.doc.content.size - 6));
+  fireEvent.keyDown(textBox(), { key: 'ArrowDown' });
+  write('below');
+  assert.equal(rest(), `<p>below</p>${SIGNATURE}`);
 });
 
 test('what is pasted into an empty line keeps its alignment from the first paragraph on, in one step of undo', async () => {

@@ -7,6 +7,8 @@ import type { IslandView } from './IslandView.ts';
 
 type Islands = Iterable<IslandView>;
 
+export const isInTable = ($place: ResolvedPos): boolean => $place.node(1)?.type.name === 'table';
+
 /** Between two islands, and at the letter's ends, there is a gap in which a line can begin. */
 export function placeBeside($edge: ResolvedPos, direction: 1 | -1): Selection {
   const neighbour = direction > 0 ? $edge.nodeAfter : $edge.nodeBefore;
@@ -58,11 +60,21 @@ export function pressBesideIsland(view: EditorView, event: KeyboardEvent, island
   if (isArrow(key)) {
     const direction = key === 'ArrowDown' || key === 'ArrowRight' ? 1 : -1;
     const isAtEdge = view.state.selection.$head.depth === 0 || view.endOfTextblock(ARROWS[key]);
-    const island = chosen ?? (isAtEdge ? islandBeside(view, direction, islands)?.island : undefined);
+    const beside = isAtEdge ? islandBeside(view, direction, islands) : undefined;
+    if (!chosen && beside && direction > 0 && isInTable(view.state.selection.$head)) return beginLine(view, beside.at);
+    const island = chosen ?? beside?.island;
     island?.enter(direction > 0 ? 'start' : 'end');
     return island !== undefined;
   }
   return (key === 'Backspace' || key === 'Delete') && deleteTowards(view, key === 'Delete' ? 1 : -1, islands);
+}
+
+/** Whoever leaves a table goes on writing below it, and not in the message that is answered. */
+function beginLine({ state, dispatch }: EditorView, at: number): true {
+  const { tr, schema } = state;
+  tr.insert(at, schema.nodes['paragraph']!.create());
+  dispatch(tr.setSelection(TextSelection.create(tr.doc, at + 1)).scrollIntoView());
+  return true;
 }
 
 /** The first press takes an empty line away, or chooses the island. Only the next one deletes it. */

@@ -6,6 +6,7 @@ import { Selection, type EditorState } from '@tiptap/pm/state';
 import { plainTextToEditorHtml } from '../../../shared/compose/plainText.ts';
 import { escapeHtml } from '../../../shared/escapeHtml.ts';
 import { createStore } from '../../createStore.ts';
+import { moveFocus } from '../../focus.ts';
 import { refusePictureFile } from './bodyRules.ts';
 import { islandFormats, NO_FORMATS, textFormats, type FormatState, type TextFormat } from './formats.ts';
 import { chosenIsland, pressBesideIsland } from './islandKeys.ts';
@@ -16,7 +17,7 @@ import { letterExtensions } from './letterSchema.ts';
 import { linkInIsland, linkInText, type LinkPlace } from './links.ts';
 import { inertBody } from './markup.ts';
 import { endOfOwnWords } from './ownWords.ts';
-import { alignLikePasted, cleanPasted, pastedFiles } from './pasted.ts';
+import { alignLikePasted, cleanPasted, pastedFiles, pasteTable } from './pasted.ts';
 import { fileOfDataAddress, type PictureSource } from './pictures.ts';
 
 /** `src` is how the letter names it. */
@@ -96,17 +97,37 @@ export function createLetterEditor(options: LetterEditorOptions) {
     return answer.src;
   }
 
-  function insertPicture(src: string): void {
-    if (island) return island.insert(`<img src="${escapeHtml(src)}">`);
-    const picture = editor.schema.nodes['picture']!.create({ src });
-    editor.view.dispatch(editor.state.tr.replaceSelectionWith(picture, false).scrollIntoView());
+  /** Where pictures that are on their way belong. What is written meanwhile moves them along. */
+  const places = new Set<{ at: number }>();
+
+  function holdPlace() {
+    const { selection } = editor.state;
+    const place = { at: selection.to };
+    places.add(place);
+    return {
+      insert(src: string): void {
+        const { tr, selection: present } = editor.state;
+        const picture = editor.schema.nodes['picture']!.create({ src });
+        if (present.eq(selection)) tr.replaceSelectionWith(picture, false).scrollIntoView();
+        else tr.replaceRangeWith(place.at, place.at, picture);
+        editor.view.dispatch(tr);
+      },
+      release: () => void places.delete(place),
+    };
+  }
+
+  function holdPlaceIn(island: IslandView) {
+    const insert = island.holdPlace();
+    return { insert: (src: string) => insert(`<img src="${escapeHtml(src)}">`), release() {} };
   }
 
   async function insertPictures(files: readonly File[]): Promise<void> {
+    const place = island ? holdPlaceIn(island) : holdPlace();
     for (const file of files) {
       const src = await take(file);
-      if (src !== undefined && !editor.isDestroyed) insertPicture(src);
+      if (src !== undefined && !editor.isDestroyed) place.insert(src);
     }
+    place.release();
   }
 
   /** Pictures within pasted text go where the letter's files lie. Until then their bytes stand in the text. */
@@ -186,6 +207,7 @@ export function createLetterEditor(options: LetterEditorOptions) {
       handlePaste(view, { clipboardData }, slice) {
         const files = clipboardData ? pastedFiles(clipboardData) : [];
         if (files.length > 0) void insertPictures(files);
+        else if (pasteTable(view, slice)) return true;
         else alignLikePasted(view, slice);
         return files.length > 0;
       },
@@ -196,7 +218,10 @@ export function createLetterEditor(options: LetterEditorOptions) {
           context: $context,
         }),
     },
-    onTransaction: readFormats,
+    onTransaction({ transaction }) {
+      for (const place of places) place.at = transaction.mapping.map(place.at);
+      readFormats();
+    },
     onFocus: readFormats,
     onUpdate({ transaction }) {
       changed();
@@ -215,7 +240,7 @@ export function createLetterEditor(options: LetterEditorOptions) {
   function stepBack(step: typeof undo): void {
     island?.settle();
     // An island whose words change takes the cursor back.
-    if (island) editor.view.focus();
+    if (island) moveFocus(editor.view);
     step(editor.state, editor.view.dispatch);
   }
 
@@ -241,12 +266,13 @@ export function createLetterEditor(options: LetterEditorOptions) {
       return isEmpty;
     },
 
-    focus(): void {
+    /** The cursor stands where it stood. */
+    takeCursor(): void {
       const chosen = chosenIsland(editor.view, islands);
-      if (island) island.focus();
+      if (island) island.takeCursor();
       else if (chosen) chosen.enter('start');
       else {
-        editor.view.focus();
+        moveFocus(editor.view);
         showCursor();
       }
     },
@@ -260,7 +286,7 @@ export function createLetterEditor(options: LetterEditorOptions) {
       closeHistory(tr).replaceWith(0, isEmptyLine ? first.nodeSize : 0, content);
       editor.view.dispatch(tr.setSelection(Selection.near(tr.doc.resolve(content.size), -1)));
       editor.view.dispatch(closeHistory(editor.state.tr));
-      editor.view.focus();
+      moveFocus(editor.view);
       showCursor();
     },
 
@@ -279,10 +305,24 @@ export function createLetterEditor(options: LetterEditorOptions) {
 
     insertTable(): void {
       catchUp();
-      editor.chain().focus().insertTable({ rows: 3, cols: 3, withHeaderRow: false }).run();
+      moveFocus(editor.view);
+      editor
+        .chain()
+        .insertTable({ rows: 3, cols: 3, withHeaderRow: false })
+        .command(({ tr }) => {
+          const end = tr.selection.$from.after(1);
+          const { nodeAfter } = tr.doc.resolve(end);
+          const isLine = nodeAfter?.isTextblock && nodeAfter.content.size === 0;
+          if (!isLine) tr.insert(end, editor.schema.nodes['paragraph']!.create());
+          return true;
+        })
+        .run();
     },
 
-    changeTable: (change: TableChange) => editor.chain().focus()[change]().run(),
+    changeTable(change: TableChange): void {
+      moveFocus(editor.view);
+      editor.commands[change]();
+    },
 
     link(): LinkPlace {
       catchUp();

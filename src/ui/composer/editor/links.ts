@@ -1,6 +1,7 @@
 /** The link at the cursor, held while its field has the focus. */
 import type { Editor } from '@tiptap/core';
 import { escapeHtml } from '../../../shared/escapeHtml.ts';
+import { moveFocus } from '../../focus.ts';
 import type { IslandView } from './IslandView.ts';
 
 /** Under which the text that is meant stays marked while the cursor is elsewhere. */
@@ -32,7 +33,7 @@ export function linkInText(editor: Editor): LinkPlace {
   if (!empty) holdHighlight(range);
   const leave = () => {
     releaseHighlight();
-    view.focus();
+    moveFocus(view);
   };
   return {
     href,

@@ -1,8 +1,10 @@
 /** What comes in by paste or drop: markup without pictures that would have to be fetched, and files without a text. */
-import type { Slice } from '@tiptap/pm/model';
+import { Slice } from '@tiptap/pm/model';
+import { Selection } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { refuseInlineImage } from './bodyRules.ts';
 import { COPIED_ISLAND } from './copiedIslands.ts';
+import { isInTable } from './islandKeys.ts';
 import { KEPT } from './islandMarkup.ts';
 import { inertBody } from './markup.ts';
 
@@ -30,6 +32,25 @@ export function cleanPasted(html: string, isKnown: (cid: string) => boolean): { 
     image.remove();
   }
   return { html: body.innerHTML, refusal };
+}
+
+/** Behind a table there is a line to write on: what follows in the letter may be the message that is answered. */
+export function pasteTable({ state, dispatch }: EditorView, { content, openStart }: Slice): boolean {
+  const { selection, schema, tr } = state;
+  const { $from, empty, to } = selection;
+  if (content.lastChild?.type.name !== 'table' || isInTable($from)) return false;
+  const pasted = content.addToEnd(schema.nodes['paragraph']!.create());
+  const isEmptyLine = empty && $from.depth === 1 && $from.parent.content.size === 0;
+  if (isEmptyLine) tr.replaceWith($from.before(), $from.after(), pasted);
+  else tr.replaceSelection(new Slice(pasted, openStart, 1));
+  tr.setSelection(Selection.near(tr.doc.resolve(tr.mapping.map(to)), -1));
+  dispatch(tr.setMeta('paste', true).scrollIntoView());
+  // The browser types where the empty line was, until it is told again that this has moved behind the table.
+  const cursor = document.getSelection();
+  const { anchorNode, anchorOffset = 0 } = cursor ?? {};
+  cursor?.removeAllRanges();
+  if (anchorNode) cursor?.collapse(anchorNode, anchorOffset);
+  return true;
 }
 
 /** The first pasted paragraph joins the one with the cursor. Where nothing else stands in that, it takes over its form. */

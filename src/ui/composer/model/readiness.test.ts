@@ -68,7 +68,7 @@ test('what is to be confirmed names the sender, the new words and what really le
     bodyExcerpt: 'New\n\nwords',
     attachmentCount: 1,
   });
-  const { acceptedIndexes, acceptedB64Bytes } = planDraftAttachmentBudget(draft.attachments);
+  const { acceptedIndexes, acceptedB64Bytes } = planDraftAttachmentBudget(draft);
   assert.deepEqual([acceptedIndexes, acceptedB64Bytes], [[0], 8]);
   assert.match(buildIntentPreview(letter()).humanSummary, /to ann@x\.test as me@x\.test$/);
 });

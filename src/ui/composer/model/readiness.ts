@@ -1,6 +1,11 @@
 /** Whether a letter can be sent, and what its writer is asked to confirm. */
-import { planAttachmentBudget, type AttachmentBudgetPlan } from '../../../shared/compose/attachmentBudget.ts';
+import {
+  planAttachmentBudget,
+  type AttachmentBudgetEntry,
+  type AttachmentBudgetPlan,
+} from '../../../shared/compose/attachmentBudget.ts';
 import { base64Length, isSha256 } from '../../../shared/compose/stagedFiles.ts';
+import { referencedContentIds } from '../../../shared/contentIds.ts';
 import type { AttachmentRef, ComposerDraft, RecipientChip } from '../draft.ts';
 import { isTypedText, plainTextOf, typedTextOf } from './plainText.ts';
 
@@ -43,11 +48,53 @@ export const sendableAttachments = (attachments: readonly AttachmentRef[]): Atta
 export const countSendableAttachments = ({ attachments }: ComposerDraft): number =>
   sendableAttachments(attachments).length;
 
-/** Its indexes are places among the sendable files. */
-export const planDraftAttachmentBudget = (attachments: readonly AttachmentRef[]): AttachmentBudgetPlan =>
-  planAttachmentBudget(
-    sendableAttachments(attachments).map(({ name, sizeBytes }) => ({ name, b64Length: base64Length(sizeBytes) })),
-  );
+const entryOf = ({ name, sizeBytes }: Pick<AttachmentRef, 'name' | 'sizeBytes'>): AttachmentBudgetEntry => ({
+  name,
+  b64Length: base64Length(sizeBytes),
+});
+
+export type LetterContent = Pick<ComposerDraft, 'attachments' | 'bodyFormat' | 'bodyHtml' | 'inlineParts'>;
+
+const UNNAMED_PICTURE = 'A picture in the text';
+const DATA_PICTURES = /\ssrc="data:image\/[^"]*/g;
+/** The text is judged at each key, and changes less often. */
+let lastText: { html: string; contentIds: ReadonlySet<string>; dataLengths: number[] } | undefined;
+
+function picturesIn(html: string) {
+  if (lastText?.html !== html) {
+    const dataLengths = Array.from(html.matchAll(DATA_PICTURES), ([{ length }]) => length);
+    lastText = { html, contentIds: referencedContentIds(html), dataLengths };
+  }
+  return lastText;
+}
+
+/** What takes room in the message beside words: its files, and the pictures that its text shows. */
+export function budgetEntriesOf(letter: LetterContent): Record<'files' | 'pictures', AttachmentBudgetEntry[]> {
+  const { attachments, bodyFormat, bodyHtml, inlineParts = [] } = letter;
+  const files = sendableAttachments(attachments).map(entryOf);
+  if (bodyFormat === 'plain') return { files, pictures: [] };
+  const { contentIds, dataLengths } = picturesIn(bodyHtml);
+  const shown = inlineParts.filter(({ cid }) => contentIds.has(cid.toLowerCase()));
+  const pictures = [
+    ...shown.map(({ filename, sizeBytes }) => entryOf({ name: filename || UNNAMED_PICTURE, sizeBytes })),
+    ...dataLengths.map((b64Length) => ({ name: UNNAMED_PICTURE, b64Length })),
+  ];
+  return { files, pictures };
+}
+
+/** Its indexes are places among the sendable files, then the pictures, then what is about to join them. */
+export function planDraftAttachmentBudget(
+  letter: LetterContent,
+  ...joining: AttachmentBudgetEntry[]
+): AttachmentBudgetPlan {
+  const { files, pictures } = budgetEntriesOf(letter);
+  return planAttachmentBudget([...files, ...pictures, ...joining]);
+}
+
+/** The mail engine takes no larger message, or could not give it back. */
+const MOST_SAVED_B64_BYTES = 40 * 1024 * 1024;
+export const isTooLargeToSave = (letter: LetterContent): boolean =>
+  planDraftAttachmentBudget(letter).requestedB64Bytes > MOST_SAVED_B64_BYTES;
 
 export interface IntentPreviewSummary {
   humanSummary: string;

@@ -1,5 +1,6 @@
 /** The recipients of a row. Arrow keys lead from one to the next, so that a long list is one step for the Tab key. */
 import type { KeyboardEvent } from 'react';
+import { moveFocus } from '../../focus.ts';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
 import type { RecipientChip } from '../draft.ts';
 
@@ -15,7 +16,7 @@ export interface RecipientChipsProps {
 
 /** One arrives at a chip's name, not at the button that removes it. */
 export const focusChip = (people: Element | null | undefined, index: number): void =>
-  people?.querySelectorAll<HTMLElement>('.recipient-name')[index]?.focus();
+  moveFocus(people?.querySelectorAll<HTMLElement>('.recipient-name')[index]);
 
 export function RecipientChips({ chips, isDisabled, onRemove, onEdit, onLeave }: RecipientChipsProps) {
   const press = (event: KeyboardEvent<HTMLElement>, index: number) => {

@@ -13,6 +13,7 @@ import {
 } from 'react';
 import type { RecipientSuggestion, RecipientSuggestResult } from '../../../../bridge/contacts.ts';
 import { getBridge } from '../../bridge/bridge.ts';
+import { moveFocus } from '../../focus.ts';
 import type { RecipientChip, RecipientKind } from '../draft.ts';
 import { parseRecipients, recipientText } from '../model/recipients.ts';
 import { focusChip, RecipientChips } from './RecipientChips.tsx';
@@ -28,7 +29,8 @@ export interface RecipientFieldProps {
   text: string;
   onText(text: string): void;
   isDisabled?: boolean;
-  autoFocus?: boolean;
+  /** The user begins here. */
+  isFirst?: boolean;
   /** At the end of the row. The Tab key passes them only on its way back. */
   children?: ReactNode;
   suggest?(typed: string, limit: number): Promise<RecipientSuggestResult>;
@@ -58,16 +60,20 @@ export function RecipientField({
   text,
   onText,
   isDisabled = false,
-  autoFocus = false,
+  isFirst = false,
   children,
   suggest = askAddressBook,
 }: RecipientFieldProps) {
   const inputRef = useRef<HTMLInputElement>(null);
   const peopleRef = useRef<HTMLDivElement>(null);
   const listId = useId();
-  const { offer, ask, find, dismiss } = useSuggestions(suggest);
+  const { offer, ask, find, keep, dismiss } = useSuggestions(suggest);
   const [chosen, setChosen] = useState(-1);
   const [refusal, setRefusal] = useState('');
+
+  useLayoutEffect(() => {
+    if (isFirst) moveFocus(inputRef.current);
+  }, [isFirst]);
 
   const absent = (people: readonly RecipientSuggestion[]) => {
     const present = new Set(chips.map(({ email }) => email.toLowerCase()));
@@ -86,6 +92,11 @@ export function RecipientField({
   const settle = () => {
     ask('');
     setChosen(-1);
+  };
+  /** By key or pointer. The next answer would put somebody else in this place. */
+  const highlight = (index: number) => {
+    keep();
+    setChosen(index);
   };
   const write = (next: string) => {
     setRefusal('');
@@ -124,13 +135,13 @@ export function RecipientField({
     onChange([...chips.toSpliced(index, 1), ...parseRecipients(text)]);
     onText(recipientText(chips[index]!));
     settle();
-    inputRef.current?.focus();
+    moveFocus(inputRef.current);
   };
 
   const pressInList = ({ key }: KeyboardEvent): boolean => {
     const count = suggestions.length;
-    if (key === 'ArrowDown') setChosen((highlighted + 1) % count);
-    else if (key === 'ArrowUp') setChosen(highlighted <= 0 ? count - 1 : highlighted - 1);
+    if (key === 'ArrowDown') highlight((highlighted + 1) % count);
+    else if (key === 'ArrowUp') highlight(highlighted <= 0 ? count - 1 : highlighted - 1);
     else if (key === 'Escape') dismiss(text);
     else return false;
     return true;
@@ -179,14 +190,14 @@ export function RecipientField({
       <div
         ref={peopleRef}
         className="recipient-people"
-        onClick={({ target, currentTarget }) => target === currentTarget && inputRef.current?.focus()}
+        onClick={({ target, currentTarget }) => target === currentTarget && moveFocus(inputRef.current)}
       >
         <RecipientChips
           chips={chips}
           isDisabled={isDisabled}
           onRemove={remove}
           onEdit={edit}
-          onLeave={() => inputRef.current?.focus()}
+          onLeave={() => moveFocus(inputRef.current)}
         />
         <input
           ref={inputRef}
@@ -203,8 +214,6 @@ export function RecipientField({
           spellCheck={false}
           dir="auto"
           disabled={isDisabled}
-          // oxlint-disable-next-line jsx-a11y/no-autofocus -- a new letter begins here
-          autoFocus={autoFocus}
           value={text}
           onChange={(event) => write(event.target.value)}
           onKeyDown={press}
@@ -217,7 +226,7 @@ export function RecipientField({
           label={`${label} suggestions`}
           suggestions={suggestions}
           highlighted={highlighted}
-          onHighlight={setChosen}
+          onHighlight={highlight}
           onChoose={choose}
         />
       )}
@@ -253,10 +262,14 @@ function useSuggestions(suggest: NonNullable<RecipientFieldProps['suggest']>) {
     const answer = await suggest(question, MOST_SUGGESTIONS).catch(() => null);
     return answer?.ok ? filterAddressableSuggestions(answer.suggestions) : [];
   }
-  /** Offers nobody for this text. */
-  function dismiss(typed: string): void {
+  /** The offer stays as it is until something else is typed. */
+  function keep(): void {
     clearTimeout(asked.current.timer);
     asked.current.count++;
+  }
+  /** Offers nobody for this text. */
+  function dismiss(typed: string): void {
+    keep();
     setOffer({ question: typed.trim(), people: [] });
   }
   function ask(typed: string): void {
@@ -270,5 +283,5 @@ function useSuggestions(suggest: NonNullable<RecipientFieldProps['suggest']>) {
       });
     }, ASKS_AFTER_MS);
   }
-  return { offer, ask, find, dismiss };
+  return { offer, ask, find, keep, dismiss };
 }

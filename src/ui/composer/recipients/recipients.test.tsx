@@ -21,7 +21,9 @@ const found = (...suggestions: RecipientSuggestion[]): RecipientSuggestResult =>
 const ADA = person('ada@a.example', 'Byron, Ada');
 const ADAM = person('adam@a.example');
 
-function renderField(answer: RecipientSuggestResult | Error = found(ADA, ADAM), start = '') {
+type Answer = RecipientSuggestResult | Error | ((typed: string) => Promise<RecipientSuggestResult>);
+
+function renderField(answer: Answer = found(ADA, ADAM), start = '') {
   const asked: string[] = [];
   const now = { chips: [] as RecipientChip[] };
   function Owner() {
@@ -31,7 +33,7 @@ function renderField(answer: RecipientSuggestResult | Error = found(ADA, ADAM), 
     const suggest = async (typed: string) => {
       asked.push(typed);
       if (answer instanceof Error) throw answer;
-      return answer;
+      return typeof answer === 'function' ? answer(typed) : answer;
     };
     return (
       <RecipientField
@@ -54,6 +56,23 @@ function renderField(answer: RecipientSuggestResult | Error = found(ADA, ADAM), 
 }
 
 const highlighted = () => screen.getByRole('option', { selected: true }).textContent;
+
+test('an answer that comes late puts nobody else in the place of whom the user is about to choose', async () => {
+  const late = Promise.withResolvers<RecipientSuggestResult>();
+  const { type, press, addresses, asked } = renderField((typed) =>
+    typed === 'ad' ? Promise.resolve(found(ADA, ADAM)) : late.promise,
+  );
+  type('ad');
+  await screen.findAllByRole('option');
+  type('ada');
+  await waitFor(() => assert.deepEqual(asked, ['ad', 'ada']));
+  press('ArrowDown');
+  late.resolve(found(person('boss@a.example'), person('all@a.example')));
+  await late.promise;
+  await new Promise((done) => setTimeout(done));
+  press('Enter');
+  assert.deepEqual(addresses(), ['adam@a.example']);
+});
 
 test('arrow keys go round the suggestions, and a name with a comma stays one person', async () => {
   const { type, press, addresses, input } = renderField();

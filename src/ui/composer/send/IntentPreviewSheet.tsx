@@ -3,6 +3,7 @@ import { useRef, type MouseEvent, type ReactNode } from 'react';
 import { createPortal } from 'react-dom';
 import { localTimeFormat } from '../../../shared/localTime.ts';
 import { Button } from '../../design/Button.tsx';
+import { moveFocus } from '../../focus.ts';
 import type { PlateName } from '../../graphics/names.ts';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
 import { TavrenPlate } from '../../graphics/TavrenPlate.tsx';
@@ -107,8 +108,7 @@ function Frame({
 function SheetBody(props: IntentPreviewSheetProps) {
   const { state, onClose } = props;
   const done = (
-    // oxlint-disable-next-line jsx-a11y/no-autofocus -- the one thing that is left to do in an open dialog
-    <Button autoFocus look="primary" onClick={onClose}>
+    <Button ref={moveFocus} look="primary" onClick={onClose}>
       Done
     </Button>
   );
@@ -217,8 +217,7 @@ function Rejected({
       title={isSaved ? 'Saved to your Outbox' : isPending ? 'Not sent yet' : 'Send not completed'}
       actions={
         <>
-          {/* oxlint-disable-next-line jsx-a11y/no-autofocus -- the button that had the focus is gone */}
-          <Button autoFocus look="quiet" onClick={onClose}>
+          <Button ref={moveFocus} look="quiet" onClick={onClose}>
             {isSaved ? 'Close' : 'Back to editing'}
           </Button>
           {onSendAsNew && isUncertainDelivery(reason) && (

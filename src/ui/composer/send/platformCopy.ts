@@ -28,16 +28,18 @@ export function platformSendHint(reason: string): string {
   return 'Send failed. Please try again.';
 }
 
-/** Why a letter was not put on the schedule. An answer that was lost claims nothing. */
+/** Why a letter was not put on the schedule. Only what is certain is claimed: another send of it may be under way, or over. */
 export function scheduleRefusalMessage(reason: string, error?: string): string {
   switch (reason) {
     case 'engine_unavailable':
       return 'The mail engine was not running, so the message was not scheduled and nothing was sent.';
     case 'engine_refused':
-      return `The message was not scheduled and nothing was sent. The mail engine says: ${error || 'it gave no reason'}`;
+      return `The message was not scheduled. The mail engine says: ${error || 'it gave no reason'}`;
+    case 'send_in_progress':
+      return 'This message is being sent already, so it was not scheduled.';
     case 'outcome_unknown':
       return 'The mail engine’s answer was lost. Look at Outbox › Scheduled before you schedule this message again.';
     default:
-      return 'The message was not scheduled and nothing was sent. Review it and try again.';
+      return 'The message was not scheduled. Review it and try again.';
   }
 }

@@ -243,7 +243,7 @@ export class ComposerSendController {
 
   #problemWith(draft: ComposerDraft, operationId: string): SendGateState | undefined {
     if (wasSendCompleted(operationId) || wasSendCompleted(draft.draftId)) return this.refuse(ALREADY_SENT_MESSAGE);
-    const plan = planDraftAttachmentBudget(draft.attachments);
+    const plan = planDraftAttachmentBudget(draft);
     const tooLarge = plan.excluded.find(({ reason }) => reason === 'over_single_cap');
     if (tooLarge) return this.refuse(`“${tooLarge.name}” is over the size limit, so nothing was sent.`);
     return plan.withinBudget ? undefined : this.refuse(`${attachmentExclusionMessage(plan)} Nothing was sent.`);
