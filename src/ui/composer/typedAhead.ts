@@ -65,7 +65,7 @@ export function createTypedAhead() {
   function take(event: KeyboardEvent): void {
     const { key, target } = event;
     const isReview = key === 'Enter' && (event.ctrlKey || event.metaKey);
-    if ((event.ctrlKey || event.metaKey || event.altKey) && !isReview) return;
+    if ((event.ctrlKey || event.metaKey || event.altKey) && !isReview && !makesSign(event)) return;
     // They went on somewhere else.
     if (!isPouring && target instanceof Element && target.closest(FIELD)) return end('off');
     if (isReview && state === 'awaited') review = event;
@@ -125,6 +125,9 @@ export function createTypedAhead() {
     }
   }
 }
+
+/** Many keyboards have "@" and "ą" only together with Option or AltGr, which shortcuts have with plain letters and digits. */
+const makesSign = ({ key, altKey, metaKey }: KeyboardEvent) => altKey && !metaKey && /^[^a-z0-9]$/iu.test(key);
 
 function write(words: string): void {
   for (const [index, line] of words.split('\n').entries()) {
