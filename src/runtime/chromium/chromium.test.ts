@@ -366,6 +366,27 @@ test('a dialog answers what the user chose, and everything else means cancel', a
   assert.deepEqual(await answer, CANCEL);
 });
 
+test('while a question is open, a frame below it that has the focus gets no key', async () => {
+  await window.contents.runScript(`{
+    const frame = document.body.appendChild(document.createElement('iframe'));
+    globalThis.pressed = [];
+    frame.contentWindow.addEventListener('keydown', (event) => pressed.push(event.key));
+    frame.contentWindow.focus();
+  }`);
+  const driver = desktop.drive(window);
+  await driver.press('A');
+  const answer = desktop.dialogs.showMessageBox(
+    { type: 'question', message: '?', buttons: ['Yes'], cancelId: 0 },
+    window,
+  );
+  const dialog = await nextDialog();
+  await driver.press('B');
+  await dialog.click('Yes');
+  await answer;
+  await driver.press('C');
+  assert.equal(await window.contents.runScript(`pressed.join('')`), 'ac');
+});
+
 test('the own file dialog saves under a name and asks before it replaces a file', async () => {
   writeFileSync(join(folder, 'taken.txt'), '');
   const answer = desktop.dialogs.showSaveDialog({ defaultPath: join(folder, 'taken.txt') }, window);

@@ -183,11 +183,23 @@ export function installShell(makeMenuView: typeof createMenuView, seed: ShellSee
 
   // ------------------------------------------------------------------------------- window's signals
 
-  const tellFocus = () => tell({ kind: 'focus', isFocused: document.hasFocus() });
-  // Focus that moves into a frame of the page blurs the window object, yet the window keeps it.
+  const KEY_EVENTS = ['keydown', 'keypress', 'keyup'];
+  // On its way back to the window the focus may be nowhere for a moment, and nothing tells when it has arrived.
+  const tellFocusSoon = () => setTimeout(tellFocus, 50);
+  function tellFocus() {
+    listenInFrame();
+    tell({ kind: 'focus', isFocused: document.hasFocus() });
+  }
+  /** While a frame of the page has the focus, that frame alone gets the keys, and hears when the window comes or goes. */
+  function listenInFrame() {
+    const frame = document.activeElement;
+    const inner = frame instanceof HTMLIFrameElement ? frame.contentDocument?.defaultView : undefined;
+    inner?.addEventListener('focus', tellFocus);
+    inner?.addEventListener('blur', tellFocusSoon);
+    for (const name of KEY_EVENTS) inner?.addEventListener(name, refuse, true);
+  }
   window.addEventListener('focus', tellFocus);
-  // On its way back to the window it may be nowhere for a moment, and nothing tells when it has arrived.
-  window.addEventListener('blur', () => setTimeout(tellFocus, 50));
+  window.addEventListener('blur', tellFocusSoon);
   document.addEventListener('visibilitychange', () => {
     tell({ kind: 'visible', isVisible: document.visibilityState === 'visible' });
   });
@@ -218,17 +230,14 @@ export function installShell(makeMenuView: typeof createMenuView, seed: ShellSee
   // Once it is told to ignore input, the browser does not even say that the user turned to the window.
   const shield = document.createElement('tavren-shield');
   shield.style.cssText = 'all: initial; position: fixed; inset: 0; z-index: 2147483647';
-  const INPUT =
-    'pointerdown pointerup mousedown mouseup click auxclick dblclick contextmenu keydown keypress keyup dragover drop';
-  for (const name of INPUT.split(' ')) {
-    const refuse = (event: Event) => {
-      if (!shield.isConnected || !event.isTrusted) return;
-      event.preventDefault();
-      event.stopImmediatePropagation();
-      if (name === 'pointerdown' || name === 'keydown') tell({ kind: 'covered' });
-    };
-    window.addEventListener(name, refuse, true);
+  function refuse(event: Event) {
+    if (!shield.isConnected || !event.isTrusted) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    if (event.type === 'pointerdown' || event.type === 'keydown') tell({ kind: 'covered' });
   }
+  const POINTER = 'pointerdown pointerup mousedown mouseup click auxclick dblclick contextmenu dragover drop';
+  for (const name of [...POINTER.split(' '), ...KEY_EVENTS]) window.addEventListener(name, refuse, true);
 
   // ----------------------------------------------------------------------------------------- menus
 
@@ -248,6 +257,7 @@ export function installShell(makeMenuView: typeof createMenuView, seed: ShellSee
       requestAnimationFrame(() => setTimeout(() => tell({ kind: 'painted' })));
     },
     cover(isCovered) {
+      listenInFrame();
       if (isCovered) document.documentElement.append(shield);
       else shield.remove();
     },
