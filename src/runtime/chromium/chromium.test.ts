@@ -292,7 +292,20 @@ test('a menu shortcut works where the page leaves the key alone, and the bar tak
   // The bar by keyboard: the first menu's second item.
   for (const keys of ['F10', 'Down', 'Enter']) await driver.press(keys);
   await until('two were chosen', () => chosen.length >= 2);
-  assert.deepEqual([chosen, desktop.windows().length], [['New', 'Print'], 1]);
+
+  // In a frame whose document was written into it.
+  await window.contents.runScript(`{
+    const frame = document.createElement('iframe');
+    frame.sandbox = 'allow-same-origin';
+    document.body.append(frame);
+    frame.contentDocument.open();
+    frame.contentDocument.write('<p>Letter</p>');
+    frame.contentDocument.close();
+    frame.contentWindow.focus();
+  }`);
+  await driver.press('Ctrl+N');
+  await until('it was chosen there too', () => chosen.length >= 3);
+  assert.deepEqual([chosen, desktop.windows().length], [['New', 'Print', 'New'], 1]);
 });
 
 test('another window has no menu bar, and the next start still knows the main one', async () => {

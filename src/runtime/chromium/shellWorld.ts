@@ -62,6 +62,19 @@ export function installShell(makeMenuView: typeof createMenuView, seed: ShellSee
   const isMac = seed.platform === 'darwin';
   const isTop = window.top === window;
 
+  const listening: (() => void)[] = [];
+  function listen<Name extends keyof WindowEventMap>(
+    name: Name,
+    act: (event: WindowEventMap[Name]) => void,
+    isFirst = false,
+  ) {
+    const begin = () => window.addEventListener(name, act, isFirst);
+    listening.push(begin);
+    begin();
+  }
+  // Whoever writes a document anew, as a letter into its frame, takes the listeners of its window away.
+  new MutationObserver(() => listening.forEach((begin) => begin())).observe(document, { childList: true });
+
   // ------------------------------------------------------------------------------------ navigation
 
   type NavigateEvent = Event & { destination: { url: string }; userInitiated: boolean };
@@ -78,7 +91,7 @@ export function installShell(makeMenuView: typeof createMenuView, seed: ShellSee
 
   /** Runs after every listener of the page has seen the event, so that it only does what the page left undone. */
   function afterPage<Name extends keyof WindowEventMap>(name: Name, act: (event: WindowEventMap[Name]) => void) {
-    window.addEventListener(
+    listen(
       name,
       (event) => {
         if (!event.isTrusted) return;
@@ -147,9 +160,9 @@ export function installShell(makeMenuView: typeof createMenuView, seed: ShellSee
 
   // Alt pressed and released alone opens the menu bar.
   let isAltAlone = false;
-  window.addEventListener('keydown', (event) => (isAltAlone = event.key === 'Alt' && !event.repeat), true);
+  listen('keydown', (event) => (isAltAlone = event.key === 'Alt' && !event.repeat), true);
   // Alt may also be on its way to another window, with a key that only the system sees.
-  for (const name of ['mousedown', 'blur']) window.addEventListener(name, () => (isAltAlone = false), true);
+  for (const name of ['mousedown', 'blur'] as const) listen(name, () => (isAltAlone = false), true);
   afterPage('keyup', (event) => {
     if (event.key !== 'Alt' || !isAltAlone || isMac) return;
     event.preventDefault();
