@@ -51,7 +51,8 @@ export function createChangedCopies({ desktop, settings }: ChangedCopiesPorts) {
         console.error('[tavren-mail][attachments] a changed copy stays where it was', error);
       }
       // A start that can't move it finds it again.
-      if (!untold().includes(place)) settings.set(SETTING, [...untold(), place]);
+      const others = untold().filter((other) => other !== path && other !== place);
+      settings.set(SETTING, [...others, place]);
     },
 
     async tell(): Promise<void> {
@@ -66,7 +67,11 @@ export function createChangedCopies({ desktop, settings }: ChangedCopiesPorts) {
         defaultId: 0,
         cancelId: 0,
       });
-      settings.delete(SETTING);
+      // A quit may have added some while the box was open.
+      settings.set(
+        SETTING,
+        untold().filter((path) => !paths.includes(path)),
+      );
     },
   };
 }
