@@ -1,6 +1,6 @@
 /** Where files of messages lie on the disk: copies that other programs have open, and what the user saves. */
 import { randomBytes } from 'node:crypto';
-import { lstatSync, mkdirSync, mkdtempSync, readdirSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, mkdtempSync, readdirSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import type { ChangedCopies } from './changedCopies.ts';
 import { sanitizeOpenBasename } from './fileNames.ts';
@@ -18,6 +18,7 @@ const TAG = /^[\da-z]+-[\da-z]{6}-/;
  * else than a folder lies in the way; nothing may be written through it.
  */
 function ownFolders(tempDir: string): string[] {
+  if (!existsSync(tempDir)) return [];
   const names = readdirSync(tempDir).filter((name) => `${name}-`.startsWith(`${OPEN_FOLDER}-`));
   const places = names.map((name) => join(tempDir, name));
   return places.filter((place) => {
@@ -31,6 +32,7 @@ function ownFolders(tempDir: string): string[] {
 function makeFolder(tempDir: string): string {
   const folder = join(tempDir, OPEN_FOLDER);
   try {
+    mkdirSync(tempDir, { recursive: true });
     mkdirSync(folder, { mode: 0o700 });
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'EEXIST') return mkdtempSync(`${folder}-`);
