@@ -35,7 +35,7 @@ export interface AccountsSectionProps extends Pick<UseAccounts, 'accounts' | 're
   onOpenMail?: (() => void) | undefined;
 }
 
-const SET_ASIDE = 'You can set them aside and connect your mailboxes anew.';
+const SET_ASIDE = 'You can set them aside and connect your mailboxes anew, and the calendars that you added.';
 
 const rowId = (accountId: AccountId) => `mailbox-${accountId}`;
 
