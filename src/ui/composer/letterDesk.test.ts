@@ -389,6 +389,16 @@ test('a letter that the Outbox has taken says so and goes', async () => {
   assert.deepEqual(stack(), []);
 });
 
+test.for([
+  ['offline: mail.example: network is unreachable', 'it’ll send when you’re back online.'],
+  ['temporarily unavailable: mail.example: connection refused', 'Tavren Mail tries again on its own.'],
+])('a letter in the Outbox is called offline only where that is so: %s', async ([engineMessage, promise]) => {
+  post.outcome = { ok: false, rejectedReason: 'pre_transport', engineMessage: `pre_transport: ${engineMessage}` };
+  await send('First');
+  await pass(1000);
+  assert.equal(letter('First').sending.handOver.snapshot().line, `Saved to Outbox — ${promise}`);
+});
+
 test('those whose yes has expired are asked about one after another, and never in the middle of a letter', async () => {
   undoMs = 5000;
   post.consent = { ok: true, token: 'yes', expiresAt: Date.now() + 60_000 };
