@@ -222,6 +222,8 @@ test('an event waits while a mail link is followed, and its guests are invited b
   const argv = ['mailto:cid@two.example'];
   await assert.rejects(Application.open({ userData: join(folder, 'profile'), argv, among }), /ended \(0\)/);
   await application.until(`!document.querySelector('.calendar')`);
+  await application.press('Ctrl+Q');
+  await say(/“Regatta” has not been saved/, 'Cancel');
   await openCalendar();
   await application.act({ do: 'click', selector: '[aria-label="Unsaved events"] button' });
   await application.untilFocusOn('Event title');

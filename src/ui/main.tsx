@@ -35,6 +35,7 @@ import { installDropNavigationGuard } from './dropGuard.ts';
 import { ErrorBoundary } from './design/ErrorBoundary.tsx';
 import { followSteps } from './focus.ts';
 import { readLaterParts } from './later.tsx';
+import { askBeforeLeaving } from './unsavedWork.ts';
 
 try {
   applyAppearance(getBridge().getAppearanceSync(), document.documentElement);
@@ -44,6 +45,7 @@ try {
 
 installDropNavigationGuard(window);
 followSteps(document);
+askBeforeLeaving(window);
 
 const root = document.getElementById('root');
 if (!root) throw new Error('#root not found');

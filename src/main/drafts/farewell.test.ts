@@ -22,7 +22,8 @@ function start() {
   const { desktop } = createFakeDesktop({ userData });
   sends.registerChannels({ ...desktop.channels, handle: (name, handler) => handlers.set(name, handler) });
   const { window, pushes } = createFakeWindow();
-  const page = window.contents;
+  const unsaved: string[] = [];
+  const page: PageContents = Object.assign(window.contents, { runScript: async () => unsaved });
   const boxes: { options: MessageBoxOptions; answer(response: number): void }[] = [];
   const farewell = createFarewell({
     pendingSends: sends,
@@ -38,6 +39,7 @@ function start() {
   const letter = { accountId: 'acc:a', to: [], armedAt: Date.now(), dueAt: Date.now() };
   return {
     boxes,
+    unsaved,
     decisions: (asked = pushes) => asked.map(([, news]) => (news as DraftNews & { kind: 'decided' }).how),
     mayClose: () => farewell.mayClose(page),
     mayQuit: (...others: PageContents[]) => farewell.mayQuit([page, ...others]),
@@ -77,6 +79,25 @@ test('a window without such a letter closes, and one with it asks once, however 
   assert.equal(await late, false);
 });
 
+test('what nobody has saved is asked about before the letters, which wait when its writer stays', async () => {
+  const { boxes, decisions, keep, mayClose, unsaved } = start();
+  keep('pending');
+  unsaved.push('Regatta');
+  const stay = mayClose();
+  await turn();
+  assert.deepEqual(boxes[0]?.options.message, '“Regatta” has not been saved.');
+  boxes[0].answer(0);
+  assert.deepEqual([await stay, boxes.length, decisions()], [false, 1, []]);
+
+  const leave = mayClose();
+  await turn();
+  boxes[1]!.answer(1);
+  await turn();
+  assert.equal(boxes[2]?.options.message, '“Boats” has not been sent yet.');
+  boxes[2].answer(0);
+  assert.equal(await leave, false);
+});
+
 for (const [isSent, name] of [
   [true, 'a letter that is sent first closes the window then'],
   [false, 'a letter that could not be sent keeps the window, which says why'],
@@ -99,6 +120,7 @@ test('a question that the letter has overtaken goes away, and a send that takes 
   const { boxes, keep, mayClose, leave } = start();
   keep('pending');
   const answer = mayClose();
+  await turn();
   keep('firing');
   while (boxes.length < 2) await turn();
   assert.equal(boxes[0]!.options.signal?.aborted, true);

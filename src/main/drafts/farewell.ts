@@ -1,10 +1,12 @@
 /**
  * Asks before windows go in which confirmed letters can still be taken back, and waits for those that are leaving: closing a
- * window neither sends a letter nor stops it in silence. There is one question for all of them, and one answer.
+ * window neither sends a letter nor stops it in silence. There is one question for all of them, and one answer. What nobody
+ * has saved yet, as an event, is asked about before.
  */
 import { setTimeout as delay } from 'node:timers/promises';
 import type { MessageBoxOptions, MessageBoxResult, PageContents } from '../../runtime/desktop.ts';
 import { clipped } from '../../shared/sending/dialogText.ts';
+import { ASK_FOR_UNSAVED_WORK } from '../../shared/unsavedWork.ts';
 import type { HeldSend, PendingSends } from './pendingSends.ts';
 
 /** Most letters are gone by then, and nobody has to be asked. */
@@ -21,6 +23,12 @@ interface Question {
   buttons: string[];
 }
 
+const UNSAVED: Question = {
+  one: (name) => `${name} has not been saved.`,
+  several: (count) => `${count} things have not been saved.`,
+  detail: (isOne, whatCloses) => `What you wrote ${isOne ? 'there' : 'in them'} is lost when ${whatCloses}.`,
+  buttons: ['Cancel', 'Close anyway'],
+};
 const HELD: Question = {
   one: (subject) => `${subject} has not been sent yet.`,
   several: (count) => `${count} messages were about to be sent.`,
@@ -42,7 +50,19 @@ export interface FarewellPorts {
   shortWaitMs?: number;
 }
 
-const nameOf = ({ subject }: HeldSend) => `“${clipped(subject).trim() || '(no subject)'}”`;
+type Named = Pick<HeldSend, 'subject' | 'page'>;
+
+/** A page that can't be asked keeps no window open. */
+async function unsavedIn(page: PageContents): Promise<Named[]> {
+  const asked = page.runScript(ASK_FOR_UNSAVED_WORK).catch(() => undefined);
+  const names = await Promise.race([asked, delay(LONGEST_PAGE_MS, undefined, { ref: false })]);
+  return Array.isArray(names) ? names.map((name) => ({ subject: String(name), page })) : [];
+}
+
+const nameOf = ({ subject }: Named) => `“${clipped(subject).trim() || '(no subject)'}”`;
+
+const whatClosesWith = (pages: readonly PageContents[]) =>
+  pages.length === 1 ? 'this window closes' : 'Tavren Mail quits';
 
 export function createFarewell({ pendingSends, showBox, shortWaitMs = SHORT_WAIT_MS }: FarewellPorts) {
   const { changeOf, decide, hasLeft, heldBy } = pendingSends;
@@ -61,14 +81,14 @@ export function createFarewell({ pendingSends, showBox, shortWaitMs = SHORT_WAIT
 
   /** Undefined when nothing was left to decide before anybody did. */
   async function ask(
-    letters: readonly HeldSend[],
+    letters: readonly Named[],
     { one, several, detail, buttons }: Question,
     whatCloses: string,
-    isSettled: Promise<unknown>,
+    isSettled?: Promise<unknown>,
   ): Promise<number | undefined> {
     const gone = new AbortController();
-    void isSettled.then(() => gone.abort());
-    const [first] = letters as [HeldSend];
+    void isSettled?.then(() => gone.abort());
+    const [first] = letters as [Named];
     const isOne = letters.length === 1;
     const question: MessageBoxOptions = {
       type: 'question',
@@ -83,10 +103,15 @@ export function createFarewell({ pendingSends, showBox, shortWaitMs = SHORT_WAIT
     return gone.signal.aborted ? undefined : response;
   }
 
+  async function mayLose(pages: readonly PageContents[]): Promise<boolean> {
+    const unsaved = (await Promise.all(pages.map(unsavedIn))).flat();
+    return unsaved.length === 0 || (await ask(unsaved, UNSAVED, whatClosesWith(pages))) === 1;
+  }
+
   async function mayLeave(pages: readonly PageContents[]): Promise<boolean> {
     const letters = heldBy(pages);
     if (letters.length === 0) return true;
-    const whatCloses = pages.length === 1 ? 'this window closes' : 'Tavren Mail quits';
+    const whatCloses = whatClosesWith(pages);
     const fates = new Map(letters.map((letter) => [letter, fateOf(letter)]));
 
     /** Whether all have left; as soon as one stays, so does the window. */
@@ -130,7 +155,8 @@ export function createFarewell({ pendingSends, showBox, shortWaitMs = SHORT_WAIT
   }
 
   function askFor(pages: readonly PageContents[]): Promise<boolean> {
-    const answer = mayLeave(pages).finally(() => {
+    const isAllowed = mayLose(pages).then((isLost) => isLost && mayLeave(pages));
+    const answer = isAllowed.finally(() => {
       for (const page of pages) if (asking.get(page) === answer) asking.delete(page);
     });
     for (const page of pages) asking.set(page, answer);

@@ -44,7 +44,10 @@ export interface OutboxHandOver {
 
 const NOT_HANDED_OVER: OutboxHandOver = { state: 'idle', line: null };
 const SAVED_TO_OUTBOX = 'Saved to Outbox — it’ll send when you’re back online.';
+const SAVED_FOR_LATER = 'Saved to Outbox — Tavren Mail tries again on its own.';
 const SAVED_UNRECORDED = 'Saved to Outbox — this computer could not record the send, and tries again on its own.';
+/** The server or the engine is away, though this computer may well have a connection. */
+const NOT_OFFLINE: ReadonlySet<string> = new Set(['network:pre_transport', 'network:engine_unavailable']);
 const CHANGED_SINCE = 'Changed since you sent it, so it won’t leave by itself. Review & Send it again.';
 const ALREADY_SENDING = 'Already sending';
 const NOT_CLOSED = 'This message is about to be sent. Send it now or undo that before you close it.';
@@ -114,12 +117,13 @@ export function createLetterSending(ports: LetterSendingPorts) {
     handOver.set({ state: 'pending', line: null });
     const isSaved = await keepInOutbox(bridge.live, item);
     const state = snapshot();
-    const isUnrecorded =
-      state.phase === 'rejected' &&
-      state.reason.kind === 'platform' &&
-      state.reason.message === PRE_TRANSPORT_LOCAL_MESSAGE;
-    const line = isUnrecorded ? SAVED_UNRECORDED : SAVED_TO_OUTBOX;
-    handOver.set(isSaved ? { state: 'saved', line } : { state: 'failed', line: null });
+    const why = state.phase === 'rejected' && state.reason.kind === 'platform' ? state.reason : undefined;
+    handOver.set(isSaved ? { state: 'saved', line: lineOf(why) } : { state: 'failed', line: null });
+  }
+
+  function lineOf(why: { message: string; reason: string } | undefined): string {
+    if (why?.message === PRE_TRANSPORT_LOCAL_MESSAGE) return SAVED_UNRECORDED;
+    return why && NOT_OFFLINE.has(why.reason) ? SAVED_FOR_LATER : SAVED_TO_OUTBOX;
   }
 
   const send = (draft: ComposerDraft) =>

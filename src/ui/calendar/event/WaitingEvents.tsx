@@ -5,7 +5,7 @@ import { useFocusHeir } from '../../design/focusHeir.ts';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
 import type { CalendarStore } from '../calendarStore.ts';
 import { eventDeskOf, type EventDesk, type OpenComposer } from './eventDesk.ts';
-import { waitingEvents } from './waitingEvents.ts';
+import { nameOfBegun, waitingEvents } from './waitingEvents.ts';
 
 export function WaitingEvents({ store }: { store: CalendarStore }) {
   const waiting = useSyncExternalStore(waitingEvents.subscribe, waitingEvents.snapshot);
@@ -26,13 +26,12 @@ export function WaitingEvents({ store }: { store: CalendarStore }) {
 function WaitingEvent({ event, desk }: { event: OpenComposer; desk: EventDesk }) {
   const ref = useRef<HTMLLIElement>(null);
   useFocusHeir(ref, '.waiting-events button, .calendar-body');
-  const { mode, written, initial } = event;
   return (
     <li ref={ref}>
       <button type="button" aria-expanded={false} onClick={() => desk.goOnWith(event)}>
         <TavrenIcon name="calendar-add" />
-        <strong>{mode === 'edit' ? 'Edit event' : 'New event'}</strong>
-        <span dir="auto">{(written.fields?.draft ?? initial).title?.trim() || '(no title)'}</span>
+        <strong>{event.mode === 'edit' ? 'Edit event' : 'New event'}</strong>
+        <span dir="auto">{nameOfBegun(event)}</span>
         <small>Not saved</small>
       </button>
       <IconButton icon="close" label="Discard event" onClick={() => desk.discard(event)} />

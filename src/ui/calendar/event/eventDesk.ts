@@ -12,6 +12,7 @@ import { createStore } from '../../createStore.ts';
 import { claimFocus } from '../../focus.ts';
 import { stayIn } from '../../place.ts';
 import { toasts } from '../../toast/toasts.ts';
+import { watchUnsaved } from '../../unsavedWork.ts';
 import { isWritable, ownGuest, wireToDisplayEvent } from '../calendarData.ts';
 import { sameEvent, titleOf } from '../calendarModel.ts';
 import { READ_LIMIT, readLocal, type LocalRead } from '../calendarReads.ts';
@@ -21,7 +22,7 @@ import { DAY_MS } from '../zoneClock.ts';
 import { mintWriteIntent, sendWrite, writeBridgeOf, writeErrorCopy, type CalendarWrite } from './calendarWrites.ts';
 import { draftOfEvent, type InitialDraft, type SanitizeComposerResult } from './composerDraft.ts';
 import { isBegun, type WrittenFields } from './useComposerDraft.ts';
-import { waitingEvents } from './waitingEvents.ts';
+import { nameOfBegun, waitingEvents } from './waitingEvents.ts';
 
 export interface OpenComposer {
   mode: 'create' | 'edit';
@@ -154,6 +155,11 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
     calendar.select(event);
   }
 
+  const unsaved = () => {
+    const { composer } = snapshot();
+    return composer && isBegun(composer.written) ? [nameOfBegun(composer)] : [];
+  };
+
   function setAside(): void {
     const { composer } = snapshot();
     if (composer && composer !== saving && isBegun(composer.written)) waitingEvents.add(composer);
@@ -220,6 +226,7 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
     subscribe,
     /** For as long as what it says can be seen. */
     attend(): () => void {
+      watchUnsaved(unsaved);
       viewers++;
       return () => {
         viewers--;

@@ -3,13 +3,22 @@
  * whichever calendar store is.
  */
 import { createStore } from '../../createStore.ts';
+import { watchUnsaved } from '../../unsavedWork.ts';
 import type { OpenComposer } from './eventDesk.ts';
 
 const { snapshot, subscribe, set } = createStore<readonly OpenComposer[]>([]);
 
+export const nameOfBegun = ({ written, initial }: OpenComposer): string =>
+  (written.fields?.draft ?? initial).title?.trim() || '(no title)';
+
+const names = () => snapshot().map(nameOfBegun);
+
 export const waitingEvents = {
   snapshot,
   subscribe,
-  add: (event: OpenComposer): void => set([...snapshot(), event]),
+  add(event: OpenComposer): void {
+    watchUnsaved(names);
+    set([...snapshot(), event]);
+  },
   remove: (event: OpenComposer): void => set(snapshot().filter((other) => other !== event)),
 };

@@ -413,7 +413,8 @@ function nativeRejection({ rejectedReason, engineMessage = '' }: SendDraftResult
       const unreached = kind === 'not_written' ? PRE_TRANSPORT_LOCAL_MESSAGE : SERVER_UNREACHED_MESSAGE;
       const message = engineMessage.startsWith(NOT_SAVED_HERE) ? NOT_SAVED_MESSAGE : unreached;
       const detail = withoutCodes(engineMessage);
-      return { kind: 'platform', reason: 'network:pre_transport', message, ...(detail && { detail }) };
+      const reason = kind === 'offline' ? 'network:offline' : 'network:pre_transport';
+      return { kind: 'platform', reason, message, ...(detail && { detail }) };
     }
     case 'post_transport_uncertain':
     case 'post_send_bookkeeping':

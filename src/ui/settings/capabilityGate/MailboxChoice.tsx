@@ -14,12 +14,24 @@ export interface MailboxChoiceProps {
   children(account: AccountSummary): ReactNode;
 }
 
+interface Choice {
+  accountId: AccountId;
+  whileActive: AccountId | null;
+}
+
+/** Whoever has looked at another section comes back to the mailbox in which they were writing. */
+const lastChoices = new Map<string, Choice>();
+
 const nameOf = ({ displayName, email }: AccountSummary) =>
   email && email !== displayName ? `${displayName} — ${email}` : displayName;
 
 export function MailboxChoice({ name, hint, children }: MailboxChoiceProps) {
   const { accounts, activeAccountId, accountsLoadState, refreshAccounts } = useAccounts();
-  const [choice, setChoice] = useState<{ accountId: AccountId; whileActive: AccountId | null }>();
+  const [choice, setChoice] = useState(lastChoices.get(name));
+  const choose = (next: Choice) => {
+    lastChoices.set(name, next);
+    setChoice(next);
+  };
 
   if (accounts.length === 0) {
     if (accountsLoadState.kind === 'loading') return null;
@@ -40,7 +52,7 @@ export function MailboxChoice({ name, hint, children }: MailboxChoiceProps) {
           hint={hint}
           options={accounts.map((one) => ({ value: one.accountId, label: nameOf(one) }))}
           value={account.accountId}
-          onChange={(accountId) => setChoice({ accountId, whileActive: activeAccountId })}
+          onChange={(accountId) => choose({ accountId, whileActive: activeAccountId })}
         />
       </div>
       {children(account)}

@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, test } from 'vitest';
+import { IPC } from '../../../../bridge/channels.ts';
 import type { LocalRule, MailRule } from '../../../engine/rules.ts';
 import { toasts } from '../../toast/toasts.ts';
 import { unusedWords, WORDS_ARE_BACK } from '../../unusedWords.ts';
@@ -213,6 +214,26 @@ test('a rule that was begun waits for whoever left it by Escape or closed the se
   await press('Edit');
   assert.equal(domain(), 'x.example');
   assert.ok(isShown(WORDS_ARE_BACK));
+});
+
+test('whoever looks elsewhere in the middle of a rule comes back to the mailbox that it is for', async () => {
+  const rows = ['ada', 'bob'].map((name) => ({ account_id: name, email: `${name}@x.example`, display_name: name }));
+  const look = async () => {
+    installTestMailbox(
+      { list_rules: NO_SERVER_RULES, list_local_rules: { event: 'local_rules', rules: [] } },
+      { answers: { [IPC.accountsList]: () => ({ accounts: rows }) } },
+    );
+    render(<RulesSection />);
+    await act(async () => {});
+  };
+  await look();
+  await act(async () => type('Rules mailbox', 'bob'));
+  await press('New local rule');
+  type('Sender domain', 'quay.example');
+  cleanup();
+  await look();
+  await press('New local rule');
+  assert.equal(screen.getByLabelText<HTMLInputElement>('Sender domain').value, 'quay.example');
 });
 
 test('a refusal is told also to whoever has closed the settings meanwhile', async () => {

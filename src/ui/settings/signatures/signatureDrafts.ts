@@ -6,6 +6,7 @@ import { isEmptySignature } from '../../../data/render/signatures.ts';
 import type { SettingsStore } from '../../settingsStore.ts';
 import { settingsStore } from '../../settingsStore.ts';
 import { createStore } from '../../createStore.ts';
+import { watchUnsaved } from '../../unsavedWork.ts';
 import {
   SIGNATURE_HTML_LIMIT,
   signatureAt,
@@ -39,8 +40,11 @@ export function createSignatureDrafts(settings: Pick<SettingsStore, 'snapshot' |
   const storedHtml = (target: SigTarget) => signatureAt(settings.snapshot().settings.signatures, target).html;
   const draftAt = (target: SigTarget): SignatureDraft =>
     snapshot()[targetKey(target)] ?? { html: storedHtml(target), isDirty: false, phase: 'idle', version: 0 };
-  const change = (target: SigTarget, next: Partial<SignatureDraft>) =>
+  const unsaved = () => (Object.values(snapshot()).some(({ isDirty }) => isDirty) ? ['Signature'] : []);
+  function change(target: SigTarget, next: Partial<SignatureDraft>): void {
+    watchUnsaved(unsaved);
     set({ ...snapshot(), [targetKey(target)]: { ...draftAt(target), ...next } });
+  }
 
   async function store(target: SigTarget, html: string): Promise<void> {
     const signature = signatureOf(html);

@@ -4,6 +4,7 @@
  */
 import { createStore } from '../../createStore.ts';
 import { pageStorage, type ListStorage } from '../../storedList.ts';
+import { watchUnsaved } from '../../unsavedWork.ts';
 import {
   formatAddressList,
   MAX_BODY_LENGTH,
@@ -25,6 +26,7 @@ export interface TemplateForm {
   fields: TemplateFields;
   /** Why it was not saved, and the field to mend. */
   fault: { text: string; field: keyof TemplateFields | null } | null;
+  isTyped?: true;
 }
 
 export interface TemplateDeskState {
@@ -63,6 +65,11 @@ export function createTemplateDesk({ storage = pageStorage, now = Date.now }: Te
   });
   const change = (next: Partial<TemplateDeskState>) => set({ ...snapshot(), ...next });
 
+  const unsaved = () => {
+    const { form } = snapshot();
+    return form?.isTyped ? [form.fields.name.trim() || 'New template'] : [];
+  };
+
   function refuse(text: string, field: keyof TemplateFields | null = null): void {
     const { form } = snapshot();
     if (form) change({ form: { ...form, fault: { text, field } } });
@@ -89,7 +96,9 @@ export function createTemplateDesk({ storage = pageStorage, now = Date.now }: Te
     },
     type(field: keyof TemplateFields, text: string): void {
       const { form } = snapshot();
-      if (form) change({ form: { ...form, fields: { ...form.fields, [field]: text }, fault: null } });
+      if (!form) return;
+      watchUnsaved(unsaved);
+      change({ form: { ...form, fields: { ...form.fields, [field]: text }, fault: null, isTyped: true } });
     },
     putAway: () => change({ form: null }),
     save(): void {
