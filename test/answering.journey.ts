@@ -286,12 +286,11 @@ test('a letter that had to wait comes into no search, whatever is typed as the o
   );
   await application.press('Ctrl+2', 'c');
   await application.untilShown('A draft is still open.');
-  const before = (await bars()).length;
   const words = 'elm archive';
   await application.act({ do: 'click', selector: '.letter-sheet:not([hidden]) [aria-label="Close composer"]' });
   await application.act({ do: 'click', selector: '[aria-label="Message list"] .pane-bar input' });
   await typeKeys(words);
-  await application.until(`document.querySelectorAll('.folded-letters li').length === ${before + 1}`);
+  await application.until(`document.querySelector('.folded-letters li')?.innerText.includes('New message')`);
   await typeKeys(words);
   assert.equal(await application.evaluate(`document.activeElement.value`), words + words);
   await application.press('Escape');

@@ -400,6 +400,28 @@ test('what another program has just changed is not undone by what the user does 
   await untilListed();
 });
 
+test('a click and a key mean what was seen, though the list has changed meanwhile', async () => {
+  const subjects = ['Anchor', 'Bell', 'Chain'];
+  await put(...subjects.map((subject) => ({ subject, flags: ['\\Seen'] })));
+  await untilListed(...subjects);
+  const isOpen = (subject: string) =>
+    application.until(`document.querySelector('article')?.ariaLabel === ${quoted(`Conversation: ${subject}`)}`);
+  // As by a bar that comes while the button is down.
+  const shift = `${LIST}.style.transform = 'translateY(56px)'`;
+  await application.evaluate(`addEventListener('pointerdown', () => (${shift}), { once: true })`);
+  await application.act({ do: 'click', selector: '[role=option][aria-posinset="2"]' });
+  await isOpen('Bell');
+  await application.evaluate(`${LIST}.style.transform = ''`);
+
+  const client = elsewhere.get(FIRST)!;
+  await client.mailboxOpen('INBOX');
+  await client.messageMove({ subject: 'Bell' }, 'Projects');
+  await untilListed('Anchor', 'Chain');
+  await application.press('#');
+  await untilOnServer({ Anchor: 'INBOX \\Seen', Bell: 'Projects \\Seen', Chain: 'INBOX \\Seen' });
+  await isOpen('Chain');
+});
+
 test('in Sent, everything to one person is selected, under whatever address it was written', async () => {
   const client = elsewhere.get(FIRST)!;
   const now = Date.now();

@@ -34,6 +34,7 @@ import { getBridge } from './bridge/bridge.ts';
 import { installDropNavigationGuard } from './dropGuard.ts';
 import { ErrorBoundary } from './design/ErrorBoundary.tsx';
 import { followSteps } from './focus.ts';
+import { holdPresses } from './heldPress.ts';
 import { readLaterParts } from './later.tsx';
 import { askBeforeLeaving } from './unsavedWork.ts';
 
@@ -46,6 +47,7 @@ try {
 installDropNavigationGuard(window);
 followSteps(document);
 askBeforeLeaving(window);
+holdPresses(document);
 
 const root = document.getElementById('root');
 if (!root) throw new Error('#root not found');

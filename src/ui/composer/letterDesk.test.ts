@@ -179,6 +179,23 @@ test('a letter that waited opens for whoever chose it, and comes in a bar when t
   assert.deepEqual([subject(), bars()], ['Seventh', ['Seventh', 'Sixth', 'Fourth']]);
 });
 
+test('whoever closes a letter can begin the next one while it is saved, and has it back if that fails', async () => {
+  desk.open(mailto('First'));
+  open().session.writeSubject('First, written');
+  void desk.close(open());
+  assert.equal(subject(), undefined);
+  desk.open(mailto('Second'));
+  assert.deepEqual([subject(), told()], ['Second', []]);
+  await pass(200);
+  assert.deepEqual([desk.snapshot().letters.length, post.draftsIn('ann')], [1, ['First, written']]);
+
+  open().session.writeSubject('Second, written');
+  post.refusals = { save: 'Full' };
+  void desk.close(open());
+  await pass(200);
+  assert.deepEqual([subject(), open().session.snapshot().ending.kind], ['Second, written', 'close_failed']);
+});
+
 test('a letter that cannot be answered leaves the open one as it was', () => {
   desk.open(mailto('First'));
   const source = { messageId: 'm', subject: 'Lost', from: 'bo@x.example', date: '', bodyHtml: '' };

@@ -309,6 +309,19 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     fold: () => fold({ isByItself: false }),
     unfold: (letter: OpenLetter) => unfold(letter, true),
 
+    /** Whoever closes a letter goes on with the mail at once, or with the next one. It is saved in its bar, and stays if that fails. */
+    async close(letter: OpenLetter): Promise<void> {
+      const { session, sending } = letter;
+      const isPutAside = canFold && sending.pending.snapshot().phase === 'idle';
+      const wasUnfolded = unfoldedLetter() === letter;
+      if (isPutAside && wasUnfolded) fold({ isByItself: false });
+      const closing = sending.closeLetter();
+      if (isPutAside) release(letter);
+      await closing;
+      const isBack = isPutAside && wasUnfolded && session.snapshot().ending.kind === 'close_failed';
+      if (isBack && !current && !unfoldedLetter()) unfold(letter, false);
+    },
+
     /** For whoever wants to write on. */
     takeBack(letter: OpenLetter): void {
       void letter.sending.undo();

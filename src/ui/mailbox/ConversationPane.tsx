@@ -87,7 +87,9 @@ function OpenConversation(props: OpenConversationProps) {
   const [messages, keepMessages] = useMessagesOf(open);
   const source = useMessageSource(open?.threadId, open?.subject);
   const [asked, setAsked] = useState<{ threadId: string; picker: 'folder' | 'label' } | null>(null);
-  const picker = asked && asked.threadId === open?.threadId ? asked.picker : null;
+  // What is chosen there is for the conversation that it was opened for. It must not come back with that by itself either.
+  if (asked && (asked.threadId !== open?.threadId || hasSelection)) setAsked(null);
+  const picker = asked?.picker;
   const ask = (wanted: 'folder' | 'label') => {
     if (hasSelection) list.ask(wanted);
     else if (open) setAsked({ threadId: open.threadId, picker: wanted });

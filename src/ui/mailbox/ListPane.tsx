@@ -245,8 +245,10 @@ export function pressInList({ state, list, listed }: Mailbox, { key, shiftKey }:
   focusList();
   const openId = state.snapshot().open?.threadId;
   const { shown } = listed.snapshot();
-  const cursorId = list.snapshot().cursorId ?? openId;
-  const row = shown.find(({ threadId }) => threadId === cursorId) ?? shown[0];
+  const { cursorId } = list.snapshot();
+  const marked = shown.find(({ threadId }) => threadId === (cursorId ?? openId));
+  // Where the cursor's row has gone, the list knows what was beside it.
+  const row = cursorId === null ? (marked ?? shown[0]) : marked;
   if (row && row.threadId !== openId) {
     // Until now its ring was not drawn, and only the open conversation could be seen.
     list.moveTo(row.threadId, true);
