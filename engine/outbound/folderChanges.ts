@@ -74,16 +74,23 @@ export function createFolderChanges({ store, database, publish }: Pick<Engine, '
       const accountId = session.config.account_id;
       // Many servers would make the missing one as well.
       if (parent !== undefined && !store.folders(accountId).some(({ path }) => path === parent)) return NO_FOLDER;
+      const path = await session.withImap(async (client) => childPath(client, parent, name));
+      if (path === undefined) return refuse(REFUSALS.folder_name);
+      const isThere = async (client: ImapFlow) => (await readTree(client, accountId)).some((one) => one.path === path);
+      // Another device may have made one.
+      if (await session.withImap(isThere)) return refuse(REFUSALS.folder_exists);
+      let isMade = false;
+      await change(
+        session,
+        async (client) => void (isMade = (await named(ask(client, () => client.mailboxCreate(path)))).created),
+        (paths) => paths.has(path),
+      );
       return session.withImap(async (client) => {
-        const path = childPath(client, parent, name);
-        if (path === undefined) return refuse(REFUSALS.folder_name);
-        const isThere = async () => (await readTree(client, accountId)).some((one) => one.path === path);
-        // Another device may have made one.
-        if (await isThere()) return refuse(REFUSALS.folder_exists);
-        const { created } = await named(ask(client, () => client.mailboxCreate(path)));
-        // A busy server says so now and then of the very one that it has just made. To others "archive" is "Archive".
-        if (!created && !(await isThere())) return refuse(REFUSALS.folder_exists);
-        if (!created) await client.mailboxSubscribe(path);
+        if (!isMade) {
+          // A busy server says so now and then of the very one that it has just made. To others "archive" is "Archive".
+          if (!(await isThere(client))) return refuse(REFUSALS.folder_exists);
+          await client.mailboxSubscribe(path);
+        }
         await readTree(client, accountId);
         return DONE;
       });

@@ -117,15 +117,16 @@ test('what the server did before the line broke counts as done', async ({ onTest
   const relay = await startCommandRelay(trial.server);
   onTestFinished(relay.close);
   await trial.begin({ imap: { port: relay.port } });
-  await trial.run({ op: 'create_folder', name: 'Bills' });
-  const tried: string[] = [];
+  let unanswered = ['CREATE'];
   relay.decide = (command) => {
-    const [name = ''] = command.split(' ');
-    if (!['RENAME', 'SUBSCRIBE', 'DELETE'].includes(name) || tried.includes(name)) return undefined;
-    tried.push(name);
+    const others = unanswered.filter((name) => !command.startsWith(`${name} `));
+    if (others.length === unanswered.length) return undefined;
+    unanswered = others;
     return 'do, and lose the answer';
   };
   const done = { ok: true, error: null };
+  assert.deepEqual(await trial.run({ op: 'create_folder', name: 'Bills' }), done);
+  unanswered.push('RENAME', 'SUBSCRIBE', 'DELETE');
   assert.deepEqual(await trial.run({ op: 'rename_folder', key: 'Bills', new_name: 'Receipts' }), done);
   const own = (await trial.imap.list()).filter(({ path }) => /Bills|Receipts/.test(path));
   assert.deepEqual(
@@ -133,7 +134,7 @@ test('what the server did before the line broke counts as done', async ({ onTest
     [['Receipts', true]],
   );
   assert.deepEqual(await trial.run({ op: 'delete_folder', key: 'Receipts' }), done);
-  assert.deepEqual(tried, ['RENAME', 'SUBSCRIBE', 'DELETE']);
+  assert.deepEqual(unanswered, []);
 });
 
 test('whoever deletes a full folder on a slow server hears of its end, and not before', async ({ onTestFinished }) => {
