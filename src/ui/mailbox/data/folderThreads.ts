@@ -53,7 +53,7 @@ export function useFolderThreads(
     () => (view === 'snoozed' ? withWakeTimes(stableRows, headers, now) : stableRows),
     [view, stableRows, headers, now],
   );
-  const total = useThreadCount(scopes[0] ?? null, query, [reloadNonce, headers.length].join());
+  const total = useThreadCount(scopes[0] ?? null, query, headers, reloadNonce);
 
   if (!isActive) return { ...NOTHING, status: 'idle' };
   if (isElsewhere) return { ...NOTHING, status: 'error', notice: platformFoldersNotOnDevice() };

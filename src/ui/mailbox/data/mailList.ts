@@ -79,7 +79,8 @@ export function useMailList(request: MailListRequest): MailList {
   const counted = useThreadCount(
     isFolder ? null : scopeOf(isMerged ? reads : accountIds.map((id) => ({ accountId: id, folder: INBOX_FOLDER_KEY }))),
     query,
-    [reloadNonce, isMerged ? merged.rows.length : inbox.all.length].join(),
+    several.headers,
+    reloadNonce,
   );
 
   if (isFolder) {

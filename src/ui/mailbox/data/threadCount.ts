@@ -8,8 +8,13 @@ import { narrowingOf, type ListQuery } from './useFeeds.ts';
 /** While a list changes, it is counted when it rests. */
 const REST_MS = 300;
 
-/** Null while nobody knows, and where it could not be counted. `state` changes with the list. */
-export function useThreadCount(scope: ThreadListScope | null, query: ListQuery = {}, state = ''): number | null {
+/** Null while nobody knows, and where it could not be counted. Another `list` or another `reloadNonce` counts anew. */
+export function useThreadCount(
+  scope: ThreadListScope | null,
+  query: ListQuery = {},
+  list?: unknown,
+  reloadNonce = 0,
+): number | null {
   const key = scope && JSON.stringify(requestForScope(scope, narrowingOf(query, scope.accountIds), 0, 0));
   const [counted, setCounted] = useState<{ key: string; total: number | null } | null>(null);
   const isKnown = counted !== null && counted.key === key;
@@ -29,6 +34,6 @@ export function useThreadCount(scope: ThreadListScope | null, query: ListQuery =
       clearTimeout(timer);
     };
     // oxlint-disable-next-line react/exhaustive-effect-dependencies -- a list that has changed is counted anew
-  }, [key, state]);
+  }, [key, list, reloadNonce]);
   return isKnown ? counted.total : null;
 }

@@ -1,5 +1,6 @@
 /** Finds every conversation of a list, and not only those that are loaded. */
 import type {
+  CountThreadsRequest,
   ListThreadsRequest,
   ThreadIdsMatchingRequest,
   ThreadIdsMatchingResult,
@@ -48,6 +49,7 @@ export interface PagedScope {
 
 export interface ScopePorts {
   listThreads(request: ListThreadsRequest): Promise<ThreadHeader[]>;
+  countThreads(request: CountThreadsRequest): Promise<number>;
   /** The list may never have shown it, or show something else by the time. */
   onOwner(threadId: string, accountId: AccountId): void;
 }
@@ -61,7 +63,15 @@ export async function pageScope(
   if (reads.length === 0 || isLoaded) return { ids: [...loadedIds], complete: isLoaded, total };
   const ids = new Set(loadedIds);
   const wholes = await Promise.all(reads.map((read) => pageFolder(read, query, ids, ports)));
-  return { ids: [...ids], complete: wholes.every(Boolean) && ids.size >= total, total };
+  // What was counted before may have changed since then, also beyond the rows that the list has loaded.
+  const counts = reads.map(({ accountId, folder }) =>
+    ports.countThreads({ accountId, folder, ...narrowingOf(query, [accountId]) }),
+  );
+  const present = await Promise.all(counts).then(
+    (each) => each.reduce((sum, count) => sum + count, 0),
+    () => total,
+  );
+  return { ids: [...ids], complete: wholes.every(Boolean) && ids.size >= present, total: present };
 }
 
 /** Answers whether the folder was read to its end. */

@@ -56,6 +56,7 @@ function listOf({ rows, messages, listFolder = 'inbox', openId }: Mail) {
     live: {
       platformTriage: async () => ({ ok: true }),
       listThreads: async () => [],
+      countThreads: async () => 0,
       threadIdsMatching: async () => ({ total: null, threadIds: [] }),
     },
     rowOf: (threadId) => state.rows.find((row) => row.threadId === threadId),

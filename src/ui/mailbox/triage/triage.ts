@@ -95,7 +95,8 @@ export function createTriage(ports: TriagePorts) {
     undoLast: offers.takeLast,
 
     /** Every conversation of a folder, also those that are not loaded. */
-    pageScope: (request: ScopeRequest) => pageScope(request, { listThreads: live.listThreads, onOwner }),
+    pageScope: (request: ScopeRequest) =>
+      pageScope(request, { listThreads: live.listThreads, countThreads: live.countThreads, onOwner }),
     selectMatching: (reads: readonly MergedFolderRead[], match: Pick<ThreadIdsMatchingRequest, 'kind' | 'key'>) =>
       selectMatching(reads, match, { threadIdsMatching: live.threadIdsMatching, onOwner }),
   };

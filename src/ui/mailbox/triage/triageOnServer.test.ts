@@ -38,6 +38,7 @@ function triageOf(listFolder: FolderRole | null): Triage {
     live: {
       platformTriage: async () => assert.fail('no mailbox of the cloud'),
       listThreads: async () => [],
+      countThreads: async () => 0,
       threadIdsMatching: async () => ({ total: null, threadIds: [] }),
     },
     rowOf: () => undefined,

@@ -88,12 +88,16 @@ test('a whole folder is read page by page, and a part that fails is never called
     { accountId: 'b', folder: 'inbox' },
   ];
   const owners = new Map<string, string>();
-  const ports = { listThreads: page, onOwner: (id: string, owner: string) => void owners.set(id, owner) };
+  const countThreads = async ({ accountId }: { accountId: string }) => (accountId === 'b' ? 1 : inbox.length);
+  const onOwner = (id: string, owner: string) => void owners.set(id, owner);
+  const ports = { listThreads: page, countThreads, onOwner };
   const loadedIds = ['t0', 't1'];
 
   const whole = await pageScope({ reads, loadedIds, total: 451 }, ports);
   assert.deepEqual([whole.ids.length, whole.complete, owners.size], [451, true, 451]);
   assert.equal(owners.get('b1'), 'b');
+  // The list has counted one that has gone since.
+  assert.deepEqual(await pageScope({ reads, loadedIds, total: 452 }, ports), whole);
 
   const asked: ListThreadsRequest[] = [];
   const listThreads = async (request: ListThreadsRequest) => (asked.push(request), []);
