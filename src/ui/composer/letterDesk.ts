@@ -355,7 +355,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
 
     /** It has a window of its own now. Here it stays current, and keeps none waiting. */
     moveOut(letter: OpenLetter): void {
-      if (unfoldedLetter() === letter) fold({ isByItself: false });
+      if (unfoldedLetter() === letter) fold({ isByItself: true });
       release(letter);
       change({ elsewhere: new Set([...snapshot().elsewhere, letter]) });
     },
