@@ -42,6 +42,7 @@ export function ComposerWindowRoot({ draftId }: ComposerWindowRootProps) {
   }, [desk, draftId]);
 
   return (
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- hears when the cursor stands in the letter
     <main className="composer-window" onFocus={typedAhead.deliver}>
       {letter ? (
         <ErrorBoundary label="Composer" draftText={letter.session.text}>
