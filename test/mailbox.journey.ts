@@ -236,6 +236,21 @@ test('a conversation is dragged onto a folder of its mailbox, and onto no other'
   await untilOnServer({ Mooring: 'Projects', Buoy: 'INBOX' });
 });
 
+test('new mail moves nothing under the pointer, and a click in the list means what was pointed at', async () => {
+  await put({ subject: 'Anchor' }, { subject: 'Buoy' }, { subject: 'Chart' }, { subject: 'Dinghy' });
+  await untilListed('Anchor', 'Buoy', 'Chart', 'Dinghy');
+  const archiveSecond = '[role=option][aria-posinset="2"] [aria-label^="Archive"]';
+  await application.act({ do: 'click', selector: archiveSecond });
+  await untilListed('Anchor', 'Chart', 'Dinghy');
+  await put({ subject: 'Ebb' });
+  await application.until(`document.querySelector('.list-news')?.innerText === '1 new'`, { withinMs: 4000 });
+  await application.act({ do: 'click', selector: archiveSecond });
+  await untilListed('Anchor', 'Dinghy');
+  await application.act({ do: 'click', selector: '.list-head' });
+  await untilListed('Ebb', 'Anchor', 'Dinghy');
+  await untilOnServer({ Anchor: 'INBOX', Buoy: 'Archive', Chart: 'Archive', Dinghy: 'INBOX', Ebb: 'INBOX' });
+});
+
 /** The first one in the Inbox. */
 async function snooze(until: string): Promise<void> {
   await toInbox();
