@@ -251,6 +251,20 @@ test('new mail moves nothing under the pointer, and a click in the list means wh
   await untilOnServer({ Anchor: 'INBOX', Buoy: 'Archive', Chart: 'Archive', Dinghy: 'INBOX', Ebb: 'INBOX' });
 });
 
+test('the name of a label that a mailbox cannot have is not taken for keys of the open conversation', async () => {
+  await put({ subject: 'Keel' });
+  await untilListed('Keel');
+  await toInbox();
+  await application.press('Enter');
+  await application.until(`!!document.querySelector('article')`);
+  await application.evaluate(`document.querySelector('article').focus()`);
+  await untilOnServer({ Keel: 'INBOX \\Seen' });
+  await application.press('l', ...'sheets#e');
+  await application.untilShown('This mailbox has folders, not labels — use Move.');
+  await application.press('Escape', 'Shift+U');
+  await untilOnServer({ Keel: 'INBOX' });
+});
+
 /** The first one in the Inbox. */
 async function snooze(until: string): Promise<void> {
   await toInbox();
