@@ -251,15 +251,31 @@ test('whoever looks up a mail in the middle of a letter goes on where they were,
   assert.equal(await written(), wordsFor('milo'));
   assert.deepEqual(await rows(), before);
 
-  // The one that had to wait comes in a bar, without a word: by then the keys may be for the mail.
+  // The one that had to wait comes in a bar, with the words that were typed for it.
   await application.press('Escape');
   await untilInList();
   await application.until(`document.querySelector('.folded-letters')?.innerText.includes('${subjectFrom('nele')}')`);
   await toBarOf('nele');
   await application.press('Enter');
   await application.untilFocusOn('Message body');
-  assert.equal(await written(), '');
+  await typeKeys(' too');
+  assert.equal(await written(), 'please use # and e or s and l too');
   await application.press('Escape');
+  await untilInList();
+
+  // Whoever chooses it at once goes on where they were.
+  await toMailFrom('milo');
+  await typeKeys('rfirst');
+  await foldLetter();
+  await toMailFrom('otto');
+  await typeKeys('rsee elm');
+  await application.untilShown('A draft is still open.');
+  await application.act({ do: 'click', selector: '.tavren-toast .tavren-button:not(.tavren-button--icon)' });
+  await typeKeys(' wood');
+  await application.untilFocusOn('Message body');
+  assert.equal(await written(), 'see elm wood');
+  await application.press('Escape');
+  await untilInList();
 });
 
 test('a letter that had to wait comes into no search, whatever is typed as the one before it is closed', async () => {

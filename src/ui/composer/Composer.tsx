@@ -24,7 +24,7 @@ import { readTemplates } from './templatesModel.ts';
 import { ComposerFooter } from './ComposerFooter.tsx';
 import { readUndoSendDelayMs, writeAccountComposeFormat } from './composePrefs.ts';
 import type { ComposerState, SendBlocker } from './composerSession.ts';
-import type { ComposeMode, ComposerDraft, RecipientKind } from './draft.ts';
+import { firstFieldOf, type ComposeMode, type ComposerDraft, type RecipientKind } from './draft.ts';
 import { FileShelf } from './FileShelf.tsx';
 import { restText, type LetterDesk, type OpenLetter } from './letterDesk.ts';
 import { sendableAttachments, type SendProblem } from './model/readiness.ts';
@@ -380,12 +380,6 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
 const TEXT = '[aria-label="Message body"]';
 /** Another text that takes the place of this one gets the caret back. */
 const isInText = (focused: Element | null) => focused?.closest(TEXT) != null;
-
-function firstFieldOf(mode: ComposeMode): 'to' | 'body' {
-  if (mode.kind === 'reply') return 'body';
-  if (mode.kind === 'draft' || mode.kind === 'mailto') return mode.seed.to.length > 0 ? 'body' : 'to';
-  return 'to';
-}
 
 /** What has to be said or asked before the letter goes on. */
 function Notices({ state, letter, desk }: { state: ComposerState; letter: OpenLetter; desk: Desk }) {

@@ -1,12 +1,14 @@
 /**
  * Guards the one letter of a window that is being written. Untouched, it makes way for the next; with words in it, it stays,
- * and the next waits behind a notice. Unless it is chosen there, it comes as what comes by itself. Nothing here can send.
+ * and the next waits behind a notice, with the words that were typed for it. Unless it is chosen there, it comes as what
+ * comes by itself. Nothing here can send.
  */
 import { useEffect } from 'react';
-import { claimFocus, NO_CLAIM } from '../focus.ts';
+import { claimFocus, NO_CLAIM, type FocusClaim } from '../focus.ts';
 import { toasts } from '../toast/toasts.ts';
 import { requestCompose } from './composeBus.ts';
 import type { ComingFiles, ComposeMode } from './draft.ts';
+import type { TypedWords } from './typedAhead.ts';
 
 export type CollisionVerdict = 'adopt' | 'hold';
 
@@ -14,6 +16,7 @@ export type CollisionVerdict = 'adopt' | 'hold';
 export interface HeldRequest {
   mode: ComposeMode;
   coming?: ComingFiles | undefined;
+  typed?: TypedWords | undefined;
 }
 
 const ORPHANED = 'The next message could not be opened. Choose Compose to start it again.';
@@ -57,6 +60,16 @@ export function createComposerHost(request: typeof requestCompose = requestCompo
     return next;
   }
 
+  /** A later one takes its place. With words in it, it comes in a bar instead of going. */
+  function makeWait(next: HeldRequest | null): void {
+    const former = queued;
+    queued = next;
+    if (former?.typed?.words) setTimeout(deliver, 0, former, NO_CLAIM);
+  }
+
+  const deliver = ({ mode, coming, typed }: HeldRequest, by: FocusClaim) =>
+    request(mode, coming, by, typed?.words) || notices.danger(ORPHANED);
+
   return {
     takeQueued,
 
@@ -76,7 +89,7 @@ export function createComposerHost(request: typeof requestCompose = requestCompo
       session = null;
       reviewHandler = canSend = resumeHandler = null;
       const next = takeQueued();
-      if (next && !request(next.mode, next.coming, claim)) notices.danger(ORPHANED);
+      if (next) deliver(next, claim);
     },
 
     markDirty(draftId?: string): void {
@@ -96,22 +109,33 @@ export function createComposerHost(request: typeof requestCompose = requestCompo
       resumeHandler = handler;
     },
 
-    considerIncoming(draftId: string, mode: ComposeMode, coming?: ComingFiles): CollisionVerdict {
+    considerIncoming(draftId: string, mode: ComposeMode, coming?: ComingFiles, typed?: TypedWords): CollisionVerdict {
       if (session && session.draftId !== draftId && session.dirty) {
-        queued = { mode, coming };
+        makeWait({ mode, coming, typed });
         showToast();
         return 'hold';
       }
       if (session?.draftId !== draftId) {
         session = { draftId, dirty: false };
-        queued = null;
+        makeWait(null);
       }
       return 'adopt';
     },
 
-    /** The open letter could not be put away: the next one goes on waiting. */
-    resurfaceQueued(): void {
-      if (queued) showToast();
+    hasWaitingWords: (): boolean => Boolean(queued?.typed?.words),
+
+    /** The window is about to go, and the words are safe only in a letter. */
+    deliverWaitingWords(): void {
+      const next = queued?.typed?.words && takeQueued();
+      if (next) deliver(next, NO_CLAIM);
+    },
+
+    /** The open letter could not be put away: the next one goes on waiting, also with what was typed since. */
+    resurfaceQueued(typed: TypedWords = { words: '' }): void {
+      if (!queued) return;
+      typed.words = (queued.typed?.words ?? '') + typed.words;
+      queued = { ...queued, typed };
+      showToast();
     },
 
     requestNewCompose: (): boolean => request({ kind: 'new' }),

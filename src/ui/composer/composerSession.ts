@@ -12,13 +12,20 @@ import { createStore } from '../createStore.ts';
 import { claimFocus } from '../focus.ts';
 import type { TaskOutcome } from '../mailTasks.ts';
 import { applyTemplateToDraft, type TemplateText } from './applyTemplate.ts';
-import type { ComingFiles, ComposeMode, ComposerDraft, RecipientChip, RecipientKind } from './draft.ts';
+import {
+  firstFieldOf,
+  type ComingFiles,
+  type ComposeMode,
+  type ComposerDraft,
+  type RecipientChip,
+  type RecipientKind,
+} from './draft.ts';
 import type { BodyEditor } from './editor/ComposeBodyEditor.tsx';
 import { createLetterElsewhere } from './letterElsewhere.ts';
 import { createLetterFiles } from './letterFiles.ts';
 import { createLetterSaving, type SaveState } from './letterSaving.ts';
 import { createLetterSender, type ComposerFacts } from './letterSender.ts';
-import { plainTextOf, typedTextOf } from './model/plainText.ts';
+import { plainTextOf, plainTextToEditorHtml, typedTextOf } from './model/plainText.ts';
 import { joinArrived } from './model/quotedPictures.ts';
 import { bodyIsEmpty, type SendOverrides } from './model/readiness.ts';
 import { recipientText } from './model/recipients.ts';
@@ -356,6 +363,25 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     showIn: (next: BodyEditor | null) => void (editor = next),
     /** As it stands in a letter of plain text. */
     signature: (): string => sender.plainSignature(snapshot().accountId, snapshot().draft.fromAddress),
+
+    /** What was typed for the letter before it was there, with a tab where the next field began. */
+    writeAhead(words: string): void {
+      const fields = words.split('\t');
+      const { draft, typed } = snapshot();
+      const [to = '', subject = ''] = firstFieldOf(opening.mode) === 'to' ? fields.splice(0, 2) : [];
+      const text = fields.join('\n');
+      if (text) sender.noteTextWritten();
+      touch({
+        typed: { ...typed, to },
+        draft: {
+          ...draft,
+          subject: draft.subject + subject,
+          // An empty first line gives way.
+          ...(text && { bodyHtml: plainTextToEditorHtml(text) + draft.bodyHtml.replace(/^<p><\/p>/, '') }),
+        },
+        ...(text && { isBodyEmpty: false }),
+      });
+    },
 
     writeBody(body: BodyText): void {
       sender.noteTextWritten();

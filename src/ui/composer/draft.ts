@@ -77,6 +77,13 @@ export type ComposeMode =
   | { kind: 'forward'; source: SourceMessage; accountId: AccountId }
   | DraftMode;
 
+/** Where its writer begins. */
+export function firstFieldOf(mode: ComposeMode): 'to' | 'body' {
+  if (mode.kind === 'reply') return 'body';
+  if (mode.kind === 'draft' || mode.kind === 'mailto') return mode.seed.to.length > 0 ? 'body' : 'to';
+  return 'to';
+}
+
 export interface DraftMode {
   kind: 'draft';
   draftId: string;

@@ -1,12 +1,13 @@
 import assert from 'node:assert/strict';
 import { afterEach, beforeEach, onTestFinished, test, vi } from 'vitest';
-import { followSteps } from '../focus.ts';
+import { claimFocus, followSteps } from '../focus.ts';
 import { toasts } from '../toast/toasts.ts';
 import { createComposerHost, type ComposerHost } from './composerHost.ts';
 import type { ComposeMode } from './draft.ts';
-import { createLetterDesk, type LetterDesk } from './letterDesk.ts';
+import { createLetterDesk, type LetterDesk, type OpenLetter } from './letterDesk.ts';
 import { chipOf } from './model/recipients.ts';
 import { accountOf, createTestPost, factsOf, type TestPost } from './testPost.ts';
+import type { TypedWords } from './typedAhead.ts';
 
 const FACTS = factsOf(accountOf('ann', 'ann@home.example', 'sales@home.example'));
 const NEW: ComposeMode = { kind: 'new' };
@@ -19,6 +20,8 @@ let post: TestPost;
 let host: ComposerHost;
 let desk: LetterDesk;
 let remembered: string[];
+/** By keys that were pressed before there was a letter to take them. */
+let typed: TypedWords;
 let undoMs: number;
 
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
@@ -27,6 +30,7 @@ beforeEach(() => {
   vi.useFakeTimers({ now: Date.UTC(2030, 0, 7) });
   post = createTestPost();
   remembered = [];
+  typed = { words: '' };
   undoMs = 0;
   startWindow();
 });
@@ -45,6 +49,7 @@ function startWindow(): void {
       bridge: post.bridge,
       marks: post.marks,
       undoWindowMs: () => undoMs,
+      typedAhead: { arrive() {}, await: claimFocus, refuse() {}, typed: () => typed },
     },
     FACTS,
   );
@@ -87,14 +92,61 @@ test('the next letter takes the place of an untouched one, and waits for one wit
   assert.deepEqual([subject(), told()], ['Fifth', []]);
 });
 
-test('a letter that waited opens for whoever chose it, and comes in a bar when they only closed the one before', async () => {
+/** From now on only what is done by the returned function is done by the user. */
+function watchKeys(): (act: () => void) => void {
   const page = new EventTarget();
   onTestFinished(followSteps(page as Document));
-  /** What the page does for a key is over before the next task. */
-  const press = (act: () => void) => {
+  // What the page does for a key is over before the next task.
+  return (act) => {
     page.addEventListener('keydown', act, { once: true });
     page.dispatchEvent(new Event('keydown'));
   };
+}
+
+test('what was typed for letters that had to wait stands in them, whatever becomes of their turn', async () => {
+  const press = watchKeys();
+  const begin = (mode: ComposeMode, words: string) =>
+    press(() => {
+      typed = { words: words.slice(0, 4) };
+      desk.open(mode);
+      typed.words = words;
+    });
+  const source = { messageId: 'm', subject: 'Oars', from: 'bo@x.example', date: '', bodyHtml: '<p>Two?</p>' };
+  const reply: ComposeMode = { kind: 'reply', toAll: false, accountId: 'ann', source };
+  const written = ({ session }: OpenLetter) => {
+    const { to, subject } = session.letter();
+    return [to.map(({ email }) => email).join(), subject, session.text().split('\n', 1)[0]];
+  };
+  begin(mailto('First'), '');
+  press(() => open().session.writeSubject('First, written'));
+  begin(NEW, 'cy@x.example\tBoats\tTake one');
+  begin(reply, 'see elm');
+  await pass(10);
+  post.refusals = { save: 'Full' };
+  press(takeUpNext);
+  typed = { words: ' wood' };
+  await pass(200);
+  post.refusals = {};
+  press(takeUpNext);
+  await pass(200);
+  assert.deepEqual(desk.snapshot().letters.map(written), [
+    ['bo@x.example', 'Re: Oars', 'see elm wood'],
+    ['cy@x.example', 'Boats', 'Take one'],
+  ]);
+  assert.equal(subject(), 'Re: Oars');
+
+  begin(NEW, 'di@x.example');
+  await pass(10);
+  void desk.saveRest();
+  await pass(200);
+  assert.deepEqual(
+    [desk.hasUnsaved(), new Set(post.draftsIn('ann'))],
+    [false, new Set(['First, written', 'Boats', 'Re: Oars', ''])],
+  );
+});
+
+test('a letter that waited opens for whoever chose it, and comes in a bar when they only closed the one before', async () => {
+  const press = watchKeys();
   const writeTwo = (first: string, next: string) =>
     press(() => {
       desk.open(mailto(first));

@@ -53,7 +53,7 @@ export interface LetterDeskPorts
   /** The mailbox that a new letter leaves from. */
   activeAccountId(): string | null;
   /** What is typed before the letter is there. */
-  typedAhead?: Pick<TypedAhead, 'arrive' | 'await' | 'refuse'>;
+  typedAhead?: Pick<TypedAhead, 'arrive' | 'await' | 'refuse' | 'typed'>;
   /** The unfolded letter is folded or closed, and the keyboard free for the mail. `isByItself` when no user did that. */
   onCleared?(isByItself: boolean): void;
 }
@@ -120,7 +120,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
   const withDraft = (draftId: string) => snapshot().letters.find((one) => draftIdOf(one) === draftId);
 
   function begin(opening: Opening): OpenLetter {
-    const isCurrent = () => current === null || current.session === session;
+    const isCurrent = () => current?.session === session;
     const session = createComposerSession(
       {
         ...ports,
@@ -161,7 +161,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
       void sending.closeLetter().then(() => {
         if (!snapshot().letters.includes(letter)) return;
         ports.typedAhead?.refuse();
-        host.resurfaceQueued();
+        host.resurfaceQueued(ports.typedAhead?.typed());
       });
     });
   }
@@ -329,7 +329,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     },
 
     /** One whose user has turned to something else meanwhile comes in a bar. */
-    open(mode: ComposeMode, coming?: ComingFiles, claim = claimFocus()): void {
+    open(mode: ComposeMode, coming?: ComingFiles, claim = claimFocus(), words = ''): void {
       const isAwaited = !canFold || claim.holds();
       const account = resolveComposeAccount(mode, ports.activeAccountId());
       if (!account.ok) {
@@ -355,10 +355,11 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
         const why = shownFailure(error, 'no reason was given');
         return void toasts.danger(`The message was not opened: ${why}`);
       }
+      if (words) letter.session.writeAhead(words);
       if (!isAwaited) return lay(letter);
       // Its outcome has to be seen, whether or not a word was written.
       if (current && isSendUnderWay(current.sending.snapshot())) host.markDirty();
-      if (host.considerIncoming(draftId, mode, coming) === 'adopt') show(letter);
+      if (host.considerIncoming(draftId, mode, coming, ports.typedAhead?.typed()) === 'adopt') show(letter);
       else ports.typedAhead?.refuse();
     },
 
@@ -413,9 +414,10 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
         ({ sending }) => sending.pending.snapshot().phase !== 'idle' || isSendUnderWay(sending.snapshot()),
       ),
 
-    hasUnsaved: (): boolean => snapshot().letters.some(({ session }) => session.hasUnsaved()),
+    hasUnsaved: (): boolean => host.hasWaitingWords() || snapshot().letters.some(({ session }) => session.hasUnsaved()),
     /** The window is about to go: what is written belongs in Drafts, where somebody will look for it. */
     async saveRest(): Promise<void> {
+      host.deliverWaitingWords();
       const unsaved = snapshot().letters.filter(({ session }) => session.hasUnsaved());
       await Promise.all(unsaved.map(({ session }) => session.save()));
     },

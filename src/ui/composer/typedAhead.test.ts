@@ -26,13 +26,15 @@ afterEach(() => {
 
 function type(keys: string, everyMs = 0): void {
   for (const key of keys) {
-    document.body.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
+    // Many keyboards have this sign only together with Option or AltGr.
+    const altKey = key === '@';
+    document.body.dispatchEvent(new KeyboardEvent('keydown', { key, altKey, bubbles: true, cancelable: true }));
     vi.advanceTimersByTime(everyMs);
   }
 }
 
 test.for<[name: string, act: () => void, letter: string, mail: string]>([
-  ['arrives in the letter that was asked for', () => (ahead.arrive(), ahead.deliver()), 'yes', ''],
+  ['arrives in the letter that was asked for', () => (ahead.arrive(), ahead.deliver()), 'm@y', ''],
   ['does not arrive in another letter that gets the cursor meanwhile', () => ahead.deliver(), '', ''],
   ['is nothing once its letter has to wait', () => (ahead.refuse(), type('ee'), ahead.deliver()), '', ''],
   [
@@ -49,7 +51,7 @@ test.for<[name: string, act: () => void, letter: string, mail: string]>([
   ],
 ])('what is typed ahead %s', async ([, act, letter, mail]) => {
   ahead.await();
-  type('yes');
+  type('m@y');
   act();
   // The editor has to have taken the focus.
   await Promise.resolve();

@@ -1,6 +1,6 @@
 /**
  * Between the wish for a letter and its cursor pass some moments, in which somebody types already. Their words arrive in the
- * letter, or nowhere when it has to wait. On the mail behind it they would archive and delete. The same holds for an event.
+ * letter, also when it has to wait. On the mail behind it they would archive and delete. The same holds for an event.
  */
 
 import { claimFocus, moveFocus, type FocusClaim } from '../focus.ts';
@@ -21,11 +21,17 @@ const FIELD_LOOK_EVERY_MS = 20;
 
 const FIELD = 'input, textarea, select, [contenteditable]:not([contenteditable="false"]), [role="dialog"]';
 
+/** What was typed for one letter so far, with a tab where its next field began. */
+export interface TypedWords {
+  words: string;
+}
+
 export type TypedAhead = ReturnType<typeof createTypedAhead>;
 
 export function createTypedAhead() {
   let state: 'off' | 'awaited' | 'refused' = 'off';
-  let words = '';
+  /** Another letter gets another one: the former may still belong to one that waits. */
+  let typed: TypedWords = { words: '' };
   /** Another letter that gets the cursor meanwhile was not meant. */
   let isThere = false;
   /** The last key of a letter: whoever pressed it waits for the review. */
@@ -43,10 +49,11 @@ export function createTypedAhead() {
   }
 
   function turn(next: typeof state, forMs: number): void {
+    if (next === 'off' || (next === 'awaited' && state !== 'awaited')) typed = { words: '' };
+    if (next !== 'awaited') review = undefined;
     state = next;
     isThere = false;
     clearTimeout(timer);
-    if (next !== 'awaited') [words, review] = ['', undefined];
     if (next === 'off') {
       window.removeEventListener('keydown', take, true);
       window.removeEventListener('pointerdown', goElsewhere, true);
@@ -65,7 +72,7 @@ export function createTypedAhead() {
   function take(event: KeyboardEvent): void {
     const { key, target } = event;
     const isReview = key === 'Enter' && (event.ctrlKey || event.metaKey);
-    if ((event.ctrlKey || event.metaKey || event.altKey) && !isReview) return;
+    if ((event.ctrlKey || event.metaKey || event.altKey) && !isReview && !makesSign(event)) return;
     // They went on somewhere else.
     if (!isPouring && target instanceof Element && target.closest(FIELD)) return end('off');
     if (isReview && state === 'awaited') review = event;
@@ -73,11 +80,11 @@ export function createTypedAhead() {
     event.stopImmediatePropagation();
     if (isReview) return;
     if (key === 'Escape') return end('off');
-    if (state === 'refused') return turn('refused', PAUSE_MS);
-    if (key === 'Backspace') words = words.slice(0, -1);
-    else if (key === 'Enter') words += '\n';
-    else if (key === 'Tab' && !event.shiftKey) words += '\t';
-    else if (key.length === 1) words += key;
+    if (state === 'refused') turn('refused', PAUSE_MS);
+    if (key === 'Backspace') typed.words = typed.words.slice(0, -1);
+    else if (key === 'Enter') typed.words += '\n';
+    else if (key === 'Tab' && !event.shiftKey) typed.words += '\t';
+    else if (key.length === 1) typed.words += key;
   }
 
   return {
@@ -87,6 +94,8 @@ export function createTypedAhead() {
       if (claim.holds()) turn('awaited', LONGEST_WAIT_MS);
       return claim;
     },
+    /** Grows until the letter has the cursor, or until a pause when it is refused. */
+    typed: (): TypedWords => typed,
     /** It does not come, or not now. */
     refuse: (): void => {
       if (state !== 'off') end('refused', PAUSE_MS);
@@ -109,9 +118,9 @@ export function createTypedAhead() {
 
   async function pour(): Promise<void> {
     while (state === 'awaited') {
-      const [part = ''] = words.split('\t', 1);
-      const isLast = part.length === words.length;
-      words = words.slice(part.length + 1);
+      const [part = ''] = typed.words.split('\t', 1);
+      const isLast = part.length === typed.words.length;
+      typed.words = typed.words.slice(part.length + 1);
       write(part);
       if (isLast) {
         const pressed = review;
@@ -125,6 +134,9 @@ export function createTypedAhead() {
     }
   }
 }
+
+/** Many keyboards have "@" and "ą" only together with Option or AltGr, which shortcuts have with plain letters and digits. */
+const makesSign = ({ key, altKey, metaKey }: KeyboardEvent) => altKey && !metaKey && /^[^a-z0-9]$/iu.test(key);
 
 function write(words: string): void {
   for (const [index, line] of words.split('\n').entries()) {

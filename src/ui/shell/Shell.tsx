@@ -199,9 +199,9 @@ export function Shell({ platform }: { platform: string }) {
   const isLetterUnfolded = useSyncExternalStore(written.subscribe, () => written.snapshot().unfolded !== null);
   const answeredIds = useAnsweredIds(written);
   useEffect(() => (letters ? foldForReading(mailboxOfPage(), letters) : undefined), [letters]);
-  useComposeRequests((mode, coming, claim) => {
+  useComposeRequests((mode, coming, claim, words) => {
     if (claim.holds()) goToMail();
-    openLetter(mode, coming, claim);
+    openLetter(mode, coming, claim, words);
   });
   useComposerHostHotkeys();
   const openSettings = () => settingsPlace.open();
