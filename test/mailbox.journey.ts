@@ -259,7 +259,7 @@ test('the name of a label that a mailbox cannot have is not taken for keys of th
   await application.until(`!!document.querySelector('article')`);
   await application.evaluate(`document.querySelector('article').focus()`);
   await untilOnServer({ Keel: 'INBOX \\Seen' });
-  await application.press('l', ...'sheets#e');
+  await application.press('l', 's', 'h', 'e', '#', 'e');
   await application.untilShown('This mailbox has folders, not labels — use Move.');
   await application.press('Escape', 'Shift+U');
   await untilOnServer({ Keel: 'INBOX' });

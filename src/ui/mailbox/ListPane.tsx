@@ -100,13 +100,11 @@ export function ListPane(props: ListPaneProps) {
 
   const listKey = listKeyOf(open);
   const isFromEnd = mail.ends?.isFromEnd === true;
-  const returningId = useSyncExternalStore(list.subscribe, () => list.snapshot().returningId);
-  const {
-    order,
-    rows: stored,
-    newCount,
-  } = useHeldOrder(search.rows ?? mail.rows, [listKey, prefs.sort, prefs.filter, isFromEnd].join(), returningId);
   const changes = useSyncExternalStore(triage.subscribe, triage.snapshot);
+  const wantedId = useSyncExternalStore(list.subscribe, () => list.snapshot().returningId);
+  const heldKey = [listKey, prefs.sort, prefs.filter, isFromEnd].join();
+  const wishes = { wantedId, hidden: changes.hidden };
+  const { order, rows: stored, newCount } = useHeldOrder(search.rows ?? mail.rows, heldKey, wishes);
   const rows = useMemo(
     () => prefs.pinnedFirst(applyPendingChanges(stored, changes, listKey)),
     [prefs, stored, changes, listKey],

@@ -3,19 +3,22 @@ import { beforeEach, afterEach, test, vi } from 'vitest';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
 import { createHeldOrder, inPlacesOf } from './heldOrder.ts';
 
-const rowsOf = (ids: string) => [...ids].map((threadId) => ({ threadId }) as ThreadRowVM);
+const rowsOf = (ids: string) => Array.from(ids, (threadId) => ({ threadId }) as ThreadRowVM);
 const idsOf = (rows: readonly ThreadRowVM[]) => rows.map(({ threadId }) => threadId).join('');
 
-const cases: [what: string, before: string, now: string, shown: string][] = [
+const cases: [what: string, before: string, now: string, shown: string, putAway?: string][] = [
   ['new mail waits', 'abc', 'xabc', 'abc'],
   ['what was answered stays where it was', 'abc', 'cab', 'abc'],
   ['so does what has gone', 'abc', 'ac', 'abc'],
+  ['what the user has put away does not come back', 'abc', 'ac', 'ac', 'b'],
   ['older mail follows as one scrolls', 'abc', 'xabcde', 'abcde'],
   ['an emptied folder is empty', 'abc', '', ''],
   ['of another list nothing is held', 'abc', 'xyz', 'xyz'],
 ];
-for (const [what, before, now, shown] of cases) {
-  test(`under the pointer, ${what}`, () => assert.equal(idsOf(inPlacesOf(rowsOf(before), rowsOf(now))), shown));
+for (const [what, before, now, shown, putAway = ''] of cases) {
+  test(`under the pointer, ${what}`, () => {
+    assert.equal(idsOf(inPlacesOf(rowsOf(before), rowsOf(now), new Set(putAway))), shown);
+  });
 }
 
 beforeEach(() => void vi.useFakeTimers());
@@ -24,7 +27,7 @@ afterEach(() => void vi.useRealTimers());
 test('the list takes its new order when it is left, or left alone, and at once for whoever chose another', () => {
   const order = createHeldOrder();
   const show = (ids: string, listKey = 'inbox', wantedId: string | null = null) =>
-    idsOf(order.take(rowsOf(ids), `${listKey} ${order.turns.snapshot()}`, wantedId));
+    idsOf(order.take(rowsOf(ids), `${listKey} ${order.turns.snapshot()}`, { wantedId, hidden: new Set() }));
   assert.equal(show('ab'), 'ab');
   assert.equal(show('cab'), 'cab', 'nobody works in it');
   order.point();
