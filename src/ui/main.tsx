@@ -36,6 +36,7 @@ import { typedAhead } from './composer/typedAhead.ts';
 import { installDropNavigationGuard } from './dropGuard.ts';
 import { ErrorBoundary } from './design/ErrorBoundary.tsx';
 import { followSteps } from './focus.ts';
+import { holdPresses } from './heldPress.ts';
 import { readLaterParts } from './later.tsx';
 import { askBeforeLeaving } from './unsavedWork.ts';
 
@@ -47,6 +48,7 @@ try {
 
 installDropNavigationGuard(window);
 followSteps(document);
+holdPresses(document);
 askBeforeLeaving(window);
 // Whoever was writing in the letter types on while its own window opens.
 if (draftIdFromPopoutUrl(location.href)) typedAhead.await();

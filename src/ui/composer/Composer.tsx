@@ -38,7 +38,10 @@ import type { SendGateState } from './send/sendGate.ts';
 
 const LetterBody = later(async () => (await import('./LetterBody.tsx')).LetterBody);
 
-type Desk = Pick<LetterDesk, 'canFold' | 'declineRest' | 'fold' | 'moveOut' | 'restoreRest' | 'snapshot' | 'subscribe'>;
+type Desk = Pick<
+  LetterDesk,
+  'canFold' | 'close' | 'declineRest' | 'fold' | 'moveOut' | 'restoreRest' | 'snapshot' | 'subscribe'
+>;
 
 export interface ComposerProps {
   letter: OpenLetter;
@@ -154,7 +157,7 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
   const files = sendableAttachments(draft.attachments);
 
   /** One that is on its way only leaves the mail that it covers. */
-  const close = () => (isOnItsWay && desk.canFold ? desk.fold() : void sending.closeLetter());
+  const close = () => (isOnItsWay && desk.canFold ? desk.fold() : void desk.close(letter));
   const press = (event: KeyboardEvent) => {
     // The browser searches the letter; the mail's own search would look below it.
     if (event.key.toLowerCase() === 'f' && (event.ctrlKey || event.metaKey)) event.stopPropagation();

@@ -77,7 +77,7 @@ export function FoldedLetter({ letter, desk, onDone, onFocusLost }: FoldedLetter
               {isElsewhere ? MOVED_OUT : saveState === 'failed' || isUnsaved ? NOT_SAVED : SAVE_NOTES[saveState]}
             </small>,
           )}
-          <IconButton icon="close" label="Close composer" onClick={() => void sending.closeLetter()} />
+          <IconButton icon="close" label="Close composer" onClick={() => void desk.close(letter)} />
         </li>
       );
     case 'held':

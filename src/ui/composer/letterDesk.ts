@@ -1,6 +1,6 @@
 /**
  * The letters of this window. One of them can lie unfolded over the mail; the others stand folded below it, to be written on,
- * or on their way. An unfinished one keeps the next one waiting, a confirmed one does not.
+ * or on their way. Only one that is being sent keeps the next one waiting, until its outcome is known.
  */
 import type { DraftNews } from '../../../bridge/compose.ts';
 import type { ComposerDraftSnapshot } from '../../shared/compose/draftSnapshot.ts';
@@ -309,6 +309,19 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     fold: () => fold({ isByItself: false }),
     unfold: (letter: OpenLetter) => unfold(letter, true),
 
+    /** Whoever closes a letter goes on with the mail at once, or with the next one. It is saved in its bar, and stays if that fails. */
+    async close(letter: OpenLetter): Promise<void> {
+      const { session, sending } = letter;
+      const isPutAside = canFold && sending.pending.snapshot().phase === 'idle';
+      const wasUnfolded = unfoldedLetter() === letter;
+      if (isPutAside && wasUnfolded) fold({ isByItself: false });
+      const closing = sending.closeLetter();
+      if (isPutAside) release(letter);
+      await closing;
+      const isBack = isPutAside && wasUnfolded && session.snapshot().ending.kind === 'close_failed';
+      if (isBack && !current && !unfoldedLetter()) unfold(letter, false);
+    },
+
     /** For whoever wants to write on. */
     takeBack(letter: OpenLetter): void {
       void letter.sending.undo();
@@ -346,6 +359,8 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
       if (!isAwaited) return lay(letter);
       // Its outcome has to be seen, whether or not a word was written.
       if (current && isSendUnderWay(current.sending.snapshot())) host.markDirty();
+      // Whoever asks for a letter has it under their hands. What they have written until now stays in its bar.
+      else if (current && canFold && host.isWritten()) release(current);
       if (host.considerIncoming(draftId, mode, coming, ports.typedAhead?.typed()) === 'adopt') show(letter);
       else ports.typedAhead?.refuse();
     },

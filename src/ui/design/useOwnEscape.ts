@@ -1,5 +1,6 @@
 /** Lets Escape close what is open within a page or a dialog, such as a form, and leave everything around it as it is. */
 import { useEffect, useEffectEvent, type RefObject } from 'react';
+import { asStep } from '../focus.ts';
 
 /** What is open, the innermost last: it alone closes. */
 const open: object[] = [];
@@ -15,7 +16,8 @@ export function useOwnEscape(ref: RefObject<HTMLElement | null>, close: () => vo
     if (target instanceof HTMLOptionElement) return;
     event.preventDefault();
     event.stopPropagation();
-    close();
+    // No other listener hears of this key.
+    asStep(close);
   });
   useEffect(() => {
     const own = {};

@@ -87,7 +87,9 @@ function OpenConversation(props: OpenConversationProps) {
   const [messages, keepMessages] = useMessagesOf(open);
   const source = useMessageSource(open?.threadId, open?.subject);
   const [asked, setAsked] = useState<{ threadId: string; picker: 'folder' | 'label' } | null>(null);
-  const picker = asked && asked.threadId === open?.threadId ? asked.picker : null;
+  // What is chosen there is for the conversation that it was opened for. It must not come back with that by itself either.
+  if (asked && (asked.threadId !== open?.threadId || hasSelection)) setAsked(null);
+  const picker = asked?.picker;
   const ask = (wanted: 'folder' | 'label') => {
     if (hasSelection) list.ask(wanted);
     else if (open) setAsked({ threadId: open.threadId, picker: wanted });
@@ -168,7 +170,8 @@ function OpenConversation(props: OpenConversationProps) {
           actions={{
             ...handlersOf(act),
             pin: () => props.onTogglePin(row),
-            label: labels ? () => ask('label') : undefined,
+            // Also where there are none: whoever types a name then must not mean the mail by it.
+            label: () => ask('label'),
           }}
           onSnooze={(wakeAt) => act('snooze', { wakeAt })}
           onMove={(to, toName) => act('move', { to, toName })}
@@ -186,8 +189,14 @@ function OpenConversation(props: OpenConversationProps) {
                 onClose={closePicker}
               />
             ) : (
-              picker === 'label' &&
-              labels && <LabelPicker {...labels} onPick={(label) => act('label', { label })} onClose={closePicker} />
+              picker === 'label' && (
+                <LabelPicker
+                  {...(labels ?? { title: 'Apply label', choices: [] })}
+                  noChoices={unavailableReason}
+                  onPick={(label) => act('label', { label })}
+                  onClose={closePicker}
+                />
+              )
             )
           }
           onEditDraft={offersDraft && answers.onEditDraft ? editDraft : undefined}

@@ -152,6 +152,17 @@ test('the source of a message has its dialog at once, and none over another lett
   assert.equal(screen.getByLabelText('Raw message source').textContent, 'Received: by sea');
 });
 
+test('a question about a conversation goes with it, and does not come back with it', async () => {
+  const { mailbox, open } = show({ [IPC.getThreadMessages]: (threadId: string) => [messageOf(threadId)] });
+  for (const threadId of ['t', 'u', 't']) {
+    mailbox.visitor.set(threadRowFromHeader(exampleHeader(threadId, { account_id: 'acc:one' })));
+    await open(threadId);
+    assert.ok(!screen.queryByLabelText('Folder name'));
+    if (threadId === 't') fireEvent.keyDown(document.body, { key: 'v' });
+    if (threadId === 't') assert.ok(await screen.findByLabelText('Folder name'));
+  }
+});
+
 test('a file that could not be saved is told of also when its letter was left', async () => {
   const { promise, resolve } = Promise.withResolvers<{ ok: false; reason: string }>();
   const plan = {

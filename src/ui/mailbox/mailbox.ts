@@ -150,13 +150,19 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
   });
 
   triage.subscribe(() => {
-    const { selected } = list.snapshot();
+    const { selected, cursorId, isByKeyboard } = list.snapshot();
     const { hidden } = triage.snapshot();
-    if (selected.size === 0 || hidden.size === 0) return;
+    if (hidden.size === 0) return;
     const listKey = listKeyOf(state.snapshot());
-    const left = [...selected].filter((threadId) => hidden.get(threadId)?.listKey !== listKey);
+    const isPutAway = (threadId: string) => hidden.get(threadId)?.listKey === listKey;
+    const left = [...selected].filter((threadId) => !isPutAway(threadId));
     // The next key must not act on what has just been put away.
     if (left.length < selected.size) list.selectAll(left);
+    if (cursorId === null || !isPutAway(cursorId)) return;
+    const { shown } = listed.snapshot();
+    const place = shown.findIndex(({ threadId }) => threadId === cursorId);
+    const next = place < 0 ? undefined : rowAfter(shown, place, [...hidden.keys()].filter(isPutAway), list);
+    if (next) list.moveTo(next.threadId, isByKeyboard);
   });
 
   let followers = 0;

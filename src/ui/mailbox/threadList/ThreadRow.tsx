@@ -48,7 +48,11 @@ export const ThreadRow = memo(function ThreadRow(props: ThreadRowProps) {
   const { row, isMuted, list } = content;
   const { threadId } = row;
   const isSelected = useSyncExternalStore(list.subscribe, () => list.snapshot().selected.has(threadId));
-  const hasCursor = useHasCursor(list, threadId);
+  // The open conversation is marked as it is. Where the cursor stands elsewhere, the next key would act unseen.
+  const hasCursor = useSyncExternalStore(list.subscribe, () => {
+    const { cursorId, isByKeyboard } = list.snapshot();
+    return cursorId === threadId && (isByKeyboard || !isOpen);
+  });
   const marks = { unread: row.unread, starred: row.starred, muted: isMuted, selected: isSelected, cursor: hasCursor };
   const classes = Object.entries(marks).flatMap(([name, isOn]) => (isOn ? [name] : []));
   return (

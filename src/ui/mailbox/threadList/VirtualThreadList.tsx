@@ -19,8 +19,9 @@ import { MAIL_ACTIONS, takesAway, type MailActionId, type ResponseId } from '../
 import { THREAD_DRAG_MIME } from '../triage/threadDrop.ts';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
 import { listFilterEmptyMessage } from './listFilters.ts';
+import type { HeldOrder } from './heldOrder.ts';
 import { ListHead, type ListHeadProps } from './ListHead.tsx';
-import { followerOfMoved, idsToActOn, listKeyAction, rowAfter } from './listKeys.ts';
+import { followerOfMoved, idsToActOn, listKeyAction, placeOfGone, rowAfter } from './listKeys.ts';
 import type { RowMarks } from './listPrefs.ts';
 import type { ThreadListStore } from './listState.ts';
 import type { ListEnds } from '../data/useFeeds.ts';
@@ -34,6 +35,8 @@ export interface VirtualThreadListProps extends Omit<ListHeadProps, 'label'> {
   list: ThreadListStore;
   /** In the order in which they are shown. */
   rows: readonly ThreadRowVM[];
+  /** Learns when somebody works in the list. */
+  order?: Pick<HeldOrder, 'point' | 'press' | 'letGo'>;
   activeId: string | null;
   /** Tells one list from another: each begins at its top, with nothing selected. */
   listKey?: string;
@@ -74,7 +77,7 @@ const UNMARKED: RowMarks = { isPinned: () => false, isMuted: () => false, isVip:
 
 export function VirtualThreadList(props: VirtualThreadListProps) {
   const { list, rows, activeId, label = 'All mail', listKey = label, marks = UNMARKED, listFilter = 'all' } = props;
-  const { estimateRowHeight = 56, onShownUpTo, accountChipFor, isReadOnly, ends } = props;
+  const { estimateRowHeight = 56, onShownUpTo, accountChipFor, isReadOnly, ends, order } = props;
   const isFromEnd = ends?.isFromEnd === true;
   const cursorId = useSyncExternalStore(list.subscribe, () => list.snapshot().cursorId);
   const isSelecting = useSyncExternalStore(list.subscribe, () => list.snapshot().selected.size > 0);
@@ -98,7 +101,7 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
   const end = Math.ceil(shownCount / TOLD_EVERY) * TOLD_EVERY;
   useEffect(() => onShownUpTo?.(end), [onShownUpTo, end]);
 
-  const { cursorAt, isMarked } = useCursorPlace(list, rows, cursorId ?? activeId, listKey);
+  const { markedAt, cursorPlace } = useCursorPlace(list, rows, cursorId ?? activeId, listKey);
   const returningId = useSyncExternalStore(list.subscribe, () => list.snapshot().returningId);
   useLayoutEffect(() => {
     const place = returningId === null ? -1 : rows.findIndex(({ threadId }) => threadId === returningId);
@@ -116,9 +119,9 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     bringIntoView(virtualizer, place, estimateRowHeight);
     list.moveTo(rows[place]!.threadId, list.snapshot().isByKeyboard);
   }, [list, rows, listKey, isFromEnd, virtualizer, estimateRowHeight]);
-  const latest = useRef({ props, cursorAt });
+  const latest = useRef({ props, cursorPlace });
   useEffect(() => {
-    latest.current = { props, cursorAt };
+    latest.current = { props, cursorPlace };
   });
 
   const moveTo = (index: number) => {
@@ -132,9 +135,9 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
   };
 
   const act = useCallback((action: MailActionId, threadIds: string[]) => {
-    const { props: now, cursorAt: place } = latest.current;
+    const { props: now, cursorPlace: place } = latest.current;
     const isLeaving = takesAway(action);
-    const next = isLeaving ? rowAfter(now.rows, place, threadIds, now.list) : undefined;
+    const next = isLeaving ? rowAfter(now.rows, place(), threadIds, now.list) : undefined;
     now.onAction(action, threadIds);
     // From a button of a row that goes
     if (isLeaving) moveFocus(scrollerRef.current, { preventScroll: true });
@@ -154,7 +157,8 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     if (event.key === 'Enter' && target.closest('button')) return;
     const { onOpen, onEnter = onOpen, gmailShortcuts: hasExtendedKeys = false } = props;
     const answer = props.onAnswer;
-    const context = { rows, cursorAt, isMarked, list, hasExtendedKeys, moveTo, goTo: ends?.goTo, onEnter, act, answer };
+    const place = { rows, cursorAt: cursorPlace(), isMarked: markedAt >= 0, openId: activeId, list };
+    const context = { ...place, hasExtendedKeys, moveTo, goTo: ends?.goTo, onEnter, act, answer };
     const run = listKeyAction(event, context);
     if (!run) return;
     event.preventDefault();
@@ -177,6 +181,11 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     [list],
   );
 
+  function usePointer(): void {
+    list.usePointer();
+    order?.point();
+  }
+
   const rowIdAt = (target: EventTarget) => (target as Element).closest?.('[role="option"]')?.id.slice(idPrefix.length);
 
   function pressTwice({ target }: MouseEvent): void {
@@ -189,15 +198,15 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     const id = rowIdAt(event.target);
     if (id === undefined) return;
     const isSelected = list.snapshot().selected.has(id);
-    const ids = isSelected ? idsToActOn({ rows, cursorAt, list }) : [id];
+    const ids = isSelected ? idsToActOn({ rows, cursorAt: cursorPlace(), list }) : [id];
     event.dataTransfer.setData(THREAD_DRAG_MIME, ids.join('\n'));
     event.dataTransfer.effectAllowed = 'move';
   }
 
   const actions = useRowActions(latest, act);
   const rowId = (threadId: string) => `${idPrefix}${threadId}`;
-  const cursorRow = rows[cursorAt];
-  const isCursorShown = shown.some(({ index }) => index === cursorAt);
+  const cursorRow = rows[cursorId === null ? Math.max(0, markedAt) : markedAt];
+  const isCursorShown = shown.some(({ index }) => rows[index] === cursorRow);
   return (
     <>
       <ListHead {...props} label={label} />
@@ -211,8 +220,11 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
         aria-activedescendant={cursorRow && isCursorShown ? rowId(cursorRow.threadId) : undefined}
         tabIndex={0}
         onKeyDown={handleKey}
-        onPointerDown={list.usePointer}
-        onMouseMove={list.usePointer}
+        onKeyDownCapture={order?.press}
+        onPointerDown={usePointer}
+        onMouseMove={usePointer}
+        onWheel={order?.point}
+        onMouseLeave={order?.letGo}
         onDragStart={drag}
         onDoubleClick={pressTwice}
       >
@@ -252,39 +264,34 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
 }
 
 /**
- * Where the cursor's row is, or what took its place: whoever acts next must see on what. Until the cursor was moved,
- * the open conversation is what anybody would take for it; where the list has not even that, nothing is marked.
+ * Where the row is that the keys mean: the cursor's, or until that was moved, the open conversation's. Where the list has it
+ * not, or not any more, nothing is marked, and the next key shows where it goes on: nobody has seen yet what took its place.
  */
 function useCursorPlace(
   list: ThreadListStore,
   rows: readonly ThreadRowVM[],
   seenId: string | null,
   listKey: string,
-): { cursorAt: number; isMarked: boolean } {
-  const lastPlace = useRef(0);
+): { markedAt: number; cursorPlace(): number } {
+  const place = useRef(0);
   const shownKey = useRef(listKey);
   const shownRows = useRef(rows);
-  const found = useMemo(() => rows.findIndex(({ threadId }) => threadId === seenId), [rows, seenId]);
+  const markedAt = useMemo(() => rows.findIndex(({ threadId }) => threadId === seenId), [rows, seenId]);
   useLayoutEffect(() => {
+    const before = shownRows.current;
+    shownRows.current = rows;
     if (shownKey.current !== listKey) {
       shownKey.current = listKey;
-      lastPlace.current = 0;
+      place.current = 0;
       list.reset();
-    }
+    } else place.current = markedAt >= 0 ? markedAt : placeOfGone(before, rows, place.current);
     const { cursorId, isByKeyboard } = list.snapshot();
-    const followerId = cursorId === null ? undefined : followerOfMoved(shownRows.current, rows, cursorId);
-    shownRows.current = rows;
+    const followerId = cursorId === null ? undefined : followerOfMoved(before, rows, cursorId);
     if (followerId !== undefined) list.goOnAt(followerId);
     // Whoever opened another list with the keyboard begins at its top, and is where the first key leads from then on.
-    if (found >= 0 && (cursorId !== null || !isByKeyboard)) {
-      lastPlace.current = found;
-      return;
-    }
-    const row = rows[Math.min(lastPlace.current, rows.length - 1)];
-    if (!row || (cursorId === null && !isByKeyboard)) return;
-    list.moveTo(row.threadId, isByKeyboard);
-  }, [list, rows, listKey, found]);
-  return { cursorAt: Math.max(0, found), isMarked: found >= 0 };
+    if (cursorId === null && isByKeyboard && rows[0]) list.moveTo(rows[0].threadId, true);
+  }, [list, rows, listKey, markedAt]);
+  return { markedAt, cursorPlace: () => (markedAt >= 0 ? markedAt : place.current) };
 }
 
 /** The same functions for as long as the list stands, so that no row is drawn anew for them. */

@@ -7,9 +7,11 @@ import type { ThreadListStore } from './listState.ts';
 
 export interface ListKeysContext {
   rows: readonly ThreadRowVM[];
+  /** Where the cursor stands, or goes on. */
   cursorAt: number;
   /** Whether it can be seen which row that is. */
   isMarked: boolean;
+  openId: string | null;
   list: ThreadListStore;
   hasExtendedKeys: boolean;
   moveTo(index: number): void;
@@ -57,8 +59,8 @@ export function rowAfter(
 
 const BACKWARDS: ReadonlySet<string> = new Set(['k', 'p']);
 
-function stepFrom(move: string, { rows, cursorAt, list }: ListKeysContext): number {
-  const next = placeAfter(rows, cursorAt, list);
+function stepFrom(move: string, { rows, cursorAt, isMarked, list }: ListKeysContext): number {
+  const next = isMarked ? placeAfter(rows, cursorAt, list) : cursorAt;
   if (next === cursorAt + 1) return cursorAt;
   return BACKWARDS.has(move) ? next : next - 1;
 }
@@ -78,6 +80,16 @@ export function followerOfMoved(
   return after[placeIn(after, nextId) - 1]?.threadId === previousId ? nextId : undefined;
 }
 
+/** Where the row would be that stood at `place` and has gone. */
+export function placeOfGone(before: readonly ThreadRowVM[], after: readonly ThreadRowVM[], place: number): number {
+  const places = new Map(after.map(({ threadId }, index) => [threadId, index]));
+  const placeOf = ({ threadId }: ThreadRowVM) => places.get(threadId);
+  const next = before.slice(place).find((row) => placeOf(row) !== undefined);
+  if (next) return placeOf(next)!;
+  const previous = before.slice(0, place).findLast((row) => placeOf(row) !== undefined);
+  return previous ? placeOf(previous)! + 1 : 0;
+}
+
 /** Where the row is that follows the cursor's one for whoever goes on from there. */
 function placeAfter(rows: readonly ThreadRowVM[], cursorAt: number, list: ThreadListStore): number {
   const { followerId } = list.snapshot();
@@ -87,24 +99,35 @@ function placeAfter(rows: readonly ThreadRowVM[], cursorAt: number, list: Thread
 
 /** Undefined for a key that means nothing here. */
 export function listKeyAction(event: KeyboardEvent, context: ListKeysContext): (() => void) | undefined {
-  const { rows, cursorAt, list, moveTo } = context;
+  const { rows, cursorAt, isMarked, openId, list, moveTo } = context;
   const { key, shiftKey, altKey } = event;
   const idsOfRows = () => rows.map(({ threadId }) => threadId);
   if (altKey) return undefined;
   if (event.ctrlKey || event.metaKey) {
     return key.toLowerCase() === 'a' && !shiftKey ? () => list.selectAll(idsOfRows()) : undefined;
   }
-  if (key === 'Escape') return list.snapshot().selected.size > 0 ? list.clearSelection : undefined;
+  const { cursorId, selected } = list.snapshot();
+  if (key === 'Escape') return selected.size > 0 ? list.clearSelection : undefined;
 
   const action = actionOfKey(event, context.hasExtendedKeys);
-  // Nobody knows yet on what it would act: it shows that first.
-  if (!context.isMarked && list.snapshot().selected.size === 0 && (action || key === 'j' || key === 'ArrowDown')) {
-    return () => rows[0] && moveTo(0);
+  const response = responseOfKey(event);
+  if (!isMarked) {
+    const isGone = cursorId !== null;
+    const isForSelection = action !== undefined && selected.size > 0;
+    // What is still read is what anybody means.
+    if (isGone && cursorId === openId && !isForSelection) {
+      if (action) return () => event.repeat || context.act(action, [cursorId]);
+      if (response) return undefined;
+    }
+    // Nobody knows yet on what it would act: it shows that first.
+    if ((action && !isForSelection) || (isGone && (response || key === 'x' || key === 'Enter'))) {
+      return () => rows[0] && moveTo(Math.min(cursorAt, rows.length - 1));
+    }
   }
 
   const row = rows[cursorAt];
   const move = ARROWS[key] ?? key;
-  const wanted = MOVES[move]?.(shiftKey ? cursorAt : stepFrom(move, context), rows);
+  const wanted = MOVES[move]?.(shiftKey && isMarked ? cursorAt : stepFrom(move, context), rows);
   if (wanted !== undefined) {
     const target = wanted === null ? cursorAt : Math.max(0, Math.min(wanted, rows.length - 1));
     return () => {
@@ -116,9 +139,8 @@ export function listKeyAction(event: KeyboardEvent, context: ListKeysContext): (
     };
   }
   if (key === 'Enter') return row && (() => context.onEnter(row.threadId));
-  const response = responseOfKey(event);
   // The open conversation has its own keys, and means nothing to whoever has gone on in the list.
-  if (response && context.isMarked && context.answer) return row && (() => context.answer!(row.threadId, response));
+  if (response && isMarked && context.answer) return row && (() => context.answer!(row.threadId, response));
   if (key === 'x') return row && (() => list.toggleId(row.threadId));
 
   if (!action) return undefined;

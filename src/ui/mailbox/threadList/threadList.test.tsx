@@ -127,10 +127,47 @@ test('after an action the cursor is on the next row, and only who reads goes on 
   press('e');
   assert.deepEqual([calls.splice(0), cursor()], [['archive b', 'open c'], 'About c']);
   rerender([rows[0]!, rows[3]!]);
-  assert.equal(cursor(), 'About d', 'whatever takes the place of a row that went elsewhere');
   act(() => list.awaitReturn('b'));
   rerender(rows);
   assert.equal(cursor(), 'About b', 'what is taken back is gone on with');
+});
+
+test('a row that goes by itself leaves its keys to no other', () => {
+  const rows = ['a', 'b', 'c', 'd'].map((id) => row(id, { unread: 'bd'.includes(id) }));
+  const afterLeaving = (goneId: string, isOpen: boolean, key: string) => {
+    const answers: string[] = [];
+    const onAnswer = (threadId: string) => answers.push(threadId);
+    const { press, cursor, calls, selected, rerender } = show(rows, { activeId: 'a', onAnswer });
+    press(
+      'Home',
+      ...rows
+        .slice(
+          0,
+          rows.findIndex(({ threadId }) => threadId === goneId),
+        )
+        .map(() => 'j'),
+    );
+    const left = rows.filter(({ threadId }) => threadId !== goneId);
+    rerender([row('new'), ...left], { activeId: isOpen ? goneId : 'a', onAnswer });
+    assert.equal(cursor(), undefined);
+    press(key);
+    const now = [cursor()?.replace('About ', ''), ...calls, ...answers, selected()].filter(Boolean).join('; ');
+    cleanup();
+    return now;
+  };
+  const shows = (goneId: string, isOpen: boolean, ...keys: string[]) =>
+    keys.map((key) => `${key} ${afterLeaving(goneId, isOpen, key)}`).join(', ');
+  assert.equal(
+    shows('c', false, 'e', '#', 's', 'v', 'x', 'r', 'Enter', 'j', 'k', 'n', 'p'),
+    'e d, # d, s d, v d, x d, r d, Enter d, j d, k b, n d, p b',
+    'nobody has seen yet what took its place',
+  );
+  assert.equal(
+    shows('c', true, 'e', '#', 's', 'r', 'x', 'j', 'k'),
+    'e d; archive c; open d, # d; delete c; open d, s star c, r , x d, j d, k b',
+    'what is still read is what they mean',
+  );
+  assert.equal(shows('d', false, '#', 'j', 'k'), '# c, j c, k c');
 });
 
 test('whose answered conversation has gone to the top goes on where they were', () => {
