@@ -12,11 +12,14 @@ export interface Clock {
   after(ms: number, act: () => void): () => void;
 }
 
+/** A timer for longer ends at once. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1;
+
 export const systemClock: Clock = {
   now: () => Date.now(),
   steadyNow: () => uptime() * 1000,
   after(ms, act) {
-    const timer = setTimeout(act, ms).unref();
+    const timer = setTimeout(act, Math.min(ms, LONGEST_TIMER_MS)).unref();
     return () => clearTimeout(timer);
   },
 };

@@ -32,19 +32,36 @@ beforeAll(async () => {
   elsewhere = await connectImap(account);
   await elsewhere.mailboxCreate('Clients');
   await elsewhere.mailboxSubscribe('Clients');
-  const letter = `From: bo@two.example\r\nTo: ${ADDRESS}\r\nSubject: Hull\r\nMessage-ID: <hull@two.example>\r\n\r\nText\r\n`;
-  for (const path of ['INBOX', ALL_MAIL, 'Clients']) await elsewhere.append(path, letter);
+  const letter = (name: string) =>
+    `From: bo@two.example\r\nTo: ${ADDRESS}\r\nSubject: ${name}\r\nMessage-ID: <${name}@two.example>\r\n\r\nText\r\n`;
+  for (const path of ['INBOX', ALL_MAIL, 'Clients']) await elsewhere.append(path, letter('Hull'));
+  for (const path of ['INBOX', ALL_MAIL]) await elsewhere.append(path, letter('Keel'));
   userData = mkdtempSync(join(tmpdir(), 'labels-journey-'));
   application = await Application.open({ userData });
   await application.ready();
   await application.addMailbox(account);
-  await application.untilShown('Hull');
+  await application.untilShown('Keel');
 });
 afterAll(async () => {
   await application?.quit();
   elsewhere?.close();
   await server?.remove();
   rmSync(userData, { recursive: true, force: true });
+});
+
+async function subjectsIn(path: string): Promise<string[]> {
+  await elsewhere.mailboxOpen(path);
+  return (await elsewhere.fetchAll('1:*', { envelope: true })).map(({ envelope }) => envelope?.subject ?? '').sort();
+}
+
+test('a label is put on a conversation, which stays where it is', async () => {
+  await application.evaluate(`document.querySelector('[aria-label="Message list"] [role=listbox]').focus()`);
+  await application.press('Home', 'L');
+  await application.untilShown('Apply label');
+  await application.goTo('Clients', 'ArrowDown');
+  await application.press('Enter');
+  await until('the server has it', async () => (await subjectsIn('Clients')).includes('Keel'));
+  assert.deepEqual(await subjectsIn('INBOX'), ['Hull', 'Keel']);
 });
 
 test('the question before a label is deleted says that its mail stays, and it does', async () => {
@@ -61,7 +78,7 @@ test('the question before a label is deleted says that its mail stays, and it do
   await until('the label is gone', async () => !(await elsewhere.list()).some(({ path }) => path === 'Clients'));
   const counts: number[] = [];
   for (const path of ['INBOX', ALL_MAIL, '[Gmail]/Trash']) counts.push((await elsewhere.mailboxOpen(path)).exists);
-  assert.deepEqual(counts, [1, 1, 0]);
+  assert.deepEqual(counts, [2, 2, 0]);
   await application.until(`!${row}`);
   assert.match(await application.text(), /Hull/);
 });

@@ -25,6 +25,7 @@ function setUp(answer: (tries: number) => Error | undefined) {
   } as unknown as AccountSession;
   const engine: Parameters<typeof createAttempts>[0] = {
     ...systemClock,
+    steadyNow: () => Date.now(),
     accounts: { get: () => session } as unknown as Engine['accounts'],
     emit: (event: EngineEvent) => void told.push(event.event === 'error' ? event.message : ''),
     log: () => {},

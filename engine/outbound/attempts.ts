@@ -26,7 +26,7 @@ export type Attempts = ReturnType<typeof createAttempts>;
 
 /** `wake` is called when a piece of an account's work may go on. */
 export function createAttempts(
-  { accounts, now, after, emit, log }: Pick<Engine, 'accounts' | 'now' | 'after' | 'emit' | 'log'>,
+  { accounts, steadyNow, after, emit, log }: Pick<Engine, 'accounts' | 'steadyNow' | 'after' | 'emit' | 'log'>,
   wake: (accountId: string) => void,
 ) {
   const resting = new Map<string, { accountId: string; cancel(): void; sinceMs: number }>();
@@ -53,12 +53,12 @@ export function createAttempts(
     // New words in a draft are no reason to ask a busy server sooner.
     if (current && failed.has(key)) return;
     current?.cancel();
-    const sinceMs = current?.sinceMs ?? now();
+    const sinceMs = current?.sinceMs ?? steadyNow();
     const end = () => {
       resting.delete(key);
       wake(accountId);
     };
-    const cancel = after(Math.min(ms, sinceMs + longestMs - now()), end);
+    const cancel = after(Math.min(ms, sinceMs + longestMs - steadyNow()), end);
     resting.set(key, { accountId, cancel, sinceMs });
   }
 

@@ -35,7 +35,7 @@ interface UploadRow {
   account_id: string;
   draft_id: string;
   sha256: string;
-  /** The last moment at which its line is known to have stood. */
+  /** The last moment at which its line is known to have stood, by the steady clock of the run that lost it. */
   lost_ms: number;
 }
 
@@ -79,8 +79,9 @@ function outdated(draft: DraftRow): DraftCopy[] {
 }
 
 export function createDrafts({ engine, waitingCopies, attempts, announce }: DraftPorts) {
-  const { store, database, queue: db, publish, now } = engine;
-  const startedMs = now();
+  const { store, database, queue: db, publish, steadyNow } = engine;
+  const startedMs = steadyNow();
+  const lastOfEarlierRuns = db.prepare<[], number | null>('SELECT max(upload_id) FROM upload').pluck().get() ?? 0;
   const stored = db.prepare<[string, string], StoredDraft>(
     'SELECT rfc822, sha256, from_identity FROM draft WHERE account_id = ? AND draft_id = ? AND rfc822 IS NOT NULL',
   );
@@ -158,7 +159,8 @@ export function createDrafts({ engine, waitingCopies, attempts, announce }: Draf
     }
   }
 
-  const ageOf = ({ lost_ms }: UploadRow) => now() - Math.max(lost_ms, startedMs);
+  const ageOf = ({ upload_id, lost_ms }: UploadRow) =>
+    steadyNow() - (upload_id > lastOfEarlierRuns ? lost_ms : startedMs);
   /** Uploads that were looked for in vain when they should have arrived. */
   const missed = new Set<number>();
   const isArriving = (accountId: string, draftId: string): boolean =>
@@ -194,12 +196,12 @@ export function createDrafts({ engine, waitingCopies, attempts, announce }: Draf
     try {
       const version = { draftId: draft_id, sha256, known: copiesOf(draft) };
       const copy = await putDraft(session, rfc822, version, () => {
-        upload_id = Number(beginUpload.run(account_id, draft_id, sha256, now()).lastInsertRowid);
+        upload_id = Number(beginUpload.run(account_id, draft_id, sha256, steadyNow()).lastInsertRowid);
       });
       await noteArrival({ upload_id, account_id, draft_id, sha256 }, copy);
     } catch (error) {
       if (isAnswer(error)) endUpload.run(upload_id);
-      else loseUpload.run(now(), upload_id);
+      else loseUpload.run(steadyNow(), upload_id);
       const current = one.get(account_id, draft_id);
       // Sent or thrown away meanwhile: there is nothing to try again.
       if (!current?.sha256) return;

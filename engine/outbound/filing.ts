@@ -44,8 +44,8 @@ async function findLetter(client: ImapFlow, messageId: string): Promise<number[]
 }
 
 export function createFiling({ engine, drafts, journal, waitingCopies, attempts }: FilingPorts) {
-  const { store, publish, now } = engine;
-  const startedMs = now();
+  const { store, publish, steadyNow } = engine;
+  const startedMs = steadyNow();
   /** By draft, when the line broke over which its letter went up. */
   const brokenMs = new Map<string, number>();
   /** What was put into Sent from here, by Message-ID. */
@@ -72,7 +72,7 @@ export function createFiling({ engine, drafts, journal, waitingCopies, attempts 
       const [found] = await findLetter(client, messageId);
       if (found !== undefined) return { path, uidValidity, uid: found };
       if (!rfc822) throw new ServerFailure('refused', 'refused: the letter itself is lost');
-      const waitMs = (brokenMs.get(name) ?? startedMs) + DELIVERY_MS - now();
+      const waitMs = (brokenMs.get(name) ?? startedMs) + DELIVERY_MS - steadyNow();
       if (letter.state === 'filing' && waitMs > 0) {
         attempts.rest(accountId, name, waitMs);
         return undefined;
@@ -104,7 +104,7 @@ export function createFiling({ engine, drafts, journal, waitingCopies, attempts 
         letter = { ...letter, state: 'filed', sent_append_ref: `${copy.uidValidity}/${copy.uid} ${copy.path}` };
         journal.record(letter);
       } catch (error) {
-        if (!isAnswer(error)) brokenMs.set(name, now());
+        if (!isAnswer(error)) brokenMs.set(name, steadyNow());
         else if (journal.stateOf(accountId, draftId) !== 'filing')
           journal.record({ ...letter, state: 'filing_failed' });
         throw error;

@@ -54,21 +54,43 @@ export function createFolderChanges({ store, database, publish }: Pick<Engine, '
     }, from);
   }
 
+  /** A line that breaks may take the answer with it. Then only another one can tell whether the server has done it. */
+  async function change(
+    session: AccountSession,
+    work: (client: ImapFlow) => Promise<unknown>,
+    isDone: (paths: ReadonlySet<string>) => boolean,
+  ): Promise<void> {
+    try {
+      await session.withImap(work);
+    } catch (error) {
+      if (isAnswer(error)) throw error;
+      const listed = await session.withImap((client) => client.list());
+      if (!isDone(new Set(listed.map((one) => one.path)))) throw error;
+    }
+  }
+
   return {
     async create(session: AccountSession, name: string, parent?: string): Promise<Verdict> {
       const accountId = session.config.account_id;
       // Many servers would make the missing one as well.
       if (parent !== undefined && !store.folders(accountId).some(({ path }) => path === parent)) return NO_FOLDER;
+      const path = await session.withImap(async (client) => childPath(client, parent, name));
+      if (path === undefined) return refuse(REFUSALS.folder_name);
+      const isThere = async (client: ImapFlow) => (await readTree(client, accountId)).some((one) => one.path === path);
+      // Another device may have made one.
+      if (await session.withImap(isThere)) return refuse(REFUSALS.folder_exists);
+      let isMade = false;
+      await change(
+        session,
+        async (client) => void (isMade = (await named(ask(client, () => client.mailboxCreate(path)))).created),
+        (paths) => paths.has(path),
+      );
       return session.withImap(async (client) => {
-        const path = childPath(client, parent, name);
-        if (path === undefined) return refuse(REFUSALS.folder_name);
-        const isThere = async () => (await readTree(client, accountId)).some((one) => one.path === path);
-        // Another device may have made one.
-        if (await isThere()) return refuse(REFUSALS.folder_exists);
-        const { created } = await named(ask(client, () => client.mailboxCreate(path)));
-        // A busy server says so now and then of the very one that it has just made. To others "archive" is "Archive".
-        if (!created && !(await isThere())) return refuse(REFUSALS.folder_exists);
-        if (!created) await client.mailboxSubscribe(path);
+        if (!isMade) {
+          // A busy server says so now and then of the very one that it has just made. To others "archive" is "Archive".
+          if (!(await isThere(client))) return refuse(REFUSALS.folder_exists);
+          await client.mailboxSubscribe(path);
+        }
         await readTree(client, accountId);
         return DONE;
       });
@@ -78,38 +100,50 @@ export function createFolderChanges({ store, database, publish }: Pick<Engine, '
       const accountId = session.config.account_id;
       const folder = customFolder(accountId, path);
       if (typeof folder === 'string') return refuse(folder);
-      return session.withImap(async (client) => {
+      const { newPath, separator, listed } = await session.withImap(async (client) => {
         const separator = separatorOf(client);
         const parent = path.includes(separator) ? path.slice(0, path.lastIndexOf(separator)) : undefined;
-        const newPath = childPath(client, parent, newName);
-        if (newPath === undefined) return refuse(REFUSALS.folder_name);
-        if (newPath === path) return DONE;
-        const affected = store
-          .folders(accountId)
-          .map((one) => one.path)
-          .filter((one) => one === path || one.startsWith(path + separator));
-        const subscribed = new Set((await client.list()).filter((one) => one.subscribed).map((one) => one.path));
-        await named(renameMailbox(client, path, newPath));
+        return { newPath: childPath(client, parent, newName), separator, listed: await client.list() };
+      });
+      if (newPath === undefined) return refuse(REFUSALS.folder_name);
+      if (newPath === path) return DONE;
+      const isWithin = (one: string) => one === path || one.startsWith(path + separator);
+      const affected = store
+        .folders(accountId)
+        .map((one) => one.path)
+        .filter(isWithin);
+      const renamed = (old: string) => newPath + old.slice(path.length);
+      await change(
+        session,
+        (client) => named(renameMailbox(client, path, newPath)),
+        (paths) => paths.has(newPath) && !paths.has(path),
+      );
+      const settle = async (client: ImapFlow) => {
         // Servers leave the subscriptions at the old names, and the folders would count as hidden.
-        for (const old of affected.filter((one) => subscribed.has(one))) {
-          await client.mailboxSubscribe(newPath + old.slice(path.length));
+        for (const { path: old } of listed.filter((one) => one.subscribed && isWithin(one.path))) {
+          await client.mailboxSubscribe(renamed(old));
           await client.mailboxUnsubscribe(old);
         }
         await readTree(client, accountId);
-        // The server keeps the numbers of the messages, so nothing has to be fetched again.
-        for (const old of affected) {
-          const from = { accountId, path: old };
-          const to = { accountId, path: newPath + old.slice(path.length) };
-          const progress = store.progress(from);
-          const uids = new Map([...store.knownUids(from).keys()].map((uid) => [uid, uid] as const));
-          if (progress) {
-            publish(store.saveProgress(to, progress));
-            publish(store.moveCopies(from, to, progress.uidValidity, uids));
-          }
-          publish(store.forgetMailbox(from));
+      };
+      // It has its new name by now, whatever becomes of this. The next look reads the folders too.
+      await session
+        .withImap(settle)
+        .catch(() => session.withImap(settle))
+        .catch(() => {});
+      // The server keeps the numbers of the messages, so nothing has to be fetched again.
+      for (const old of affected) {
+        const from = { accountId, path: old };
+        const to = { accountId, path: renamed(old) };
+        const progress = store.progress(from);
+        const uids = new Map([...store.knownUids(from).keys()].map((uid) => [uid, uid] as const));
+        if (progress) {
+          publish(store.saveProgress(to, progress));
+          publish(store.moveCopies(from, to, progress.uidValidity, uids));
         }
-        return DONE;
-      });
+        publish(store.forgetMailbox(from));
+      }
+      return DONE;
     },
 
     /**
@@ -150,16 +184,20 @@ export function createFolderChanges({ store, database, publish }: Pick<Engine, '
         }
       }
       try {
-        await session.withImap(async (client) => {
-          await deleteMailbox(client, path);
-          await client.mailboxUnsubscribe(path);
-        });
+        await change(
+          session,
+          (client) => deleteMailbox(client, path),
+          (paths) => !paths.has(path),
+        );
       } catch (error) {
         if (isAnswer(error)) await takeBack(session, refuge, taken, path);
         throw error;
       }
       publish(store.forgetMailbox({ accountId, path }));
-      await session.withImap((client) => readTree(client, accountId));
+      await session.withImap(async (client) => {
+        await client.mailboxUnsubscribe(path);
+        await readTree(client, accountId);
+      });
       return DONE;
     },
   };

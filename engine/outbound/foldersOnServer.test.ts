@@ -113,6 +113,30 @@ test('a renamed folder stays subscribed with those below it, and a deleted one l
   assert.doesNotMatch(subscriptions, /Journeys|North/);
 });
 
+test('what the server did before the line broke counts as done', async ({ onTestFinished }) => {
+  const relay = await startCommandRelay(trial.server);
+  onTestFinished(relay.close);
+  await trial.begin({ imap: { port: relay.port } });
+  let unanswered = ['CREATE'];
+  relay.decide = (command) => {
+    const others = unanswered.filter((name) => !command.startsWith(`${name} `));
+    if (others.length === unanswered.length) return undefined;
+    unanswered = others;
+    return 'do, and lose the answer';
+  };
+  const done = { ok: true, error: null };
+  assert.deepEqual(await trial.run({ op: 'create_folder', name: 'Bills' }), done);
+  unanswered.push('RENAME', 'SUBSCRIBE', 'DELETE');
+  assert.deepEqual(await trial.run({ op: 'rename_folder', key: 'Bills', new_name: 'Receipts' }), done);
+  const own = (await trial.imap.list()).filter(({ path }) => /Bills|Receipts/.test(path));
+  assert.deepEqual(
+    own.map(({ path, subscribed }) => [path, subscribed]),
+    [['Receipts', true]],
+  );
+  assert.deepEqual(await trial.run({ op: 'delete_folder', key: 'Receipts' }), done);
+  assert.deepEqual(unanswered, []);
+});
+
 test('whoever deletes a full folder on a slow server hears of its end, and not before', async ({ onTestFinished }) => {
   const relay = await startCommandRelay(trial.server);
   onTestFinished(relay.close);

@@ -120,7 +120,7 @@ export function createOutbound(engine: Engine) {
     attempts.forgetAccount(from);
   });
   const stopHearing = engine.accounts.onServerChanged((accountId) => {
-    forgetPlaces(engine.queue, accountId, engine.now());
+    forgetPlaces(engine.queue, accountId, engine.steadyNow());
     changes.forgetPlaces(accountId);
   });
 

@@ -24,7 +24,7 @@ const WRITER_PAUSE_MS = 6000;
 
 let server: MailServer;
 /** Each test has a mailbox to itself. */
-const users = ['ann', 'ben', 'cleo', 'dan', 'eve', 'finn', 'gil', 'hal', 'ida', 'jo', 'kit'];
+const users = ['ann', 'ben', 'cleo', 'dan', 'eve', 'finn', 'gil', 'hal', 'ida', 'jo', 'kit', 'lou'];
 
 beforeAll(async () => {
   server = await startMailServer({
@@ -255,40 +255,42 @@ describe.concurrent('uploads', () => {
     await until('the store agrees', () => isSame(mail.seen(), sent));
   });
 
-  test.for([{ after: 'a broken line' }, { after: 'a crash' }])(
-    'there is one copy after $after, whatever the server had got',
-    async ({ after }, context) => {
-      const meanwhile = Promise.withResolvers<void>();
-      const fates: Record<string, Fate> = {
-        unanswered: 'take without an answer',
-        lost: 'lose',
-        late: { comesAfter: meanwhile.promise },
-      };
-      const names = Object.keys(fates);
-      const mail = await openMail(
-        context,
-        Object.fromEntries(
-          names.flatMap((name) => [`Drafts/${name}`, `Sent/${name}-letter`].map((key) => [key, [fates[name]!]])),
-        ),
-      );
-      for (const name of names) await mail.save(name);
-      await Promise.all(names.map((name) => mail.send(`${name}-letter`)));
-      await mail.pass(WRITER_PAUSE_MS);
-      await until('all were tried', () => mail.uploads().length === 6);
-      await until('the unanswered are there', async () => (await mail.stored()).length === 2);
-      if (after === 'a crash') await mail.crash();
-      const all = names.flatMap((name) => [`Drafts/${name} Text`, `Sent/${name}-letter Text`]).sort();
-      assert.deepEqual(mail.seen(), all);
-      await mail.pass(6000);
-      meanwhile.resolve();
-      await until('the late ones are there', async () => (await mail.stored()).length === 4);
-      await mail.afterRests('all are there', async () => isSame(await mail.stored(), all));
-      // Only what was lost went up again.
-      const places = all.map((text) => text.replace(' Text', ''));
-      assert.deepEqual(mail.uploads(), [...places, 'Drafts/lost', 'Sent/lost-letter'].sort());
-      assert.deepEqual(mail.seen(), all);
-    },
-  );
+  test.for([
+    { after: 'a broken line' },
+    { after: 'a crash', isCrash: true },
+    { after: 'a restart that sets the clock right', isCrash: true, aheadMs: 7_200_000 },
+  ])('there is one copy after $after, whatever the server had got', async ({ isCrash, aheadMs = 0 }, context) => {
+    const meanwhile = Promise.withResolvers<void>();
+    const fates: Record<string, Fate> = {
+      unanswered: 'take without an answer',
+      lost: 'lose',
+      late: { comesAfter: meanwhile.promise },
+    };
+    const names = Object.keys(fates);
+    const mail = await openMail(
+      context,
+      Object.fromEntries(
+        names.flatMap((name) => [`Drafts/${name}`, `Sent/${name}-letter`].map((key) => [key, [fates[name]!]])),
+      ),
+    );
+    await mail.pass(aheadMs);
+    for (const name of names) await mail.save(name);
+    await Promise.all(names.map((name) => mail.send(`${name}-letter`)));
+    await mail.pass(WRITER_PAUSE_MS);
+    await until('all were tried', () => mail.uploads().length === 6);
+    await until('the unanswered are there', async () => (await mail.stored()).length === 2);
+    if (isCrash) await mail.crash();
+    const all = names.flatMap((name) => [`Drafts/${name} Text`, `Sent/${name}-letter Text`]).sort();
+    assert.deepEqual(mail.seen(), all);
+    await mail.pass(6000);
+    meanwhile.resolve();
+    await until('the late ones are there', async () => (await mail.stored()).length === 4);
+    await mail.afterRests('all are there', async () => isSame(await mail.stored(), all));
+    // Only what was lost went up again.
+    const places = all.map((text) => text.replace(' Text', ''));
+    assert.deepEqual(mail.uploads(), [...places, 'Drafts/lost', 'Sent/lost-letter'].sort());
+    assert.deepEqual(mail.seen(), all);
+  });
 
   test('a draft that is thrown away, sent or moved on its way to the server does not stay there', async (context) => {
     const mail = await openMail(context, {

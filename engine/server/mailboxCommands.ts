@@ -99,15 +99,8 @@ export async function leaveMailbox(client: ImapFlow): Promise<void> {
 }
 
 export async function renameMailbox(client: ImapFlow, path: string, newPath: string): Promise<void> {
-  const isWithin = (one: string, separator: string) => one === path || one.startsWith(path + separator);
-  const subscribed = (await client.list()).filter((one) => one.subscribed && isWithin(one.path, one.delimiter));
   await leaveMailbox(client);
   await ask(client, () => client.mailboxRename(path, newPath));
-  // A server keeps them by name, and a folder without one counts as hidden by its user.
-  for (const { path: old } of subscribed) {
-    await client.mailboxSubscribe(newPath + old.slice(path.length));
-    await client.mailboxUnsubscribe(old);
-  }
 }
 
 export async function deleteMailbox(client: ImapFlow, path: string): Promise<void> {

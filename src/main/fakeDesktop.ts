@@ -165,6 +165,7 @@ export function createFakeDesktop({
       log.push('lock');
       return isFirstInstance;
     },
+    unlockAgain: async () => {},
     async whenUnlocked() {
       log.push('unlocked');
     },

@@ -27,7 +27,7 @@ const LONGEST_END_MS = 6000;
 const LONGEST_FAREWELL_MS = 60_000;
 
 export interface MailEnginePorts {
-  desktop: Pick<Desktop, 'isPackaged' | 'keychain' | 'paths' | 'platform'>;
+  desktop: Pick<Desktop, 'isPackaged' | 'keychain' | 'paths' | 'platform' | 'unlockAgain'>;
   /** The repository, in development. */
   developmentRoot: string | undefined;
   /** Runs after each start of the engine, which knows no accounts then. */
@@ -83,7 +83,7 @@ export function createMailEngine({ desktop, developmentRoot, replayAccounts, onS
     storeKey,
     start: () => supervisor.start(),
     registerChannels(channels: Channels): void {
-      registerEngineRestartChannel(channels, supervisor);
+      registerEngineRestartChannel(channels, supervisor, desktop.unlockAgain);
       const port = buildOfflineOpsEnginePort({
         sendCommand: (command) => supervisor.sendCommand(command),
         nextRequestId: () => supervisor.nextRequestId(),

@@ -153,7 +153,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<Progr
     { name: 'desktop', run: () => desktop.whenReady() },
     { name: 'main window', run: () => app.mainWindow.open() },
     { name: 'word of settings that cannot be read', run: app.tellOfUnreadableSettings },
-    { name: 'word of changed files that were kept', run: app.tellOfChangedCopies },
+    { name: 'word of files that the last end concerned', run: app.tellOfFiles },
     { name: 'return to the application', run: app.reopenOnReturn },
     { name: 'updates', run: app.startUpdates },
     { name: 'control plane' },
@@ -551,11 +551,11 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     },
 
     /** Once the page is there, whose look the box takes over. */
-    tellOfChangedCopies(): void {
+    tellOfFiles(): void {
       mainWindow.current()?.contents.once('load-finished', () => {
-        changedCopies
-          .tell()
-          .catch((error: unknown) => console.warn('[tavren-mail][attachments] nobody was told', error));
+        for (const tell of [changedCopies.tell, accounts.tellOfUnfinishedImports]) {
+          tell().catch((error: unknown) => console.warn('[tavren-mail][files] nobody was told', error));
+        }
       });
     },
 

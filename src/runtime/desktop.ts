@@ -422,6 +422,8 @@ export interface Desktop {
   requestSingleInstanceLock(): Promise<boolean>;
   /** Settles once the keychain is there, or has kept everybody waiting for long enough. */
   whenUnlocked(): Promise<void>;
+  /** Asks for the keychain once more where it was locked or missing, which may ask the user. Settles in the same way. */
+  unlockAgain(): Promise<void>;
   /** Settles once windows can open. What needs none had better not wait for it. */
   whenReady(): Promise<void>;
   displays(): Display[];

@@ -3,6 +3,7 @@ import type { AccountRoutes } from '../../../bridge/reader.ts';
 import { isPlatformShapedAccountId, type AccountId } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import type { Desktop } from '../../runtime/desktop.ts';
+import { createPathNotice } from '../files/pathNotice.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { clearAttachmentCacheAccount } from '../attachments/attachmentCache.ts';
 import type { Channels } from '../channels/channels.ts';
@@ -80,6 +81,14 @@ export function createMailAccounts(ports: MailAccountsPorts) {
       warn(`[tavren-mail] addresses of a mailbox were not noted: ${failureText(error, 'unknown error')}`);
     }
   });
+  const unfinishedImports = createPathNotice(
+    { dialogs: desktop.dialogs, settings },
+    {
+      setting: 'import.unfinished',
+      title: 'Mail was not imported completely',
+      message: 'Tavren Mail ended before all of this mail was here. Import it again to go on where it stopped:',
+    },
+  );
   const signInFiles = createSignInFiles(() => [
     native,
     ...signIns.files,
@@ -221,6 +230,7 @@ export function createMailAccounts(ports: MailAccountsPorts) {
       const record = standalone.get(accountId);
       return native.get(accountId)?.email ?? record?.mailboxAddress ?? record?.email ?? accountId;
     },
+    tellOfUnfinishedImports: unfinishedImports.tell,
     areSignInsReadable: () => signInFiles.unreadable() === null,
     prefs,
     signIns,
@@ -264,7 +274,7 @@ export function createMailAccounts(ports: MailAccountsPorts) {
         mailImport: {
           engine: buildImportEnginePort(
             { ...commands, ended: () => supervisor.ended() },
-            { publish, logError: (line) => console.error(line) },
+            { publish, logError: (line) => console.error(line), unfinished: unfinishedImports },
           ),
           showOpenDialog: (options) => desktop.dialogs.showOpenDialog(options, desktop.windows()[0]),
         },

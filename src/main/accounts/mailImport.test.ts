@@ -13,10 +13,14 @@ function open({ isRunning = true, answer }: { isRunning?: boolean; answer?: obje
   const sent: ClientCommand[] = [];
   const log: string[] = [];
   const published: EngineEvent[] = [];
+  const unfinished = new Set<string>();
+  const listeners = new Set<(event: EngineEvent) => void>();
   const end = Promise.withResolvers<void>();
+  let isAvailable = isRunning;
   const engine = buildImportEnginePort(
     {
-      available: () => isRunning,
+      available: () => isAvailable,
+      onEvent: (listener) => (listeners.add(listener), () => listeners.delete(listener)),
       nextRequestId: () => 7,
       ended: () => end.promise,
       async sendCommand(command) {
@@ -25,9 +29,15 @@ function open({ isRunning = true, answer }: { isRunning?: boolean; answer?: obje
         return answer ? ({ request_id: 7, ...answer } as EngineEvent) : new Promise(() => {});
       },
     },
-    { publish: (event) => published.push(event), logError: (line) => log.push(line) },
+    {
+      publish: (event) => published.push(event),
+      logError: (line) => log.push(line),
+      unfinished: { add: (path) => unfinished.add(path), remove: (path) => unfinished.delete(path) },
+    },
   );
-  return { ...createMailImport({ engine }), sent, log, published, endEngine: end.resolve };
+  const tell = (event: object) => listeners.forEach((listener) => listener(event as EngineEvent));
+  const stop = () => (isAvailable = false);
+  return { ...createMailImport({ engine }), sent, log, published, unfinished, tell, stop, endEngine: end.resolve };
 }
 
 /** What comes after the answer to a start has come by then. */
@@ -62,6 +72,19 @@ test('a start is accepted before the engine says anything, and ends with the eng
   assert.deepEqual(lost.log, [
     '[accountsIpc] start_import request_id=7 was ACCEPTED to the renderer but never reached the engine: engine stopped',
   ]);
+});
+
+test('what the end of the program cuts short counts as unfinished, and what ended otherwise does not', () => {
+  const ended = { event: 'task_result', request_id: 7, ok: false, error: 'The import was cancelled.' };
+  for (const isStopped of [false, true]) {
+    const { startImport, stop, tell, unfinished } = open();
+    startImport('acc:ada', '/mail');
+    tell({ ...ended, request_id: 8 });
+    assert.deepEqual([...unfinished], ['/mail']);
+    if (isStopped) stop();
+    tell(ended);
+    assert.deepEqual([...unfinished], isStopped ? ['/mail'] : []);
+  }
 });
 
 test('what is missing is named, and nothing is sent', async () => {

@@ -10,6 +10,7 @@ import type { Dialogs } from '../../runtime/desktop.ts';
 import { failureText } from '../../shared/failureText.ts';
 import type { Channels } from '../channels/channels.ts';
 import { unexpectedAnswer } from '../engine/ports.ts';
+import type { PathNotice } from '../files/pathNotice.ts';
 import type { EngineInventoryPort } from './inventory.ts';
 
 export interface ImportEnginePort {
@@ -20,7 +21,7 @@ export interface ImportEnginePort {
   cancelImport(request: { requestId: number; accountId: AccountId }): Promise<CancelImportResult>;
 }
 
-export interface ImportEngine extends Omit<EngineInventoryPort, 'onEvent'> {
+export interface ImportEngine extends EngineInventoryPort {
   /** Resolves once the engine's process that is there now, if any, has gone. */
   ended(): Promise<void>;
 }
@@ -29,12 +30,17 @@ export interface ImportReports {
   /** Shows an event of our own to the window. */
   publish(event: EngineEvent): void;
   logError(line: string): void;
+  /** What is not here as a whole: whoever deletes the old file would lose the rest. */
+  unfinished: Pick<PathNotice, 'add' | 'remove'>;
 }
 
 const ENGINE_ENDED =
   'The mail engine stopped before the import was complete. Import the same mail again to go on where it stopped.';
 
-export function buildImportEnginePort(engine: ImportEngine, { publish, logError }: ImportReports): ImportEnginePort {
+export function buildImportEnginePort(
+  engine: ImportEngine,
+  { publish, logError, unfinished }: ImportReports,
+): ImportEnginePort {
   /** Says what the engine can't say any more. The page begins to listen once it has the answer to its start. */
   const reportEnd = (requestId: number) =>
     void setImmediate(publish, { event: 'task_result', request_id: requestId, ok: false, error: ENGINE_ENDED });
@@ -43,6 +49,13 @@ export function buildImportEnginePort(engine: ImportEngine, { publish, logError 
     available: () => engine.available(),
     nextRequestId: () => engine.nextRequestId(),
     dispatchStartImport({ requestId, accountId, source }) {
+      unfinished.add(source);
+      const stopListening = engine.onEvent((event) => {
+        if (event.event !== 'task_result' || event.request_id !== requestId) return;
+        stopListening();
+        // An engine that is being stopped ends it before its end.
+        if (engine.available()) unfinished.remove(source);
+      });
       let isHandedOver = false;
       // Of an import that has ended by then, nobody waits for the end any more.
       void engine.ended().then(() => reportEnd(requestId));

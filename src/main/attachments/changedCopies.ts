@@ -5,10 +5,9 @@
 import { copyFileSync, renameSync, rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import type { Desktop } from '../../runtime/desktop.ts';
+import { createPathNotice } from '../files/pathNotice.ts';
 import type { PersistentStore } from '../settings/persistentStore.ts';
 import { uniqueDownloadPath } from './openedFiles.ts';
-
-const SETTING = 'attachments.changedCopies';
 
 export interface ChangedCopiesPorts {
   desktop: Pick<Desktop, 'dialogs' | 'paths'>;
@@ -18,10 +17,14 @@ export interface ChangedCopiesPorts {
 export type ChangedCopies = ReturnType<typeof createChangedCopies>;
 
 export function createChangedCopies({ desktop, settings }: ChangedCopiesPorts) {
-  const untold = () => {
-    const paths = settings.get(SETTING, []);
-    return Array.isArray(paths) ? paths.filter((path) => typeof path === 'string') : [];
-  };
+  const notice = createPathNotice(
+    { dialogs: desktop.dialogs, settings },
+    {
+      setting: 'attachments.changedCopies',
+      title: 'Changed files were kept',
+      message: 'You changed files that you had opened from messages. They are kept here:',
+    },
+  );
 
   function moveToDownloads(path: string, name: string): string {
     const { downloads } = desktop.paths;
@@ -50,23 +53,10 @@ export function createChangedCopies({ desktop, settings }: ChangedCopiesPorts) {
       } catch (error) {
         console.error('[tavren-mail][attachments] a changed copy stays where it was', error);
       }
-      // A start that can't move it finds it again.
-      if (!untold().includes(place)) settings.set(SETTING, [...untold(), place]);
+      // A start may find it again, and move it then.
+      notice.remove(path);
+      notice.add(place);
     },
-
-    async tell(): Promise<void> {
-      const paths = untold();
-      if (paths.length === 0) return;
-      await desktop.dialogs.showMessageBox({
-        type: 'info',
-        title: 'Changed files were kept',
-        message: 'You changed files that you had opened from messages. They are kept here:',
-        detail: paths.join('\n'),
-        buttons: ['OK'],
-        defaultId: 0,
-        cancelId: 0,
-      });
-      settings.delete(SETTING);
-    },
+    tell: notice.tell,
   };
 }

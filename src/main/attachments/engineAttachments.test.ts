@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import {
   appendFileSync,
-  chownSync,
+  lchownSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -13,7 +13,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, test } from 'vitest';
 import type { EngineEvent } from '../../engine/events.ts';
 import { STILL_ON_ITS_WAY } from '../../engine/notices.ts';
@@ -130,17 +130,20 @@ test('copies are swept away, and what somebody changed or unpacked there stays',
   for (let time = 0; time < 3; time++) await openEngineAttachment(all, REQUEST);
   const copies = join(folder, 'tavren-mail-open');
   appendFileSync(opened[1]!, ' and a remark');
-  writeFileSync(join(copies, 'exported.odt'), 'new');
+  writeFileSync(join(copies, 'budget-second-draft.odt'), 'new');
   mkdirSync(join(copies, 'unpacked'));
   const downloads = join(folder, 'downloads');
   mkdirSync(downloads);
   writeFileSync(join(downloads, 'report.pdf'), 'of the user');
 
   const { desktop, boxes } = createFakeDesktop({ userData: folder });
-  Object.assign(desktop.paths, { downloads });
   const settings = new MemoryStore();
   const changed = createChangedCopies({ desktop, settings });
+  // At first they can't be moved.
+  Object.assign(desktop.paths, { downloads: join(folder, 'gone') });
   assert.equal(sweepOpenedAttachments(folder, changed.keep), 2);
+  Object.assign(desktop.paths, { downloads });
+  assert.equal(sweepOpenedAttachments(folder, changed.keep), 0);
   assert.deepEqual(
     readdirSync(copies).filter((name) => !name.startsWith('.')),
     ['unpacked'],
@@ -151,18 +154,31 @@ test('copies are swept away, and what somebody changed or unpacked there stays',
   await createChangedCopies({ desktop, settings }).tell();
   await createChangedCopies({ desktop, settings }).tell();
   assert.equal(boxes.length, 1);
-  assert.match(boxes[0]!.detail!, /downloads\/report-[^/]+\.pdf/);
-  assert.match(boxes[0]!.detail!, /downloads\/exported\.odt/);
+  const told = boxes[0]!.detail!.split('\n').sort();
+  assert.equal(told.length, 2);
+  assert.equal(told[0], join(downloads, 'budget-second-draft.odt'));
+  assert.match(told[1]!, /downloads\/report-[^/]+\.pdf$/);
 });
 
-test.runIf(process.getuid?.() === 0)('another user of the computer is no obstacle', async () => {
-  mkdirSync(join(folder, 'tavren-mail-open'));
-  chownSync(join(folder, 'tavren-mail-open'), 4711, 4711);
-  const { all, opened } = ports(PDF);
-  assert.equal((await openEngineAttachment(all, REQUEST)).ok, true);
-  assert.equal(sweepOpenedAttachments(folder, assert.fail), 1);
-  assert.deepEqual([existsSync(opened[0]!), readdirSync(folder)], [false, ['tavren-mail-open']]);
-});
+const foreignThings: Record<string, (place: string) => void> = {
+  'a folder': mkdirSync,
+  'a file': (place) => writeFileSync(place, ''),
+  'a link': (place) => symlinkSync('/etc', place),
+};
+for (const [what, lay] of Object.entries(foreignThings)) {
+  test.runIf(process.getuid?.() === 0)(`${what} of another user of the computer is no obstacle`, async () => {
+    const names = ['tavren-mail-open', 'tavren-mail-open-0'];
+    for (const place of names.map((name) => join(folder, name))) {
+      lay(place);
+      lchownSync(place, 4711, 4711);
+    }
+    const { all, opened } = ports(PDF);
+    for (let time = 0; time < 2; time++) assert.equal((await openEngineAttachment(all, REQUEST)).ok, true);
+    assert.equal(dirname(opened[0]!), dirname(opened[1]!));
+    assert.equal(sweepOpenedAttachments(folder, assert.fail), 2);
+    assert.deepEqual([existsSync(opened[0]!), readdirSync(folder)], [false, names]);
+  });
+}
 
 const refusals: [name: string, port: ReturnType<typeof answering>, reason: string][] = [
   ['a refusal', answering({ ok: false, error: 'not_found' }), 'not_found'],

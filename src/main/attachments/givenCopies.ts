@@ -30,6 +30,10 @@ function readList(folder: string): Set<string> {
   }
 }
 
+/** Whether a copy in this folder had a name that begins so, in letters that need no escape. */
+export const isCopyNamed = (folder: string, start: string): boolean =>
+  [...readList(folder)].some((line) => line.startsWith(`["${start}`));
+
 /** One that was changed stays. */
 export function removeCopy(path: string): void {
   if (readList(dirname(path)).has(describe(path))) rmSync(path);

@@ -1,10 +1,10 @@
 /** Where files of messages lie on the disk: copies that other programs have open, and what the user saves. */
 import { randomBytes } from 'node:crypto';
-import { lstatSync, mkdirSync, type Stats } from 'node:fs';
-import { basename, join } from 'node:path';
+import { existsSync, lstatSync, mkdirSync, mkdtempSync, readdirSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import type { ChangedCopies } from './changedCopies.ts';
 import { sanitizeOpenBasename } from './fileNames.ts';
-import { sweepCopies } from './givenCopies.ts';
+import { isCopyNamed, sweepCopies } from './givenCopies.ts';
 import { isTaken, writeNewAttachment, type NewFileResult, type SafeWriteOptions } from './safeWrite.ts';
 
 const OPEN_FOLDER = 'tavren-mail-open';
@@ -13,41 +13,53 @@ const uniqueTag = () =>
   `${Date.now().toString(36)}-${randomBytes(4).readUInt32BE().toString(36).padStart(6, '0').slice(-6)}`;
 const TAG = /^[\da-z]+-[\da-z]{6}-/;
 
-/** All users of a computer may share its temporary folder, and the first to come has the plain name. */
-function openFolders(tempDir: string): string[] {
-  const uid = process.getuid?.();
-  const own = uid === undefined ? [] : [`${OPEN_FOLDER}-${uid}`];
-  return [OPEN_FOLDER, ...own].map((name) => join(tempDir, name));
+/**
+ * All users of a computer may share its temporary folder, and any name there may be somebody else's. Throws when something
+ * else than a folder lies in the way; nothing may be written through it.
+ */
+function ownFolders(tempDir: string): string[] {
+  if (!existsSync(tempDir)) return [];
+  const names = readdirSync(tempDir).filter((name) => `${name}-`.startsWith(`${OPEN_FOLDER}-`));
+  const places = names.map((name) => join(tempDir, name));
+  return places.filter((place) => {
+    const found = lstatSync(place, { throwIfNoEntry: false });
+    if (!found || found.uid !== (process.getuid?.() ?? found.uid)) return false;
+    if (!found.isDirectory()) throw new Error('attachment temp path is not a directory');
+    return true;
+  });
 }
 
-const isOwn = ({ uid }: Stats) => uid === (process.getuid?.() ?? uid);
+function makeFolder(tempDir: string): string {
+  const folder = join(tempDir, OPEN_FOLDER);
+  try {
+    mkdirSync(tempDir, { recursive: true });
+    mkdirSync(folder, { mode: 0o700 });
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'EEXIST') return mkdtempSync(`${folder}-`);
+    // The write that follows fails and says so.
+  }
+  return folder;
+}
 
-/** Undefined when something else than a folder lies there; nothing may be written through it. */
+/** Undefined when there is no safe place. */
 export function pathForOpenedCopy(tempDir: string, filename: string): string | undefined {
-  for (const folder of openFolders(tempDir)) {
-    let found: Stats | undefined;
-    try {
-      mkdirSync(folder, { recursive: true, mode: 0o700 });
-      found = lstatSync(folder);
-    } catch {
-      // The write that follows fails and says so.
-    }
-    if (found && !found.isDirectory()) return undefined;
-    if (!found || isOwn(found)) return join(folder, `${uniqueTag()}-${filename}`);
+  try {
+    const folder = ownFolders(tempDir)[0] ?? makeFolder(tempDir);
+    return join(folder, `${uniqueTag()}-${filename}`);
+  } catch {
+    return undefined;
   }
-  return undefined;
 }
 
-/** Throws, with nothing deleted, when the folder is not what this program made. Whatever was changed goes to `keep`. */
+/** Throws, with nothing deleted, when a folder is not what this program made. Whatever was changed goes to `keep`. */
 export function sweepOpenedAttachments(tempDir: string, keep: ChangedCopies['keep']): number {
-  const keepByName = (path: string) => keep(path, basename(path).replace(TAG, ''));
-  let removed = 0;
-  for (const folder of openFolders(tempDir)) {
-    const found = lstatSync(folder, { throwIfNoEntry: false });
-    if (found && !found.isDirectory()) throw new Error('attachment temp path is not a directory');
-    if (found && isOwn(found)) removed += sweepCopies(folder, keepByName);
-  }
-  return removed;
+  const keepByName = (path: string) => {
+    const name = basename(path);
+    const [tag] = TAG.exec(name) ?? [];
+    // Others may name a file of their own in the same way.
+    keep(path, tag && isCopyNamed(dirname(path), tag) ? name.slice(tag.length) : name);
+  };
+  return ownFolders(tempDir).reduce((removed, folder) => removed + sweepCopies(folder, keepByName), 0);
 }
 
 /** No file that is there is ever replaced. */

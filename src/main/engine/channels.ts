@@ -18,8 +18,10 @@ export function registerOfflineOpsIpc(channels: Channels, { port }: OfflineOpsIp
 export function registerEngineRestartChannel(
   channels: Channels,
   supervisor: Pick<EngineSupervisor, 'stop' | 'reset' | 'start'>,
+  unlockAgain: () => Promise<void>,
 ): void {
-  channels.handle(IPC.engineRestart, () => {
+  channels.handle(IPC.engineRestart, async () => {
+    await unlockAgain();
     // Its files are being deleted, and then it starts by itself.
     if (eraseSendBarrierHeld()) return;
     supervisor.stop();

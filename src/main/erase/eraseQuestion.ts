@@ -20,7 +20,7 @@ const KINDS: [kind: keyof Losses, one: string, several: string][] = [
 
 const CONNECTED = 'Your mailboxes stay connected, and their mail downloads again.';
 const DISCONNECTED =
-  'The sign-ins of your mailboxes can’t be read now, so you may have to connect the mailboxes anew before their mail downloads again.';
+  'The stored sign-ins can’t be read now, so you may have to connect the mailboxes anew before their mail downloads again, and added calendars too.';
 const STAYS = 'Their settings and the contacts that you entered stay too.';
 const LOCKED = [
   'The mail on this computer can’t be opened now. So the settings of each mailbox and the contacts that you entered can’t be kept, and unsent letters that are not open, imported messages, messages that were to be sent later and changes that your mail server has not got yet are gone too.',

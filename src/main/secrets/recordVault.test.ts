@@ -100,7 +100,9 @@ for (const { name, file, key, code, reason, survivors = [] } of damaged as ((typ
     assert.deepEqual([vault.unreadable(), [...vault.verifiedEntries().values()]], [null, survivors]);
     assert.deepEqual(vault.upsert('d', 'Di'), { ok: true });
     const aside = readdirSync(dirname(vault.filePath)).find((name) => name.includes('.unreadable-'))!;
-    assert.deepEqual(contentOf(join(dirname(vault.filePath), aside)), before);
+    // A record that goes on is in no second file, from where nobody would remove it.
+    const kept = survivors.length > 0 ? Buffer.from(envelope('{"pets":{"b":7}}')) : before;
+    assert.deepEqual(contentOf(join(dirname(vault.filePath), aside)), kept);
   });
 }
 

@@ -2,7 +2,7 @@
  * Keeps secrets as named records in one encrypted file. A file that cannot be read back in full is left exactly as it
  * is, and every change refused: once its cause is mended, all its records are there again.
  */
-import { copyFileSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import * as z from 'zod';
 import type { Keychain } from '../../runtime/desktop.ts';
@@ -66,12 +66,17 @@ export class EncryptedRecordVault<Value> {
   }
 
   readState(): StoreRead<RecordMap<Value>> {
+    const read = this.#readStored();
+    return read.status === 'ok' ? this.#parseRecords(read.value) : { ...read, value: new Map() };
+  }
+
+  #readStored(): StoreRead<Record<string, unknown>> {
     const { cipher, bodyKey, nouns } = this.#options;
     let text: string;
     try {
       text = readFileSync(this.filePath, 'utf8');
     } catch (error) {
-      if (isAbsentError(error)) return { status: 'absent', value: new Map() };
+      if (isAbsentError(error)) return { status: 'absent', value: {} };
       const { code = 'unknown error' } = error as NodeJS.ErrnoException;
       return unreadable('io', `it could not be opened (${code})`);
     }
@@ -98,7 +103,7 @@ export class EncryptedRecordVault<Value> {
     if (body === undefined) return unreadable('bad-body', 'its decrypted contents are not valid JSON');
     const stored = RECORDS.safeParse(table.parse(body)[bodyKey]).data;
     if (!stored) return unreadable('bad-body', `its decrypted contents are not ${nouns.bodyPhrase} map`);
-    return this.#parseRecords(stored);
+    return { status: 'ok', value: stored };
   }
 
   /** Whatever could be read, for those who only read. */
@@ -151,12 +156,13 @@ export class EncryptedRecordVault<Value> {
     return this.#options.cipher.isEncryptionAvailable() ? 'lost' : 'locked';
   }
 
-  /** Makes room for new records. The file stays beside this one, and the records that can be read go on. */
+  /** Makes room for new records. The records that can be read go on, and what can't is kept beside them. */
   setAside(): void {
     const { value } = this.readState();
     const aside = `${this.filePath}.unreadable-${Date.now()}`;
     if (value.size === 0) return renameSync(this.filePath, aside);
-    copyFileSync(this.filePath, aside);
+    const unread = Object.entries(this.#readStored().value).filter(([key]) => !value.has(key));
+    this.#write(aside, this.#seal(Object.fromEntries(unread)));
     this.#replace(value, { preserving: false });
   }
 
@@ -178,14 +184,17 @@ export class EncryptedRecordVault<Value> {
   }
 
   #replace(records: RecordMap<Value>, { preserving }: { preserving: boolean }): void {
-    const { dir, cipher, bodyKey } = this.#options;
     // Before anything is touched: a keychain that fails leaves no trace.
-    const body = JSON.stringify({ [bodyKey]: Object.fromEntries(records) });
-    const payload = cipher.encryptString(body).toString('base64');
-    const envelope = JSON.stringify({ v: this.#version, payload });
-    mkdirSync(dir, { recursive: true });
+    const envelope = this.#seal(Object.fromEntries(records));
+    mkdirSync(this.#options.dir, { recursive: true });
     if (preserving) this.#write(this.backupPath, readFileSync(this.filePath));
     this.#write(this.filePath, envelope);
+  }
+
+  #seal(records: Record<string, unknown>): string {
+    const { cipher, bodyKey } = this.#options;
+    const payload = cipher.encryptString(JSON.stringify({ [bodyKey]: records })).toString('base64');
+    return JSON.stringify({ v: this.#version, payload });
   }
 
   #write(path: string, data: string | Uint8Array): void {
@@ -194,7 +203,7 @@ export class EncryptedRecordVault<Value> {
 }
 
 function unreadable(code: UnreadableCode, reason: string) {
-  return { status: 'unreadable' as const, code, reason, value: new Map<string, never>() };
+  return { status: 'unreadable' as const, code, reason, value: {} };
 }
 
 /** Undefined for what is no JSON, which no JSON text means. */

@@ -34,9 +34,10 @@ export function guardAppPage(window: AppWindow, { desktop, isAppDocument, routeL
   });
   attachRendererLiveness(contents, {
     log: (line) => console.warn(`[tavren-mail][window][${line.split(' ', 1)[0]}] ${line}`),
-    confirmReload: async (message) => {
+    confirmReload: async (message, signal) => {
+      // It comes while somebody writes, whose next space or Enter must not cost the letter.
       const { response } = await desktop.dialogs.showMessageBox(
-        { type: 'question', message, buttons: ['Reload', 'Not Now'], defaultId: 0, cancelId: 1 },
+        { type: 'question', message, buttons: ['Reload', 'Not Now'], defaultId: 1, cancelId: 1, signal },
         window,
       );
       return response === 0;

@@ -60,6 +60,21 @@ for (const { event, details, line } of LIVENESS) {
   });
 }
 
+test('a window that answers again takes the offer to reload it back', async () => {
+  const { window, emitFromPage } = createFakeWindow();
+  const offers: (AbortSignal | undefined)[] = [];
+  attachRendererLiveness(window.contents, {
+    log: () => {},
+    confirmReload: (_prompt, signal) => void offers.push(signal),
+    reload: () => {},
+  });
+  const areWithdrawn = () => offers.map((signal) => signal?.aborted);
+  await emitFromPage('unresponsive');
+  assert.deepEqual(areWithdrawn(), [false]);
+  await emitFromPage('responsive');
+  assert.deepEqual(areWithdrawn(), [true]);
+});
+
 const plain: ContextMenuFacts = {
   x: 0,
   y: 0,

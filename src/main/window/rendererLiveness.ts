@@ -5,8 +5,8 @@ const MAX_DESCRIPTION_LENGTH = 200;
 
 export interface LivenessPorts {
   log(line: string): void;
-  /** Only `true` reloads. */
-  confirmReload(prompt: string): unknown;
+  /** Only `true` reloads. `signal` withdraws the question. */
+  confirmReload(prompt: string, signal?: AbortSignal): unknown;
   reload(): void;
 }
 
@@ -14,15 +14,16 @@ export function attachRendererLiveness(
   contents: Pick<PageContents, 'on'>,
   { log, confirmReload, reload }: LivenessPorts,
 ): Unsubscribe {
-  async function offerReload(line: string, prompt: string): Promise<void> {
+  async function offerReload(line: string, prompt: string, signal?: AbortSignal): Promise<void> {
     log(line);
     try {
-      if ((await confirmReload(prompt)) === true) reload();
+      if ((await confirmReload(prompt, signal)) === true) reload();
     } catch (error) {
       log(`reload prompt failed: ${error instanceof Error ? error.message : String(error)}`);
     }
   }
 
+  let hanging = new AbortController();
   const subscriptions = [
     contents.on('process-gone', ({ reason, exitCode }) => {
       void offerReload(
@@ -31,8 +32,11 @@ export function attachRendererLiveness(
       );
     }),
     contents.on('unresponsive', () => {
-      void offerReload('render-process unresponsive', 'The window is not responding. Reload Tavren Mail?');
+      hanging = new AbortController();
+      const prompt = 'The window is not responding. Reload Tavren Mail?';
+      void offerReload('render-process unresponsive', prompt, hanging.signal);
     }),
+    contents.on('responsive', () => hanging.abort()),
     contents.on('load-failed', ({ code, description, isMainFrame }) => {
       if (!isMainFrame) return;
       const reason = description.replace(/\s+/g, ' ').trim().slice(0, MAX_DESCRIPTION_LENGTH);

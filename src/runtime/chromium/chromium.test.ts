@@ -292,7 +292,20 @@ test('a menu shortcut works where the page leaves the key alone, and the bar tak
   // The bar by keyboard: the first menu's second item.
   for (const keys of ['F10', 'Down', 'Enter']) await driver.press(keys);
   await until('two were chosen', () => chosen.length >= 2);
-  assert.deepEqual([chosen, desktop.windows().length], [['New', 'Print'], 1]);
+
+  // In a frame whose document was written into it.
+  await window.contents.runScript(`{
+    const frame = document.createElement('iframe');
+    frame.sandbox = 'allow-same-origin';
+    document.body.append(frame);
+    frame.contentDocument.open();
+    frame.contentDocument.write('<p>Letter</p>');
+    frame.contentDocument.close();
+    frame.contentWindow.focus();
+  }`);
+  await driver.press('Ctrl+N');
+  await until('it was chosen there too', () => chosen.length >= 3);
+  assert.deepEqual([chosen, desktop.windows().length], [['New', 'Print', 'New'], 1]);
 });
 
 test('another window has no menu bar, and the next start still knows the main one', async () => {
@@ -364,6 +377,27 @@ test('a dialog answers what the user chose, and everything else means cancel', a
   await nextDialog();
   parent.close();
   assert.deepEqual(await answer, CANCEL);
+});
+
+test('while a question is open, a frame below it that has the focus gets no key', async () => {
+  await window.contents.runScript(`{
+    const frame = document.body.appendChild(document.createElement('iframe'));
+    globalThis.pressed = [];
+    frame.contentWindow.addEventListener('keydown', (event) => pressed.push(event.key));
+    frame.contentWindow.focus();
+  }`);
+  const driver = desktop.drive(window);
+  await driver.press('A');
+  const answer = desktop.dialogs.showMessageBox(
+    { type: 'question', message: '?', buttons: ['Yes'], cancelId: 0 },
+    window,
+  );
+  const dialog = await nextDialog();
+  await driver.press('B');
+  await dialog.click('Yes');
+  await answer;
+  await driver.press('C');
+  assert.equal(await window.contents.runScript(`pressed.join('')`), 'ac');
 });
 
 test('the own file dialog saves under a name and asks before it replaces a file', async () => {

@@ -320,6 +320,13 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       const opening = openKeychain({ platform, env, service: appName, keyFile: options.keyFile });
       await takeKeychain(opening, (opened) => (keychain = opened));
     })());
+  async function unlockAgain(): Promise<void> {
+    const before = unlocking;
+    await before;
+    // Whoever asks twice gets one question.
+    if (!keychain.isEncryptionAvailable() && unlocking === before) unlocking = undefined;
+    await unlock();
+  }
   let readying: Promise<unknown> | undefined;
   const getReady = async () => {
     await (readying ??= Promise.all([unlock(), open().then(() => introduce())]));
@@ -401,6 +408,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     sayWhy,
     requestSingleInstanceLock: requestLock,
     whenUnlocked: unlock,
+    unlockAgain,
     whenReady: getReady,
     drive(window) {
       const session = pageOf(window)?.session();

@@ -2,6 +2,8 @@
 
 /** A page that owes an answer for so long counts as hung. */
 const HUNG_AFTER_MS = 10_000;
+/** After a standstill of the whole computer its time is over before the answers that lie ready are read. */
+const READING_MS = 1000;
 
 export interface LivenessPorts {
   onHung(): void;
@@ -14,17 +16,23 @@ export function createLiveness({ onHung, onAnswering }: LivenessPorts) {
   let timer: NodeJS.Timeout | undefined;
   let isHung = false;
 
+  function wait(): void {
+    const hang = () => {
+      isHung = true;
+      onHung();
+    };
+    timer = setTimeout(() => (timer = setTimeout(hang, READING_MS).unref()), HUNG_AFTER_MS).unref();
+  }
+
   function settle(): void {
     owedAnswers--;
     if (isHung) {
       isHung = false;
       onAnswering();
     }
-    if (owedAnswers > 0) timer?.refresh();
-    else {
-      clearTimeout(timer);
-      timer = undefined;
-    }
+    clearTimeout(timer);
+    timer = undefined;
+    if (owedAnswers > 0) wait();
   }
 
   return {
@@ -32,10 +40,7 @@ export function createLiveness({ onHung, onAnswering }: LivenessPorts) {
     owesAnswer: () => owedAnswers > 0,
     watch(answer: Promise<unknown>): void {
       owedAnswers++;
-      timer ??= setTimeout(() => {
-        isHung = true;
-        onHung();
-      }, HUNG_AFTER_MS).unref();
+      if (!timer) wait();
       answer.then(settle, settle);
     },
     end: () => clearTimeout(timer),

@@ -175,6 +175,8 @@ export function createMenuView({ isMac, firstBar, onChosen, onTheme }: MenuViewP
       document.documentElement.style.setProperty('--runtime-menu-height', isShown ? '30px' : '0px');
       if (!isShown) return;
       const bar = element('bar', 'menubar');
+      // The keyboard stays where it is, also after a click beside the titles.
+      bar.addEventListener('mousedown', (event) => event.preventDefault());
       bar.append(
         ...this.entries.map((entry, index) => {
           const title = element('title', 'menuitem', entry.label);
@@ -182,7 +184,6 @@ export function createMenuView({ isMac, firstBar, onChosen, onTheme }: MenuViewP
           title.setAttribute('aria-haspopup', 'menu');
           title.addEventListener('mousedown', (event) => {
             if (!event.isTrusted) return;
-            event.preventDefault();
             if (title.classList.contains('open')) closeMenu();
             else this.open(index);
           });

@@ -62,6 +62,19 @@ export function installShell(makeMenuView: typeof createMenuView, seed: ShellSee
   const isMac = seed.platform === 'darwin';
   const isTop = window.top === window;
 
+  const listening: (() => void)[] = [];
+  function listen<Name extends keyof WindowEventMap>(
+    name: Name,
+    act: (event: WindowEventMap[Name]) => void,
+    isFirst = false,
+  ) {
+    const begin = () => window.addEventListener(name, act, isFirst);
+    listening.push(begin);
+    begin();
+  }
+  // Whoever writes a document anew, as a letter into its frame, takes the listeners of its window away.
+  new MutationObserver(() => listening.forEach((begin) => begin())).observe(document, { childList: true });
+
   // ------------------------------------------------------------------------------------ navigation
 
   type NavigateEvent = Event & { destination: { url: string }; userInitiated: boolean };
@@ -78,7 +91,7 @@ export function installShell(makeMenuView: typeof createMenuView, seed: ShellSee
 
   /** Runs after every listener of the page has seen the event, so that it only does what the page left undone. */
   function afterPage<Name extends keyof WindowEventMap>(name: Name, act: (event: WindowEventMap[Name]) => void) {
-    window.addEventListener(
+    listen(
       name,
       (event) => {
         if (!event.isTrusted) return;
@@ -147,9 +160,9 @@ export function installShell(makeMenuView: typeof createMenuView, seed: ShellSee
 
   // Alt pressed and released alone opens the menu bar.
   let isAltAlone = false;
-  window.addEventListener('keydown', (event) => (isAltAlone = event.key === 'Alt' && !event.repeat), true);
+  listen('keydown', (event) => (isAltAlone = event.key === 'Alt' && !event.repeat), true);
   // Alt may also be on its way to another window, with a key that only the system sees.
-  for (const name of ['mousedown', 'blur']) window.addEventListener(name, () => (isAltAlone = false), true);
+  for (const name of ['mousedown', 'blur'] as const) listen(name, () => (isAltAlone = false), true);
   afterPage('keyup', (event) => {
     if (event.key !== 'Alt' || !isAltAlone || isMac) return;
     event.preventDefault();
@@ -183,11 +196,23 @@ export function installShell(makeMenuView: typeof createMenuView, seed: ShellSee
 
   // ------------------------------------------------------------------------------- window's signals
 
-  const tellFocus = () => tell({ kind: 'focus', isFocused: document.hasFocus() });
-  // Focus that moves into a frame of the page blurs the window object, yet the window keeps it.
+  const KEY_EVENTS = ['keydown', 'keypress', 'keyup'];
+  // On its way back to the window the focus may be nowhere for a moment, and nothing tells when it has arrived.
+  const tellFocusSoon = () => setTimeout(tellFocus, 50);
+  function tellFocus() {
+    listenInFrame();
+    tell({ kind: 'focus', isFocused: document.hasFocus() });
+  }
+  /** While a frame of the page has the focus, that frame alone gets the keys, and hears when the window comes or goes. */
+  function listenInFrame() {
+    const frame = document.activeElement;
+    const inner = frame instanceof HTMLIFrameElement ? frame.contentDocument?.defaultView : undefined;
+    inner?.addEventListener('focus', tellFocus);
+    inner?.addEventListener('blur', tellFocusSoon);
+    for (const name of KEY_EVENTS) inner?.addEventListener(name, refuse, true);
+  }
   window.addEventListener('focus', tellFocus);
-  // On its way back to the window it may be nowhere for a moment, and nothing tells when it has arrived.
-  window.addEventListener('blur', () => setTimeout(tellFocus, 50));
+  window.addEventListener('blur', tellFocusSoon);
   document.addEventListener('visibilitychange', () => {
     tell({ kind: 'visible', isVisible: document.visibilityState === 'visible' });
   });
@@ -218,17 +243,14 @@ export function installShell(makeMenuView: typeof createMenuView, seed: ShellSee
   // Once it is told to ignore input, the browser does not even say that the user turned to the window.
   const shield = document.createElement('tavren-shield');
   shield.style.cssText = 'all: initial; position: fixed; inset: 0; z-index: 2147483647';
-  const INPUT =
-    'pointerdown pointerup mousedown mouseup click auxclick dblclick contextmenu keydown keypress keyup dragover drop';
-  for (const name of INPUT.split(' ')) {
-    const refuse = (event: Event) => {
-      if (!shield.isConnected || !event.isTrusted) return;
-      event.preventDefault();
-      event.stopImmediatePropagation();
-      if (name === 'pointerdown' || name === 'keydown') tell({ kind: 'covered' });
-    };
-    window.addEventListener(name, refuse, true);
+  function refuse(event: Event) {
+    if (!shield.isConnected || !event.isTrusted) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    if (event.type === 'pointerdown' || event.type === 'keydown') tell({ kind: 'covered' });
   }
+  const POINTER = 'pointerdown pointerup mousedown mouseup click auxclick dblclick contextmenu dragover drop';
+  for (const name of [...POINTER.split(' '), ...KEY_EVENTS]) window.addEventListener(name, refuse, true);
 
   // ----------------------------------------------------------------------------------------- menus
 
@@ -248,6 +270,7 @@ export function installShell(makeMenuView: typeof createMenuView, seed: ShellSee
       requestAnimationFrame(() => setTimeout(() => tell({ kind: 'painted' })));
     },
     cover(isCovered) {
+      listenInFrame();
       if (isCovered) document.documentElement.append(shield);
       else shield.remove();
     },

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import type { RemoveAccountResult, SyncNowResult } from '../../../bridge/accounts.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { ReconsentAccount } from '../accounts/reconsent.ts';
+import { getBridge } from '../bridge/bridge.ts';
 import { EmptyMailboxCta } from '../accounts/EmptyMailboxCta.tsx';
 import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
@@ -35,7 +36,13 @@ export interface AccountsSectionProps extends Pick<UseAccounts, 'accounts' | 're
   onOpenMail?: (() => void) | undefined;
 }
 
-const SET_ASIDE = 'You can set them aside and connect your mailboxes anew.';
+const SET_ASIDE = 'You can set them aside and connect your mailboxes anew, and the calendars that you added.';
+
+/** Without the keychain the engine can't read its mail either. Both come back with it. */
+const afterUnlocking = (refresh: () => Promise<void>) => async () => {
+  await getBridge().live.engineRestart();
+  await refresh();
+};
 
 const rowId = (accountId: AccountId) => `mailbox-${accountId}`;
 
@@ -68,9 +75,8 @@ export function AccountsView(props: AccountsSectionProps) {
         />
       );
     }
-    return (
-      <ReadFailure what="your mailboxes" message={accountsLoadState.message} onRetry={() => void refreshAccounts()} />
-    );
+    const retry = accountsLoadState.signIns === 'locked' ? afterUnlocking(refreshAccounts) : refreshAccounts;
+    return <ReadFailure what="your mailboxes" message={accountsLoadState.message} onRetry={() => void retry()} />;
   }
   if (accountsLoadState.kind === 'loading') {
     return (
@@ -150,11 +156,12 @@ function ListWarning({ loadState, onRetry }: { loadState: AccountsLoadState; onR
     (engineRead === 'failed' && 'The mail engine didn’t answer. Some mailboxes may be missing here.') ||
     (platformRead === 'failed' && `Tavren cloud unreachable — showing what’s on ${deviceNoun()}`);
   if (!warning) return null;
+  const retry = signIns === 'locked' ? afterUnlocking(onRetry) : onRetry;
   return (
     <Banner
       tone="warning"
       actions={
-        <Button size="small" onClick={() => void onRetry()}>
+        <Button size="small" onClick={() => void retry()}>
           Try again
         </Button>
       }

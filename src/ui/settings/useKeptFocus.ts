@@ -2,12 +2,17 @@
 import { useLayoutEffect, useRef, type RefObject } from 'react';
 import { leaveFocus } from '../focus.ts';
 
-export function useKeptFocus(placeRef: RefObject<HTMLElement | null>, state: unknown): void {
+/** Without `heirs`, the place itself takes it over. */
+export function useKeptFocus(
+  placeRef: RefObject<HTMLElement | null>,
+  state: unknown,
+  heirs = '[role=group], button:enabled',
+): void {
   const before = useRef(state);
   useLayoutEffect(() => {
     if (before.current === state) return;
     before.current = state;
-    const heir = placeRef.current?.querySelector<HTMLElement>('[role=group], button:enabled');
-    leaveFocus(null, heir ?? placeRef.current);
-  }, [placeRef, state]);
+    const heir = heirs && placeRef.current?.querySelector<HTMLElement>(heirs);
+    leaveFocus(null, heir || placeRef.current);
+  }, [placeRef, state, heirs]);
 }

@@ -228,12 +228,13 @@ test.for([
   ['a place that covers the mail', '<div data-over-mail><button autofocus></button></div>'],
   ['a letter that is written', '<div class="letter-sheet"><div data-over-mail><input autofocus></div></div>'],
   ['a letter, with the focus nowhere', '<div class="letter-sheet"></div>'],
-])('the application’s menu leaves the conversation alone behind %s', ([, markup]) => {
+])('the application’s menu and keys leave the conversation alone behind %s', ([, markup]) => {
   const { takeCalls } = show();
   const over = document.body.appendChild(document.createElement('div'));
   over.innerHTML = markup!;
   over.querySelector<HTMLElement>('[autofocus]')?.focus();
   for (const intent of ['markAsRead', 'reply', 'print'] as const) dispatchMenuIntent(intent);
+  for (const key of 'eu#') fireEvent.keyDown(document.activeElement!, { key });
   over.remove();
   assert.equal(takeCalls(), '');
   dispatchMenuIntent('reply');

@@ -2,6 +2,7 @@
 import type { FolderTreeItem } from '../../../data/live/folderNavigation.ts';
 import type { LabelCatalogResult } from '../../../data/readerPort.ts';
 import type { FolderRole } from '../../../engine/mail.ts';
+import { isGmailFolderTree } from '../folders/unifiedFolders.ts';
 
 export interface LabelChoice {
   key: string;
@@ -21,16 +22,18 @@ export interface LabelledAccount {
 
 /** Null for a mailbox that has folders only. */
 export function labelChoicesFor({ catalog, folders }: LabelledAccount): LabelChoices | null {
+  const ownLabels = () => ({ title: 'Apply label', choices: labelsIn(folders, []) });
   switch (catalog.kind) {
     case 'none':
-      return null;
+      // Over IMAP, Google's labels are folders.
+      return isGmailFolderTree(folders) ? ownLabels() : null;
     case 'categories':
       return {
         title: 'Apply category',
         choices: catalog.labels.map(({ id, name }) => ({ key: `cat:${id}`, name, role: { custom: name } })),
       };
     case 'gmail':
-      return { title: 'Apply label', choices: labelsIn(folders, []) };
+      return ownLabels();
   }
 }
 

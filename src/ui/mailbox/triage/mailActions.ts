@@ -207,14 +207,18 @@ export function actionOfKey({ key, shiftKey, ...held }: KeyPress, hasExtendedKey
 }
 
 const TYPING = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])';
-const DIALOG = 'dialog, [role="dialog"], [role="alertdialog"], [aria-modal="true"]';
+const MODAL = '[aria-modal="true"]';
+const DIALOG = `dialog, [role="dialog"], [role="alertdialog"], ${MODAL}`;
 /** The conversation that is still seen there is being left. */
 const LEAVING = '.reading-pane[aria-busy="true"]';
 const OVER_THE_MAIL = `${DIALOG}, [role="menu"], [data-over-mail], ${LEAVING}`;
 
 /** Neither a place where someone types, nor one that lies open over the mail. */
-export const isWithinMail = (target: EventTarget | null): boolean =>
-  !(target instanceof Element && target.closest(`${TYPING}, ${OVER_THE_MAIL}`));
+export function isWithinMail(target: EventTarget | null): boolean {
+  // A click on what can't have the focus takes it out of a dialog that is still open.
+  if (target === document.body && document.querySelector(MODAL)) return false;
+  return !(target instanceof Element && target.closest(`${TYPING}, ${OVER_THE_MAIL}`));
+}
 
 const COVERED_MAIL = '.tavren-under-peek[inert]';
 const OPEN_LETTER = '.letter-sheet:not([hidden])';
@@ -225,7 +229,7 @@ const OPEN_LETTER = '.letter-sheet:not([hidden])';
  */
 export function isMeantForMail(part: Element | null): boolean {
   const { activeElement } = document;
-  if (document.querySelector('[aria-modal="true"]') || part?.closest(`[inert], ${LEAVING}`)) return false;
+  if (document.querySelector(MODAL) || part?.closest(`[inert], ${LEAVING}`)) return false;
   if (activeElement === document.body && document.querySelector(OPEN_LETTER)) return false;
   return !activeElement?.closest(OVER_THE_MAIL);
 }

@@ -34,8 +34,8 @@ export function ProviderCapabilityRows({ capability, statuses, onConnect }: Prov
   const [busyId, setBusyId] = useState<AccountId | null>(null);
   const [failures, setFailures] = useState<Record<AccountId, string>>({});
   const rowsRef = useRef<HTMLDivElement>(null);
-  // What is connected needs no button any more.
-  useKeptFocus(rowsRef, statuses);
+  // What is connected needs no button any more, and the next one is for another mailbox.
+  useKeptFocus(rowsRef, statuses, '');
   const rows = Object.keys(statuses)
     .sort()
     .flatMap((accountId) => {

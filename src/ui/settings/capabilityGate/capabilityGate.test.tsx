@@ -208,7 +208,10 @@ test('each mailbox that was reported has a row, which says what came of its butt
     'acc:kim@x.example': { calendar: status('ok').contacts },
   };
   const round = Promise.withResolvers<CapabilityGrantResult>();
-  render(<ProviderCapabilityRows capability="contacts" statuses={statuses} onConnect={() => round.promise} />);
+  const rowsOf = (shown: typeof statuses) => (
+    <ProviderCapabilityRows capability="contacts" statuses={shown} onConnect={() => round.promise} />
+  );
+  const { rerender } = render(rowsOf(statuses));
   const buttons = () => screen.getAllByRole('button');
   assert.deepEqual(
     buttons().map(({ ariaLabel }) => ariaLabel),
@@ -223,4 +226,8 @@ test('each mailbox that was reported has a row, which says what came of its butt
     screen.getByRole('alert').textContent,
     'Your provider didn’t grant permission to read your contacts, so nothing changed.',
   );
+  // Once it is connected, the next key presses no button of another mailbox.
+  rerender(rowsOf({ ...statuses, 'acc:ada@x.example': status('ok') }));
+  assert.ok(document.activeElement!.contains(buttons()[0]!) && document.activeElement !== buttons()[0]);
+  assert.notEqual(document.activeElement, document.body);
 });

@@ -1,0 +1,47 @@
+/** Files and folders of which only the next start can tell the user: while the program ends, nobody hears it any more. */
+import type { Dialogs } from '../../runtime/desktop.ts';
+import type { PersistentStore } from '../settings/persistentStore.ts';
+
+export interface PathNoticePorts {
+  dialogs: Pick<Dialogs, 'showMessageBox'>;
+  settings: PersistentStore;
+}
+
+export interface PathNoticeText {
+  /** Where the settings keep them. */
+  setting: string;
+  title: string;
+  message: string;
+}
+
+export type PathNotice = ReturnType<typeof createPathNotice>;
+
+export function createPathNotice({ dialogs, settings }: PathNoticePorts, { setting, title, message }: PathNoticeText) {
+  const untold = () => {
+    const paths = settings.get(setting, []);
+    return Array.isArray(paths) ? paths.filter((path) => typeof path === 'string') : [];
+  };
+  const without = (gone: readonly string[]) => untold().filter((path) => !gone.includes(path));
+
+  return {
+    add: (path: string): void => settings.set(setting, [...without([path]), path]),
+    remove: (path: string): void => settings.set(setting, without([path])),
+
+    async tell(): Promise<void> {
+      const paths = untold();
+      if (paths.length === 0) return;
+      const detail = paths.join('\n');
+      await dialogs.showMessageBox({
+        type: 'info',
+        title,
+        message,
+        detail,
+        buttons: ['OK'],
+        defaultId: 0,
+        cancelId: 0,
+      });
+      // Others may have come while the box was open.
+      settings.set(setting, without(paths));
+    },
+  };
+}
