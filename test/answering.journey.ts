@@ -240,57 +240,56 @@ test('whoever looks up a mail in the middle of a letter goes on where they were,
   await application.press('Enter');
   await application.until(`document.querySelector('article')?.ariaLabel === 'Conversation: ${subjectFrom('nele')}'`);
 
-  // The first letter is unfinished, so this one has to wait.
-  await typeKeys('rplease use # and e or s and l');
-  await application.untilShown('A draft is still open.');
-  // Only after a pause the keys are for the mail again.
-  await sleep(2000);
-  await application.press('w', 'Enter');
+  // The first letter is unfinished, and stays in its bar.
+  await typeKeys('rplease use e or s and l');
+  await application.untilFocusOn('Message body');
+  await foldLetter();
+  await toBarOf('milo');
+  await application.press('Enter');
   await application.untilFocusOn('Message body');
   await typeKeys('take a boat');
   assert.equal(await written(), wordsFor('milo'));
-  assert.deepEqual(await rows(), before);
-
-  // The one that had to wait comes in a bar, with the words that were typed for it.
   await application.press('Escape');
   await untilInList();
-  await application.until(`document.querySelector('.folded-letters')?.innerText.includes('${subjectFrom('nele')}')`);
   await toBarOf('nele');
   await application.press('Enter');
   await application.untilFocusOn('Message body');
   await typeKeys(' too');
-  assert.equal(await written(), 'please use # and e or s and l too');
+  assert.equal(await written(), 'please use e or s and l too');
+
+  // Whoever asks for the next letter has it, also if they look up the address first.
+  await application.act({ do: 'click', selector: '.compose-button' });
+  await sleep(2000);
+  await typeKeys('ease');
+  assert.deepEqual(await application.evaluate(`[document.activeElement.ariaLabel, document.activeElement.value]`), [
+    'To',
+    'ease',
+  ]);
+  // Saved answers count in their conversations, and those that have left take them to the top.
+  const asMarked = (all: string[]) => all.map((row) => row.replace(/, \d+ messages/, '')).toSorted();
+  assert.deepEqual(asMarked(await rows()), asMarked(before));
   await application.press('Escape');
   await untilInList();
-
-  // Whoever chooses it at once goes on where they were.
-  await toMailFrom('milo');
-  await typeKeys('rfirst');
-  await foldLetter();
-  await toMailFrom('otto');
-  await typeKeys('rsee elm');
-  await application.untilShown('A draft is still open.');
-  await application.act({ do: 'click', selector: '.tavren-toast .tavren-button:not(.tavren-button--icon)' });
-  await typeKeys(' wood');
+  await toBarOf('nele');
+  await application.press('Enter');
   await application.untilFocusOn('Message body');
-  assert.equal(await written(), 'see elm wood');
   await application.press('Escape');
   await untilInList();
 });
 
-test('a letter that had to wait comes into no search, whatever is typed as the one before it is closed', async () => {
+test('what is typed into a search as a letter is closed comes into no other letter', async () => {
   await toMailFrom('milo');
   await typeKeys('rfirst');
   await application.until(
     `document.querySelector('.letter-sheet [aria-label="Message body"]')?.innerText.startsWith('first')`,
   );
   await application.press('Ctrl+2', 'c');
-  await application.untilShown('A draft is still open.');
+  await application.untilFocusOn('To');
   const words = 'elm archive';
   await application.act({ do: 'click', selector: '.letter-sheet:not([hidden]) [aria-label="Close composer"]' });
   await application.act({ do: 'click', selector: '[aria-label="Message list"] .pane-bar input' });
   await typeKeys(words);
-  await application.until(`document.querySelector('.folded-letters li')?.innerText.includes('New message')`);
+  await application.until(`document.querySelector('.folded-letters li')?.innerText.includes('${subjectFrom('milo')}')`);
   await typeKeys(words);
   assert.equal(await application.evaluate(`document.activeElement.value`), words + words);
   await application.press('Escape');

@@ -4,6 +4,7 @@ import { createHash, randomBytes } from 'node:crypto';
 import { mkdtempSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { createTransport } from 'nodemailer';
 import PostalMime, { type Email } from 'postal-mime';
 import { afterAll, beforeAll, beforeEach, test } from 'vitest';
@@ -298,13 +299,19 @@ async function popOut(): Promise<void> {
 
 test('a letter in two windows is one letter, and has ended in both once it was sent', async () => {
   await write({ subject: 'Zwei Fenster', text: 'Hier' });
-  await popOut();
-  await untilWritten('Hier');
-  await application.goTo('Message body');
-  await application.press('Ctrl+End');
-  await application.act({ do: 'type', text: ' und dort' });
-  await turnTo(0);
+  await application.goTo('Pop out', 'Shift+Tab');
+  // Nobody waits for the other window before they write on.
+  await application.press('Enter', 'Space', 'u', 'n', 'd');
+  await application.evaluate(`window.dispatchEvent(new Event('blur'))`);
+  await turnTo(1);
+  await application.until(`!!document.querySelector('.composer-window')`);
+  await application.press('Space', 'd', 'o', 'r', 't');
   await untilWritten('Hier und dort');
+  await turnTo(0);
+  await application.untilShown('Opened in a new window');
+  await untilWritten('Hier und dort');
+  // Whoever still types here has not meant the mail: only after a pause the keys are for it.
+  await sleep(2000);
   await application.press('w', 'Enter');
   await application.untilFocusOn('Message body');
   await application.goTo('Subject', 'Shift+Tab');

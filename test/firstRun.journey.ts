@@ -8,6 +8,7 @@ import { Application } from '../tools/application.ts';
 import { buildApplication } from '../tools/build.ts';
 import { fillInSetup } from '../tools/mailboxForm.ts';
 import { type MailServer, startMailServer } from '../tools/mailServer.ts';
+import { until } from '../tools/until.ts';
 
 const ADDRESS = 'ada@harbour.example';
 const PASSWORD = 'lantern-4471-quay';
@@ -42,6 +43,11 @@ test('the keyboard alone leads a new user through the first steps to the inbox, 
     await application.until(`document.querySelector('[role=dialog] h1')?.innerText === ${JSON.stringify(title)}`);
     await application.untilFocusOn(button);
   };
+  await begin('Welcome to Tavren Mail', 'Get started');
+  // The program may be gone before it can say that its key was pressed.
+  await application.press('Ctrl+Q').catch(() => {});
+  await until('the program has ended', () => application.process.exitCode !== null);
+  await open();
   await begin('Welcome to Tavren Mail', 'Get started');
   // Neither leads out of it, nor to what it covers.
   await application.press('Escape', 'Ctrl+2', 'Enter');

@@ -236,6 +236,35 @@ test('a conversation is dragged onto a folder of its mailbox, and onto no other'
   await untilOnServer({ Mooring: 'Projects', Buoy: 'INBOX' });
 });
 
+test('new mail moves nothing under the pointer, and a click in the list means what was pointed at', async () => {
+  await put({ subject: 'Anchor' }, { subject: 'Buoy' }, { subject: 'Chart' }, { subject: 'Dinghy' });
+  await untilListed('Anchor', 'Buoy', 'Chart', 'Dinghy');
+  const archiveSecond = '[role=option][aria-posinset="2"] [aria-label^="Archive"]';
+  await application.act({ do: 'click', selector: archiveSecond });
+  await untilListed('Anchor', 'Chart', 'Dinghy');
+  await put({ subject: 'Ebb' });
+  await application.until(`document.querySelector('.list-news')?.innerText === '1 new'`, { withinMs: 4000 });
+  await application.act({ do: 'click', selector: archiveSecond });
+  await untilListed('Anchor', 'Dinghy');
+  await application.act({ do: 'click', selector: '.list-head' });
+  await untilListed('Ebb', 'Anchor', 'Dinghy');
+  await untilOnServer({ Anchor: 'INBOX', Buoy: 'Archive', Chart: 'Archive', Dinghy: 'INBOX', Ebb: 'INBOX' });
+});
+
+test('the name of a label that a mailbox cannot have is not taken for keys of the open conversation', async () => {
+  await put({ subject: 'Keel' });
+  await untilListed('Keel');
+  await toInbox();
+  await application.press('Enter');
+  await application.until(`!!document.querySelector('article')`);
+  await application.evaluate(`document.querySelector('article').focus()`);
+  await untilOnServer({ Keel: 'INBOX \\Seen' });
+  await application.press('l', 's', 'h', 'e', '#', 'e');
+  await application.untilShown('This mailbox has folders, not labels — use Move.');
+  await application.press('Escape', 'Shift+U');
+  await untilOnServer({ Keel: 'INBOX' });
+});
+
 /** The first one in the Inbox. */
 async function snooze(until: string): Promise<void> {
   await toInbox();

@@ -28,9 +28,11 @@ import { StrictMode } from 'react';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { readAccountsAhead } from './accountsHub/accountsHub.ts';
+import { draftIdFromPopoutUrl } from '../shared/compose/popout.ts';
 import { App } from './App.tsx';
 import { applyAppearance } from './appearance.ts';
 import { getBridge } from './bridge/bridge.ts';
+import { typedAhead } from './composer/typedAhead.ts';
 import { installDropNavigationGuard } from './dropGuard.ts';
 import { ErrorBoundary } from './design/ErrorBoundary.tsx';
 import { followSteps } from './focus.ts';
@@ -46,8 +48,10 @@ try {
 
 installDropNavigationGuard(window);
 followSteps(document);
-askBeforeLeaving(window);
 holdPresses(document);
+askBeforeLeaving(window);
+// Whoever was writing in the letter types on while its own window opens.
+if (draftIdFromPopoutUrl(location.href)) typedAhead.await();
 
 const root = document.getElementById('root');
 if (!root) throw new Error('#root not found');

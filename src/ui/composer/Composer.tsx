@@ -194,9 +194,18 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
     sending.closeReview();
     setTimeout(() => document.activeElement === document.body && goToText());
   };
+  const [isMoving, setMoving] = useState(false);
   const popOut = async () => {
+    setMoving(true);
+    // Whoever types on writes here until the other window has the keyboard, which then shows all of it.
+    goToText();
+    const leaving = new AbortController();
+    window.addEventListener('blur', () => void session.keep(), { signal: leaving.signal });
     await session.keep();
     const answer = await openPopout!(draft.draftId);
+    leaving.abort();
+    setMoving(false);
+    if (answer.ok) await session.keep();
     if (answer.ok) desk.moveOut(letter);
     else session.say(answer.reason || POPOUT_OPEN_FAILED);
   };
@@ -267,7 +276,7 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
           <IconButton
             icon="popout"
             label="Pop out"
-            disabled={state.coming > 0 || isOnItsWay}
+            disabled={state.coming > 0 || isOnItsWay || isMoving}
             onClick={() => void popOut()}
           />
         )}

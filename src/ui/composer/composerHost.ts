@@ -98,6 +98,9 @@ export function createComposerHost(request: typeof requestCompose = requestCompo
       else if (draftId !== undefined) session = { draftId, dirty: true };
     },
 
+    /** Whether the open letter would keep the next one waiting. */
+    isWritten: (): boolean => session?.dirty === true,
+
     /** What Ctrl+Enter does, and whether it may. */
     setReviewHandler(handler: (() => void) | null, isReady: (() => boolean) | null = null): void {
       reviewHandler = handler;

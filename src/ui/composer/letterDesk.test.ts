@@ -67,13 +67,38 @@ const phase = () => open().sending.snapshot().phase;
 const takeUpNext = () => toasts.act(toasts.snapshot()[0]!.id);
 const HELD = 'A draft is still open.';
 
-test('the next letter takes the place of an untouched one, and waits for one with words in it', async () => {
+/** The open letter is about to leave, which keeps others waiting, until its user thinks better of it and writes on. */
+async function hesitate(meanwhile: () => void): Promise<void> {
+  const { consent } = post;
+  const { sending, session } = open();
+  post.consent = { ok: false, reason: 'user_cancelled' };
+  void sending.review();
+  void sending.confirm();
+  meanwhile();
+  await pass(1100);
+  sending.closeReview();
+  session.writeRecipients('cc', [chipOf('di@x.example', 'di@x.example')]);
+  post.consent = consent;
+}
+
+test('the next letter takes the place of an untouched one, and leaves one with words in its bar', () => {
   desk.open(mailto('First'));
   desk.open(mailto('Second'));
-  assert.deepEqual([subject(), told()], ['Second', []]);
+  assert.deepEqual(stack(), ['[Second written]']);
   open().session.writeSubject('Second, written');
   desk.open(mailto('Third'));
-  desk.open(mailto('Fourth'));
+  desk.fold();
+  desk.open(NEW);
+  assert.deepEqual([stack(), told()], [['[ written]', 'Second, written written'], []]);
+});
+
+test('the next letter waits for one that is being sent', async () => {
+  desk.open(mailto('Second'));
+  open().session.writeSubject('Second, written');
+  await hesitate(() => {
+    desk.open(mailto('Third'));
+    desk.open(mailto('Fourth'));
+  });
   assert.deepEqual([subject(), told()], ['Second, written', [HELD]]);
 
   post.refusals = { save: 'Full' };
@@ -86,7 +111,7 @@ test('the next letter takes the place of an untouched one, and waits for one wit
   assert.deepEqual([subject(), told(), post.draftsIn('ann')], ['Fourth', [], ['Second, written']]);
 
   open().session.writeSubject('Fourth, written');
-  desk.open(mailto('Fifth'));
+  await hesitate(() => desk.open(mailto('Fifth')));
   void open().session.close();
   await pass(200);
   assert.deepEqual([subject(), told()], ['Fifth', []]);
@@ -119,9 +144,10 @@ test('what was typed for letters that had to wait stands in them, whatever becom
   };
   begin(mailto('First'), '');
   press(() => open().session.writeSubject('First, written'));
-  begin(NEW, 'cy@x.example\tBoats\tTake one');
-  begin(reply, 'see elm');
-  await pass(10);
+  await hesitate(() => {
+    begin(NEW, 'cy@x.example\tBoats\tTake one');
+    begin(reply, 'see elm');
+  });
   post.refusals = { save: 'Full' };
   press(takeUpNext);
   typed = { words: ' wood' };
@@ -135,8 +161,7 @@ test('what was typed for letters that had to wait stands in them, whatever becom
   ]);
   assert.equal(subject(), 'Re: Oars');
 
-  begin(NEW, 'di@x.example');
-  await pass(10);
+  await hesitate(() => begin(NEW, 'di@x.example'));
   void desk.saveRest();
   await pass(200);
   assert.deepEqual(
@@ -147,28 +172,26 @@ test('what was typed for letters that had to wait stands in them, whatever becom
 
 test('a letter that waited opens for whoever chose it, and comes in a bar when they only closed the one before', async () => {
   const press = watchKeys();
-  const writeTwo = (first: string, next: string) =>
+  const writeTwo = async (first: string, next: string) => {
     press(() => {
       desk.open(mailto(first));
       open().session.writeSubject(`${first}, written`);
-      desk.open(mailto(next));
     });
+    await hesitate(() => press(() => desk.open(mailto(next))));
+  };
   const bars = () => desk.snapshot().letters.map(({ session }) => session.letter().subject);
 
-  writeTwo('First', 'Second');
-  await pass(10);
+  await writeTwo('First', 'Second');
   press(takeUpNext);
   await pass(200);
   assert.equal(subject(), 'Second');
 
-  writeTwo('Third', 'Fourth');
-  await pass(10);
+  await writeTwo('Third', 'Fourth');
   press(() => void open().session.close());
   await pass(200);
   assert.deepEqual([subject(), bars(), told()], [undefined, ['Fourth'], []]);
 
-  writeTwo('Fifth', 'Sixth');
-  await pass(10);
+  await writeTwo('Fifth', 'Sixth');
   press(takeUpNext);
   await pass(10);
   press(() => {});
@@ -260,8 +283,6 @@ test('a letter of which nobody knows whether it arrived goes on as another one',
   sending.sendAsNew();
   assert.deepEqual([phase(), subject(), post.questions.length], ['composing', 'Boats', 1]);
   assert.notEqual(session.letter().draftId, draftId);
-  desk.open(NEW);
-  assert.deepEqual(told(), [HELD]);
 });
 
 test('the review says what will leave, also when another window has written on', async () => {
@@ -347,8 +368,6 @@ test('confirmed letters fold and keep no other waiting; each can be taken back, 
   open().session.writeSubject('Third');
   desk.takeBack(letter('First'));
   assert.deepEqual([stack(), told()], [['[Third written]', 'First written', 'Second held'], []]);
-  desk.open(NEW);
-  assert.deepEqual(told(), [HELD], 'only the one that is written keeps the next waiting');
 
   await pass(11_000);
   assert.deepEqual(stack(), ['[Third written]', 'First written', 'Second left']);
@@ -373,10 +392,6 @@ test('a letter that could not leave unfolds by itself, but never over another on
   await send('First');
   await pass(6500);
   assert.deepEqual([stack(), desk.snapshot().isAskedFor], [['[First failed]'], false]);
-  desk.open(NEW);
-  assert.deepEqual(told(), [HELD]);
-  toasts.clear();
-  host.takeQueued();
   void open().sending.review();
   void open().sending.confirm();
   await pass(1010);

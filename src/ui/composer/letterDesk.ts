@@ -1,6 +1,6 @@
 /**
  * The letters of this window. One of them can lie unfolded over the mail; the others stand folded below it, to be written on,
- * or on their way. An unfinished one keeps the next one waiting, a confirmed one does not.
+ * or on their way. Only one that is being sent keeps the next one waiting, until its outcome is known.
  */
 import type { DraftNews } from '../../../bridge/compose.ts';
 import type { ComposerDraftSnapshot } from '../../shared/compose/draftSnapshot.ts';
@@ -359,6 +359,8 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
       if (!isAwaited) return lay(letter);
       // Its outcome has to be seen, whether or not a word was written.
       if (current && isSendUnderWay(current.sending.snapshot())) host.markDirty();
+      // Whoever asks for a letter has it under their hands. What they have written until now stays in its bar.
+      else if (current && canFold && host.isWritten()) release(current);
       if (host.considerIncoming(draftId, mode, coming, ports.typedAhead?.typed()) === 'adopt') show(letter);
       else ports.typedAhead?.refuse();
     },
@@ -368,7 +370,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
 
     /** It has a window of its own now. Here it stays current, and keeps none waiting. */
     moveOut(letter: OpenLetter): void {
-      if (unfoldedLetter() === letter) fold({ isByItself: false });
+      if (unfoldedLetter() === letter) fold({ isByItself: true });
       release(letter);
       change({ elsewhere: new Set([...snapshot().elsewhere, letter]) });
     },

@@ -170,7 +170,8 @@ function OpenConversation(props: OpenConversationProps) {
           actions={{
             ...handlersOf(act),
             pin: () => props.onTogglePin(row),
-            label: labels ? () => ask('label') : undefined,
+            // Also where there are none: whoever types a name then must not mean the mail by it.
+            label: () => ask('label'),
           }}
           onSnooze={(wakeAt) => act('snooze', { wakeAt })}
           onMove={(to, toName) => act('move', { to, toName })}
@@ -188,8 +189,14 @@ function OpenConversation(props: OpenConversationProps) {
                 onClose={closePicker}
               />
             ) : (
-              picker === 'label' &&
-              labels && <LabelPicker {...labels} onPick={(label) => act('label', { label })} onClose={closePicker} />
+              picker === 'label' && (
+                <LabelPicker
+                  {...(labels ?? { title: 'Apply label', choices: [] })}
+                  noChoices={unavailableReason}
+                  onPick={(label) => act('label', { label })}
+                  onClose={closePicker}
+                />
+              )
             )
           }
           onEditDraft={offersDraft && answers.onEditDraft ? editDraft : undefined}

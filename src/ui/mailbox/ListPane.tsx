@@ -33,6 +33,7 @@ import { createDraftOpener } from './openDraft.ts';
 import { SelectionBar } from './SelectionBar.tsx';
 import { BriefLane } from './threadList/BriefLane.tsx';
 import { FirstSync } from './threadList/FirstSync.tsx';
+import { useHeldOrder } from './threadList/heldOrder.ts';
 import { fetchedMailboxes, unsyncedMailboxes } from './threadList/listCondition.ts';
 import type { ListPrefs } from './threadList/listPrefs.ts';
 import { ListSearchBox, SearchScopeLine } from './threadList/ListSearchBox.tsx';
@@ -97,9 +98,13 @@ export function ListPane(props: ListPaneProps) {
   });
   useEffect(() => onHeaders?.(mail.headers), [onHeaders, mail.headers]);
 
-  const stored = search.rows ?? mail.rows;
   const listKey = listKeyOf(open);
+  const isFromEnd = mail.ends?.isFromEnd === true;
   const changes = useSyncExternalStore(triage.subscribe, triage.snapshot);
+  const wantedId = useSyncExternalStore(list.subscribe, () => list.snapshot().returningId);
+  const heldKey = [listKey, prefs.sort, prefs.filter, isFromEnd].join();
+  const wishes = { wantedId, hidden: changes.hidden };
+  const { order, rows: stored, newCount } = useHeldOrder(search.rows ?? mail.rows, heldKey, wishes);
   const rows = useMemo(
     () => prefs.pinnedFirst(applyPendingChanges(stored, changes, listKey)),
     [prefs, stored, changes, listKey],
@@ -112,7 +117,7 @@ export function ListPane(props: ListPaneProps) {
     const isSame = (Object.keys(next) as (keyof typeof next)[]).every((part) => next[part] === before[part]);
     if (!isSame) listed.set(next);
   }, [listed, stored, rows, statusByAccount]);
-  const isPart = mail.ends?.isFromEnd === true && mail.hasMore;
+  const isPart = isFromEnd && mail.hasMore;
   const isRead = mail.status === 'loaded' || mail.status === 'empty';
   // oxlint-disable-next-line react/exhaustive-effect-dependencies -- another list may have read the same rows
   useEffect(() => (isRead ? triage.retire(stored, isPart) : undefined), [triage, stored, isRead, isPart, listKey]);
@@ -174,6 +179,8 @@ export function ListPane(props: ListPaneProps) {
         <VirtualThreadList
           list={list}
           rows={rows}
+          order={order}
+          newCount={search.rows ? 0 : newCount}
           // What a filter takes out of view must not stay selected.
           listKey={`${listKey}${prefs.filter}`}
           activeId={open.open?.threadId ?? null}

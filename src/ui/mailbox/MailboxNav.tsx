@@ -75,7 +75,10 @@ export function MailboxNav(props: MailboxNavProps) {
             })
           }
           onDropThread={(threadIds, target) => triage.dropThreads(threadIds.split('\n'), target)}
-          runTask={tasks.run}
+          runTask={(accountId, task) => {
+            if (task.op === 'rename_folder') state.noteRename({ accountId, key: task.key, name: task.new_name });
+            return tasks.run(accountId, task);
+          }}
           {...(onOpenAttachments && { onOpenAttachments })}
         />
         {/* Of several, each has its own in the list above. */}

@@ -28,7 +28,7 @@ export interface InvitationAnswer {
 
 const IN_DOUBT =
   'Nobody knows yet whether your earlier reply arrived. Look at the Outbox first. Nothing more was sent.';
-const IN_OUTBOX = 'The reply waits in the Outbox and leaves when the connection returns.';
+const IN_OUTBOX = 'The reply could not leave at once. It went to the Outbox, which sends it by itself.';
 
 export async function answerInvitation(
   { account, message, conversation, response, reply }: InvitationAnswer,

@@ -5,7 +5,8 @@ import type { AccountId } from '../../engine/accounts.ts';
 import { roleOfFolderKey, type FolderRole } from '../../engine/mail.ts';
 import type { AccountLoadStatuses } from './accountLoad.ts';
 import { isMergedRoleItem, type AccountFolderSource, type UnifiedFolderItem } from './folders/folderModel.ts';
-import { unifyFolderTrees } from './folders/unifiedFolders.ts';
+import { findFolder } from './folders/sidebarModel.ts';
+import { accountScopedKey, unifyFolderTrees } from './folders/unifiedFolders.ts';
 
 export interface ViewScope {
   /** "view::" and the view. */
@@ -93,6 +94,30 @@ export function reconcileListScope(
   const source = sources.find(({ accountId }) => accountId === selection.accountId);
   if (!source || source.failed || (status !== 'loaded' && status !== 'empty')) return selection;
   return holds(source.items, selection.item.sourceKey) ? selection : null;
+}
+
+export interface FolderRename {
+  accountId: AccountId;
+  /** Its key until then. */
+  key: string;
+  name: string;
+}
+
+/** The same folder under its new name, once its mailbox has it. */
+export function renamedListScope(
+  { item, accountId }: ListScopeSelection,
+  rename: FolderRename | undefined,
+  sources: readonly AccountFolderSource[],
+): ListScopeSelection | null {
+  const { sourceKey, label } = item;
+  if (accountId === null || rename?.accountId !== accountId || rename.key !== sourceKey) return null;
+  if (!sourceKey.endsWith(label)) return null;
+  const key = accountScopedKey(accountId, sourceKey.slice(0, sourceKey.length - label.length) + rename.name);
+  const renamed = findFolder(
+    unifyFolderTrees(sources).sections.flatMap(({ items }) => items),
+    key,
+  );
+  return renamed ? { item: renamed, accountId } : null;
 }
 
 /** The folder that mail leaves when it leaves the list. Null in a view, where it may lie anywhere. */

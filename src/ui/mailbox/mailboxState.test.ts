@@ -41,3 +41,20 @@ test('turning to one mailbox never leaves the folder of another open', () => {
     ['a Clients', null, null, 'b Sent', 'null '],
   );
 });
+
+test('a folder that was renamed stays open under its new name, and one that has gone leads to the Inbox', () => {
+  const before = source('a', ['INBOX', 'Clients']);
+  const other = source('b', ['INBOX']);
+  const clients = unifyFolderTrees([before, other]).sections[0]!.items[0]!;
+  const state = createMailboxState();
+  state.select({ item: clients, accountId: 'a' });
+  const read = (keys: string[]) => {
+    state.reconcile([source('a', keys), other], { a: 'loaded', b: 'loaded' });
+    const { accountFilter, selection } = state.snapshot();
+    return [accountFilter, selection?.item.sourceKey];
+  };
+  state.noteRename({ accountId: 'a', key: 'Clients', name: 'Customers' });
+  assert.deepEqual(read(['INBOX', 'Clients']), [null, 'Clients']);
+  assert.deepEqual(read(['INBOX', 'Customers']), [null, 'Customers']);
+  assert.deepEqual(read(['INBOX']), ['a', undefined]);
+});

@@ -6,8 +6,10 @@ import type { AccountFolderSource } from './folders/folderModel.ts';
 import {
   narrowListScope,
   reconcileListScope,
+  renamedListScope,
   viewListScope,
   widenListScope,
+  type FolderRename,
   type ListScopeSelection,
   type ViewScope,
 } from './listScope.ts';
@@ -44,9 +46,12 @@ export function createMailboxState() {
     const isNew = Object.entries(part).some(([name, value]) => before[name as keyof MailboxState] !== value);
     if (isNew) set({ ...before, ...part });
   };
+  let lastRename: FolderRename | undefined;
   return {
     snapshot,
     subscribe,
+    /** Called before the server is asked: the folders may be read anew before it has answered. */
+    noteRename: (rename: FolderRename) => void (lastRename = rename),
     open: (open: OpenThread) => change({ open }),
     close: () => change({ open: null }),
     search: (term: string) => change({ term }),
@@ -71,6 +76,8 @@ export function createMailboxState() {
       const { selection, accountFilter } = snapshot();
       const next = reconcileListScope(selection, sources, statuses);
       if (next === selection) return;
+      const renamed = renamedListScope(selection!, lastRename, sources);
+      if (renamed) return change({ selection: renamed });
       // List, heading and sidebar fall back together, to the Inbox of the mailbox whose folder has gone.
       change({ selection: null, accountFilter: sources.length > 1 ? selection!.accountId : accountFilter });
     },

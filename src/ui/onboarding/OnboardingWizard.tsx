@@ -36,6 +36,10 @@ const nextStepIn = (card: HTMLElement | null): HTMLElement | null =>
   card?.querySelector<HTMLElement>('.tavren-wizard-actions > button:last-child') ??
   null;
 
+/** Whoever wants to quit, to close the window or to open a menu can do so at any time. */
+const isForMenuBar = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
+  altKey || /^F\d+$/.test(key) || ((ctrlKey || metaKey) && /^[mqw]$/i.test(key));
+
 export function OnboardingWizard(props: OnboardingWizardProps) {
   const { accountCount, activeAccountId, onRefreshAccounts, onAccountAdded, onComplete } = props;
   const [stepId, setStepId] = useState<OnboardingStep['id']>('welcome');
@@ -101,7 +105,7 @@ export function OnboardingWizard(props: OnboardingWizardProps) {
 
   const handleKey = (event: KeyboardEvent<HTMLElement>) => {
     // The keys of the window below lead to places that the wizard covers.
-    event.stopPropagation();
+    if (!isForMenuBar(event)) event.stopPropagation();
     const isOnNothing = event.target === event.currentTarget;
     if (event.key === 'Enter' && isOnNothing && !event.repeat) start.current?.click();
   };

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
-import { afterEach, test } from 'vitest';
+import { afterEach, test, vi } from 'vitest';
 import type { ListUnfiledSendsResult, UnfiledSendRow } from '../../data/sendJournal.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import { SendWarningsBanner } from './SendWarningsBanner.tsx';
@@ -88,4 +88,17 @@ test('what the journal knows is told by what it is, once it is settled and until
   const { reads } = world;
   await tell({ event: 'task_result', request_id: 1, ok: true, error: null });
   assert.equal(world.reads, reads, 'there is nothing to look for');
+});
+
+test('a journal that can be read again is no longer called unreadable', async () => {
+  vi.useFakeTimers();
+  try {
+    const world = await open({ ok: false, reason: 'read_failed', error: 'The local copy can’t be read.' });
+    assert.match(world.text(), /could not be read/);
+    world.journal = journalOf();
+    await act(() => vi.advanceTimersByTimeAsync(20_000));
+    assert.equal(world.text(), '');
+  } finally {
+    vi.useRealTimers();
+  }
 });

@@ -61,18 +61,22 @@ export function createSendWarningsStore({ onEngineEvent, listUnfiledSends }: Sen
     const journal = await listUnfiledSends().catch(
       (error: unknown) => ({ ok: false, reason: 'read_failed', error: String(error) }) as const,
     );
-    if (read !== lastRead) return;
+    if (read !== lastRead || isDisposed) return;
+    clearTimeout(timer);
     if (journal.ok) {
       isSomethingOpen = journal.rows.length > 0;
       const persisted = journal.rows.filter(
         (row) => !row.inFlight && !dismissed.has(row.draftId) && !isBeingFiled(row),
       );
-      clearTimeout(timer);
       if (isSomethingOpen) timer = setTimeout(() => void refresh(), READ_AGAIN_MS);
       publish({ persisted, persistedStatus: 'ready', persistedError: null });
     } else if (journal.reason === 'no_local_store') {
       publish({ persisted: [], persistedStatus: 'inert', persistedError: null });
-    } else publish({ persistedStatus: 'unavailable', persistedError: journal.error });
+    } else {
+      // An erase, or an engine that has started again, may have put it right, and nothing else tells of that.
+      timer = setTimeout(() => void refresh(), READ_AGAIN_MS);
+      publish({ persistedStatus: 'unavailable', persistedError: journal.error });
+    }
   }
 
   const leave = onEngineEvent((event) => {

@@ -8,6 +8,7 @@ import { createMailTasks } from '../mailTasks.ts';
 import { mountOneReplayer } from '../outbox/replayer.ts';
 import { Composer } from '../composer/Composer.tsx';
 import { useComposerHostHotkeys } from '../composer/composerHost.ts';
+import { typedAhead } from '../composer/typedAhead.ts';
 import { useLetterDesk } from '../composer/useLetterDesk.ts';
 
 export interface ComposerWindowRootProps {
@@ -41,7 +42,8 @@ export function ComposerWindowRoot({ draftId }: ComposerWindowRootProps) {
   }, [desk, draftId]);
 
   return (
-    <main className="composer-window">
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- hears when the cursor stands in the letter
+    <main className="composer-window" onFocus={typedAhead.deliver}>
       {letter ? (
         <ErrorBoundary label="Composer" draftText={letter.session.text}>
           <Composer letter={letter} accounts={accounts} statuses={accountStatuses} desk={desk} />

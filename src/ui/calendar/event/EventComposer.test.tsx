@@ -147,3 +147,11 @@ test('Tab goes from "Save" to the first control', () => {
   const [first] = screen.getAllByRole('button', { name: 'Cancel' });
   assert.ok(document.activeElement === first);
 });
+
+test('nobody is shut in while a calendar server takes its time', () => {
+  let leaves = 0;
+  const { cancels } = open({ busy: true, onLeave: () => leaves++ });
+  fireEvent.keyDown(field('Event title'), { key: 'Escape' });
+  fireEvent.click(screen.getByRole('button', { name: 'Close, and go on saving' }));
+  assert.deepEqual([cancels(), leaves], [0, 1]);
+});

@@ -32,6 +32,8 @@ export interface EventComposerProps {
   fault?: string | null;
   onSave(accepted: SanitizeComposerResult): void;
   onCancel(): void;
+  /** While a write is running, which goes on. */
+  onLeave?(): void;
 }
 
 export const NO_CALENDAR: SanitizeComposerError = {
@@ -41,7 +43,7 @@ export const NO_CALENDAR: SanitizeComposerError = {
 };
 
 export function EventComposer(props: EventComposerProps) {
-  const { mode, initial, written, accounts, busy, fault, onSave, onCancel } = props;
+  const { mode, initial, written, accounts, busy, fault, onSave, onCancel, onLeave } = props;
   const [isSent, setSent] = useState(false);
   const fields = useComposerDraft(initial, busy && isSent, written);
   const { base, draft, disputed, set } = fields;
@@ -102,7 +104,11 @@ export function EventComposer(props: EventComposerProps) {
       >
         <header>
           <h2 id={`${id}-heading`}>{mode === 'edit' ? 'Edit event' : 'New event'}</h2>
-          <IconButton icon="close" label="Cancel" hasTooltip={false} onClick={cancel} />
+          {busy && onLeave ? (
+            <IconButton icon="close" label="Close, and go on saving" onClick={onLeave} />
+          ) : (
+            <IconButton icon="close" label="Cancel" hasTooltip={false} onClick={cancel} />
+          )}
         </header>
         <div className="event-title">
           <input

@@ -53,6 +53,7 @@ export function EventDialogs({ store, looks }: { store: CalendarStore; looks: Ca
           fault={fault?.place === 'composer' ? fault.text : isHomeless ? NO_CALENDAR.reason : null}
           onSave={(accepted) => void desk.save(accepted)}
           onCancel={desk.closeComposer}
+          onLeave={desk.setAside}
         />
       )}
       {deleting && (

@@ -3,6 +3,7 @@ import type { ThreadListSort } from '../../../data/threadLists.ts';
 import { Button } from '../../design/Button.tsx';
 import { Menu } from '../../design/Menu.tsx';
 import { DirectedIcon } from '../../graphics/direction.tsx';
+import { countText } from '../folders/sidebarViews.ts';
 import { FOLDER_LIST_FILTERS, LIST_FILTER_LABELS, type FolderListFilter } from './listFilters.ts';
 
 const SORTS: [sort: ThreadListSort, label: string][] = [
@@ -14,6 +15,8 @@ const SORTS: [sort: ThreadListSort, label: string][] = [
 
 export interface ListHeadProps {
   label: string;
+  /** New conversations that wait until nobody points at the rows: who turns to this line sees them. */
+  newCount?: number;
   sortKey?: ThreadListSort | undefined;
   /** How the order by date is called here. */
   dateSortLabel?: string | undefined;
@@ -24,6 +27,7 @@ export interface ListHeadProps {
 
 export function ListHead({
   label,
+  newCount = 0,
   sortKey = 'date',
   dateSortLabel,
   onSortChange,
@@ -47,6 +51,7 @@ export function ListHead({
     <>
       <div className="list-head">
         <h2 aria-hidden="true">{label}</h2>
+        {newCount > 0 && <span className="list-news">{`${countText(newCount)} new`}</span>}
         <Menu trigger={trigger} entries={entries} align="end" />
       </div>
       <div className="list-filters" role="group" aria-label="Filter">

@@ -19,6 +19,7 @@ import { MAIL_ACTIONS, takesAway, type MailActionId, type ResponseId } from '../
 import { THREAD_DRAG_MIME } from '../triage/threadDrop.ts';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
 import { listFilterEmptyMessage } from './listFilters.ts';
+import type { HeldOrder } from './heldOrder.ts';
 import { ListHead, type ListHeadProps } from './ListHead.tsx';
 import { followerOfMoved, idsToActOn, listKeyAction, placeOfGone, rowAfter } from './listKeys.ts';
 import type { RowMarks } from './listPrefs.ts';
@@ -34,6 +35,8 @@ export interface VirtualThreadListProps extends Omit<ListHeadProps, 'label'> {
   list: ThreadListStore;
   /** In the order in which they are shown. */
   rows: readonly ThreadRowVM[];
+  /** Learns when somebody works in the list. */
+  order?: Pick<HeldOrder, 'point' | 'press' | 'letGo'>;
   activeId: string | null;
   /** Tells one list from another: each begins at its top, with nothing selected. */
   listKey?: string;
@@ -74,7 +77,7 @@ const UNMARKED: RowMarks = { isPinned: () => false, isMuted: () => false, isVip:
 
 export function VirtualThreadList(props: VirtualThreadListProps) {
   const { list, rows, activeId, label = 'All mail', listKey = label, marks = UNMARKED, listFilter = 'all' } = props;
-  const { estimateRowHeight = 56, onShownUpTo, accountChipFor, isReadOnly, ends } = props;
+  const { estimateRowHeight = 56, onShownUpTo, accountChipFor, isReadOnly, ends, order } = props;
   const isFromEnd = ends?.isFromEnd === true;
   const cursorId = useSyncExternalStore(list.subscribe, () => list.snapshot().cursorId);
   const isSelecting = useSyncExternalStore(list.subscribe, () => list.snapshot().selected.size > 0);
@@ -178,6 +181,11 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     [list],
   );
 
+  function usePointer(): void {
+    list.usePointer();
+    order?.point();
+  }
+
   const rowIdAt = (target: EventTarget) => (target as Element).closest?.('[role="option"]')?.id.slice(idPrefix.length);
 
   function pressTwice({ target }: MouseEvent): void {
@@ -212,8 +220,11 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
         aria-activedescendant={cursorRow && isCursorShown ? rowId(cursorRow.threadId) : undefined}
         tabIndex={0}
         onKeyDown={handleKey}
-        onPointerDown={list.usePointer}
-        onMouseMove={list.usePointer}
+        onKeyDownCapture={order?.press}
+        onPointerDown={usePointer}
+        onMouseMove={usePointer}
+        onWheel={order?.point}
+        onMouseLeave={order?.letGo}
         onDragStart={drag}
         onDoubleClick={pressTwice}
       >

@@ -228,6 +228,6 @@ test('each mailbox that was reported has a row, which says what came of its butt
   );
   // Once it is connected, the next key presses no button of another mailbox.
   rerender(rowsOf({ ...statuses, 'acc:ada@x.example': status('ok') }));
-  assert.ok(document.activeElement.contains(buttons()[0]!) && document.activeElement !== buttons()[0]);
+  assert.ok(document.activeElement?.contains(buttons()[0]!) && document.activeElement !== buttons()[0]);
   assert.notEqual(document.activeElement, document.body);
 });

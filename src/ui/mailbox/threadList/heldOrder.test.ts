@@ -1,0 +1,51 @@
+import assert from 'node:assert/strict';
+import { beforeEach, afterEach, test, vi } from 'vitest';
+import type { ThreadRowVM } from '../../message/viewModels.ts';
+import { createHeldOrder, inPlacesOf } from './heldOrder.ts';
+
+const rowsOf = (ids: string) => Array.from(ids, (threadId) => ({ threadId }) as ThreadRowVM);
+const idsOf = (rows: readonly ThreadRowVM[]) => rows.map(({ threadId }) => threadId).join('');
+
+const cases: [what: string, before: string, now: string, shown: string, putAway?: string][] = [
+  ['new mail waits', 'abc', 'xabc', 'abc'],
+  ['what was answered stays where it was', 'abc', 'cab', 'abc'],
+  ['so does what has gone', 'abc', 'ac', 'abc'],
+  ['what the user has put away does not come back', 'abc', 'ac', 'ac', 'b'],
+  ['older mail follows as one scrolls', 'abc', 'xabcde', 'abcde'],
+  ['an emptied folder is empty', 'abc', '', ''],
+  ['of another list nothing is held', 'abc', 'xyz', 'xyz'],
+];
+for (const [what, before, now, shown, putAway = ''] of cases) {
+  test(`under the pointer, ${what}`, () => {
+    assert.equal(idsOf(inPlacesOf(rowsOf(before), rowsOf(now), new Set(putAway))), shown);
+  });
+}
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+test('the list takes its new order when it is left, or left alone, and at once for whoever chose another', () => {
+  const order = createHeldOrder();
+  const show = (ids: string, listKey = 'inbox', wantedId: string | null = null) =>
+    idsOf(order.take(rowsOf(ids), `${listKey} ${order.turns.snapshot()}`, { wantedId, hidden: new Set() }));
+  assert.equal(show('ab'), 'ab');
+  assert.equal(show('cab'), 'cab', 'nobody works in it');
+  order.point();
+  assert.equal(show('dcab'), 'cab');
+  vi.advanceTimersByTime(3000);
+  order.point();
+  vi.advanceTimersByTime(3000);
+  assert.equal(show('dcab'), 'cab');
+  vi.advanceTimersByTime(3000);
+  assert.equal(show('dcab'), 'dcab', 'the pointer rests');
+
+  order.point();
+  assert.equal(show('edcab'), 'dcab');
+  order.letGo();
+  assert.equal(show('edcab'), 'edcab');
+  order.press();
+  assert.equal(show('edab'), 'edcab');
+  assert.equal(show('edab', 'inbox, unread'), 'edab');
+  order.point();
+  assert.equal(show('ecdab', 'inbox, unread', 'c'), 'ecdab', 'what was taken back is there again');
+});
