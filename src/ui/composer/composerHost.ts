@@ -1,6 +1,6 @@
 /**
- * Guards the one letter of a window that is being written. Untouched, it makes way for the next; with words in it, it stays,
- * and the next waits behind a notice, with the words that were typed for it. Unless it is chosen there, it comes as what
+ * Guards the one letter of a window that is being written. Untouched, it makes way for the next. While it has to stay in
+ * sight, the next waits behind a notice, with the words that were typed for it. Unless it is chosen there, it comes as what
  * comes by itself. Nothing here can send.
  */
 import { useEffect } from 'react';
