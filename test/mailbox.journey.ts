@@ -237,8 +237,10 @@ test('a conversation is dragged onto a folder of its mailbox, and onto no other'
 });
 
 test('new mail moves nothing under the pointer, and a click in the list means what was pointed at', async () => {
-  await put({ subject: 'Anchor' }, { subject: 'Buoy' }, { subject: 'Chart' }, { subject: 'Dinghy' });
-  await untilListed('Anchor', 'Buoy', 'Chart', 'Dinghy');
+  // One of the same second would have no place of its own among these.
+  const old = ['Anchor', 'Buoy', 'Chart', 'Dinghy'];
+  await put({ subject: 'Aft', folder: 'Projects' }, ...old.map((subject) => ({ subject })));
+  await untilListed(...old);
   const archiveSecond = '[role=option][aria-posinset="2"] [aria-label^="Archive"]';
   await application.act({ do: 'click', selector: archiveSecond });
   await untilListed('Anchor', 'Chart', 'Dinghy');
@@ -248,7 +250,8 @@ test('new mail moves nothing under the pointer, and a click in the list means wh
   await untilListed('Anchor', 'Dinghy');
   await application.act({ do: 'click', selector: '.list-head' });
   await untilListed('Ebb', 'Anchor', 'Dinghy');
-  await untilOnServer({ Anchor: 'INBOX', Buoy: 'Archive', Chart: 'Archive', Dinghy: 'INBOX', Ebb: 'INBOX' });
+  const [inbox, archive] = ['INBOX', 'Archive'];
+  await untilOnServer({ Aft: 'Projects', Anchor: inbox, Buoy: archive, Chart: archive, Dinghy: inbox, Ebb: inbox });
 });
 
 test('the name of a label that a mailbox cannot have is not taken for keys of the open conversation', async () => {
