@@ -54,15 +54,15 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
+const ask = (title: string, parent?: AppWindow) =>
+  desktop.dialogs.showMessageBox(
+    { type: 'question', title, message: 'Send it?', buttons: ['Send', 'Back to editing'], cancelId: 1 },
+    parent,
+  );
+
 test('whoever turns to the window below a question has the question in front again', async () => {
   await inFront('Below');
-  const answer = desktop.dialogs.showMessageBox({
-    type: 'question',
-    title: 'Question',
-    message: 'Send it?',
-    buttons: ['Send', 'Back to editing'],
-    cancelId: 1,
-  });
+  const answer = ask('Question');
   await inFront('Question');
   const below = await xdotool('search', '--name', '^Below$');
   let isTurnedTo = false;
@@ -87,4 +87,30 @@ test('whoever turns to the window below a question has the question in front aga
   assert.deepEqual(await window.contents.runScript('seen'), []);
   await xdotool('mousemove', '60', '700', 'click', '1');
   await until('the page takes clicks again', async () => String(await window.contents.runScript('seen')) === 'click');
+});
+
+test('a question that lies behind another window comes to the front when the next one waits for it', async () => {
+  const bounds = { x: 0, y: 0, width: 1200, height: 800 };
+  const other = await desktop.createWindow({ title: 'Other', bounds, backgroundColor: '#fff', bridge: true });
+  await other.loadFile(join(folder, 'page.html'));
+  const first = ask('First', window);
+  await inFront('First');
+  other.focus();
+  await until(
+    'the other window is in front',
+    async () => (await xdotool('getactivewindow', 'getwindowname')) !== 'First',
+  );
+  const second = ask('Second', other);
+  for (const [title, answer] of [
+    ['First', first],
+    ['Second', second],
+  ] as const) {
+    await inFront(title);
+    // So soon after it appeared it takes no key.
+    await until(`"${title}" is answered`, async () => {
+      await xdotool('key', 'Escape');
+      return Promise.race([answer.then(() => true), sleep(300, false)]);
+    });
+  }
+  other.close();
 });

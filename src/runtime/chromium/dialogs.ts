@@ -106,11 +106,15 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
   let last: Promise<unknown> = Promise.resolve();
   /** Ends the dialog of the system that is open. */
   let giveUp: (() => void) | undefined;
+  /** Brings the question that is open in front, which may lie behind another window. */
+  let raise: (() => void) | undefined;
 
   /** Waits for the dialog before. `cancelled` settles it early, also while it waits. */
   function inTurn<Answer>(cancelled: Promise<Answer>, show: () => Promise<Answer>): Promise<Answer> {
     // Nobody can bring a dialog of the system to the front again. Who has turned from it to a window does without it.
     if (ports.windowInFront()?.isFocused()) giveUp?.();
+    // Whoever asks for the next one has to answer that first.
+    raise?.();
     let isOver = false;
     void cancelled.then(() => (isOver = true));
     const shown = last.then(async () => {
@@ -161,6 +165,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
     void cancelled.then(() => closed.resolve(cancelAnswer));
     void windows.ended().then(() => closed.resolve(cancelAnswer));
     const showInFront = () => browser.tell('Target.activateTarget', { targetId });
+    raise = showInFront;
     const uncover = parent && windows.cover(parent, showInFront);
     // Until the dialog has the keyboard, also the frames of the page get no key. A page that ignores all input would not
     // notice that the user turns to it.
@@ -195,6 +200,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
       ignoreInput(false);
       return await Promise.race([answer, closed.promise]);
     } finally {
+      raise = undefined;
       stopClosed();
       ignoreInput(false);
       // The next key is meant for the page, which may be busy, or hang.
