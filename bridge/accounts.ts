@@ -88,7 +88,8 @@ export interface AccountsListResult {
   signIns?: 'locked' | 'lost';
 }
 
-export type SetSignInsAsideResult = { ok: true } | { ok: false; error: string };
+/** `mail_locked`: the mail on this computer has to be erased first, or no mailbox could be connected. */
+export type SetSignInsAsideResult = { ok: true } | { ok: false; error: string; reason?: 'mail_locked' };
 
 export type AddAccountResult =
   | { ok: true; summary: Pick<AccountSummary, 'account_id' | 'email' | 'display_name'> }

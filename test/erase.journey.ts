@@ -7,7 +7,7 @@ import { afterAll, beforeAll, test } from 'vitest';
 import { Application } from '../tools/application.ts';
 import { buildApplication } from '../tools/build.ts';
 import type { MailServer } from '../tools/mailServer.ts';
-import { fillInSetup } from '../tools/mailboxForm.ts';
+import { fillInMailbox } from '../tools/mailboxForm.ts';
 import { sampleAccount, startSampleMailbox } from '../tools/sampleMailbox.ts';
 
 const ERASE = 'Erase all local mail data';
@@ -110,18 +110,26 @@ test('without its key nothing can be read, and the erase is the way out', async 
   assert.doesNotMatch(await application.text(), /Mailbox locked|Couldn't check/);
 });
 
-test('after the system’s keychain was lost, the erase and a new sign-in bring the mail back', async () => {
+test('after the system’s keychain was lost, one button leads over the erase to a new sign-in, and the mail is back', async () => {
   await application.quit();
   rmSync(join(userData, 'key'));
   await open();
   await application.untilShown('Mailbox locked');
-  assert.match(await erase(), /you may have to connect the mailboxes anew/);
+  await application.untilShown('can’t be read any more');
+  for (const button of ['Cancel', 'Erase']) {
+    await application.goTo('Connect anew');
+    await application.press('Enter');
+    assert.match(await application.untilAsked(/Erase all mail data/), /you may have to connect the mailboxes anew/);
+    await application.act({ do: 'answerDialog', button });
+  }
+  await application.untilShown('How would you like to connect?');
+  assert.doesNotMatch(await application.text(), /Mailbox locked/);
+  await application.press('Escape');
+  await application.untilShown('No mailbox connected yet');
+  assert.match(await erase(), /No mailbox is connected/);
 
   const { email, imap } = sampleAccount(server);
-  await application.untilShown('can’t be read any more');
-  await application.goTo('Connect anew');
-  await application.press('Enter');
-  await fillInSetup(application, server, { email, password: imap.password });
+  await fillInMailbox(application, server, { email, password: imap.password });
   await application.press('Enter');
   await application.untilShown('Confirm the server certificate');
   await application.press('Space');

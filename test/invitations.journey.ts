@@ -203,11 +203,11 @@ test('without a network an answer waits, and who changes it sends only the last 
   await openInvitation('Regatta');
   network.setOnline(false);
   await answer('Accept', 'Regatta');
-  await application.untilShown('You accepted. The reply waits in the Outbox');
+  await application.untilShown('You accepted. The reply could not leave at once. It went to the Outbox');
   await reload();
   await openInvitation('Regatta');
   await answer('Decline', 'Regatta');
-  await application.untilShown('You declined. The reply waits in the Outbox');
+  await application.untilShown('You declined. The reply could not leave at once. It went to the Outbox');
   await application.until(`!!document.querySelector('[aria-label="Outbox (1 waiting to send)"]')`);
   network.setOnline(true);
   await until('it leaves', () => server.sent.length > 0, 120_000);

@@ -91,6 +91,9 @@ export function engineRecoveredMessage(): string {
 }
 
 export const isStoreKeyUnavailableMessage = (message: string) => message.includes(STORE_KEY_UNAVAILABLE_MARKER);
+/** Whether the mail on this computer can't be opened ever again. */
+export const isMailLostMessage = (message: string) =>
+  isStoreKeyUnavailableMessage(message) && message.endsWith(START_FRESH);
 export const isSidecarUnavailableMessage = (message: string) => message.includes(SIDECAR_UNAVAILABLE_MARKER);
 export const isStoreTooNewMessage = (message: string) => message.includes(STORE_TOO_NEW_MARKER);
 export const isStoreUnavailableMessage = (message: string) => message.includes(STORE_UNAVAILABLE_MARKER);

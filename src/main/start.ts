@@ -443,7 +443,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     clearPictures: pictures.clear,
     clearCrashReports: () => clearCrashDumps(resolveCrashDumpsDir(desktop.paths.userData)),
     forgetSyncTimes: accounts.forgetSyncTimes,
-    areSignInsReadable: accounts.areSignInsReadable,
+    storedSignIns: accounts.storedSignIns,
     publish: enginePushes.pushEngineEventToRenderer,
   });
 

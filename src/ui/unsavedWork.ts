@@ -4,7 +4,8 @@ import { UNSAVED_WORK_EVENT, type NameUnsaved } from '../shared/unsavedWork.ts';
 type Names = () => readonly string[];
 
 const all = new Set<Names>();
-const namesOfAll = () => [...all].flatMap((names) => names());
+/** What a question before the window goes would name. */
+export const namesOfAll = () => [...all].flatMap((names) => names());
 
 /** To be called when something is begun, and as often as it is. From then on `names` says what of it is unsaved. */
 export const watchUnsaved = (names: Names): void => void all.add(names);

@@ -6,6 +6,7 @@ import type { EngineEventListener } from '../engine/eventFeed.ts';
 import type { SupervisorStatus } from '../engine/supervisor.ts';
 import { MemoryStore } from '../settings/persistentStore.ts';
 import { accountOf, createFakeStore } from './fakeAccounts.ts';
+import { engineNotice, engineRecoveredMessage, storeKeyUnavailableMessage } from '../../engine/notices.ts';
 import { buildEngineInventoryPort, createAccountInventory, type PlatformListResult } from './inventory.ts';
 import { unionInventoryRows } from './inventoryUnion.ts';
 import { FIRST_SYNC_STORE_KEY, LastSyncedStore } from './lastSynced.ts';
@@ -272,4 +273,22 @@ test('an engine that has not said a word yet is not waited for', () => {
   const before = port.available();
   speak({ event: 'task_result', request_id: 1, ok: true, error: null });
   assert.deepEqual([before, port.available()], [false, true]);
+});
+
+test('whoever asks an engine that is gone for good learns why, until it is back', async () => {
+  let speak = (_event: EngineEvent) => {};
+  const port = buildEngineInventoryPort({
+    nextRequestId: () => 1,
+    onEvent: (listener) => {
+      speak = listener;
+      return () => {};
+    },
+    sendCommand: async () => Promise.reject(new Error('engine not running (phase=failed)')),
+    status: () => ({ phase: 'failed' }) as SupervisorStatus,
+  });
+  const ask = () => port.sendCommand({ command: 'list_accounts', request_id: 1 });
+  speak(engineNotice(storeKeyUnavailableMessage('key-missing')));
+  await assert.rejects(ask, /^Error: Tavren Mail can't unlock your local mailbox\..* Erase all local mail data/);
+  speak(engineNotice(engineRecoveredMessage()));
+  await assert.rejects(ask, /^Error: The mail engine did not answer$/);
 });

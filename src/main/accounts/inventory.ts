@@ -11,6 +11,8 @@ import {
   isPlatformShapedAccountId,
   type ServerConfig,
 } from '../../engine/accounts.ts';
+import { plainWords } from '../../engine/failures.ts';
+import { isEngineGoneMessage, isEngineRecoveredMessage } from '../../engine/notices.ts';
 import { failureText } from '../../shared/failureText.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
@@ -48,12 +50,22 @@ export interface EngineInventoryPort extends EngineCommandPort {
 
 export function buildEngineInventoryPort(
   supervisor: Pick<EngineSupervisor, 'nextRequestId' | 'onEvent' | 'sendCommand' | 'status'>,
-): EngineInventoryPort {
+): EngineInventoryPort & {
+  /** Why there is no engine, where none will come by itself. */
+  whyGone(): string | undefined;
+} {
   // One that has just begun knows only what this process is telling it, and no page should wait for its first word.
   let hasSpoken = false;
-  supervisor.onEvent(() => void (hasSpoken = true));
+  let whyGone: string | undefined;
+  supervisor.onEvent((event) => {
+    hasSpoken = true;
+    if (event.event !== 'error') return;
+    if (isEngineGoneMessage(event.message)) whyGone = event.message;
+    else if (isEngineRecoveredMessage(event.message)) whyGone = undefined;
+  });
   return {
     available: () => hasSpoken && supervisor.status().phase === 'running',
+    whyGone: () => whyGone,
     nextRequestId: () => supervisor.nextRequestId(),
     onEvent: (listener) => supervisor.onEvent(listener),
     async sendCommand(command) {
@@ -61,7 +73,7 @@ export function buildEngineInventoryPort(
         return await supervisor.sendCommand(command);
       } catch (cause) {
         // The supervisor's words are for its log. These stand in dialogs.
-        throw new Error('The mail engine did not answer', { cause });
+        throw new Error(whyGone ? plainWords(whyGone) : 'The mail engine did not answer', { cause });
       }
     },
   };

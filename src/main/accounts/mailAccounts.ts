@@ -2,7 +2,10 @@
 import type { AccountRoutes } from '../../../bridge/reader.ts';
 import { isPlatformShapedAccountId, type AccountId } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
+import { plainWords } from '../../engine/failures.ts';
+import { isMailLostMessage } from '../../engine/notices.ts';
 import type { Desktop } from '../../runtime/desktop.ts';
+import type { StoredSignIns } from '../erase/eraseQuestion.ts';
 import { createPathNotice } from '../files/pathNotice.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { clearAttachmentCacheAccount } from '../attachments/attachmentCache.ts';
@@ -231,7 +234,10 @@ export function createMailAccounts(ports: MailAccountsPorts) {
       return native.get(accountId)?.email ?? record?.mailboxAddress ?? record?.email ?? accountId;
     },
     tellOfUnfinishedImports: unfinishedImports.tell,
-    areSignInsReadable: () => signInFiles.unreadable() === null,
+    storedSignIns(): StoredSignIns {
+      if (signInFiles.unreadable()) return 'unreadable';
+      return inventory.knownIds().size > 0 ? 'readable' : 'none';
+    },
     prefs,
     signIns,
     /** Once their mail is erased here: each is then read from its beginning again. */
@@ -261,6 +267,10 @@ export function createMailAccounts(ports: MailAccountsPorts) {
         },
         canKeepSignIns: () => desktop.keychain.isEncryptionAvailable(),
         setSignInsAside() {
+          const whyGone = commands.whyGone();
+          if (whyGone && isMailLostMessage(whyGone)) {
+            return { ok: false, reason: 'mail_locked', error: plainWords(whyGone) };
+          }
           const answer = signInFiles.setAsideLost();
           // Those that sign in with their provider learn at once that they have to do it again.
           for (const { accountId } of answer.ok ? standalone.list() : []) {

@@ -21,24 +21,31 @@ const KINDS: [kind: keyof Losses, one: string, several: string][] = [
 const CONNECTED = 'Your mailboxes stay connected, and their mail downloads again.';
 const DISCONNECTED =
   'The stored sign-ins can’t be read now, so you may have to connect the mailboxes anew before their mail downloads again, and added calendars too.';
+const NONE = 'No mailbox is connected: mail downloads again once you connect one.';
 const STAYS = 'Their settings and the contacts that you entered stay too.';
 const LOCKED = [
   'The mail on this computer can’t be opened now. So the settings of each mailbox and the contacts that you entered can’t be kept, and unsent letters that are not open, imported messages, messages that were to be sent later and changes that your mail server has not got yet are gone too.',
   'Nor will Tavren Mail know any more which drafts may have been sent already: look into Sent before you send one.',
 ];
 
+/** Of all mailboxes; `none` where no mailbox is connected. */
+export type StoredSignIns = 'readable' | 'unreadable' | 'none';
+
+const MAILBOXES: Record<StoredSignIns, string> = { readable: CONNECTED, unreadable: DISCONNECTED, none: NONE };
+
 /** `isLocked`: what the engine keeps can be neither counted nor saved. */
-export function eraseQuestion(losses: Losses, isLocked: boolean, areSignInsReadable: boolean): MessageBoxOptions {
+export function eraseQuestion(losses: Losses, isLocked: boolean, signIns: StoredSignIns): MessageBoxOptions {
   const lines = KINDS.filter(([kind]) => losses[kind] > 0).map(
     ([kind, one, several]) => `• ${losses[kind].toLocaleString('en')} ${losses[kind] === 1 ? one : several}`,
   );
   const lost = lines.length > 0 ? [['This exists nowhere else, and will be gone:', ...lines].join('\n')] : [];
-  const mailboxes = areSignInsReadable ? CONNECTED : DISCONNECTED;
+  const mailboxes = MAILBOXES[signIns];
+  const stays = signIns === 'none' ? 'The contacts that you entered stay.' : STAYS;
   return {
     type: 'warning',
     title: 'Erase local mail data',
     message: 'Erase all mail data on this computer?',
-    detail: [...(isLocked ? [mailboxes, ...LOCKED] : [`${mailboxes} ${STAYS}`]), ...lost].join('\n\n'),
+    detail: [...(isLocked ? [mailboxes, ...LOCKED] : [`${mailboxes} ${stays}`]), ...lost].join('\n\n'),
     buttons: ['Cancel', 'Erase'],
     defaultId: 0,
     cancelId: 0,

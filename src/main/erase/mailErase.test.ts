@@ -60,7 +60,7 @@ function setUp({ outbox = () => [], scheduled = [], roll = () => [], kept = [], 
     clearPictures: async () => true,
     clearCrashReports() {},
     forgetSyncTimes() {},
-    areSignInsReadable: () => true,
+    storedSignIns: () => 'readable',
     publish() {},
   }).registerChannels(fake.desktop.channels);
   return { ...fake, deeds, erase: () => fake.call(IPC.eraseLocalMailData) };

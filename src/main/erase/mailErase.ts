@@ -21,7 +21,7 @@ import type { Outbox } from '../outbox/outbox.ts';
 import { listScheduledSends } from '../sending/scheduledSends.ts';
 import { guardEnginePortForErase } from './engineGuard.ts';
 import { ENGINE_NOT_RESTARTED, eraseLocalMailData, eraseNeedsAppRelaunch } from './eraseLocalMailData.ts';
-import { eraseQuestion, type Losses } from './eraseQuestion.ts';
+import { eraseQuestion, type Losses, type StoredSignIns } from './eraseQuestion.ts';
 import { localMailPaths } from './localMailPaths.ts';
 
 export interface MailErasePorts {
@@ -40,8 +40,7 @@ export interface MailErasePorts {
   clearCrashReports(): unknown;
   /** When each mailbox was last in step with its server. */
   forgetSyncTimes(): void;
-  /** Whether the sign-ins of all mailboxes can be read. */
-  areSignInsReadable(): boolean;
+  storedSignIns(): StoredSignIns;
   publish(event: EngineEvent): void;
 }
 
@@ -226,7 +225,7 @@ export function createMailErase(ports: MailErasePorts) {
       const { losses, isLocked } = await weigh();
       const window = desktop.windows().find(({ contents }) => contents === page);
       const { response } = await desktop.dialogs.showMessageBox(
-        eraseQuestion(losses, isLocked, ports.areSignInsReadable()),
+        eraseQuestion(losses, isLocked, ports.storedSignIns()),
         window,
       );
       return response === 1 ? await erase(isLocked) : { ok: false, canceled: true, removedCount: 0 };

@@ -25,7 +25,7 @@ const PROVIDERS = [
   { value: 'proton', label: 'Proton Calendar' },
 ];
 
-const withoutCredential = (form: CalendarForm): CalendarForm => ({ ...form, credential: '' });
+const WITHOUT_CREDENTIAL = { withoutPassword: (form: CalendarForm): CalendarForm => ({ ...form, credential: '' }) };
 
 export interface CalendarAccountSetupProps {
   onAdded?(accountId: string): void;
@@ -33,7 +33,7 @@ export interface CalendarAccountSetupProps {
 }
 
 export function CalendarAccountSetup({ onAdded, bridge }: CalendarAccountSetupProps) {
-  const { words: form, change, done } = useUnusedWords('a new calendar', BLANK_CALENDAR_FORM, withoutCredential);
+  const { words: form, change, done } = useUnusedWords('a new calendar', BLANK_CALENDAR_FORM, WITHOUT_CREDENTIAL);
   const [isSaving, setSaving] = useState(false);
   const [refusal, setRefusal] = useState<{ at: CalendarFormField; text: string }>();
   /** Fields that the user has been to. */

@@ -36,7 +36,8 @@ export interface AccountsSectionProps extends Pick<UseAccounts, 'accounts' | 're
   onOpenMail?: (() => void) | undefined;
 }
 
-const SET_ASIDE = 'You can set them aside and connect your mailboxes anew, and the calendars that you added.';
+const SET_ASIDE =
+  'You can set them aside and connect your mailboxes anew, and the calendars that you added. If the mail on this computer is locked too, you are first asked to erase it.';
 
 /** Without the keychain the engine can't read its mail either. Both come back with it. */
 const afterUnlocking = (refresh: () => Promise<void>) => async () => {

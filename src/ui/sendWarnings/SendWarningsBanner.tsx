@@ -1,6 +1,7 @@
 /** Tells what went wrong around messages that were sent. It offers no second try: that would send them twice. */
 import { useEffect, useState, useSyncExternalStore, type ReactNode } from 'react';
 import type { UnfiledSendRow } from '../../data/sendJournal.ts';
+import { isStoreKeyUnavailableMessage } from '../../engine/notices.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
@@ -51,7 +52,8 @@ const journalText = ({ phase, submittedAt, subject }: UnfiledSendRow) => {
 
 function Warnings({ store }: { store: SendWarningsStore }) {
   const { rows, persisted, persistedStatus, persistedError } = useSyncExternalStore(store.subscribe, store.getSnapshot);
-  const isUnavailable = persistedStatus === 'unavailable';
+  // The notice above says already that no mail on this computer can be read.
+  const isUnavailable = persistedStatus === 'unavailable' && !isStoreKeyUnavailableMessage(persistedError ?? '');
   if (rows.length + persisted.length === 0 && !isUnavailable) return null;
   return (
     <Banner

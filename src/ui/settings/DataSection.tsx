@@ -1,24 +1,10 @@
-/** Erases the mail that is stored on this device. The main process asks first, and does all of it. */
+/** Erases the mail that is stored on this device, at its user's word. */
 import { useState } from 'react';
-import { failureText } from '../../shared/failureText.ts';
-import { getBridge } from '../bridge/bridge.ts';
 import { Button } from '../design/Button.tsx';
+import { eraseMail } from '../eraseMail.ts';
 
 const LABEL = 'Erase all local mail data';
-const NOT_ERASED = 'Local mail data could not be erased.';
-
-/** What to say of the erase; nothing after a "no". */
-async function erase(): Promise<string | null> {
-  try {
-    const { ok, canceled, error, removedCount } = await getBridge().settings.eraseLocalMailData();
-    if (ok) return 'Local mail data erased. Tavren Mail is restarting; saved account credentials remain.';
-    if (canceled) return null;
-    const rest = removedCount > 0 ? ` ${removedCount} local item(s) were removed before the error.` : '';
-    return (error ?? NOT_ERASED) + rest;
-  } catch (error) {
-    return error instanceof Error ? failureText(error, NOT_ERASED) : NOT_ERASED;
-  }
-}
+const ERASED = 'Local mail data erased. Tavren Mail is restarting; saved account credentials remain.';
 
 export function DataSection() {
   const [isBusy, setBusy] = useState(false);
@@ -28,7 +14,8 @@ export function DataSection() {
     if (isBusy) return;
     setBusy(true);
     setMessage(null);
-    setMessage(await erase());
+    const { ok, error = null } = await eraseMail();
+    setMessage(ok ? ERASED : error);
     setBusy(false);
   }
 

@@ -157,10 +157,12 @@ function OpenMessage(props: OpenMessageProps) {
           </span>
         </button>
         <div className="msg-head-sub">
-          <strong title={message.fromEmail}>{message.fromName}</strong>
-          <time className="msg-time" dateTime={message.iso} title={absoluteTimeTitle(message.iso)}>
-            {message.time}
-          </time>
+          <span className="msg-head-sender">
+            <strong title={message.fromEmail}>{message.fromName}</strong>
+            <time dateTime={message.iso} title={absoluteTimeTitle(message.iso)}>
+              {message.time}
+            </time>
+          </span>
           {message.isDraft && <Tag>{DRAFT}</Tag>}
           {message.to.length > 0 && <span className="msg-recipients">{`to ${message.to.join(', ')}`}</span>}
           {parentName && <span className="msg-recipients">{`replying to ${parentName}`}</span>}

@@ -23,7 +23,9 @@ export function ContactForm({ desk, base, feedback, isBusy }: ContactFormProps) 
     change,
     done,
     isTakenUp,
-  } = useUnusedWords(`contact ${JSON.stringify(base)}`, fieldsOfContact(base));
+  } = useUnusedWords(`contact ${JSON.stringify(base)}`, fieldsOfContact(base), {
+    nameOf: ({ displayName, email }) => displayName.trim() || email.trim() || 'New contact',
+  });
   const addressesRef = useRef<HTMLTextAreaElement>(null);
   const addressesId = useId();
   const formRef = useRef<HTMLFormElement>(null);

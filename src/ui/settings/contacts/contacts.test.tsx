@@ -4,6 +4,7 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, beforeEach, test, vi } from 'vitest';
 import { IPC } from '../../../../bridge/channels.ts';
 import { getBridge } from '../../bridge/bridge.ts';
+import { namesOfAll } from '../../unsavedWork.ts';
 import { installTestBridge } from '../../testBridge.ts';
 import {
   backfillContactsFromMail,
@@ -210,9 +211,11 @@ test('a contact whose saving takes its time opens for nobody who has gone on, an
   await press('Edit');
   type('Organisation', 'Quay');
   fireEvent.keyDown(screen.getByLabelText('Name'), { key: 'Escape' });
+  assert.deepEqual(namesOfAll(), ['Cleo']);
   await press('Edit');
   assert.equal(screen.getByLabelText<HTMLInputElement>('Organisation').value, 'Quay');
   await press('Cancel');
+  assert.deepEqual(namesOfAll(), []);
   await press('Edit');
   assert.equal(screen.getByLabelText<HTMLInputElement>('Organisation').value, '');
   await press('Cancel');

@@ -6,6 +6,7 @@ import type { AccountId } from '../../../engine/accounts.ts';
 import type { OutOfOffice } from '../../../engine/commands.ts';
 import { createStore } from '../../createStore.ts';
 import { toasts } from '../../toast/toasts.ts';
+import { unusedWords } from '../../unusedWords.ts';
 import { askMailbox } from '../capabilityGate/mailboxQuestions.ts';
 import {
   buildOooPatch,
@@ -36,12 +37,10 @@ export interface OooDeskState {
   version: number;
 }
 
-/** Closing the settings throws no text away. */
-const unsavedForms = new Map<AccountId, OooFormState>();
-
 export type OooDesk = ReturnType<typeof createOooDesk>;
 
 export function createOooDesk(accountId: AccountId) {
+  const words = `out of office of ${accountId}`;
   const { snapshot, subscribe, set } = createStore<OooDeskState>({
     read: { phase: 'idle' },
     save: { phase: 'idle' },
@@ -67,7 +66,7 @@ export function createOooDesk(accountId: AccountId) {
       read,
       save,
       form: formFromOoo(record),
-      unsaved: unsavedForms.get(accountId) ?? null,
+      unsaved: (unusedWords.of(words) as OooFormState | undefined) ?? null,
       version: snapshot().version + 1,
     });
   }
@@ -89,10 +88,11 @@ export function createOooDesk(accountId: AccountId) {
     },
 
     edit(fields: Partial<OooFormState>): void {
-      const { form, save } = snapshot();
+      const { form, save, read } = snapshot();
       if (!form) return;
       const next = { ...form, ...fields };
-      unsavedForms.set(accountId, next);
+      const before = read.phase === 'ready' ? formFromOoo(read.record) : undefined;
+      unusedWords.keep(words, next, before, 'Out-of-office reply');
       change({ form: next, save: save.phase === 'saving' ? save : { phase: 'idle' }, unsaved: null });
     },
     takeUpUnsaved(): void {
@@ -100,7 +100,7 @@ export function createOooDesk(accountId: AccountId) {
       if (unsaved) change({ form: unsaved, unsaved: null, version: version + 1, save: { phase: 'idle' } });
     },
     forgetUnsaved(): void {
-      unsavedForms.delete(accountId);
+      unusedWords.forget(words);
       change({ unsaved: null });
     },
 
@@ -121,7 +121,7 @@ export function createOooDesk(accountId: AccountId) {
 
       const applied = await askMailbox({ command: 'apply_out_of_office', account_id: accountId }, 'task_result');
       // What was typed meanwhile is not saved yet.
-      if (applied.ok && snapshot().form === form) unsavedForms.delete(accountId);
+      if (applied.ok && snapshot().form === form) unusedWords.forget(words);
       // Also after a refusal: the user sees what the mailbox does now.
       const answer = await readRecord();
       if (answer.ok) {

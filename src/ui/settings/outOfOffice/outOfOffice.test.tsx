@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, test } from 'vitest';
 import type { OutOfOffice } from '../../../engine/commands.ts';
+import { namesOfAll } from '../../unsavedWork.ts';
 import { done, installTestMailbox, refused, type TestReplies } from '../capabilityGate/testMailbox.ts';
 import { readClockTime } from './clockTime.ts';
 import {
@@ -107,6 +108,8 @@ test('saved is only what the mailbox says back, and a refusal loses no text', as
   assert.equal(screen.queryByText(/^Saved/), null);
   assert.equal(replySwitch().checked, false);
 
+  assert.deepEqual(namesOfAll(), ['Out-of-office reply']);
+
   refusal = null;
   await press('Bring it back');
   assert.equal(screen.getByLabelText<HTMLInputElement>('Subject').value, 'Away');
@@ -116,6 +119,7 @@ test('saved is only what the mailbox says back, and a refusal loses no text', as
       'Saved. Your mailbox now reports: On · external: colleagues only (no external reply) · until turned off',
     ),
   );
+  assert.deepEqual(namesOfAll(), []);
 });
 
 test('a reply without a text is not saved, and its field says what is missing', async () => {

@@ -44,6 +44,8 @@ export type RuleDesk = ReturnType<typeof createRuleDesk>;
 export function createRuleDesk(keeper: RuleKeeper, name: string, onRefused: () => void = () => {}) {
   /** Written for the rule as it stands; one that was changed elsewhere begins anew. */
   const wordsFor = (before?: KeptRule) => `${name} ${JSON.stringify(before ?? null)}`;
+  const keepWords = (draft: RuleDraft, before?: KeptRule) =>
+    unusedWords.keep(wordsFor(before), draft, draftOf(before), draft.name.trim() || 'New rule');
   const { snapshot, subscribe, set } = createStore<RuleDeskState>({
     rules: null,
     listFailure: null,
@@ -112,7 +114,7 @@ export function createRuleDesk(keeper: RuleKeeper, name: string, onRefused: () =
       const { form, isBusy } = snapshot();
       // What is being saved takes no change.
       if (!form || isBusy) return;
-      unusedWords.keep(wordsFor(form.before), draft);
+      keepWords(draft, form.before);
       change({ form: { draft, ...(form.before && { before: form.before }) } });
     },
     accepts: (rule: RuleContent) => keeper.validate(rule).ok,
@@ -143,7 +145,11 @@ export function createRuleDesk(keeper: RuleKeeper, name: string, onRefused: () =
         // Saved again, what was written becomes a new rule.
         const isGone = isReplaced && listed && !listed.some(({ id }) => id === before.id);
         const open = snapshot().form;
-        if (isGone && open) change({ form: { draft: open.draft } });
+        if (isGone && open) {
+          unusedWords.forget(wordsFor(before));
+          keepWords(open.draft);
+          change({ form: { draft: open.draft } });
+        }
         return;
       }
       // Where rules have no order, the next new one need not wait until this one is listed.

@@ -5,6 +5,7 @@ import { afterEach, test } from 'vitest';
 import { IPC } from '../../../../bridge/channels.ts';
 import type { LocalRule, MailRule } from '../../../engine/rules.ts';
 import { toasts } from '../../toast/toasts.ts';
+import { namesOfAll } from '../../unsavedWork.ts';
 import { unusedWords, WORDS_ARE_BACK } from '../../unusedWords.ts';
 import {
   done,
@@ -203,11 +204,13 @@ test('a rule that was begun waits for whoever left it by Escape or closed the se
   assert.equal(domain(), '');
   type('Sender domain', 'x.example');
   cleanup();
+  assert.deepEqual(namesOfAll(), ['New rule', 'Crew']);
 
   await open(replies);
   await press('New local rule');
   assert.equal(domain(), 'quay.example');
   await press('Cancel');
+  assert.deepEqual(namesOfAll(), ['Crew']);
   await press('New local rule');
   assert.equal(domain(), '');
   await press('Cancel');
