@@ -316,17 +316,6 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
         />
       </ErrorBoundary>
       <FileShelf letter={draft} coming={state.coming} isDisabled={isDisabled} onRemove={session.removeFile} />
-      {state.attachNotice && (
-        <p className="composer-note composer-note--fault" role="alert">
-          <span>{state.attachNotice}</span>
-          <IconButton icon="close" label="Dismiss" size="small" onClick={session.dismissAttachNotice} />
-        </p>
-      )}
-      {notice && (
-        <p className="composer-note" role="status">
-          {notice}
-        </p>
-      )}
       {isOnlyWaivable && (
         <p className="composer-note composer-note--ask">
           {waivable.includes('no_to') && (
@@ -353,22 +342,35 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
           goToText();
         }}
       />
-      <ComposerFooter
-        isPlain={isPlain}
-        hint={hint}
-        canSend={blocker === null && !isDisabled}
-        isDisabled={isDisabled}
-        onAttach={() => void session.pickFiles()}
-        onTemplate={insertTemplate}
-        onToggleFormat={session.toggleFormat}
-        onMakeFormatDefault={makeFormatDefault}
-        onDiscard={() =>
-          session.isPristine() && opening.mode.kind !== 'draft' ? void session.close() : session.askDiscard()
-        }
-        note={handOver.line ?? (state.isHeld ? '' : undoNote())}
-        onReview={() => void sending.review()}
-        onSendLater={(time) => void sending.review(time)}
-      />
+      <footer className="composer-foot">
+        {state.attachNotice && (
+          <p className="composer-note composer-note--fault" role="alert">
+            <span>{state.attachNotice}</span>
+            <IconButton icon="close" label="Dismiss" size="small" onClick={() => session.sayOfFiles('')} />
+          </p>
+        )}
+        {notice && (
+          <p className="composer-note" role="status">
+            {notice}
+          </p>
+        )}
+        <ComposerFooter
+          isPlain={isPlain}
+          hint={hint}
+          canSend={blocker === null && !isDisabled}
+          isDisabled={isDisabled}
+          onAttach={() => void session.pickFiles()}
+          onTemplate={insertTemplate}
+          onToggleFormat={session.toggleFormat}
+          onMakeFormatDefault={makeFormatDefault}
+          onDiscard={() =>
+            session.isPristine() && opening.mode.kind !== 'draft' ? void session.close() : session.askDiscard()
+          }
+          note={handOver.line ?? (state.isHeld ? '' : undoNote())}
+          onReview={() => void sending.review()}
+          onSendLater={(time) => void sending.review(time)}
+        />
+      </footer>
       <IntentPreviewSheet
         state={isReviewed ? gate : COMPOSING}
         filesSize={formatBytes(files.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0))}
