@@ -151,7 +151,9 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
   const waivable = blocker?.kind === 'content' ? blocker.reasons : [];
   const isOnlyWaivable =
     waivable.length > 0 && waivable.every((reason) => reason === 'no_to' || reason === 'no_subject');
-  const firstField = firstFieldOf(opening.mode);
+  // Whoever moved it into a window of its own stood in its text, and types on.
+  const isMovedHere = !openPopout && opening.mode.kind === 'draft';
+  const firstField = isMovedHere ? 'body' : firstFieldOf(opening.mode);
   const [opened, setOpened] = useState<RecipientKind>();
   const [firstBodyKey] = useState(state.bodyKey);
   const files = sendableAttachments(draft.attachments);
