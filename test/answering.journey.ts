@@ -308,3 +308,19 @@ test('letters that are stopped as the window closes all stay drafts', async () =
   });
   assert.equal(server.sent.length, 0);
 });
+
+test('a double click on "Undo send" takes back one letter, and what is typed next stands in that', async () => {
+  await toMailFrom('anna');
+  await typeKeys(`r${wordsFor('anna')}`);
+  await foldLetter();
+  await toMailFrom('cleo');
+  await answer('cleo');
+  const undo = `[...document.querySelectorAll('.folded-letters button')].find(({ innerText }) => innerText === 'Undo send')`;
+  await application.evaluate(`${undo}.id = 'undo'`);
+  await application.act({ do: 'clickTwice', selector: '#undo', pauseMs: 60 });
+  await typeKeys(' now');
+  await application.until(`document.querySelector('.letter-sheet:not([hidden])') !== null`);
+  await application.untilFocusOn('Message body');
+  assert.equal(await written(), `${wordsFor('cleo')} now`);
+  await foldLetter();
+});

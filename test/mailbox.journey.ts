@@ -454,6 +454,29 @@ test('a click and a key mean what was seen, though the list has changed meanwhil
   await isOpen('Chain');
 });
 
+test('a double click files one conversation, and whoever clicks again after a look files the next', async () => {
+  await put(
+    ...['Anchor', 'Bell', 'Chain', 'Davit', 'Ebb', 'Fender'].map((subject) => ({ subject, flags: ['\\Seen'] })),
+  );
+  await untilListed('Anchor', 'Bell', 'Chain', 'Davit', 'Ebb', 'Fender');
+  const inRow = '[role=option][aria-posinset="2"] [aria-label^="Archive"]';
+  await application.act({ do: 'clickTwice', selector: inRow, pauseMs: 60 });
+  await untilListed('Anchor', 'Chain', 'Davit', 'Ebb', 'Fender');
+  const openSecond = async (subject: string) => {
+    await application.act({ do: 'click', selector: '[role=option][aria-posinset="2"]' });
+    await application.until(`document.querySelector('article')?.ariaLabel === ${quoted(`Conversation: ${subject}`)}`);
+  };
+  await openSecond('Chain');
+  const inToolbar = '.reading-toolbar [aria-label^="Archive"]';
+  await application.act({ do: 'clickTwice', selector: inToolbar, pauseMs: 60 });
+  await untilListed('Anchor', 'Davit', 'Ebb', 'Fender');
+  await openSecond('Davit');
+  await application.act({ do: 'clickTwice', selector: inToolbar, pauseMs: 250 });
+  await untilListed('Anchor', 'Fender');
+  const [inbox, archive] = ['INBOX \\Seen', 'Archive \\Seen'];
+  await untilOnServer({ Anchor: inbox, Bell: archive, Chain: archive, Davit: archive, Ebb: archive, Fender: inbox });
+});
+
 test('in Sent, everything to one person is selected, under whatever address it was written', async () => {
   const client = elsewhere.get(FIRST)!;
   const now = Date.now();

@@ -27,6 +27,7 @@ export type ApplicationAction =
   | { do: 'evaluate'; expression: string }
   | { do: 'capture' }
   | { do: 'click'; selector: string }
+  | { do: 'clickTwice'; selector: string; pauseMs: number }
   | { do: 'type'; text: string }
   | { do: 'press'; keys: string }
   | { do: 'drag'; from: string; to: string }

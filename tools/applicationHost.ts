@@ -80,6 +80,8 @@ async function carryOut(action: ApplicationAction): Promise<unknown> {
       return window().contents.capturePage();
     case 'click':
       return driver().click(action.selector);
+    case 'clickTwice':
+      return driver().clickTwice(action.selector, action.pauseMs);
     case 'type':
       return driver().type(action.text);
     case 'press':

@@ -38,6 +38,7 @@ import { ErrorBoundary } from './design/ErrorBoundary.tsx';
 import { followSteps } from './focus.ts';
 import { holdPresses } from './heldPress.ts';
 import { readLaterParts } from './later.tsx';
+import { ignoreUnseenClicks } from './secondClick.ts';
 import { askBeforeLeaving } from './unsavedWork.ts';
 
 try {
@@ -47,6 +48,7 @@ try {
 }
 
 installDropNavigationGuard(window);
+ignoreUnseenClicks(window);
 followSteps(document);
 holdPresses(document);
 askBeforeLeaving(window);

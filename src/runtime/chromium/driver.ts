@@ -1,10 +1,13 @@
 /** Works a window as a user would, with a real mouse and real keys: for journeys, try-outs and tests. */
+import { setTimeout as sleep } from 'node:timers/promises';
 import { parseAccelerator } from './accelerators.ts';
 import { ignoreGone, type Session } from './devtools.ts';
 
 export interface WindowDriver {
   /** Clicks the middle of the first element that matches, after scrolling to it. */
   click(selector: string, button?: 'left' | 'right'): Promise<void>;
+  /** At one place, whatever the first click changes there. */
+  clickTwice(selector: string, pauseMs: number): Promise<void>;
   /** Writes into whatever has the focus. */
   type(text: string): Promise<void>;
   /** A key with its modifiers, for example "Enter" or "Ctrl+Shift+U". */
@@ -62,8 +65,13 @@ export async function pressKeys(session: Session, keys: string, platform: NodeJS
   session.tell('Input.dispatchKeyEvent', { type: 'keyUp', ...event });
 }
 
-export async function clickAt(session: Session, at: { x: number; y: number }, button: 'left' | 'right' = 'left') {
-  const event = { ...at, button, clickCount: 1 };
+export async function clickAt(
+  session: Session,
+  at: { x: number; y: number },
+  button: 'left' | 'right' = 'left',
+  clickCount = 1,
+) {
+  const event = { ...at, button, clickCount };
   await session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...at });
   await session.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...event });
   session.tell('Input.dispatchMouseEvent', { type: 'mouseReleased', ...event });
@@ -98,6 +106,12 @@ export function createDriver(session: Session, platform: NodeJS.Platform): Windo
   }
   return {
     click: async (selector, button) => clickAt(session, await middleOf(selector), button),
+    async clickTwice(selector, pauseMs) {
+      const place = await middleOf(selector);
+      await clickAt(session, place);
+      await sleep(pauseMs);
+      await clickAt(session, place, 'left', 2);
+    },
     async type(text) {
       await session.send('Input.insertText', { text });
     },

@@ -163,19 +163,24 @@ test('a signature that comes late leaves the caret where it is', async () => {
   assert.ok(document.activeElement === screen.getByRole('textbox', { name: 'Message body' }));
 });
 
+const draftOf = (bodyHtml: string): ComposeMode => ({
+  kind: 'draft',
+  draftId: 'd',
+  accountId: 'ann',
+  seed: { to: [], cc: [], bcc: [], subject: 'Oars', bodyHtml, fromAddress: '', attachments: [], inlineParts: [] },
+});
+
+test('a draft for nobody yet begins with its recipient, unless it was moved here out of the hands of its writer', async () => {
+  await open(draftOf('<p>Hello</p>'), FACTS, Stack);
+  assert.ok(document.activeElement === field('To'));
+  cleanup();
+  await open(draftOf('<p>Hello</p>'));
+  assert.ok(document.activeElement === screen.getByRole('textbox', { name: 'Message body' }));
+});
+
 test('Enter leads from the subject into the text, whose formats outlast a look at plain text', async () => {
   const bodyHtml = '<p><strong>Hello</strong></p>';
-  const seed = {
-    to: [],
-    cc: [],
-    bcc: [],
-    subject: 'Oars',
-    bodyHtml,
-    fromAddress: '',
-    attachments: [],
-    inlineParts: [],
-  };
-  await open({ kind: 'draft', draftId: 'd', accountId: 'ann', seed });
+  await open(draftOf(bodyHtml));
   const text = () => screen.getByRole('textbox', { name: 'Message body' });
   fireEvent.keyDown(screen.getByRole('textbox', { name: 'Subject' }), { key: 'Enter' });
   assert.equal(document.activeElement, text());

@@ -151,7 +151,9 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
   const waivable = blocker?.kind === 'content' ? blocker.reasons : [];
   const isOnlyWaivable =
     waivable.length > 0 && waivable.every((reason) => reason === 'no_to' || reason === 'no_subject');
-  const firstField = firstFieldOf(opening.mode);
+  // Whoever moved it into a window of its own stood in its text, and types on.
+  const isMovedHere = !openPopout && opening.mode.kind === 'draft';
+  const firstField = isMovedHere ? 'body' : firstFieldOf(opening.mode);
   const [opened, setOpened] = useState<RecipientKind>();
   const [firstBodyKey] = useState(state.bodyKey);
   const files = sendableAttachments(draft.attachments);
@@ -316,17 +318,6 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
         />
       </ErrorBoundary>
       <FileShelf letter={draft} coming={state.coming} isDisabled={isDisabled} onRemove={session.removeFile} />
-      {state.attachNotice && (
-        <p className="composer-note composer-note--fault" role="alert">
-          <span>{state.attachNotice}</span>
-          <IconButton icon="close" label="Dismiss" size="small" onClick={session.dismissAttachNotice} />
-        </p>
-      )}
-      {notice && (
-        <p className="composer-note" role="status">
-          {notice}
-        </p>
-      )}
       {isOnlyWaivable && (
         <p className="composer-note composer-note--ask">
           {waivable.includes('no_to') && (
@@ -353,22 +344,35 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
           goToText();
         }}
       />
-      <ComposerFooter
-        isPlain={isPlain}
-        hint={hint}
-        canSend={blocker === null && !isDisabled}
-        isDisabled={isDisabled}
-        onAttach={() => void session.pickFiles()}
-        onTemplate={insertTemplate}
-        onToggleFormat={session.toggleFormat}
-        onMakeFormatDefault={makeFormatDefault}
-        onDiscard={() =>
-          session.isPristine() && opening.mode.kind !== 'draft' ? void session.close() : session.askDiscard()
-        }
-        note={handOver.line ?? (state.isHeld ? '' : undoNote())}
-        onReview={() => void sending.review()}
-        onSendLater={(time) => void sending.review(time)}
-      />
+      <footer className="composer-foot">
+        {state.attachNotice && (
+          <p className="composer-note composer-note--fault" role="alert">
+            <span>{state.attachNotice}</span>
+            <IconButton icon="close" label="Dismiss" size="small" onClick={() => session.sayOfFiles('')} />
+          </p>
+        )}
+        {notice && (
+          <p className="composer-note" role="status">
+            {notice}
+          </p>
+        )}
+        <ComposerFooter
+          isPlain={isPlain}
+          hint={hint}
+          canSend={blocker === null && !isDisabled}
+          isDisabled={isDisabled}
+          onAttach={() => void session.pickFiles()}
+          onTemplate={insertTemplate}
+          onToggleFormat={session.toggleFormat}
+          onMakeFormatDefault={makeFormatDefault}
+          onDiscard={() =>
+            session.isPristine() && opening.mode.kind !== 'draft' ? void session.close() : session.askDiscard()
+          }
+          note={handOver.line ?? (state.isHeld ? '' : undoNote())}
+          onReview={() => void sending.review()}
+          onSendLater={(time) => void sending.review(time)}
+        />
+      </footer>
       <IntentPreviewSheet
         state={isReviewed ? gate : COMPOSING}
         filesSize={formatBytes(files.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0))}

@@ -35,7 +35,7 @@ export function ComposerFooter(props: ComposerFooterProps) {
         }))
       : [{ label: 'No saved templates', isDisabled: true, onSelect: () => {} }];
   return (
-    <footer className="composer-actions">
+    <div className="composer-actions">
       <p className="composer-send-note" role="status">
         {props.note}
       </p>
@@ -79,6 +79,6 @@ export function ComposerFooter(props: ComposerFooterProps) {
           Review &amp; Send
         </Button>
       </div>
-    </footer>
+    </div>
   );
 }

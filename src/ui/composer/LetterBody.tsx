@@ -29,7 +29,7 @@ export function LetterBody({ session, isPlain, isEditable, isFirst }: LetterBody
         onChange={session.writeBody}
         pictureOf={session.pictureOf}
         takePicture={session.takePicture}
-        onNotice={session.say}
+        onNotice={session.sayOfFiles}
       />
     );
   }

@@ -431,7 +431,8 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     },
 
     ...files,
-    dismissAttachNotice: () => change({ attachNotice: null }),
+    /** Which files and pictures did not come along. */
+    sayOfFiles: (words: string) => change({ attachNotice: words || null }),
 
     grant: (override: keyof SendOverrides) => change({ overrides: { ...snapshot().overrides, [override]: true } }),
     say(notice: string | null): void {

@@ -61,6 +61,7 @@ export function ConversationPane(props: ConversationPaneProps) {
     <section
       className="reading-pane"
       aria-label="Reading pane"
+      data-acts-on={open?.threadId}
       tabIndex={-1}
       onFocus={inFocus.onFocus}
       onBlur={inFocus.onBlur}

@@ -169,6 +169,20 @@ test('a picture that takes its time stands where it was asked for, and the curso
   assert.equal(told.at(-1)?.html(), '<p>one<img src="cid:boat@x"></p><p>three!</p>');
 });
 
+test('of several pictures that are refused each is named, until another one comes in', async () => {
+  const takePicture = async ({ name }: File) =>
+    name === 'boat.png' ? { ok: true as const, cid: 'boat@x' } : { ok: false as const, message: `No ${name}.` };
+  const { notices } = renderBody({ takePicture });
+  const choose = (...names: string[]) => {
+    const files = names.map((name) => new File(['x'], name, { type: 'image/png' }));
+    return act(async () => void fireEvent.change(screen.getByLabelText('Picture for the text'), { target: { files } }));
+  };
+  await choose('one.png', 'boat.png', 'two.png');
+  assert.equal(notices.at(-1), 'No one.png. No two.png.');
+  await choose('boat.png');
+  assert.equal(notices.at(-1), '');
+});
+
 test('behind a table there is a line to write on, whether it was pasted, inserted or opened', async () => {
   const SIGNATURE = '<div class="tn-signature">Nora</div>';
   const table = '<table><tbody><tr><td>one</td></tr></tbody></table>';

@@ -35,6 +35,7 @@ export interface LetterEditorOptions {
   pictures: LetterPictures;
   /** Only for what the user did. */
   onChange(): void;
+  /** Which pictures were refused, and why. Empty once others have come in. */
   onNotice(message: string): void;
 }
 
@@ -86,11 +87,11 @@ export function createLetterEditor(options: LetterEditorOptions) {
 
   const takenPictures = new Set<string>();
 
-  async function take(file: File): Promise<string | undefined> {
+  async function take(file: File, refusals: Set<string>): Promise<string | undefined> {
     const refusal = refusePictureFile(file);
     const answer: TakenPicture = refusal === null ? await pictures.take(file) : { ok: false, message: refusal };
     if (!answer.ok) {
-      onNotice(answer.message);
+      refusals.add(answer.message);
       return undefined;
     }
     takenPictures.add(answer.src);
@@ -123,11 +124,13 @@ export function createLetterEditor(options: LetterEditorOptions) {
 
   async function insertPictures(files: readonly File[]): Promise<void> {
     const place = island ? holdPlaceIn(island) : holdPlace();
+    const refusals = new Set<string>();
     for (const file of files) {
-      const src = await take(file);
+      const src = await take(file, refusals);
       if (src !== undefined && !editor.isDestroyed) place.insert(src);
     }
     place.release();
+    onNotice([...refusals].join(' '));
   }
 
   /** Pictures within pasted text go where the letter's files lie. Until then their bytes stand in the text. */
@@ -137,9 +140,10 @@ export function createLetterEditor(options: LetterEditorOptions) {
       const src: unknown = attrs['src'];
       if (typeof src === 'string' && src.startsWith('data:') && !takenPictures.has(src)) found.add(src);
     });
+    const refusals = new Set<string>();
     for (const address of found) {
       takenPictures.add(address);
-      const src = await take(fileOfDataAddress(address, 'picture'));
+      const src = await take(fileOfDataAddress(address, 'picture'), refusals);
       if (editor.isDestroyed || src === address) continue;
       const { tr, doc } = editor.state;
       doc.descendants(({ attrs }, at) => {
@@ -150,6 +154,7 @@ export function createLetterEditor(options: LetterEditorOptions) {
       });
       editor.view.dispatch(tr.setMeta('addToHistory', false));
     }
+    if (refusals.size > 0) onNotice([...refusals].join(' '));
   }
 
   // ---------------------------------------------------------------------------------- what comes in
