@@ -136,11 +136,8 @@ export function ListPane(props: ListPaneProps) {
   const act = useCallback(
     (action: MailActionId, threadIds: string[]) => {
       const { asks } = MAIL_ACTIONS[action];
-      if (asks === 'folder' || asks === 'label') {
-        // What is asked about is marked, so that nobody files the wrong conversation.
-        list.selectAll(threadIds);
-        list.ask(asks);
-      } else triage.run(action, threadIds);
+      if (asks === 'folder' || asks === 'label') list.askAbout(threadIds, asks);
+      else triage.run(action, threadIds);
     },
     [triage, list],
   );
