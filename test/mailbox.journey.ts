@@ -454,6 +454,53 @@ test('a click and a key mean what was seen, though the list has changed meanwhil
   await isOpen('Chain');
 });
 
+test('the words of an answer act on no mail, whatever has become of the list', async () => {
+  const seen = { flags: ['\\Seen'] };
+  const [inbox, projects] = [
+    ['Anchor', 'Bell', 'Chain'],
+    ['Davit', 'Eyelet'],
+  ];
+  await put(
+    ...inbox.map((subject) => ({ subject, ...seen })),
+    ...projects.map((subject) => ({ subject, folder: 'Projects', ...seen })),
+    { subject: 'Re: Bell', folder: 'Drafts', answers: 'Bell', flags: ['\\Draft', '\\Seen'] },
+  );
+  await application.evaluate(`tavren.accounts.syncNow(${quoted(accountIdForEmail(emailOf(FIRST)))})`);
+  // By its newest message
+  await untilListed('Anchor', 'Re: Bell', 'Chain');
+  const places = async () => {
+    const found = Object.entries(await onServer());
+    return found.flatMap(([subject, place]) => (subject.startsWith('Re: ') ? [] : [`${subject}: ${place}`])).toSorted();
+  };
+  const clickRow = (place: number) =>
+    application.act({ do: 'click', selector: `[role=option][aria-posinset="${place}"]` });
+  const answer = async (subject: string) => {
+    const before = await places();
+    for (const key of 'rsee you then') await application.press(key === ' ' ? 'Space' : key);
+    const body = `document.querySelector('.letter-sheet:not([hidden]) [aria-label="Message body"]')`;
+    await application.until(`/see you then/.test(${body}?.value ?? ${body}?.innerText)`, { withinMs: 15_000 });
+    await application.until(`document.querySelector('article')?.ariaLabel === ${quoted(`Conversation: ${subject}`)}`);
+    assert.deepEqual(await places(), before);
+    await application.press('Escape');
+    await untilFocusIn('[role=listbox]');
+  };
+
+  await clickRow(1);
+  await application.evaluate(
+    `[...document.querySelectorAll('nav .folder')].find(({ innerText }) => innerText.trim() === 'Projects').click()`,
+  );
+  await untilListed(...projects);
+  await answer('Davit');
+
+  await toInbox();
+  await clickRow(2);
+  const client = elsewhere.get(FIRST)!;
+  await client.mailboxOpen('INBOX');
+  await client.messageMove({ subject: 'Bell' }, 'Archive');
+  await untilListed('Anchor', 'Chain');
+  await answer('Re: Bell');
+});
+
 test('in Sent, everything to one person is selected, under whatever address it was written', async () => {
   const client = elsewhere.get(FIRST)!;
   const now = Date.now();
