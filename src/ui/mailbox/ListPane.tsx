@@ -138,6 +138,8 @@ export function ListPane(props: ListPaneProps) {
       const { asks } = MAIL_ACTIONS[action];
       if (asks === 'folder' || asks === 'label') list.askAbout(threadIds, asks);
       else triage.run(action, threadIds);
+      const { hidden } = triage.snapshot();
+      return threadIds.some((threadId) => hidden.has(threadId));
     },
     [triage, list],
   );

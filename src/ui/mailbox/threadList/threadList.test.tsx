@@ -53,7 +53,7 @@ function show(rows: ThreadRowVM[], more: Partial<VirtualThreadListProps> = {}) {
       activeId={null}
       gmailShortcuts
       onOpen={(threadId) => calls.push(`open ${threadId}`)}
-      onAction={(action, threadIds) => calls.push(`${action} ${threadIds.join(',')}`)}
+      onAction={(action, threadIds) => calls.push(`${action} ${threadIds.join(',')}`) > 0}
       {...props}
     />
   );
@@ -130,6 +130,14 @@ test('after an action the cursor is on the next row, and only who reads goes on 
   act(() => list.awaitReturn('b'));
   rerender(rows);
   assert.equal(cursor(), 'About b', 'what is taken back is gone on with');
+});
+
+test('what an action leaves where it is stays open, under the cursor', () => {
+  const onAction = () => false;
+  const { press, cursor, calls } = show([row('a'), row('b')], { activeId: 'a', onAction });
+  press('Home', 'e');
+  fireEvent.click(screen.getByRole('button', { name: /^Archive.* About a/ }));
+  assert.deepEqual([calls, cursor()], [[], 'About a']);
 });
 
 test('a row that goes by itself leaves its keys to no other', () => {
