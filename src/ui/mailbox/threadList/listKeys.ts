@@ -1,7 +1,7 @@
 /** What a key does in the list: it moves the cursor, selects, or acts on the selection or else on the cursor's row. */
 import type { KeyboardEvent } from 'react';
 import { typedAhead } from '../../composer/typedAhead.ts';
-import { actionOfKey, MAIL_ACTIONS, responseOfKey, type MailActionId, type ResponseId } from '../triage/mailActions.ts';
+import { actionOfKey, leadsToWords, responseOfKey, type MailActionId, type ResponseId } from '../triage/mailActions.ts';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
 import { findNextUnreadIndex, findPrevUnreadIndex } from './listFilters.ts';
 import type { ThreadListStore } from './listState.ts';
@@ -115,21 +115,19 @@ export function listKeyAction(event: KeyboardEvent, context: ListKeysContext): (
   const isForSelection = action !== undefined && selected.size > 0;
   if (!isMarked && !isForSelection) {
     const isGone = cursorId !== null;
-    /** Whoever presses it types on: a letter, or the name of a folder. */
-    const leadsToWords = response !== undefined || (action !== undefined && MAIL_ACTIONS[action].asks !== undefined);
+    const isBeforeWords = (response ?? action) !== undefined && leadsToWords(event);
     // What is still read is what anybody means, and it has these keys too.
-    if (leadsToWords && openId !== null && (!isGone || cursorId === openId)) return undefined;
+    if (isBeforeWords && openId !== null && (!isGone || cursorId === openId)) return undefined;
     if (action && isGone && cursorId === openId) return () => event.repeat || context.act(action, [cursorId]);
     const show = () => rows[0] && moveTo(Math.min(cursorAt, rows.length - 1));
-    if (leadsToWords && (isGone || !rows[cursorAt])) {
+    if (isBeforeWords && (isGone || !rows[cursorAt])) {
       return () => {
         show();
-        // On the mail their words would archive and delete.
         typedAhead.interrupt();
       };
     }
     // Nobody knows yet on what it would act: it shows that first.
-    if ((action && !leadsToWords) || (isGone && (key === 'x' || key === 'Enter'))) return show;
+    if ((action && !isBeforeWords) || (isGone && (key === 'x' || key === 'Enter'))) return show;
   }
 
   const row = rows[cursorAt];

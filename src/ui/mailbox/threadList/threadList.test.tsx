@@ -187,9 +187,9 @@ test('where words follow a key that cannot act yet, they act on no mail', () => 
     const { press, calls, rerender, listbox } = show(rows, { onAnswer });
     if (goneId) press('Home');
     rerender(shown, { onAnswer, ...(!goneId && { listKey: 'another folder' }) });
-    press(...words);
+    press(...Array.from(words));
     rerender(rows, { onAnswer, ...(!goneId && { listKey: 'another folder' }) });
-    if (calls.length === 0) press(...'ee#');
+    if (calls.length === 0) press('e', 'e', '#');
     fireEvent.pointerDown(listbox);
     cleanup();
     return calls.join();
