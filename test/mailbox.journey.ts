@@ -248,6 +248,11 @@ test('new mail moves nothing under the pointer, and a click in the list means wh
   await application.until(`document.querySelector('.list-news')?.innerText === '1 new'`, { withinMs: 4000 });
   await application.act({ do: 'click', selector: archiveSecond });
   await untilListed('Anchor', 'Dinghy');
+  // Back under the pointer, with the new one still waiting
+  await application.press('z');
+  await untilListed('Anchor', 'Chart', 'Dinghy');
+  await application.act({ do: 'click', selector: archiveSecond });
+  await untilListed('Anchor', 'Dinghy');
   await application.act({ do: 'click', selector: '.list-head' });
   await untilListed('Ebb', 'Anchor', 'Dinghy');
   const [inbox, archive] = ['INBOX', 'Archive'];
@@ -489,6 +494,15 @@ test('a question that is left has changed nothing, and the next key means what i
   await ask();
   await application.press('p', 'r', 'o', 'j', 'Enter');
   await untilOnServer({ Anchor: 'Projects \\Seen', Bell: inbox, Chain: archive, Davit: archive });
+
+  await application.evaluate(
+    `[...document.querySelectorAll('nav .folder')].find(({ innerText }) => innerText.trim() === 'Archive').click()`,
+  );
+  await untilListed('Chain', 'Davit');
+  await clickRow(1);
+  await application.press('e');
+  await application.untilShown('There is nothing to archive: this mail isn’t in the Inbox.');
+  assert.equal(await application.evaluate(`document.querySelector('article')?.ariaLabel`), 'Conversation: Chain');
 });
 
 test('the words of an answer act on no mail, whatever has become of the list', async () => {
