@@ -248,6 +248,11 @@ test('new mail moves nothing under the pointer, and a click in the list means wh
   await application.until(`document.querySelector('.list-news')?.innerText === '1 new'`, { withinMs: 4000 });
   await application.act({ do: 'click', selector: archiveSecond });
   await untilListed('Anchor', 'Dinghy');
+  // Back under the pointer, with the new one still waiting
+  await application.press('z');
+  await untilListed('Anchor', 'Chart', 'Dinghy');
+  await application.act({ do: 'click', selector: archiveSecond });
+  await untilListed('Anchor', 'Dinghy');
   await application.act({ do: 'click', selector: '.list-head' });
   await untilListed('Ebb', 'Anchor', 'Dinghy');
   const [inbox, archive] = ['INBOX', 'Archive'];
@@ -475,6 +480,99 @@ test('a double click files one conversation, and whoever clicks again after a lo
   await untilListed('Anchor', 'Fender');
   const [inbox, archive] = ['INBOX \\Seen', 'Archive \\Seen'];
   await untilOnServer({ Anchor: inbox, Bell: archive, Chain: archive, Davit: archive, Ebb: archive, Fender: inbox });
+});
+
+test('a question that is left has changed nothing, and the next key means what is open', async () => {
+  const subjects = ['Anchor', 'Bell', 'Chain', 'Davit'];
+  await put(...subjects.map((subject) => ({ subject, flags: ['\\Seen'] })));
+  await untilListed(...subjects);
+  const clickRow = (place: number) =>
+    application.act({ do: 'click', selector: `[role=option][aria-posinset="${place}"]` });
+  const ask = async () => {
+    await application.press('v');
+    await untilFocusIn('.folder-picker-input');
+  };
+  await clickRow(2);
+  await ask();
+  await application.press('Escape');
+  await untilFocusIn('[role=listbox]');
+  await clickRow(3);
+  await application.press('e');
+  await untilListed('Anchor', 'Bell', 'Davit');
+
+  await clickRow(2);
+  await ask();
+  await clickRow(3);
+  await application.press('e');
+  await untilListed('Anchor', 'Bell');
+  const [inbox, archive] = ['INBOX \\Seen', 'Archive \\Seen'];
+  await untilOnServer({ Anchor: inbox, Bell: inbox, Chain: archive, Davit: archive });
+
+  await clickRow(1);
+  const client = elsewhere.get(FIRST)!;
+  await client.mailboxOpen('INBOX');
+  await client.messageMove({ subject: 'Anchor' }, 'Archive');
+  await untilListed('Bell');
+  await application.evaluate(`tavren.accounts.syncNow(${quoted(accountIdForEmail(emailOf(FIRST)))})`);
+  await ask();
+  await application.press('p', 'r', 'o', 'j', 'Enter');
+  await untilOnServer({ Anchor: 'Projects \\Seen', Bell: inbox, Chain: archive, Davit: archive });
+
+  await application.evaluate(
+    `[...document.querySelectorAll('nav .folder')].find(({ innerText }) => innerText.trim() === 'Archive').click()`,
+  );
+  await untilListed('Chain', 'Davit');
+  await clickRow(1);
+  await application.press('e');
+  await application.untilShown('There is nothing to archive: this mail isn’t in the Inbox.');
+  assert.equal(await application.evaluate(`document.querySelector('article')?.ariaLabel`), 'Conversation: Chain');
+});
+
+test('the words of an answer act on no mail, whatever has become of the list', async () => {
+  const seen = { flags: ['\\Seen'] };
+  const [inbox, projects] = [
+    ['Anchor', 'Bell', 'Chain'],
+    ['Davit', 'Eyelet'],
+  ];
+  await put(
+    ...inbox.map((subject) => ({ subject, ...seen })),
+    ...projects.map((subject) => ({ subject, folder: 'Projects', ...seen })),
+    { subject: 'Re: Bell', folder: 'Drafts', answers: 'Bell', flags: ['\\Draft', '\\Seen'] },
+  );
+  await application.evaluate(`tavren.accounts.syncNow(${quoted(accountIdForEmail(emailOf(FIRST)))})`);
+  // By its newest message
+  await untilListed('Anchor', 'Re: Bell', 'Chain');
+  const places = async () => {
+    const found = Object.entries(await onServer());
+    return found.flatMap(([subject, place]) => (subject.startsWith('Re: ') ? [] : [`${subject}: ${place}`])).toSorted();
+  };
+  const clickRow = (place: number) =>
+    application.act({ do: 'click', selector: `[role=option][aria-posinset="${place}"]` });
+  const answer = async (subject: string) => {
+    const before = await places();
+    for (const key of 'rsee you then') await application.press(key === ' ' ? 'Space' : key);
+    const body = `document.querySelector('.letter-sheet:not([hidden]) [aria-label="Message body"]')`;
+    await application.until(`/see you then/.test(${body}?.value ?? ${body}?.innerText)`, { withinMs: 15_000 });
+    await application.until(`document.querySelector('article')?.ariaLabel === ${quoted(`Conversation: ${subject}`)}`);
+    assert.deepEqual(await places(), before);
+    await application.press('Escape');
+    await untilFocusIn('[role=listbox]');
+  };
+
+  await clickRow(1);
+  await application.evaluate(
+    `[...document.querySelectorAll('nav .folder')].find(({ innerText }) => innerText.trim() === 'Projects').click()`,
+  );
+  await untilListed(...projects);
+  await answer('Davit');
+
+  await toInbox();
+  await clickRow(2);
+  const client = elsewhere.get(FIRST)!;
+  await client.mailboxOpen('INBOX');
+  await client.messageMove({ subject: 'Bell' }, 'Archive');
+  await untilListed('Anchor', 'Chain');
+  await answer('Re: Bell');
 });
 
 test('in Sent, everything to one person is selected, under whatever address it was written', async () => {

@@ -146,6 +146,7 @@ export function ClassicView(props: ClassicViewProps) {
         mailbox.close();
         focusList();
       },
+      isReading: () => state.snapshot().open !== null,
       onListKey: (event) => pressInList(mailbox, event),
     },
     gmailShortcuts,

@@ -201,6 +201,7 @@ function OpenConversation(props: OpenConversationProps) {
             )
           }
           onEditDraft={offersDraft && answers.onEditDraft ? editDraft : undefined}
+          onWriteOn={onCompose && editDraft}
           onReply={respond('reply')}
           onReplyAll={respond('reply-all')}
           onForward={respond('forward')}

@@ -39,7 +39,7 @@ import type { ListPrefs } from './threadList/listPrefs.ts';
 import { ListSearchBox, SearchScopeLine } from './threadList/ListSearchBox.tsx';
 import { ListState, MailboxFailure } from './threadList/ListState.tsx';
 import { VirtualThreadList } from './threadList/VirtualThreadList.tsx';
-import { MAIL_ACTIONS, type MailActionId } from './triage/mailActions.ts';
+import { leadsToWords, MAIL_ACTIONS, type MailActionId } from './triage/mailActions.ts';
 import { applyPendingChanges } from './triage/pendingChanges.ts';
 import { moveFocus } from '../focus.ts';
 
@@ -136,11 +136,10 @@ export function ListPane(props: ListPaneProps) {
   const act = useCallback(
     (action: MailActionId, threadIds: string[]) => {
       const { asks } = MAIL_ACTIONS[action];
-      if (asks === 'folder' || asks === 'label') {
-        // What is asked about is marked, so that nobody files the wrong conversation.
-        list.selectAll(threadIds);
-        list.ask(asks);
-      } else triage.run(action, threadIds);
+      if (asks === 'folder' || asks === 'label') list.askAbout(threadIds, asks);
+      else triage.run(action, threadIds);
+      const { hidden } = triage.snapshot();
+      return threadIds.some((threadId) => hidden.has(threadId));
     },
     [triage, list],
   );
@@ -248,7 +247,9 @@ export function chooseList({ enterList }: Mailbox, choose: () => void): void {
 }
 
 /** The list goes on from here as if it had had the focus, but acts on nothing that nobody can have meant. */
-export function pressInList({ state, list, listed }: Mailbox, { key, shiftKey }: KeyboardEvent): void {
+export function pressInList({ state, list, listed }: Mailbox, event: KeyboardEvent): void {
+  const { key, shiftKey } = event;
+  const isBeforeWords = leadsToWords(event);
   focusList();
   const openId = state.snapshot().open?.threadId;
   const { shown } = listed.snapshot();
@@ -256,10 +257,13 @@ export function pressInList({ state, list, listed }: Mailbox, { key, shiftKey }:
   const marked = shown.find(({ threadId }) => threadId === (cursorId ?? openId));
   // Where the cursor's row has gone, the list knows what was beside it.
   const row = cursorId === null ? (marked ?? shown[0]) : marked;
-  if (row && row.threadId !== openId) {
+  // With nothing open and no cursor, the list answers its first row.
+  const isForFirst = isBeforeWords && cursorId === null && openId === undefined;
+  if (row && row.threadId !== openId && !isForFirst) {
     // Until now its ring was not drawn, and only the open conversation could be seen.
     list.moveTo(row.threadId, true);
     list.awaitReturn(row.threadId);
+    if (isBeforeWords) typedAhead.interrupt();
     return;
   }
   listOfPage()?.dispatchEvent(new KeyboardEvent('keydown', { key, shiftKey, bubbles: true, cancelable: true }));

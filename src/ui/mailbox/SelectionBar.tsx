@@ -93,7 +93,6 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
     props.onAction(action, ids);
     if (!MAIL_ACTIONS[action].asks) list.clearSelection();
   });
-  const closePicker = () => list.ask(null);
   /** Whoever selects something else, or leaves the list, wants no more of what was to be selected here. */
   const staySelected = () => stayIn(() => list.snapshot().selected);
   const run = (action: MailActionId, details?: ActionDetails) => {
@@ -190,7 +189,7 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
               onPick={(to, toName) => run('move', { to, toName })}
               onJunk={() => run('spam')}
               onNotJunk={() => run('spam', { isJunk: false })}
-              onClose={closePicker}
+              onClose={list.stopAsking}
             />
           ) : (
             picker === 'label' && (
@@ -198,7 +197,7 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
                 {...(labels ?? { title: 'Apply label', choices: [] })}
                 noChoices={unavailableReason}
                 onPick={(label) => run('label', { label })}
-                onClose={closePicker}
+                onClose={list.stopAsking}
               />
             )
           )

@@ -188,7 +188,7 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
   /** Opens a conversation and has it answered, as soon as its letters are there. */
   function answer(threadId: string, id: ResponseId): void {
     const row = rowOf(threadId);
-    if (!row) return;
+    if (!row) return typedAhead.interrupt();
     typedAhead.await();
     if (state.snapshot().open?.threadId !== threadId) {
       answeredUnread.set(threadId);

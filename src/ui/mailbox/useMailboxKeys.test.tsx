@@ -7,6 +7,7 @@ import { useMailboxKeys, type MailboxKeys } from './useMailboxKeys.ts';
 test('a letter after g leads somewhere, also from the list, and the list has its keys from beside it too', () => {
   vi.useFakeTimers();
   const done: string[] = [];
+  let isReading = true;
   const note = (what: string) => () => void done.push(what);
   const keys: MailboxKeys = {
     onGoToInbox: note('Inbox'),
@@ -16,6 +17,7 @@ test('a letter after g leads somewhere, also from the list, and the list has its
     onUndo: note('undo'),
     onFoldedLetters: note('letters'),
     onBackToList: note('back'),
+    isReading: () => isReading,
     onListKey: ({ key }) => void done.push(`${key} in the list`),
   };
   function Window() {
@@ -46,6 +48,8 @@ test('a letter after g leads somewhere, also from the list, and the list has its
   assert.deepEqual(done.splice(0), ['j in the list', 'k in the list'], 'what is read is put away by the toolbar');
   for (const key of ['x', '#', 'Delete']) fireEvent.keyDown(getByRole('button'), { key });
   assert.deepEqual(done.splice(0), ['x in the list', '# in the list']);
+  for (isReading of [true, false]) fireEvent.keyDown(getByRole('button'), { key: 'r' });
+  assert.deepEqual(done.splice(0), ['r in the list'], 'what is read is answered by the toolbar');
   // Something lies over the mail, and the focus is beside it.
   const covered = document.body.appendChild(document.createElement('div'));
   covered.className = 'tavren-under-peek';

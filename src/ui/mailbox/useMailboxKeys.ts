@@ -1,6 +1,6 @@
 /** The mail window's own keys. Those of the list and of the reading toolbar are handled there, and never twice. */
 import { useEffect, useRef } from 'react';
-import { actionOfKey, isKeyForMail } from './triage/mailActions.ts';
+import { actionOfKey, isKeyForMail, responseOfKey } from './triage/mailActions.ts';
 
 /** How long "g" waits for the letter that says where to. */
 const GO_TO_MS = 1200;
@@ -16,6 +16,8 @@ export interface MailboxKeys {
   onFoldedLetters(): void;
   /** Leaves the open conversation for the list. */
   onBackToList(): void;
+  /** Whether a conversation is open. It has the keys for an answer then, and else the list. */
+  isReading(): boolean;
   /** Pressed where it means nothing else: after a click into a letter's text, or on a folder. */
   onListKey(event: KeyboardEvent): void;
 }
@@ -28,9 +30,10 @@ const DELETING: ReadonlySet<string> = new Set(['Delete', 'Backspace']);
 const BESIDE_THE_MAIL = 'nav, [aria-label="Message list"]';
 
 /** Whoever has just chosen a folder or a filter does not mean the open conversation, which may be in neither. */
-function isForList(event: KeyboardEvent): boolean {
+function isForList(event: KeyboardEvent, isReading: () => boolean): boolean {
   const { target, key } = event;
   if (!(target instanceof Element) || target.closest('[role="listbox"]')) return false;
+  if (responseOfKey(event)) return !isReading();
   return LIST_KEYS.has(key) || (target.closest(BESIDE_THE_MAIL) !== null && actionOfKey(event, true) !== undefined);
 }
 
@@ -64,7 +67,7 @@ export function createMailboxKeyHandlers(keys: () => MailboxKeys, now: () => num
         w: onFoldedLetters,
         u: isInMail ? onBackToList : undefined,
       };
-      if (isForList(event)) carryOut(event, () => DELETING.has(event.key) || onListKey(event));
+      if (isForList(event, keys().isReading)) carryOut(event, () => DELETING.has(event.key) || onListKey(event));
       else carryOut(event, actions[event.key]);
     },
   };

@@ -4,6 +4,7 @@ import type { FolderTreeItem } from '../../../data/live/folderNavigation.ts';
 import { roleOfFolderKey, type FolderRole } from '../../../engine/mail.ts';
 import { DirectedIcon } from '../../graphics/direction.tsx';
 import type { IconName } from '../../graphics/names.ts';
+import { useWaysOut } from '../triage/ActionMenu.tsx';
 import { iconOfFolder } from './sidebarModel.ts';
 import { fuzzyMatch } from './unifiedFolders.ts';
 import { moveFocus } from '../../focus.ts';
@@ -31,10 +32,12 @@ const MOST_SHOWN = 100;
 export function FolderPicker({ id, folders, onPick, onJunk, onNotJunk, onClose }: FolderPickerProps) {
   const [text, setText] = useState('');
   const [activeKey, setActiveKey] = useState<string>();
+  const frameRef = useRef<HTMLDivElement>(null);
   const listRef = useRef<HTMLDivElement>(null);
   const inputRef = useRef<HTMLInputElement>(null);
   const idPrefix = useId();
   useEffect(() => moveFocus(inputRef.current, { preventScroll: true }), []);
+  useWaysOut(frameRef, true, { onLeave: onClose, onEscape: onClose });
 
   const all = useMemo(() => placesOf(folders), [folders]);
   const found = all.filter(({ label, path }) => fuzzyMatch(text, path + label)).sort(byNearness(text));
@@ -71,7 +74,6 @@ export function FolderPicker({ id, folders, onPick, onJunk, onNotJunk, onClose }
       ArrowDown: () => moveTo((activeAt + 1) % choices.length),
       ArrowUp: () => moveTo(activeAt > 0 ? activeAt - 1 : choices.length - 1),
       Enter: () => choices[activeAt]?.choose(),
-      Escape: onClose,
     };
     const run = keys[event.key];
     if (!run) return;
@@ -105,7 +107,14 @@ export function FolderPicker({ id, folders, onPick, onJunk, onNotJunk, onClose }
 
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the field inside has the focus
-    <div id={id} className="tavren-menu folder-picker" role="dialog" aria-label="Move to folder" onKeyDown={handleKey}>
+    <div
+      ref={frameRef}
+      id={id}
+      className="tavren-menu folder-picker"
+      role="dialog"
+      aria-label="Move to folder"
+      onKeyDown={handleKey}
+    >
       <input
         ref={inputRef}
         className="folder-picker-input"

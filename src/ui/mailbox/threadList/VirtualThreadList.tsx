@@ -43,7 +43,8 @@ export interface VirtualThreadListProps extends Omit<ListHeadProps, 'label'> {
   onOpen(threadId: string): void;
   /** What Enter and a double click do instead of opening. */
   onEnter?: ((threadId: string) => void) | undefined;
-  onAction(action: MailActionId, threadIds: string[]): void;
+  /** Tells whether that puts them away. */
+  onAction(action: MailActionId, threadIds: string[]): boolean;
   /** Opens the conversation with a letter that answers it. Absent where nothing can be written. */
   onAnswer?: ((threadId: string, response: ResponseId) => void) | undefined;
   marks?: RowMarks;
@@ -136,16 +137,15 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
 
   const act = useCallback((action: MailActionId, threadIds: string[]) => {
     const { props: now, cursorPlace: place } = latest.current;
-    const isLeaving = takesAway(action);
-    const next = isLeaving ? rowAfter(now.rows, place(), threadIds, now.list) : undefined;
-    now.onAction(action, threadIds);
+    const next = rowAfter(now.rows, place(), threadIds, now.list);
+    const isLeaving = now.onAction(action, threadIds) && takesAway(action);
     // From a button of a row that goes
     if (isLeaving) moveFocus(scrollerRef.current, { preventScroll: true });
     // One that asks means what is still selected then.
     if (!MAIL_ACTIONS[action].asks && threadIds.some((threadId) => now.list.snapshot().selected.has(threadId))) {
       now.list.clearSelection();
     }
-    if (!next) return;
+    if (!next || !isLeaving) return;
     now.list.moveTo(next.threadId, now.list.snapshot().isByKeyboard);
     if (now.activeId !== null && threadIds.includes(now.activeId)) now.onOpen(next.threadId);
   }, []);

@@ -6,18 +6,20 @@ import { createHeldOrder, inPlacesOf } from './heldOrder.ts';
 const rowsOf = (ids: string) => Array.from(ids, (threadId) => ({ threadId }) as ThreadRowVM);
 const idsOf = (rows: readonly ThreadRowVM[]) => rows.map(({ threadId }) => threadId).join('');
 
-const cases: [what: string, before: string, now: string, shown: string, putAway?: string][] = [
+const cases: [what: string, before: string, now: string, shown: string, putAway?: string, takenBack?: string][] = [
   ['new mail waits', 'abc', 'xabc', 'abc'],
   ['what was answered stays where it was', 'abc', 'cab', 'abc'],
   ['so does what has gone', 'abc', 'ac', 'abc'],
   ['what the user has put away does not come back', 'abc', 'ac', 'ac', 'b'],
+  ['what was taken back comes alone to where it was', 'ac', 'xabc', 'abc', '', 'b'],
+  ['so does the last one', 'ab', 'xabc', 'abc', '', 'c'],
   ['older mail follows as one scrolls', 'abc', 'xabcde', 'abcde'],
   ['an emptied folder is empty', 'abc', '', ''],
   ['of another list nothing is held', 'abc', 'xyz', 'xyz'],
 ];
-for (const [what, before, now, shown, putAway = ''] of cases) {
+for (const [what, before, now, shown, putAway = '', wantedId = null] of cases) {
   test(`under the pointer, ${what}`, () => {
-    assert.equal(idsOf(inPlacesOf(rowsOf(before), rowsOf(now), new Set(putAway))), shown);
+    assert.equal(idsOf(inPlacesOf(rowsOf(before), rowsOf(now), { wantedId, hidden: new Set(putAway) })), shown);
   });
 }
 
@@ -26,8 +28,8 @@ afterEach(() => void vi.useRealTimers());
 
 test('the list takes its new order when it is left, or left alone, and at once for whoever chose another', () => {
   const order = createHeldOrder();
-  const show = (ids: string, listKey = 'inbox', wantedId: string | null = null) =>
-    idsOf(order.take(rowsOf(ids), `${listKey} ${order.turns.snapshot()}`, { wantedId, hidden: new Set() }));
+  const show = (ids: string, listKey = 'inbox') =>
+    idsOf(order.take(rowsOf(ids), `${listKey} ${order.turns.snapshot()}`, { wantedId: null, hidden: new Set() }));
   assert.equal(show('ab'), 'ab');
   assert.equal(show('cab'), 'cab', 'nobody works in it');
   order.point();
@@ -46,6 +48,4 @@ test('the list takes its new order when it is left, or left alone, and at once f
   order.press();
   assert.equal(show('edab'), 'edcab');
   assert.equal(show('edab', 'inbox, unread'), 'edab');
-  order.point();
-  assert.equal(show('ecdab', 'inbox, unread', 'c'), 'ecdab', 'what was taken back is there again');
 });

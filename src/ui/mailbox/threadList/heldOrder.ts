@@ -20,8 +20,18 @@ export interface UserWishes {
   hidden: { has(threadId: string): boolean };
 }
 
+/** With the wanted row above the one that it is above now. */
+function withWanted(before: Rows, now: Rows, wantedId: string | null): Rows {
+  const from = now.findIndex(({ threadId }) => threadId === wantedId);
+  if (from < 0 || before.some(({ threadId }) => threadId === wantedId)) return before;
+  const places = new Map(before.map(({ threadId }, place) => [threadId, place]));
+  const next = now.slice(from).find(({ threadId }) => places.has(threadId));
+  return before.toSpliced(next ? places.get(next.threadId)! : before.length, 0, now[from]!);
+}
+
 /** The rows as they are now, in the places of before. Further ones follow at the end, where they move none. */
-export function inPlacesOf(before: Rows, now: Rows, hidden: UserWishes['hidden'] = new Set()): Rows {
+export function inPlacesOf(shown: Rows, now: Rows, { wantedId, hidden }: UserWishes): Rows {
+  const before = withWanted(shown, now, wantedId);
   const current = new Map(now.map((row) => [row.threadId, row]));
   const known = new Set(before.map(({ threadId }) => threadId));
   const lastKnown = now.findLastIndex(({ threadId }) => known.has(threadId));
@@ -65,12 +75,10 @@ export function createHeldOrder(now: () => number = () => performance.now()) {
     point: () => hold(POINTER_RESTS_MS),
     press: () => hold(KEYS_REST_MS),
     letGo,
-    take(rows: Rows, listKey: string, { wantedId, hidden }: UserWishes): Rows {
+    take(rows: Rows, listKey: string, wishes: UserWishes): Rows {
       // Whoever chose another list, order or filter sees that at once.
       if (listKey !== shown.listKey) heldUntilMs = -Infinity;
-      const isWanted = rows.some(({ threadId }) => threadId === wantedId);
-      const isHeld = now() < heldUntilMs && !isWanted;
-      const next = isHeld ? inPlacesOf(shown.rows, rows, hidden) : rows;
+      const next = now() < heldUntilMs ? inPlacesOf(shown.rows, rows, wishes) : rows;
       isWaiting = next !== rows;
       shown = { rows: next, listKey };
       return next;

@@ -1,6 +1,7 @@
 /** What a key does in the list: it moves the cursor, selects, or acts on the selection or else on the cursor's row. */
 import type { KeyboardEvent } from 'react';
-import { actionOfKey, responseOfKey, type MailActionId, type ResponseId } from '../triage/mailActions.ts';
+import { typedAhead } from '../../composer/typedAhead.ts';
+import { actionOfKey, leadsToWords, responseOfKey, type MailActionId, type ResponseId } from '../triage/mailActions.ts';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
 import { findNextUnreadIndex, findPrevUnreadIndex } from './listFilters.ts';
 import type { ThreadListStore } from './listState.ts';
@@ -111,18 +112,22 @@ export function listKeyAction(event: KeyboardEvent, context: ListKeysContext): (
 
   const action = actionOfKey(event, context.hasExtendedKeys);
   const response = responseOfKey(event);
-  if (!isMarked) {
+  const isForSelection = action !== undefined && selected.size > 0;
+  if (!isMarked && !isForSelection) {
     const isGone = cursorId !== null;
-    const isForSelection = action !== undefined && selected.size > 0;
-    // What is still read is what anybody means.
-    if (isGone && cursorId === openId && !isForSelection) {
-      if (action) return () => event.repeat || context.act(action, [cursorId]);
-      if (response) return undefined;
+    const isBeforeWords = (response ?? action) !== undefined && leadsToWords(event);
+    // What is still read is what anybody means, and it has these keys too.
+    if (isBeforeWords && openId !== null && (!isGone || cursorId === openId)) return undefined;
+    if (action && isGone && cursorId === openId) return () => event.repeat || context.act(action, [cursorId]);
+    const show = () => rows[0] && moveTo(Math.min(cursorAt, rows.length - 1));
+    if (isBeforeWords && (isGone || !rows[cursorAt])) {
+      return () => {
+        show();
+        typedAhead.interrupt();
+      };
     }
     // Nobody knows yet on what it would act: it shows that first.
-    if ((action && !isForSelection) || (isGone && (response || key === 'x' || key === 'Enter'))) {
-      return () => rows[0] && moveTo(Math.min(cursorAt, rows.length - 1));
-    }
+    if ((action && !isBeforeWords) || (isGone && (key === 'x' || key === 'Enter'))) return show;
   }
 
   const row = rows[cursorAt];
@@ -140,7 +145,7 @@ export function listKeyAction(event: KeyboardEvent, context: ListKeysContext): (
   }
   if (key === 'Enter') return row && (() => context.onEnter(row.threadId));
   // The open conversation has its own keys, and means nothing to whoever has gone on in the list.
-  if (response && isMarked && context.answer) return row && (() => context.answer!(row.threadId, response));
+  if (response && context.answer) return row && (() => context.answer!(row.threadId, response));
   if (key === 'x') return row && (() => list.toggleId(row.threadId));
 
   if (!action) return undefined;

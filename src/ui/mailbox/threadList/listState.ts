@@ -10,6 +10,8 @@ export interface ThreadListState {
   selected: ReadonlySet<string>;
   /** What is being asked about the selection: where it is to go, or which label it gets. The question goes with it. */
   asks: 'folder' | 'label' | null;
+  /** What was selected before the question marked what it is about. Its mark goes with it. */
+  selectedBefore: ReadonlySet<string> | null;
   /** Where a range begins. */
   anchorId: string | null;
   /** Its row is on its way back into the list, and takes the cursor unless that is moved before. */
@@ -32,13 +34,14 @@ export function createThreadListState() {
     cursorId: null,
     selected: NOTHING,
     asks: null,
+    selectedBefore: null,
     anchorId: null,
     returningId: null,
     followerId: null,
     isByKeyboard: false,
   });
   const change = (part: Partial<ThreadListState>) => {
-    const next = { ...snapshot(), ...part };
+    const next = { ...snapshot(), ...(part.selected && { selectedBefore: null }), ...part };
     set(next.selected.size === 0 ? { ...next, asks: null } : next);
   };
   return {
@@ -63,7 +66,16 @@ export function createThreadListState() {
       change({ selected: new Set(range), anchorId: anchorId ?? cursorId ?? threadId });
     },
     selectAll: (rowIds: readonly string[]) => change({ selected: new Set(rowIds) }),
-    ask: (asks: ThreadListState['asks']) => change({ asks }),
+    /** About what is selected. */
+    ask: (asks: 'folder' | 'label') => change({ asks }),
+    /** These are marked for as long as the question is open, so that nobody files the wrong conversation. */
+    askAbout: (rowIds: readonly string[], asks: 'folder' | 'label') =>
+      change({ selected: new Set(rowIds), asks, selectedBefore: snapshot().selectedBefore ?? snapshot().selected }),
+    /** The question is left without an answer. */
+    stopAsking(): void {
+      const { selected, selectedBefore } = snapshot();
+      change({ asks: null, selected: selectedBefore ?? selected });
+    },
     clearSelection: () => change({ selected: NOTHING, anchorId: null }),
     /** For another list. */
     reset: () =>

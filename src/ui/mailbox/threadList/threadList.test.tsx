@@ -53,7 +53,7 @@ function show(rows: ThreadRowVM[], more: Partial<VirtualThreadListProps> = {}) {
       activeId={null}
       gmailShortcuts
       onOpen={(threadId) => calls.push(`open ${threadId}`)}
-      onAction={(action, threadIds) => calls.push(`${action} ${threadIds.join(',')}`)}
+      onAction={(action, threadIds) => calls.push(`${action} ${threadIds.join(',')}`) > 0}
       {...props}
     />
   );
@@ -132,6 +132,14 @@ test('after an action the cursor is on the next row, and only who reads goes on 
   assert.equal(cursor(), 'About b', 'what is taken back is gone on with');
 });
 
+test('what an action leaves where it is stays open, under the cursor', () => {
+  const onAction = () => false;
+  const { press, cursor, calls } = show([row('a'), row('b')], { activeId: 'a', onAction });
+  press('Home', 'e');
+  fireEvent.click(screen.getByRole('button', { name: /^Archive.* About a/ }));
+  assert.deepEqual([calls, cursor()], [[], 'About a']);
+});
+
 test('a row that goes by itself leaves its keys to no other', () => {
   const rows = ['a', 'b', 'c', 'd'].map((id) => row(id, { unread: 'bd'.includes(id) }));
   const afterLeaving = (goneId: string, isOpen: boolean, key: string) => {
@@ -152,6 +160,8 @@ test('a row that goes by itself leaves its keys to no other', () => {
     assert.equal(cursor(), undefined);
     press(key);
     const now = [cursor()?.replace('About ', ''), ...calls, ...answers, selected()].filter(Boolean).join('; ');
+    // Whoever clicks does not type on.
+    fireEvent.pointerDown(document.body);
     cleanup();
     return now;
   };
@@ -163,11 +173,51 @@ test('a row that goes by itself leaves its keys to no other', () => {
     'nobody has seen yet what took its place',
   );
   assert.equal(
-    shows('c', true, 'e', '#', 's', 'r', 'x', 'j', 'k'),
-    'e d; archive c; open d, # d; delete c; open d, s star c, r , x d, j d, k b',
+    shows('c', true, 'e', '#', 's', 'r', 'v', 'x', 'j', 'k'),
+    'e d; archive c; open d, # d; delete c; open d, s star c, r , v , x d, j d, k b',
     'what is still read is what they mean',
   );
   assert.equal(shows('d', false, '#', 'j', 'k'), '# c, j c, k c');
+});
+
+test('where words follow a key that cannot act yet, they act on no mail', () => {
+  const rows = ['a', 'b', 'c'].map((id) => row(id));
+  const typed = (words: string, shown: ThreadRowVM[], goneId?: string) => {
+    const onAnswer = (threadId: string, response: string) => calls.push(`${response} ${threadId}`);
+    const { press, calls, rerender, listbox } = show(rows, { onAnswer });
+    if (goneId) press('Home');
+    rerender(shown, { onAnswer, ...(!goneId && { listKey: 'another folder' }) });
+    press(...Array.from(words));
+    rerender(rows, { onAnswer, ...(!goneId && { listKey: 'another folder' }) });
+    if (calls.length === 0) press('e', 'e', '#');
+    fireEvent.pointerDown(listbox);
+    cleanup();
+    return calls.join();
+  };
+  assert.deepEqual(
+    [typed('r', rows), typed('f', rows), typed('v', rows)],
+    ['reply a', 'forward a', 'move a'],
+    'in another folder its first row is meant',
+  );
+  assert.deepEqual([typed('ree', []), typed('vee', [])], ['', ''], 'which may not be there yet');
+  assert.deepEqual([typed('ree', rows.slice(1), 'a'), typed('lee', rows.slice(1), 'a')], ['', '']);
+});
+
+test('what a question has marked is marked no longer than that is open', () => {
+  const list = createThreadListState();
+  const marked = () => [...list.snapshot().selected].join('');
+  list.askAbout(['a'], 'folder');
+  assert.equal(marked(), 'a');
+  list.stopAsking();
+  assert.equal(marked(), '');
+  list.selectAll(['b', 'c']);
+  list.askAbout(['a'], 'folder');
+  list.stopAsking();
+  assert.equal(marked(), 'bc', 'what the user has selected stays so');
+  list.askAbout(['b', 'c'], 'label');
+  list.toggleId('a');
+  list.stopAsking();
+  assert.equal(marked(), 'bca');
 });
 
 test('whose answered conversation has gone to the top goes on where they were', () => {

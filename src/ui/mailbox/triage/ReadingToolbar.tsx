@@ -45,6 +45,8 @@ export interface ReadingToolbarProps extends OpenConversationState {
   actions: MailActionHandlers;
   onMove?: ((role: FolderRole, name: string) => void) | undefined;
   onEditDraft?: (() => void) | undefined;
+  /** What the keys for an answer do where there is nothing but its draft. */
+  onWriteOn?: (() => void) | undefined;
   onReply?: (() => void) | undefined;
   onReplyAll?: (() => void) | undefined;
   onForward?: (() => void) | undefined;
@@ -224,7 +226,7 @@ function useToolbarKeys(props: ReadingToolbarProps, onRun: () => void): void {
   const runOf = (event: KeyboardEvent): (() => void) | undefined => {
     const responses = { reply: props.onReply, 'reply-all': props.onReplyAll, forward: props.onForward };
     const response = responseOfKey(event);
-    if (response && responses[response]) return responses[response];
+    if (response) return responses[response] ?? props.onWriteOn;
     const id = actionOfKey(event, props.gmailShortcuts ?? true);
     const run = id && handlerOf(id, props);
     // Without a picker of its own, the mailbox's folders open.

@@ -206,6 +206,12 @@ export function actionOfKey({ key, shiftKey, ...held }: KeyPress, hasExtendedKey
   });
 }
 
+/** Whoever presses it types on: a letter, or the name of a folder. On the mail these words would archive and delete. */
+export function leadsToWords(event: KeyPress): boolean {
+  const action = actionOfKey(event, true);
+  return responseOfKey(event) !== undefined || (action !== undefined && MAIL_ACTIONS[action].asks !== undefined);
+}
+
 const TYPING = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])';
 const MODAL = '[aria-modal="true"]';
 const DIALOG = `dialog, [role="dialog"], [role="alertdialog"], ${MODAL}`;

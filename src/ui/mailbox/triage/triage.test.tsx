@@ -127,16 +127,19 @@ test('whatever was not done is said in one sentence, and shows as it was', async
   }
 });
 
-test('what is moved to the folder that is listed stays in the list, and loses no other place', async () => {
+test('what is moved to the folder that is listed stays there and open, and loses no other place', async () => {
   const cases: [listFolder: FolderRole, act: (triage: Triage) => void][] = [
     ['inbox', (triage) => triage.run('move', ['t'], { to: 'inbox' })],
     ['archive', (triage) => triage.run('archive', ['t'])],
     ['spam', (triage) => triage.run('spam', ['t'])],
+    ['trash', (triage) => triage.run('delete', ['t'])],
   ];
   for (const [listFolder, act] of cases) {
-    const list = listOf({ rows: [rowOf('t')], messages: { t: [message('m', [listFolder, WORK])] }, listFolder });
+    const messages = { t: [message('m', [listFolder, WORK])] };
+    const list = listOf({ rows: [rowOf('t')], messages, listFolder, openId: 't' });
     for (let times = 0; times < 3; times++) {
       act(list.triage);
+      assert.deepEqual([list.ids(), list.state.openId], [['t'], 't']);
       await settled();
     }
     assert.deepEqual([list.ids(), list.tasks(), said().length], [['t'], [], 1]);

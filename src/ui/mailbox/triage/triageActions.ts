@@ -67,9 +67,11 @@ export const reverseLabel = (message: ThreadMessageRef, label: FolderRole): Mess
   carries(message, label) ? [] : [removeLabel(message.messageId, label)];
 
 /** What is listed in the folder that it is to go to would never leave that list, wherever else it lies. */
+const staysListed = (to: FolderRole, listFolder: FolderRole | null): boolean =>
+  listFolder !== null && folderRolesEqual(listFolder, to);
+
 const needsNoMove = ({ labels }: ThreadMessageRef, to: FolderRole, listFolder: FolderRole | null): boolean =>
-  (listFolder !== null && folderRolesEqual(listFolder, to)) ||
-  (labels.length > 0 && labels.every((label) => folderRolesEqual(label, to)));
+  staysListed(to, listFolder) || (labels.length > 0 && labels.every((label) => folderRolesEqual(label, to)));
 
 const NO_CLOUD_FORM = { platformAction: null, platformUndo: null };
 
@@ -81,7 +83,7 @@ export const archiving = (listFolder: FolderRole | null): TriageAction => ({
   undoTasksFor: (message) => reverseArchive(message, 'archive', listFolder),
   platformAction: 'archive',
   platformUndo: null,
-  shows: 'gone',
+  shows: staysListed('archive', listFolder) ? null : 'gone',
   nothingToDo: 'There is nothing to archive: this mail isn’t in the Inbox.',
   notice: 'Archived',
   noticeOfMany: (count) => (count === '1' ? 'Archived' : `Archived ${count}`),
@@ -98,7 +100,7 @@ export function moving(to: FolderRole, listFolder: FolderRole | null, name?: str
       needsNoMove(message, to, listFolder) ? [] : [move(message.messageId, to, listFolder ?? undefined)],
     undoTasksFor: (message) => reverseArchive(message, to, listFolder, listFolder),
     ...NO_CLOUD_FORM,
-    shows: 'gone',
+    shows: staysListed(to, listFolder) ? null : 'gone',
     nothingToDo: to === 'trash' ? 'This is in the Trash already.' : 'This is in that folder already.',
     notice: `Moved${where}`,
     noticeOfMany: (count) => `Moved ${count}${where}`,
