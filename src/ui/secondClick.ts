@@ -47,4 +47,6 @@ export function ignoreUnseenClicks(page: Window): void {
     if (event.type !== 'pointerdown') event.preventDefault();
   };
   for (const type of PARTS_OF_CLICK) page.addEventListener(type, judge, true);
+  // Whoever presses a key in between clicks anew.
+  page.addEventListener('keydown', () => (first = undefined), true);
 }

@@ -318,33 +318,33 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
         />
       </ErrorBoundary>
       <FileShelf letter={draft} coming={state.coming} isDisabled={isDisabled} onRemove={session.removeFile} />
-      {isOnlyWaivable && (
-        <p className="composer-note composer-note--ask">
-          {waivable.includes('no_to') && (
-            <>
-              Nobody is in To.
-              <Button size="small" onClick={() => session.grant('allowNoTo')}>
-                Send with nobody in To
-              </Button>
-            </>
-          )}
-          {waivable.includes('no_subject') && (
-            <Button size="small" onClick={() => session.grant('allowNoSubject')}>
-              Send without a subject
-            </Button>
-          )}
-        </p>
-      )}
-      <SendProgress
-        progress={progress}
-        sending={sending}
-        onUndo={() => void undo()}
-        onBackToEditing={() => {
-          sending.closeReview();
-          goToText();
-        }}
-      />
       <footer className="composer-foot">
+        {isOnlyWaivable && (
+          <p className="composer-note composer-note--ask">
+            {waivable.includes('no_to') && (
+              <>
+                Nobody is in To.
+                <Button size="small" onClick={() => session.grant('allowNoTo')}>
+                  Send with nobody in To
+                </Button>
+              </>
+            )}
+            {waivable.includes('no_subject') && (
+              <Button size="small" onClick={() => session.grant('allowNoSubject')}>
+                Send without a subject
+              </Button>
+            )}
+          </p>
+        )}
+        <SendProgress
+          progress={progress}
+          sending={sending}
+          onUndo={() => void undo()}
+          onBackToEditing={() => {
+            sending.closeReview();
+            goToText();
+          }}
+        />
         {state.attachNotice && (
           <p className="composer-note composer-note--fault" role="alert">
             <span>{state.attachNotice}</span>
