@@ -273,6 +273,52 @@ test('the name of a label that a mailbox cannot have is not taken for keys of th
   await untilOnServer({ Keel: 'INBOX' });
 });
 
+test('a question that is left has changed nothing, and the next key means what is open', async () => {
+  const subjects = ['Anchor', 'Bell', 'Chain', 'Davit'];
+  await put(...subjects.map((subject) => ({ subject, flags: ['\\Seen'] })));
+  await untilListed(...subjects);
+  const clickRow = (place: number) =>
+    application.act({ do: 'click', selector: `[role=option][aria-posinset="${place}"]` });
+  const ask = async () => {
+    await application.press('v');
+    await untilFocusIn('.folder-picker-input');
+  };
+  await clickRow(2);
+  await ask();
+  await application.press('Escape');
+  await untilFocusIn('[role=listbox]');
+  await clickRow(3);
+  await application.press('e');
+  await untilListed('Anchor', 'Bell', 'Davit');
+
+  await clickRow(2);
+  await ask();
+  await clickRow(3);
+  await application.press('e');
+  await untilListed('Anchor', 'Bell');
+  const [inbox, archive] = ['INBOX \\Seen', 'Archive \\Seen'];
+  await untilOnServer({ Anchor: inbox, Bell: inbox, Chain: archive, Davit: archive });
+
+  await clickRow(1);
+  const client = elsewhere.get(FIRST)!;
+  await client.mailboxOpen('INBOX');
+  await client.messageMove({ subject: 'Anchor' }, 'Archive');
+  await untilListed('Bell');
+  await application.evaluate(`tavren.accounts.syncNow(${quoted(accountIdForEmail(emailOf(FIRST)))})`);
+  await ask();
+  await application.press('p', 'r', 'o', 'j', 'Enter');
+  await untilOnServer({ Anchor: 'Projects \\Seen', Bell: inbox, Chain: archive, Davit: archive });
+
+  await application.evaluate(
+    `[...document.querySelectorAll('nav .folder')].find(({ innerText }) => innerText.trim() === 'Archive').click()`,
+  );
+  await untilListed('Chain', 'Davit');
+  await clickRow(1);
+  await application.press('e');
+  await application.untilShown('There is nothing to archive: this mail isn’t in the Inbox.');
+  assert.equal(await application.evaluate(`document.querySelector('article')?.ariaLabel`), 'Conversation: Chain');
+});
+
 /** The first one in the Inbox. */
 async function snooze(until: string): Promise<void> {
   await toInbox();
@@ -480,52 +526,6 @@ test('a double click files one conversation, and whoever clicks again after a lo
   await untilListed('Anchor', 'Fender');
   const [inbox, archive] = ['INBOX \\Seen', 'Archive \\Seen'];
   await untilOnServer({ Anchor: inbox, Bell: archive, Chain: archive, Davit: archive, Ebb: archive, Fender: inbox });
-});
-
-test('a question that is left has changed nothing, and the next key means what is open', async () => {
-  const subjects = ['Anchor', 'Bell', 'Chain', 'Davit'];
-  await put(...subjects.map((subject) => ({ subject, flags: ['\\Seen'] })));
-  await untilListed(...subjects);
-  const clickRow = (place: number) =>
-    application.act({ do: 'click', selector: `[role=option][aria-posinset="${place}"]` });
-  const ask = async () => {
-    await application.press('v');
-    await untilFocusIn('.folder-picker-input');
-  };
-  await clickRow(2);
-  await ask();
-  await application.press('Escape');
-  await untilFocusIn('[role=listbox]');
-  await clickRow(3);
-  await application.press('e');
-  await untilListed('Anchor', 'Bell', 'Davit');
-
-  await clickRow(2);
-  await ask();
-  await clickRow(3);
-  await application.press('e');
-  await untilListed('Anchor', 'Bell');
-  const [inbox, archive] = ['INBOX \\Seen', 'Archive \\Seen'];
-  await untilOnServer({ Anchor: inbox, Bell: inbox, Chain: archive, Davit: archive });
-
-  await clickRow(1);
-  const client = elsewhere.get(FIRST)!;
-  await client.mailboxOpen('INBOX');
-  await client.messageMove({ subject: 'Anchor' }, 'Archive');
-  await untilListed('Bell');
-  await application.evaluate(`tavren.accounts.syncNow(${quoted(accountIdForEmail(emailOf(FIRST)))})`);
-  await ask();
-  await application.press('p', 'r', 'o', 'j', 'Enter');
-  await untilOnServer({ Anchor: 'Projects \\Seen', Bell: inbox, Chain: archive, Davit: archive });
-
-  await application.evaluate(
-    `[...document.querySelectorAll('nav .folder')].find(({ innerText }) => innerText.trim() === 'Archive').click()`,
-  );
-  await untilListed('Chain', 'Davit');
-  await clickRow(1);
-  await application.press('e');
-  await application.untilShown('There is nothing to archive: this mail isn’t in the Inbox.');
-  assert.equal(await application.evaluate(`document.querySelector('article')?.ariaLabel`), 'Conversation: Chain');
 });
 
 test('the words of an answer act on no mail, whatever has become of the list', async () => {
