@@ -104,6 +104,7 @@ export interface RuntimeDialogs extends Dialogs {
 export function createDialogs(ports: DialogPorts): RuntimeDialogs {
   let isShowing = false;
   let last: Promise<unknown> = Promise.resolve();
+  let waitingCount = 0;
   /** Ends the dialog of the system that is open. */
   let giveUp: (() => void) | undefined;
   /** Brings the question that is open in front, which may lie behind another window. */
@@ -117,7 +118,9 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
     raise?.();
     let isOver = false;
     void cancelled.then(() => (isOver = true));
+    waitingCount++;
     const shown = last.then(async () => {
+      waitingCount--;
       if (isOver) return cancelled;
       isShowing = true;
       try {
@@ -206,7 +209,8 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
       // The next key is meant for the page, which may be busy, or hang.
       await Promise.race([uncover?.(), delay(LONGEST_UNCOVER_MS)]);
       browser.tell('Target.closeTarget', { targetId });
-      if (parent && !parent.isDestroyed()) parent.focus();
+      // It would come in front of the next question.
+      if (parent && !parent.isDestroyed() && waitingCount === 0) parent.focus();
     }
   }
 

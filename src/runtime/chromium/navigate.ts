@@ -11,6 +11,8 @@ export async function navigate(session: Session, url: string): Promise<void> {
     loaded.add(loaderId as string);
     if (loaderId === wanted) resolve();
   });
+  // Escape stops a page that loads. What is there of it by then has to do, or it would never end.
+  const endStopped = session.on('Page.frameStoppedLoading', () => wanted !== undefined && resolve());
   try {
     await session.send('Page.enable');
     await session.send('Page.setLifecycleEventsEnabled', { enabled: true });
@@ -20,6 +22,7 @@ export async function navigate(session: Session, url: string): Promise<void> {
     if (!loaded.has(wanted)) await promise;
   } finally {
     end();
+    endStopped();
     session.tell('Page.setLifecycleEventsEnabled', { enabled: false });
   }
 }
