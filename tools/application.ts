@@ -132,9 +132,13 @@ export class Application {
     await this.act({ do: 'type', text });
   }
 
-  /** Presses a key until the control with this name has the focus. Fails where the keyboard never leads. */
+  /**
+   * Presses a key until the control with this name has the focus. Fails where the keyboard never leads, also once all that
+   * is still on its way had time to come.
+   */
   async goTo(name: string, key = 'Tab'): Promise<void> {
-    for (let presses = 0; presses < 60; presses++) {
+    const patience = Date.now() + 10_000;
+    for (let presses = 0; presses < 60 || Date.now() < patience; presses++) {
       await this.press(key);
       // Menus move the focus a moment after the key.
       await sleep(key === 'Tab' ? 0 : 30);

@@ -19,12 +19,11 @@ export interface SignInFormProps {
 }
 
 export function SignInForm({ suggested, session = tavrenSession }: SignInFormProps) {
-  const { error, remember } = useTavrenSession(session);
+  const { error, remember, isSigningIn } = useTavrenSession(session);
   const { link, isOpening, hasNoBrowser, begin, cancel } = useBrowserSignIn(session);
   const [typedEmail, setEmail] = useState<string>();
   const [password, setPassword] = useState('');
   const [choice, setChoice] = useState<boolean>();
-  const [isSigningIn, setSigningIn] = useState(false);
   const passwordRef = useRef<HTMLInputElement>(null);
   const browserRef = useRef<HTMLButtonElement>(null);
   const rememberId = useId();
@@ -42,10 +41,8 @@ export function SignInForm({ suggested, session = tavrenSession }: SignInFormPro
   const submit = async (event: FormEvent) => {
     event.preventDefault();
     if (isBusy || !isComplete) return;
-    setSigningIn(true);
     const focus = claimFocus();
     const { ok } = await session.login(email.trim(), password, isRemembered);
-    setSigningIn(false);
     if (!ok && focus.holds()) passwordRef.current?.select();
   };
 

@@ -28,6 +28,8 @@ export interface TavrenSessionState {
   sessionLapse: TavrenSessionLapse | null;
   /** When a renewal was last heard to have reached nobody. */
   lastTriedAtMs: number | null;
+  /** With a password. Whoever reads why it failed can type the next one. */
+  isSigningIn: boolean;
   /** Why the last attempt to sign in failed. */
   error: string | null;
   /** Who signed in with a password while this page was open. */
@@ -51,6 +53,7 @@ const AT_FIRST: TavrenSessionState = {
   hasBeenSignedIn: false,
   sessionLapse: null,
   lastTriedAtMs: null,
+  isSigningIn: false,
   error: null,
   email: null,
   remember: CANNOT_REMEMBER,
@@ -163,15 +166,16 @@ export function createTavrenSession(bridge: () => SessionBridge, now: () => numb
     },
 
     async login(email: string, password: string, remember: boolean): Promise<TavrenLoginResult> {
+      change({ isSigningIn: true });
       const answer = await bridge()
         .login(email, password, remember === true)
         .catch((): TavrenLoginResult => ({ ok: false, reason: 'unanswered' }));
       if (answer.ok) {
         const { email: address, remembered, rememberError = null } = answer;
         const kept = { ...snapshot().remember, remembered, email: remembered ? address : null };
-        turnTo({ ...signedInNow, email: address, remember: kept, rememberError });
+        turnTo({ ...signedInNow, isSigningIn: false, email: address, remember: kept, rememberError });
       } else {
-        change({ error: answer.reason });
+        change({ isSigningIn: false, error: answer.reason });
       }
       return answer;
     },
