@@ -2,20 +2,7 @@
 import type { AccountId } from '../src/engine/accounts.ts';
 import { fieldsOf, isNonEmptyText } from './values.ts';
 
-export const NOTIFICATION_LEVELS = ['all', 'important', 'none'] as const;
-export type NotificationLevel = (typeof NOTIFICATION_LEVELS)[number];
-
-export interface NotificationPrefs {
-  /** Off means no banner at all, whoever writes. */
-  notificationsEnabled: boolean;
-  soundEnabled: boolean;
-  dndEnabled: boolean;
-  /** Local hours from 0 to 23: the first quiet one and the first after it. Both 0: none is quiet. */
-  quietStart: number;
-  quietEnd: number;
-  /** A mailbox without an entry is at "all". */
-  accountLevels: Readonly<Record<AccountId, NotificationLevel>>;
-}
+export type { NotificationLevel, NotificationPrefs } from '../src/shared/settings/notificationPrefs.ts';
 
 export interface MailNavigatePayload {
   thread_id: string;

@@ -1,8 +1,7 @@
 /** What the settings pages read and change. */
+import type { SettingsState } from '../src/shared/settings/settingsFields.ts';
 
-import type { SettingsState } from '../src/shared/settings/settingsState.ts';
-
-export type * from '../src/shared/settings/settingsState.ts';
+export type { SettingsState };
 
 /** The main process judges every field of a patch and answers what it has stored. */
 export type SettingsPatch = Partial<SettingsState>;

@@ -1,6 +1,5 @@
 /** Tells pictures from trackers, and keeps the user's choices of whose pictures load. */
 import { isRecord } from '../../../bridge/values.ts';
-import type { RemoteImageRule, RemoteImageRules } from '../../shared/settings/settingsState.ts';
 
 /** Trackers are often one pixel wide, some two. */
 const TRACKER_MAX_PX = 2;
@@ -109,6 +108,14 @@ export function classifyRemoteRef(
     hiddenAncestor ||
     isTrackerUrl(url);
   return isTracker ? 'tracker' : 'image';
+}
+
+export type RemoteImageRule = 'allow' | 'block';
+
+export interface RemoteImageRules {
+  /** By address, in lower case. */
+  readonly senders: Readonly<Record<string, RemoteImageRule>>;
+  readonly domains: Readonly<Record<string, RemoteImageRule>>;
 }
 
 const MAX_REMOTE_IMAGE_RULES = 500;

@@ -2,7 +2,6 @@
 import { isRecord } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { escapeHtml } from '../../shared/escapeHtml.ts';
-import type { AccountSignature, SignaturesMap } from '../../shared/settings/settingsState.ts';
 import {
   BODY_ELEMENTS,
   sanitizeAllowListedHtml,
@@ -10,6 +9,18 @@ import {
   withoutControlsAndTabs,
   withUnixLines,
 } from './allowList.ts';
+
+export interface AccountSignature {
+  readonly html: string;
+  readonly text: string;
+}
+
+export interface SignaturesMap {
+  readonly default: AccountSignature;
+  readonly accounts: Readonly<Record<AccountId, AccountSignature>>;
+  /** By the address that a message is sent from, in lower case. */
+  readonly identities: Readonly<Record<string, AccountSignature>>;
+}
 
 /** Room for a logo. */
 export const MAX_SIGNATURE_HTML_LEN = 200_000;

@@ -3,7 +3,8 @@ import { test } from 'vitest';
 import type { NotificationPrefs } from '../../../bridge/notifications.ts';
 import type { EventOf } from '../../engine/events.ts';
 import type { ThreadHeader } from '../../engine/mail.ts';
-import { inQuietHours, notificationContent, sanitizeLevels, shouldNotify } from './notificationRules.ts';
+import { sanitizeLevels } from '../../shared/settings/notificationPrefs.ts';
+import { inQuietHours, notificationContent, shouldNotify } from './notificationRules.ts';
 
 const ALL: NotificationPrefs = {
   notificationsEnabled: true,

@@ -1,15 +1,11 @@
 /** Which new mail is worth a banner, and what stands in it. */
-import { NOTIFICATION_LEVELS, type NotificationLevel, type NotificationPrefs } from '../../../bridge/notifications.ts';
-import { fieldsOf, isFilledText, isOneOf } from '../../../bridge/values.ts';
+import type { NotificationPrefs } from '../../../bridge/notifications.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { EngineEvent, EventOf } from '../../engine/events.ts';
 import type { ThreadHeader } from '../../engine/mail.ts';
 import { readInOrder } from '../../shared/readInOrder.ts';
 
 const LONGEST_TEXT = 256;
-/** They are looked at with every new mail, and a page can ask for any number. */
-const MOST_LEVELS = 1000;
-const LONGEST_ACCOUNT_ID = 512;
 
 /** What the user has said of conversations and people in the mail view. */
 export interface NotificationGates {
@@ -19,18 +15,6 @@ export interface NotificationGates {
 }
 
 type AccountLevels = NotificationPrefs['accountLevels'];
-
-export const sanitizeLevel = (raw: unknown): NotificationLevel => (isOneOf(NOTIFICATION_LEVELS, raw) ? raw : 'all');
-
-export const sanitizeLevels = (raw: unknown): AccountLevels =>
-  Object.freeze(
-    Object.fromEntries(
-      Object.entries(fieldsOf(raw))
-        .filter(([accountId]) => isFilledText(accountId) && accountId.length <= LONGEST_ACCOUNT_ID)
-        .slice(0, MOST_LEVELS)
-        .map(([accountId, level]) => [accountId, sanitizeLevel(level)]),
-    ),
-  );
 
 const wholeHour = (hour: number) => Math.min(23, Math.max(0, Math.floor(hour)));
 

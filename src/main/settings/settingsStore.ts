@@ -2,8 +2,6 @@
  * The application's settings in the shared file. Every value is judged again whenever it is read or written, so a
  * damaged one counts as its default, and whoever writes is told what is stored and not what was asked for.
  */
-import { isOneOf } from '../../../bridge/values.ts';
-import { normaliseRemoteImageRules } from '../../data/render/remotePolicy.ts';
 import {
   EMPTY_SIGNATURE,
   isEmptySignature,
@@ -11,54 +9,17 @@ import {
   normalizeSignaturesMap,
   pruneSignaturesMap,
   resolveSignature,
+  type AccountSignature,
+  type SignaturesMap,
 } from '../../data/render/signatures.ts';
 import { accountIdForEmail, type AccountId } from '../../engine/accounts.ts';
-import { normalizeClassicPrefs } from '../../shared/settings/classicPrefs.ts';
-import {
-  AUTONOMY_LEVELS,
-  normalizeAccountColors,
-  normalizeLastIdentityMap,
-  sanitizeAgentAccess,
-  sanitizeSignature,
-  SETTINGS_DEFAULTS,
-  SYNC_FREQUENCIES_SEC,
-} from '../../shared/settings/settingsFields.ts';
-import type { AccountSignature, SettingsState, SignaturesMap } from '../../shared/settings/settingsState.ts';
+import { namesIn, stateOf } from '../../shared/settings/setting.ts';
+import { SETTINGS, SETTINGS_DEFAULTS, type SettingsState } from '../../shared/settings/settingsFields.ts';
 import { table } from '../schemas.ts';
 import type { PersistentStore } from './persistentStore.ts';
 
 type Field = keyof SettingsState;
-type Rules = { [Name in Field]: (raw: unknown) => SettingsState[Name] };
-
-const yesOrNo = (field: Field) => (raw: unknown) =>
-  typeof raw === 'boolean' ? raw : (SETTINGS_DEFAULTS[field] as boolean);
-
-/** In the order in which a patch is carried out: the signatures have the last word over the older one. */
-const RULES: Rules = {
-  ingestionAutoPopulate: yesOrNo('ingestionAutoPopulate'),
-  autonomyDefault: (raw) => (isOneOf(AUTONOMY_LEVELS, raw) ? raw : SETTINGS_DEFAULTS.autonomyDefault),
-  loadRemoteImagesByDefault: yesOrNo('loadRemoteImagesByDefault'),
-  remoteImageRules: normaliseRemoteImageRules,
-  signature: sanitizeSignature,
-  signatures: normalizeSignaturesMap,
-  engineOAuthRail: yesOrNo('engineOAuthRail'),
-  onboardingCompleted: yesOrNo('onboardingCompleted'),
-  aiLocalFallback: yesOrNo('aiLocalFallback'),
-  lastIdentity: normalizeLastIdentityMap,
-  agentAccess: sanitizeAgentAccess,
-  classicPrefs: normalizeClassicPrefs,
-  classicPrefsMigrated: yesOrNo('classicPrefsMigrated'),
-  accountColors: normalizeAccountColors,
-  syncFrequencySec: (raw) => (isOneOf(SYNC_FREQUENCIES_SEC, raw) ? raw : SETTINGS_DEFAULTS.syncFrequencySec),
-  semanticSearch: yesOrNo('semanticSearch'),
-  gmailShortcuts: yesOrNo('gmailShortcuts'),
-};
-
-/** Of these a wrong choice changes nothing; of the others it means the default. */
-const CHOICES: Partial<Record<Field, readonly unknown[]>> = {
-  autonomyDefault: AUTONOMY_LEVELS,
-  syncFrequencySec: SYNC_FREQUENCIES_SEC,
-};
+const FIELDS = namesIn(SETTINGS);
 
 const keyOf = (field: Field) => `settings.${field}`;
 
@@ -70,15 +31,13 @@ export class SettingsStore {
   }
 
   getAll(): SettingsState {
-    const state: Partial<Record<Field, unknown>> = {};
-    for (const field of Object.keys(SETTINGS_DEFAULTS) as Field[]) state[field] = this.#read(field);
-    return state as SettingsState;
+    return stateOf(SETTINGS, (field) => this.#read(field));
   }
 
   /** Only the fields that the patch has are written, whatever their value. */
   setPartial(patch: unknown): SettingsState {
     const fields = table.parse(patch);
-    for (const field of Object.keys(RULES) as Field[]) if (field in fields) this.#write(field, fields[field]);
+    for (const field of FIELDS) if (field in fields) this.#write(field, fields[field]);
     return this.getAll();
   }
 
@@ -166,17 +125,18 @@ export class SettingsStore {
   }
 
   reset(): void {
-    for (const [field, value] of Object.entries(SETTINGS_DEFAULTS)) this.#store.set(keyOf(field as Field), value);
+    for (const field of FIELDS) this.#store.set(keyOf(field), SETTINGS_DEFAULTS[field]);
   }
 
   #read<Name extends Field>(field: Name): SettingsState[Name] {
     if (field === 'signatures') return this.resolveSignatures() as SettingsState[Name];
-    return RULES[field](this.#store.get(keyOf(field), SETTINGS_DEFAULTS[field]));
+    return SETTINGS[field].read(this.#store.get(keyOf(field), undefined));
   }
 
   #write(field: Field, raw: unknown): void {
-    if (CHOICES[field] && !isOneOf(CHOICES[field], raw)) return;
-    const value = RULES[field](raw);
+    const { read, refuses } = SETTINGS[field];
+    if (refuses?.(raw)) return;
+    const value = read(raw);
     if (field === 'signature') {
       const map = this.resolveSignatures();
       this.#store.set(keyOf('signature'), value);

@@ -1,6 +1,21 @@
 /** How the mailbox view was left: its searches, pinned folders and widths. */
 import { isRecord } from '../../../bridge/values.ts';
-import type { ClassicMailboxPrefs, ClassicSavedSearch } from './settingsState.ts';
+
+export interface ClassicSavedSearch {
+  readonly id: string;
+  readonly name: string;
+  readonly query: string;
+}
+
+export interface ClassicMailboxPrefs {
+  readonly savedSearches: readonly ClassicSavedSearch[];
+  readonly pinnedFolderKeys: readonly string[];
+  readonly foldersDisclosureOpen: boolean;
+  /** "auto" until the user has chosen. */
+  readonly foldersDisclosure: 'auto' | 'open' | 'closed';
+  /** Null for the width that the window gives it. */
+  readonly listColumnWidthPx: number | null;
+}
 
 export const CLASSIC_LIST_MIN_PX = 280;
 export const CLASSIC_LIST_MAX_PX = 680;

@@ -1,12 +1,13 @@
-/** Makes of whatever is stored or asked for a value that can be relied on, and says what each setting is at first. */
+/** What the application remembers for the user. Each setting stands in the table `SETTINGS`, and nowhere else. */
 import { isRecord } from '../../../bridge/values.ts';
-import { EMPTY_REMOTE_IMAGE_RULES } from '../../data/render/remotePolicy.ts';
-import { EMPTY_SIGNATURES_MAP } from '../../data/render/signatures.ts';
+import { normaliseRemoteImageRules } from '../../data/render/remotePolicy.ts';
+import { normalizeSignaturesMap } from '../../data/render/signatures.ts';
 import type { AccountId } from '../../engine/accounts.ts';
-import { EMPTY_CLASSIC_PREFS } from './classicPrefs.ts';
-import type { AgentAccessSettings, SettingsState } from './settingsState.ts';
+import type { AutonomyLevel } from '../../engine/commands.ts';
+import { normalizeClassicPrefs } from './classicPrefs.ts';
+import { defaultsOf, oneOf, settingsTable, yesOrNo, type StateOf } from './setting.ts';
 
-export const AUTONOMY_LEVELS = ['observe', 'propose', 'confirm', 'auto'] as const;
+const AUTONOMY_LEVELS: readonly AutonomyLevel[] = ['observe', 'propose', 'confirm', 'auto'];
 export const SYNC_FREQUENCIES_SEC = [0, 15, 60, 300, 900] as const;
 
 const MAX_LAST_IDENTITY_ACCOUNTS = 64;
@@ -16,36 +17,23 @@ const MAX_ACCOUNT_ID_LEN = 512;
 const MAX_SIGNATURE_LEN = 10_000;
 export const AGENT_ACCESS_DEFAULT_PORT = 7326;
 
+/** How programs on this computer may reach the mail. The secret that lets them in is never part of it. */
+export interface AgentAccessSettings {
+  readonly enabled: boolean;
+  readonly port: number;
+  readonly tokenRef: string | null;
+}
+
 export const AGENT_ACCESS_DEFAULTS: AgentAccessSettings = Object.freeze({
   enabled: false,
   port: AGENT_ACCESS_DEFAULT_PORT,
   tokenRef: null,
 });
 
-export const SETTINGS_DEFAULTS: Readonly<SettingsState> = Object.freeze({
-  ingestionAutoPopulate: false,
-  autonomyDefault: 'confirm',
-  loadRemoteImagesByDefault: true,
-  remoteImageRules: EMPTY_REMOTE_IMAGE_RULES,
-  signature: '',
-  engineOAuthRail: true,
-  signatures: EMPTY_SIGNATURES_MAP,
-  onboardingCompleted: false,
-  aiLocalFallback: true,
-  lastIdentity: Object.freeze({}),
-  agentAccess: AGENT_ACCESS_DEFAULTS,
-  classicPrefs: EMPTY_CLASSIC_PREFS,
-  classicPrefsMigrated: false,
-  accountColors: Object.freeze({}),
-  syncFrequencySec: 0,
-  semanticSearch: false,
-  gmailShortcuts: true,
-});
-
 /** A token never has this form, so none can come into a file that anybody may read. */
 const AGENT_TOKEN_REF = /^agent-token:[\da-f]{16}$/;
 
-export function sanitizeAgentAccess(raw: unknown): AgentAccessSettings {
+function sanitizeAgentAccess(raw: unknown): AgentAccessSettings {
   if (!isRecord(raw)) return AGENT_ACCESS_DEFAULTS;
   const { enabled, port, tokenRef: rawRef } = raw;
   const tokenRef = typeof rawRef === 'string' && AGENT_TOKEN_REF.test(rawRef) ? rawRef : null;
@@ -57,8 +45,7 @@ export function sanitizeAgentAccess(raw: unknown): AgentAccessSettings {
   });
 }
 
-/** The one plain-text signature of earlier versions. */
-export function sanitizeSignature(raw: unknown): string {
+function sanitizeSignature(raw: unknown): string {
   if (typeof raw !== 'string') return '';
   return raw
     .replace(/\r\n?/g, '\n')
@@ -69,7 +56,11 @@ export function sanitizeSignature(raw: unknown): string {
     .slice(0, MAX_SIGNATURE_LEN);
 }
 
-function tableOf(raw: unknown, most: number, valueOf: (value: string) => string | undefined) {
+function tableOf(
+  raw: unknown,
+  most: number,
+  valueOf: (value: string) => string | undefined,
+): Readonly<Record<AccountId, string>> {
   const table = new Map<AccountId, string>();
   for (const [accountId, value] of isRecord(raw) ? Object.entries(raw) : []) {
     if (table.size >= most) break;
@@ -80,10 +71,39 @@ function tableOf(raw: unknown, most: number, valueOf: (value: string) => string 
   return Object.freeze(Object.fromEntries(table));
 }
 
-export const normalizeLastIdentityMap = (raw: unknown): SettingsState['lastIdentity'] =>
+const normalizeLastIdentityMap = (raw: unknown) =>
   tableOf(raw, MAX_LAST_IDENTITY_ACCOUNTS, (address) =>
     address.trim().toLowerCase().slice(0, MAX_LAST_IDENTITY_ADDR_LEN),
   );
 
-export const normalizeAccountColors = (raw: unknown): SettingsState['accountColors'] =>
+const normalizeAccountColors = (raw: unknown) =>
   tableOf(raw, MAX_ACCOUNT_COLORS, (color) => (/^#[\da-f]{6}$/i.test(color) ? color.toLowerCase() : undefined));
+
+/** In the order in which a patch is carried out: the signatures have the last word over the older one. */
+export const SETTINGS = settingsTable({
+  /** Whether mailboxes that are linked in the cloud are listed here. */
+  ingestionAutoPopulate: yesOrNo(false),
+  autonomyDefault: oneOf(AUTONOMY_LEVELS, 'confirm'),
+  loadRemoteImagesByDefault: yesOrNo(true),
+  remoteImageRules: { read: normaliseRemoteImageRules },
+  /** The one plain-text signature of earlier versions. */
+  signature: { read: sanitizeSignature },
+  signatures: { read: normalizeSignaturesMap },
+  engineOAuthRail: yesOrNo(true),
+  onboardingCompleted: yesOrNo(false),
+  aiLocalFallback: yesOrNo(true),
+  /** The address that each account last sent from. */
+  lastIdentity: { read: normalizeLastIdentityMap },
+  agentAccess: { read: sanitizeAgentAccess },
+  classicPrefs: { read: normalizeClassicPrefs },
+  classicPrefsMigrated: yesOrNo(false),
+  accountColors: { read: normalizeAccountColors },
+  /** Zero leaves the pace to the mail engine. */
+  syncFrequencySec: oneOf<number>(SYNC_FREQUENCIES_SEC, 0),
+  semanticSearch: yesOrNo(false),
+  gmailShortcuts: yesOrNo(true),
+});
+
+export type SettingsState = StateOf<typeof SETTINGS>;
+
+export const SETTINGS_DEFAULTS = defaultsOf(SETTINGS);

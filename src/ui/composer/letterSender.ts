@@ -1,7 +1,6 @@
 /** Which address a letter leaves from, and what follows from that: its sender's name and signature, and whether it can. */
-import { resolveSignatureFor } from '../../data/render/signatures.ts';
+import { resolveSignatureFor, type SignaturesMap } from '../../data/render/signatures.ts';
 import type { AccountId } from '../../engine/accounts.ts';
-import type { SignaturesMap } from '../../shared/settings/settingsState.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import type { ComposeMode, ComposerDraft } from './draft.ts';
 import { plainTextOf } from './model/plainText.ts';

@@ -2,6 +2,7 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import type { NotificationLevel, NotificationPrefs } from '../../../bridge/notifications.ts';
 import type { AccountId } from '../../engine/accounts.ts';
+import { NOTIFICATION_PREFS_DEFAULTS } from '../../shared/settings/notificationPrefs.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { createStore } from '../createStore.ts';
 import { settingsWriteFailureMessage } from '../settingsStore.ts';
@@ -20,14 +21,7 @@ export interface NotificationsView {
 }
 
 const FIRST: NotificationsView = {
-  prefs: {
-    notificationsEnabled: true,
-    soundEnabled: true,
-    dndEnabled: false,
-    quietStart: 0,
-    quietEnd: 0,
-    accountLevels: {},
-  },
+  prefs: NOTIFICATION_PREFS_DEFAULTS,
   loading: true,
   failure: null,
 };

@@ -1,7 +1,6 @@
 /** Makes the draft that a composer opens on, for each way of beginning one. */
-import { sanitizeSignatureHtml } from '../../../data/render/signatures.ts';
+import { sanitizeSignatureHtml, type AccountSignature } from '../../../data/render/signatures.ts';
 import { escapeHtml } from '../../../shared/escapeHtml.ts';
-import type { AccountSignature } from '../../../shared/settings/settingsState.ts';
 import type { ComposeMode, ComposerDraft, RecipientChip, SourceMessage } from '../draft.ts';
 import { plainTextToEditorHtml } from './plainText.ts';
 import { carryPictures, withOmission } from './quotedPictures.ts';

@@ -1,6 +1,6 @@
 /** Pinned folders, and whether the own ones stand open. They lie in the settings, and show before those are written. */
 import { useState } from 'react';
-import type { ClassicMailboxPrefs } from '../../../shared/settings/settingsState.ts';
+import type { ClassicMailboxPrefs } from '../../../shared/settings/classicPrefs.ts';
 import { settingsStore, useSettings } from '../../settingsStore.ts';
 import { toggled } from '../../storedList.ts';
 

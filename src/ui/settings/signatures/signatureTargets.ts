@@ -4,10 +4,11 @@ import {
   isEmptySignature,
   MAX_SIGNATURE_HTML_LEN,
   signatureHtmlToText,
+  type AccountSignature,
+  type SignaturesMap,
 } from '../../../data/render/signatures.ts';
 import { sanitizeAllowListedHtml, SIGNATURE_ELEMENTS } from '../../../data/render/allowList.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
-import type { AccountSignature, SignaturesMap } from '../../../shared/settings/settingsState.ts';
 import type { AccountSummary } from '../../accountsHub/accountRecord.ts';
 
 export type SigTarget =

@@ -1,9 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import type { MessageModel } from '../../../engine/mail.ts';
-import type { SignaturesMap } from '../../../shared/settings/settingsState.ts';
 import { SETTINGS_DEFAULTS } from '../../../shared/settings/settingsFields.ts';
-import { normalizeSignaturesMap } from '../../../data/render/signatures.ts';
+import { normalizeSignaturesMap, type SignaturesMap } from '../../../data/render/signatures.ts';
 import { wireSummaryToUi } from '../../accountsHub/accountRecord.ts';
 import { createSettingsStore } from '../../settingsStore.ts';
 import { readSentSamples } from './sentSamples.ts';
