@@ -74,11 +74,9 @@ test('the keyboard alone leads a new user through the first steps to the inbox, 
   await application.press('Enter');
   await begin("You're all set", 'Open my inbox');
   await application.press('Enter');
+  // The mail may have been there already, below the last of the first steps.
+  await application.until(`document.activeElement.closest('[aria-label="Message list"]') !== null`);
   await application.untilShown('Lantern');
-  assert.equal(
-    await application.evaluate(`document.activeElement.closest('[aria-label="Message list"]') !== null`),
-    true,
-  );
   await application.quit();
 
   // A profile of somebody who had mailboxes before there were first steps.

@@ -41,6 +41,7 @@ export class SettingsStore {
     return this.getAll();
   }
 
+  // For callers that know a setting by its name. A new one needs none of these: a patch reaches it.
   setIngestionAutoPopulate = this.#setterOf('ingestionAutoPopulate');
   setAutonomyDefault = this.#setterOf('autonomyDefault');
   setLoadRemoteImagesByDefault = this.#setterOf('loadRemoteImagesByDefault');
