@@ -1,32 +1,27 @@
 import { defineConfig } from 'vitest/config';
-import { UNIT_TESTS } from './tools/unitTests.ts';
+import { testsWithServers, UNIT_TESTS } from './tools/unitTests.ts';
+
+const withServers = testsWithServers();
+
+/** All files run side by side, project after project in the order of their names: what takes longest comes first. */
+const side = { pool: 'forks', maxWorkers: '100%' } as const;
+/** Only for what hangs: beside others, a test that starts servers takes many times as long as alone. */
+const patience = { testTimeout: 240_000, hookTimeout: 240_000 };
 
 export default defineConfig({
   test: {
     globalSetup: 'tools/testFolder.ts',
     projects: [
+      // Whole journeys: a real window, a real engine, real servers
+      { test: { ...side, ...patience, name: 'journeys', include: ['test/**/*.journey.ts'] } },
+      { test: { ...side, ...patience, name: 'servers', include: withServers } },
       {
         test: {
+          ...side,
+          ...patience,
           name: 'unit',
           include: [UNIT_TESTS],
-          exclude: ['engine/target/**', 'node_modules/**'],
-          pool: 'forks',
-          // Only for what hangs: beside others, a test that starts servers takes many times as long as alone.
-          testTimeout: 180_000,
-          hookTimeout: 120_000,
-          // Many of them start servers and browsers of their own, which need room beside them.
-          maxWorkers: '60%',
-        },
-      },
-      {
-        // Whole journeys: a real window, a real engine, real servers. One after another, because they measure time.
-        test: {
-          name: 'journeys',
-          include: ['test/**/*.journey.ts'],
-          pool: 'forks',
-          fileParallelism: false,
-          testTimeout: 240_000,
-          hookTimeout: 240_000,
+          exclude: ['engine/target/**', 'node_modules/**', ...withServers],
         },
       },
     ],

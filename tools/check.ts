@@ -1,5 +1,8 @@
-/** `npm run check`: what can be told soon. `npm run check -- NAME` runs the tests of what bears that name. */
-import { checks, types } from './checks.ts';
+/**
+ * `npm run check`: what can be told within a minute, so without the tests that start servers. `npm run check -- NAME` runs all
+ * tests of what bears that name.
+ */
+import { checks } from './checks.ts';
 import { program, runSteps } from './steps.ts';
 import { unitTestsNamed } from './unitTests.ts';
 
@@ -13,4 +16,4 @@ if (files.length === 0) {
   process.exit(1);
 }
 // In this order, because one wants to try what is not finished yet.
-runSteps([{ name: 'tests', run: program('vitest', 'run', '--project', 'unit', ...files) }, types]);
+runSteps([{ name: 'tests', run: program('vitest', 'run', ...files) }, ...checks]);

@@ -2,8 +2,6 @@
 import { forbiddenImports } from './imports.ts';
 import { program, root, type Step } from './steps.ts';
 
-export const types: Step = { name: 'types', run: program('tsc', '-p', '.') };
-
 export const checks: Step[] = [
   {
     name: 'imports',
@@ -14,6 +12,6 @@ export const checks: Step[] = [
     },
   },
   { name: 'format', run: program('oxfmt', '--check') },
-  types,
+  { name: 'types', run: program('tsc', '-p', '.') },
   { name: 'lint', run: program('oxlint', '--quiet') },
 ];

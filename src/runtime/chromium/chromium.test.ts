@@ -379,6 +379,20 @@ test('a dialog answers what the user chose, and everything else means cancel', a
   assert.deepEqual(await answer, CANCEL);
 });
 
+test('a sign is the key that writes it, and none that moves or deletes', async () => {
+  await window.contents.runScript(`{
+    globalThis.places = [];
+    addEventListener('keydown', ({ code, shiftKey }) => places.push(code + shiftKey));
+    globalThis.field = document.body.appendChild(document.createElement('input'));
+    field.value = 'xy';
+    field.focus();
+  }`);
+  const driver = desktop.drive(window);
+  for (const key of ['Home', '.', '#', '(', "'", '&', '%', '-']) await driver.press(key);
+  const written = await window.contents.runScript('field.value + places.slice(1, 3)');
+  assert.equal(written, ".#('&%-xyPeriodfalse,Digit3true");
+});
+
 test('while a question is open, a frame below it that has the focus gets no key', async () => {
   await window.contents.runScript(`{
     const frame = document.body.appendChild(document.createElement('iframe'));

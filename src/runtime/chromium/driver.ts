@@ -41,19 +41,44 @@ const KEY_CODES: Record<string, [key: string, code: number]> = {
   delete: ['Delete', 46],
 };
 
+/** Of the keys that write neither letters nor space: what they write alone and with Shift, their code and their place. */
+const SIGNS: readonly (readonly [signs: string, code: number, place: string])[] = [
+  ...Array.from(')!@#$%^&*(', (sign, digit) => [`${digit}${sign}`, 48 + digit, `Digit${digit}`] as const),
+  [';:', 186, 'Semicolon'],
+  ['=+', 187, 'Equal'],
+  [',<', 188, 'Comma'],
+  ['-_', 189, 'Minus'],
+  ['.>', 190, 'Period'],
+  ['/?', 191, 'Slash'],
+  ['`~', 192, 'Backquote'],
+  ['[{', 219, 'BracketLeft'],
+  ['\\|', 220, 'Backslash'],
+  [']}', 221, 'BracketRight'],
+  [`'"`, 222, 'Quote'],
+];
+
+/** The key that is pressed for it on a US keyboard. */
+function keyOf(name: string, isShifted: boolean): { key: string; code: number; place: string; shift: boolean } {
+  const sign = SIGNS.find(([signs]) => signs.includes(name));
+  if (sign) {
+    const [signs, code, place] = sign;
+    const shift = isShifted || signs[1] === name;
+    return { key: signs[shift ? 1 : 0]!, code, place, shift };
+  }
+  const upper = name.toUpperCase();
+  if (/^f\d+$/.test(name)) return { key: upper, code: 111 + Number(name.slice(1)), place: upper, shift: isShifted };
+  const [key, code] = KEY_CODES[name] ?? [isShifted ? upper : name, upper.charCodeAt(0)];
+  return { key, code, place: /^[a-z]$/.test(name) ? `Key${upper}` : key, shift: isShifted };
+}
+
 function keyEvent(keys: string, platform: NodeJS.Platform) {
   const wanted = parseAccelerator(keys, platform);
   if (!wanted) throw new Error(`There is no key "${keys}"`);
-  const { ctrl, meta, alt, shift } = wanted;
-  const isFunction = /^f\d+$/.test(wanted.key);
-  const [key, code] = KEY_CODES[wanted.key] ?? [
-    shift || isFunction ? wanted.key.toUpperCase() : wanted.key,
-    isFunction ? 111 + Number(wanted.key.slice(1)) : wanted.key.toUpperCase().charCodeAt(0),
-  ];
+  const { ctrl, meta, alt } = wanted;
+  const { key, code, place, shift } = keyOf(wanted.key, wanted.shift);
   const modifiers = Number(alt) + 2 * Number(ctrl) + 4 * Number(meta) + 8 * Number(shift);
   const isText = !ctrl && !meta && !alt && (key.length === 1 || key === 'Enter');
   const text = isText ? { text: key === 'Enter' ? '\r' : key } : {};
-  const place = key.length === 1 && /[a-z]/i.test(key) ? `Key${key.toUpperCase()}` : key;
   return { key, code: place, windowsVirtualKeyCode: code, modifiers, ...text };
 }
 
