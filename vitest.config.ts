@@ -13,7 +13,15 @@ export default defineConfig({
     globalSetup: 'tools/testFolder.ts',
     projects: [
       // Whole journeys: a real window, a real engine, real servers
-      { test: { ...side, ...patience, name: 'journeys', include: ['test/**/*.journey.ts'] } },
+      {
+        test: {
+          ...side,
+          ...patience,
+          name: 'journeys',
+          include: ['test/**/*.journey.ts'],
+          globalSetup: 'tools/journeyBuild.ts',
+        },
+      },
       { test: { ...side, ...patience, name: 'servers', include: withServers } },
       {
         test: {

@@ -6,7 +6,6 @@ import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, test, vi } from 'vitest';
 import { Application } from '../tools/application.ts';
-import { buildApplication } from '../tools/build.ts';
 import { fillInMailbox } from '../tools/mailboxForm.ts';
 import { type MailServer, makeCertificate, startMailServer } from '../tools/mailServer.ts';
 import { enginePid } from '../tools/processes.ts';
@@ -71,7 +70,6 @@ const untilStored = (count: number) =>
   application.untilShown(`${count.toLocaleString('en')} conversations on this computer`);
 
 beforeAll(async () => {
-  await buildApplication({ isPackaged: false });
   server = await startMailServer({
     folder: mkdtempSync(join(tmpdir(), 'accounts-journey-server-')),
     users: { [ADDRESS]: PASSWORD },

@@ -8,7 +8,6 @@ import PostalMime from 'postal-mime';
 import { afterAll, beforeAll, beforeEach, test } from 'vitest';
 import { connectImap } from '../engine/server/imapClient.ts';
 import { Application } from '../tools/application.ts';
-import { buildApplication } from '../tools/build.ts';
 import { startMailServer, type MailServer, type SentMail } from '../tools/mailServer.ts';
 import { fillMaildir } from '../tools/sampleMail.ts';
 import { accountOn } from '../tools/sampleMailbox.ts';
@@ -135,7 +134,6 @@ const answersTo = (...writers: string[]) =>
   writers.map((writer) => [`${writer}@two.example`, idFrom(writer), wordsFor(writer)]);
 
 beforeAll(async () => {
-  await buildApplication({ isPackaged: false });
   folder = mkdtempSync(join(tmpdir(), 'answering-journey-'));
   server = await startMailServer({
     folder: mkdtempSync(join(tmpdir(), 'answering-journey-server-')),

@@ -3,9 +3,8 @@ import assert from 'node:assert/strict';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeAll, beforeEach, test } from 'vitest';
+import { afterEach, beforeEach, test } from 'vitest';
 import { Application } from '../tools/application.ts';
-import { buildApplication } from '../tools/build.ts';
 import { startCalendarServers, type CalendarServers } from '../tools/calendarServers.ts';
 import { openOtherCalendarClient, type OtherCalendarClient } from '../tools/otherCalendarClient.ts';
 import { enginePid } from '../tools/processes.ts';
@@ -59,9 +58,6 @@ async function openCalendar(): Promise<void> {
   await application.until(`document.querySelector('.calendar button')?.disabled === false`);
 }
 
-beforeAll(async () => {
-  await buildApplication({ isPackaged: false });
-});
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'calendar-journey-'));
   servers = await startCalendarServers(join(folder, 'servers'));

@@ -5,7 +5,6 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, test } from 'vitest';
 import { Application } from '../tools/application.ts';
-import { buildApplication } from '../tools/build.ts';
 import { type CalendarServers, startCalendarServers } from '../tools/calendarServers.ts';
 
 const PASSWORD = 'App password / bearer';
@@ -15,7 +14,6 @@ let userData: string;
 let application: Application;
 
 beforeAll(async () => {
-  await buildApplication({ isPackaged: false });
   servers = await startCalendarServers(mkdtempSync(join(tmpdir(), 'calendar-journey-server-')));
   userData = mkdtempSync(join(tmpdir(), 'calendar-journey-'));
 });

@@ -10,7 +10,6 @@ import PostalMime, { type Email } from 'postal-mime';
 import { afterAll, beforeAll, beforeEach, test } from 'vitest';
 import { connectImap } from '../engine/server/imapClient.ts';
 import { Application } from '../tools/application.ts';
-import { buildApplication } from '../tools/build.ts';
 import { startMailServer, type MailServer, type SentMail } from '../tools/mailServer.ts';
 import { processesOf } from '../tools/processes.ts';
 import { startProxy, type TestProxy } from '../tools/proxy.ts';
@@ -136,7 +135,6 @@ async function open(argv: string[] = []): Promise<void> {
 }
 
 beforeAll(async () => {
-  await buildApplication({ isPackaged: false });
   folder = mkdtempSync(join(tmpdir(), 'compose-journey-'));
   userData = join(folder, 'profile');
   server = await startMailServer({

@@ -19,7 +19,6 @@ import { gunzipSync } from 'node:zlib';
 import { afterAll, afterEach, beforeAll, beforeEach, test, vi } from 'vitest';
 import { clearCrashDumps, listCrashDumps } from '../src/main/crashReporting/crashDumps.ts';
 import { Application } from '../tools/application.ts';
-import { buildApplication } from '../tools/build.ts';
 import { makeCertificate } from '../tools/mailServer.ts';
 import { processesOf } from '../tools/processes.ts';
 import { root } from '../tools/steps.ts';
@@ -65,7 +64,6 @@ beforeAll(async () => {
   await new Promise<void>((listening) => receiver.listen(0, '127.0.0.1', listening));
   writeLauncher(join(folder, 'launcher'));
   process.execPath = join(folder, 'launcher');
-  await buildApplication({ isPackaged: false });
 });
 beforeEach(() => {
   userData = mkdtempSync(join(folder, 'profile-'));

@@ -13,11 +13,9 @@ import type { KeyedDatabase } from '../engine/store/open.ts';
 import type { EngineEvent, EventOf } from '../src/engine/events.ts';
 import { storeKeyUnavailableMessage, storeTooNewMessage } from '../src/engine/notices.ts';
 import { archive, executeTaskCommand, move, setStarred, setUnread, type MailTaskWire } from '../src/engine/tasks.ts';
-import { ENGINE_RESTART_POLICY } from '../src/main/engine/supervisor.ts';
 import { createFakeDesktop } from '../src/main/fakeDesktop.ts';
 import { createMailEngine, type MailEngine } from '../src/main/mailEngine.ts';
 import { createKeychain } from '../src/runtime/chromium/keychain.ts';
-import { buildApplication } from '../tools/build.ts';
 import type { MailServer } from '../tools/mailServer.ts';
 import { openWithKey } from '../tools/profileStore.ts';
 import { sampleAccount, startSampleMailbox } from '../tools/sampleMailbox.ts';
@@ -34,7 +32,6 @@ let folder: string;
 const opened: MailEngine[] = [];
 
 beforeAll(async () => {
-  await buildApplication({ isPackaged: false });
   server = await startSampleMailbox(mkdtempSync(join(tmpdir(), 'engine-journey-server-')), MESSAGES);
 });
 afterAll(() => server?.remove());
@@ -208,9 +205,7 @@ test('mail of every folder arrives, changes reach the server, and a killed engin
   );
 
   await computer.kill();
-  const killedAt = Date.now();
   await until('the next engine starts', () => engine.supervisor.status().pid);
-  assert.ok(Date.now() - killedAt < ENGINE_RESTART_POLICY.backoffBaseMs + 1500);
   await until('it answers', () => computer.ask({ command: 'list_accounts' }).catch(() => false));
   await computer.catchUp();
   assert.deepEqual([faults(computer, await onServer()), computer.notices()], [[], []]);

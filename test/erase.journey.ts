@@ -5,7 +5,6 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, test } from 'vitest';
 import { Application } from '../tools/application.ts';
-import { buildApplication } from '../tools/build.ts';
 import type { MailServer } from '../tools/mailServer.ts';
 import { fillInMailbox } from '../tools/mailboxForm.ts';
 import { sampleAccount, startSampleMailbox } from '../tools/sampleMailbox.ts';
@@ -62,7 +61,6 @@ async function write(subject: string): Promise<void> {
 }
 
 beforeAll(async () => {
-  await buildApplication({ isPackaged: false });
   userData = mkdtempSync(join(tmpdir(), 'erase-journey-'));
   server = await startSampleMailbox(mkdtempSync(join(tmpdir(), 'erase-journey-server-')), 300);
   await open();

@@ -9,7 +9,6 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, test } from 'vitest';
 import { connectImap, inMailbox } from '../engine/server/imapClient.ts';
 import { Application } from '../tools/application.ts';
-import { buildApplication } from '../tools/build.ts';
 import { designedLetter } from '../tools/letters.ts';
 import type { MailServer } from '../tools/mailServer.ts';
 import { SAMPLE_OWNER } from '../tools/sampleMail.ts';
@@ -44,7 +43,6 @@ function trickyLetter(): Buffer {
 }
 
 beforeAll(async () => {
-  await buildApplication({ isPackaged: false });
   outside = createServer((request, response) => {
     requests.push(request.url!);
     response.end();

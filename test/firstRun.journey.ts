@@ -5,7 +5,6 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, test } from 'vitest';
 import { Application } from '../tools/application.ts';
-import { buildApplication } from '../tools/build.ts';
 import { fillInSetup } from '../tools/mailboxForm.ts';
 import { type MailServer, startMailServer } from '../tools/mailServer.ts';
 import { until } from '../tools/until.ts';
@@ -18,7 +17,6 @@ let folder: string;
 let application: Application;
 
 beforeAll(async () => {
-  await buildApplication({ isPackaged: false });
   folder = mkdtempSync(join(tmpdir(), 'first-run-'));
   server = await startMailServer({
     folder: mkdtempSync(join(tmpdir(), 'first-run-server-')),

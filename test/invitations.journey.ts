@@ -8,7 +8,6 @@ import PostalMime from 'postal-mime';
 import { afterAll, beforeAll, beforeEach, test } from 'vitest';
 import { connectImap } from '../engine/server/imapClient.ts';
 import { Application } from '../tools/application.ts';
-import { buildApplication } from '../tools/build.ts';
 import { startMailServer, type MailServer } from '../tools/mailServer.ts';
 import { startProxy, type TestProxy } from '../tools/proxy.ts';
 import { accountOn } from '../tools/sampleMailbox.ts';
@@ -113,7 +112,6 @@ async function open(): Promise<void> {
 }
 
 beforeAll(async () => {
-  await buildApplication({ isPackaged: false });
   folder = mkdtempSync(join(tmpdir(), 'invitations-journey-'));
   server = await startMailServer({
     folder: mkdtempSync(join(tmpdir(), 'invitations-journey-server-')),

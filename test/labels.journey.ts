@@ -7,7 +7,6 @@ import type { ImapFlow } from 'imapflow';
 import { afterAll, beforeAll, test } from 'vitest';
 import { connectImap } from '../engine/server/imapClient.ts';
 import { Application } from '../tools/application.ts';
-import { buildApplication } from '../tools/build.ts';
 import { GOOGLE_FOLDERS, startMailServer, type MailServer } from '../tools/mailServer.ts';
 import { accountOn } from '../tools/sampleMailbox.ts';
 import { until } from '../tools/until.ts';
@@ -22,7 +21,6 @@ let application: Application;
 let elsewhere: ImapFlow;
 
 beforeAll(async () => {
-  await buildApplication({ isPackaged: false });
   server = await startMailServer({
     folder: mkdtempSync(join(tmpdir(), 'labels-journey-server-')),
     users: { [ADDRESS]: PASSWORD },

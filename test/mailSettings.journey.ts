@@ -5,7 +5,6 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, test } from 'vitest';
 import { Application } from '../tools/application.ts';
-import { buildApplication } from '../tools/build.ts';
 import { startMailServer } from '../tools/mailServer.ts';
 import { connectImap } from '../engine/server/imapClient.ts';
 import { enginePid } from '../tools/processes.ts';
@@ -27,7 +26,6 @@ const open = async () => {
 };
 
 beforeAll(async () => {
-  await buildApplication({ isPackaged: false });
   providers = await startProviders();
 });
 afterAll(() => providers?.close());

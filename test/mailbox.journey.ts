@@ -9,7 +9,6 @@ import { afterAll, beforeAll, beforeEach, test } from 'vitest';
 import { connectImap } from '../engine/server/imapClient.ts';
 import { accountIdForEmail } from '../src/engine/accounts.ts';
 import { Application } from '../tools/application.ts';
-import { buildApplication } from '../tools/build.ts';
 import { startMailServer, type MailServer } from '../tools/mailServer.ts';
 import { enginePid } from '../tools/processes.ts';
 import { accountOn } from '../tools/sampleMailbox.ts';
@@ -109,7 +108,6 @@ async function open(): Promise<void> {
 }
 
 beforeAll(async () => {
-  await buildApplication({ isPackaged: false });
   server = await startMailServer({
     folder: mkdtempSync(join(tmpdir(), 'mailbox-journey-server-')),
     users: Object.fromEntries(NAMES.map((name) => [emailOf(name), PASSWORD])),

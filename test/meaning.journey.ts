@@ -9,7 +9,6 @@ import type { AccountConfig } from '../src/engine/accounts.ts';
 import { EMBEDDINGS_FILE } from '../src/main/embedding/vectorFile.ts';
 import type { MailSearchResult } from '../src/main/search/mailSearch.ts';
 import { Application } from '../tools/application.ts';
-import { buildApplication } from '../tools/build.ts';
 import type { MailServer } from '../tools/mailServer.ts';
 import { processesOf } from '../tools/processes.ts';
 import { openWithKey, profileKey } from '../tools/profileStore.ts';
@@ -79,7 +78,6 @@ async function kill(): Promise<void> {
 }
 
 beforeAll(async () => {
-  await buildApplication({ isPackaged: false });
   userData = mkdtempSync(join(tmpdir(), 'meaning-journey-'));
   ({ server, accounts } = await startSampleMailboxes(mkdtempSync(join(tmpdir(), 'meaning-journey-server-'))));
   await open();

@@ -5,7 +5,6 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, test } from 'vitest';
 import { Application } from '../tools/application.ts';
-import { buildApplication } from '../tools/build.ts';
 import { startMailServer, type MailServer } from '../tools/mailServer.ts';
 import { startProxy, type TestProxy } from '../tools/proxy.ts';
 import { accountOn } from '../tools/sampleMailbox.ts';
@@ -113,7 +112,6 @@ const choose = async (label: string) => {
 };
 
 beforeAll(async () => {
-  await buildApplication({ isPackaged: false });
   folder = mkdtempSync(join(tmpdir(), 'outbox-journey-'));
   userData = join(folder, 'profile');
   server = await startMailServer({

@@ -6,13 +6,12 @@ import { join } from 'node:path';
 import { test } from 'vitest';
 import type { InferenceRequest } from '../src/main/embedding/inferenceProcess.ts';
 import { resolveBundledMiniLmModelDir } from '../src/main/embedding/modelFiles.ts';
-import { buildApplication } from '../tools/build.ts';
+import { packagedVersion } from '../tools/build.ts';
 
 test('the packaged program turns a text into a vector', async () => {
-  const { main } = await buildApplication({ isPackaged: true });
-  const version = join(main, '..', '..', '..');
+  const version = packagedVersion();
   const modelDir = resolveBundledMiniLmModelDir(join(version, 'resources'));
-  const program = spawn(join(version, 'node'), [join(main, '..', 'inferenceProgram.js'), modelDir], {
+  const program = spawn(join(version, 'node'), [join(version, 'app', 'main', 'inferenceProgram.js'), modelDir], {
     stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
     serialization: 'advanced',
     env: {},

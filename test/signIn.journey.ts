@@ -10,7 +10,6 @@ import { afterAll, afterEach, beforeAll, beforeEach, test } from 'vitest';
 import { StandaloneTokenStore } from '../src/main/accounts/oauth/tokenStore.ts';
 import { openKeychain } from '../src/runtime/chromium/keychain.ts';
 import { Application } from '../tools/application.ts';
-import { buildApplication } from '../tools/build.ts';
 import { enginePid } from '../tools/processes.ts';
 import { openWithKey, profileKey } from '../tools/profileStore.ts';
 import { startProviders, type MailProvider, type Providers } from '../tools/providers/providers.ts';
@@ -59,7 +58,6 @@ const open = async () => {
 };
 
 beforeAll(async () => {
-  await buildApplication({ isPackaged: false });
   providers = await startProviders();
   providers.microsoft.shared['team@contoso.com'] = ['bob@contoso.com'];
   secretWatch = watchForSecrets();

@@ -11,7 +11,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, test } from 'vitest';
 import { publicKeyText } from '../src/main/updates/offer.ts';
-import { buildApplication } from '../tools/build.ts';
+import { packagedVersion } from '../tools/build.ts';
 import { makeFeed } from '../tools/feed.ts';
 import { makeCertificate } from '../tools/mailServer.ts';
 import { startScreen, type Screen } from '../tools/screen.ts';
@@ -43,8 +43,7 @@ async function serve(name: string, answer: (file: string) => Buffer | undefined)
 }
 
 beforeAll(async () => {
-  const { main } = await buildApplication({ isPackaged: true });
-  const built = join(main, '..', '..', '..');
+  const built = packagedVersion();
   makeCertificate(folder);
   cpSync('/etc/ssl/certs', authorities, { recursive: true, dereference: true });
   cpSync(join(folder, 'cert.pem'), join(authorities, 'test-authority.pem'));

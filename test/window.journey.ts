@@ -6,9 +6,9 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeAll, beforeEach, test } from 'vitest';
+import { afterEach, beforeEach, test } from 'vitest';
 import { Application } from '../tools/application.ts';
-import { buildApplication } from '../tools/build.ts';
+import { packagedVersion } from '../tools/build.ts';
 import { processesOf } from '../tools/processes.ts';
 
 const EMPTY_DRAFT = { to: [], cc: [], bcc: [], subject: '', body: '' };
@@ -26,7 +26,6 @@ async function open(argv: string[] = []): Promise<Application> {
   return application;
 }
 
-beforeAll(() => buildApplication({ isPackaged: false }));
 beforeEach(() => void (userData = mkdtempSync(join(tmpdir(), 'tavren-window-'))));
 afterEach(async () => {
   await Promise.all(opened.splice(0).map((application) => application.quit()));
@@ -166,8 +165,7 @@ test('mail in a frame gets no bridge, no window and no picture from outside', as
 });
 
 test('a packaged start refuses a debugger and obeys no foreign code in its environment before it touches anything', async () => {
-  const { main } = await buildApplication({ isPackaged: true });
-  const launcher = join(main, '..', '..', '..', 'tavren-mail');
+  const launcher = join(packagedVersion(), 'tavren-mail');
   const start = (args: string[], variables: NodeJS.ProcessEnv = {}) => {
     const env = { PATH: process.env['PATH'], HOME: userData, XDG_DATA_HOME: join(userData, 'data'), ...variables };
     const { status, stderr } = spawnSync(launcher, args, { env, encoding: 'utf8' });

@@ -54,8 +54,11 @@ const ownFont: Plugin = {
 
 const OS_SUFFIX: Partial<Record<NodeJS.Platform, string>> = { darwin: 'mac', win32: 'win' };
 
+/** Where the packaged program lies, without what picks its version. */
+export const packagedVersion = () => join(root, 'packaged', readManifest().version);
+
 export async function buildApplication({ isPackaged }: { isPackaged: boolean }): Promise<{ main: string }> {
-  const packaged = join(root, 'packaged', readManifest().version);
+  const packaged = packagedVersion();
   // Before anything is replaced: a build with half an application signs nobody in.
   const clients = isPackaged ? packedClientsFrom(process.env) : undefined;
   const app = isPackaged ? join(packaged, 'app') : join(root, 'dist');

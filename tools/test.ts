@@ -2,8 +2,4 @@
 import { checks } from './checks.ts';
 import { program, runSteps } from './steps.ts';
 
-runSteps([
-  ...checks,
-  { name: 'build', run: program('node', 'tools/build.ts') },
-  { name: 'tests and journeys', run: program('vitest', 'run') },
-]);
+runSteps([...checks, { name: 'tests and journeys', run: program('vitest', 'run') }]);

@@ -6,9 +6,10 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { build } from 'esbuild';
 import { Application } from '../application.ts';
 import { buildApplication } from '../build.ts';
-import { startMailServer } from '../mailServer.ts';
+import { startMailServer, type MailServer } from '../mailServer.ts';
 import { fillMaildir, SAMPLE_OWNER } from '../sampleMail.ts';
 import { accountOn } from '../sampleMailbox.ts';
+import { LAST_LINE, SLOW_STYLES, slowStylesLetter } from '../slowStyles.ts';
 import { root } from '../steps.ts';
 import { BenchedWindow } from './benchedWindow.ts';
 import { conversationMail, designedLetter, lastLinkOf, type ConversationPlan } from './conversationMail.ts';
@@ -49,7 +50,7 @@ export async function benchConversations(): Promise<Figure[]> {
     fillMaildir(server, SAMPLE_OWNER.email.split('@')[0]!, conversationMail(plans));
     await showMailbox(application, accountOn(server, { ...SAMPLE_OWNER, password: PASSWORD }));
     await prepare(application);
-    return await measure(application);
+    return [...(await measure(application)), await openSlowStyles(application, server)];
   } finally {
     await application.quit();
     await server.remove();
@@ -81,6 +82,19 @@ async function expandAll(application: Application): Promise<number[]> {
     await application.until(`${count} === ${endless!.messages}`);
     await sleep(READING_MS);
   });
+}
+
+async function openSlowStyles(application: Application, server: MailServer): Promise<Figure> {
+  await server.deliver(SAMPLE_OWNER.email, slowStylesLetter());
+  const frames = await new BenchedWindow(application).frames(async () => {
+    await application.openConversation(SLOW_STYLES);
+    await application.until(
+      `document.querySelector('article iframe')?.contentDocument.body.innerText.includes('${LAST_LINE}')`,
+    );
+    // Its answer is made ready meanwhile.
+    await application.settled();
+  });
+  return figure('a letter whose styles would take minutes, longest frame', Math.max(...frames) / 1000, 's', 4);
 }
 
 async function measure(application: Application): Promise<Figure[]> {

@@ -2,8 +2,10 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { Application } from '../application.ts';
 import { buildApplication } from '../build.ts';
+import { enginePid } from '../processes.ts';
+import { until } from '../until.ts';
 import { BenchedWindow } from './benchedWindow.ts';
-import { figure, percentile, type Figure } from './figure.ts';
+import { figure, percentile, timed, type Figure } from './figure.ts';
 import { createMailboxProfile, letter, ON_SERVER, type MailboxProfile } from './mailboxProfile.ts';
 import { buildHost, LIST, ROWS_PAINTED, startTimes } from './starts.ts';
 
@@ -51,8 +53,10 @@ async function measure(application: Application, profile: MailboxProfile): Promi
     ...(await useCommandBar(window)),
     await search(window, profile),
     await archiveOne(window, profile),
+    await showNewMail(window, profile),
     await receiveMail(window, profile),
     ...(await archiveMany(window, profile)),
+    await restartEngine(profile),
   ];
 }
 
@@ -176,6 +180,20 @@ async function archiveOne(window: MailboxWindow, profile: MailboxProfile): Promi
   return figure('e until the row is gone, median', percentile(times, 0.5), 'ms', 32);
 }
 
+async function showNewMail({ application }: MailboxWindow, { server, changeable }: MailboxProfile): Promise<Figure> {
+  const times: number[] = [];
+  for (let round = 0; round < TIMES; round++) {
+    const subject = `Good morning ${round}`;
+    times.push(
+      await timed(async () => {
+        await server.deliver(changeable.email, letter(subject));
+        await application.until(`document.querySelector('${LIST}').innerText.includes('${subject}')`);
+      }),
+    );
+  }
+  return figure('new mail until the open list shows it, median', percentile(times, 0.5) / 1000, 's', 2);
+}
+
 async function receiveMail(window: MailboxWindow, { server, changeable }: MailboxProfile): Promise<Figure> {
   const { application } = window;
   await application.evaluate(`globalThis.arrived = new Set();
@@ -220,4 +238,13 @@ async function archiveMany(window: MailboxWindow, profile: MailboxProfile): Prom
     figure('10,000 conversations archived', (takenMs / 1000) * (ON_SERVER / before), 's', 10),
     figure('the longest frame meanwhile', Math.max(...frames), 'ms', 50),
   ];
+}
+
+/** The first crash. After further ones it waits longer, so that a broken one does not keep the computer busy. */
+async function restartEngine({ userData }: MailboxProfile): Promise<Figure> {
+  const crashed = enginePid(userData)!;
+  process.kill(crashed, 'SIGKILL');
+  const isBack = () => enginePid(userData) !== undefined && enginePid(userData) !== crashed;
+  const ms = await timed(() => until('the next engine runs', isBack));
+  return figure('the mail engine runs again after a crash', ms / 1000, 's', 2);
 }
