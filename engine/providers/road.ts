@@ -46,9 +46,10 @@ export const notGranted = () =>
   new ServerFailure(
     'refused',
     `unsupported by this provider: the permission for this was not granted; ${PROVIDER_REFUSALS.needs_oauth_grant}`,
+    'not_granted',
   );
 
-export const isNotGranted = (error: unknown) => error instanceof Error && error.message === notGranted().message;
+export const isNotGranted = (error: unknown) => error instanceof ServerFailure && error.why === 'not_granted';
 
 const REASON = z.object({ reason: z.optional(z.string()) });
 const ERROR = z.object({
