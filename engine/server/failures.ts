@@ -79,6 +79,9 @@ const PASSING_CODES = new Set(['UNAVAILABLE', 'INUSE', 'SERVERBUG', 'EXPUNGEISSU
 const PASSING = /try again|temporar|in use|\bbusy\b|\block(ed)?\b|time(d )?-?out/i;
 const FULL = /over ?quota|quota exceeded|mailbox (is )?full/i;
 
+/** Of a name with a sign in it that the server keeps for itself. */
+const NAME_REFUSED = /\b(character|name)\b.*\b(not allowed|invalid|illegal)\b|\b(invalid|illegal)\b.*\bname\b/i;
+
 /** What a certificate is refused for, in the words by which the windows explain it. */
 export function certificateFault(code: string | undefined): string {
   return `invalid peer certificate: ${CERTIFICATE_FAULTS[code ?? ''] ?? 'not trusted'}`;
@@ -167,6 +170,9 @@ export function toServerFailure(error: unknown, host: string): ServerFailure {
 
 /** Nobody was there to hear it, so nothing has come of what was asked. */
 export const isUnheard = isOneOf(['refused', 'unknown_name', 'unreachable']);
+
+/** Whether the server takes no folder of that name. */
+export const isRefusedName = (error: unknown): boolean => NAME_REFUSED.test(toServerFailure(error, '').message);
 
 const STRANGE = 'gave an answer that cannot be understood';
 

@@ -1,6 +1,6 @@
 /**
- * Why the engine or a mail server did not do what was asked. On the wire that is a sentence for people. How the sentences
- * of each kind begin stands here alone: types hold the engine to it, and whoever needs the kind reads it here.
+ * Why the engine or a server did not do what was asked. On the wire that is a sentence for people. By which of its words a
+ * program knows the kind or the cause stands here alone: types hold the engine to it, and whoever needs them asks here.
  */
 import type { AccountId } from './accounts.ts';
 import type { ProbeLeg } from './events.ts';
@@ -166,6 +166,9 @@ export function failureCause(words: string): FailureKind | RefusalCause {
   const own = Object.entries(REFUSALS).find(([, sentence]) => words === sentence)?.[0] as RefusalCause | undefined;
   return own ?? CAUSES.find(([, pattern]) => pattern.test(words))?.[0] ?? kind;
 }
+
+/** Before the sentence for a user when somebody else signed in with the provider, or nobody knows who. */
+export const IDENTITY_MARKERS = { mismatch: '[identity-mismatch]', unconfirmed: '[identity-unconfirmed]' } as const;
 
 // ----------------------------------------------------------------------- what a provider keeps for a user
 
