@@ -187,14 +187,31 @@ export interface MailStore {
 
 export type { ServerFailureKind };
 
+/** How a connection came to nothing. */
+export type NetworkFault = 'refused' | 'reset' | 'closed' | 'unknown_name' | 'unreachable' | 'proxy';
+
+/** What more than its kind has to be known of some failures. */
+export type FailureCause =
+  | NetworkFault
+  /** Nothing came in time. */
+  | 'silent'
+  /** The certificate is at fault, and not the connection. */
+  | 'certificate'
+  /** The answer cannot be understood. */
+  | 'strange'
+  /** The user has not given the permission. */
+  | 'not_granted';
+
 /** Why a server did not do what was asked. The text is for the user and holds no protocol line and no secret. */
 export class ServerFailure extends Error {
   override readonly name = 'ServerFailure';
   readonly kind: ServerFailureKind;
+  readonly why: FailureCause | undefined;
 
-  constructor(...[kind, message]: ServerFailureWords) {
+  constructor(...[kind, message, why]: [...ServerFailureWords, why?: FailureCause]) {
     super(message);
     this.kind = kind;
+    this.why = why;
   }
 }
 

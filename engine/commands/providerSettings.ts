@@ -1,5 +1,6 @@
 /** The settings that a provider keeps for its user: rules, the reply while away, and signatures. */
 import type { ClientCommand } from '../../src/engine/commands.ts';
+import { PROVIDER_REFUSALS } from '../../src/engine/failures.ts';
 import type { MailRule } from '../../src/engine/rules.ts';
 import { createTurns } from '../../src/shared/turns.ts';
 import { writeSignature, readIdentities } from '../providers/googleIdentities.ts';
@@ -18,9 +19,7 @@ import { taskResult } from './taskResult.ts';
 /** Less than the main process waits, so that nothing goes on after "it failed". */
 const WORK_MS = 25_000;
 
-// The windows read these sentences to tell what the user can do.
-const CONSENT_FIRST =
-  'scope not granted: this capability needs the opt-in mailbox-settings scope; re-consent for this account, then set rules_scope_granted via set_settings';
+const CONSENT_FIRST = `${PROVIDER_REFUSALS.needs_consent_flag}; re-consent for this account, then set rules_scope_granted via set_settings`;
 const UNSUPPORTED = {
   list_rules: 'server rules are not supported by this provider',
   create_rule: 'creating server rules is not supported by this provider',
@@ -29,7 +28,7 @@ const UNSUPPORTED = {
   get_out_of_office: 'out-of-office is not supported by this provider',
   apply_out_of_office: 'setting out-of-office is not supported by this provider',
   set_signature: 'server-side signatures are not supported by this provider',
-};
+} satisfies Record<string, `${string} ${typeof PROVIDER_REFUSALS.unsupported}`>;
 
 type Asked = Extract<ClientCommand, { command: keyof typeof UNSUPPORTED }>;
 
@@ -40,7 +39,7 @@ export function createProviderSettingsFamily(engine: Engine): CommandFamily {
 
   function roadFor({ command, account_id }: Asked): Road {
     const session = accounts.get(account_id);
-    if (!session) throw new Error(`unknown or inactive account: ${account_id}`);
+    if (!session) throw new Error(`${PROVIDER_REFUSALS.account_offline}: ${account_id}`);
     const road = openRoad(session, WORK_MS);
     if (!road || (command === 'set_signature' && road.provider !== 'google')) {
       throw new Error(`unsupported by this provider: ${UNSUPPORTED[command]}`);

@@ -14,6 +14,7 @@ import {
 } from 'openid-client';
 import type { AccountConfig } from '../../src/engine/accounts.ts';
 import type { OAuthTokensWire } from '../../src/engine/commands.ts';
+import { IDENTITY_MARKERS } from '../../src/engine/failures.ts';
 import type { Engine } from '../types.ts';
 import { openLoopback } from './loopback.ts';
 import { bundleAfter } from './mailTokens.ts';
@@ -21,10 +22,6 @@ import { clientOf, providerOf, type StandaloneOAuth, toProviderFailure } from '.
 
 /** The user has so long to say yes. */
 const CONSENT_MS = 300_000;
-
-/** In front of what the user is told when somebody else signed in, or nobody knows who. */
-const MISMATCH = '[identity-mismatch]';
-const UNCONFIRMED = '[identity-unconfirmed]';
 
 export interface ConsentPorts extends Pick<Engine, 'after' | 'now'> {
   /** The user's browser is to open this. */
@@ -39,7 +36,7 @@ export async function askForConsent(
 ): Promise<OAuthTokensWire> {
   const provider = providerOf(oauth);
   const expected = oauth.login_hint?.trim();
-  if (!expected) throw new Error(`${UNCONFIRMED} Nobody said who is to sign in.`);
+  if (!expected) throw new Error(`${IDENTITY_MARKERS.unconfirmed} Nobody said who is to sign in.`);
   const client = await clientOf(oauth);
   const [verifier, state, nonce] = [randomPKCECodeVerifier(), randomState(), randomNonce()];
   const loopback = await openLoopback(state);
@@ -97,11 +94,13 @@ function assertIdentity(claims: IDToken, expected: string, mailbox: string): voi
   const isConfirmed = claims['email_verified'] !== false;
   const addresses = [isConfirmed ? claims['email'] : '', claims['preferred_username']].map(textOf).filter(Boolean);
   if (addresses.length === 0) {
-    throw new Error(`${UNCONFIRMED} The provider did not say who signed in, so ${mailbox} was not connected.`);
+    throw new Error(
+      `${IDENTITY_MARKERS.unconfirmed} The provider did not say who signed in, so ${mailbox} was not connected.`,
+    );
   }
   if (addresses.some((address) => address.toLowerCase() === expected.toLowerCase())) return;
   throw new Error(
-    `${MISMATCH} You signed in as ${addresses[0]}, not as ${expected}. Nothing was connected. Please try again and choose ${expected}.`,
+    `${IDENTITY_MARKERS.mismatch} You signed in as ${addresses[0]}, not as ${expected}. Nothing was connected. Please try again and choose ${expected}.`,
   );
 }
 

@@ -79,7 +79,11 @@ export function createMailTokens(ports: MailTokensPorts): MailTokens {
         const failure = toProviderFailure(error, provider);
         if (failure.kind !== 'refused') throw failure;
         // Nobody has refused what the token was wanted for: a change that the user made has to wait, not to fail.
-        throw new ServerFailure('busy', `temporarily unavailable: ${failure.message.replace(/^[^:]*: /, '')}`);
+        throw new ServerFailure(
+          'busy',
+          `temporarily unavailable: ${failure.message.replace(/^[^:]*: /, '')}`,
+          failure.why,
+        );
       }
     }
 

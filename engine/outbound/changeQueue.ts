@@ -141,7 +141,7 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
   function settle(accountId: string, batch: WaitingChange[], unfinished: Failures, aside: Set<string>): void {
     // While the server worked, the account may have been removed.
     const changes = batch.filter(waiting.has);
-    const failures: { change: WaitingChange; error: string }[] = [];
+    const failures: { change: WaitingChange; error: string; failure: ServerFailure }[] = [];
     const done: WaitingChange[] = [];
     for (const change of changes) {
       const failure = unfinished.get(change.opId);
@@ -159,7 +159,7 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
         const isVain = ({ opId, ruleId }: WaitingChange) =>
           failure === MESSAGE_GONE || opId === change.opId || (ruleId !== undefined && ruleId === change.ruleId);
         const vain = waiting.forMessage(change.messageId).filter(isVain);
-        failures.push(...vain.map((one) => ({ change: one, error: failure.message })));
+        failures.push(...vain.map((one) => ({ change: one, error: failure.message, failure })));
       }
     }
     // Whoever still waits for the answer is told; of all others the user finds a list. A rule fails once for all its mail.
@@ -175,9 +175,9 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
     for (const { asker } of done) asker?.tell(DONE);
     for (const { change, error } of failures) change.asker?.tell(refuse(error));
     for (const { change, error } of untold) announce(change, error);
-    for (const { change, error } of failures) {
+    for (const { change, error, failure } of failures) {
       const { ruleId } = change;
-      const isNobodysFault = error === MESSAGE_GONE.message || error === FILED_ELSEWHERE.message;
+      const isNobodysFault = failure === MESSAGE_GONE || failure === FILED_ELSEWHERE;
       if (ruleId !== undefined && !isNobodysFault) engine.localRules.tellFailure({ ...change, ruleId }, error);
     }
     // What the server has, it says best itself.

@@ -2,7 +2,7 @@
 import type { ImapFlow } from 'imapflow';
 import { REFUSALS } from '../../src/engine/failures.ts';
 import { areGoogleLabels, isWellKnownRole } from '../../src/engine/mail.ts';
-import { toServerFailure } from '../server/failures.ts';
+import { isRefusedName } from '../server/failures.ts';
 import { describeFolders } from '../server/folders.ts';
 import { openMailbox } from '../server/imapClient.ts';
 import { ask, deleteMailbox, moveMessages, renameMailbox, search } from '../server/mailboxCommands.ts';
@@ -12,8 +12,6 @@ import { DONE, refuse, type Verdict } from './verdict.ts';
 
 const MOVED_AT_ONCE = 500;
 const NO_FOLDER = { ok: false, error: 'not_found: there is no such folder' } as const;
-/** What servers say of a name that has a sign in it which they keep for themselves. */
-const NAME_REFUSED = /\b(character|name)\b.*\b(not allowed|invalid|illegal)\b|\b(invalid|illegal)\b.*\bname\b/i;
 
 export function createFolderChanges({ store, database, publish }: Pick<Engine, 'store' | 'database' | 'publish'>) {
   /** The messages of a folder that lie in another one too. What is there may be deleted at any time, or is already. */
@@ -208,9 +206,7 @@ async function named<Answer>(work: Promise<Answer>): Promise<Answer> {
   try {
     return await work;
   } catch (error) {
-    throw NAME_REFUSED.test(toServerFailure(error, '').message)
-      ? new ServerFailure('refused', REFUSALS.folder_name)
-      : error;
+    throw isRefusedName(error) ? new ServerFailure('refused', REFUSALS.folder_name) : error;
   }
 }
 

@@ -2,6 +2,7 @@
 import { Readable } from 'node:stream';
 import type { Transporter } from 'nodemailer';
 import { timedOut, toServerFailure } from '../server/failures.ts';
+import type { ServerFailure } from '../types.ts';
 import { JournalError } from './journal.ts';
 import type { Outgoing } from './outgoing.ts';
 
@@ -13,7 +14,7 @@ export interface RefusedRecipient {
 export type HandoverResult =
   | { kind: 'accepted'; refused: RefusedRecipient[] }
   /** The server cannot have the whole message. */
-  | { kind: 'not_sent'; reason: string }
+  | { kind: 'not_sent'; reason: string; failure?: ServerFailure }
   /** Nor will it ever take this one. */
   | { kind: 'refused'; reason: string }
   /** The server may have the whole message and did not say so. */
@@ -101,19 +102,26 @@ export async function handOver(
     if (error.code === 'EMESSAGE' && !error.responseCode) {
       return { kind: 'refused', reason: 'the message is larger than the mail server takes' };
     }
-    if (abandon.signal.aborted) return { kind: 'not_sent', reason: timedOut(host).message };
+    if (abandon.signal.aborted) return notSent(timedOut(host));
     const refused = error.command === 'MAIL FROM' ? [sender] : (error.rejected ?? []);
     const international = refused.find((address) => INTERNATIONAL.test(address));
+    const explain = (words: string) => (international ? `${international}: ${NAME_REFUSED} (${words})` : words);
     const isFinal = isAboutMessage(error) && (error.responseCode ?? 0) >= 500;
-    const words = isFinal ? replyOf(error) : toServerFailure(error, host).message;
-    const reason = international ? `${international}: ${NAME_REFUSED} (${words})` : words;
-    return { kind: isFinal ? 'refused' : 'not_sent', reason };
+    if (isFinal) return { kind: 'refused', reason: explain(replyOf(error)) };
+    const failure = toServerFailure(error, host);
+    return notSent(failure, explain(failure.message));
   } finally {
     source.destroy();
     giveUp.removeEventListener('abort', onGiveUp);
     transport.close();
   }
 }
+
+const notSent = (failure: ServerFailure, reason = failure.message): HandoverResult => ({
+  kind: 'not_sent',
+  reason,
+  failure,
+});
 
 /** And not about the connection or the password, which may be better next time. */
 const isAboutMessage = ({ code }: SmtpError) => code === 'EENVELOPE' || code === 'EMESSAGE';

@@ -18,7 +18,7 @@ import {
 } from '../../src/engine/tasks.ts';
 import { MailTrial, OFFLINE } from '../../tools/mailTrial.ts';
 import { until } from '../../tools/until.ts';
-import { ofServerDown } from '../server/failures.ts';
+import { ofServerDown, timedOut, toServerFailure } from '../server/failures.ts';
 
 const trial = new MailTrial();
 
@@ -214,10 +214,9 @@ test('a server that is down has refused a letter for now, which a missing networ
   await trial.run(saveTask('letter'));
   const { error } = await trial.run(sendTask('letter'));
   assert.equal(error, 'pre_transport: temporarily unavailable: 127.0.0.1: connection refused');
-  const silent = 'offline: mail.test did not answer in time (timed out)';
-  const unheard = 'offline: mail.test: network is unreachable';
-  const kinds = [silent, unheard].map((words) =>
-    [true, false].map((others) => failureKind(ofServerDown(words, others))),
+  const unheard = toServerFailure(Object.assign(new Error('connect'), { code: 'ENETUNREACH' }), 'mail.test');
+  const kinds = [timedOut('mail.test'), unheard].map((failure) =>
+    [true, false].map((others) => failureKind(ofServerDown(failure.message, failure, others))),
   );
   assert.deepEqual(kinds, [
     ['busy', 'offline'],

@@ -102,14 +102,15 @@ export function createSending({ engine, drafts, journal, intents, filing, workOn
       const isRefused = result.kind === 'not_sent' && failureKind(result.reason) === 'auth_required';
       return tokens && token && isRefused ? await attempt(await tokens.instead(token)) : result;
     } catch (error) {
-      if (error instanceof ServerFailure) return { kind: 'not_sent', reason: error.message };
+      if (error instanceof ServerFailure) return { kind: 'not_sent', reason: error.message, failure: error };
       throw error;
     }
   }
 
   async function transmit(request: ConfirmedSend, session: AccountSession, source: Buffer): Promise<Verdict> {
     const { accountId, draftId } = request;
-    const notSent = (reason: string) => refuse(`pre_transport: ${ofServerDown(reason, session.isOnline())}`);
+    const notSent = (reason: string, failure?: ServerFailure) =>
+      refuse(`pre_transport: ${ofServerDown(reason, failure, session.isOnline())}`);
     const sender = drafts.get(accountId, draftId)?.from_identity ?? session.config.email;
     const message = completed(source, sender, draftStamp(draftId));
     const read = readOutgoing(message);
@@ -134,7 +135,9 @@ export function createSending({ engine, drafts, journal, intents, filing, workOn
     const result = await deliver(session, read.outgoing, () => journal.begin(submission), request.withdrawal);
     if (result.kind === 'not_sent' || result.kind === 'refused') {
       journal.withdraw(accountId, draftId);
-      return result.kind === 'refused' ? refuse(REFUSED_FOR_GOOD + result.reason) : notSent(result.reason);
+      return result.kind === 'refused'
+        ? refuse(REFUSED_FOR_GOOD + result.reason)
+        : notSent(result.reason, result.failure);
     }
     if (result.kind === 'uncertain') return refuse(`post_transport_uncertain: ${result.reason}`);
     return accept(submission, result.refused, request.requestId);

@@ -5,6 +5,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import * as z from 'zod/mini';
 import type { OAuthProvider } from '../../src/engine/accounts.ts';
+import { PROVIDER_REFUSALS } from '../../src/engine/failures.ts';
 import { standaloneOf, trustSystem } from '../oauth/providers.ts';
 import { isLostAnswer, readableWords, strangeAnswer, unreached } from '../server/failures.ts';
 import { signedIn } from '../server/signedIn.ts';
@@ -41,14 +42,14 @@ const MOST_ANSWER_BYTES = 32 * 1024 * 1024;
 const ATTEMPTS = 3;
 const FIRST_PAUSE_MS = 400;
 
-/** By this text the windows know that the user has to be asked. */
 export const notGranted = () =>
   new ServerFailure(
     'refused',
-    'unsupported by this provider: the permission for this was not granted; re-consent for this account to enable it',
+    `unsupported by this provider: the permission for this was not granted; ${PROVIDER_REFUSALS.needs_oauth_grant}`,
+    'not_granted',
   );
 
-export const isNotGranted = (error: unknown) => error instanceof Error && error.message === notGranted().message;
+export const isNotGranted = (error: unknown) => error instanceof ServerFailure && error.why === 'not_granted';
 
 const REASON = z.object({ reason: z.optional(z.string()) });
 const ERROR = z.object({

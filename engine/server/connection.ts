@@ -14,7 +14,7 @@ import { proxyConnection } from 'imapflow/lib/proxy-connection.js';
 import type { AccountConfig, ProxyWire } from '../../src/engine/accounts.ts';
 import { formatTofuMarker, isLoopbackLiteral, normalizeFingerprint } from '../../src/shared/accountTrust.ts';
 import { ServerFailure } from '../types.ts';
-import { certificateFault, timedOut, tlsFailure } from './failures.ts';
+import { certificateFault, networkFailure, timedOut, tlsFailure } from './failures.ts';
 
 export type Leg = 'imap' | 'smtp';
 
@@ -55,7 +55,7 @@ async function connectThrough(proxy: ProxyWire, host: string, port: number): Pro
   const login = username ? `${encodeURIComponent(username)}:${encodeURIComponent(password ?? '')}@` : '';
   const address = proxy.host.includes(':') ? `[${proxy.host}]` : proxy.host;
   const url = `${kind === 'socks5' ? 'socks5' : 'http'}://${login}${address}:${proxy.port}`;
-  const refusal = new ServerFailure('offline', `offline: ${host}: the proxy refused the connection`);
+  const refusal = networkFailure(host, 'proxy');
   try {
     const socket = await proxyConnection(SILENT, url, host, port, { connectionTimeout: CONNECT_TIMEOUT_MS });
     if (!socket) throw refusal;
@@ -116,11 +116,16 @@ function localCertificateFault(socket: TLSSocket, { trust, ...config }: AccountC
     return new ServerFailure(
       'tls',
       `tls pin mismatch for ${host}: it presents another certificate than the one you trusted ${marker}`,
+      'certificate',
     );
   }
   const cause = certificateFault(String(socket.authorizationError));
   const marker = formatTofuMarker({ state: 'unconfirmed', host, sha256 });
-  return new ServerFailure('tls', `${host} presented a certificate that nobody vouches for (${cause}) ${marker}`);
+  return new ServerFailure(
+    'tls',
+    `${host} presented a certificate that nobody vouches for (${cause}) ${marker}`,
+    'certificate',
+  );
 }
 
 /** Building one reads hundreds of certificates, so accounts with the same authorities share it. */

@@ -1,7 +1,7 @@
 /** Puts what went wrong with a mail server into words and kinds that the rest of the program can act on. */
 import type { ProbeFailureKind } from '../../src/engine/events.ts';
-import { REFUSALS, type ServerFailureKind, type ServerFailureWords } from '../../src/engine/failures.ts';
-import { ServerFailure } from '../types.ts';
+import { REFUSALS, type ServerFailureKind } from '../../src/engine/failures.ts';
+import { type FailureCause, type NetworkFault, ServerFailure } from '../types.ts';
 
 /** The fields that the protocol libraries and Node.js put on their errors. */
 interface LibraryError extends Error {
@@ -39,27 +39,36 @@ const TIMEOUTS = new Set([
   'ESOCKETTIMEDOUT',
 ]);
 
-const NETWORK_FAULTS: Record<string, string> = {
-  ECONNREFUSED: 'connection refused',
-  ECONNRESET: 'connection reset',
-  EPIPE: 'connection reset',
-  ENOTFOUND: 'name or service not known',
-  EAI_AGAIN: 'name or service not known',
-  EDNS: 'name or service not known',
-  ENETUNREACH: 'network is unreachable',
-  ENETDOWN: 'network is unreachable',
-  EHOSTUNREACH: 'network is unreachable',
-  EHOSTDOWN: 'network is unreachable',
-  EADDRNOTAVAIL: 'network is unreachable',
-  EPROXY: 'the proxy refused the connection',
-  ProxyError: 'the proxy refused the connection',
-  NoConnection: 'the server closed the connection',
-  EConnectionClosed: 'the server closed the connection',
-  ClosedAfterConnectTLS: 'the server closed the connection',
-  ClosedAfterConnectText: 'the server closed the connection',
-  StateLogout: 'the server closed the connection',
-  ECONNECTION: 'the server closed the connection',
-  ESOCKET: 'the server closed the connection',
+const NETWORK_FAULTS: Partial<Record<string, NetworkFault>> = {
+  ECONNREFUSED: 'refused',
+  ECONNRESET: 'reset',
+  EPIPE: 'reset',
+  ENOTFOUND: 'unknown_name',
+  EAI_AGAIN: 'unknown_name',
+  EDNS: 'unknown_name',
+  ENETUNREACH: 'unreachable',
+  ENETDOWN: 'unreachable',
+  EHOSTUNREACH: 'unreachable',
+  EHOSTDOWN: 'unreachable',
+  EADDRNOTAVAIL: 'unreachable',
+  EPROXY: 'proxy',
+  ProxyError: 'proxy',
+  NoConnection: 'closed',
+  EConnectionClosed: 'closed',
+  ClosedAfterConnectTLS: 'closed',
+  ClosedAfterConnectText: 'closed',
+  StateLogout: 'closed',
+  ECONNECTION: 'closed',
+  ESOCKET: 'closed',
+};
+
+const NETWORK_WORDS: Record<NetworkFault, string> = {
+  refused: 'connection refused',
+  reset: 'connection reset',
+  closed: 'the server closed the connection',
+  unknown_name: 'name or service not known',
+  unreachable: 'network is unreachable',
+  proxy: 'the proxy refused the connection',
 };
 
 const BUSY = /too many|maximum number|rate.?limit|throttl|try again|temporar|unavailable|in use/i;
@@ -70,32 +79,40 @@ const PASSING_CODES = new Set(['UNAVAILABLE', 'INUSE', 'SERVERBUG', 'EXPUNGEISSU
 const PASSING = /try again|temporar|in use|\bbusy\b|\block(ed)?\b|time(d )?-?out/i;
 const FULL = /over ?quota|quota exceeded|mailbox (is )?full/i;
 
+/** Of a name with a sign in it that the server keeps for itself. */
+const NAME_REFUSED = /\b(character|name)\b.*\b(not allowed|invalid|illegal)\b|\b(invalid|illegal)\b.*\bname\b/i;
+
 /** What a certificate is refused for, in the words by which the windows explain it. */
 export function certificateFault(code: string | undefined): string {
   return `invalid peer certificate: ${CERTIFICATE_FAULTS[code ?? ''] ?? 'not trusted'}`;
 }
 
-export function tlsFailure(host: string, detail: string): ServerFailure {
-  return new ServerFailure('tls', `TLS handshake with ${host}: ${detail}`);
+export function tlsFailure(host: string, detail: string, why?: FailureCause): ServerFailure {
+  return new ServerFailure('tls', `TLS handshake with ${host}: ${detail}`, why);
 }
 
-const TIMED_OUT = 'did not answer in time (timed out)';
+export const networkFailure = (host: string, why: NetworkFault) =>
+  new ServerFailure('offline', `offline: ${host}: ${NETWORK_WORDS[why]}`, why);
 
-export const timedOut = (host: string) => new ServerFailure('offline', `offline: ${host} ${TIMED_OUT}`);
+export const timedOut = (host: string) =>
+  new ServerFailure('offline', `offline: ${host} did not answer in time (timed out)`, 'silent');
 
-export const isTimeout = (error: unknown): boolean =>
-  error instanceof ServerFailure && error.message.endsWith(TIMED_OUT);
+const isOneOf =
+  (causes: readonly FailureCause[]) =>
+  (error: unknown): boolean =>
+    error instanceof ServerFailure && error.why !== undefined && causes.includes(error.why);
 
-const DOWN = ['connection refused', 'connection reset', 'the server closed the connection'];
+export const isTimeout = isOneOf(['silent']);
+const isDown = isOneOf(['refused', 'reset', 'closed']);
 
 /**
  * Says of a server that is down that it does not do it now, which is another thing than a computer without a network. Its
  * silence tells only while others answer.
  */
-export function ofServerDown(words: string, doOthersAnswer: boolean): string {
-  const signs = doOthersAnswer ? [...DOWN, TIMED_OUT] : DOWN;
-  return signs.some((sign) => words.endsWith(sign)) ? words.replace(/^offline: /, 'temporarily unavailable: ') : words;
-}
+export const ofServerDown = (words: string, failure: ServerFailure | undefined, doOthersAnswer: boolean): string =>
+  isDown(failure) || (doOthersAnswer && isTimeout(failure))
+    ? words.replace(/^offline: /, 'temporarily unavailable: ')
+    : words;
 
 /** Whether an error came from a server or the way to it, and not from the store or a mistake of ours. */
 export function isServerError(error: unknown): boolean {
@@ -114,7 +131,7 @@ export function toServerFailure(error: unknown, host: string): ServerFailure {
     (known) => known !== undefined && (known in NETWORK_FAULTS || known in CERTIFICATE_FAULTS || TIMEOUTS.has(known)),
   );
   const words = serverWords(fault);
-  const fail = (...failure: ServerFailureWords) => new ServerFailure(...failure);
+  const fail = (...failure: ConstructorParameters<typeof ServerFailure>) => new ServerFailure(...failure);
 
   if (fault.authenticationFailed || fault.code === 'EAUTH') {
     const isBusy =
@@ -125,7 +142,7 @@ export function toServerFailure(error: unknown, host: string): ServerFailure {
     return fail('auth_required', `auth_required: authentication failed: ${words || 'the server gave no reason'}`);
   }
   if (fault.code === 'ETHROTTLE') return fail('throttled', `rate limited: ${words || 'the server is busy'}`);
-  if (code !== undefined && code in CERTIFICATE_FAULTS) return tlsFailure(host, certificateFault(code));
+  if (code !== undefined && code in CERTIFICATE_FAULTS) return tlsFailure(host, certificateFault(code), 'certificate');
   if (code !== undefined && TIMEOUTS.has(code)) return timedOut(host);
   if (/^(ERR_SSL_|ERR_TLS_)|^EPROTO$/.test(fault.code ?? '')) {
     return tlsFailure(host, 'the server speaks no TLS that can be used');
@@ -134,7 +151,8 @@ export function toServerFailure(error: unknown, host: string): ServerFailure {
   if (fault.mailboxMissing || ['NONEXISTENT', 'TRYCREATE'].includes(fault.serverResponseCode ?? '')) {
     return fail('not_found', 'not_found: the server has no such folder');
   }
-  if (code !== undefined) return fail('offline', `offline: ${host}: ${NETWORK_FAULTS[code]}`);
+  const why = code === undefined ? undefined : NETWORK_FAULTS[code];
+  if (why) return networkFailure(host, why);
   if (fault.responseStatus === 'NO') {
     const { serverResponseCode: reason = '' } = fault;
     if (reason === 'ALREADYEXISTS') return fail('refused', REFUSALS.folder_exists);
@@ -147,22 +165,22 @@ export function toServerFailure(error: unknown, host: string): ServerFailure {
   if (fault.responseStatus || fault.responseCode) {
     return fail('refused', `provider rejected the request: ${words || 'the server gave no reason'}`);
   }
-  return fail('refused', `provider rejected the request: ${host} gave an answer that cannot be understood`);
+  return fail('refused', `provider rejected the request: ${host} ${STRANGE}`, 'strange');
 }
 
-const UNHEARD = ['connection refused', 'name or service not known', 'network is unreachable'];
-
 /** Nobody was there to hear it, so nothing has come of what was asked. */
-export const isUnheard = (error: unknown): boolean =>
-  error instanceof ServerFailure && UNHEARD.some((words) => error.message.endsWith(words));
+export const isUnheard = isOneOf(['refused', 'unknown_name', 'unreachable']);
+
+/** Whether the server takes no folder of that name. */
+export const isRefusedName = (error: unknown): boolean => NAME_REFUSED.test(toServerFailure(error, '').message);
 
 const STRANGE = 'gave an answer that cannot be understood';
 
 /** For web services that answer with something else than they should, such as a page for people. */
-export const strangeAnswer = (name: string) => new ServerFailure('busy', `temporarily unavailable: ${name} ${STRANGE}`);
+export const strangeAnswer = (name: string) =>
+  new ServerFailure('busy', `temporarily unavailable: ${name} ${STRANGE}`, 'strange');
 
-export const isStrangeAnswer = (error: unknown): boolean =>
-  error instanceof ServerFailure && error.message.endsWith(STRANGE);
+export const isStrangeAnswer = isOneOf(['strange']);
 
 /** Whether the other side may have done what it was asked. */
 export const isLostAnswer = (error: unknown): boolean =>
@@ -200,11 +218,11 @@ export const readableWords = (text: string): string =>
     .slice(0, 300);
 
 /** The same failure as the verdict on one server of a connection test. */
-export function probeKind({ kind, message }: ServerFailure): ProbeFailureKind {
-  if (kind === 'offline') return /timed out/.test(message) ? 'timeout' : 'connect';
+export function probeKind({ kind, why }: ServerFailure): ProbeFailureKind {
+  if (kind === 'offline') return why === 'silent' ? 'timeout' : 'connect';
   if (kind === 'auth_required') return 'auth';
   if (kind !== 'tls') return 'protocol';
-  return /invalid peer certificate|tls pin mismatch/.test(message) ? 'certificate' : 'tls';
+  return why === 'certificate' ? 'certificate' : 'tls';
 }
 
 const ERROR_CLASSES: Record<ServerFailureKind, string> = {

@@ -9,7 +9,7 @@ import type { SyncState } from '../../src/engine/events.ts';
 import { isEnding } from '../oauth/accessToken.ts';
 import { ServerFailure, type AccountSession, type Engine, type MailTokens, type ServerFailureKind } from '../types.ts';
 import { createAccountReader, INBOX } from './accountReader.ts';
-import { isServerError, toServerFailure } from './failures.ts';
+import { isServerError, networkFailure, toServerFailure } from './failures.ts';
 import { connectImap, inMailbox, isAlive, tokenOf, within } from './imapClient.ts';
 import { createLine } from './line.ts';
 import { createSignal } from './signal.ts';
@@ -199,7 +199,7 @@ export function createSession(
       watcher = client;
       client.once('close', () => {
         if (client !== watcher) return;
-        closed.reject(new ServerFailure('offline', `offline: ${host}: the server closed the connection`));
+        closed.reject(networkFailure(host, 'closed'));
         ending.abort();
       });
       const noteChange = () => inbox.raise();
@@ -265,7 +265,7 @@ export function createSession(
   async function whileOnline(connecting: Promise<ImapFlow>): Promise<ImapFlow> {
     const { signal } = lost;
     const { promise: left, reject } = Promise.withResolvers<never>();
-    const leave = () => reject(new ServerFailure('offline', `offline: ${host}: the server closed the connection`));
+    const leave = () => reject(networkFailure(host, 'closed'));
     signal.addEventListener('abort', leave);
     if (signal.aborted) leave();
     try {

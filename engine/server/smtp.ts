@@ -3,9 +3,9 @@ import type { Socket } from 'node:net';
 import { callbackify } from 'node:util';
 import { createTransport } from 'nodemailer';
 import type { AccountConfig } from '../../src/engine/accounts.ts';
-import { ServerFailure, type AccessToken, type MailTokens } from '../types.ts';
+import { type AccessToken, type MailTokens } from '../types.ts';
 import { CONNECT_TIMEOUT_MS, openSocket, startTls } from './connection.ts';
-import { startTlsRejected, timedOut, toServerFailure } from './failures.ts';
+import { networkFailure, startTlsRejected, timedOut, toServerFailure } from './failures.ts';
 import { signedIn } from './signedIn.ts';
 
 /** The name by which we greet: a literal address, because the computer's own name is nobody's business. */
@@ -88,7 +88,7 @@ function readReply(socket: Socket, host: string, deadline: number): Promise<stri
       act();
     };
     const onError = (error: Error) => settle(() => reject(error));
-    const onClose = () => onError(new ServerFailure('offline', `offline: ${host}: the server closed the connection`));
+    const onClose = () => onError(networkFailure(host, 'closed'));
     const onData = (chunk: Buffer) => {
       text += chunk.toString('latin1');
       if (/^\d{3}(?: [^\n]*)?\r?\n$/m.test(text) || text.length > 65_536) settle(() => resolve(text));

@@ -1,7 +1,9 @@
 /**
- * Why the engine or a mail server did not do what was asked. On the wire that is a sentence for people. How the sentences
- * of each kind begin stands here alone: types hold the engine to it, and whoever needs the kind reads it here.
+ * Why the engine or a server did not do what was asked. On the wire that is a sentence for people. By which of its words a
+ * program knows the kind or the cause stands here alone: types hold the engine to it, and whoever needs them asks here.
  */
+import type { AccountId } from './accounts.ts';
+import type { ProbeLeg } from './events.ts';
 import { NOT_SAVED_HERE, REFUSED_FOR_GOOD } from './tasks.ts';
 
 export type ServerFailureKind =
@@ -82,11 +84,13 @@ const FOREIGN_STORE_WORDS =
   'This mailbox was created by another version of Tavren Mail. Update the app to read it here.';
 const STOPPED_ENGINE = /^engine not running \(phase=\w+\)$/;
 
+/** "[tavren-tofu state=…]" and "[store-key-unavailable]" are for programs. */
+export const withoutMarkers = (words: string): string =>
+  words.replaceAll(/\s*\[(?:tavren|store|engine|sidecar|send|notice)-[^\]]*\]/g, '');
+
 /** A sentence without the codes around it, which mean nothing to a user. */
 export function plainWords(words: string): string {
-  const sentence = words
-    // "[tavren-tofu state=…]", "[store-key-unavailable]"
-    .replaceAll(/\s*\[(?:tavren|store|engine|sidecar|send|notice)-[^\]]*\]/g, '')
+  const sentence = withoutMarkers(words)
     .trim()
     .replace(/^(?:(?:\w*Error|[a-z]+(?:_[a-z]+)+|offline|refused|refused for good): )+/, '')
     .replace(FOREIGN_STORE, FOREIGN_STORE_WORDS)
@@ -114,6 +118,13 @@ const CALENDAR_SERVER_WORDS: readonly (readonly [RegExp, string])[] = [
 /** The same as `plainWords`, for calendar servers. */
 export const calendarServerWords = (words: string): string =>
   CALENDAR_SERVER_WORDS.reduce((text, [pattern, plain]) => text.replace(pattern, plain), plainWords(words));
+
+/** Whether it was written for a user, and is no code or bare cause. */
+export const isSentence = (words: string): boolean => /\s.*[.!?]$/s.test(words);
+
+/** Why the engine does not hear of new mail at once. */
+export const pushObstacle = (words: string): string | undefined =>
+  /^push unavailable \((.+)\)(?: — IDLE\/poll)?$/.exec(words.trim())?.[1];
 
 // ------------------------------------------------------------------------------------------- refusals
 
@@ -156,7 +167,87 @@ export function failureCause(words: string): FailureKind | RefusalCause {
   return own ?? CAUSES.find(([, pattern]) => pattern.test(words))?.[0] ?? kind;
 }
 
-// ------------------------------------------------------------------------------------- words of others
+/** Before the sentence for a user when somebody else signed in with the provider, or nobody knows who. */
+export const IDENTITY_MARKERS = { mismatch: '[identity-mismatch]', unconfirmed: '[identity-unconfirmed]' } as const;
+
+// ----------------------------------------------------------------------- what a provider keeps for a user
+
+/** In what the engine says when a mailbox's rules, absence reply or signatures can't be had or changed. */
+export const PROVIDER_REFUSALS = {
+  /** The engine's own switch for this mailbox is off. One that carries the next as well means this: no consent turns it. */
+  needs_consent_flag: 'scope not granted: this capability needs the opt-in mailbox-settings scope',
+  /** The sign-in does not include the permission. */
+  needs_oauth_grant: 're-consent for this account to enable it',
+  unsupported: 'not supported by this provider',
+  account_offline: 'unknown or inactive account',
+  unknown_account: 'unknown account',
+} as const;
+
+export type ProviderRefusal = keyof typeof PROVIDER_REFUSALS;
+
+/** The first that fits tells it. */
+export function providerRefusal(words: string): ProviderRefusal | 'unknown' {
+  const text = words.toLowerCase();
+  const found = Object.entries(PROVIDER_REFUSALS).find(([, marker]) => text.includes(marker));
+  return (found?.[0] as ProviderRefusal | undefined) ?? 'unknown';
+}
+
+/** The engine's answer to whoever removes a mailbox that it does not have. */
+export const saysItIsGone = (words: string | null | undefined, accountId: AccountId): boolean =>
+  words === `${PROVIDER_REFUSALS.unknown_account}: ${accountId}`;
+
+// ------------------------------------------------------------------------------- the servers of a mailbox
+
+export const SERVER_NAMES = { imap: 'Incoming mail (IMAP)', smtp: 'Outgoing mail (SMTP)' } as const;
+type MailServer = keyof typeof SERVER_NAMES;
+
+export const serverOf = ({ leg }: Pick<ProbeLeg, 'leg'>): MailServer => (leg === 'incoming' ? 'imap' : 'smtp');
+
+/** Why a mailbox was not saved: names each server that refused it, with its reason. */
+export const tellRefusals = (legs: readonly ProbeLeg[]): string =>
+  legs
+    .filter(({ status }) => status === 'failed')
+    .map((leg) => `${SERVER_NAMES[serverOf(leg)]}: ${leg.kind} — ${leg.detail}`)
+    .join(' ');
+
+/** Each server that such a text names has a line of its own. */
+export function refusalLines(text: string): string[] {
+  const second = text.indexOf(` ${SERVER_NAMES.smtp}: `);
+  return second < 0 ? [text] : [text.slice(0, second), text.slice(second + 1)];
+}
+
+export interface ServerRefusal {
+  server: MailServer;
+  words: string;
+  /** It is about the username or the password. */
+  isSignIn: boolean;
+}
+
+export const refusalsIn = (text: string): ServerRefusal[] =>
+  refusalLines(text).flatMap((line) =>
+    (['imap', 'smtp'] as const).flatMap((server) => {
+      const words = line.split(`${SERVER_NAMES[server]}: `)[1];
+      const isSignIn = /^(?:auth\b|the username or password)/.test(words ?? '');
+      return words === undefined ? [] : [{ server, words, isSignIn }];
+    }),
+  );
+
+// -------------------------------------------------------------------------------------- the Tavren cloud
+
+/** The main process gives a code, and behind it what the network said. */
+const CLOUD_KINDS = [
+  ['offline', /^\s*network:/],
+  ['broken', /^http_5\d\d$/],
+  ['not_admitted', /^http_40[13]$/],
+  ['refused', /^http_4\d\d$/],
+] as const;
+
+export type CloudFailureKind = (typeof CLOUD_KINDS)[number][0];
+
+export const cloudFailureKind = (reason: string): CloudFailureKind | undefined =>
+  CLOUD_KINDS.find(([, pattern]) => pattern.test(reason))?.[0];
+
+// ---------------------------------------------------------------------------------- secure connections
 
 /** Not the word "tls" alone: it also stands in texts about STARTTLS and about settings. */
 export const TLS_FAULT_MARKERS = [
@@ -175,6 +266,60 @@ export const TLS_FAULT_MARKERS = [
   'certnotyetvalid',
   'certrevoked',
 ];
+
+/** What the engine puts before the words of the connection itself. */
+export const PROVIDER_ERROR_PREFIXES = [
+  'authentication failed or token expired:',
+  'network error:',
+  'provider rejected the request:',
+];
+
+/** An error that was wrapped several times loses every wrapping. */
+export function stripProviderErrorPrefix(raw: string): string {
+  const text = raw.trim();
+  const prefix = PROVIDER_ERROR_PREFIXES.find((known) => text.toLowerCase().startsWith(known));
+  return prefix ? stripProviderErrorPrefix(text.slice(prefix.length)) : text;
+}
+
+/** The first that fits tells it. */
+const TLS_FAULTS = [
+  ['other_certificate', /tls pin mismatch/],
+  ['no_starttls', /starttls rejected/],
+  // Without a certificate none of its properties can be at fault.
+  ['no_certificate', /no peer certificate chain/],
+  ['other_name', /notvalidforname|host ?name mismatch/],
+  ['expired', /certexpired|certificate.*expired|expired.*certificate/s],
+  ['not_yet_valid', /certnotyetvalid/],
+  ['revoked', /certrevoked/],
+  ['unknown_issuer', /unknownissuer|self[- ]signed/],
+  ['unchecked', /tls pin/],
+] as const;
+
+export type TlsFault = (typeof TLS_FAULTS)[number][0] | 'unknown';
+
+/** Claims of the certificate only what the connection's own words say. */
+export function tlsFault(raw: string): TlsFault {
+  // The wrapping itself speaks of something that expired.
+  const words = stripProviderErrorPrefix(raw).toLowerCase();
+  return TLS_FAULTS.find(([, pattern]) => pattern.test(words))?.[0] ?? 'unknown';
+}
+
+const HOST_PATTERNS = [
+  /tls pin mismatch for\s+([\w.-]+)/i,
+  /tls handshake with\s+([\w.-]+)/i,
+  /(?:no peer certificate chain (?:available )?for|could not extract spki for|pin table for)\s+([\w.-]+)/i,
+  /tls pin: refusing to connect to\s+([\w.-]+)/i,
+];
+
+export function tlsFaultHost(raw: string): string | null {
+  for (const pattern of HOST_PATTERNS) {
+    const host = pattern.exec(raw)?.[1]?.replace(/\.+$/, '');
+    if (host?.includes('.')) return host;
+  }
+  return null;
+}
+
+// ------------------------------------------------------------------------------------- words of others
 
 const AUTH_MARKERS = [
   'authentication failed',

@@ -123,6 +123,24 @@ export const mailboxFullMessage = (accountId: string, email: string) =>
   );
 export const mailboxFullKey = (accountId: string) => `mailbox-full ${accountId.replaceAll(']', '')}`;
 
+/** What the engine says of failures after which it goes on, by how it begins. */
+const ROUTINE_ERRORS = {
+  push_left_on: ['push teardown incomplete'],
+  changes_lost: [OFFLINE_QUEUE_UNUSABLE],
+  request_lost: [
+    'reconnect: unknown account ',
+    'wake_account: unknown account ',
+    'wake_account: unknown or inactive account ',
+    'malformed command:',
+  ],
+};
+export type RoutineError = keyof typeof ROUTINE_ERRORS;
+
+export const routineErrorIn = (message: string): RoutineError | undefined =>
+  (Object.keys(ROUTINE_ERRORS) as RoutineError[]).find((kind) =>
+    ROUTINE_ERRORS[kind].some((beginning) => message.startsWith(beginning)),
+  );
+
 /** Whether the engine says it once, however long it goes on running: what is lost here, and what it will retract. */
 export const isSaidOnce = (message: string) =>
   isMailboxRebuildingEvent(message) ||

@@ -6,6 +6,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { AddAccountResult, SyncNowResult, TestAccountResult } from '../../../bridge/accounts.ts';
 import { fieldsOf } from '../../../bridge/values.ts';
 import type { AccountConfig, AccountId } from '../../engine/accounts.ts';
+import { tellRefusals } from '../../engine/failures.ts';
 import { failureText } from '../../shared/failureText.ts';
 import type { AccountsEnginePort, AccountsTaskResult } from '../engine/ports.ts';
 import { customCaRefusal } from './accountConfig.ts';
@@ -141,15 +142,7 @@ async function verdictOf(ask: () => Promise<AccountsTaskResult>, fallback: strin
   }
 }
 
-/** Names each server that refused, with its reason. */
-export function probeRejectMessage({ error, legs = [] }: AccountsTaskResult): string {
-  const faults = legs
-    .filter(({ status }) => status === 'failed')
-    .map(({ leg, kind, detail }) => {
-      const server = leg === 'incoming' ? 'Incoming mail (IMAP)' : 'Outgoing mail (SMTP)';
-      return `${server}: ${kind} — ${detail}`;
-    });
-  return faults.length > 0 ? faults.join(' ') : failureText(error, 'account probe failed');
-}
+export const probeRejectMessage = ({ error, legs = [] }: AccountsTaskResult): string =>
+  tellRefusals(legs) || failureText(error, 'account probe failed');
 
 const summaryOf = ({ account_id, email, display_name }: AccountConfig) => ({ account_id, email, display_name });

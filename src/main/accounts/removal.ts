@@ -6,6 +6,7 @@
 import type { RemoveAccountResult } from '../../../bridge/accounts.ts';
 import { isFilledText } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
+import { saysItIsGone } from '../../engine/failures.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { table } from '../schemas.ts';
 import type { AccountsEnginePort } from '../engine/ports.ts';
@@ -104,7 +105,7 @@ export function createAccountRemoval(ports: RemovalPorts) {
     try {
       const { ok, error } = await engine.removeAccount(accountId);
       // The answer to an earlier removal got lost.
-      const isGone = ok || error === `unknown account: ${accountId}`;
+      const isGone = ok || saysItIsGone(error, accountId);
       return isGone ? null : failureText(error, 'engine refused to remove the account');
     } catch (error) {
       return failureText(error, 'engine remove_account dispatch failed');

@@ -5,7 +5,7 @@
  */
 import type { AccountId } from '../../engine/accounts.ts';
 import type { SyncState } from '../../engine/events.ts';
-import { failureKind, plainWords } from '../../engine/failures.ts';
+import { failureKind, plainWords, pushObstacle } from '../../engine/failures.ts';
 import { classifySyncFreshness } from '../../shared/syncAge.ts';
 import { classifyErrorMessage, tlsHeadline } from './errorClasses.ts';
 
@@ -165,12 +165,10 @@ export function healthSeededFromStore(
   return { health, sticky };
 }
 
-const NO_PUSH = /^push unavailable \((.+)\)(?: — IDLE\/poll)?$/;
-
 export function pushStateLabel({ state, message }: AccountPushHealth): string {
   if (state === 'active') return 'Push active';
   if (state === 'renewing') return 'Push renewing';
-  const reason = NO_PUSH.exec(message.trim())?.[1];
+  const reason = pushObstacle(message);
   return reason ? `Push off: ${reason}` : 'Push off';
 }
 

@@ -17,8 +17,8 @@ import {
   type ImportProgressAction,
   type ImportProgressState,
   INITIAL_IMPORT_PROGRESS,
-  isWantedEnd,
   reduceImportProgress,
+  WantedEnd,
 } from './importProgress.ts';
 import type { ImportRunner, StartImport } from './importRunner.ts';
 import { detectImportFormat, pickedFile, type PickedSource } from './importSource.ts';
@@ -68,7 +68,11 @@ export function ImportMail({ onStartImport, running, onSkip, onDone, onWaiting }
       const counts = await runner.done;
       end({ type: 'complete', ...counts });
     } catch (error) {
-      end({ type: 'error', message: shownFailure(error, 'Import failed') });
+      end({
+        type: 'error',
+        message: shownFailure(error, 'Import failed'),
+        isWanted: error instanceof WantedEnd,
+      });
     } finally {
       unsubscribe();
       runner?.dispose?.();
@@ -193,7 +197,7 @@ export function ImportMail({ onStartImport, running, onSkip, onDone, onWaiting }
 }
 
 function ImportStatus({ state }: { state: ImportProgressState }) {
-  const { phase, sourceLabel, sourcePath, format, currentFile, imported, skipped, failed, error } = state;
+  const { phase, sourceLabel, sourcePath, format, currentFile, imported, skipped, failed, error, isWanted } = state;
   const percent = importProgressPercent(state);
   if (phase === 'running') {
     return (
@@ -230,7 +234,7 @@ function ImportStatus({ state }: { state: ImportProgressState }) {
       {sourceLabel && !sourcePath && phase === 'idle' && (
         <Banner tone="warning">{IMPORT_PATH_UNRESOLVED_MESSAGE}</Banner>
       )}
-      {phase === 'failed' && <Banner tone={isWantedEnd(error) ? 'info' : 'danger'}>{error}</Banner>}
+      {phase === 'failed' && <Banner tone={isWanted ? 'info' : 'danger'}>{error}</Banner>}
     </>
   );
 }

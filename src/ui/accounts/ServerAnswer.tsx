@@ -1,19 +1,13 @@
 /** What the mail servers answered, and the question whether to trust a certificate that nobody else vouches for. */
 import { useState } from 'react';
+import { refusalLines, SERVER_NAMES, serverOf } from '../../engine/failures.ts';
 import { formatFingerprint } from '../../shared/accountTrust.ts';
 import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
 import { Checkbox } from '../design/Choice.tsx';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import type { ServerOutcome } from './imapSetup.ts';
-import {
-  type CertificateQuestion,
-  describeLeg,
-  legOf,
-  refusalLines,
-  SERVER_NAMES,
-  testOkHeadline,
-} from './serverVerdict.ts';
+import { type CertificateQuestion, describeLeg, testOkHeadline } from './serverVerdict.ts';
 
 const TONE_ICONS = { ok: 'status-success', warn: 'status-warning', error: 'status-danger' } as const;
 
@@ -53,7 +47,7 @@ export function ServerAnswer({ outcome, onTrust }: ServerAnswerProps) {
               <li key={leg.leg} data-tone={tone}>
                 <TavrenIcon name={TONE_ICONS[tone]} />
                 <span>
-                  <strong>{SERVER_NAMES[legOf(leg)]}</strong> {text}
+                  <strong>{SERVER_NAMES[serverOf(leg)]}</strong> {text}
                 </span>
               </li>
             );

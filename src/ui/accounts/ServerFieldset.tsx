@@ -1,4 +1,5 @@
 /** Where one of a mailbox's two servers is, and who signs in there. */
+import { SERVER_NAMES } from '../../engine/failures.ts';
 import { SegmentedControl } from '../design/Choice.tsx';
 import { FieldNote, TextField } from '../design/Field.tsx';
 import {
@@ -10,7 +11,6 @@ import {
   type ServerFields,
   usernameOf,
 } from './accountForm.ts';
-import { SERVER_NAMES } from './serverVerdict.ts';
 
 const SECURITIES = [
   { value: 'tls', label: 'TLS' },

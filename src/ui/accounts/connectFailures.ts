@@ -1,6 +1,7 @@
 /** What the user reads when signing in with a provider did not work. */
 import type { ConnectProviderResult, ConnectStandaloneResult } from '../../../bridge/accounts.ts';
-import { inferOAuthProvider, type ReconsentResult } from './reconsent.ts';
+import { type CloudFailureKind, cloudFailureKind, isSentence } from '../../engine/failures.ts';
+import { inferOAuthProvider, partsOf, type ReconsentResult } from './reconsent.ts';
 
 type CloudReason = Extract<ConnectProviderResult, { ok: false }>['reason'];
 type StandaloneReason = Extract<ConnectStandaloneResult, { ok: false }>['reason'] | 'cancelled';
@@ -8,25 +9,25 @@ type StandaloneReason = Extract<ConnectStandaloneResult, { ok: false }>['reason'
 const UNREACHABLE = 'Could not reach Tavren to start the sign-in. Check your connection and try again.';
 const NOT_OPENED = 'Could not open the provider sign-in. Please try again.';
 
+const CLOUD_FAILURES: Record<CloudFailureKind, string> = {
+  offline: UNREACHABLE,
+  broken: 'Tavren is having trouble on our side right now — this is not your connection. Try again in a few minutes.',
+  not_admitted: 'Tavren refused the sign-in request. Sign out of Tavren and back in, then try again.',
+  refused: 'Tavren refused the sign-in request. If this keeps happening, contact support.',
+};
+
 /** A connection through the cloud. Of what the network or the service said, nothing is shown as it came. */
 export function reasonCopy(reason: CloudReason, detail = ''): string {
-  if (detail === 'shared_mailbox_not_supported_on_this_path') {
-    return 'Connecting through Tavren can’t open a shared or delegated mailbox yet. Go back and choose “Connect directly” to add it.';
+  switch (detail) {
+    case 'shared_mailbox_not_supported_on_this_path':
+      return 'Connecting through Tavren can’t open a shared or delegated mailbox yet. Go back and choose “Connect directly” to add it.';
+    case 'invalid_mailbox_address':
+      return 'That shared mailbox address doesn’t look like an email address.';
+    case 'connector_unavailable':
+      return 'This sign-in path isn’t available right now. Try again, or use “Connect directly”.';
   }
-  if (detail === 'invalid_mailbox_address') return 'That shared mailbox address doesn’t look like an email address.';
-  if (detail.trim().startsWith('network:')) return UNREACHABLE;
-  if (/^http_5\d\d$/.test(detail)) {
-    return 'Tavren is having trouble on our side right now — this is not your connection. Try again in a few minutes.';
-  }
-  if (detail === 'http_401' || detail === 'http_403') {
-    return 'Tavren refused the sign-in request. Sign out of Tavren and back in, then try again.';
-  }
-  if (/^http_4\d\d$/.test(detail)) {
-    return 'Tavren refused the sign-in request. If this keeps happening, contact support.';
-  }
-  if (detail === 'connector_unavailable') {
-    return 'This sign-in path isn’t available right now. Try again, or use “Connect directly”.';
-  }
+  const kind = cloudFailureKind(detail);
+  if (kind) return CLOUD_FAILURES[kind];
   switch (reason) {
     case 'not_signed_in':
       return 'Sign in to Tavren first, then add this account.';
@@ -75,10 +76,10 @@ export function standaloneReasonCopy(reason: StandaloneReason, detail?: string, 
 
 /** A mailbox that was to be signed in again. Null when a later press has taken the sign-in over. */
 export function reconsentCopy({ reason, detail }: Extract<ReconsentResult, { ok: false }>): string | null {
-  const [, code, words] = /^([a-z_]+)(?:: (.+))?$/s.exec(detail ?? '') ?? [];
+  const { code, words } = partsOf(detail);
   if (code === 'cancelled') return null;
   // A whole sentence was written for the user and needs no code before it.
-  if (words !== undefined) return /\s.*[.!?]$/s.test(words) ? words : detail!;
+  if (words !== undefined) return isSentence(words) ? words : detail!;
   if (code === undefined) return detail || 'Could not open sign-in. Try again.';
   return reason === 'platform_failed'
     ? reasonCopy(code as CloudReason)

@@ -4,6 +4,7 @@
  */
 import type { AddAccountResult, ProbeLeg } from '../../../bridge/accounts.ts';
 import type { AccountConfig, AccountId } from '../../engine/accounts.ts';
+import { withoutMarkers } from '../../engine/failures.ts';
 import { failureText } from '../../shared/failureText.ts';
 import type { TavrenBridge } from '../bridge/bridge.ts';
 import { createStore } from '../createStore.ts';
@@ -28,7 +29,6 @@ import {
   questionsOfSave,
   questionsOfTest,
   trustCertificate,
-  withoutMarker,
 } from './serverVerdict.ts';
 
 export type ServerOutcome =
@@ -218,7 +218,7 @@ export function createImapSetup(ports: ImapSetupPorts, form: AccountForm, edited
           : {
               kind: 'refused',
               by: 'test',
-              message: withoutMarker(answer.error),
+              message: withoutMarkers(answer.error),
               legs,
               questions: questionsOfTest(legs),
               mendIn: mendingFieldOfTest(legs),
@@ -252,13 +252,13 @@ export function createImapSetup(ports: ImapSetupPorts, form: AccountForm, edited
           outcome: {
             kind: 'refused',
             by: 'save',
-            message: withoutMarker(error),
+            message: withoutMarkers(error),
             questions: questionsOfSave(error, snapshot().form),
             mendIn: mendingFieldOfSave(error),
           },
         });
       } else {
-        reportLate(`${config.email} was not saved: ${withoutMarker(answer.error)}`);
+        reportLate(`${config.email} was not saved: ${withoutMarkers(answer.error)}`);
       }
     },
   };

@@ -24,6 +24,8 @@ export interface ImportProgressState extends ImportProgressTick {
   sourcePath: string;
   format: ImportFormat;
   error?: string;
+  /** The user has ended it. */
+  isWanted?: boolean;
 }
 
 export type ImportProgressAction =
@@ -31,7 +33,7 @@ export type ImportProgressAction =
   | { type: 'start' }
   | { type: 'tick'; tick: ImportProgressTick }
   | ({ type: 'complete' } & ImportCounts)
-  | { type: 'error'; message: string };
+  | { type: 'error'; message: string; isWanted?: boolean };
 
 const NOTHING_DONE: ImportProgressTick = { messagesDone: 0, imported: 0, skipped: 0, failed: 0, bytesDone: 0 };
 
@@ -52,9 +54,8 @@ export const IMPORT_ERASED_MESSAGE =
   'The import ended, because local mail was being erased. Import the same mail again to have it here.';
 export const IMPORT_ABANDONED_MESSAGE = 'This page no longer follows the import, which may still be going on.';
 
-/** The user's own doing is no fault. */
-export const isWantedEnd = (reason: string | undefined): boolean =>
-  reason === IMPORT_CANCELLED_MESSAGE || reason === IMPORT_ERASED_MESSAGE;
+/** The user has ended the import, which is no fault. */
+export class WantedEnd extends Error {}
 
 export function reduceImportProgress(state: ImportProgressState, action: ImportProgressAction): ImportProgressState {
   switch (action.type) {
@@ -74,7 +75,7 @@ export function reduceImportProgress(state: ImportProgressState, action: ImportP
       return { ...state, phase: 'done', imported, skipped, failed, messagesDone, etaSecs: 0 };
     }
     case 'error':
-      return { ...state, phase: 'failed', error: action.message };
+      return { ...state, phase: 'failed', error: action.message, ...(action.isWanted && { isWanted: true }) };
   }
 }
 

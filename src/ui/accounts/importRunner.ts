@@ -9,6 +9,7 @@ import {
   IMPORT_ERASED_MESSAGE,
   type ImportCounts,
   type ImportProgressTick,
+  WantedEnd,
 } from './importProgress.ts';
 import type { ImportSource } from './importSource.ts';
 
@@ -56,10 +57,11 @@ export function makeImportRunner(accountId: AccountId, bridge: ImportBridge = ge
       } else if (event.event === 'task_result' && event.request_id === requestId) {
         unsubscribe();
         if (event.ok) outcome.resolve(counts);
-        else outcome.reject(new Error(isCancelled ? IMPORT_CANCELLED_MESSAGE : event.error || 'Import failed'));
+        else if (isCancelled) outcome.reject(new WantedEnd(IMPORT_CANCELLED_MESSAGE));
+        else outcome.reject(new Error(event.error || 'Import failed'));
       } else if (event.event === 'mail_erasing') {
         unsubscribe();
-        outcome.reject(new Error(IMPORT_ERASED_MESSAGE));
+        outcome.reject(new WantedEnd(IMPORT_ERASED_MESSAGE));
       }
     });
 

@@ -92,3 +92,8 @@ export async function beginAccountReconsent(
 
 const refusalOf = ({ reason, detail }: Extract<ConnectStandaloneResult, { ok: false }>) =>
   detail ? `${reason}: ${detail}` : reason;
+
+/** The code and the words of such a refusal. None of them for the words of an error. */
+export function partsOf(detail = ''): { code?: string; words?: string } {
+  return /^(?<code>[a-z_]+)(?:: (?<words>.+))?$/s.exec(detail)?.groups ?? {};
+}

@@ -3,7 +3,7 @@ import type { AccountId } from '../../engine/accounts.ts';
 import { createStore } from '../createStore.ts';
 import { shownFailure } from '../shownFailure.ts';
 import { toasts } from '../toast/toasts.ts';
-import { isWantedEnd, type ImportCounts, type ImportProgressTick } from './importProgress.ts';
+import { type ImportCounts, type ImportProgressTick, WantedEnd } from './importProgress.ts';
 import type { ImportRunner, StartImport } from './importRunner.ts';
 import type { ImportSource } from './importSource.ts';
 
@@ -51,7 +51,7 @@ export function keepingImports(accountId: AccountId, mailbox: string, start: Sta
       (error: unknown) =>
         end(() => {
           const reason = shownFailure(error, 'no reason was given');
-          if (isWantedEnd(reason)) toasts.info(reason, LASTING);
+          if (error instanceof WantedEnd) toasts.info(reason, LASTING);
           else toasts.danger(`The import into ${mailbox} ended early. ${reason}`, LASTING);
         }),
     );

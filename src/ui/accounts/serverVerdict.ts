@@ -1,15 +1,8 @@
 /** Puts into words what the mail servers said to an account, and finds what in the form can mend it. */
 import type { ProbeLeg } from '../../../bridge/accounts.ts';
-import { failureKind } from '../../engine/failures.ts';
+import { failureKind, refusalsIn, SERVER_NAMES, serverOf } from '../../engine/failures.ts';
 import { parseTofuMarker, type TofuMarker } from '../../shared/accountTrust.ts';
 import { type AccountForm, type FieldName, type Leg, LEGS } from './accountForm.ts';
-
-export const SERVER_NAMES: Record<Leg, string> = {
-  imap: 'Incoming mail (IMAP)',
-  smtp: 'Outgoing mail (SMTP)',
-};
-
-export const legOf = ({ leg }: Pick<ProbeLeg, 'leg'>): Leg => (leg === 'incoming' ? 'imap' : 'smtp');
 
 const UNTRUSTED_CERTIFICATE =
   "Stopped: the server's certificate isn't trusted. It was not issued by an authority that this computer recognises.";
@@ -44,17 +37,11 @@ export function describeLeg({ status, kind, detail }: ProbeLeg): LegVerdict {
 
 /** Names only the servers that were really signed in to. */
 export function testOkHeadline(legs: readonly ProbeLeg[] = []): string {
-  const signedIn = legs.filter(({ status }) => status === 'ok').map((leg) => SERVER_NAMES[legOf(leg)]);
+  const signedIn = legs.filter(({ status }) => status === 'ok').map((leg) => SERVER_NAMES[serverOf(leg)]);
   return signedIn.length > 0
     ? `Connection successful. Signed in: ${signedIn.join(', ')}.`
     : 'Connection successful. Which servers were checked was not reported.';
 }
-
-/** The marker at the end of an engine's text is for programs; what it says is shown in words of our own. */
-export const withoutMarker = (text: string) => text.replaceAll(/\s*\[tavren-tofu [^\]]*\]/g, '');
-
-/** Each server that refused has a line of its own. */
-export const refusalLines = (text: string) => text.split(/ (?=Outgoing mail \(SMTP\): )/);
 
 /** A certificate of a server on this computer, which only the user can vouch for. */
 export interface CertificateQuestion {
@@ -65,18 +52,18 @@ export interface CertificateQuestion {
 export function questionsOfTest(legs: readonly ProbeLeg[] = []): CertificateQuestion[] {
   return legs.flatMap((leg) => {
     const marker = leg.status === 'failed' ? parseTofuMarker(leg.detail) : undefined;
-    return marker ? [{ legs: [legOf(leg)], marker }] : [];
+    return marker ? [{ legs: [serverOf(leg)], marker }] : [];
   });
 }
 
 /** A failed save is one text. Servers that present the same certificate need one answer. */
 export function questionsOfSave(error: string, form: AccountForm): CertificateQuestion[] {
   const questions = new Map<string, CertificateQuestion>();
-  for (const { leg, words } of refusalsIn(error)) {
+  for (const { server, words } of refusalsIn(error)) {
     const marker = parseTofuMarker(words);
     if (!marker) continue;
     const asked = questions.get(marker.sha256);
-    questions.set(marker.sha256, { marker, legs: [...(asked?.legs ?? []), leg] });
+    questions.set(marker.sha256, { marker, legs: [...(asked?.legs ?? []), server] });
   }
   if (questions.size > 0) return [...questions.values()];
 
@@ -95,21 +82,12 @@ export function trustCertificate(form: AccountForm, { legs, marker }: Certificat
 /** Where the user can mend what a test found. */
 export function mendingFieldOfTest(legs: readonly ProbeLeg[] = []): FieldName | undefined {
   const failed = legs.find(({ status }) => status === 'failed');
-  return failed && mendingField(legOf(failed), failed.kind === 'auth');
+  return failed && mendingField(serverOf(failed), failed.kind === 'auth');
 }
 
 export function mendingFieldOfSave(error: string): FieldName | undefined {
   const [first] = refusalsIn(error);
-  return first && mendingField(first.leg, /^(auth\b|the username or password)/.test(first.words));
+  return first && mendingField(first.server, first.isSignIn);
 }
 
 const mendingField = (leg: Leg, isSignIn: boolean): FieldName => (isSignIn ? `${leg}.password` : `${leg}.host`);
-
-/** The text of a failed save names each server that refused: "Incoming mail (IMAP): auth — …". */
-function refusalsIn(error: string): { leg: Leg; words: string }[] {
-  const parts = error.split(/(Incoming mail \(IMAP\)|Outgoing mail \(SMTP\)): /);
-  return LEGS.flatMap((leg) => {
-    const at = parts.indexOf(SERVER_NAMES[leg]);
-    return at < 0 ? [] : [{ leg, words: parts[at + 1] ?? '' }];
-  });
-}

@@ -1,10 +1,11 @@
 /** How an export went, in words: the main process answers with codes, of which some carry the system's own text. */
+import { isSentence } from '../../engine/failures.ts';
 import { fileFailureText } from '../../shared/fileFailure.ts';
 import { EXPORT_FAILED_REASON, type ExportOutcome } from './exportHandlers.ts';
 
 /** A whole sentence stays as it is; a code that nobody knows says nothing to a user. */
 export function exportFailureText(reason: string, otherwise = EXPORT_FAILED_REASON): string {
-  return fileFailureText(reason) ?? (/^\p{Lu}.* .*[.!?]$/u.test(reason) ? reason : otherwise);
+  return fileFailureText(reason) ?? (/^\p{Lu}/u.test(reason) && isSentence(reason) ? reason : otherwise);
 }
 
 const filesText = (count: number) => (count === 1 ? '1 file' : `${count} files`);

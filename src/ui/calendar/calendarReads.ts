@@ -1,6 +1,7 @@
 /** Asks both sources for the events of a period. */
 import type { CalendarPeriod, LocalEventsAnswer, PlatformCalendarAnswer } from '../../../bridge/calendar.ts';
 import type { CalendarEventWire } from '../../engine/calendar.ts';
+import { cloudFailureKind } from '../../engine/failures.ts';
 import { reportReadThroughResult } from '../readThroughSignal.ts';
 import { platformToDisplayEvent } from './calendarData.ts';
 import type { DisplayEvent } from './types.ts';
@@ -31,7 +32,7 @@ export async function readCloud(call: CloudCall, bounds: PeriodBounds): Promise<
     const answer = await call?.({ ...bounds, limit: READ_LIMIT });
     if (!answer?.ok) {
       const reason = answer?.reason ?? 'bad_response';
-      if (reason.startsWith('network:')) reportReadThroughResult(false);
+      if (cloudFailureKind(reason) === 'offline') reportReadThroughResult(false);
       return { ok: false, reason };
     }
     reportReadThroughResult(true);

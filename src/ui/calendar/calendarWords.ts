@@ -1,4 +1,5 @@
 /** What the calendar says of its sources. */
+import { cloudFailureKind } from '../../engine/failures.ts';
 import { timeAgo, type CalendarSyncs } from '../accountsHub/calendarSyncs.ts';
 import { isWritable } from './calendarData.ts';
 import { isUnavailable, listedAccounts, type CalendarState } from './calendarStore.ts';
@@ -9,7 +10,8 @@ export const isSignedOut = (reason: string): boolean => reason === 'no_jwt' || r
 export function calendarErrorCopy(reason: string): string {
   if (isSignedOut(reason)) return 'Sign in to Tavren to see your connected calendars.';
   if (reason === 'http_403') return 'Your Tavren plan does not include the calendar.';
-  if (reason.startsWith('network:')) return 'The calendar is online-only, and Tavren can’t be reached right now.';
+  if (cloudFailureKind(reason) === 'offline')
+    return 'The calendar is online-only, and Tavren can’t be reached right now.';
   if (reason === 'bad_response') return 'Your calendar couldn’t load. Nothing in it has changed.';
   return 'Your calendar can’t be shown right now. Nothing in it has changed.';
 }

@@ -13,8 +13,9 @@ import {
   isStoreUnavailableMessage,
   NOTICE_KEY_MARKER,
   NOTICE_RETRACT_MARKER,
-  OFFLINE_QUEUE_UNUSABLE,
   SIDECAR_UNAVAILABLE_MARKER,
+  type RoutineError,
+  routineErrorIn,
   STORE_KEY_UNAVAILABLE_MARKER,
   STORE_TOO_NEW_MARKER,
   STORE_UNAVAILABLE_MARKER,
@@ -57,42 +58,29 @@ export interface RoutineErrorExplanation {
   tone?: 'warning' | 'info';
 }
 
-const ROUTINE_ERRORS: [beginnings: string[], explanation: RoutineErrorExplanation][] = [
-  [
-    ['push teardown incomplete'],
-    {
-      label: 'Live updates weren’t fully switched off',
-      message: 'Your mail isn’t affected. What was left running expires on its own.',
-      tone: 'info',
-    },
-  ],
-  [
-    [OFFLINE_QUEUE_UNUSABLE],
-    {
-      label: 'Changes you made offline were lost',
-      message:
-        'Some changes and drafts that were waiting for a connection could not be recovered. Your mail itself is safe.',
-      actionHint: 'Please redo those changes.',
-    },
-  ],
-  [
-    [
-      'reconnect: unknown account ',
-      'wake_account: unknown account ',
-      'wake_account: unknown or inactive account ',
-      'malformed command:',
-    ],
-    {
-      label: 'A request didn’t go through',
-      message: 'Nothing was changed.',
-      actionHint: 'Try again, or restart Tavren Mail if it keeps happening.',
-      tone: 'info',
-    },
-  ],
-];
+const ROUTINE_ERRORS: Record<RoutineError, RoutineErrorExplanation> = {
+  push_left_on: {
+    label: 'Live updates weren’t fully switched off',
+    message: 'Your mail isn’t affected. What was left running expires on its own.',
+    tone: 'info',
+  },
+  changes_lost: {
+    label: 'Changes you made offline were lost',
+    message:
+      'Some changes and drafts that were waiting for a connection could not be recovered. Your mail itself is safe.',
+    actionHint: 'Please redo those changes.',
+  },
+  request_lost: {
+    label: 'A request didn’t go through',
+    message: 'Nothing was changed.',
+    actionHint: 'Try again, or restart Tavren Mail if it keeps happening.',
+    tone: 'info',
+  },
+};
 
 export function explainRoutineEngineError(raw: string): RoutineErrorExplanation | null {
-  return ROUTINE_ERRORS.find(([beginnings]) => beginnings.some((words) => raw.startsWith(words)))?.[1] ?? null;
+  const kind = routineErrorIn(raw);
+  return kind ? ROUTINE_ERRORS[kind] : null;
 }
 
 type NoticeLook = Pick<EngineHealthNotice, 'kind' | 'label'> &

@@ -2,6 +2,7 @@
 import type { ConnectStandaloneResult, StandaloneCapability } from '../../../../bridge/accounts.ts';
 import type { AccountId, OAuthProvider } from '../../../engine/accounts.ts';
 import type { EngineEvent, EventOf } from '../../../engine/events.ts';
+import { IDENTITY_MARKERS } from '../../../engine/failures.ts';
 import { failureText } from '../../../shared/failureText.ts';
 import { type EngineCommandPort, unexpectedAnswer } from '../../engine/ports.ts';
 import { ENGINE_DIED } from '../../engine/requests.ts';
@@ -13,13 +14,10 @@ import { buildStandaloneAccountConfig, isSharedMailbox, type StandaloneIdentity 
 /** The engine gives the user 300 seconds and then ends the round itself. */
 export const STANDALONE_CONSENT_WINDOW_MS = 330_000;
 
-/** Before the engine's sentence for the user when somebody else has signed in, or the provider did not say who. */
-const IDENTITY_MARKERS = ['[identity-mismatch]', '[identity-unconfirmed]'];
-
 /** Null for a refusal that has nothing to do with who signed in. */
 export function identityRefusalCopy(error: unknown): string | null {
   if (typeof error !== 'string') return null;
-  const marker = IDENTITY_MARKERS.find((each) => error.includes(each));
+  const marker = Object.values(IDENTITY_MARKERS).find((each) => error.includes(each));
   return marker ? error.slice(error.indexOf(marker) + marker.length).trim() || null : null;
 }
 
