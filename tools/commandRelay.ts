@@ -10,6 +10,7 @@ export type CommandFate =
   | undefined
   | 'lose'
   | 'do, and lose the answer'
+  | 'do, and hang up on everybody'
   | { refusal: string }
   | { comesAfter: Promise<void> };
 
@@ -34,6 +35,7 @@ export async function startCommandRelay(server: MailServer): Promise<CommandRela
       socket.on('close', () => (sockets.delete(socket), cut()));
     }
     let hidden: string | undefined;
+    let hangUp = cut;
     let rest = '';
     client.on('data', (chunk: Buffer) => {
       const lines = (rest + chunk.toString('latin1')).split(/(?<=\r\n)/);
@@ -45,12 +47,13 @@ export async function startCommandRelay(server: MailServer): Promise<CommandRela
         else if (typeof fate === 'object' && 'refusal' in fate) client.write(`${tag} NO ${fate.refusal}\r\n`);
         else if (typeof fate === 'object') void fate.comesAfter.then(() => real.write(line, 'latin1'));
         else real.write(line, 'latin1');
-        if (fate === 'do, and lose the answer') hidden = tag;
+        if (typeof fate === 'string') hidden = tag;
+        if (fate === 'do, and hang up on everybody') hangUp = () => sockets.forEach((socket) => socket.destroy());
       }
     });
     real.on('data', (data: Buffer) => {
       if (hidden === undefined) client.write(data);
-      else if (data.includes(`${hidden} `)) cut();
+      else if (data.includes(`${hidden} `)) hangUp();
     });
   });
   await new Promise<void>((ready) => listener.listen(0, '127.0.0.1', ready));

@@ -11,9 +11,16 @@ import { isAnswer } from './attempts.ts';
 import { DONE, refuse, type Verdict } from './verdict.ts';
 
 const MOVED_AT_ONCE = 500;
+/** A server that has hung up soon lets us in again, if the line is well. */
+const BACK_WITHIN_MS = 10_000;
 const NO_FOLDER = { ok: false, error: 'not_found: there is no such folder' } as const;
 
-export function createFolderChanges({ store, database, publish }: Pick<Engine, 'store' | 'database' | 'publish'>) {
+export function createFolderChanges({
+  store,
+  database,
+  publish,
+  after,
+}: Pick<Engine, 'store' | 'database' | 'publish' | 'after'>) {
   /** The messages of a folder that lie in another one too. What is there may be deleted at any time, or is already. */
   const kept = database
     .prepare<[accountId: string, path: string, uidValidity: string], number>(
@@ -52,6 +59,34 @@ export function createFolderChanges({ store, database, publish }: Pick<Engine, '
     }, from);
   }
 
+  /** Servers hang up on all who have a folder open that goes, and our own look at it may be among them. */
+  function backOnline(session: AccountSession): Promise<void> {
+    if (session.isOnline()) return Promise.resolve();
+    return new Promise((resolve) => {
+      const end = () => {
+        cancel();
+        stopListening();
+        resolve();
+      };
+      const cancel = after(BACK_WITHIN_MS, end);
+      const stopListening = session.onOnline(async () => end());
+    });
+  }
+
+  /** What was asked for is done by now, whatever becomes of this. The next look reads the folders too. */
+  async function settle(session: AccountSession, work: (client: ImapFlow) => Promise<unknown>): Promise<void> {
+    const settleNow = async () => {
+      await backOnline(session);
+      await session.withImap(async (client) => {
+        await work(client);
+        await readTree(client, session.config.account_id);
+      });
+    };
+    await settleNow()
+      .catch(settleNow)
+      .catch(() => {});
+  }
+
   /** A line that breaks may take the answer with it. Then only another one can tell whether the server has done it. */
   async function change(
     session: AccountSession,
@@ -62,6 +97,7 @@ export function createFolderChanges({ store, database, publish }: Pick<Engine, '
       await session.withImap(work);
     } catch (error) {
       if (isAnswer(error)) throw error;
+      await backOnline(session);
       const listed = await session.withImap((client) => client.list());
       if (!isDone(new Set(listed.map((one) => one.path)))) throw error;
     }
@@ -116,19 +152,13 @@ export function createFolderChanges({ store, database, publish }: Pick<Engine, '
         (client) => named(renameMailbox(client, path, newPath)),
         (paths) => paths.has(newPath) && !paths.has(path),
       );
-      const settle = async (client: ImapFlow) => {
+      await settle(session, async (client) => {
         // Servers leave the subscriptions at the old names, and the folders would count as hidden.
         for (const { path: old } of listed.filter((one) => one.subscribed && isWithin(one.path))) {
           await client.mailboxSubscribe(renamed(old));
           await client.mailboxUnsubscribe(old);
         }
-        await readTree(client, accountId);
-      };
-      // It has its new name by now, whatever becomes of this. The next look reads the folders too.
-      await session
-        .withImap(settle)
-        .catch(() => session.withImap(settle))
-        .catch(() => {});
+      });
       // The server keeps the numbers of the messages, so nothing has to be fetched again.
       for (const old of affected) {
         const from = { accountId, path: old };
@@ -192,10 +222,7 @@ export function createFolderChanges({ store, database, publish }: Pick<Engine, '
         throw error;
       }
       publish(store.forgetMailbox({ accountId, path }));
-      await session.withImap(async (client) => {
-        await client.mailboxUnsubscribe(path);
-        await readTree(client, accountId);
-      });
+      await settle(session, (client) => client.mailboxUnsubscribe(path));
       return DONE;
     },
   };

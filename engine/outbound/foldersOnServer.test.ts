@@ -135,6 +135,12 @@ test('what the server did before the line broke counts as done', async ({ onTest
   );
   assert.deepEqual(await trial.run({ op: 'delete_folder', key: 'Receipts' }), done);
   assert.deepEqual(unanswered, []);
+
+  // Servers do so to all who have the folder open.
+  assert.deepEqual(await trial.run({ op: 'create_folder', name: 'Walks' }), done);
+  relay.decide = (command) => (command.startsWith('DELETE ') ? 'do, and hang up on everybody' : undefined);
+  assert.deepEqual(await trial.run({ op: 'delete_folder', key: 'Walks' }), done);
+  assert.deepEqual(trial.readStore(`SELECT scope_key FROM account_folder WHERE scope_key = 'Walks'`), []);
 });
 
 test('whoever deletes a full folder on a slow server hears of its end, and not before', async ({ onTestFinished }) => {

@@ -86,14 +86,24 @@ async function expandAll(application: Application): Promise<number[]> {
 
 async function openSlowStyles(application: Application, server: MailServer): Promise<Figure> {
   await server.deliver(SAMPLE_OWNER.email, slowStylesLetter());
-  const frames = await new BenchedWindow(application).frames(async () => {
-    await application.openConversation(SLOW_STYLES);
-    await application.until(
-      `document.querySelector('article iframe')?.contentDocument.body.innerText.includes('${LAST_LINE}')`,
-    );
-    // Its answer is made ready meanwhile.
-    await application.settled();
-  });
+  await application.evaluate(`document.querySelector('[role=listbox]').focus()`);
+  await application.press('Home');
+  const window = new BenchedWindow(application);
+  const open = () =>
+    window.frames(async () => {
+      await application.openConversation(SLOW_STYLES);
+      await application.until(
+        `document.querySelector('article iframe')?.contentDocument.body?.innerText.includes('${LAST_LINE}')`,
+      );
+      // Its answer is made ready meanwhile.
+      await application.settled();
+    });
+  const first = await open();
+  // Right after a start, when nothing was made ready
+  await application.press('F5');
+  await application.until(`!globalThis.mailboxBench && !!document.querySelector('[role=listbox]')`);
+  await window.prepare();
+  const frames = [...first, ...(await open())];
   return figure('a letter whose styles would take minutes, longest frame', Math.max(...frames) / 1000, 's', 4);
 }
 
