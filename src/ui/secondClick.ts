@@ -17,6 +17,10 @@ const meaningOf = (target: EventTarget | null) => {
   return { thing: element?.closest(THING), actsOn: element?.closest<HTMLElement>('[data-acts-on]')?.dataset['actsOn'] };
 };
 
+/** Rows keep their place under a pointer, so between two of one list the user has scrolled. */
+const areRowsOfOneList = (one: Element | null | undefined, other: Element | null | undefined) =>
+  one?.role === 'option' && one.isConnected && other?.role === 'option' && one.parentElement === other.parentElement;
+
 interface Press extends ReturnType<typeof meaningOf> {
   event: MouseEvent;
 }
@@ -40,7 +44,8 @@ export function ignoreUnseenClicks(page: Window): void {
       if (!isSecond) first = { event, thing, actsOn };
     }
     // Up to the click itself: the change may come while the button is down.
-    isMissed ||= isSecond && (thing !== first?.thing || actsOn !== first?.actsOn);
+    const isSame = (thing === first?.thing && actsOn === first?.actsOn) || areRowsOfOneList(first?.thing, thing);
+    isMissed ||= isSecond && !isSame;
     if (!isMissed) return;
     event.stopImmediatePropagation();
     // Of a pointer that is not wanted the browser tells no more, but still moves the focus.
