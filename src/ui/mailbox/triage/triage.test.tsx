@@ -65,9 +65,10 @@ function listOf({ rows, messages, listFolder = 'inbox', openId }: Mail) {
     openThread: {
       id: () => state.openId,
       open: (threadId) => void (state.openId = threadId),
-      leave: () => void (state.openId = null),
     },
+    onLeave: (goneIds) => void (state.openId = goneIds.includes(state.openId ?? '') ? null : state.openId),
     onReturn() {},
+    deviceMarks: { isMarked: () => false, mark: () => () => {} },
     activeAccountId: () => 'a',
     capabilitiesOf: () => undefined,
   });
