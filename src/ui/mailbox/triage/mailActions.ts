@@ -33,7 +33,7 @@ export interface ActionDetails {
   label?: { role: FolderRole; name: string };
   wakeAt?: Date;
   isJunk?: boolean;
-  /** Whether what it toggles is on afterwards. Without it, it becomes what not all of them are yet. */
+  /** Whether what it toggles is on afterwards. Without it that is turned round: off only where all have it. */
   isOn?: boolean;
 }
 
