@@ -238,6 +238,21 @@ test('a notice takes the place of those about earlier actions, and of no later o
   assert.deepEqual(taken, ['last']);
 });
 
+test('what was just taken back can be put away again before the server has it back', async () => {
+  const messages = { t: [message('m', ['inbox'])] };
+  const list = listOf({ rows: [rowOf('t')], messages });
+  const archive = () => list.triage.run('archive', ['t']);
+  archive();
+  list.sent[0]!.answer();
+  messages.t = [message('m', ['archive'])];
+  await settled();
+  list.triage.undoLast();
+  await settled();
+  archive();
+  await settled();
+  assert.deepEqual([list.tasks().map(({ op }) => op), list.ids()], [['archive', 'move', 'archive'], []]);
+});
+
 test('the key takes back one action after the other, and a refused undo hides the conversation again', async () => {
   const rows = ['t', 'u'].map((threadId) => rowOf(threadId));
   const list = listOf({ rows, messages: { t: [message('m1', ['inbox'])], u: [message('m2', ['inbox'])] } });
